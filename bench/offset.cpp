@@ -92,7 +92,7 @@ const bool kRegistered = [] {
         for (auto* row :
              {benchmark::RegisterBenchmark(name.c_str(), offset, family),
               benchmark::RegisterBenchmark((name + " | Open CASCADE").c_str(), offsetRival, family)})
-            row->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
+            row->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond)->UseRealTime();
     }
     return true;
 }();

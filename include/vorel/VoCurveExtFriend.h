@@ -73,7 +73,7 @@ class VOREL_API VoCurveExtFriend {
 
     // ---- Rebuilding. Degree 1 becomes 3 at least.
 
-    /// As few spans as the tolerance allows, close where it bends, and not more than so many. With `reparam`, the range is
+    /// As few spans as the tolerance allows, close where it bends, and not more than so many (0: any number). With `reparam`, the range is
     /// that from 0 to 1, or with `keepRange` the former one.
     static VoStatusCode curvatureRebuild(zq_spline* spline, int degree, int spans, double tolerance,
                                          int reparam, int keepRange);

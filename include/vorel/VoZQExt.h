@@ -93,7 +93,7 @@ class VOREL_API VoZQExt {
     /// The closest (u, v), the distance along the normal, and whether it is within the tolerance.
     static int pt_on_srf(VoZQSurface* surface, double* point, double* uv, double* distance, double tolerance,
                          int* onSurface);
-    /// With `start` set, uv comes in as a guess.
+    /// The closest place of the whole surface, 0 when there is one (examples/check_joint.cpp). With `start` set, uv comes in as a guess.
     static int rma_clspt_srf(VoZQSurface* surface, double* point, int start, double* uv);
     /// The curve in the surface's parameters that runs under one in space, within the tolerance. The ends at t0 and t1 may
     /// be told: their (u, v), and the direction there; null leaves them to be found. At most so many spans, 0 for no limit.

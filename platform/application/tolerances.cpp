@@ -3,19 +3,21 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/linear/points.h"
+
 namespace {
 
 struct Settings {
     double curveFit = 0.01;
     double trimCurveFit = 0.001;
-    double continuityAngle = degrees_to_radians(0.1);
+    double continuityAngle = qxLinear::toRadians(0.1);
     double curvature = 0.1;
     double continuityGap = 0.01;
     double intersection = 0.001;
     double vertexMerge = 0.01;
     double curveOnSurfaceGap = 0.1;
     double topologicalG0 = 0.02;
-    double topologicalG1 = degrees_to_radians(30);
+    double topologicalG1 = qxLinear::toRadians(30);
     double topologicalG2 = 1;
     double arcStep = 1;
     int checkpoints = 5;

@@ -44,10 +44,3 @@ double get_arc_len_tolerance();
 double get_machine_tolerance();
 double get_crv_fit_minimum_tolerance();  ///< what a fit tolerance that is too small is raised to
 double get_trim_crv_fit_minimum_tolerance();
-
-constexpr double degrees_to_radians(double degrees) {
-    return degrees * (3.14159265358979323846 / 180.0);
-}
-constexpr double radians_to_degrees(double radians) {
-    return radians * (180.0 / 3.14159265358979323846);
-}

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "base/signals.h"
@@ -71,7 +72,20 @@ class Covered {
     static bool now() { return s_depth != 0; }
 
  private:
+    friend class Uncovered;
     static int s_depth;
+};
+
+/// While one lives, somebody else than the command that is at work makes changes, and answers for them himself.
+class Uncovered {
+ public:
+    Uncovered() : m_outer(std::exchange(Covered::s_depth, 0)) {}
+    ~Uncovered() { Covered::s_depth = m_outer; }
+    Uncovered(const Uncovered&) = delete;
+    Uncovered& operator=(const Uncovered&) = delete;
+
+ private:
+    const int m_outer;
 };
 
 /// What commands find around them when they run: which scene is current. A group notes it when it opens, and its

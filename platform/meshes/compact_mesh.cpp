@@ -6,32 +6,23 @@
 
 #include "base/linear/matrix.h"
 
+using qxLinear::Vector;
+
 namespace qxGeom {
 
 namespace {
 
-using Vector3 = std::array<double, 3>;
-
-Vector3 between(const Float3& a, const Float3& b) {
+Vector between(const Float3& a, const Float3& b) {
     return {double(b[0]) - a[0], double(b[1]) - a[1], double(b[2]) - a[2]};
 }
-Vector3 cross(const Vector3& a, const Vector3& b) {
-    return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
-}
-double dot(const Vector3& a, const Vector3& b) {
-    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
-}
-double length(const Vector3& v) {
-    return std::sqrt(dot(v, v));
-}
 
-Float3 unit(const Vector3& v) {
-    const double size = length(v);
+Float3 unit(const Vector& v) {
+    const double size = v.length();
     if (!(size > 0)) return {};
     return {float(v[0] / size), float(v[1] / size), float(v[2] / size)};
 }
 
-Vector3 areaVector(const CompactMesh& mesh, const Triangle& t) {
+Vector areaVector(const CompactMesh& mesh, const Triangle& t) {
     const Float3& a = mesh.vertices[t[0]];
     return cross(between(a, mesh.vertices[t[1]]), between(a, mesh.vertices[t[2]]));
 }
@@ -71,8 +62,8 @@ double meshLongestEdge(const CompactMesh& mesh) {
     double longest = 0;
     for (const Triangle& t : mesh.triangles)
         for (int k = 0; k < 3; ++k) {
-            const Vector3 edge = between(mesh.vertices[t[k]], mesh.vertices[t[(k + 1) % 3]]);
-            longest = std::max(longest, dot(edge, edge));
+            const Vector edge = between(mesh.vertices[t[k]], mesh.vertices[t[(k + 1) % 3]]);
+            longest = std::max(longest, edge.length2());
         }
     return std::sqrt(longest);
 }
@@ -80,16 +71,16 @@ double meshLongestEdge(const CompactMesh& mesh) {
 // ---- Normals
 
 void meshComputeNormals(CompactMesh& mesh) {
-    std::vector<Vector3> sums(mesh.vertices.size(), Vector3{});
+    std::vector<Vector> sums(mesh.vertices.size());
     for (const Triangle& t : mesh.triangles) {
-        const Vector3 normal = areaVector(mesh, t);
-        const double size = length(normal);
+        const Vector normal = areaVector(mesh, t);
+        const double size = normal.length();
         if (!(size > 0)) continue;
         for (int k = 0; k < 3; ++k) {
             const Float3& corner = mesh.vertices[t[k]];
             const double angle = std::atan2(size, dot(between(corner, mesh.vertices[t[(k + 1) % 3]]),
                                                       between(corner, mesh.vertices[t[(k + 2) % 3]])));
-            for (int axis = 0; axis < 3; ++axis) sums[t[k]][axis] += normal[axis] * (angle / size);
+            sums[t[k]] += normal * (angle / size);
         }
     }
     mesh.normals.resize(sums.size());

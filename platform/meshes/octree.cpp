@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "base/finite.h"
+
 namespace qxGeom {
 
 namespace {
@@ -83,8 +85,7 @@ Octree::Octree(const CompactMesh& mesh) {
         Float3& middle = builder.middles[i];
         for (int k = 0; k < 3; ++k)
             middle[k] = mesh.vertices[t[0]][k] / 3 + mesh.vertices[t[1]][k] / 3 + mesh.vertices[t[2]][k] / 3;
-        if (std::ranges::all_of(middle, [](float x) { return std::isfinite(x); }))
-            m_triangles.push_back(int32_t(i));
+        if (qx::areFinite(middle)) m_triangles.push_back(int32_t(i));
     }
     if (m_triangles.empty()) return;
     Cell& all = m_cells.emplace_back();

@@ -86,11 +86,7 @@ bool comesInto(const zq_mmbox& box, const Stretch& stretch) {
 /// The edges that trims have left a surface.
 struct Edges {
     explicit Edges(const zq_face* faces) {
-        zq_for_ring(faces, [this](const zq_face* face) {
-            zq_for_ring(face->outer, [this](const zq_boundary* boundary) {
-                zq_for_ring(boundary->first, [this](const zq_tedge* edge) { add(TrimCurve(edge)); });
-            });
-        });
+        zq_for_ring_edges(faces, [this](const zq_tedge* edge) { add(TrimCurve(edge)); });
     }
     std::vector<Stretch> stretches;
 

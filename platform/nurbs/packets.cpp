@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/rings.h"
@@ -257,6 +258,7 @@ class FaceReader {
         io(twin);
         m_edges.push_back({edge, twin});
         edge->pedge = readCurve(io).release();
+        zq_crv_dim_down(edge->pedge);  // older files have a z
         edge->edge = readCurve(io).release();
         if (!isSound(*edge)) io.rejectPacket();
     }
@@ -316,11 +318,9 @@ void WriteInterface::writeFaces(const char* name, const zq_ob* object, const zq_
     if (!sound) return;
     forFaces(first, count, [&](const zq_face* face) {
         writeZQSurface(face->surface);
-        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
-            zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
-                const auto number = static_cast<int>(numbers.size());
-                numbers[edge] = number;
-            });
+        zq_for_face_edges(face, [&](const zq_tedge* edge) {
+            const auto number = static_cast<int>(numbers.size());
+            numbers[edge] = number;
         });
     });
     io.startPacket(name, object);

@@ -1,5 +1,6 @@
 // Walks the rings of kernel records: faces of a surface or shell, boundaries of a face, edges of a boundary.
 #pragma once
+#include <vector>
 
 /// Visits every member once, beginning with the one given; null is an empty ring. A ring that is open at its end is
 /// walked up to there. `visit` leaves the links alone.
@@ -11,6 +12,25 @@ void zq_for_ring(Member* first, Visit visit) {
         member = member->next;
         if (member == first) return;
     }
+}
+
+/// For work that changes the links, or the ring.
+template <class Member>
+std::vector<Member*> zq_ring_members(Member* first) {
+    std::vector<Member*> members;
+    zq_for_ring(first, [&](Member* member) { members.push_back(member); });
+    return members;
+}
+
+/// Every trim edge of a face, one boundary after the other.
+template <class Face, class Visit>
+void zq_for_face_edges(Face* face, Visit visit) {
+    zq_for_ring(face->outer, [&](auto* boundary) { zq_for_ring(boundary->first, visit); });
+}
+/// The same for all faces of a ring.
+template <class Face, class Visit>
+void zq_for_ring_edges(Face* faces, Visit visit) {
+    zq_for_ring(faces, [&](auto* face) { zq_for_face_edges(face, visit); });
 }
 
 /// The first member for which the test holds, null when it holds for none.

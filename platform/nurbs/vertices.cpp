@@ -194,20 +194,24 @@ void OtherNodes<Shape>::exchange(Shape& shape) {
     if (m_order.empty()) return;
     const ZqKernelLock lock;
     const auto [u, v] = rowsOf(shape);
-    if (m_order.size() != u.knots.size() * v.knots.size()) return;  // somebody took the shape away
+    const bool isOther = shape.nodes && shape.nodes->pool != m_pool;
+    if (isOther || m_order.size() != u.knots.size() * v.knots.size()) return;  // somebody took the shape away
     if (!shape.nodes) {
         shape.nodes = std::make_unique<typename VertexTypes<Shape>::Store>();
         shape.nodes->pool = m_pool;
     }
     std::vector<Node*> present = std::exchange(shape.nodes->order, std::move(m_order));
-    const std::unordered_set<Node*> staying(shape.nodes->order.begin(), shape.nodes->order.end());
+
+    // Changes that nobody recorded may have given nodes back, and another vertex may have taken them: new ones stand in for them.
     std::unordered_set<Node*> known(present.begin(), present.end());
     known.insert(m_waiting.begin(), m_waiting.end());
+    std::vector<Node**> lost;
+    for (Node*& node : shape.nodes->order)
+        if (!known.contains(node)) lost.push_back(&node);
+    m_pool->provide(lost.size());
+    for (Node** place : lost) *place = m_pool->take();
 
-    // Changes that nobody recorded may have given nodes back meanwhile: those are taken anew.
-    const bool lostSome = std::ranges::any_of(staying, [&](Node* node) { return !known.contains(node); });
-    if (lostSome) std::erase_if(m_pool->spare, [&](Node* node) { return staying.contains(node); });
-
+    const std::unordered_set<Node*> staying(shape.nodes->order.begin(), shape.nodes->order.end());
     m_returned = std::move(m_waiting);
     m_waiting.clear();
     std::ranges::copy_if(present, std::back_inserter(m_waiting),

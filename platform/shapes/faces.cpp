@@ -19,12 +19,8 @@ void TR_setFaceSurface(zq_face* ring, zq_surface* surface) {
 }
 
 void TR_forget_space_curves(const zq_face* ring) {
-    zq_for_ring(ring, [](const zq_face* face) {
-        zq_for_ring(face->outer, [](const zq_boundary* boundary) {
-            zq_for_ring(boundary->first, [](zq_tedge* edge) {
-                if (edge->pedge) zq_delete(&edge->edge);
-            });
-        });
+    zq_for_ring_edges(ring, [](zq_tedge* edge) {
+        if (edge->pedge) zq_delete(&edge->edge);
     });
 }
 

@@ -6,7 +6,9 @@
 #include <functional>
 
 #include "base/report.h"
-#include "scene/hanging/hangers.h"
+#include "scene/hanging/node_records.h"
+#include "scene/places/construction_plane.h"
+#include "scene/places/world_matrices.h"
 
 void AN_release_dynamics(Hanger* hanger);
 void AN_release_joint(Hanger* hanger);
@@ -23,8 +25,6 @@ void MO_release_persistent_id(Hanger* hanger);
 void* AN_copy_dynamics(const Hanger* hanger);
 void* DAG_copy_selection_handle(const Hanger* hanger);
 void* MO_copy_local_axes(const Hanger* hanger);
-void* MO_copy_plane_record(const Hanger* hanger);
-void* MO_copy_scale_rotation(const Hanger* hanger);
 
 static void refuseParameterControl(Hanger*) {
     rptError("Trying to free HL_LCL_PARAM_CTRL in free_hanger()\n");
@@ -38,7 +38,7 @@ static constexpr HangerRule rules[] = {
     {HL_SELECTION_HANDLE, DAG_release_selection_handle, DAG_copy_selection_handle},
     {70, MO_release_memory},
     {HL_LOCAL_ROTATE, MO_release_memory, MO_copy_local_axes},
-    {HL_CONST_PLANE_TRANSFORM, MO_release_memory, MO_copy_plane_record},
+    {HL_CONST_PLANE_TRANSFORM, MO_release_memory, MO_copy_hung_record<MO_PlaneRecord>},
     {HL_JOINT, AN_release_joint},
     {HL_CONSTRAINTS, CN_release_constraints},
     {HL_PRE_CLUSTER, CL_release_shape},
@@ -58,7 +58,7 @@ static constexpr HangerRule rules[] = {
     {HL_DEFORM_HANDLE, CL_release_frame_links},
     {HL_DATA_BLOCK_2, MO_release_block},
     {2600, MO_release_memory},
-    {HL_SCALE_ROTATION, MO_release_memory, MO_copy_scale_rotation},
+    {HL_SCALE_ROTATION, MO_release_memory, MO_copy_hung_record<MO_Quaternion>},
     {HL_DATA_BLOCK_3, MO_release_block},
     {2630, MO_release_memory},
     {HL_REVERSED_SURFACE, MO_release_memory},

@@ -1,5 +1,10 @@
 #include "commands/command.h"
 
+#include <cmath>
+#include <map>
+#include <numeric>
+#include <unordered_set>
+
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
@@ -10,6 +15,7 @@
 #include "geometry/surfaces/uv_remap.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -137,10 +143,72 @@ bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<Z
                     [&](auto& output, zq_spline* curve) { return show(output, curve); });
 }
 
+namespace {
+
+using CurveOutputs = std::vector<Output<MO_Curve_on_Surface*>>;
+
+/// Where a curve on a surface lies, whichever way it runs.
+class UvCourse {
+ public:
+    explicit UvCourse(const zq_spline& curve) {
+        zq_eval_bs_0(curve.start(), &curve, m_start);
+        zq_eval_bs_0(std::midpoint(curve.start(), curve.end()), &curve, m_middle);
+        zq_eval_bs_0(curve.end(), &curve, m_end);
+    }
+    double betweenEnds() const { return std::midpoint(m_start[0], m_end[0]); }
+    double endsFrom(const UvCourse& other) const {
+        return std::min(far(m_start, other.m_start) + far(m_end, other.m_end),
+                        far(m_start, other.m_end) + far(m_end, other.m_start));
+    }
+    double middleFrom(const UvCourse& other) const { return far(m_middle, other.m_middle); }
+
+ private:
+    static double far(const double* a, const double* b) { return std::hypot(a[0] - b[0], a[1] - b[1]); }
+    double m_start[4] = {}, m_middle[4] = {}, m_end[4] = {};
+};
+
+/// Brings the outputs into the order of the new curves. What lies where a new curve does goes on as that one: they may have been
+/// found in another order, or run the other way now. The rest go on as they stood.
+void follow(const std::vector<zq_spline*>& curves, double slack, CurveOutputs& outputs) {
+    if (outputs.size() < 2 && curves.size() < 2) return;
+    std::multimap<double, std::pair<UvCourse, MO_Curve_on_Surface*>> standing;
+    for (MO_Curve_on_Surface* output : outputs) {
+        if (!output) continue;
+        const UvCourse course(*output->spline);
+        standing.emplace(course.betweenEnds(), std::pair(course, output));
+    }
+    CurveOutputs ordered(curves.size());
+    std::unordered_set<MO_Curve_on_Surface*> found;
+    for (size_t i = 0; i < curves.size(); ++i) {
+        const UvCourse course(*curves[i]);
+        const double place = course.betweenEnds();
+        auto nearest = standing.end();
+        double least = HUGE_VAL;
+        for (auto at = standing.lower_bound(place - slack); at != standing.upper_bound(place + slack); ++at) {
+            const UvCourse& other = at->second.first;
+            if (course.endsFrom(other) > slack || course.middleFrom(other) >= least) continue;
+            least = course.middleFrom(other);
+            nearest = at;
+        }
+        if (nearest == standing.end()) continue;
+        found.insert(ordered[i].value = nearest->second.second);
+        standing.erase(nearest);
+    }
+    std::erase_if(outputs, [&](MO_Curve_on_Surface* output) { return found.contains(output); });
+    auto next = outputs.begin();
+    for (auto& output : ordered)
+        if (!output && next != outputs.end()) output = *next++;
+    ordered.insert(ordered.end(), next, outputs.end());
+    outputs = std::move(ordered);
+}
+
+}  // namespace
+
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                          std::vector<ZqOwned<zq_spline>> curves) {
     const MO_Curve_on_Surface* first = outputs.empty() ? nullptr : outputs[0].value;
-    const bool boundTrim = MO_is_trimmed_along(surface, first);
+    const bool boundTrim = first && first->surfaceNode == surface && MO_cos_is_trim_boundary(first);
+    const bool isFollowed = MO_is_trimmed_along(surface, first);
     std::vector<zq_spline*> parts;
     for (const ZqOwned<zq_spline>& curve : curves)
         if (const ZqOwned<zq_curve> shown =
@@ -149,8 +217,12 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             zq_for_ring(shown->first, [&](const zq_spline* part) { parts.push_back(zq_copy(part)); });
 
     if (parts.empty()) return false;
+    const bool isNewBound = isFollowed && outputs.size() < parts.size();
+    const uint32_t stage = isFollowed ? first->trimStage : 0;
+    double d[4] = {};
+    zq_domain(DAG_get_zq_surface(surface), d);
+    follow(parts, 0.01 * std::hypot(d[2] - d[0], d[3] - d[1]), outputs);
     keepFirst(parts.size(), outputs);
-    const bool isNewBound = boundTrim && outputs.size() < parts.size();
     outputs.resize(parts.size());
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
@@ -160,9 +232,9 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         outputs[i].value = DAG_create_curve_on_surface(surface, parts[i]);
         if (!outputs[i]) continue;
         outputs[i]->ownerKey = command();
-        if (!boundTrim) continue;
+        if (!isFollowed) continue;
         outputs[i]->flags |= COS_TRIM_CURVE;
-        outputs[i]->trimStage = first->trimStage;
+        outputs[i]->trimStage = stage;
     }
     if (isNewBound) MO_trim_cmd_ensure(surface);
     return true;

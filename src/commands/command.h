@@ -257,13 +257,6 @@ struct Things {
     }
 };
 
-/// What stands at the same place of another record.
-template <class Field, class Record>
-const Field& twin(const Field& field, const Record& record, const Record& other) {
-    const auto place = reinterpret_cast<const char*>(&field) - reinterpret_cast<const char*>(&record);
-    return *reinterpret_cast<const Field*>(reinterpret_cast<const char*>(&other) + place);
-}
-
 inline void putNode(Dag_node*& place, const Dag_node* node, Dag_node* replacement) {
     if (place == node) place = replacement;
 }
@@ -356,7 +349,7 @@ class CommandOf : public BaseCommand {
         qx::eachField(self(), [&](auto& field, const qx::Field& about) {
             const auto ignore = [](auto&) {};
             if (about.copied && !command_fields::eachThing(field, ignore))
-                qx::copyValue(command_fields::twin(field, self(), static_cast<const Kind&>(from)), field);
+                qx::copyValue(qx::field_detail::twin(field, self(), static_cast<const Kind&>(from)), field);
         });
         return true;
     }

@@ -92,9 +92,7 @@ std::vector<BlendEdge> trimsAt(const BlendGround& ground, const Point& place) {
             found.push_back({direction, curve, t});
         }
     };
-    zq_for_ring(DAG_get_first_trim_region(ground.node.node()), [&](zq_face* face) {
-        zq_for_ring(face->outer, [&](zq_boundary* boundary) { zq_for_ring(boundary->first, add); });
-    });
+    zq_for_ring_edges(DAG_get_first_trim_region(ground.node.node()), add);
     if (found.size() < 2) found.clear();
     return found;
 }

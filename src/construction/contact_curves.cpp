@@ -54,17 +54,13 @@ void fitLine(MO_CmdContact& line, zq_face* faces) {
         zq_for_ring(parts ? parts->first : nullptr,
                     [&](const zq_spline* piece) { offer(piece->start(), piece->end()); });
         zq_delete(&parts);
-        zq_for_ring(face->outer, [&](zq_boundary* boundary) {
-            zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
-                double value, from, to;
-                const zq_spline* curve =
-                    edge->pedge && edge->pedge->pieces == 1 ? edge->pedge->first : nullptr;
-                if (curve &&
-                    (atU ? MC_query_iso_u : MC_query_iso_v)(curve, qxLinear::epsilonTol, &value, &from,
-                                                            &to) &&
-                    std::abs(value - whole.value) <= qxLinear::epsilonTol)
-                    offer(std::min(from, to), std::max(from, to));
-            });
+        zq_for_face_edges(face, [&](const zq_tedge* edge) {
+            double value, from, to;
+            const zq_spline* curve = edge->pedge && edge->pedge->pieces == 1 ? edge->pedge->first : nullptr;
+            if (curve &&
+                (atU ? MC_query_iso_u : MC_query_iso_v)(curve, qxLinear::epsilonTol, &value, &from, &to) &&
+                std::abs(value - whole.value) <= qxLinear::epsilonTol)
+                offer(std::min(from, to), std::max(from, to));
         });
     });
 }

@@ -46,15 +46,13 @@ void keep(zq_spline* curve, Splines& curves) {
 std::vector<std::pair<double, double>> partsInside(const zq_curve* curve, const zq_spline& merged,
                                                    const zq_face* face) {
     std::vector<double> cuts{merged.start(), merged.end()};
-    zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
-        zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
-            const auto meetings = zq_bld_ccxh(curve, edge->pedge);
-            if (!meetings || zq_x_crv_crv(meetings.get()) != 0) return;
-            for (const zq_ccxd& hit : meetings->hits) {
-                cuts.push_back(hit.t1);
-                if (hit.overlap) cuts.push_back(hit.end1);
-            }
-        });
+    zq_for_face_edges(face, [&](const zq_tedge* edge) {
+        const auto meetings = zq_bld_ccxh(curve, edge->pedge);
+        if (!meetings || zq_x_crv_crv(meetings.get()) != 0) return;
+        for (const zq_ccxd& hit : meetings->hits) {
+            cuts.push_back(hit.t1);
+            if (hit.overlap) cuts.push_back(hit.end1);
+        }
     });
     std::ranges::sort(cuts);
     const nurbs::Region region(face);

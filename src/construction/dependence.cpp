@@ -5,35 +5,14 @@
 #include <utility>
 
 #include "application/undo.h"
+#include "construction/dependence_things.h"
 #include "events/events.h"
 #include "scene/node.h"
 #include "scene/shapes/surface_curves.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
 
-/// Whatever somebody reads or makes. It is there while it has links.
-struct DependenceLink::Thing {
-    Thing(Dependence& graph, const void* object, Kind kind) : graph(&graph), object(object), kind(kind) {}
-
-    Dependence* const graph;
-    const void* const object;
-    const Kind kind;
-    DependenceLink* first[kRoleCount] = {};  ///< by role; the newest first
-    DependenceMark mark;
-    uint64_t sleepers = 0;        ///< the graph's number when its makers were last woken
-    uint64_t changedForGood = 0;  ///< when it last changed past the history, in the numbers of ages
-};
-
 namespace {
-
-uint64_t nextNumber() {
-    static constinit uint64_t last = 0;
-    return ++last;
-}
-
-bool isElder(const Dependent* a, const Dependent* b) {
-    return a->age() < b->age();
-}
 
 /// What happens now is part of a step, or brings one back.
 bool isInHistory() {
@@ -89,7 +68,7 @@ void DependenceLink::detach() {
 
 // ---- Dependents
 
-Dependent::Dependent() : m_graph(VO_getDependence()->shared_from_this()), m_age(nextNumber()) {}
+Dependent::Dependent() : m_graph(VO_getDependence()->shared_from_this()), m_age(nextDependenceNumber()) {}
 
 Dependent::~Dependent() {
     m_graph->put(*this, nullptr);
@@ -106,7 +85,7 @@ DependenceLink*& Dependent::linksOf(int role) {
 }
 
 void Dependent::becomeYoungest() {
-    m_age = nextNumber();
+    m_age = nextDependenceNumber();
 }
 
 void Dependent::moveTo(Dependence& graph) {
@@ -146,7 +125,7 @@ std::vector<Dependent*> Dependence::linkedWith(const void* thing, DependenceLink
 
 void Dependence::inputChanged(const void* thing) const {
     Thing* found = find(thing);
-    if (found && !isInHistory()) found->changedForGood = nextNumber();
+    if (found && !isInHistory()) found->changedForGood = nextDependenceNumber();
     for (DependenceLink* link = found ? found->first[DependenceLink::Reads] : nullptr; link;
          link = link->m_nextOfThing)
         link->m_dependent.inputChanged(*link);
@@ -164,140 +143,6 @@ bool Dependence::areLinked(const Dependent& dependent, const void* object, Depen
         ofThing = ofThing->m_nextOfThing, ofDependent = ofDependent->m_nextOfDependent;
     }
     return false;
-}
-
-// ---- The order: a search for the strongly connected parts of the graph of dependents and things. It finishes with a part
-// when it has finished with all that follows from it, so its finds are the order from its end.
-
-class Dependence::Search {
- public:
-    explicit Search(Dependence& graph) : m_graph(graph), m_number(nextNumber()) {}
-
-    void from(Dependent& start) {
-        enter({&start, nullptr});
-        while (!m_way.empty()) {
-            Step& step = m_way.back();
-            if (m_edges.size() > step.edges)
-                follow();
-            else
-                leave();
-        }
-    }
-
-    /// The youngest first where nothing else decides.
-    std::vector<Dependent*> found;
-
- private:
-    struct Vertex {
-        Dependent* dependent;
-        Thing* thing;
-        DependenceMark& mark() const { return dependent ? dependent->m_mark : thing->mark; }
-    };
-    struct Step {
-        Vertex vertex;
-        size_t edges;  ///< those of the vertex lie from here on, as far as they aren't followed yet
-    };
-
-    void enter(Vertex vertex) {
-        DependenceMark& mark = vertex.mark();
-        if (mark.search == m_number) return;
-        const bool isWanted = vertex.dependent && vertex.dependent->isShown();
-        mark = {m_number, m_open.size() + m_closed, m_open.size() + m_closed, false, isWanted};
-        m_open.push_back(vertex);
-        m_way.push_back({vertex, m_edges.size()});
-        if (vertex.dependent)
-            addThingsOf(*vertex.dependent);
-        else
-            addReadersOf(*vertex.thing);
-    }
-
-    void addThingsOf(Dependent& dependent) {
-        for (DependenceLink* link = dependent.m_made; link; link = link->m_nextOfDependent)
-            m_edges.push_back({nullptr, link->m_thing});
-    }
-    void addReadersOf(Thing& thing) {
-        for (const auto role : {DependenceLink::Reads, DependenceLink::ComesBehind})
-            for (DependenceLink* link = thing.first[role]; link; link = link->m_nextOfThing)
-                if (link->m_dependent.isThere()) m_edges.push_back({&link->m_dependent, nullptr});
-        if (thing.kind == DependenceLink::Node) addPartsOf(static_cast<const Dag_node*>(thing.object));
-    }
-    void addPartsOf(const Dag_node* top) {
-        std::vector<const Dag_node*> nodes = {top};
-        while (!nodes.empty()) {
-            const Dag_node* node = nodes.back();
-            nodes.pop_back();
-            for (auto* curve = DAG_get_curves_on_surface(node); curve; curve = curve->next) addPart(curve);
-            for (const Dag_node* child = DAG_get_first_child(node); child; child = DAG_get_next(child))
-                if (!addPart(child)) nodes.push_back(child);
-        }
-    }
-    bool addPart(const void* object) {
-        Thing* thing = m_graph.find(object);
-        if (thing) m_edges.push_back({nullptr, thing});
-        return thing;
-    }
-
-    void follow() {
-        const Vertex next = m_edges.back();
-        m_edges.pop_back();
-        if (next.mark().search == m_number)
-            meet(next);
-        else
-            enter(next);
-    }
-    void meet(Vertex other) {
-        DependenceMark &mark = m_way.back().vertex.mark(), &met = other.mark();
-        mark.isWanted |= met.isWanted;
-        if (!met.isClosed) mark.lowest = std::min(mark.lowest, met.lowest);
-    }
-
-    void leave() {
-        const Vertex vertex = m_way.back().vertex;
-        m_way.pop_back();
-        if (vertex.mark().lowest == vertex.mark().number) close(vertex);
-        if (!m_way.empty()) meet(vertex);
-    }
-    /// Nothing leads back behind this vertex: what was entered since then depends on each other in circles.
-    void close(Vertex first) {
-        const size_t start = found.size();
-        const bool isWanted = first.mark().isWanted;
-        const uint64_t loop = nextNumber();
-        bool isFirst;
-        do {
-            const Vertex vertex = m_open.back();
-            m_open.pop_back(), ++m_closed;
-            vertex.mark().isClosed = true;
-            vertex.mark().isWanted = isWanted;
-            isFirst = &vertex.mark() == &first.mark();
-            if (!vertex.dependent) continue;
-            vertex.dependent->m_loop = loop;
-            found.push_back(vertex.dependent);
-        } while (!isFirst);
-        for (size_t i = start; i < found.size(); ++i) found[i]->m_loopSize = found.size() - start;
-        std::sort(found.begin() + static_cast<ptrdiff_t>(start), found.end(),
-                  [](Dependent* a, Dependent* b) { return isElder(b, a); });
-    }
-
-    Dependence& m_graph;
-    const uint64_t m_number;
-    std::vector<Step> m_way;
-    std::vector<Vertex> m_edges;
-    std::vector<Vertex> m_open;
-    size_t m_closed = 0;
-};
-
-std::vector<Dependent*> Dependence::inOrder(std::vector<Dependent*> start) {
-    Search search(*this);
-    std::sort(start.begin(), start.end(), [](Dependent* a, Dependent* b) { return isElder(b, a); });
-    for (Dependent* dependent : start) search.from(*dependent);
-    std::reverse(search.found.begin(), search.found.end());
-    return std::move(search.found);
-}
-
-bool Dependence::isWanted(Dependent& dependent) {
-    if (dependent.isShown()) return true;
-    Search(*this).from(dependent);
-    return dependent.m_mark.isWanted;
 }
 
 // ---- What is stale
@@ -380,9 +225,9 @@ struct Dependent::Replays {
     static void settle(int, bool) {
         for (const auto& self : std::exchange(touched, {}))
             if (*self && (*self)->m_replay != number && !(*self)->isStale() && (*self)->isThere())
-                (*self)->setState(&Dependent::m_inputs, nextNumber());
+                (*self)->setState(&Dependent::m_inputs, nextDependenceNumber());
         for (const auto& self : std::exchange(mistrusted, {}))
-            if (*self) (*self)->setState(&Dependent::m_inputs, nextNumber());
+            if (*self) (*self)->setState(&Dependent::m_inputs, nextDependenceNumber());
         ++number;
     }
 
@@ -406,7 +251,8 @@ bool DependentStateCommand::exchange() {
     const bool isAsLeft =
         number == m_expected;  // else it was changed past the history, and nothing is known of it
     std::swap(number, m_other);
-    if (!isAsLeft && m_state != &Dependent::m_missed) number = nextNumber(), m_other = nextNumber();
+    if (!isAsLeft && m_state != &Dependent::m_missed)
+        number = nextDependenceNumber(), m_other = nextDependenceNumber();
     m_expected = number;
     if (VO_undo_is_active()) dependent->m_replay = Dependent::Replays::number;
     dependent->stateChanged();
@@ -479,7 +325,7 @@ void Dependent::touch() {
     }
     if (isRecorded && isStale() && !isRunning()) return;  // and so it will be again after an undo
     m_graph->m_isChangedForGood |= !isRecorded;
-    setState(&Dependent::m_inputs, nextNumber());
+    setState(&Dependent::m_inputs, nextDependenceNumber());
 }
 
 void Dependent::settle() {
@@ -544,7 +390,7 @@ void Dependence::touchWhoLeftCircles() {
     for (Dependent* dependent : behind) {
         if (!dependent->isThere() || dependent->m_loopSize >= dependent->m_missed) continue;
         dependent->setState(&Dependent::m_missed, 0);
-        dependent->setState(&Dependent::m_inputs, nextNumber());
+        dependent->setState(&Dependent::m_inputs, nextDependenceNumber());
     }
 }
 

@@ -9,13 +9,16 @@
 #include "construction/cross_sections.h"
 #include "display/displayables.h"
 #include "geometry/trim_matching.h"
+#include "nurbs/build.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/splines.h"
 #include "shapes/surfaces.h"
+#include "system/user_messages.h"
 
 namespace qxDMD {
 
@@ -58,9 +61,7 @@ zq_tedge* edgeAlong(const MO_CmdContact& line, const Dag_node* node) {
         if (start > end) std::swap(start, end);
         if (isSame(value, line.value) && isSame(start, line.min) && isSame(end, line.max)) found = edge;
     };
-    zq_for_ring(DAG_get_first_trim_region(node), [&](zq_face* face) {
-        zq_for_ring(face->outer, [&](zq_boundary* boundary) { zq_for_ring(boundary->first, look); });
-    });
+    zq_for_ring_edges(DAG_get_first_trim_region(node), look);
     return found;
 }
 
@@ -182,3 +183,19 @@ bool PickItem::operator<(const PickItem& other) const {
 }
 
 }  // namespace qxDMD
+
+Dag_node* MO_duplicate_picked_curve(const qxDMD::PickItem& item) {
+    const MoContact contact(item);
+    const zq_spline* curve = contact.xyzCurve(true);
+    if (!curve) {
+        api_error_printf("Can not duplicate that curve");
+        return nullptr;
+    }
+    const bool isOnSurface = contact.isOnSurface();
+    const char* name = !isOnSurface && contact.node() ? contact.node()->name.c_str()
+                       : item.asTrimEdge()            ? "trim_edge"
+                                                      : "curve";
+    Dag_node* node = DAG_new_spline_node(zq_bs_copy(curve), name);
+    if (!isOnSurface && contact.node()) DAG_copy_display(contact.node(), node);
+    return node;
+}

@@ -105,3 +105,7 @@ class PickItem {
 };
 
 }  // namespace qxDMD
+
+/// A new curve node, in no scene yet, with a copy of a picked curve as it lies in the world. It looks like the node of the
+/// picked one. Null, with a message, for what is no curve.
+Dag_node* MO_duplicate_picked_curve(const qxDMD::PickItem& item);

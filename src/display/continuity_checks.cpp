@@ -25,11 +25,8 @@ bool isThere(const MoContact& contact) {
     const zq_tedge* sought = contact.contact().edge;
     if (contact.contact().type != MO_CmdContact::TrimEdge) return contact.hasPlace() && contact.isInDomain();
     bool isFound = false;
-    zq_for_ring(DAG_get_first_trim_region(contact.node()), [&](const zq_face* face) {
-        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
-            zq_for_ring(boundary->first, [&](const zq_tedge* edge) { isFound |= edge == sought; });
-        });
-    });
+    zq_for_ring_edges(DAG_get_first_trim_region(contact.node()),
+                      [&](const zq_tedge* edge) { isFound |= edge == sought; });
     return isFound;
 }
 

@@ -1,6 +1,7 @@
 // The senders that do more than one send: for what lies below a node, for a cluster's members, by an item's
 // kind.
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "application/undo.h"
@@ -83,6 +84,21 @@ void MSG_send_dag_modified(Dag_node* node) {
             MSG_signal_dag_modified().send(MSG_code_dag_modified, each,
                                            each == node && cascade.isOutermost());
         });
+}
+
+namespace {
+const Dag_node* nodeOfMoved = nullptr;
+const MSG_MovedVertices* lastMoved = nullptr;
+}  // namespace
+
+void MSG_send_dag_moved_vertices(Dag_node* node, const MSG_MovedVertices& moved) {
+    nodeOfMoved = node, lastMoved = &moved;
+    MSG_send_dag_modified_geometry(node);
+    nodeOfMoved = nullptr;
+}
+// Handlers that come later may edit the node, and tell of that.
+const MSG_MovedVertices* MSG_takeMovedVertices(const Dag_node* node) {
+    return node && std::exchange(nodeOfMoved, nullptr) == node ? lastMoved : nullptr;
 }
 
 void MSG_send_dag_group_modified_pre(Dag_node* node, bool keepWorldPosition) {

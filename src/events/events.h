@@ -11,6 +11,7 @@
 // are events sent and connected.
 #pragma once
 #include <cstdint>
+#include <vector>
 
 struct AR_camera_info;
 struct AR_LightInfo;
@@ -115,6 +116,16 @@ void MSG_send_dag_modified(Dag_node* node);
 void MSG_send_dag_modified_constraint(Dag_node* node);
 void MSG_send_dag_group_modified_pre(Dag_node* node, bool keepWorldPosition);
 void MSG_send_dag_group_modified(Dag_node* node, bool keepWorldPosition);
+
+/// Control vertices that have moved, and nothing else.
+struct MSG_MovedVertices {
+    int kind;
+    std::vector<void*> vertices;
+};
+/// "dag_modified_geometry" for a shape of which these alone have moved.
+void MSG_send_dag_moved_vertices(Dag_node* node, const MSG_MovedVertices& moved);
+/// For who would look at all vertices when he hears of it. Null when there may be more, and when he asks again.
+const MSG_MovedVertices* MSG_takeMovedVertices(const Dag_node* node);
 
 /// For the node, and with `recurse` for everything below it first.
 void MSG_send_dag_visible(Dag_node* node, int visible, int recurse);

@@ -10,17 +10,13 @@
 #include "geometry/kernel_records.h"
 #include "meshes/polyset.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 #include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
 
 namespace {
 
 using Position = std::array<double, 4>;
-
-/// How far apart the copies of a point lie.
-int period(ZqForm form, int spans, int points) {
-    return form == ZQ_FORM_PERIODIC ? spans : points;
-}
 
 PS_Polyset::Vertex* meshVertex(void* item) {
     const auto* vertex = static_cast<PS_Vertex*>(item);
@@ -36,21 +32,18 @@ void writeCurve(const zq_cnode* node, const Position& position) {
     zq_spline* spline = node->spline;
     const int index = zq_cv_index(node);
     if (index < 0) return;
-    const int apart = period(spline->form, spline->spans, spline->cvCount());
-    for (int i = index % apart; i < spline->cvCount(); i += apart)
-        write(spline->cv(i), spline->stride(), position);
+    nurbs::forSamePoints(*spline, index, [&](int i) { write(spline->cv(i), spline->stride(), position); });
     zq_boxdel(spline);
 }
 
 void writeSurface(const zq_snode* node, const Position& position) {
     zq_surface* surface = node->surface;
-    const auto &u = surface->u, &v = surface->v;
     int atU = 0, atV = 0;
     if (!zq_cv_place(node, atU, atV)) return;
-    const int apartU = period(u.form, u.spans, u.cvCount()), apartV = period(v.form, v.spans, v.cvCount());
-    for (int j = atV % apartV; j < v.cvCount(); j += apartV)
-        for (int i = atU % apartU; i < u.cvCount(); i += apartU)
-            write(surface->cv(i, j), surface->stride(), position);
+    nurbs::forSamePoints(surface->v, atV, [&](int j) {
+        nurbs::forSamePoints(surface->u, atU,
+                             [&](int i) { write(surface->cv(i, j), surface->stride(), position); });
+    });
     zq_boxdel(surface);
 }
 

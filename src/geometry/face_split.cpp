@@ -34,10 +34,8 @@ bool hasBoundary(zq_face* face) {
 
 std::vector<Edges> loopsOf(const zq_face* face) {
     std::vector<Edges> loops;
-    zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
-        loops.emplace_back();
-        zq_for_ring(boundary->first, [&](zq_tedge* edge) { loops.back().push_back(edge); });
-    });
+    zq_for_ring(face->outer,
+                [&](const zq_boundary* boundary) { loops.push_back(zq_ring_members(boundary->first)); });
     return loops;
 }
 
@@ -275,13 +273,8 @@ void moveIntoDomain(zq_face* face, int coordinate, double start, double period) 
 /// Lets an outline that goes once round, from `start` on, begin at another place: what lies before that goes behind its
 /// end. False, and the same outline, where it doesn't pass the place just once on each of its two ways.
 bool beginAt(zq_boundary* outline, int c, double start, double period, double begin) {
-    const auto edgesOf = [outline] {
-        Edges edges;
-        zq_for_ring(outline->first, [&](zq_tedge* edge) { edges.push_back(edge); });
-        return edges;
-    };
-    for (const double t : {start, begin, start + period}) divideAtLine(edgesOf(), c, t);
-    Edges loop = edgesOf();
+    for (const double t : {start, begin, start + period}) divideAtLine(zq_ring_members(outline->first), c, t);
+    Edges loop = zq_ring_members(outline->first);
 
     const auto isSide = [=](const zq_tedge* edge) {
         zq_mmbox box;

@@ -22,6 +22,7 @@
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
 #include "scene/contents.h"
+#include "scene/contents_swap.h"
 #include "scene/copies/copies.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
@@ -170,12 +171,10 @@ class OtherNumbers {
             }
             for (zq_face* ring : ringsOf(ss)) {
                 zq_for_ring(ring, [&](zq_face* face) {
-                    zq_for_ring(face->outer, [&](zq_boundary* boundary) {
-                        zq_for_ring(boundary->first, [&](zq_tedge* edge) {
-                            if (!edge->edge) return;
-                            zq_for_ring(edge->edge->first, [&](zq_spline* piece) { visit(piece->cvs); });
-                            zq_boxdel(edge->edge);
-                        });
+                    zq_for_face_edges(face, [&](zq_tedge* edge) {
+                        if (!edge->edge) return;
+                        zq_for_ring(edge->edge->first, [&](zq_spline* piece) { visit(piece->cvs); });
+                        zq_boxdel(edge->edge);
                     });
                     zq_boxdel(face);
                 });
@@ -256,10 +255,7 @@ class TransformGeometryCommand final : public ModelCommand<TransformGeometryComm
         if (MO_Mesh* mesh = DAG_get_mesh(m_node)) MO_meshTransform(mesh, m.array());
     }
     bool announce() {
-        for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next) ss->drawCache.reset();
-        MSG_send_dag_modified_geometry(m_node);
-        create_itermats(m_node);
-        dag_undo_refresh(m_node);
+        DAG_announce_new_numbers(m_node);
         return true;
     }
 

@@ -24,6 +24,6 @@ void MO_bake_matrix(const qxLinear::AffineMatrix& matrix, Dag_node* node);
 /// shear.
 void MO_reparent_keep_world_placement(Dag_node* oldParent, Dag_node* newParent, Dag_node* node);
 
-/// A copy of a leaf where its reflection is shown (see scene/symmetry.h), at the top level. Null for a leaf that isn't
+/// A copy of a leaf where its reflection is shown (see scene/symmetry/symmetry.h), at the top level. Null for a leaf that isn't
 /// reflected.
 Dag_node* MO_symm_create_geometry(Dag_node* leaf);

@@ -4,12 +4,16 @@
 #include <memory>
 
 #include "base/linear/matrix.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/faces/seams.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
 #include "nurbs/transform.h"
 
 namespace {
@@ -91,22 +95,75 @@ zq_surface* newPlane(const std::vector<Spline>& loops) {
     return plane;
 }
 
-}  // namespace
-
-zq_face* MO_new_planar_face(const std::vector<const zq_spline*>& curves) {
-    std::vector<Spline> loops = joinLoops(curves);
-    qxLinear::AffineMatrix back;
-    if (!layDown(loops, back)) return nullptr;
-    zq_surface* plane = newPlane(loops);
+/// Null when one encloses nothing.
+ZqOwnedFaces newFace(const zq_surface* plane, const std::vector<const zq_curve*>& loops) {
     std::vector<zq_curve*> boundaries;
-    for (Spline& loop : loops) boundaries.push_back(zq_crv_bs(loop.release()));
-    zq_face* face = zq_face_crv_uv_arr_t(plane, static_cast<int>(boundaries.size()), boundaries.data(),
-                                         ZQ_tol_dist, nullptr);
+    for (const zq_curve* loop : loops) boundaries.push_back(zq_crv_copy(loop));
+    ZqOwnedFaces face(zq_face_crv_uv_arr_t(plane, static_cast<int>(boundaries.size()), boundaries.data(),
+                                           ZQ_tol_dist, nullptr));
     if (!face)
         for (zq_curve*& boundary : boundaries) zq_delete(&boundary);
+    return face;
+}
+
+/// A loop that isn't a hole, and the holes directly inside.
+struct Outline {
+    std::vector<const zq_curve*> loops;
+    ZqOwnedFaces disc;  ///< without the holes
+
+    double size() const {
+        const zq_mmbox* box = zq_box(loops[0]);
+        return (box->max[0] - box->min[0]) * (box->max[1] - box->min[1]);
+    }
+    bool holds(const zq_curve* hole) const {
+        double point[5];
+        return zq_box_Xin(zq_box(hole), zq_box(loops[0]), 2) && zq_set_pt_soe_crv(hole, 0, point) == 0 &&
+               zq_bnd_active(disc->outer, point);
+    }
+};
+
+/// Islands in holes, and outlines beside one another, get faces of their own.
+ZqOwnedFaces separate(ZqOwnedFaces face) {
+    const std::vector<bool> isHole = nurbs::holesAmong(nurbs::FaceLoops(face.get()));
+    if (std::ranges::count(isHole, false) == 1) return face;
+
+    std::vector<Outline> outlines;
+    std::vector<const zq_curve*> holes;
+    size_t place = 0;
+    zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+        const zq_curve* loop = boundary->first->pedge;
+        if (isHole[place++])
+            holes.push_back(loop);
+        else
+            outlines.push_back({{loop}, newFace(face->surface, {loop})});
+    });
+    std::ranges::sort(outlines, {}, &Outline::size);  // the first that holds a hole is the one next to it
+    for (const zq_curve* hole : holes) {
+        const auto around =
+            std::ranges::find_if(outlines, [&](const Outline& each) { return each.holds(hole); });
+        if (around != outlines.end()) around->loops.push_back(hole);
+    }
+    zq_face* ring = nullptr;
+    for (const Outline& outline : outlines)
+        zq_join_ring(ring, newFace(face->surface, outline.loops).release());
+    return ZqOwnedFaces(ring);
+}
+
+}  // namespace
+
+ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves) {
+    std::vector<Spline> splines = joinLoops(curves);
+    qxLinear::AffineMatrix back;
+    if (!layDown(splines, back)) return nullptr;
+    zq_surface* plane = newPlane(splines);
+    std::vector<ZqOwned<zq_curve>> owned;
+    std::vector<const zq_curve*> loops;
+    for (Spline& spline : splines) loops.push_back(owned.emplace_back(zq_crv_bs(spline.release())).get());
+    ZqOwnedFaces faces = newFace(plane, loops);
+    if (faces) faces = separate(std::move(faces));
     double matrix[4][4];
     back.get(matrix);
     zq_transform(plane, matrix);
-    zq_db_srf(&plane);  // the face has a share of its own
-    return face;
+    zq_db_srf(&plane);  // the faces have shares of their own
+    return faces;
 }

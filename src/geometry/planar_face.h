@@ -1,9 +1,10 @@
-// A face from curves in one plane, which bound it.
+// Faces from curves in one plane, which bound them.
 #pragma once
 #include <vector>
 
-#include "nurbs/fwd.h"
+#include "nurbs/faces/faces.h"
 
-/// Each curve continues the one before, up to where that closes: the loop around the largest area is the outer boundary,
-/// the others are holes. The face holds its surface. Null for curves that leave the plane, or a loop open.
-zq_face* MO_new_planar_face(const std::vector<const zq_spline*>& curves);
+/// Each curve continues the one before, up to where that closes. A loop inside another one is a hole, and one inside a hole an
+/// island. There is a face for every outline and every island, on one plane that they share. Null for curves that leave the
+/// plane, or a loop open.
+ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves);

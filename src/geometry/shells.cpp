@@ -16,11 +16,9 @@
 void MO_face_make_rational(zq_face* face) {
     if (!face) return;
     zq_srf_to_rat(face->surface);
-    zq_for_ring(face->outer, [](zq_boundary* loop) {
-        zq_for_ring(loop->first, [](zq_tedge* edge) {
-            for (zq_curve* curve : {edge->edge, edge->pedge})
-                if (curve) zq_for_ring(curve->first, [](zq_spline* piece) { zq_bs_make_rat(piece); });
-        });
+    zq_for_face_edges(face, [](zq_tedge* edge) {
+        for (zq_curve* curve : {edge->edge, edge->pedge})
+            if (curve) zq_for_ring(curve->first, [](zq_spline* piece) { zq_bs_make_rat(piece); });
     });
 }
 

@@ -1,6 +1,7 @@
 #include "geometry/tolerance_record.h"
 
 #include "application/application.h"
+#include "base/linear/points.h"
 #include "base/report.h"
 #include "options/global.h"
 
@@ -64,7 +65,7 @@ void MO_apply_tolerance_options() {
     for (const auto& option : kNumbers) {
         double value = 0;
         if (tuiGetDouble(nullptr, option.name, &value))
-            option.set(option.inDegrees ? degrees_to_radians(value) : value);
+            option.set(option.inDegrees ? qxLinear::toRadians(value) : value);
     }
     for (const auto& option : kCounts) {
         int value = 0;
@@ -75,7 +76,7 @@ void MO_apply_tolerance_options() {
 void MO_publish_tolerance_options() {
     for (const auto& option : kNumbers)
         tuiSetDouble(nullptr, option.name,
-                     option.inDegrees ? radians_to_degrees(option.get()) : option.get());
+                     option.inDegrees ? qxLinear::toDegrees(option.get()) : option.get());
     for (const auto& option : kCounts) tuiSetInteger(nullptr, option.name, option.get());
 }
 

@@ -40,11 +40,7 @@ void MO_cos_rebuild_from_trims(Dag_node* surface) {
     const Trim_info* const trims = DAG_get_trim_face(surface);
     if (!trims || !trims->face || std::exchange(isMaking, true)) return;
     if (!DAG_get_curves_on_surface(surface)) {
-        zq_for_ring(trims->face, [&](const zq_face* face) {
-            zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
-                zq_for_ring(boundary->first, [&](const zq_tedge* edge) { makeCurveOf(edge, surface); });
-            });
-        });
+        zq_for_ring_edges(trims->face, [&](const zq_tedge* edge) { makeCurveOf(edge, surface); });
         DAG_update_trim_info(surface);
     }
     MO_record_trim_selectors_from_faces(surface);

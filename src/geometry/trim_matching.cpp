@@ -69,20 +69,9 @@ std::optional<TrimMatch> MO_uv_curve_match_trim_edge(const zq_spline* curve, zq_
     return TrimMatch{edge, along->end(), along->start()};
 }
 
-namespace {
-
-template <class Visit>
-void forEachEdge(zq_face* faces, Visit visit) {
-    zq_for_ring(faces, [&](zq_face* face) {
-        zq_for_ring(face->outer, [&](zq_boundary* boundary) { zq_for_ring(boundary->first, visit); });
-    });
-}
-
-}  // namespace
-
 std::vector<TrimMatch> MO_cos_trim_edge_matches(zq_face* faces, const zq_spline* curve) {
     std::vector<TrimMatch> matches;
-    forEachEdge(faces, [&](zq_tedge* edge) {
+    zq_for_ring_edges(faces, [&](zq_tedge* edge) {
         if (const auto match = MO_uv_curve_match_trim_edge(curve, edge)) matches.push_back(*match);
     });
     return matches;
@@ -96,7 +85,7 @@ std::optional<TrimMatch> MO_uv_curve_find_trim_edge_in_faces(zq_face* faces, con
         const auto match = MO_uv_curve_match_trim_edge(curve, edge);
         if (match && (!best || distanceFrom(*match, *at) < distanceFrom(*best, *at))) best = match;
     };
-    forEachEdge(faces, look);
+    zq_for_ring_edges(faces, look);
     return best;
 }
 

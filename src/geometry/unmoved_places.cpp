@@ -82,17 +82,15 @@ class UnmovedPlaceCommand final : public qxHearthBase::ModelCommand<UnmovedPlace
         : ModelCommand(group), m_node(this, node), m_vertex(this, vertex), m_kind(kind) {
         std::copy_n(place, 4, m_other);
     }
-    bool apply() override { return exchange(hasBeenDone()); }
-    bool undo() override { return exchange(true); }
-
- private:
-    bool exchange(bool tells) {
+    bool apply() override {
         if (double* place = geometryAsks.unmovedPosition(m_kind, m_vertex))
             std::swap_ranges(place, place + 4, m_other);
-        if (tells) MSG_send_dag_modified_geometry(m_node);
+        MSG_send_dag_moved_vertices(m_node, {m_kind, {m_vertex.get()}});
         return true;
     }
+    bool undo() override { return apply(); }
 
+ private:
     qxHearthBase::Touched<Dag_node> m_node;
     qxHearthBase::Touched<void> m_vertex;
     int m_kind;

@@ -28,8 +28,7 @@ class UnmovedPlaces {
 /// Gives the node other ones undoably.
 void MO_set_unmoved_places(Dag_node* node, const UnmovedPlaces& places);
 
-/// Gives one vertex of the node another one undoably. False, and no change, where no cluster moves it. Whoever calls it tells of
-/// the change.
+/// Gives one vertex of the node another one undoably, and tells of it. False, and no change, where no cluster moves it.
 bool MO_set_unmoved_place(Dag_node* node, int kind, void* vertex, const double place[4]);
 
 /// While one lives, whoever writes into unmoved places does so undoably.

@@ -1,6 +1,6 @@
 #include "picking/buddies.h"
 
-#include "nurbs/records.h"
+#include "nurbs/curves/forms.h"
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"
 #include "scene/node.h"
@@ -9,15 +9,10 @@ namespace {
 
 using Change = bool (*)(int32_t kind, void* object, Dag_node* parent);
 
-/// How far apart vertices lie that are one and the same point: periodic directions repeat their first ones at the end.
-int period(ZqForm form, int spans, int count) {
-    return form == ZQ_FORM_PERIODIC ? spans : count;
-}
-
 bool changeCurveVertex(Change change, zq_cnode* vertex, Dag_node* parent) {
     zq_spline* spline = vertex->spline;
     const int count = spline->cvCount();
-    int apart = period(spline->form, spline->spans, count);
+    int apart = nurbs::ownPoints(*spline);
     if (apart == count && DAG_get_type(parent) == DAG_FACE) --apart;  // boundaries end where they begin
     bool done = false;
     for (int i = zq_cv_index(vertex) % apart; i < count; i += apart)
@@ -27,14 +22,14 @@ bool changeCurveVertex(Change change, zq_cnode* vertex, Dag_node* parent) {
 
 bool changeSurfaceVertex(Change change, zq_snode* vertex, Dag_node* parent) {
     zq_surface* surface = vertex->surface;
-    const zq_surface::Direction &u = surface->u, &v = surface->v;
-    const int apartU = period(u.form, u.spans, u.cvCount()), apartV = period(v.form, v.spans, v.cvCount());
     int column = 0, row = 0;
     if (!zq_cv_place(vertex, column, row)) return false;
     bool done = false;
-    for (int j = row % apartV; j < v.cvCount(); j += apartV)
-        for (int i = column % apartU; i < u.cvCount(); i += apartU)
+    nurbs::forSamePoints(surface->v, row, [&](int j) {
+        nurbs::forSamePoints(surface->u, column, [&](int i) {
             done = change(ITEM_SURFACE_CV, zq_cv_node(surface, i, j), parent);
+        });
+    });
     return done;
 }
 

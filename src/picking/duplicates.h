@@ -4,9 +4,9 @@
 struct MO_DupOptions;
 
 /// Duplicates the picked nodes or, where the options say so, the picked curves on surface. The copies are picked in their
-/// place, and the user is told. Nothing happens where nothing can be made: see scene/duplicate.h.
+/// place, and the user is told. Nothing happens where nothing can be made: see scene/copies/duplicate.h.
 void MO_duplicate_active(bool instance, MO_DupOptions* options);
 
-/// For the picked nodes: see scene/program_data.h.
+/// For the picked nodes: see scene/hanging/program_data.h.
 void MO_assign_active_pids();
 void MO_remove_active_pids();

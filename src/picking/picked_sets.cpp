@@ -14,22 +14,18 @@ namespace {
 
 constexpr int kWarning = 4;
 
-Dag_node* nodeOf(const SetItem& member) {
-    return member.type == ST_NODE ? static_cast<Dag_node*>(member.item) : member.node;
-}
-
 bool isPicked(const SetItem& member) {
     return PK_is_picked(member.type, member.item, ST_memberNode(member));
 }
 
 bool isPickable(const SetItem& member) {
-    const Dag_node* node = nodeOf(member);
+    const Dag_node* node = ST_nodeOf(member);
     return DU_is_selectable(node) && !LY_node_layer_unpickable(node);
 }
 
 /// A group around it is picked, or something that lies in it.
 bool isCoveredByPicks(const SetItem& member) {
-    const Dag_node* node = nodeOf(member);
+    const Dag_node* node = ST_nodeOf(member);
     const bool isNode = member.type == ST_NODE;
     return !isPicked(member) && (DAG_is_picked_upper(node) || (isNode && DAG_get_pick_index(node)));
 }

@@ -12,7 +12,6 @@
 #include "scene/naming.h"
 #include "scene/places/matrices.h"
 #include "scene/undo.h"
-#include "system/nesting.h"
 #include "universe/universe.h"
 
 using qxHearthBase::ModelCommand;
@@ -20,12 +19,7 @@ using qxHearthBase::runCommand;
 using qxHearthBase::Touched;
 
 void dag_undo_rearranging() {
-    if (qxHearthBase::undoGetGroup()) return;
-    // A command that a program hears of doesn't answer for what the program does then.
-    if (nesting::programHandlers && !VO_undo_is_active() && !VO_undo_is_creation_disabled())
-        qxUndo::getInstalledManager()->clear();
-    else
-        VO_undo_call_unsupported("dag_undo_rearranging");
+    if (!qxHearthBase::undoGetGroup()) VO_undo_call_unsupported("dag_undo_rearranging");
 }
 
 // A camera's windows are among all that are drawn anew.

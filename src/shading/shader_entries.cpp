@@ -11,6 +11,7 @@
 #include "scene/leaf_nodes.h"
 #include "shading/assignment.h"
 #include "shading/combined_shaders.h"
+#include "shading/entry_kinds.h"
 #include "shading/environment.h"
 #include "shading/lights.h"
 #include "shading/parameters.h"
@@ -30,81 +31,8 @@ struct IR_ShaderList : std::enable_shared_from_this<IR_ShaderList> {
 
 namespace {
 
-// ---- What differs from kind to kind
-
-struct EntryKind {
-    using Send = void (*)(IR_ShaderEntry* entry);
-
-    const char* defaultName;
-    Send added, deleted;
-    void (*modified)(IR_ShaderEntry* entry, int field);
-    std::string* (*name)(void* record);
-    IR_ShaderEntry*& (*entryIn)(void* record);
-    void (*free)(void* record);
-    AR_PluginShaderInfo* (*plugins)(void* record);
-};
-
-template <class Record>
-constexpr EntryKind kindOf(const char* defaultName, EntryKind::Send added, EntryKind::Send deleted,
-                           void (*modified)(IR_ShaderEntry*, int)) {
-    return {defaultName,
-            added,
-            deleted,
-            modified,
-            [](void* record) { return &static_cast<Record*>(record)->name; },
-            [](void* record) -> IR_ShaderEntry*& { return static_cast<Record*>(record)->entry; },
-            [](void* record) { delete static_cast<Record*>(record); },
-            [](void* record) -> AR_PluginShaderInfo* {
-                if constexpr (requires(Record each) { each.plugins; })
-                    return &static_cast<Record*>(record)->plugins;
-                return nullptr;
-            }};
-}
-
-/// Lights have the names of their nodes, and go with them.
-constexpr EntryKind kLight = {
-    nullptr,
-    MSG_send_light_added,
-    MSG_send_light_deleted,
-    [](IR_ShaderEntry* entry, int) { MSG_send_light_modified(static_cast<AR_LightInfo*>(entry->record)); },
-    nullptr,
-    [](void* record) -> IR_ShaderEntry*& { return static_cast<AR_LightInfo*>(record)->look->entry; },
-    [](void*) {},
-    [](void*) -> AR_PluginShaderInfo* { return nullptr; }};
-
-const EntryKind& kindOf(IR_RenderInfoType kind) {
-    static constexpr EntryKind kShader = kindOf<AR_ShaderInfo>(
-        "Shader", MSG_send_shader_added, MSG_send_shader_deleted, MSG_send_shader_modified);
-    static constexpr EntryKind kTexture =
-        kindOf<AR_TextureInfo>("Texture", MSG_send_texture_added, MSG_send_texture_deleted,
-                               [](IR_ShaderEntry* entry, int) { MSG_send_texture_modified(entry); });
-    static constexpr EntryKind kEnvironment = kindOf<AR_EnvironmentInfo>(
-        "Environment", MSG_send_environment_shader_added, MSG_send_environment_shader_deleted,
-        [](IR_ShaderEntry* entry, int) { MSG_send_environment_shader_modified(entry); });
-    static constexpr EntryKind kLayered = kindOf<AR_LayeredShaderInfo>(
-        "LayeredShader", MSG_send_layeredshader_added, MSG_send_layeredshader_deleted,
-        [](IR_ShaderEntry* entry, int) { MSG_send_layeredshader_modified(entry); });
-    static constexpr EntryKind kSwitch = kindOf<AR_SwitchShaderInfo>(
-        "SwitchShader", MSG_send_switchshader_added, MSG_send_switchshader_deleted,
-        [](IR_ShaderEntry* entry, int) { MSG_send_switchshader_modified(entry); });
-    switch (kind) {
-        case IR_RenderInfoType::Light:
-            return kLight;
-        case IR_RenderInfoType::Texture:
-            return kTexture;
-        case IR_RenderInfoType::Environment:
-            return kEnvironment;
-        case IR_RenderInfoType::LayeredShader:
-            return kLayered;
-        case IR_RenderInfoType::SwitchShader:
-            return kSwitch;
-        case IR_RenderInfoType::Shader:
-            break;
-    }
-    return kShader;
-}
 const EntryKind& kindOf(const IR_ShaderEntry* entry) {
-    return kindOf(entry->kind);
+    return entryKind(entry->kind);
 }
 
 // ---- Links
@@ -160,7 +88,7 @@ IR_ShaderEntry* newEntry(IR_RenderInfoType kind, Record* record, IR_ShaderEntry*
     entry->record = record;
     record->entry = entry;
     if constexpr (requires { record->plugins; }) record->plugins.entry = entry;
-    const std::string wish = record->name.empty() ? kindOf(kind).defaultName : record->name;
+    const std::string wish = record->name.empty() ? entryKind(kind).defaultName : record->name;
     VO_makeUniqueShaderName(wish.c_str(), &record->name);
     return entry;
 }

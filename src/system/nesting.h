@@ -14,12 +14,17 @@ inline constinit int32_t second = 0;
 /// How many message handlers of programs are at work, one inside another.
 inline constinit int32_t programHandlers = 0;
 
-/// While one lives, a program hears of a change. What it does then is its own doing, not that of who made the change.
+/// While one lives, a program hears of a change. What it does then is its own doing, not that of who made the change: it comes back
+/// with the step that is open, also where the change itself doesn't, and what can't be undone ends the history.
 struct ProgramAtWork {
     ProgramAtWork() { ++programHandlers; }
     ~ProgramAtWork() { --programHandlers; }
     ProgramAtWork(const ProgramAtWork&) = delete;
     ProgramAtWork& operator=(const ProgramAtWork&) = delete;
+
+ private:
+    const qxHearthBase::Recording m_recording{true};
+    const qxUndo::Uncovered m_ownDoing;
 };
 
 /// While one lives, programs hear of nothing: for what is half made, or goes with all around it.

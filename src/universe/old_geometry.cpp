@@ -19,6 +19,7 @@
 #include "geometry/planar_face.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
+#include "nurbs/rings.h"
 #include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
@@ -61,13 +62,14 @@ Dag_node* newSurfaceNode(Dag_node* old, const Matrix& toWorld) {
     std::vector<const zq_spline*> curves;
     for (const Spline_surface* ss = DAG_get_spline_surface(old); ss; ss = ss->next)
         curves.push_back(DAG_ss_get_zq_spline(ss));
-    zq_face* face = MO_new_planar_face(curves);
-    if (!face) return newCurveGroup(old, toWorld);
+    ZqOwnedFaces faces = MO_new_planar_faces(curves);
+    if (!faces) return newCurveGroup(old, toWorld);
 
-    zq_surface* surface = zq_srf_share(face->surface);
+    zq_surface* surface = zq_srf_share(faces->surface);
     MO_transform_zq_surface(toWorld, surface);
     Dag_node* node = DAG_new_surface_node(surface, old->name.c_str());
-    DAG_add_zq_face(node, face);
+    zq_face* ring = faces.release();
+    zq_empty_ring(ring, [&](zq_face* face) { DAG_add_zq_face(node, face); });
     create_itermats(node);
     return node;
 }

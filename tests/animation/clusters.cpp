@@ -24,6 +24,7 @@
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/vertex_moves.h"
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/vertices.h"
 #include "universe/merge.h"

@@ -1,6 +1,8 @@
 // Clusters as programs use them.
 #include "vorel/VoCluster.h"
 
+#include <numeric>
+
 #include "nodes.h"
 #include "vorel/VoBlendCurve.h"
 #include "vorel/VoBlendPoint.h"
@@ -46,6 +48,33 @@ class ProgramClusters : public Nodes {
     std::unique_ptr<VoCurve> curve;
     std::vector<std::unique_ptr<VoCurveCV>> vertices;
 };
+
+/// Each costs what it changes: all of them are moved in the blink of an eye, not in minutes.
+TEST_F(ProgramClusters, FollowVerticesThatAreMovedOneByOne) {
+    constexpr int kCount = 50000;
+    std::vector<double> knots(kCount), points(4 * kCount, 1);
+    std::iota(knots.begin(), knots.end(), 0);
+    VoCurve line;
+    ASSERT_EQ(line.create(1, kOpen, kCount, knots.data(), kCount,
+                          reinterpret_cast<const double(*)[4]>(points.data())),
+              kSuccess);
+    VoCurveNode shown;
+    ASSERT_EQ(shown.create(&line), kSuccess);
+    VoCluster nose;
+    ASSERT_EQ(nose.create(), kSuccess);
+    ASSERT_EQ(shown.addToCluster(&nose, 1), kSuccess);
+    ASSERT_EQ(std::unique_ptr<VoClusterNode>(nose.clusterNode())->setTranslation(10, 0, 0), kSuccess);
+    for (const std::unique_ptr<VoCurveCV> vertex(line.firstCV());;) {
+        const int i = vertex->index();
+        ASSERT_EQ(i % 2 ? vertex->setUnaffectedPosition(i, 0, 0, 1) : vertex->setWorldPosition(i, 0, 0, true),
+                  kSuccess);
+        double x, y, z, w;
+        ASSERT_EQ(vertex->unaffectedPosition(x, y, z, w), kSuccess);
+        ASSERT_EQ(x, i % 2 ? i : i - 10);
+        ASSERT_EQ(ProgramClusters::x(*vertex), x + 10);
+        if (vertex->nextD() != kSuccess) break;
+    }
+}
 
 TEST_F(ProgramClusters, MoveWhatIsInThem) {
     VoCluster nose;

@@ -3,13 +3,17 @@
 #include <memory>
 #include <utility>
 
+#include "vorel/VoCluster.h"
+#include "vorel/VoClusterNode.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoMessage.h"
+#include "vorel/VoShader.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTexture.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
 #include "wrappers.h"
@@ -88,6 +92,24 @@ TEST_F(EditingHandlers, MoveOtherNodesWithinTheStep) {
     }
 }
 
+/// The node that places a texture comes for good. What a program does when it hears of it doesn't.
+TEST_F(EditingHandlers, AreTakenBackWhereTheChangeItselfStays) {
+    const Group moved = newGroup("moved");
+    VoShader shader;
+    ASSERT_EQ(shader.create(), kSuccess);
+    listen(kDagInsertedMessage, [&](VoDagNode*) { moved->setTranslation(1, 0, 0); });
+    {
+        const VoUndoStep step("place a texture");
+        VoTexture* texture = nullptr;
+        ASSERT_EQ(shader.addTexture("reflection", "Cube", &texture), kSuccess);
+        delete texture;
+    }
+    listen(0, nullptr);
+    EXPECT_EQ(xOf(*moved), 1);
+    VoUndo::undo();
+    EXPECT_EQ(xOf(*moved), 0);
+}
+
 TEST_F(EditingHandlers, EndTheHistoryWhereTheyTakeItsGround) {
     const double from[3] = {}, to[3] = {1, 0, 0};
     const Group group = newGroup("group");
@@ -161,6 +183,41 @@ TEST_F(EditingHandlers, DeleteWhatIsBeingMade) {
             replay();
         }
         EXPECT_EQ(std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode()), nullptr);
+    }
+}
+
+TEST_F(EditingHandlers, PutWhatGetsOtherVerticesIntoAClusterOrTakeItOut) {
+    const double knots[] = {0, 1};
+    double points[4][4] = {{0, 0, 0, 1}, {0, 1, 0, 1}, {1, 0, 0, 1}, {1, 1, 0, 1}};
+    VoSurface surface;
+    ASSERT_EQ(surface.create(1, 1, kOpen, kOpen, 2, 2, knots, knots, 2, 2, points), kSuccess);
+    VoSurfaceNode node;
+    ASSERT_EQ(node.create(&surface), kSuccess);
+    VoCluster cluster;
+    ASSERT_EQ(cluster.create(), kSuccess);
+    ASSERT_EQ(std::unique_ptr<VoClusterNode>(cluster.clusterNode())->setTranslation(0, 0, 5), kSuccess);
+    const auto vertices = [&] {
+        std::vector<double> all(16);
+        surface.CVsWorldPositionInclMultiples(reinterpret_cast<double(*)[4]>(all.data()));
+        return all;
+    };
+    for (const bool comes : {true, false}) {
+        SCOPED_TRACE(comes);
+        const std::vector<double> before = vertices();
+        listen(kDagBeforeGeometryReplacedMessage,
+               [&](VoDagNode*) { comes ? node.addToCluster(&cluster, 1) : node.removeFromCluster(&cluster); });
+        for (auto& point : points) ++point[0];
+        {
+            const VoUndoStep step("move");
+            ASSERT_EQ(surface.setCVsUnaffectedPositionInclMultiples(points), kSuccess);
+        }
+        listen(0, nullptr);
+        const std::vector<double> after = vertices();
+        EXPECT_EQ(after[0], points[0][0]);
+        ASSERT_TRUE(VoUndo::undo());
+        EXPECT_EQ(vertices(), before);
+        ASSERT_TRUE(VoUndo::redo());
+        EXPECT_EQ(vertices(), after);
     }
 }
 

@@ -236,6 +236,70 @@ TEST_F(Stitched, PartsOfATrimmedSurfaceMeetAgain) {
               nullptr);
 }
 
+TEST_F(Stitched, PlanesCutWhatTrimsLeave) {
+    const double u[] = {0, 100}, v[] = {0, 120};
+    const double points[][4] = {{0, 0, 0, 1}, {0, 0, 120, 1}, {100, 0, 0, 1}, {100, 0, 120, 1}};
+    VoSurface door;
+    VoSurfaceNode node;
+    ASSERT_EQ(door.create(1, 1, kOpen, kOpen, 2, 2, u, v, 2, 2, points), kSuccess);
+    ASSERT_EQ(node.create(&door), kSuccess);
+    VoCurveOnSurface loops[2];  // the outline and a window
+    const double middle[] = {50, 80, 0}, wide[] = {35, 0, 0}, high[] = {0, 25, 0}, start[] = {85, 80, 0};
+    VoCurve window, sides[4];
+    ASSERT_EQ(window.createEllipse(middle, wide, high, start, start), kSuccess);
+    const double corners[][3] = {{0, 0, 0}, {100, 0, 0}, {100, 120, 0}, {0, 120, 0}};
+    const VoCurve* outline[4];
+    for (int i = 0; i < 4; ++i) {
+        ASSERT_EQ(sides[i].createLine(corners[i], corners[(i + 1) % 4]), kSuccess);
+        outline[i] = &sides[i];
+    }
+    ASSERT_EQ(loops[0].create(4, outline), kSuccess);
+    ASSERT_EQ(loops[1].create(&window), kSuccess);
+    const VoCurveOnSurface* const both[] = {&loops[0], &loops[1]};
+    ASSERT_EQ(VoSurfaceExt::trim3D(&door, 2, both, 0.001), kSuccess);
+
+    const double across[] = {1, 0, 0};
+    for (const auto& [x, length] : {std::pair(10., 120.), {50., 70.}}) {
+        const double place[] = {x, 0, 0};
+        const ZqOwned<zq_curve> section(
+            VoNurbsPlaneIntersection::intersect(VoSurfaceExt::getFacePtr(&door), place, across, 1e-4));
+        ASSERT_TRUE(section) << x;
+        EXPECT_NEAR(zq_len_crv(section.get(), 1e-6), length, 1e-2) << x;
+    }
+    for (VoCurve& side : sides) side.deleteObject();
+    window.deleteObject(), loops[0].deleteObject(), loops[1].deleteObject();
+}
+
+/// The seams of a ball and of the hole through it lie next to each other: the piece of the common edge between them is shorter than
+/// some tolerances, and has to be there all the same.
+TEST_F(Stitched, SeamsMayNearlyMeet) {
+    const double middle[] = {0, 0, 0}, low[] = {0, 0, -20}, high[] = {0, 0, 20}, u = 0.5, v = 0;
+    for (const double apart : {1e-7, 1e-5, 3e-4, 1.5e-3, 2.1e-3, 9e-3}) {
+        VoSurface ball, hole;
+        VoSurfaceNode ballNode, holeNode;
+        ASSERT_EQ(ball.createSphere(middle, 10), kSuccess);
+        ASSERT_EQ(hole.createCylinder(low, high, 6), kSuccess);
+        ASSERT_EQ(ballNode.create(&ball), kSuccess);
+        ASSERT_EQ(holeNode.create(&hole), kSuccess);
+        ASSERT_EQ(holeNode.setRotation(0, 0, apart / 6 * 180 / pi), kSuccess);
+        double domain[4];
+        ASSERT_EQ(VoSurfaceExt::domain(&hole, domain), kSuccess);
+        const double s = domain[0] + 0.3 * (domain[2] - domain[0]), t = (domain[1] + domain[3]) / 2;
+        ASSERT_EQ(ball.intersect(&hole), kSuccess);
+        ASSERT_EQ(ball.trim(1, &u, &v), kSuccess) << apart;
+        ASSERT_EQ(hole.trim(1, &s, &t), kSuccess) << apart;
+
+        Nodes result;
+        VoStitchExt::stitchDagList({&ballNode, &holeNode}, false, false, false, false, 1e-2, result);
+        ASSERT_EQ(result.size(), 1u) << apart;
+        const std::unique_ptr<VoShellNode> node(result.front()->asShellNodePtr());
+        const std::unique_ptr<VoShell> ring(node->shell());
+        EXPECT_TRUE(VoShellExt::isClosed(ring.get())) << apart;
+        EXPECT_NEAR(areaOf(*node), 2 * pi * 16 * (10 + 6), 1e-2) << apart;
+        node->deleteObject();
+    }
+}
+
 /// The two sides of the wall lie closer together than edges may.
 TEST_F(Stitched, ThinWallsAreJoinedWhereTheyMeet) {
     constexpr double kWall = 0.005, kGap = 0.01;

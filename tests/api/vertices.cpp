@@ -115,6 +115,30 @@ const CurveEdit kCurveEdits[] = {
 INSTANTIATE_TEST_SUITE_P(Edits, VerticesOfCurves, testing::ValuesIn(kCurveEdits),
                          [](const auto& info) { return info.param.name; });
 
+/// A vertex that comes and goes with a step can meanwhile be gone for good, and its place be given to another.
+TEST_F(Curves, HaveANodeForEachVertexThoughStepsRememberThoseThatAreGone) {
+    VoCurve curve;
+    makeCubic(curve, 3);
+    VoCurveNode node;
+    show(curve, node);
+    const std::unique_ptr<VoCurveCV> first(curve.getCV(0));
+    const double end[] = {9, 9, 9, 1};
+    {
+        const Step step;
+        ASSERT_EQ(curve.append(end, kCV), kSuccess);
+    }
+    ASSERT_EQ(curve.trimCurve(0, 1), kSuccess);
+    {
+        const Step step;
+        for (int i = 0; i < 3; ++i) ASSERT_EQ(curve.incrementDegree(), kSuccess);
+    }
+    manager()->undo();
+    manager()->undo();
+    manager()->clear();
+    for (int i = 0; i < curve.numberOfCVs(); ++i)
+        EXPECT_EQ(std::unique_ptr<VoCurveCV>(curve.getCV(i))->index(), i);
+}
+
 // ---- Surfaces
 
 using surface_tests::Arrays;

@@ -183,6 +183,65 @@ TEST_F(SurfaceCommands, RevolvedBodiesHaveTheirAreas) {
                 1e-2);
 }
 
+TEST_F(SurfaceCommands, TurnsInSectionsComeNearTheCircle) {
+    auto made = std::make_unique<Revolve>();
+    made->profiles = {on(line({{{2, 0, 0}}, {{2, 0, 5}}}))};
+    made->degree = 1;
+    made->sections = 6;
+    Revolve& revolve = install(std::move(made));
+    const auto surface = [&](size_t piece) -> const zq_surface& {
+        return *DAG_get_zq_surface(revolve.surfaces[piece]);
+    };
+    EXPECT_NEAR(zq_area_srf(&surface(0), 1e-6), 6 * 2 * 5, 1e-9) << "a prism";
+
+    const auto course = [&](size_t piece, double v) {
+        double values[3][4];
+        EXPECT_EQ(zq_eval2_1(surface(piece).u.start(), v, &surface(piece), values[0], values[1], values[2]),
+                  0);
+        return qxLinear::Vector(values[2]);
+    };
+    for (const double way : {1., -1.}) {
+        change(&revolve, &Revolve::degree, 3);
+        change(&revolve, &Revolve::sections, 8);
+        change(&revolve, &Revolve::pieces, 1);
+        change(&revolve, &Revolve::to, way * 2 * M_PI);
+        MSG_send_update();
+        EXPECT_EQ(surface(0).v.form, ZQ_FORM_PERIODIC) << "no seam";
+        const double start = std::min(0., way * 2 * M_PI) * way;
+        for (double angle = 0; angle < 6; angle += 0.1) {
+            const auto place = at(revolve.surfaces[0], surface(0).u.end(), start + angle);
+            EXPECT_NEAR(place[0], 2 * std::cos(angle), 2e-3) << angle;
+            EXPECT_NEAR(place[1], way * 2 * std::sin(angle), 2e-3) << angle;
+        }
+        change(&revolve, &Revolve::pieces, 3);
+        MSG_send_update();
+        const qxLinear::Vector leaves = course(0, surface(0).v.end()),
+                               goesOn = course(1, surface(1).v.start());
+        EXPECT_LT(cross(leaves, goesOn).length(), 1e-9) << "pieces meet smoothly";
+    }
+}
+
+TEST_F(SurfaceCommands, SkinsJoinSectionsByLengthOrKnots) {
+    // Both are straight; the second one passes most of its way in the first half of its parameters.
+    const std::vector<MoContact> sections = {on(line({{{0, 0, 0}}, {{10, 0, 0}}})),
+                                             on(line({{{0, 5, 0}}, {{8, 5, 0}}, {{10, 5, 0}}}))};
+    auto made = std::make_unique<Skin>();
+    made->sections.assign(sections.begin(), sections.end());
+    Skin& skin = install(std::move(made));
+    const auto middle = [&] {
+        const zq_surface& surface = *DAG_get_zq_surface(skin.surface);
+        return at(surface, std::midpoint(surface.u.start(), surface.u.end()), 1)[0];
+    };
+    EXPECT_NEAR(middle(), 8, 1e-9);
+    change(&skin, &Skin::followsLength, true);
+    MSG_send_update();
+    EXPECT_NEAR(middle(), 5, 1e-9);
+    change(&skin, &Skin::followsLength, false);
+    change(&skin, &Skin::matchesFirst, true);
+    MSG_send_update();
+    EXPECT_EQ(DAG_get_zq_surface(skin.surface)->u.spans, 1) << "as the first section has";
+}
+
 TEST_F(SurfaceCommands, ExtrudedBodiesAreClosedByTheirCaps) {
     const auto square = [](double size) {
         const double h = size / 2;

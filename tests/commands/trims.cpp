@@ -6,8 +6,11 @@
 #include "commands/surfaces/project.h"
 #include "commands/trim/stage.h"
 #include "events/events.h"
+#include "geometry/surfaces/parameter_edits.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/records.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/edits.h"
@@ -74,30 +77,86 @@ TEST_F(FollowedTrims, WallsRoundAHoleGoWithIt) {
     EXPECT_NEAR(area(), 3 * before, 1e-2);
 }
 
-TEST_F(FollowedTrims, AHoleFollowsItsCurveAgainAfterAnUndo) {
-    const double corners[][3] = {{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}}, centre[3] = {0, 0, 3},
-                 normal[3] = {0, 0, 1};
-    Dag_node* sheet = show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet"));
-    Dag_node* ring = show(DAG_new_spline_node(zq_bs_cir_CrN(centre, 1, normal), "ring"));
-    auto made = std::make_unique<Project>();
-    made->curves = {MoContact(DagNodeInstance(ring))};
-    made->surface = sheet;
-    made->tolerance = 1e-4;
-    Project& project = install(std::move(made));
-    const zq_surface& plane = *DAG_get_zq_surface(sheet);
-    const std::pair middle((plane.u.start() + plane.u.end()) / 2, (plane.v.start() + plane.v.end()) / 2);
-    ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&middle, 1}));
+/// A sheet of 10 x 10 at z = 0, with holes below rings.
+class Holes : public FollowedTrims {
+ protected:
+    void SetUp() override {
+        FollowedTrims::SetUp();
+        const double corners[][3] = {{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}};
+        sheet = show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet"));
+    }
+
+    struct Hole {
+        Dag_node* ring;
+        Project& project;
+    };
+    Hole cut(double x, double y, double radius) {
+        const double centre[3] = {x, y, 3}, normal[3] = {0, 0, 1};
+        Dag_node* ring = show(DAG_new_spline_node(zq_bs_cir_CrN(centre, radius, normal), "ring"));
+        auto made = std::make_unique<Project>();
+        made->curves = {MoContact(DagNodeInstance(ring))};
+        made->surface = sheet;
+        made->tolerance = 1e-4;
+        Project& project = install(std::move(made));
+        const zq_surface& plane = *DAG_get_zq_surface(sheet);
+        const std::pair place(std::lerp(plane.u.start(), plane.u.end(), (x + 5) / 10),
+                              std::lerp(plane.v.start(), plane.v.end(), (y + 5) / 10));
+        EXPECT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&place, 1}));
+        return {ring, project};
+    }
+    static void widen(Dag_node* ring, double width) {
+        DagTransform transform = DAG_transform_get(ring);
+        transform.scale[1] = width;
+        DAG_transform_set(ring, transform);
+        MSG_send_dag_modified(ring);
+        MSG_send_update();
+    }
+    Dag_node* sheet;
+    double area() const {
+        double sum = 0;
+        zq_for_ring(DAG_get_first_trim_region(sheet),
+                    [&](const zq_face* face) { sum += zq_mp_area_fac(face, 1e-6); });
+        return sum;
+    }
+};
+
+TEST_F(Holes, FollowTheirCurvesAgainAfterAnUndo) {
+    const Hole hole = cut(0, 0, 1);
     edit([&] {
-        change(&project, &Project::isInSpace, true);  // the curve on the sheet goes
+        change(&hole.project, &Project::isInSpace, true);  // the curve on the sheet goes
         MSG_send_update();
     });
     undo();
-    DagTransform transform = DAG_transform_get(ring);
-    transform.scale[0] = 2;
-    DAG_transform_set(ring, transform);
-    MSG_send_dag_modified(ring);
+    widen(hole.ring, 2);
+    EXPECT_NEAR(area(), 100 - 2 * M_PI, 1e-2);
+}
+
+TEST_F(Holes, GoOnWithoutALaterOneThatWasUndone) {
+    const Hole hole = cut(-2, 0, 1);
+    edit([&] {
+        cut(2, 0, 1);
+        MSG_send_update();
+    });
+    undo();
+    edit([&] { widen(hole.ring, 2); });  // the second curve can't come back any more
+    widen(hole.ring, 3);
+    EXPECT_NEAR(area(), 100 - 3 * M_PI, 1e-2);
+}
+
+TEST_F(Holes, StayWhenTheSheetOrTheirCurveIsTurned) {
+    const Hole hole = cut(4.432, 4.085, 1.055);  // over two edges, and nearly over the corner
+    const double before = area();
+    for (const UvChange change :
+         {UvChange::ReverseU, UvChange::ReverseV, UvChange::ReverseBoth, UvChange::Swap}) {
+        mo_srf_node_reverse_dir(sheet, change);
+        MSG_send_update();
+        EXPECT_NEAR(area(), before, 1e-3) << static_cast<int>(change);
+    }
+    zq_spline* reversed = zq_bs_copy(DAG_get_zq_spline(hole.ring));
+    zq_bs_rev_dir(reversed);
+    DAG_replace_zq_spline(hole.ring, reversed);
     MSG_send_update();
-    EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(sheet), 1e-6), 100 - 2 * M_PI, 1e-2);
+    EXPECT_NEAR(area(), before, 1e-3);
 }
 
 }  // namespace

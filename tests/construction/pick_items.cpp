@@ -1,10 +1,16 @@
 #include <algorithm>
+#include <array>
+#include <cstring>
 
 #include "../scene/scene.h"
+#include "../scene/shapes.h"
+#include "construction/contact.h"
 #include "construction/pick_item.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/records.h"
 #include "scene/edits.h"
+#include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 
 using namespace scene_test;
@@ -69,6 +75,35 @@ TEST_F(PickItems, OfCurvesStandForTheWholeCurve) {
     EXPECT_EQ(curve.asCurveCV(), nullptr);
     const PickItem isoparm(DagNodeInstance(node), static_cast<zq_snode*>(nullptr), PickItem::AtV, 1);
     EXPECT_EQ(isoparm.dagNode(), nullptr);
+}
+
+TEST_F(PickItems, OfCurvesAreCopiedWhereTheyLieInTheWorld) {
+    const double from[3] = {}, to[3] = {1, 2, 3};
+    Dag_node* line = DAG_new_spline_node(zq_bs_line_2pt(from, to), "line");
+    Dag_node* sheet = DAG_new_surface_node(newSurface(4), "sheet");
+    for (Dag_node* node : {line, sheet}) DAG_insert_below(outer, node);
+    DagTransform transform;
+    transform.translation[2] = 5;
+    DAG_transform_set(outer, transform);
+    const struct {
+        PickItem item;
+        const char* name;
+        std::array<double, 3> end;
+    } cases[] = {
+        {PickItem(DagNodeInstance(line)), "line", {1, 2, 8}},
+        {PickItem(MoContact(DagNodeInstance(sheet), MO_CmdContact::AtU, 0)), "curve", {0, 1, 5}},
+    };
+    for (const auto& c : cases) {
+        Dag_node* copy = MO_duplicate_picked_curve(c.item);
+        ASSERT_NE(copy, nullptr);
+        EXPECT_EQ(copy->name.substr(0, std::strlen(c.name)), c.name);
+        const zq_spline& spline = *DAG_get_zq_spline(copy);
+        double end[5];
+        zq_set_pt_soe_bs(&spline, 1, end);
+        for (int k = 0; k < 3; ++k) EXPECT_NEAR(end[k], c.end[k], 1e-9) << c.name;
+        DAG_delete_node(copy);
+    }
+    EXPECT_EQ(MO_duplicate_picked_curve(PickItem(DagNodeInstance(outer))), nullptr);
 }
 
 }  // namespace

@@ -134,14 +134,14 @@ TEST_F(BoundaryAlignments, JointsCloseInTheWorldAndUndoBringsTheNumbersBack) {
             });
             JointDeviation now = check(first, second);
             EXPECT_LT(now.gap, 0.002);
-            EXPECT_LT(now.angle, degrees_to_radians(0.11));
+            EXPECT_LT(now.angle, qxLinear::toRadians(0.11));
 
             edit([&] {
                 const auto result = MS_align_boundary_G2(first, second, moving);
                 EXPECT_TRUE(result.joint.reached) << result.joint.left.curvature;
             });
             now = check(first, second);
-            EXPECT_LT(now.angle, degrees_to_radians(0.11));
+            EXPECT_LT(now.angle, qxLinear::toRadians(0.11));
             EXPECT_LT(now.curvature, 0.02);
 
             const auto after = DAG_get_zq_surface(a)->cvs;
@@ -165,7 +165,7 @@ TEST_F(BoundaryAlignments, TheJointMovesBetweenItsNeighbours) {
     const Point before = besideJoint();
     const auto result = MS_align_boundary_G1(first, second, ALIGN_JOINT);
     EXPECT_TRUE(result.joint.reached);
-    EXPECT_LT(check(first, second).angle, degrees_to_radians(0.11));
+    EXPECT_LT(check(first, second).angle, qxLinear::toRadians(0.11));
     EXPECT_LT(distance(before, besideJoint()), 1e-9);
 }
 
@@ -184,7 +184,7 @@ TEST_F(BoundaryAlignments, PartsCurvesAndDirections) {
     };
     const auto before = places();
     EXPECT_TRUE(MS_align_boundary_G1(part, facing, ALIGN_FIRST).joint.reached);
-    EXPECT_LT(check(part, facing).angle, degrees_to_radians(0.11));
+    EXPECT_LT(check(part, facing).angle, qxLinear::toRadians(0.11));
     for (const int i : {0, 1}) EXPECT_LT(distance(places()[i], before[i]), 1e-9);
 
     // Along a direction, nothing else changes
@@ -230,7 +230,7 @@ TEST_F(BoundaryAlignments, SaysWhatCannotGiveWay) {
 TEST_F(BoundaryAlignments, MeasuresWhereBoundariesDisagree) {
     Dag_node *a = sheet("a", 0, 8, 0.4), *b = sheet("b", -8, 0, 0.4);
     MoContact first = contact(a, MO_CmdContact::AtV, false), second = contact(b, MO_CmdContact::AtV, true);
-    const PairQuestion question{degrees_to_radians(0.11), 0.1};
+    const PairQuestion question{qxLinear::toRadians(0.11), 0.1};
     const auto before = *MS_measure_contact_pair(first, second, question);
     ASSERT_FALSE(before.angles.empty());
     EXPECT_NEAR(MO_measure_list_max(before.angles)->value, check(first, second).angle, 1e-3);
@@ -259,7 +259,7 @@ TEST_F(BoundaryAlignments, StretchedTangentsKeepTheirPlanes) {
     EXPECT_EQ(MS_align_boundary_weighted(first, JointOrder::Tangent, 2, 0.5).status, ALIGN_DONE);
     EXPECT_NEAR(speed(0), start / 2, 1e-3);
     EXPECT_NEAR(speed(4), end * 2, 1e-3);
-    EXPECT_LT(check(first, second).angle, degrees_to_radians(0.2));
+    EXPECT_LT(check(first, second).angle, qxLinear::toRadians(0.2));
     EXPECT_TRUE(MS_align_boundary_G2(first, second, ALIGN_FIRST).joint.reached);
     EXPECT_EQ(MS_align_boundary_weighted(first, JointOrder::Curvature, 0.3, 0.1).status, ALIGN_DONE);
     EXPECT_LT(check(first, second).curvature, 0.02);
@@ -289,7 +289,7 @@ TEST_F(BoundaryAlignments, CurvesOnSurfacesAndRingsAreNeighboursToo) {
     EXPECT_TRUE(MS_align_boundary_C0(edge, onSurface, ALIGN_FIRST).joint.reached);
     EXPECT_TRUE(MS_align_boundary_G2(edge, onSurface, ALIGN_FIRST).joint.reached);
     EXPECT_LT(check(edge, onSurface).gap, 0.002);
-    EXPECT_LT(check(edge, onSurface).angle, degrees_to_radians(0.11));
+    EXPECT_LT(check(edge, onSurface).angle, qxLinear::toRadians(0.11));
     EXPECT_EQ(MS_align_boundary_G2(edge, onSurface, ALIGN_SECOND).status, ALIGN_SECOND_NO_EDGE);
 
     // Rings whose seams lie apart
@@ -307,7 +307,7 @@ TEST_F(BoundaryAlignments, CurvesOnSurfacesAndRingsAreNeighboursToo) {
     for (const auto align : {MS_align_boundary_G1, MS_align_boundary_G2}) {
         EXPECT_TRUE(align(rim, end, ALIGN_NEIGHBOURS, {}).joint.reached);
         EXPECT_LT(check(rim, end).gap, 0.002);
-        EXPECT_LT(check(rim, end).angle, degrees_to_radians(0.11));
+        EXPECT_LT(check(rim, end).angle, qxLinear::toRadians(0.11));
     }
     EXPECT_LT(check(rim, end).curvature, 0.02);
 }
@@ -347,7 +347,7 @@ TEST_F(BoundaryAlignments, AWallOpensAwayFromWhatATrimHasLeft) {
         MoContact foot = contact(wall, MO_CmdContact::AtV, false);
         EXPECT_TRUE(MS_align_boundary_C0(foot, cut, ALIGN_FIRST).joint.reached);
         EXPECT_TRUE(MS_align_boundary_G1(foot, cut, ALIGN_FIRST).joint.reached);
-        EXPECT_LT(check(foot, cut).angle, degrees_to_radians(0.11));
+        EXPECT_LT(check(foot, cut).angle, qxLinear::toRadians(0.11));
         double place[3], atU[3], atV[3];
         const zq_surface& now = *DAG_get_zq_surface(wall);
         zq_eval2_1((now.u.start() + now.u.end()) / 2, now.v.start(), &now, place, atU, atV);
@@ -363,7 +363,7 @@ TEST_F(BoundaryAlignments, TangentsAlongADirectionMeetWhatLiesThere) {
     const double up[] = {0, 0, 1};
     EXPECT_TRUE(MS_align_boundary_G1(first, second, ALIGN_FIRST, {.direction = up}).joint.reached);
     EXPECT_LT(check(first, second).gap, 0.002);
-    EXPECT_LT(check(first, second).angle, degrees_to_radians(0.11));
+    EXPECT_LT(check(first, second).angle, qxLinear::toRadians(0.11));
 }
 
 TEST_F(BoundaryAlignments, ASurfaceMeetsItself) {
@@ -375,5 +375,5 @@ TEST_F(BoundaryAlignments, ASurfaceMeetsItself) {
     EXPECT_GT(check(first, second).angle, 0.01);
     EXPECT_TRUE(MS_align_boundary_G1(first, second, ALIGN_NEIGHBOURS).joint.reached);
     EXPECT_LT(check(first, second).gap, 0.002);
-    EXPECT_LT(check(first, second).angle, degrees_to_radians(0.11));
+    EXPECT_LT(check(first, second).angle, qxLinear::toRadians(0.11));
 }

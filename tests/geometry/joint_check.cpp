@@ -6,6 +6,7 @@
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "application/tolerances.h"
+#include "base/linear/points.h"
 #include "construction/contact.h"
 #include "geometry/curves/continuity.h"
 #include "geometry/surfaces/knot_breaks.h"
@@ -32,7 +33,7 @@ class JointChecks : public Scene {
     }
     /// A plate over [0, 10] x [0, 10] that starts in the origin and climbs by an angle.
     static Dag_node* ramp(double degrees, double width = 10) {
-        const double slope = degrees_to_radians(degrees);
+        const double slope = qxLinear::toRadians(degrees);
         Surface s = makePlane();
         for (int j = 0; j < s->v.cvCount(); ++j)
             for (int i = 0; i < s->u.cvCount(); ++i) {
@@ -89,7 +90,7 @@ struct Halves {
 }  // namespace
 
 TEST_F(JointChecks, FindPlantedFaultsOnTrimmedEdges) {
-    const double fifthDegree = degrees_to_radians(0.2), fiveMicrometres = 5e-4;
+    const double fifthDegree = qxLinear::toRadians(0.2), fiveMicrometres = 5e-4;
     struct Case {
         const char* name;
         double step, tilt, slant = 0;
@@ -131,7 +132,7 @@ TEST_F(JointChecks, TellHowFarSurfacesTurn) {
             if (reversed) other.reverse();
             const auto found = MS_check_joint(edge(floor), other);
             ASSERT_FALSE(found.empty());
-            EXPECT_NEAR(radians_to_degrees(found[0].angle), angle, 1e-6);
+            EXPECT_NEAR(qxLinear::toDegrees(found[0].angle), angle, 1e-6);
         }
     MoContact inside(DagNodeInstance(floor), MO_CmdContact::AtU, 1);
     EXPECT_TRUE(MS_check_joint(edge(floor), MoContact()).empty());

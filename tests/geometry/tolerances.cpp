@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/linear/points.h"
 #include "options/global.h"
 
 TEST(Tolerances, ARecordTellsAnyChangeOfTheSettings) {
@@ -18,7 +19,7 @@ TEST(Tolerances, AnglesAreOptionsInDegrees) {
     tuiSetInteger(nullptr, "mo_tol_maxsurfspans", before.maxSurfaceSpans + 3);
     MO_apply_tolerance_options();
     MO_tolerance_record expected = before;
-    expected.continuityAngle = degrees_to_radians(5);
+    expected.continuityAngle = qxLinear::toRadians(5);
     expected.maxSurfaceSpans += 3;
     EXPECT_EQ(MO_get_construction_tolerances(), expected) << "missing options change nothing";
     set_continuity_angle_tolerance(before.continuityAngle);

@@ -23,6 +23,7 @@
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/vertex_moves.h"
 #include "vorel/VoTestSuite.h"
 
 namespace {

@@ -72,6 +72,14 @@ TEST(CurvesMeet, EveryPlaceOnce) {
              return makeLine({2, 0}, {3, 5}, 2);
          },
          1, 0},
+        {"a line through where a curve all but stops",
+         [] {
+             return makeBezier({{0, 0}, {1.006, 1}, {-0.006, 1}, {1, 0}});
+         },
+         [] {
+             return makeLine({0.482, 0.5}, {0.5183, 1}, 2);
+         },
+         3, 0, 1e-4},
         {"parallel lines", axis,
          [] {
              return makeLine({-2, 1e-5}, {2, 1e-5}, 2);

@@ -81,6 +81,7 @@ constexpr VoMessageType kNodeMessages[] = {kDagDeletedMessage,
                                            kDagBeforeGeometryReplacedMessage};
 
 Program* editor = nullptr;  ///< whose handlers edit the model now and then
+bool editsForGood = false;  ///< also in ways that no undo takes back
 
 /// Programs change things in the middle of a change: what they are told of, its group, or anything else.
 void editNowAndThen(int message, VoDagNode* node) {
@@ -90,7 +91,12 @@ void editNowAndThen(int message, VoDagNode* node) {
     const bool deletes = !editor->below(4);
     if (std::getenv("VOREL_RANDOM_TRACE"))
         std::fprintf(stderr, "message %d of %s: %s", message, node->name(), deletes ? "delete\n" : "");
-    deletes ? void(node->deleteObject()) : editor->edit();
+    if (deletes)
+        node->deleteObject();
+    else if (editsForGood && !editor->below(4))
+        editor->actForGood();
+    else
+        editor->edit();
     isEditing = false;
 }
 
@@ -117,6 +123,7 @@ class Random : public testing::Test {
     }
     ~Random() override {
         editor = nullptr;
+        editsForGood = false;
         for (const int type : kNodeMessages)
             VoMessage::removeMessageHandler(type, reinterpret_cast<void*>(lookAt));
         VoUndo::clear();
@@ -188,7 +195,7 @@ TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
                 if (now == states[at]) continue;
                 const std::string before = states[at];
                 while (at > 0 && states[at] == before) --at;
-                ASSERT_EQ(now, states[at]) << "undo";
+                ASSERT_EQ(now, states[at]) << "undo of step " << at;
             }
             while (VoUndo::redo()) {
             }
@@ -205,6 +212,7 @@ TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
 }
 
 TEST_P(RandomSteps, MayHaveChangesForGoodBetweenThem) {
+    editsForGood = true;
     repeat([&](Program& program) {
         if (GetParam()) editor = &program;
         for (currentStep = 0; currentStep < 60 && !HasFailure(); ++currentStep) {
@@ -214,7 +222,7 @@ TEST_P(RandomSteps, MayHaveChangesForGoodBetweenThem) {
                 for (size_t i = program.below(4); i; --i) program.edit();
             }
             for (size_t i = program.below(4); i; --i) program.actForGood();
-            for (size_t i = program.below(4); i; --i) program.below(3) ? VoUndo::undo() : VoUndo::redo();
+            for (size_t i = program.below(4); i; --i) program.travel();
             program.check();
         }
     });

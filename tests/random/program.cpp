@@ -31,6 +31,7 @@
 #include "vorel/VoTrimBoundary.h"
 #include "vorel/VoTrimCurve.h"
 #include "vorel/VoTrimRegion.h"
+#include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
 
 namespace {
@@ -133,7 +134,8 @@ void Program::checkNodes() {
         }
     for (const auto& node : m_nodes) {
         const bool isThere = there.contains(VoFriend::getDagNode(node.get()));
-        ASSERT_TRUE(isThere || !VoIsValid(node.get())) << "a wrapper of a node that is gone";
+        ASSERT_TRUE(isThere || !VoIsValid(node.get()))
+            << "a wrapper of a node that is gone: " << node->name();
     }
 }
 
@@ -214,13 +216,25 @@ std::unique_ptr<VoSurface> Program::anySurface() {
     return std::unique_ptr<VoSurface>(node ? node->surface() : nullptr);
 }
 
+static const bool traces = std::getenv("VOREL_RANDOM_TRACE");
+
+void Program::travel() {
+    const bool back = below(3);
+    if (traces) std::fprintf(stderr, back ? "undo\n" : "redo\n");
+    back ? VoUndo::undo() : VoUndo::redo();
+    if (traces) checkNodes();
+}
+
 void Program::act(const std::vector<Action>& actions) {
-    static const bool traces = std::getenv("VOREL_RANDOM_TRACE");
     const size_t number = below(actions.size());
     if (traces) {
-        const bool isLook = &actions == &lookEdits || &actions == &finalLooks;
-        const bool isEdit = &actions == &edits || &actions == &lookEdits;
-        std::fprintf(stderr, "%s%s %zu\n", isLook ? "look " : "", isEdit ? "edit" : "final", number);
+        const std::pair<const std::vector<Action>*, const char*> names[] = {{&edits, "edit"},
+                                                                            {&lookEdits, "look edit"},
+                                                                            {&finalActions, "final"},
+                                                                            {&finalLooks, "look final"},
+                                                                            {&walks, "walk"}};
+        for (const auto& [list, name] : names)
+            if (list == &actions) std::fprintf(stderr, "%s %zu\n", name, number);
     }
     actions[number](*this);
     if (traces) checkNodes();

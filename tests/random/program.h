@@ -19,8 +19,11 @@ class Program {
 
     /// Makes or changes something in a way that undo takes back.
     void edit() { act(below(8) ? edits : lookEdits); }
-    /// Does something that is for good: meshes, trims, layers, looks, keys, commands, files, stages, and reading through wrappers.
-    void actForGood() { act(below(4) ? finalActions : finalLooks); }
+    /// Does something that is for good: meshes, trims, layers, looks, keys, commands, files, stages, walks, and reading through wrappers.
+    void actForGood() { act(below(8) ? (below(4) ? finalActions : finalLooks) : walks); }
+
+    /// Undoes or redoes a step.
+    void travel();
 
     /// Links hold both ways, programs see what is there, wrappers stand for that or for nothing, and all numbers are numbers.
     void check();
@@ -59,7 +62,7 @@ class Program {
     std::unique_ptr<VoSurface> anySurface();
 
  private:
-    static const std::vector<Action> edits, lookEdits, finalActions, finalLooks;
+    static const std::vector<Action> edits, lookEdits, finalActions, finalLooks, walks;
 
     void act(const std::vector<Action>& actions);
     void checkNodes();

@@ -1,5 +1,6 @@
 #include "scene/copies/copies.h"
 
+#include "animation/clusters/clusters.h"
 #include "base/memory.h"
 #include "base/report.h"
 #include "base/signals.h"
@@ -160,7 +161,7 @@ TEST_F(Copies, OfALightFindItsHandles) {
 }
 
 TEST_F(Copies, LeaveOutWhatCannotBeCopied) {
-    int record = 0;
+    Cl_Cluster record;
     Dag_node* group = make("group");
     make("before", group);
     Dag_node* cluster = show(DAG_new_leaf_node(&record, DAG_CLUSTER, "cluster"), group);

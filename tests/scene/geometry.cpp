@@ -11,6 +11,7 @@
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/spline_edits.h"
+#include "scene/shapes/vertex_moves.h"
 #include "shading/render_info.h"
 #include "shapes.h"
 #include "universe/universe.h"

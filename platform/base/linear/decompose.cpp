@@ -1,6 +1,7 @@
 // Splitting a matrix into translation, rotation angles, scale and shear.
 #include <algorithm>
 
+#include "base/finite.h"
 #include "base/linear/matrix.h"
 
 namespace qxLinear {
@@ -99,8 +100,7 @@ Vector rotationAngles(const Vector (&frame)[3]) {
 
 bool hearthDecompose(const AffineMatrix& m, Point& translation, Vector& scale, Vector& rotation,
                      Vector& shear) {
-    if (!std::all_of(m.data(), m.data() + 12, [](double value) { return std::isfinite(value); }))
-        return false;
+    if (!qx::areFinite(m.data(), 12)) return false;
     Split split;
     if (!splitAxes(m, split)) return false;
     completeFrame(split);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/finite.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest_search.h"
 #include "nurbs/closest/surface_walk.h"
@@ -19,14 +20,10 @@ int report(bool found, int* error) {
     return found;
 }
 
-bool isFinite(const double* point, int dim) {
-    return point && std::all_of(point, point + dim, [](double x) { return std::isfinite(x); });
-}
-
 bool closest(const zq_spline* spline, const double* point, CurvePoint& found, double within = 1e300) {
     if (!isSound(spline)) return false;
     const SplineView view(*spline);
-    return isFinite(point, view.dim) && closestOnSpline(view, point, found, within);
+    return qx::areFinite(point, view.dim) && closestOnSpline(view, point, found, within);
 }
 
 bool closest(const zq_curve* curve, const double* point, CurvePoint& found) {
@@ -166,7 +163,7 @@ int rma_clspt_crv(const zq_ob* curve, const double* point, double* t) {
 
 int zq_pt_nrm_srf_it3(const zq_surface* surface, const double* point, double* uv) {
     double domain[4], place[5];
-    if (!uv || !surface || surface->dim > 3 || surface->rational < 0 || !isFinite(point, surface->dim))
+    if (!uv || !surface || surface->dim > 3 || surface->rational < 0 || !qx::areFinite(point, surface->dim))
         return -1;
     if (zq_eval2_0(uv[0], uv[1], surface, place) != 0 || zq_domain(surface, domain) != 0) return -1;
     const Window window = {{domain[0], domain[1]}, {domain[2], domain[3]}};

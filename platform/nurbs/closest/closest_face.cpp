@@ -29,25 +29,23 @@ double closeIn(const TrimCurve& curve, const double* point, double t, double ste
 /// The nearest place on the edges of a face that lies nearer than `found`.
 bool closestOnBoundary(const zq_face& face, const double* point, SurfacePoint& found) {
     bool any = false;
-    zq_for_ring(face.outer, [&](const zq_boundary* boundary) {
-        zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
-            const TrimCurve curve(edge->pedge, face.surface);
-            if (!curve) return;
-            const std::vector<double> breaks = curve.breaks();
-            for (size_t i = 1; i < breaks.size(); ++i) {
-                const double from = breaks[i - 1], to = breaks[i], step = (to - from) / 32;
-                double distance, uv[2], p[3], q[3];
-                const double t = curve.nearest(point, from, to, &distance);
-                if (!curve.at(std::max(from, t - step), uv, p) || !curve.at(std::min(to, t + step), uv, q))
-                    continue;
-                if (distance - zq_v_dist(p, q, 3) >= found.distance) continue;
-                for (const double place : {t, closeIn(curve, point, t, step, from, to)}) {
-                    if (!curve.at(place, uv, p) || !(zq_v_dist(p, point, 3) < found.distance)) continue;
-                    found = {uv[0], uv[1], zq_v_dist(p, point, 3)};
-                    any = true;
-                }
+    zq_for_face_edges(&face, [&](const zq_tedge* edge) {
+        const TrimCurve curve(edge->pedge, face.surface);
+        if (!curve) return;
+        const std::vector<double> breaks = curve.breaks();
+        for (size_t i = 1; i < breaks.size(); ++i) {
+            const double from = breaks[i - 1], to = breaks[i], step = (to - from) / 32;
+            double distance, uv[2], p[3], q[3];
+            const double t = curve.nearest(point, from, to, &distance);
+            if (!curve.at(std::max(from, t - step), uv, p) || !curve.at(std::min(to, t + step), uv, q))
+                continue;
+            if (distance - zq_v_dist(p, q, 3) >= found.distance) continue;
+            for (const double place : {t, closeIn(curve, point, t, step, from, to)}) {
+                if (!curve.at(place, uv, p) || !(zq_v_dist(p, point, 3) < found.distance)) continue;
+                found = {uv[0], uv[1], zq_v_dist(p, point, 3)};
+                any = true;
             }
-        });
+        }
     });
     return any;
 }

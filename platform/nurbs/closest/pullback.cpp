@@ -11,6 +11,7 @@
 #include "nurbs/fitting/hermite.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/records.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 
 using namespace nurbs;
@@ -29,11 +30,11 @@ class Unrolled {
  public:
     explicit Unrolled(const zq_surface& surface) : m_view(surface) {
         const zq_surface::Direction* directions[2] = {&surface.u, &surface.v};
+        int forms[2] = {};  // of its shape: it may say less of itself
+        zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
         for (int i = 0; i < 2; ++i) {
             m_start[i] = directions[i]->start(), m_end[i] = directions[i]->end();
-            const double range = m_end[i] - m_start[i];
-            m_period[i] =
-                directions[i]->form == ZQ_FORM_CLOSED || directions[i]->form == ZQ_FORM_PERIODIC ? range : 0;
+            m_period[i] = forms[i] == ZQ_FORM_OPEN ? 0 : m_end[i] - m_start[i];
         }
     }
 

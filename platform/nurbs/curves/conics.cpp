@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/finite.h"
 #include "base/linear.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
@@ -25,9 +26,8 @@ Vector inSpace(const double* p, int dim) {
 }
 
 bool isUsable(int dim, std::initializer_list<const double*> points) {
-    return (dim == 2 || dim == 3) && std::all_of(points.begin(), points.end(), [dim](const double* p) {
-               return p && std::all_of(p, p + dim, [](double x) { return std::isfinite(x); });
-           });
+    return (dim == 2 || dim == 3) && std::all_of(points.begin(), points.end(),
+                                                 [dim](const double* p) { return qx::areFinite(p, dim); });
 }
 
 void give(const Vector& v, double* out, int dim) {
@@ -335,7 +335,7 @@ zq_spline* zq_bs_cnc_rr_bl(const double* A, const double* TA, const double* B, c
 // Equations
 
 int zq_coef_type(const double* k, int dim, double* centre, double* U, double* V, double* a, double* b) {
-    if (!k || !std::all_of(k, k + 6, [](double x) { return std::isfinite(x); })) return ZQ_CONIC_NONE;
+    if (!qx::areFinite(k, 6)) return ZQ_CONIC_NONE;
     // Below this, beside the largest quadratic term, rounding of the coefficients decides.
     constexpr double kNothing = 1e-12;
     const double size = std::max({std::abs(k[0]), std::abs(k[1]), std::abs(k[2])});

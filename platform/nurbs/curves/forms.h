@@ -60,4 +60,17 @@ int forEachPiece(zq_curve* curve, Edit edit) {
     return 0;
 }
 
+/// How many control points a spline, or one direction of a surface, has of its own: periodic ones repeat their first ones at
+/// the end.
+template <class Row>
+int ownPoints(const Row& row) {
+    return row.form == ZQ_FORM_PERIODIC ? row.spans : row.cvCount();
+}
+/// Calls `visit` with the place of every control point that is the same one as the i-th.
+template <class Row, class Visit>
+void forSamePoints(const Row& row, int i, Visit visit) {
+    const int apart = ownPoints(row);
+    for (int same = i % apart; same < row.cvCount(); same += apart) visit(same);
+}
+
 }  // namespace nurbs

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/finite.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/node_store.h"
@@ -20,10 +21,8 @@ bool isSound(const zq_spline* s) {
     if (!s || s->degree < 1 || s->degree > kMaxDegree || s->spans < 1) return false;
     if (s->knots.size() != static_cast<size_t>(s->knotCount())) return false;
     if (s->cvs.size() != static_cast<size_t>(s->cvCount()) * s->stride()) return false;
-    const auto finite = [](double x) { return std::isfinite(x); };
-    return std::all_of(s->knots.begin(), s->knots.end(), finite) &&
-           std::is_sorted(s->knots.begin(), s->knots.end()) && s->start() < s->end() &&
-           std::all_of(s->cvs.begin(), s->cvs.end(), finite);
+    return qx::areFinite(s->knots) && std::is_sorted(s->knots.begin(), s->knots.end()) &&
+           s->start() < s->end() && qx::areFinite(s->cvs);
 }
 
 Polygon polygonOf(const zq_spline& s) {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "base/finite.h"
 #include "base/linear.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
@@ -333,8 +334,7 @@ int zq_check(const zq_ob* object) {
                     d->knots.size() != static_cast<size_t>(d->knotCount()) ||
                     !std::is_sorted(d->knots.begin(), d->knots.end()) || !(d->start() < d->end()))
                     return -1;
-            const bool finite =
-                std::all_of(s.cvs.begin(), s.cvs.end(), [](double x) { return std::isfinite(x); });
+            const bool finite = qx::areFinite(s.cvs);
             return finite && s.cvs.size() == static_cast<size_t>(s.u.cvCount()) * s.v.cvCount() * s.stride()
                        ? 0
                        : -1;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "nurbs/evaluate/bicubic.h"
+#include "nurbs/numbers/quick_basis.h"
 #include "nurbs/records.h"
 
 namespace nurbs {
@@ -47,16 +48,26 @@ void divideSurfaceByWeight(const double* h, int order, int dim, double* out) {
     }
 }
 
-/// Sums the control points of one span. `Stride` known at compile time lets the inner loops run in registers.
-template <int Stride>
+/// Sums the control points of one span. Sizes known at compile time let the inner loops run in registers.
+template <int Stride, int Count = 0>
 void sumSpan(const SplineView& s, const double* cv, const double* basis, int order, double* sums) {
-    const int stride = Stride ? Stride : s.stride, n = s.degree + 1;
+    const int stride = Stride ? Stride : s.stride, n = Count ? Count : s.degree + 1;
     for (int d = 0; d <= order; ++d) {
         double sum[Stride ? Stride : 5] = {};
+#pragma GCC unroll 4
         for (int i = 0; i < n; ++i)
+#pragma GCC unroll 4
             for (int c = 0; c < stride; ++c) sum[c] += basis[d * n + i] * cv[i * stride + c];
         std::copy_n(sum, stride, sums + d * stride);
     }
+}
+
+template <int Stride>
+void sumAnySpan(const SplineView& s, const double* cv, const double* basis, int order, double* sums) {
+    if (s.degree == 3)
+        sumSpan<Stride, 4>(s, cv, basis, order, sums);
+    else
+        sumSpan<Stride>(s, cv, basis, order, sums);
 }
 
 /// Sums the control points of one patch. `Stride` known at compile time lets the inner loops run in registers.
@@ -120,15 +131,17 @@ bool evaluate(const SplineView& s, double t, int order, double* out, Side side) 
 
     const int span = findSpan(s.knots, s.degree, s.spans, t, side);
     double basis[(kMaxOrder + 1) * (kMaxDegree + 1)];
-    basisDerivatives(s.knots, s.degree, span, t, order, basis);
+    quickBasisDerivatives(s.knots, s.degree, span, t, order, basis);
 
     double sums[(kMaxOrder + 1) * 5];
     double* target = s.stride > s.dim ? sums : out;
     const double* cv = s.cvs + static_cast<size_t>(span) * s.stride;
     if (s.stride == 4)
-        sumSpan<4>(s, cv, basis, order, target);
+        sumAnySpan<4>(s, cv, basis, order, target);
     else if (s.stride == 3)
-        sumSpan<3>(s, cv, basis, order, target);
+        sumAnySpan<3>(s, cv, basis, order, target);
+    else if (s.stride == 2)
+        sumAnySpan<2>(s, cv, basis, order, target);
     else
         sumSpan<0>(s, cv, basis, order, target);
     if (s.stride > s.dim) divideByWeight(sums, order, s.dim, out);
@@ -146,8 +159,8 @@ bool evaluate(const SurfaceView& s, double u, double v, int order, double* out, 
     const int spanU = findSpan(s.knotsU, s.degreeU, s.spansU, u, sideU);
     const int spanV = findSpan(s.knotsV, s.degreeV, s.spansV, v, sideV);
     double nu[3 * (kMaxDegree + 1)], nv[3 * (kMaxDegree + 1)];
-    basisDerivatives(s.knotsU, s.degreeU, spanU, u, order, nu);
-    basisDerivatives(s.knotsV, s.degreeV, spanV, v, order, nv);
+    quickBasisDerivatives(s.knotsU, s.degreeU, spanU, u, order, nu);
+    quickBasisDerivatives(s.knotsV, s.degreeV, spanV, v, order, nv);
 
     const double* first = s.cvs + (static_cast<size_t>(spanV) * (s.spansU + s.degreeU) + spanU) * s.stride;
     double sums[6 * 5];

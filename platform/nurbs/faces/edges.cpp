@@ -19,11 +19,6 @@ using namespace nurbs;
 
 namespace {
 
-template <class Visit>
-void forEdges(zq_face* face, Visit visit) {
-    zq_for_ring(face->outer, [&](zq_boundary* boundary) { zq_for_ring(boundary->first, visit); });
-}
-
 /// Puts a new edge behind this one and gives it the part of both curves from t on.
 zq_tedge* divide(zq_tedge* edge, const TrimCurve& curve, double t) {
     double uv[2], point[3];
@@ -114,11 +109,16 @@ int runTogether(const TrimCurve& a, const TrimCurve& b, double tolerance, int ch
         if (i > 1) forward += t > last ? 1 : -1;
         last = t;
     }
+    // An edge no longer than the tolerance lies beside the ends of one that is almost closed.
+    double middle[3], distance;
+    if (!b.at((b.start() + b.end()) / 2, uv, middle)) return 0;
+    a.nearest(middle, a.start(), a.end(), &distance);
+    if (!(distance <= tolerance)) return 0;
     return forward < 0 ? 1 : -1;
 }
 
 void transposeTrims(zq_face* face) {
-    forEdges(face, [](zq_tedge* edge) {
+    zq_for_face_edges(face, [](zq_tedge* edge) {
         if (!edge->pedge) return;
         zq_for_ring(edge->pedge->first, [](zq_spline* piece) {
             for (int i = 0; i < piece->cvCount(); ++i) std::swap(piece->cv(i)[0], piece->cv(i)[1]);
@@ -159,7 +159,8 @@ int zq_n_sh_null_twin(const zq_shell* shell, int skipPoles) {
     int open = 0;
     if (!shell) return 0;
     zq_for_ring(shell->first, [&](zq_face* face) {
-        forEdges(face, [&](zq_tedge* edge) { open += !edge->twin && !(skipPoles && zq_q_te_sing(edge)); });
+        zq_for_face_edges(face,
+                          [&](zq_tedge* edge) { open += !edge->twin && !(skipPoles && zq_q_te_sing(edge)); });
     });
     return open;
 }
@@ -222,7 +223,7 @@ int zq_sh_no_flipnrm(zq_shell* shell) {
 int zq_face_join_seams(zq_face* face, double tolerance, int checkpoints) {
     if (!face || !(tolerance >= 0)) return -1;
     std::vector<zq_tedge*> open;
-    forEdges(face, [&](zq_tedge* edge) {
+    zq_for_face_edges(face, [&](zq_tedge* edge) {
         if (!edge->twin && !zq_q_te_sing(edge)) open.push_back(edge);
     });
     int joined = 0;
@@ -240,7 +241,7 @@ int zq_face_join_seams(zq_face* face, double tolerance, int checkpoints) {
 int nurbs::joinFaces(zq_face* a, zq_face* b, double tolerance, int checkpoints, int& sameSide) {
     const auto openEdges = [](zq_face* owner) {
         std::vector<zq_tedge*> edges;
-        forEdges(owner, [&](zq_tedge* edge) {
+        zq_for_face_edges(owner, [&](zq_tedge* edge) {
             if (!edge->twin && !zq_q_te_sing(edge)) edges.push_back(edge);
         });
         return edges;

@@ -22,11 +22,6 @@ using namespace nurbs;
 
 namespace {
 
-template <class Visit>
-void forEdges(zq_face* face, Visit visit) {
-    zq_for_ring(face->outer, [&](zq_boundary* boundary) { zq_for_ring(boundary->first, visit); });
-}
-
 /// The faces of the ring that lie on this face's surface.
 std::vector<zq_face*> facesOnSurface(zq_face* face) {
     if (face->surface && face->surface->shares == 1) return {face};
@@ -61,7 +56,7 @@ bool hasLength(const zq_tedge* edge) {
 int drawSpaceCurves(zq_face* faces, bool anew) {
     int failed = 0;
     zq_for_ring(faces, [&](zq_face* face) {
-        forEdges(face, [&](zq_tedge* edge) {
+        zq_for_face_edges(face, [&](zq_tedge* edge) {
             if (!edge->pedge || (!anew && zq_edge_of_te(edge)) || zq_q_te_sing(edge)) return;
             if (anew && edge->twin && edge->twin->edge && !edge->edge)
                 return;  // the twin carries it for both
@@ -89,7 +84,7 @@ int zq_face_chv_ln(zq_face* face, double a, double b, int direction) {
     const int status = direction ? zq_srf_chv_lnv(face->surface, a, b) : zq_srf_chv_lnu(face->surface, a, b);
     if (status != 0) return -1;
     for (zq_face* other : facesOnSurface(face))
-        forEdges(other, [&](zq_tedge* edge) {
+        zq_for_face_edges(other, [&](zq_tedge* edge) {
             if (!edge->pedge) return;
             zq_for_ring(edge->pedge->first, [&](zq_spline* piece) {
                 for (int i = 0; i < piece->cvCount(); ++i) {
@@ -150,7 +145,7 @@ int zq_crv_uv_knots_at_srf_knots(zq_curve* curve, const zq_surface* surface, int
 int zq_face_pedges_add_iso_kn(zq_face* face, int directions) {
     if (!face || !face->surface) return -1;
     int added = 0;
-    forEdges(face, [&](zq_tedge* edge) {
+    zq_for_face_edges(face, [&](zq_tedge* edge) {
         const int here = zq_crv_uv_knots_at_srf_knots(edge->pedge, face->surface, directions);
         added = here < 0 || added < 0 ? -1 : added + here;
     });
@@ -209,7 +204,7 @@ bool leadTo(zq_tedge* edge, bool last, const double* uv, double tolerance) {
 
 void nurbs::closeTinyEdges(zq_face* face, double tolerance) {
     std::vector<zq_tedge*> tiny;
-    forEdges(face, [&](zq_tedge* edge) {
+    zq_for_face_edges(face, [&](zq_tedge* edge) {
         const zq_tedge *before = edge->prev, *behind = edge->next;
         if (edge->twin || !before->twin || !behind->twin || before->twin == behind) return;
         if (!zq_q_te_sing(edge) && staysInPlace(edge, tolerance)) tiny.push_back(edge);
@@ -230,12 +225,8 @@ int qxZQ::zqCleanupFace(zq_face* face) {
     double d[4];
     if (!face || zq_domain(face->surface, d) != 0) return -1;
     zq_face_add_seams(face);
-    std::vector<zq_boundary*> boundaries;
-    zq_for_ring(face->outer, [&](zq_boundary* boundary) { boundaries.push_back(boundary); });
-    for (zq_boundary* boundary : boundaries) {
-        std::vector<zq_tedge*> edges;
-        zq_for_ring(boundary->first, [&](zq_tedge* edge) { edges.push_back(edge); });
-        for (zq_tedge* edge : edges)
+    for (zq_boundary* boundary : zq_ring_members(face->outer)) {
+        for (zq_tedge* edge : zq_ring_members(boundary->first))
             if (!hasLength(edge)) delete edge;
         if (!boundary->first || zq_get_bnd_dir(boundary) == 0) {
             delete boundary;

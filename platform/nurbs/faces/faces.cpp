@@ -98,6 +98,7 @@ zq_tedge* zq_bld_te(zq_tedge* next, zq_tedge* prev, zq_boundary* boundary, zq_cu
     built->edge = edge, built->tol3d = tol3d, built->reversed = reversed;
     built->continuity = continuity, built->monotone = monotone;
     built->pedge = pedge, built->tol2d = tol2d;
+    zq_crv_dim_down(pedge);  // curves in the plane and in space don't meet
     built->twin = twin;
     return built;
 }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/finite.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/algebra.h"
 #include "nurbs/curves/curves.h"
@@ -522,9 +523,7 @@ int zq_bs_lsq_fit_1(zq_spline* spline, int count, const double* const* points, c
         clampStart(p), clampEnd(p);
     NormalEquations equations(p, periodic);
     for (int i = 0; i < count; ++i) {
-        if (!std::isfinite(parameters[i]) || !points[i] ||
-            !std::all_of(points[i], points[i] + dim, [](double x) { return std::isfinite(x); }))
-            return -1;
+        if (!std::isfinite(parameters[i]) || !points[i] || !qx::areFinite(points[i], dim)) return -1;
         equations.add(std::clamp(parameters[i], p.start(), p.end()), 0, points[i], 1.0 / count);
     }
     equations.smooth(2, bend / count);

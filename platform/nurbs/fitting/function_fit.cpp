@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
+#include "base/finite.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/quick_basis.h"
 #include "nurbs/numbers/rounding.h"
+#include "nurbs/numbers/span_search.h"
 #include "nurbs/numbers/vectors.h"
 
 namespace nurbs {
@@ -59,51 +62,253 @@ std::vector<Break> breaksOf(const FittedFunction& f) {
     return breaks;
 }
 
-class FunctionSearch final : public SpanSearch {
+/// The search for few spans. How the function bends tells nearly right where they have to end. Where some fail others take
+/// their place, and only what lies around them is fitted anew.
+class FunctionSearch {
  public:
-    FunctionSearch(const FittedFunction& f, double tolerance)
-        : SpanSearch(f.from, f.to, f.size, f.periodic, breaksOf(f), f.degree),
-          m_f(f),
-          m_tolerance(tolerance) {}
+    FunctionSearch(const FittedFunction& f, double tolerance, int mostSpans)
+        : m_f(f),
+          m_tolerance(tolerance),
+          m_mostSpans(mostSpans),
+          m_degree(f.degree),
+          m_size(f.size),
+          m_breaks(breaksOf(f)) {}
+
+    std::optional<Polygon> run() {
+        // Where the guess is too many, somewhat fewer may do.
+        std::vector<double> knots = guess(m_tolerance);
+        const double share = (static_cast<double>(knots.size()) - 1) / m_mostSpans;
+        if (share > 1 && share < 1.5) knots = guess(m_tolerance * std::pow(share, m_degree + 1));
+
+        constexpr int kRounds = 24;
+        if (knots.empty() || !fitOver(knots)) return std::nullopt;
+        for (int round = 0; worst() > 1; ++round)
+            if (round == kRounds || !mend()) return std::nullopt;
+        return std::move(m_spline);
+    }
 
     /// Of the spline that was found, how far it is off at most.
-    double deviation() const { return m_deviation; }
+    double deviation() const { return m_tolerance * worst(); }
 
  private:
-    bool fit(Polygon& spline, std::vector<double>& errors) override {
+    double worst() const { return *std::ranges::max_element(m_errors); }
+    double shortest() const { return kSameParameter * (m_f.to - m_f.from); }
+
+    /// Knots that are about right for a tolerance. None where the function has no value, or far too many are needed.
+    std::vector<double> guess(double tolerance) {
+        std::vector<double> knots{m_f.from};
+        for (const Break& b : m_breaks) {
+            if (!follow(b.t, tolerance, knots)) return {};
+            knots.insert(knots.end(), b.copies(m_degree), b.t);
+        }
+        if (!follow(m_f.to, tolerance, knots)) return {};
+        knots.push_back(m_f.to);
+        return knots;
+    }
+
+    /// Adds those between the last knot and another place: each span gets the same share of what the function bends.
+    bool follow(double to, double tolerance, std::vector<double>& knots) {
+        // With fewer a periodic spline meets its own end within a span.
+        const int fewest = m_f.periodic ? m_degree + 1 : 1;
+        const double longest = (to - knots.back()) / fewest;
+        // How many spans the function takes up to each place.
+        std::vector<double> places{knots.back()}, spans{0.0};
+        for (double length = longest; places.back() < to;) {
+            const double from = places.back(), left = to - from;
+            length = std::clamp(length, shortest(), longest);
+            const double error = awayFromPolynomial(from, std::min(length, left));
+            if (!(error < HUGE_VAL) || static_cast<int>(places.size()) > 8 * m_mostSpans + 8) return false;
+            const double here = std::pow(error / tolerance, 1.0 / (m_degree + 1));
+            // Where it takes several, there may be more to see.
+            constexpr double kSeveral = 2;
+            if (here < kSeveral || length <= shortest()) {
+                places.push_back(length < left ? from + length : to);
+                spans.push_back(spans.back() + here);
+            }
+            length = std::min(length, left) / std::clamp(here, 0.5, 20.0);
+        }
+        const int count = std::max(fewest, static_cast<int>(std::ceil(spans.back())));
+        if (count > 2 * m_mostSpans) return false;
+        addEvenly(places.data(), spans, count, knots);
+        return true;
+    }
+
+    /// Adds the places where the sum reaches even parts of the whole, but for its ends.
+    static void addEvenly(const double* places, const std::vector<double>& sums, int parts,
+                          std::vector<double>& knots) {
+        for (int k = 1, i = 1; k < parts; ++k) {
+            const double sum = sums.back() * k / parts;
+            while (sums[i] < sum) ++i;
+            knots.push_back(
+                std::lerp(places[i - 1], places[i], (sum - sums[i - 1]) / (sums[i] - sums[i - 1])));
+        }
+    }
+
+    /// How far a spline with spans of that length is off, by the difference of the function that polynomials don't have.
+    double awayFromPolynomial(double t, double length) {
+        const int order = m_degree + 1;
+        m_values.assign(2 * static_cast<size_t>(m_size), 0.0);
+        double *difference = m_values.data(), *value = difference + m_size, share = 1;
+        for (int i = 0; i <= order; share = -share * (order - i) / (i + 1), ++i) {
+            if (!valueAt(t + length * i / order, value)) return HUGE_VAL;
+            zq_V_ApbB(difference, share, value, difference, m_size);
+        }
+        double worst = 0;
+        for (int c = 0; c < m_size; c += m_f.dim)
+            worst = std::max(worst, zq_v_dot(&difference[c], &difference[c], m_f.dim));
+        return m_perDifference * std::sqrt(worst);
+    }
+
+    bool fitOver(const std::vector<double>& knots) {
+        if (static_cast<int>(knots.size()) - 1 > m_mostSpans) return false;
+        m_spline = polygonOver(knots, m_degree, m_size, m_f.periodic);
+        return fit(m_spline, true, true, m_errors);
+    }
+
+    /// Other spans take the place of those that fail and their neighbours. What lies a little further away stays as it is: there
+    /// a spline hardly feels what is done to it here.
+    bool mend() {
+        const int count = m_spline.spans, margin = 2 * m_degree + 2;
+        std::vector<int> failing{0};  // before each span
+        for (const double error : m_errors) failing.push_back(failing.back() + (error > 1));
+        const auto isNearFailing = [&](int i) {
+            return failing[std::min(i + margin + 1, count)] > failing[std::max(i - margin, 0)];
+        };
+        int near = 0;
+        for (int i = 0; i < count; ++i) near += isNearFailing(i);
+        // What a periodic one has beside its seam comes twice.
+        const bool isAtSeam = m_f.periodic && (isNearFailing(0) || isNearFailing(count - 1));
+        const bool isWhole = isAtSeam || 2 * near > count;
+        const std::vector<double> wanted = spansWanted(isWhole);
+        if (isWhole) {
+            std::vector<double> knots{m_f.from};
+            spread(0, count, wanted, knots);
+            return fitOver(knots);
+        }
+
+        const double* knot = m_spline.knots.data() + m_degree - 1;
+        Polygon whole;
+        whole.degree = m_degree, whole.size = m_size;
+        whole.knots.assign(m_spline.knots.begin(), m_spline.knots.begin() + m_degree - 1);
+        std::vector<double> errors;
+        // Each span brings the knot that it starts at and its first point.
+        const auto append = [&](const Polygon& from, const std::vector<double>& itsErrors, int first,
+                                int end) {
+            const double* start = from.knots.data() + m_degree - 1;
+            whole.knots.insert(whole.knots.end(), start + first, start + end);
+            whole.cvs.insert(whole.cvs.end(), from.cv(first), from.cv(end));
+            errors.insert(errors.end(), itsErrors.begin() + first, itsErrors.begin() + end);
+            whole.spans += end - first;
+        };
+        const auto appendEnd = [&](const Polygon& from) {
+            whole.knots.insert(whole.knots.end(), from.knots.end() - m_degree, from.knots.end());
+            whole.cvs.insert(whole.cvs.end(), from.cv(from.spans), from.cv(from.cvCount()));
+        };
+        for (int i = 0; i < count;) {
+            const int first = i;
+            while (i < count && !isNearFailing(i)) ++i;
+            append(m_spline, m_errors, first, i);
+            if (i == count) {
+                appendEnd(m_spline);
+                break;
+            }
+            const int start = i;
+            while (i < count && isNearFailing(i)) ++i;
+            Polygon part;
+            part.degree = m_degree, part.size = m_size;
+            part.knots.assign(knot + start - m_degree + 1, knot + start + 1);
+            spread(start, i, wanted, part.knots);
+            part.spans = static_cast<int>(part.knots.size()) - m_degree;
+            part.knots.insert(part.knots.end(), knot + i + 1, knot + i + m_degree);
+            part.cvs.resize(static_cast<size_t>(part.cvCount()) * m_size);
+            std::copy(m_spline.cv(start), m_spline.cv(start + m_degree), part.cv(0));
+            std::copy(m_spline.cv(i), m_spline.cv(i + m_degree), part.cv(part.spans));
+            std::vector<double> itsErrors;
+            if (!fit(part, start == 0, i == count, itsErrors)) return false;
+            append(part, itsErrors, 0, part.spans);
+            if (i == count) appendEnd(part);
+        }
+        m_spline = std::move(whole), m_errors = std::move(errors);
+        return m_spline.spans <= m_mostSpans;
+    }
+
+    /// How many spans should take the place of each, by its error.
+    std::vector<double> spansWanted(bool ofWhole) const {
+        // Aiming at the tolerance itself would leave every other one just above it.
+        constexpr double kAim = 0.7, kMost = 6;
+        std::vector<double> wanted;
+        for (const double error : m_errors)
+            wanted.push_back(!ofWhole && error <= 1
+                                 ? 1
+                                 : std::clamp(std::pow(error / kAim, 1.0 / (m_degree + 1)), 0.8, kMost));
+        if (ofWhole) return wanted;
+        // A span suffers from a much shorter one beside it: lengths change little by little.
+        const auto follow = [](double& next, double last) {
+            const double more = (last - 1) / 2;
+            if (more > 0.01) next = std::max(next, 1 + more);
+        };
+        for (size_t i = 1; i < wanted.size(); ++i) follow(wanted[i], wanted[i - 1]);
+        for (size_t i = wanted.size() - 1; i > 0; --i) follow(wanted[i - 1], wanted[i]);
+        return wanted;
+    }
+
+    /// Adds the ends of spans that take the place of others. Breaks stay, and so do spans of which just one is wanted.
+    void spread(int first, int end, const std::vector<double>& wanted, std::vector<double>& knots) const {
+        const double* knot = m_spline.knots.data() + m_degree - 1;
+        const auto isBreak = [&](double t) { return std::ranges::binary_search(m_breaks, t, {}, &Break::t); };
+        for (int i = first; i < end; knots.push_back(knot[i])) {
+            const int start = i;
+            std::vector<double> sums{0.0};
+            while (i < end && knot[i] < knot[i + 1] && wanted[i] != 1 && (i == start || !isBreak(knot[i])))
+                sums.push_back(sums.back() + wanted[i++]);
+            if (i == start) ++i;
+            addEvenly(knot + start, sums, static_cast<int>(std::ceil(sums.back())), knots);
+        }
+    }
+
+    /// Fills the points, and each span's error in units of the tolerance. Where a part of the whole starts or ends in between, it
+    /// goes on from there as before. False when there is no such spline.
+    bool fit(Polygon& spline, bool isStart, bool isEnd, std::vector<double>& errors) {
+        // Between the places that are looked at the error may be a little larger. A part is looked at twice as closely: else spans
+        // that only just passed would fail for what is done beside them, and then those beside them.
+        const bool isPart = !isStart || !isEnd;
+        const int steps = samplesFor(spline) * (isPart ? 2 : 1);
+        const double unseen = isPart ? 1.03 : 1.12;
         // The values serve twice; what else belongs to a place is made again sooner than it is fetched.
-        const int steps = samplesFor(spline);
         m_values.resize((static_cast<size_t>(spline.spans) * steps + 1) * m_size);
-        NormalEquations equations(spline, m_periodic);
+        const bool isPeriodic = m_f.periodic && !isPart;
+        NormalEquations equations(spline, isPeriodic);
         double* value = m_values.data();
-        const bool hasValues = forPlaces(spline, steps, 0, [&](int span, double t, const double* basis) {
+        const auto add = [&](int span, double t, const double* basis) {
             if (!valueAt(t, value)) return false;
             equations.add(span, basis, value, 1);
             value += m_size;
             return true;
-        });
-        if (!hasValues || (!m_periodic && !holdEnds(spline, equations)) || !equations.solve(spline))
+        };
+        if (!forPlaces(spline, steps, 0, add)) return false;
+        if (!isPeriodic &&
+            !(holdEnd(spline, equations, false, isStart) && holdEnd(spline, equations, true, isEnd)))
             return false;
+        if (!equations.solve(spline)) return false;
 
+        errors.assign(spline.spans, 0.0);
         value = m_values.data();
         forPlaces(spline, steps, 0, [&](int span, double, const double* basis) {
             errors[span] = std::max(errors[span], error2(spline, span, basis, value));
             value += m_size;
             return true;
         });
-        const auto largest = [&] { return std::sqrt(*std::max_element(errors.begin(), errors.end())); };
-        // What slips through between these places is caught at others.
-        if (kUnseen * largest() <= m_tolerance) {
-            std::vector<double> there(m_size);
-            const auto look = [&](int span, double t, const double* basis) {
-                if (!valueAt(t, there.data())) return false;
-                errors[span] = std::max(errors[span], error2(spline, span, basis, there.data()));
-                return true;
-            };
-            if (!forPlaces(spline, steps + 3, 0.5, look)) return false;
-            if (kUnseen * largest() <= m_tolerance) m_deviation = kUnseen * largest();
-        }
-        for (double& error : errors) error = kUnseen * std::sqrt(error) / m_tolerance;
+        // What slips through there is caught halfway between.
+        const double most = std::pow(m_tolerance / unseen, 2);
+        std::vector<double> there(m_size);
+        const auto look = [&](int span, double t, const double* basis) {
+            if (errors[span] > most) return true;
+            if (!valueAt(t, there.data())) return false;
+            errors[span] = std::max(errors[span], error2(spline, span, basis, there.data()));
+            return true;
+        };
+        if (!forPlaces(spline, steps, 0.5, look)) return false;
+        for (double& error : errors) error = unseen * std::sqrt(error) / m_tolerance;
         return true;
     }
 
@@ -130,21 +335,23 @@ class FunctionSearch final : public SpanSearch {
             for (int k = 0; k < steps; ++k)
                 if (!at(i, knot[i] + (knot[i + 1] - knot[i]) * (k + into) / steps)) return false;
         }
-        return into > 0 || at(last, m_to);
+        return into > 0 || at(last, knot[spline.spans]);
     }
 
-    bool holdEnds(Polygon& p, NormalEquations& equations) {
-        const int last = p.cvCount() - 1;
-        if (!valueAt(m_from, p.cv(0)) || !valueAt(m_to, p.cv(last))) return false;
-        equations.hold(0), equations.hold(last);
-        const auto holdNext = [&](int end, int next, const double* derivative, double span) {
-            if (!derivative) return;
-            zq_V_ApbB(p.cv(end), span / m_degree, derivative, p.cv(next), m_size);
-            equations.hold(next);
-        };
-        holdNext(0, 1, m_f.startDerivative, p.knots[m_degree] - p.knots[m_degree - 1]);
-        holdNext(last, last - 1, m_f.endDerivative,
-                 p.knots[p.spans + m_degree - 2] - p.knots[p.spans + m_degree - 1]);
+    /// The end of the whole lies where the function's does, and runs the way that was asked for.
+    bool holdEnd(Polygon& p, NormalEquations& equations, bool atEnd, bool isWhole) const {
+        const int last = atEnd ? p.cvCount() - 1 : 0, step = atEnd ? -1 : 1;
+        if (!isWhole) {
+            for (int i = 0; i < m_degree; ++i) equations.hold(last + i * step);
+            return true;
+        }
+        equations.hold(last);
+        if (!valueAt(atEnd ? m_f.to : m_f.from, p.cv(last))) return false;
+        const double* derivative = atEnd ? m_f.endDerivative : m_f.startDerivative;
+        if (!derivative) return true;
+        const double* knot = &p.knots[m_degree - 1 + (atEnd ? p.spans : 0)];
+        zq_V_ApbB(p.cv(last), (knot[step] - knot[0]) / m_degree, derivative, p.cv(last + step), m_size);
+        equations.hold(last + step);
         return true;
     }
 
@@ -159,17 +366,18 @@ class FunctionSearch final : public SpanSearch {
             worst = std::max(worst, zq_v_dot(&value[c], &value[c], m_f.dim));
         return worst;
     }
-    /// Between the places that are looked at the error may be a little larger.
-    static constexpr double kUnseen = 1.12;
 
-    bool valueAt(double t, double* out) const {
-        return m_f.value(t, out) && std::all_of(out, out + m_size, [](double x) { return std::isfinite(x); });
-    }
+    bool valueAt(double t, double* out) const { return m_f.value(t, out) && qx::areFinite(out, m_size); }
 
     const FittedFunction& m_f;
     const double m_tolerance;
-    double m_deviation = 0;
-    std::vector<double> m_values;
+    const int m_mostSpans, m_degree, m_size;
+    const std::vector<Break> m_breaks;  ///< ascending
+    /// How far the nearest spline with even spans is off, where the difference over one of them is 1.
+    const double m_perDifference = 5 * std::pow((m_degree + 1) / (2 * std::numbers::pi), m_degree + 1);
+    Polygon m_spline;
+    std::vector<double> m_errors;  ///< of its spans
+    std::vector<double> m_values;  ///< at the places looked at
 };
 
 }  // namespace
@@ -177,9 +385,9 @@ class FunctionSearch final : public SpanSearch {
 std::optional<Polygon> fitFunction(const FittedFunction& function, double tolerance, int mostSpans,
                                    double* deviation) {
     if (!(function.to > function.from) || !(tolerance > 0)) return std::nullopt;
-    FunctionSearch search(function, tolerance);
-    std::optional<Polygon> spline = search.run(mostSpans);
-    if (deviation) *deviation = search.deviation();
+    FunctionSearch search(function, tolerance, mostSpans);
+    std::optional<Polygon> spline = search.run();
+    if (deviation && spline) *deviation = search.deviation();
     return spline;
 }
 

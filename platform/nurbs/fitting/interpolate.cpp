@@ -5,6 +5,7 @@
 #include <cmath>
 #include <vector>
 
+#include "base/finite.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -112,14 +113,10 @@ class CubicThrough {
     std::vector<double> m_slopes;
 };
 
-bool isFinite(const double* values, size_t count) {
-    return std::all_of(values, values + count, [](double x) { return std::isfinite(x); });
-}
-
 }  // namespace
 
 zq_cpl nurbs::distinctPoints(const zq_cpl* points, double apart) {
-    if (!points || !isFinite(points->values.data(), points->values.size())) return {};
+    if (!points || !qx::areFinite(points->values)) return {};
     zq_cpl distinct = *points;
     double length = 0;
     for (int i = 1; i < points->count(); ++i)
@@ -159,7 +156,7 @@ void setControlPoints(const CubicThrough& cubic, zq_spline& spline, bool periodi
 /// The knots that bound a cubic's spans; none when it can't pass points there.
 std::vector<double> simpleKnots(const zq_spline* spline, const zq_cpl* points, int expected) {
     if (!isSound(spline) || spline->degree != 3 || !points || points->dim != spline->dim ||
-        points->count() != expected || !isFinite(points->values.data(), points->values.size()))
+        points->count() != expected || !qx::areFinite(points->values))
         return {};
     std::vector<double> bounds(spline->knots.begin() + 2, spline->knots.end() - 2);
     const bool ascending =
@@ -239,7 +236,7 @@ zq_spline* zq_bs_hrm_intp(int dim, int derivatives, int count, const double* par
         return nullptr;
     const int k = derivatives, degree = 2 * k + 1;
     const size_t row = static_cast<size_t>(k + 1) * dim;
-    if (!isFinite(parameters, count) || !isFinite(values, row * count)) return nullptr;
+    if (!qx::areFinite(parameters, count) || !qx::areFinite(values, row * count)) return nullptr;
 
     Polygon whole;
     for (int i = 0; i + 1 < count; ++i) {

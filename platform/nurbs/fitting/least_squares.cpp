@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/finite.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -33,10 +34,6 @@ const Object* objectOf(const zq_mvls* model, int object) {
 /// The number of a control point; -1 outside.
 int pointOf(const Object* o, int i, int j) {
     return o && i >= 0 && j >= 0 && i < o->countU && j < o->countV ? j * o->countU + i : -1;
-}
-
-bool isFinite(const double* values, int count) {
-    return values && std::all_of(values, values + count, [](double x) { return std::isfinite(x); });
 }
 
 /// Calls `visit` with each pair of neighbours along both directions, and whether it is along v.
@@ -206,7 +203,7 @@ void add(LinearForm& to, const LinearForm& form, double factor) {
 /// The sum of components along vectors.
 bool component(const zq_mvls* model, const ZqPlace& at, const double* along, LinearForm& form) {
     const auto parts = derivative(model, at);
-    if (parts.empty() || !isFinite(along, static_cast<int>(parts.size()))) return false;
+    if (parts.empty() || !qx::areFinite(along, parts.size())) return false;
     for (size_t c = 0; c < parts.size(); ++c) add(form, parts[c], along[c]);
     return true;
 }
@@ -217,7 +214,7 @@ bool isWeight(double weight) {
 
 int equalTo(zq_mvls* model, const ZqPlace& at, const double* target, const double* weight) {
     auto forms = derivative(model, at);
-    if (forms.empty() || !isFinite(target, static_cast<int>(forms.size()))) return -1;
+    if (forms.empty() || !qx::areFinite(target, forms.size())) return -1;
     for (size_t c = 0; c < forms.size(); ++c) forms[c].constant = -target[c];
     return submit(model, std::move(forms), weight);
 }
@@ -282,7 +279,7 @@ int zq_mvls_hc_dp(zq_mvls* model, const ZqPlace& place, const double* target) {
 int zq_mvls_parallel_s(zq_mvls* model, const ZqPlace& place, const double* direction, double weight) {
     const auto parts = derivative(model, place);
     const int dim = static_cast<int>(parts.size());
-    if (dim == 0 || !isWeight(weight) || !isFinite(direction, dim)) return -1;
+    if (dim == 0 || !isWeight(weight) || !qx::areFinite(direction, dim)) return -1;
     std::vector<double> unit(direction, direction + dim);
     if (zq_V_unit_eps(unit.data(), dim, 0) != 0) return -1;
     // What is left of the derivative without its part along the direction
@@ -431,7 +428,7 @@ int zq_mvls_mod_set(zq_mvls_mod* modification, int symbol, const double* value) 
     auto& symbols = modification->symbols;
     const auto from = std::lower_bound(symbols.begin(), symbols.end(), first);
     const auto to = std::lower_bound(from, symbols.end(), first + BendingModel::kSymbolSize);
-    if (from == to || !isFinite(value, static_cast<int>(to - from))) return -1;
+    if (from == to || !qx::areFinite(value, to - from)) return -1;
     std::copy_n(value, to - from, modification->values.data() + 1 + (from - symbols.begin()));
     modification->model->apply(modification->solution, symbols, modification->values);
     return 0;

@@ -16,15 +16,18 @@ Vector3 unit(const Vector3& a) {
     return size > 0 ? 1 / size * a : Vector3{};
 }
 
-Cone coneOf(const std::vector<Vector3>& directions) {
+Cone coneOf(std::span<const Vector3> directions) {
     Vector3 sum = {};
     for (const Vector3& d : directions) sum = sum + d;
-    Cone cone{unit(sum), 0};
-    if (cone.axis == Vector3{}) return {{}, std::numbers::pi};
-    for (const Vector3& d : directions)
-        if (d != Vector3{})
-            cone.angle = std::max(cone.angle, std::atan2(length(cross(cone.axis, d)), dot(cone.axis, d)));
-    return cone;
+    const Vector3 axis = unit(sum);
+    if (axis == Vector3{}) return {{}, std::numbers::pi};
+    // The widest by its sine and cosine: a single angle has to be found for it.
+    double sine = 0, cosine = 1;
+    for (const Vector3& d : directions) {
+        const double away = length(cross(axis, d)), along = dot(axis, d), turn = away * cosine - along * sine;
+        if (turn > 0 || (turn == 0 && along < 0)) sine = away, cosine = along;
+    }
+    return {axis, std::atan2(sine, cosine)};
 }
 
 Arc::Arc(const SplineView& s, int number, double start, double end)
@@ -42,7 +45,7 @@ Arc::Arc(const SplineView& s, int number, double start, double end)
         for (int c = 0; c < 3; ++c) points[j][c] = c < s.dim ? sum[c] / weight : 0;
     }
     min = max = points[0];
-    std::vector<Vector3> steps(order - 1);
+    Vector3 steps[kMaxDegree];
     for (int j = 1; j < order; ++j) {
         steps[j - 1] = points[j] - points[j - 1];
         for (int c = 0; c < 3; ++c) {
@@ -50,7 +53,7 @@ Arc::Arc(const SplineView& s, int number, double start, double end)
             max[c] = std::max(max[c], points[j][c]);
         }
     }
-    directions = coneOf(steps);
+    directions = coneOf({steps, points.size() - 1});
 }
 
 Vector3 Arc::at(double t, int derivative) const {
@@ -137,7 +140,10 @@ double CurveView::withinReach(double tolerance) const {
 }
 
 std::vector<Arc> CurveView::arcs() const {
+    size_t most = 0;
+    for (const SplineView& piece : pieces) most += piece.spans;
     std::vector<Arc> arcs;
+    arcs.reserve(most);
     for (const SplineView& piece : pieces) {
         const double* t = piece.knots + piece.degree - 1;
         for (int span = 0; span < piece.spans; ++span)
@@ -174,8 +180,8 @@ ArcTree::ArcTree(const std::vector<Arc>& arcs) : m_arcs(arcs) {
     while (m_levels.back().size() > 1) m_levels.push_back(around(m_levels.back()));
 }
 
-std::vector<Arc> ArcTree::near(const Arc& arc, double reach, size_t first, size_t last) const {
-    std::vector<Arc> found;
+std::vector<const Arc*> ArcTree::near(const Arc& arc, double reach, size_t first, size_t last) const {
+    std::vector<const Arc*> found;
     if (first < last && !m_levels.back().empty())
         collect(m_levels.size(), 0, arc, reach, first, std::min(last, m_arcs.size()), found);
     return found;
@@ -183,10 +189,10 @@ std::vector<Arc> ArcTree::near(const Arc& arc, double reach, size_t first, size_
 
 /// Level 0 are the arcs themselves.
 void ArcTree::collect(size_t level, size_t i, const Arc& arc, double reach, size_t first, size_t last,
-                      std::vector<Arc>& found) const {
+                      std::vector<const Arc*>& found) const {
     if (i << level >= last || (i + 1) << level <= first) return;
     if (level == 0) {
-        if (!areApart(m_arcs[i], arc, reach)) found.push_back(m_arcs[i]);
+        if (!areApart(m_arcs[i], arc, reach)) found.push_back(&m_arcs[i]);
         return;
     }
     if (areApart(m_levels[level - 1][i], arc, reach)) return;

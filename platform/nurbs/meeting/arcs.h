@@ -2,6 +2,7 @@
 #pragma once
 #include <algorithm>
 #include <array>
+#include <span>
 #include <vector>
 
 #include "nurbs/evaluate/evaluate.h"
@@ -11,6 +12,9 @@ namespace nurbs {
 struct CurvePoint;
 using Vector3 = std::array<double, 3>;
 
+inline Vector3 vectorOf(const double* v) {
+    return {v[0], v[1], v[2]};
+}
 inline Vector3 operator-(const Vector3& a, const Vector3& b) {
     return {a[0] - b[0], a[1] - b[1], a[2] - b[2]};
 }
@@ -38,7 +42,7 @@ struct Cone {
     double angle = 0;
 };
 /// Around all directions that are longer than nothing.
-Cone coneOf(const std::vector<Vector3>& directions);
+Cone coneOf(std::span<const Vector3> directions);
 
 /// Coordinates beyond this can't be searched: their products are no numbers any more.
 constexpr double kFarthest = 1e100;
@@ -103,20 +107,20 @@ class ArcTree {
  public:
     explicit ArcTree(const std::vector<Arc>& arcs);
     /// Of the arcs with numbers from `first` to before `last`.
-    std::vector<Arc> near(const Arc& arc, double reach, size_t first, size_t last) const;
+    std::vector<const Arc*> near(const Arc& arc, double reach, size_t first, size_t last) const;
 
  private:
     struct Box {
         Vector3 min, max;
     };
     void collect(size_t level, size_t i, const Arc& arc, double reach, size_t first, size_t last,
-                 std::vector<Arc>& found) const;
+                 std::vector<const Arc*>& found) const;
 
     const std::vector<Arc>& m_arcs;
     std::vector<std::vector<Box>> m_levels;  ///< each box holds two of the level below, the lowest two arcs
 };
 
-/// How far two sets of points lie apart along a direction of length 1; negative when they overlap.
+/// How far two sets of points lie apart along a direction, in its length; negative when they overlap.
 double gapAlong(const Vector3& axis, const std::vector<Vector3>& a, const std::vector<Vector3>& b);
 
 }  // namespace nurbs

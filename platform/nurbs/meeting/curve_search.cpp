@@ -123,27 +123,33 @@ class CurveMeeting {
 
     bool isSmall(const Arc& arc) const { return arc.size() <= 0.25 * m_tolerance || !arc.canHalve(); }
 
-    void meet(const Arc& a, std::vector<Arc> near) {
+    using Arcs = std::vector<const Arc*>;
+
+    void meet(const Arc& a, Arcs near) {
         if (near.empty() || ++m_steps >= m_mostSteps) return;
-        std::erase_if(near, [&](const Arc& b) { return areApart(a, b); });
-        const bool isSteep =
-            std::all_of(near.begin(), near.end(), [&](const Arc& b) { return angleBetween(a, b) > kSteep; });
+        std::erase_if(near, [&](const Arc* b) { return areApart(a, *b); });
+        // Short ones could run side by side all along.
+        const auto isCrossing = [&](const Arc* b, double leastAngle = 0) {
+            const double angle = angleBetween(a, *b);
+            return angle > leastAngle && angle * std::min(a.size(), b->size()) > m_tolerance;
+        };
+        const bool isSteep = std::ranges::all_of(near, [&](const Arc* b) { return isCrossing(b, kSteep); });
         if (!isSteep) dropFollowed(a, near);
-        if (near.empty()) return;
-        std::erase_if(near, [&](const Arc& b) {
-            // Otherwise they could run side by side all along.
-            const bool isCrossing = angleBetween(a, b) * std::min(a.size(), b.size()) > m_tolerance;
-            if (isCrossing) solve(a, b);
-            return isCrossing;
+        std::erase_if(near, [&](const Arc* b) {
+            if (!isCrossing(b)) return false;
+            solve(a, *b);
+            return true;
         });
-        std::erase_if(near, [&](const Arc& b) { return areEndToEnd(a, b); });
+        std::erase_if(near, [&](const Arc* b) { return areEndToEnd(a, *b); });
         if (near.empty() || isSmall(a)) return;
-        std::vector<Arc> parts;
-        for (Arc& b : near) {
-            if (b.size() <= 0.75 * a.size() || isSmall(b))
-                parts.push_back(std::move(b));
+        Arcs parts;
+        std::vector<std::array<Arc, 2>> halved;
+        halved.reserve(near.size());
+        for (const Arc* b : near) {
+            if (b->size() <= 0.75 * a.size() || isSmall(*b))
+                parts.push_back(b);
             else
-                for (Arc& half : b.halves()) parts.push_back(std::move(half));
+                for (const Arc& half : halved.emplace_back(b->halves())) parts.push_back(&half);
         }
         for (const Arc& half : a.halves()) meet(half, parts);
     }
@@ -156,7 +162,7 @@ class CurveMeeting {
         const Vector3 chord = a.points.back() - a.points.front(), other = b.points.back() - b.points.front();
         const Vector3 way = 0.5 * (b.min + b.max) - 0.5 * (a.min + a.max);
         const auto isGap = [&](const Vector3& axis) {
-            return gapAlong(unit(axis), a.points, b.points) > reach;
+            return gapAlong(axis, a.points, b.points) > reach * length(axis);
         };
         const auto isGapAcross = [&](const Vector3& along) {
             return isGap(dot(along, along) * way - dot(way, along) * along);
@@ -212,37 +218,38 @@ class CurveMeeting {
     }
 
     /// A curve may run along one part of the other while another part turns back or crosses both.
-    void dropFollowed(const Arc& a, std::vector<Arc>& near) {
-        std::vector<std::vector<Arc>> strands;
-        for (Arc& arc : near) {
-            if (strands.empty() || !runsOn(strands.back(), arc)) strands.emplace_back();
-            strands.back().push_back(std::move(arc));
+    void dropFollowed(const Arc& a, Arcs& near) {
+        std::vector<Arcs> strands;
+        for (const Arc* arc : near) {
+            if (strands.empty() || !runsOn(strands.back(), *arc)) strands.emplace_back();
+            strands.back().push_back(arc);
         }
-        const bool isOverJoint = strands.size() > 1 && strands[0][0].from == m_b.start() &&
-                                 strands.back().back().to == m_b.end() &&
-                                 runsOn(strands.back(), strands[0][0]);
+        const bool isOverJoint = strands.size() > 1 && strands[0][0]->from == m_b.start() &&
+                                 strands.back().back()->to == m_b.end() &&
+                                 runsOn(strands.back(), *strands[0][0]);
         if (isOverJoint) {
-            std::move(strands[0].begin(), strands[0].end(), std::back_inserter(strands.back()));
+            strands.back().insert(strands.back().end(), strands[0].begin(), strands[0].end());
             strands.erase(strands.begin());
         }
         near.clear();
-        for (std::vector<Arc>& strand : strands)
-            if (canReturn(a.directions) || canReturn(strand[0].directions) || !follows(a, strand))
-                std::move(strand.begin(), strand.end(), std::back_inserter(near));
+        for (const Arcs& strand : strands)
+            if (canReturn(a.directions) || canReturn(strand[0]->directions) || !follows(a, strand))
+                near.insert(near.end(), strand.begin(), strand.end());
     }
 
     /// Whether an arc goes on where others end, and leads on the same way: then no place is passed twice. A curve may also
     /// come by the same place again later.
-    bool runsOn(const std::vector<Arc>& strand, const Arc& next) const {
-        const Cone &way = strand[0].directions, &turned = next.directions;
+    bool runsOn(const Arcs& strand, const Arc& next) const {
+        const Arc& last = *strand.back();
+        if (next.from - last.to > roundingOf(*next.spline) || !joins(last, next)) return false;
+        const Cone &way = strand[0]->directions, &turned = next.directions;
         const double angle = std::atan2(length(cross(way.axis, turned.axis)), dot(way.axis, turned.axis));
-        return next.from - strand.back().to <= roundingOf(*next.spline) && joins(strand.back(), next) &&
-               angle + turned.angle <= kMostTurn;
+        return angle + turned.angle <= kMostTurn;
     }
 
     /// Notes an arc that keeps within the tolerance of its neighbours.
-    bool follows(const Arc& a, const std::vector<Arc>& near) {
-        const int samples = 2 * (a.spline->degree + near[0].spline->degree) + 2;
+    bool follows(const Arc& a, const Arcs& near) {
+        const int samples = 2 * (a.spline->degree + near[0]->spline->degree) + 2;
         std::vector<Stretch::End> places(samples + 1);
         for (int i = 0; i <= samples; ++i) {
             // Both ends first: they fail most often.
@@ -251,9 +258,9 @@ class CurveMeeting {
             const Vector3 point = a.at(t);
             CurvePoint best{0, std::nextafter(m_tolerance, HUGE_VAL)};
             bool any = false;
-            for (const Arc& b : near) {
+            for (const Arc* b : near) {
                 CurvePoint found;
-                if (closestOnSpline(*b.spline, point.data(), found, best.distance, b.from, b.to))
+                if (closestOnSpline(*b->spline, point.data(), found, best.distance, b->from, b->to))
                     best = found, any = true;
             }
             if (!any) return false;
@@ -278,11 +285,12 @@ class CurveMeeting {
     static constexpr double kMostTurn = 1.5;
     static bool canReturn(const Cone& directions) { return directions.angle > kMostTurn; }
     static bool canReturn(const Arc& a, const Arc& b) {
-        std::vector<Vector3> steps;
+        Vector3 steps[2 * kMaxDegree];
+        size_t count = 0;
         for (const Arc* arc : {&a, &b})
             for (size_t i = 1; i < arc->points.size(); ++i)
-                steps.push_back(arc->points[i] - arc->points[i - 1]);
-        return canReturn(coneOf(steps));
+                steps[count++] = arc->points[i] - arc->points[i - 1];
+        return canReturn(coneOf({steps, count}));
     }
 
     void meetSelf(const Arc& a) {
@@ -300,7 +308,7 @@ class CurveMeeting {
         if (++m_steps >= m_mostSteps || !a.canHalve() || !b.canHalve()) return;
         const auto first = a.halves(), second = b.halves();
         const bool isSeam = a.from > b.from;
-        const auto ordered = [&](const Arc& x, const Arc& y) { isSeam ? meet(y, {x}) : meet(x, {y}); };
+        const auto ordered = [&](const Arc& x, const Arc& y) { isSeam ? meet(y, {&x}) : meet(x, {&y}); };
         ordered(first[0], second[0]);
         ordered(first[0], second[1]);
         ordered(first[1], second[1]);
@@ -358,17 +366,27 @@ class SelfPlaces {
     /// Both sides of a sharp corner come close before they join. The tip is the farthest place between: golden section.
     bool isBesideCorner(double s, double t) const {
         constexpr double kGolden = 0.381966011250105;
-        const Vector3 place = m_curve.at(s);
-        double low = s, high = t;
+        struct Place {
+            double t;
+            Vector3 point;
+        };
+        const auto placeAt = [&](double at) { return Place{at, m_curve.at(at)}; };
+        Place low = placeAt(s), high = placeAt(t);
+        const Vector3 place = low.point;
+        const auto towards = [&](const Place& from, const Place& to) {
+            return placeAt(from.t + kGolden * (to.t - from.t));
+        };
+        Place a = towards(low, high), b = towards(high, low);
         for (int i = 0; i < 60; ++i) {
-            const double a = low + kGolden * (high - low), b = high - kGolden * (high - low);
-            const bool isBeyond = length(m_curve.at(a) - place) < length(m_curve.at(b) - place);
-            (isBeyond ? low : high) = isBeyond ? a : b;
+            if (length(a.point - place) < length(b.point - place))
+                low = a, a = b, b = towards(high, low);
+            else
+                high = b, b = a, a = towards(low, high);
             // Loops are told from corners long before their tip is known well.
-            const double known = length(m_curve.at(high) - m_curve.at(low));
-            if (i % 4 == 3 && !staysTogether(s, t, low, high, 2 * known)) return false;
+            const double known = length(high.point - low.point);
+            if (i % 4 == 3 && !staysTogether(s, t, low.t, high.t, 2 * known)) return false;
         }
-        return staysTogether(s, t, low, high);
+        return staysTogether(s, t, low.t, high.t);
     }
 
     /// Whether the way from two places to where the curve hangs together never opens.

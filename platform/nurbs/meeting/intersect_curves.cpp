@@ -18,7 +18,8 @@ int store(const CurveView& a, const CurveView& b, const CurveMeetings& meetings,
         hit.t1 = s.from.t, hit.t2 = s.from.other[0];
         hit.end1 = s.to.t, hit.end2 = s.to.other[0];
         hit.overlap = s.isOverlap;
-        const Vector3 p = a.at(hit.t1), q = b.at(hit.t2), pe = a.at(hit.end1), qe = b.at(hit.end2);
+        const Vector3 p = a.at(hit.t1), q = b.at(hit.t2);
+        const Vector3 pe = s.isOverlap ? a.at(hit.end1) : p, qe = s.isOverlap ? b.at(hit.end2) : q;
         for (int c = 0; c < 3; ++c) {
             hit.point[c] = 0.5 * (p[c] + q[c]);
             hit.endPoint[c] = 0.5 * (pe[c] + qe[c]);

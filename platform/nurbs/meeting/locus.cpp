@@ -296,7 +296,11 @@ Chase chase(const Locus& locus, const Locus::Frame& start, Vector3 direction) {
         direction = {last.direction[0], last.direction[1], last.direction[2]};
         if (tracer.edge() < 0 || !locus.passBorder(tracer.edge(), x, direction)) return chase;
         from = locus.frameAt(x);
-        if (!tracer.hasLeft() || length(from.place - start.place) > 2 * locus.tolerance()) continue;
+        // Between two seams the last part can be as short as the tolerance.
+        const Vector3 left = start.place - from.place;
+        const bool isHere =
+            length(left) <= 2 * locus.tolerance() && dot(left, direction) <= 1e-3 * locus.tolerance();
+        if (!tracer.hasLeft() || !isHere) continue;
         chase.end = BranchEnd::Closed;
         return chase;
     }
@@ -371,14 +375,6 @@ BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& b
 }
 
 namespace {
-
-PairPlace placeOf(const zq_xseg::Point& p) {
-    return {p.uv1[0], p.uv1[1], p.uv2[0], p.uv2[1]};
-}
-
-Vector3 vectorOf(const double* v) {
-    return {v[0], v[1], v[2]};
-}
 
 /// The place on the common curve that lies in the plane across a chord, a fraction of the way along it.
 Locus::Frame between(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::Point& b, double run) {

@@ -11,6 +11,9 @@ namespace nurbs {
 
 /// Parameters on the first surface, then on the second where there is one.
 using PairPlace = std::array<double, 4>;
+inline PairPlace placeOf(const zq_xseg::Point& p) {
+    return {p.uv1[0], p.uv1[1], p.uv2[0], p.uv2[1]};
+}
 
 /// Within so many tolerances places are one: each of two may lie one off the surfaces, on either side.
 constexpr double kSamePlace = 4;

@@ -124,9 +124,10 @@ std::vector<Stretch> Findings::result() {
     // Where several overlaps end together, what is left over looks like a touch.
     Places touches(partings);
     for (const Stretch& overlap : found) dropBeside(overlap, touches);
-    for (const Stretch& touch : touches.left()) found.push_back(touch);
 
-    const std::vector<Stretch> places = solved.left();
+    std::vector<Stretch> places = solved.left(), left = touches.left();
+    places.insert(places.end(), left.begin(), left.end());
+    std::ranges::sort(places, isBefore);
     const size_t first = found.size();
     for (size_t k = 0; k < places.size(); ++k) {
         const Stretch& place = places[k];

@@ -36,10 +36,6 @@ zq_xseg::~zq_xseg() {
 
 namespace {
 
-PairPlace placeOf(const zq_xseg::Point& p) {
-    return {p.uv1[0], p.uv1[1], p.uv2[0], p.uv2[1]};
-}
-
 /// Surfaces that part along a ridge by less than this share of what they do across it may keep together there for long.
 constexpr double kHardly = 0.05;
 

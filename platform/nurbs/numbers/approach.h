@@ -23,8 +23,10 @@ double approach(Difference difference, const double* from, const double* to, dou
         for (int c = 0; c < M; ++c) sum += a[c] * b[c];
         return sum;
     };
+    // Of the square, what rounding hides: no step that promised less was worth another try.
+    constexpr double kHidden = 4e-16;
     double r[M], columns[N][M];
-    double best = HUGE_VAL, damping = 0;
+    double best = HUGE_VAL, damping = 0, promised = HUGE_VAL;
     double last[N];
     std::copy_n(x, N, last);
     for (int step = 0; step < kSteps; ++step) {
@@ -33,7 +35,7 @@ double approach(Difference difference, const double* from, const double* to, dou
         if (!(square < best)) {
             // No better: a shorter step from the last place, in a steeper direction.
             std::copy_n(last, N, x);
-            if (damping > kMostDamping) break;
+            if (damping > kMostDamping || promised <= kHidden * best) break;
             damping = std::max(10 * damping, kLeastDamping);
             if (!difference(x, r, columns)) break;
         } else {
@@ -51,7 +53,9 @@ double approach(Difference difference, const double* from, const double* to, dou
             scale[i] = a[i][i];
             held[i] = (x[i] <= from[i] && a[i][N] <= 0) || (x[i] >= to[i] && a[i][N] >= 0) || scale[i] == 0;
         }
+        double gradient[N];
         for (int i = 0; i < N; ++i) {
+            gradient[i] = held[i] ? 0 : a[i][N];
             a[i][i] += damping * scale[i] + kDiagonal * scale[i];
             if (!held[i]) continue;
             for (int j = 0; j < N; ++j) a[i][j] = a[j][i] = 0;
@@ -69,7 +73,9 @@ double approach(Difference difference, const double* from, const double* to, dou
             for (int j = i + 1; j < N; ++j) by -= a[i][j] * a[j][N];
             a[i][N] = by / a[i][i];
         }
+        promised = 0;
         for (int i = 0; i < N; ++i) {
+            promised += gradient[i] * a[i][N];
             const double next = std::clamp(x[i] + a[i][N], from[i], to[i]);
             moves = moves || std::abs(next - x[i]) > 1e-15 * (std::abs(x[i]) + to[i] - from[i]);
             x[i] = next;

@@ -9,6 +9,7 @@
 #include <numeric>
 #include <utility>
 
+#include "base/finite.h"
 #include "nurbs/numbers/quick_basis.h"
 
 namespace nurbs {
@@ -243,7 +244,7 @@ bool NormalEquations::solveOpen(Polygon& p, const NormalEquations& stiffness, co
         solver.solve(left, size);
         for (size_t i = 0; i < points.size(); ++i) points[i] += left[i];
     }
-    if (!std::ranges::all_of(points, [](double x) { return std::isfinite(x); })) return false;
+    if (!qx::areFinite(points)) return false;
     for (int i = 0; i < count; ++i)
         if (place[i] >= 0) std::copy_n(&points[static_cast<size_t>(place[i]) * size], size, p.cv(i));
     return true;

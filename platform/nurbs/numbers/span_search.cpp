@@ -31,27 +31,26 @@ SpanSearch::SpanSearch(double from, double to, int size, bool periodic, std::vec
     std::sort(m_breaks.begin(), m_breaks.end(), [](const Break& a, const Break& b) { return a.t < b.t; });
 }
 
-/// `knots` bound the spans, with the copies that breaks take.
-Polygon SpanSearch::layout(const std::vector<double>& knots) const {
+Polygon polygonOver(const std::vector<double>& knots, int degree, int size, bool periodic) {
     Polygon p;
-    p.degree = m_degree;
+    p.degree = degree;
     p.spans = static_cast<int>(knots.size()) - 1;
-    p.size = m_size;
+    p.size = size;
     // Knots go on outside as the form says.
     const auto outside = [&, n = p.spans](int i) {
-        if (!m_periodic) return i < 0 ? m_from : m_to;
+        if (!periodic) return i < 0 ? knots.front() : knots.back();
         const int periods = i < 0 ? -1 - (-1 - i) / n : i / n;
-        return knots[i - periods * n] + periods * (m_to - m_from);
+        return knots[i - periods * n] + periods * (knots.back() - knots.front());
     };
-    for (int i = 1 - m_degree; i < 0; ++i) p.knots.push_back(outside(i));
+    for (int i = 1 - degree; i < 0; ++i) p.knots.push_back(outside(i));
     p.knots.insert(p.knots.end(), knots.begin(), knots.end());
-    for (int i = 1; i < m_degree; ++i) p.knots.push_back(outside(p.spans + i));
-    p.cvs.resize(static_cast<size_t>(p.cvCount()) * m_size);
+    for (int i = 1; i < degree; ++i) p.knots.push_back(outside(p.spans + i));
+    p.cvs.resize(static_cast<size_t>(p.cvCount()) * size);
     return p;
 }
 
 bool SpanSearch::attempt(const std::vector<double>& knots, Polygon& spline) {
-    spline = layout(knots);
+    spline = polygonOver(knots, m_degree, m_size, m_periodic);
     m_errors.assign(spline.spans, 0.0);
     return fit(spline, m_errors) &&
            std::all_of(m_errors.begin(), m_errors.end(), [](double error) { return error <= 1; });
@@ -156,7 +155,7 @@ std::vector<double> SpanSearch::spread(const Bending& bending, int spans) const 
     };
     for (const Break& b : m_breaks) {
         fill(b.t);
-        knots.insert(knots.end(), knotsAt(b), b.t);
+        knots.insert(knots.end(), b.copies(m_degree), b.t);
     }
     fill(m_to);
     knots.push_back(m_to);
@@ -175,7 +174,7 @@ std::vector<double> SpanSearch::guess(const Polygon& shape, double tolerance) co
 
 std::optional<Polygon> SpanSearch::run(int mostSpans, std::vector<double> start, int fewest) {
     std::vector<double> knots{m_from};
-    for (const Break& b : m_breaks) knots.insert(knots.end(), knotsAt(b), b.t);
+    for (const Break& b : m_breaks) knots.insert(knots.end(), b.copies(m_degree), b.t);
     // With fewer a periodic spline meets its own end within a span.
     if (m_periodic)
         for (int i = 1; i <= m_degree; ++i) knots.push_back(m_from + i * (m_to - m_from) / (m_degree + 1));

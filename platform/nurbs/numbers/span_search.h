@@ -13,7 +13,13 @@ namespace nurbs {
 struct Break {
     double t;
     int derivative;
+
+    /// How many knots lie there.
+    int copies(int degree) const { return std::max(1, degree + 1 - derivative); }
 };
+
+/// A polygon over spans between these knots, with all points yet to be found.
+Polygon polygonOver(const std::vector<double>& knots, int degree, int size, bool periodic);
 
 class Bending;
 
@@ -42,15 +48,12 @@ class SpanSearch {
     const bool m_periodic;
 
  private:
-    Polygon layout(const std::vector<double>& knots) const;
     /// True when every span passes; else the knots are more afterwards, or `stuck` is set.
     bool attempt(const std::vector<double>& knots, Polygon& spline);
     bool divideFailing(const Polygon& spline, std::vector<double>& knots) const;
     /// How many spans would do if all were off by as much as they may.
     double spansWanted() const;
     std::vector<double> spread(const Bending& bending, int spans) const;
-
-    int knotsAt(const Break& b) const { return std::max(1, m_degree + 1 - b.derivative); }
 
     std::vector<Break> m_breaks;
     std::vector<double> m_errors;

@@ -242,90 +242,94 @@ void Triangulation::setFlags(int t, int side, bool border) {
     }
 }
 
-bool Triangulation::fix(int from, int to, bool border, int* crossed) {
-    std::vector<std::pair<int, int>> across, made;
-    while (from != to) {
+Triangulation::Exit Triangulation::exitTowards(int from, Point target) const {
+    for (int t = m_triangleOf[from];;) {
+        const Triangle& triangle = m_triangles[t];
+        const int k = triangle.corner[0] == from ? 0 : triangle.corner[1] == from ? 1 : 2;
+        const int right = triangle.corner[next(k)], left = triangle.corner[prev(k)];
+        const int64_t ofRight = turn(from, right, target), ofLeft = turn(from, left, target);
+        const Point &F = m_points[from], &R = m_points[right];
+        const int64_t ahead = (int64_t{R.x} - F.x) * (int64_t{target.x} - F.x) +
+                              (int64_t{R.y} - F.y) * (int64_t{target.y} - F.y);
+        if (ofRight == 0 && ahead > 0) return {t, k, right};
+        if (ofRight > 0 && ofLeft < 0) return {t, k};
+        t = triangle.neighbour[next(k)];
+    }
+}
+
+/// Lists the edges in the way up to the next point on the line, and answers that. At an edge that has to stay the answer is -1, and that
+/// edge the last one.
+int Triangulation::findCrossed(int from, int to, Exit exit, Edges& crossed) const {
+    auto [t, side, end] = exit;
+    while (end < 0) {
+        const Triangle& triangle = m_triangles[t];
+        const int right = triangle.corner[next(side)], left = triangle.corner[prev(side)];
+        crossed.push_back({right, left});
+        if (triangle.fixed >> side & 1) return -1;
+        const int n = triangle.neighbour[side], back = sideOf(n, left, right);
+        const int apex = m_triangles[n].corner[back];
+        const int64_t where = apex == to ? 0 : turn(from, to, m_points[apex]);
+        if (where == 0) end = apex;
+        // Corners beyond run apex, left, right: the line leaves between the apex and the one on its other side.
+        side = where > 0 ? next(back) : prev(back);
+        t = n;
+    }
+    return end;
+}
+
+/// Flips away the edges between two points one by one, those in a corner that is not yet open later. Answers those that have come.
+Triangulation::Edges Triangulation::flipAway(int from, int to, Edges& crossed) {
+    Edges made;
+    for (size_t i = 0; i < crossed.size(); ++i) {
+        const auto [p, q] = crossed[i];
         int side;
-        if (const int t = triangleWith(from, to, &side); t >= 0) {
-            setFlags(t, side, border);
-            return true;
-        }
-        // The triangle at `from` through which the line leaves, or a point on the way.
-        const Point target = m_points[to];
-        int t = m_triangleOf[from], onWay = -1;
-        for (;;) {
-            const Triangle& triangle = m_triangles[t];
-            const int k = triangle.corner[0] == from ? 0 : triangle.corner[1] == from ? 1 : 2;
-            const int right = triangle.corner[next(k)], left = triangle.corner[prev(k)];
-            const int64_t ofRight = turn(from, right, target), ofLeft = turn(from, left, target);
-            const Point &F = m_points[from], &R = m_points[right];
-            const bool ahead = (int64_t{R.x} - F.x) * (int64_t{target.x} - F.x) +
-                                   (int64_t{R.y} - F.y) * (int64_t{target.y} - F.y) >
-                               0;
-            if (ofRight == 0 && ahead) {
-                onWay = right;
-                break;
-            }
-            if (ofRight > 0 && ofLeft < 0) {
-                side = k;
-                break;
-            }
-            t = triangle.neighbour[next(k)];
-        }
-        if (onWay >= 0) {
-            const int owner = triangleWith(from, onWay, &side);
-            setFlags(owner, side, border);
-            from = onWay;
+        const int owner = triangleWith(p, q, &side);
+        const int a = m_triangles[owner].corner[side], n = m_triangles[owner].neighbour[side];
+        const int d = m_triangles[n].corner[sideOf(n, q, p)];
+        if (turn(a, p, m_points[d]) <= 0 || turn(d, q, m_points[a]) <= 0) {
+            crossed.push_back({p, q});
             continue;
         }
-        // Every edge in the way, up to the next point on the line.
-        across.clear(), made.clear();
-        int end = -1;
-        while (end < 0) {
-            const Triangle& triangle = m_triangles[t];
-            const int right = triangle.corner[next(side)], left = triangle.corner[prev(side)];
-            if (triangle.fixed >> side & 1) {
-                if (crossed) *crossed = right;
+        flip(owner, side);
+        const bool crosses = a != from && a != to && d != from && d != to &&
+                             (turn(from, to, m_points[a]) > 0) != (turn(from, to, m_points[d]) > 0);
+        (crosses ? crossed : made).push_back({a, d});
+    }
+    return made;
+}
+
+/// Lets these edges, and those that change with them, follow the rule of empty circles as far as fixed ones let them.
+void Triangulation::legalize(Edges& edges) {
+    for (size_t i = 0; i < edges.size(); ++i) {
+        const auto [p, q] = edges[i];
+        int side;
+        const int owner = triangleWith(p, q, &side);
+        if (owner < 0 || m_triangles[owner].fixed >> side & 1) continue;
+        const int n = m_triangles[owner].neighbour[side], a = m_triangles[owner].corner[side];
+        if (n < 0) continue;
+        const int d = m_triangles[n].corner[sideOf(n, q, p)];
+        if (!inCircle(a, p, q, d)) continue;
+        flip(owner, side);
+        edges.insert(edges.end(), {{a, p}, {p, d}, {d, q}, {q, a}});
+    }
+}
+
+bool Triangulation::fix(int from, int to, bool border, int* crossed) {
+    while (from != to) {
+        int side, end = to;
+        Edges inTheWay, made;
+        int owner = triangleWith(from, to, &side);
+        if (owner < 0) {
+            end = findCrossed(from, to, exitTowards(from, m_points[to]), inTheWay);
+            if (end < 0) {
+                if (crossed) *crossed = inTheWay.back().first;
                 return false;
             }
-            across.push_back({right, left});
-            const int n = triangle.neighbour[side], back = sideOf(n, left, right);
-            const int apex = m_triangles[n].corner[back];
-            const int64_t where = apex == to ? 0 : turn(from, to, m_points[apex]);
-            if (where == 0) end = apex;
-            // Corners beyond run apex, left, right: the line leaves between the apex and the one on its other side.
-            side = where > 0 ? next(back) : prev(back);
-            t = n;
+            made = flipAway(from, end, inTheWay);
+            owner = triangleWith(from, end, &side);
         }
-        // They are flipped away one by one, those in a corner that is not yet open later.
-        for (size_t i = 0; i < across.size(); ++i) {
-            const auto [p, q] = across[i];
-            const int owner = triangleWith(p, q, &side);
-            const int a = m_triangles[owner].corner[side], n = m_triangles[owner].neighbour[side];
-            const int d = m_triangles[n].corner[sideOf(n, q, p)];
-            if (turn(a, p, m_points[d]) <= 0 || turn(d, q, m_points[a]) <= 0) {
-                across.push_back({p, q});
-                continue;
-            }
-            flip(owner, side);
-            const bool crosses = a != from && a != end && d != from && d != end &&
-                                 (turn(from, end, m_points[a]) > 0) != (turn(from, end, m_points[d]) > 0);
-            (crosses ? across : made).push_back({a, d});
-        }
-        const int t2 = triangleWith(from, end, &side);
-        setFlags(t2, side, border);
-        // The edges made on the way follow the rule of empty circles again, as far as the line lets them.
-        for (size_t i = 0; i < made.size(); ++i) {
-            const auto [p, q] = made[i];
-            const int owner = triangleWith(p, q, &side);
-            if (owner < 0 || m_triangles[owner].fixed >> side & 1) continue;
-            const int n = m_triangles[owner].neighbour[side], a = m_triangles[owner].corner[side];
-            if (n < 0) continue;
-            const int d = m_triangles[n].corner[sideOf(n, q, p)];
-            if (!inCircle(a, p, q, d)) continue;
-            flip(owner, side);
-            made.insert(made.end(), {{a, p}, {p, d}, {d, q}, {q, a}});
-        }
+        setFlags(owner, side, border);
+        legalize(made);
         from = end;
     }
     return true;

@@ -52,6 +52,15 @@ class Triangulation {
     void setTriangle(int t, int a, int b, int c, int na, int nb, int nc, unsigned flags, bool inside);
     int sideOf(int t, int from, int to) const;
     int triangleWith(int from, int to, int* side) const;
+    /// How a line leaves a point: through the side of a triangle that lies opposite, or through another point.
+    struct Exit {
+        int triangle, side, point = -1;
+    };
+    Exit exitTowards(int from, Point target) const;
+    using Edges = std::vector<std::pair<int, int>>;  ///< as their ends
+    int findCrossed(int from, int to, Exit exit, Edges& crossed) const;
+    Edges flipAway(int from, int to, Edges& crossed);
+    void legalize(Edges& edges);
     unsigned flagsOf(int t, int side) const;
     void setFlags(int t, int side, bool border);
 

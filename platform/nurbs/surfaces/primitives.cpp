@@ -160,6 +160,12 @@ zq_surface* zq_srf_rev_seg_fit_helix(const zq_spline* profile, const double* poi
     return withError(revolveAlong(helix, profile, Vector(point), Vector(axis), false), -1, error);
 }
 
+zq_surface* zq_srf_rev_along(const zq_spline* profile, const zq_spline* way, const double* point,
+                             const double* axis) {
+    if (!isSound(way) || !areFinite({point, axis})) return nullptr;
+    return revolveAlong(Spline(zq_bs_copy(way)), profile, Vector(point), Vector(axis), false);
+}
+
 zq_surface* zq_srf_sph(const double* centre, double radius) {
     constexpr double x[] = {1, 0, 0}, y[] = {0, -1, 0};
     if (!areFinite({centre}) || !(radius > 0)) return nullptr;

@@ -56,6 +56,9 @@ zq_surface* zq_srf_rev_seg_fit(const zq_spline* profile, const double* point, co
 zq_surface* zq_srf_rev_seg_fit_helix(const zq_spline* profile, const double* point, const double* axis,
                                      double pitch, double angle0, double angle1, double tolerance,
                                      int* error = nullptr);
+/// The profile, in u, turned and lifted about the axis like a curve, in v, that runs about the z axis at a distance of 1.
+zq_surface* zq_srf_rev_along(const zq_spline* profile, const zq_spline* way, const double* point,
+                             const double* axis);
 
 /// Straight lines between points with the same parameter, which runs over [t0, t1] along them: in v (direction 1) or u.
 zq_surface* zq_srf_rule(const zq_spline* a, const zq_spline* b, double t0, double t1, int direction = 1);

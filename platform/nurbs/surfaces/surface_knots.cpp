@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/finite.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/numbers/basis.h"
@@ -27,8 +28,7 @@ std::vector<double> transposed(const std::vector<double>& cvs, int columns, int 
 
 bool isSound(const Direction& d) {
     return d.degree >= 1 && d.degree <= kMaxDegree && d.spans >= 1 &&
-           d.knots.size() == static_cast<size_t>(d.knotCount()) &&
-           std::all_of(d.knots.begin(), d.knots.end(), [](double x) { return std::isfinite(x); }) &&
+           d.knots.size() == static_cast<size_t>(d.knotCount()) && qx::areFinite(d.knots) &&
            std::is_sorted(d.knots.begin(), d.knots.end()) && d.start() < d.end();
 }
 
@@ -55,7 +55,7 @@ bool isMesh(const zq_surface* s) {
 }
 
 bool isSound(const zq_surface* s) {
-    return isMesh(s) && std::all_of(s->cvs.begin(), s->cvs.end(), [](double x) { return std::isfinite(x); });
+    return isMesh(s) && qx::areFinite(s->cvs);
 }
 
 }  // namespace nurbs

@@ -237,25 +237,17 @@ Creases::Creases(const SurfaceView& s, const Rectangle& r)
     : u(creasesOf(s, alongU(s), true, r.u0, r.u1, {r.v0, r.v1})),
       v(creasesOf(s, alongV(s), false, r.v0, r.v1, {r.u0, r.u1})) {}
 
-Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& given) {
-    MeshLimits limits = given;
-    constexpr double kFinest = 1e-10;  // of the surface: second derivatives tell no more
-    limits.chord = std::max(given.chord, kFinest * sizeOf(s));
-    const bool rational = s.stride > s.dim;
-    const Direction du = alongU(s), dv = alongV(s);
-    const std::vector<Station> columns = stationsOf(du, r.u0, r.u1, limits.minSamples),
-                               rows = stationsOf(dv, r.v0, r.v1, limits.minSamples);
-    if (columns.size() < 2 || rows.size() < 2) return;
-    for (const Station& c : columns) u.push_back(c.t);
-    for (const Station& c : rows) v.push_back(c.t);
-    samples.resize(u.size() * v.size());
+namespace {
 
-    // Rows first: one sum over the rows' functions serves every column.
+/// Row by row. One sum over a row's functions serves every column.
+std::vector<Bending::Sample> samplesAt(const SurfaceView& s, const std::vector<Station>& columns,
+                                       const std::vector<Station>& rows, const double (&size)[2],
+                                       const MeshLimits& limits) {
+    std::vector<Bending::Sample> samples;
+    samples.reserve(columns.size() * rows.size());
+    const bool rational = s.stride > s.dim;
     const int points = s.spansU + s.degreeU, m = s.degreeV + 1, n = s.degreeU + 1;
     std::vector<std::array<double, 4>> row(3 * points);
-    chord = limits.chord;
-    const double size[2] = {r.u1 - r.u0, r.v1 - r.v0};
-    double sumA = 0, sumC = 0, sumU = 0, sumV = 0;
     for (size_t j = 0; j < rows.size(); ++j) {
         std::fill(row.begin(), row.end(), std::array<double, 4>{});
         for (int k = 0; k < m; ++k) {
@@ -279,10 +271,30 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
                 divide(h, d);
             else
                 for (int k = 0; k < 6; ++k) std::copy_n(h[k], 3, d[k]);
-            const Sample sample = samples[j * u.size() + i] = weigh(d, size, limits);
-            sumA += std::abs(sample.a), sumC += std::abs(sample.c), sumU += sample.speedU,
-                sumV += sample.speedV;
+            samples.push_back(weigh(d, size, limits));
         }
+    }
+    return samples;
+}
+
+}  // namespace
+
+Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& given) {
+    MeshLimits limits = given;
+    constexpr double kFinest = 1e-10;  // of the surface: second derivatives tell no more
+    chord = limits.chord = std::max(given.chord, kFinest * sizeOf(s));
+    const std::vector<Station> columns = stationsOf(alongU(s), r.u0, r.u1, limits.minSamples),
+                               rows = stationsOf(alongV(s), r.v0, r.v1, limits.minSamples);
+    if (columns.size() < 2 || rows.size() < 2) return;
+    for (const Station& c : columns) u.push_back(c.t);
+    for (const Station& c : rows) v.push_back(c.t);
+    const double size[2] = {r.u1 - r.u0, r.v1 - r.v0};
+    samples = samplesAt(s, columns, rows, size, limits);
+
+    double sumA = 0, sumC = 0, sumU = 0, sumV = 0;
+    for (const Sample& sample : samples) {
+        sumA += std::abs(sample.a), sumC += std::abs(sample.c);
+        sumU += sample.speedU, sumV += sample.speedV;
     }
     usable = std::isfinite(sumA + sumC + sumU + sumV);
     if (!usable) return;

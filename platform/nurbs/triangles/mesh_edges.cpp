@@ -192,14 +192,14 @@ std::vector<double> EdgeLine::windings(double from, double to, int steps) const 
     return sum;
 }
 
-/// Puts the points where the curve bends: each piece gets the same share of what has to be halved away.
-void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& limits) {
+/// How many pieces the curve asks for from the start of a part up to each of its even steps: few where it is straight.
+std::vector<double> EdgeLine::piecesUpTo(double from, double to, const MeshLimits& limits) const {
     const auto inPart = [&](const std::vector<double>& at) {
         return std::count_if(at.begin(), at.end(), [&](double t) { return t > from && t < to; });
     };
     const SurfaceView& s = m_curve.surface();
     double a[2], b[2];
-    if (!m_curve.at(from, a, nullptr) || !m_curve.at(to, b, nullptr)) return;
+    if (!m_curve.at(from, a, nullptr) || !m_curve.at(to, b, nullptr)) return {};
     const auto crossed = [](const double* knots, int count, double low, double high) {
         if (low > high) std::swap(low, high);
         return std::count_if(knots, knots + count, [&](double k) { return k > low && k < high; });
@@ -213,7 +213,7 @@ void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& l
     std::vector<double> points(3 * (steps + 1)), share(steps + 1);
     double uv[2];
     for (int i = 0; i <= steps; ++i)
-        if (!m_curve.at(from + (to - from) * i / steps, uv, &points[3 * i])) return;
+        if (!m_curve.at(from + (to - from) * i / steps, uv, &points[3 * i])) return {};
     for (int i = 1; i < steps; ++i) {
         const double *p = &points[3 * i], off = std::sqrt(offChord2(p, p - 3, p + 3));
         // An arc that lies so far off its chord turns by eight times that over the chord's length.
@@ -226,7 +226,14 @@ void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& l
     std::vector<double> sum = windings(from, to, steps);
     for (int i = steps; i > 0; --i) sum[i] = (sum[i] - sum[i - 1]) / limits.turn;
     for (int i = 1; i <= steps; ++i) sum[i] = sum[i - 1] + std::max(sum[i], 0.5 * (share[i - 1] + share[i]));
+    return sum;
+}
 
+/// Puts the points where the curve bends: each piece gets the same share of what has to be halved away.
+void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& limits) {
+    const std::vector<double> sum = piecesUpTo(from, to, limits);
+    if (sum.empty()) return;
+    const int steps = static_cast<int>(sum.size()) - 1;
     constexpr int kMostPieces = 1 << 16;
     constexpr double kStraight = 1e-6;  // pieces that bending asks for: less is rounding
     const int count = std::clamp(static_cast<int>(std::ceil(sum[steps] - kStraight)), least, kMostPieces);
@@ -242,17 +249,20 @@ void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& l
         at.push_back(from + (to - from) * (k - 1 + f) / steps);
     }
     at.push_back(to);
+    follow(at, limits.chord);
+}
 
-    Point last;
+/// Goes on through these places. What still lies off the chord there is halved until it fits, or until halving no longer helps:
+/// twins may lie further apart than the chord may.
+void EdgeLine::follow(const std::vector<double>& places, double chord) {
     if (m_points.empty()) {
-        if (!pointAt(from, last)) return;
-        m_points.push_back(last);
+        Point first;
+        if (!pointAt(places[0], first)) return;
+        m_points.push_back(first);
     }
-    for (size_t i = 1; i < at.size(); ++i) {
+    for (size_t i = 1; i < places.size(); ++i) {
         Point next;
-        if (!pointAt(at[i], next)) continue;
-        // What the shares have missed is halved until it fits, or until halving no longer helps: twins may lie further
-        // apart than the chord may.
+        if (!pointAt(places[i], next)) continue;
         struct Piece {
             Point end;
             double before;
@@ -262,7 +272,7 @@ void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& l
             Piece& piece = rest.back();
             const double error = errorOf(m_points.back(), piece.end);
             Point middle;
-            if (error > 0.95 * limits.chord && error < 0.8 * piece.before &&
+            if (error > 0.95 * chord && error < 0.8 * piece.before &&
                 pointAt(0.5 * (m_points.back().t + piece.end.t), middle)) {
                 piece.before = error;
                 rest.push_back({middle, error});

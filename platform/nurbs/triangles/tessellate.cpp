@@ -121,6 +121,7 @@ class ShellMesher {
     static bool isWhole(const zq_face* face);
     void drawLines();
     void numberPoints();
+    bool liesOn(const zq_surface& surface, const BoundaryLoop& loop) const;
     MeshStatus buildLoops(size_t face);
     int addPlace(const EdgeLine::Point& point);
     bool refineLines(const std::vector<std::vector<std::pair<int, int>>>& coarse, std::vector<char>& open);
@@ -220,25 +221,36 @@ void ShellMesher::numberPoints() {
             }
 }
 
+/// What is joined has to lie together in space as well: as near as faces are when they are stitched, on both sides of a corner.
+bool ShellMesher::liesOn(const zq_surface& surface, const BoundaryLoop& loop) const {
+    const double apart = std::max(m_limits.chord, 2 * get_max_continuity_gap());
+    const SurfaceView view(surface);
+    return std::ranges::all_of(loop, [&](const BoundaryPoint& p) {
+        double there[3];
+        return evaluate(view, p.uv[0], p.uv[1], 0, there) && zq_v_dist(there, p.point, 3) <= apart;
+    });
+}
+
 MeshStatus ShellMesher::buildLoops(size_t number) {
     auto& loops = m_loops[number];
     auto& origins = m_origins[number];
     loops.clear(), origins.clear();
-    const zq_face* face = m_faces[number];
+    const zq_surface& surface = *m_faces[number]->surface;
     double domain[4];
-    if (zq_domain(face->surface, domain) != 0) return MeshStatus::NoSurface;
-    const double size[2] = {domain[2] - domain[0], domain[3] - domain[1]};
-    MeshStatus status = MeshStatus::Done;
+    if (zq_domain(&surface, domain) != 0) return MeshStatus::NoSurface;
+    const auto areOne = [&](const BoundaryPoint& a, const BoundaryPoint& b) {
+        return std::hypot((a.uv[0] - b.uv[0]) / (domain[2] - domain[0]),
+                          (a.uv[1] - b.uv[1]) / (domain[3] - domain[1])) < kSameCorner;
+    };
+    bool isSound = true;
     for (const auto& edges : m_edges[number].all()) {
         BoundaryLoop loop;
         std::vector<Origin> from;
         for (const zq_tedge* edge : edges) {
             const Use use = m_uses.at(edge);
             const EdgeLine& line = m_lines[use.line];
-            if (!line.usable()) {
-                status = MeshStatus::BadBoundary;
-                continue;
-            }
+            isSound = isSound && line.usable();
+            if (!line.usable()) continue;
             const auto& points = line.points();
             const int n = static_cast<int>(points.size());
             const bool backwards = use.twin && line.twinRunsAgainst();
@@ -248,39 +260,18 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
                 const int place = m_joined.find(m_places[use.line][k]);
                 BoundaryPoint p{{uv[0], uv[1]}, {}, place};
                 std::copy_n(m_points[place].data(), 3, p.point);
-                if (!std::isfinite(uv[0] + uv[1] + p.point[0] + p.point[1] + p.point[2]))
-                    status = MeshStatus::BadBoundary;
-                if (i == 0 && !loop.empty()) {
-                    // Ends that meet in space but not in the parameters need a pole between them.
-                    const BoundaryPoint& last = loop.back();
-                    if (std::hypot((last.uv[0] - uv[0]) / size[0], (last.uv[1] - uv[1]) / size[1]) <
-                        kSameCorner)
-                        loop.pop_back(), from.pop_back();
-                }
+                // Ends that meet in space but not in the parameters need a pole between them.
+                if (i == 0 && !loop.empty() && areOne(loop.back(), p)) loop.pop_back(), from.pop_back();
                 loop.push_back(p);
                 from.push_back({use.line, backwards ? k - 1 : k});
             }
         }
-        if (loop.size() > 1) {
-            const double *a = loop.front().uv, *b = loop.back().uv;
-            if (std::hypot((a[0] - b[0]) / size[0], (a[1] - b[1]) / size[1]) < kSameCorner)
-                loop.pop_back(), from.pop_back();
-        }
-        // What is joined has to lie together in space as well: as near as faces are when they are stitched, on both sides of
-        // a corner.
-        const double apart = std::max(m_limits.chord, 2 * get_max_continuity_gap());
-        for (size_t i = 0; i < loop.size(); ++i) {
-            const BoundaryPoint& p = loop[i];
-            double there[3];
-            if (!evaluate(SurfaceView(*face->surface), p.uv[0], p.uv[1], 0, there) ||
-                zq_v_dist(there, p.point, 3) > apart)
-                status = MeshStatus::BadBoundary;
-        }
-        if (loop.size() < 3) status = MeshStatus::BadBoundary;
+        if (loop.size() > 1 && areOne(loop.front(), loop.back())) loop.pop_back(), from.pop_back();
+        isSound = isSound && loop.size() >= 3 && liesOn(surface, loop);
         loops.push_back(std::move(loop));
         origins.push_back(std::move(from));
     }
-    return status;
+    return isSound ? MeshStatus::Done : MeshStatus::BadBoundary;
 }
 
 /// Halves the pieces next to every place where boundaries are too coarse, and opens the faces that this changes. False when

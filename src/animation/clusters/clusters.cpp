@@ -263,15 +263,14 @@ void onUndeleted(int, Dag_node* node) {
 
 void onGeometryModified(int, Dag_node* node) {
     Cl_Shape* shape = CL_get_shape(node);
-    if (shape && !cl::Changes::hasTold(node)) CL_evaluate(*shape);
-}
-
-void beforeGeometryReplaced(int, Dag_node* node, int) {
-    if (CL_can_move(node)) CL_leave_vertices(node, true);
+    if (!shape || cl::Changes::hasTold(node)) return;
+    if (const MSG_MovedVertices* moved = MSG_takeMovedVertices(node))
+        CL_evaluate(*shape, moved->kind, moved->vertices);
+    else
+        CL_evaluate(*shape);
 }
 
 void onGeometryReplaced(int, Dag_node* node) {
-    CL_leave_vertices(node, false);
     if (!areThereAny()) return;
     CL_find_movers(node, CL_Arrival::Stays);
     onGeometryModified(0, node);
@@ -321,7 +320,6 @@ void CL_listen() {
     MSG_connect_dag_deleted(onDeleted);
     MSG_connect_dag_undeleted(onUndeleted);
     MSG_connect_dag_modified_geometry(onGeometryModified);
-    MSG_connect_dag_replace_geometry_pre(beforeGeometryReplaced);
     MSG_connect_dag_replace_geometry(onGeometryReplaced);
     MSG_connect_dag_apply_transform(onTransformApplied);
     MSG_connect_dag_pivot_modified(onModified);  // percentages turn and scale about them

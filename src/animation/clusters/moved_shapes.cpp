@@ -10,6 +10,7 @@
 #include "construction/trim_records.h"
 #include "geometry/control_vertices.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/node_store.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -33,21 +34,18 @@ bool isApplied = true;
 // ---- Vertices and their arrays
 
 Cl_Grid::Cl_Grid(zq_ob* shape) : geometry(shape) {
-    const auto own = [](ZqForm form, int spans, int points) {
-        return form == ZQ_FORM_PERIODIC ? spans : points;
-    };
     if (shape && shape->kind == ZqKind::Spline) {
         auto& spline = *static_cast<zq_spline*>(shape);
         kind = ITEM_CURVE_CV, cvs = spline.cvs.data(), stride = spline.stride();
         columns = spline.cvCount(), rows = ownRows = 1;
-        ownColumns = own(spline.form, spline.spans, columns);
+        ownColumns = nurbs::ownPoints(spline);
         firstColumn = spline.degree - 1;
     } else if (shape && shape->kind == ZqKind::Surface) {
         auto& surface = *static_cast<zq_surface*>(shape);
         kind = ITEM_SURFACE_CV, cvs = surface.cvs.data(), stride = surface.stride();
         columns = surface.u.cvCount(), rows = surface.v.cvCount();
-        ownColumns = own(surface.u.form, surface.u.spans, columns);
-        ownRows = own(surface.v.form, surface.v.spans, rows);
+        ownColumns = nurbs::ownPoints(surface.u);
+        ownRows = nurbs::ownPoints(surface.v);
         firstColumn = surface.u.degree - 1, firstRow = surface.v.degree - 1;
         nodeColumns = surface.u.knotCount();
     }
@@ -230,14 +228,21 @@ struct Edited {
     std::vector<Cl_Place> places;
 
     /// Who moves a vertex and knows of clusters has set its unmoved place as well: then that one counts.
-    bool notes(const Cl_Grid& grid, int index, const Cl_Percent& percent, const Cl_Place& found) {
+    bool notes(const cl::Vertex& vertex, const Cl_Percent& percent, const Cl_Place& found) {
         const AffineMatrix& former = percent.mix->former;
         if (isReplayed || CL_moved(percent.unmoved, former) != percent.placed) return false;
         const auto back = former.inverse();
         if (!back) return false;
-        vertices.push_back({grid.kind, grid.vertex(index % grid.columns, index / grid.columns)});
+        vertices.push_back(vertex);
         places.push_back(CL_moved(found, *back));
         return true;
+    }
+    /// Answers whether there were any.
+    bool record() {
+        const cl::Changes::Answer part;
+        const bool areAny = !vertices.empty();
+        cl::setUnmoved(std::move(vertices), std::move(places));
+        return areAny;
     }
 };
 
@@ -262,7 +267,8 @@ bool place(Cl_Shape& shape, const Cl_Grid& grid, Cl_Percent* const* percents, Ed
         Pair &placedXy = pairAt(&percent->placed[0]), &placedZw = pairAt(&percent->placed[2]);
         const Bits changed = ((Bits)xy ^ (Bits)placedXy) | ((Bits)zw ^ (Bits)placedZw);
         if ((changed[0] | changed[1]) &&
-            edited.notes(grid, i, *percent, {point[0], point[1], point[2], point[3]}))
+            edited.notes({grid.kind, grid.vertex(i % grid.columns, i / grid.columns)}, *percent,
+                         {point[0], point[1], point[2], point[3]}))
             continue;
         const auto& [x, y, z, w] = percent->unmoved;
         auto& m = mix.rows;
@@ -334,7 +340,7 @@ void takeStock(Cl_Shape& shape, const std::vector<Cl_Grid>& grids) {
 bool CL_evaluate(Cl_Shape& shape) {
     const std::vector<Cl_Grid> grids = CL_grids_of(shape.node);
     // A node without any is deleted, and may return.
-    if (grids.empty() || CL_are_vertices_left(shape.node)) return false;
+    if (grids.empty()) return false;
     if (!isInStep(shape, grids)) {
         if (!shape.over.empty())  // new vertices are moved as well
             CL_for_each_vertex(shape.node, [](int kind, void* vertex) {
@@ -354,14 +360,31 @@ bool CL_evaluate(Cl_Shape& shape) {
         }
         at += grid.count();
     }
-    if (!edited.vertices.empty()) {
-        const cl::Changes::Answer part;
-        cl::setUnmoved(std::move(edited.vertices), std::move(edited.places));
-        hasMoved = true;
-    }
+    hasMoved |= edited.record();
     if (!std::exchange(shape.hasReleased, false) && !hasMoved) return false;
     CL_show_moved(shape);
     return true;
+}
+
+void CL_evaluate(Cl_Shape& shape, int kind, const std::vector<void*>& vertices) {
+    beginEvaluation(shape);
+    Edited edited;
+    bool hasMoved = false;
+    for (void* vertex : vertices) {
+        Cl_Percent* percent = CL_get_percent(kind, vertex);
+        if (!percent || !percent->isMoved()) continue;
+        Cl_Mix& mix = *percent->mix;
+        if (mix.evaluation != evaluation) computeMatrix(shape, mix);
+        Cl_Place found;
+        MO_get_cv_hpos(vertex, kind, found.data());
+        if (found != percent->placed && edited.notes({kind, vertex}, *percent, found)) continue;
+        percent->placed = CL_moved(percent->unmoved, mix.matrix);
+        if (found == percent->placed) continue;
+        MO_setPW(vertex, kind, percent->placed.data());
+        hasMoved = true;
+    }
+    hasMoved |= edited.record();
+    if (hasMoved) CL_show_moved(shape);
 }
 
 void CL_show_moved(Cl_Shape& shape) {
@@ -381,7 +404,6 @@ const AffineMatrix& CL_matrix_now(Cl_Shape& shape, Cl_Mix& mix) {
 }
 
 bool CL_place_vertex(Cl_Shape& shape, int kind, void* vertex) {
-    if (CL_are_vertices_left(shape.node)) return false;
     Cl_Percent* percent = CL_get_percent(kind, vertex);
     if (!percent || !percent->isMoved()) return std::exchange(shape.hasReleased, false);
     const Cl_Place place = CL_moved(percent->unmoved, CL_matrix_now(shape, *percent->mix));

@@ -86,6 +86,8 @@ double* CL_unmoved_position(int kind, void* vertex);
 
 /// Takes the vertices where their clusters want them, and makes up for edits since the last time. Answers whether any moved.
 bool CL_evaluate(Cl_Shape& shape);
+/// The same where these vertices alone have been moved.
+void CL_evaluate(Cl_Shape& shape, int kind, const std::vector<void*>& vertices);
 /// The same for a single one. CL_show_moved follows.
 bool CL_place_vertex(Cl_Shape& shape, int kind, void* vertex);
 /// Drops what was drawn and trimmed of the shape as it was.
@@ -108,10 +110,6 @@ enum class CL_Arrival : uint8_t {
 /// still to be placed.
 bool CL_find_movers(Dag_node* node, CL_Arrival arrival);
 bool CL_find_movers_of_vertex(int kind, void* vertex, CL_Arrival arrival);
-
-/// Others hear that the node's geometry is about to be replaced, and may edit: until that is done its vertices stay where they are.
-void CL_leave_vertices(Dag_node* node, bool on);
-bool CL_are_vertices_left(const Dag_node* node);
 
 /// Null where the cluster doesn't move the vertex.
 const Cl_Share* CL_find_share(const Cl_Percent* percent, const Cl_Cluster* cluster);

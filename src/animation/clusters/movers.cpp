@@ -10,8 +10,6 @@
 
 namespace {
 
-std::vector<const Dag_node*> leftAlone;  ///< their geometry is about to be replaced
-
 bool isInOrder(const Cl_Cluster* a, const Cl_Cluster* b) {
     return a->age > b->age;
 }
@@ -166,16 +164,6 @@ class Search {
 
 }  // namespace
 
-void CL_leave_vertices(Dag_node* node, bool on) {
-    if (on)
-        leftAlone.push_back(node);
-    else if (const auto last = std::ranges::find(leftAlone, node); last != leftAlone.end())
-        leftAlone.erase(last);
-}
-bool CL_are_vertices_left(const Dag_node* node) {
-    return !leftAlone.empty() && std::ranges::find(leftAlone, node) != leftAlone.end();
-}
-
 /// Vertices of a copy that no cluster has claimed.
 static void stayWhereShown(const Dag_node* copy) {
     CL_for_each_vertex(copy, [](int kind, const void* vertex) {
@@ -185,7 +173,7 @@ static void stayWhereShown(const Dag_node* copy) {
 }
 
 bool CL_find_movers(Dag_node* node, CL_Arrival arrival) {
-    if (!CL_can_move(node) || CL_are_vertices_left(node)) return false;
+    if (!CL_can_move(node)) return false;
     const std::vector<Cl_Cluster*> over = CL_clusters_over(node);
     Cl_Shape* shape = CL_get_shape(node);
     if (!shape && over.empty()) return false;
@@ -206,7 +194,7 @@ bool CL_find_movers_of_vertex(int kind, void* vertex, CL_Arrival arrival) {
         shape = CL_new_shape(node);
         shape->over = CL_clusters_over(node);
     }
-    return !CL_are_vertices_left(node) && Search(*shape, arrival).look(kind, vertex);
+    return Search(*shape, arrival).look(kind, vertex);
 }
 
 // ---- Percentages

@@ -5,7 +5,7 @@
 #include "animation/kinds/kinds.h"
 #include "events/events.h"
 #include "geometry/asks.h"
-#include "nurbs/records.h"
+#include "nurbs/curves/forms.h"
 #include "scene/asks.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
@@ -23,13 +23,10 @@ constexpr AI_Field kFields[] = {
 
 // ---- What curves and surfaces differ in
 
-/// A vertex by its numbers, and how far apart a closed shape repeats it.
+/// A vertex by its numbers.
 struct Place {
     int i, j;
 };
-int period(ZqForm form, int spans, int cvs) {
-    return form == ZQ_FORM_PERIODIC ? spans : cvs;
-}
 
 struct Curve {
     using Shape = zq_spline;
@@ -44,8 +41,7 @@ struct Curve {
     static double* numbers(Shape& curve, Place place) { return curve.cv(place.i); }
     template <class Visit>
     static void forEachRepeated(Shape& curve, Place place, Visit visit) {
-        const int apart = period(curve.form, curve.spans, curve.cvCount());
-        for (int i = place.i % apart; i < curve.cvCount(); i += apart) visit(curve.cv(i));
+        nurbs::forSamePoints(curve, place.i, [&](int i) { visit(curve.cv(i)); });
     }
     template <class Edit>
     static void edit(Spline_surface* ss, Edit edit) {
@@ -70,10 +66,9 @@ struct Surface {
     static double* numbers(Shape& surface, Place place) { return surface.cv(place.i, place.j); }
     template <class Visit>
     static void forEachRepeated(Shape& surface, Place place, Visit visit) {
-        const int apartU = period(surface.u.form, surface.u.spans, surface.u.cvCount());
-        const int apartV = period(surface.v.form, surface.v.spans, surface.v.cvCount());
-        for (int j = place.j % apartV; j < surface.v.cvCount(); j += apartV)
-            for (int i = place.i % apartU; i < surface.u.cvCount(); i += apartU) visit(surface.cv(i, j));
+        nurbs::forSamePoints(surface.v, place.j, [&](int j) {
+            nurbs::forSamePoints(surface.u, place.i, [&](int i) { visit(surface.cv(i, j)); });
+        });
     }
     template <class Edit>
     static void edit(Spline_surface* ss, Edit edit) {

@@ -3,15 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
-#include <numbers>
 
 #include "animation/actions.h"
-#include "api/animation/tangent_types.h"
+#include "api/animation/keys.h"
 #include "api/core/guards.h"
+#include "base/linear/points.h"
 
 namespace {
-
-constexpr double kDegrees = 180 / std::numbers::pi;
 
 constexpr struct {
     VoTangentType type;
@@ -41,11 +39,6 @@ struct Key {
     const Aa_Keyframe* const record;
 };
 
-VoKeyframe* wrapperOf(Aa_ParamCurve* curve, uint32_t key) {
-    const int number = static_cast<int>(key);
-    return VoFriend::constructKeyframe(curve, &number);
-}
-
 VoStatusCode moveTo(VoKeyframe* wrapper, int step) {
     const Key key(wrapper);
     if (!key) return kInvalidWrapper;
@@ -61,7 +54,7 @@ VoStatusCode setTangent(VoKeyframe* wrapper, double degrees, bool isIn, int lock
     if (!key) return kInvalidWrapper;
     if (key.isLocked()) return fail(lockedError);
     if (!std::isfinite(degrees)) return kInvalidArgument;
-    const double angle = std::clamp(degrees, -89.0, 89.0) / kDegrees;
+    const double angle = qxLinear::toRadians(std::clamp(degrees, -89.0, 89.0));
     const auto x = static_cast<float>(std::cos(angle));
     const auto y = static_cast<float>(std::sin(angle));
     const uint32_t in = isIn ? AN_TAN_FIXED : key.record->inType();
@@ -73,10 +66,15 @@ VoStatusCode setTangent(VoKeyframe* wrapper, double degrees, bool isIn, int lock
 
 double angleOf(const float (&tangent)[2]) {
     constexpr float kUpright = 0.001F;
-    return std::abs(tangent[0]) <= kUpright ? 90 : std::atan(tangent[1] / tangent[0]) * kDegrees;
+    return std::abs(tangent[0]) <= kUpright ? 90 : qxLinear::toDegrees(std::atan(tangent[1] / tangent[0]));
 }
 
 }  // namespace
+
+VoKeyframe* keyframeOf(Aa_ParamCurve* curve, uint32_t key) {
+    const int number = static_cast<int>(key);
+    return VoFriend::constructKeyframe(curve, &number);
+}
 
 VoTangentType tangentTypeOf(uint32_t type) {
     const auto row =
@@ -105,7 +103,7 @@ VoObjectType VoKeyframe::type() const {
 }
 VoObject* VoKeyframe::copyWrapper() const {
     const Key key(this);
-    return key ? wrapperOf(key.curve, key.number) : nullptr;
+    return key ? keyframeOf(key.curve, key.number) : nullptr;
 }
 VoStatusCode VoKeyframe::deleteObject() {
     const Key key(this);
@@ -185,11 +183,11 @@ VoStatusCode VoKeyframe::setLock(bool locked) {
 
 VoKeyframe* VoKeyframe::next() const {
     const Key key(this);
-    return wrapperOf(key.curve, key.neighbour(1));
+    return keyframeOf(key.curve, key.neighbour(1));
 }
 VoKeyframe* VoKeyframe::prev() const {
     const Key key(this);
-    return wrapperOf(key.curve, key.neighbour(-1));
+    return keyframeOf(key.curve, key.neighbour(-1));
 }
 VoStatusCode VoKeyframe::nextD() {
     return moveTo(this, 1);

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "animation/actions.h"
-#include "api/animation/tangent_types.h"
+#include "api/animation/keys.h"
 #include "api/scene/walks.h"
 #include "vorel/VoKeyframe.h"
 
@@ -11,11 +11,6 @@ namespace {
 
 Aa_ParamCurve* curveOf(const VoParamAction* wrapper) {
     return Aa_param_curve(recordOf<Aa_Action>(wrapper));
-}
-
-VoKeyframe* wrapperOf(Aa_ParamCurve* curve, uint32_t key) {
-    const int number = static_cast<int>(key);
-    return VoFriend::constructKeyframe(curve, &number);
 }
 
 /// The first key makes the action.
@@ -54,7 +49,7 @@ VoStatusCode VoParamAction::addKeyframe(double time, double value, VoKeyframe*& 
                                         VoTangentType in, VoTangentType out) {
     uint32_t key;
     const VoStatusCode status = addKey(this, time, value, recompute, in, out, 37002, key);
-    if (status == kSuccess) wrapper = wrapperOf(curveOf(this), key);
+    if (status == kSuccess) wrapper = keyframeOf(curveOf(this), key);
     return status;
 }
 VoStatusCode VoParamAction::addKeyframe(double time, double value, VoKeyframe& wrapper, bool recompute,
@@ -100,11 +95,11 @@ VoStatusCode VoParamAction::deleteKeyframeRange(double from, double to) {
 
 VoKeyframe* VoParamAction::firstKeyframe() const {
     Aa_ParamCurve* curve = curveOf(this);
-    return curve ? wrapperOf(curve, curve->keys[0]) : nullptr;
+    return curve ? keyframeOf(curve, curve->keys[0]) : nullptr;
 }
 VoKeyframe* VoParamAction::lastKeyframe() const {
     Aa_ParamCurve* curve = curveOf(this);
-    return curve ? wrapperOf(curve, curve->keys[curve->keys.count() - 1]) : nullptr;
+    return curve ? keyframeOf(curve, curve->keys[curve->keys.count() - 1]) : nullptr;
 }
 int VoParamAction::numberOfKeyframes() const {
     const Aa_ParamCurve* curve = curveOf(this);

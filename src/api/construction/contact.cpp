@@ -94,11 +94,8 @@ const MO_CmdContact& placeOf(const VoContact* wrapper) {
 /// Edges go when the surface is trimmed again.
 bool hasEdge(const Dag_node* node, const zq_tedge* wanted) {
     bool isThere = false;
-    zq_for_ring(DAG_get_first_trim_region(node), [&](const zq_face* face) {
-        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
-            zq_for_ring(boundary->first, [&](const zq_tedge* edge) { isThere = isThere || edge == wanted; });
-        });
-    });
+    zq_for_ring_edges(DAG_get_first_trim_region(node),
+                      [&](const zq_tedge* edge) { isThere = isThere || edge == wanted; });
     return isThere;
 }
 

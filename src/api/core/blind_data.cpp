@@ -38,6 +38,20 @@ VoStatusCode removeHangerData(int itemKind, void* record, int type, int index) {
     return record && MO_remove_item_int_hanger(itemKind, record, type, index) ? kSuccess : kFailure;
 }
 
+VoStatusCode blindDataOn(int itemKind, void* record, int userType, long& size, const char*& data) {
+    if (!record) return kInvalidWrapper;
+    getHangerData(itemKind, record, HL_BLIND_DATA, userType, size, data);
+    return size || data ? kSuccess : kFailure;
+}
+
+VoStatusCode setBlindDataOn(int itemKind, void* record, int userType, long size, const char* data) {
+    return record ? setHangerData(itemKind, record, HL_BLIND_DATA, userType, size, data) : kInvalidWrapper;
+}
+
+VoStatusCode removeBlindDataOn(int itemKind, void* record, int userType) {
+    return record ? removeHangerData(itemKind, record, HL_BLIND_DATA, userType) : kInvalidWrapper;
+}
+
 // ---- On the scene
 
 void VoGetUniverseHanger(int kind, int userType, int id, int& size, const char*& data) {

@@ -10,3 +10,8 @@ void getHangerData(int itemKind, void* record, int type, int index, long& size, 
 VoStatusCode setHangerData(int itemKind, void* record, int type, int index, long size, const char* data);
 /// kFailure when there are none.
 VoStatusCode removeHangerData(int itemKind, void* record, int type, int index);
+
+/// What `blindData` and its fellows answer for any wrapper: kInvalidWrapper without a record.
+VoStatusCode blindDataOn(int itemKind, void* record, int userType, long& size, const char*& data);
+VoStatusCode setBlindDataOn(int itemKind, void* record, int userType, long size, const char* data);
+VoStatusCode removeBlindDataOn(int itemKind, void* record, int userType);

@@ -59,7 +59,6 @@ struct Nothing : Delivery {
 /// What handlers change in the update cycle leads to another one within it.
 struct Update : Delivery {
     static bool send(const Handlers& handlers, int serial) {
-        const qxHearthBase::Recording recording(MSG_isCycleRecorded());
         handlers.list.forEachIdle(
             [&](void* f) { reinterpret_cast<void (*)(int, int)>(f)(handlers.type, serial); });
         return true;
@@ -68,7 +67,6 @@ struct Update : Delivery {
 
 struct UpdatePass : Delivery {
     static bool send(const Handlers& handlers, int serial) {
-        const qxHearthBase::Recording recording(MSG_isCycleRecorded());
         int passes = 0;
         handlers.list.forEachIdle(
             [&](void* f) { passes += reinterpret_cast<int (*)(int, int)>(f)(handlers.type, serial); });

@@ -8,6 +8,7 @@
 #include "api/core/guards.h"
 #include "api/core/updates.h"
 #include "api/scene/walks.h"
+#include "base/finite.h"
 #include "construction/blend_curves.h"
 #include "vorel/VoBlendPoint.h"
 #include "vorel/VoCurveNode.h"
@@ -29,7 +30,7 @@ bool isSpacing(int spacing) {
 bool areApart(int count, const double points[][3]) {
     constexpr double kSame = 0.01;
     for (int i = 0; i < count; ++i) {
-        if (!std::ranges::all_of(points[i], [](double x) { return std::isfinite(x); })) return false;
+        if (!qx::areFinite(points[i])) return false;
         if (i > 0 && std::ranges::equal(points[i], points[i - 1],
                                         [](double a, double b) { return std::abs(a - b) < kSame; }))
             return false;

@@ -8,12 +8,14 @@
 #include "api/core/updates.h"
 #include "api/curves/splines.h"
 #include "application/undo.h"
+#include "base/finite.h"
 #include "geometry/asks.h"
 #include "geometry/unmoved_places.h"
 #include "scene/hanging/hangers.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
+#include "scene/shapes/vertex_moves.h"
 #include "shapes/matrices.h"
 #include "vorel/VoTM.h"
 
@@ -155,8 +157,7 @@ void moveBeforeClusters(Spline_surface* curve, int i, const double position[4]) 
 VoStatusCode VoCurveCV::move(const double position[4], bool beforeClusters) {
     const auto* vertex = recordOf<zq_cnode>(this);
     if (!vertex) return kInvalidWrapper;
-    if (!std::all_of(position, position + 4, [](double x) { return std::isfinite(x); }))
-        return kInvalidArgument;
+    if (!qx::areFinite(position, 4)) return kInvalidArgument;
     const int i = index();
     if (i < 0) return kFailure;
     const qxHearthBase::RecordsStay stay;
@@ -164,7 +165,7 @@ VoStatusCode VoCurveCV::move(const double position[4], bool beforeClusters) {
         moveBeforeClusters(m_parent, i, position);
     else
         DAG_move_curve_cv(m_parent, i, position);
-    performGeometryUpdate(m_parent->node, m_immediate, m_pending);
+    performUpdate(m_immediate, m_pending);
     return kSuccess;
 }
 
@@ -198,22 +199,15 @@ VoStatusCode VoCurveCV::setWorldPosition(double x, double y, double z, double w,
 // ---- A program's data
 
 VoStatusCode VoCurveCV::blindData(int userType, long& size, const char*& data) const {
-    auto* vertex = recordOf<zq_cnode>(this);
-    if (!vertex) return kInvalidWrapper;
-    getHangerData(api::kCurveCVItem, vertex, HL_BLIND_DATA, userType, size, data);
-    return size || data ? kSuccess : kFailure;
+    return blindDataOn(api::kCurveCVItem, recordOf<zq_cnode>(this), userType, size, data);
 }
 
 VoStatusCode VoCurveCV::setBlindData(int userType, long size, const char* data) {
-    auto* vertex = recordOf<zq_cnode>(this);
-    if (!vertex) return kInvalidWrapper;
-    return setHangerData(api::kCurveCVItem, vertex, HL_BLIND_DATA, userType, size, data);
+    return setBlindDataOn(api::kCurveCVItem, recordOf<zq_cnode>(this), userType, size, data);
 }
 
 VoStatusCode VoCurveCV::removeBlindData(int userType) {
-    auto* vertex = recordOf<zq_cnode>(this);
-    if (!vertex) return kInvalidWrapper;
-    return removeHangerData(api::kCurveCVItem, vertex, HL_BLIND_DATA, userType);
+    return removeBlindDataOn(api::kCurveCVItem, recordOf<zq_cnode>(this), userType);
 }
 
 VoStatusCode VoCurveCV::doUpdates(bool on) {

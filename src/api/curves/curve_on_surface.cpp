@@ -21,7 +21,6 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "scene/hanging/hangers.h"
 #include "scene/hanging/program_data.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
@@ -401,20 +400,14 @@ VoStatusCode VoCurveOnSurface::setPersistentID(const VoPersistentID& id, int ind
 }
 
 VoStatusCode VoCurveOnSurface::blindData(int userType, long& size, const char*& data) const {
-    auto* curve = recordOf<MO_Curve_on_Surface>(this);
-    if (!curve) return kInvalidWrapper;
-    getHangerData(api::kCurveOnSurfaceItem, curve, HL_BLIND_DATA, userType, size, data);
-    return size || data ? kSuccess : kFailure;
+    return blindDataOn(api::kCurveOnSurfaceItem, recordOf<MO_Curve_on_Surface>(this), userType, size, data);
 }
 
 VoStatusCode VoCurveOnSurface::setBlindData(int userType, long size, const char* data) {
-    auto* curve = recordOf<MO_Curve_on_Surface>(this);
-    if (!curve) return kInvalidWrapper;
-    return setHangerData(api::kCurveOnSurfaceItem, curve, HL_BLIND_DATA, userType, size, data);
+    return setBlindDataOn(api::kCurveOnSurfaceItem, recordOf<MO_Curve_on_Surface>(this), userType, size,
+                          data);
 }
 
 VoStatusCode VoCurveOnSurface::removeBlindData(int userType) {
-    auto* curve = recordOf<MO_Curve_on_Surface>(this);
-    if (!curve) return kInvalidWrapper;
-    return removeHangerData(api::kCurveOnSurfaceItem, curve, HL_BLIND_DATA, userType);
+    return removeBlindDataOn(api::kCurveOnSurfaceItem, recordOf<MO_Curve_on_Surface>(this), userType);
 }

@@ -7,13 +7,6 @@
 
 namespace {
 
-template <class Member>
-std::vector<Member*> membersOf(Member* first) {
-    std::vector<Member*> members;
-    zq_for_ring(first, [&](Member* member) { members.push_back(member); });
-    return members;
-}
-
 /// Null behind the last one.
 template <class Member>
 Member* memberAt(const std::vector<Member*>& members, size_t index) {
@@ -27,13 +20,13 @@ int countOf(const std::vector<Member*>& members) {
 }  // namespace
 
 VoZQExt::VoFaceImpl::VoFaceImpl(zq_face* face, bool isOwn)
-    : OwnedOrShown(face, isOwn), boundaries(membersOf(face->outer)), faces(membersOf(face)) {}
+    : OwnedOrShown(face, isOwn), boundaries(zq_ring_members(face->outer)), faces(zq_ring_members(face)) {}
 
 VoZQExt::VoZQShellImpl::VoZQShellImpl(zq_shell* shell, bool isOwn)
-    : OwnedOrShown(shell, isOwn), faces(membersOf(shell->first)) {}
+    : OwnedOrShown(shell, isOwn), faces(zq_ring_members(shell->first)) {}
 
 VoZQExt::VoBoundaryImpl::VoBoundaryImpl(zq_boundary* boundary)
-    : object(boundary), edges(membersOf(boundary->first)) {
+    : object(boundary), edges(zq_ring_members(boundary->first)) {
     std::erase_if(edges, [](const zq_tedge* edge) { return !zq_edge_of_te(edge); });
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <span>
 
+#include "base/finite.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/numbers/tolerances.h"
@@ -47,9 +48,8 @@ bool areAscending(const double* knots, int count) {
 }
 
 bool areSound(std::span<const double[4]> points) {
-    return std::ranges::all_of(points, [](const double* P) {
-        return P[3] > ZQ_tol_dist && std::all_of(P, P + 4, [](double x) { return std::isfinite(x); });
-    });
+    return std::ranges::all_of(points,
+                               [](const double* P) { return P[3] > ZQ_tol_dist && qx::areFinite(P, 4); });
 }
 
 bool haveOpenEnds(const double* knots, int count) {

@@ -4,9 +4,9 @@
 #include <bit>
 #include <cmath>
 #include <memory>
-#include <numbers>
 
 #include "api/look/values.h"
+#include "base/linear/points.h"
 #include "scene/places/world_matrices.h"
 #include "vorel/VoAmbientLight.h"
 #include "vorel/VoAreaLight.h"
@@ -168,9 +168,8 @@ VoStatusCode VoDirectionLight::setDirection(double x, double y, double z) {
     const std::unique_ptr<VoLightNode> node(lightNode());
     if (!node) return kFailure;
     const Vector way = Vector(x, y, z) * MO_inverse_global_affine(VoFriend::getDagNode(node.get()), false);
-    constexpr double kDegrees = 180 / std::numbers::pi;
-    return node->setRotation(std::atan2(way[1], std::hypot(way[0], way[2])) * kDegrees,
-                             std::atan2(-way[0], -way[2]) * kDegrees, 0);
+    return node->setRotation(qxLinear::toDegrees(std::atan2(way[1], std::hypot(way[0], way[2]))),
+                             qxLinear::toDegrees(std::atan2(-way[0], -way[2])), 0);
 }
 
 VoStatusCode VoSpotLight::direction(double& x, double& y, double& z) const {

@@ -6,7 +6,6 @@
 #include "api/core/blind_data.h"
 #include "api/core/guards.h"
 #include "api/look/entries.h"
-#include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
@@ -89,15 +88,11 @@ VoStatusCode VoShader::nextTextureD(VoTexture* texture) const {
 // ---- Bytes of the program's own
 
 VoStatusCode VoShader::blindData(int userType, long& size, const char*& data) const {
-    if (!isValid()) return kInvalidWrapper;
-    getHangerData(ITEM_SHADER_ENTRY, entryOf(this), HL_BLIND_DATA, userType, size, data);
-    return size || data ? kSuccess : kFailure;
+    return blindDataOn(ITEM_SHADER_ENTRY, entryOf(this), userType, size, data);
 }
 VoStatusCode VoShader::setBlindData(int userType, long size, const char* data) {
-    if (!isValid()) return kInvalidWrapper;
-    return setHangerData(ITEM_SHADER_ENTRY, entryOf(this), HL_BLIND_DATA, userType, size, data);
+    return setBlindDataOn(ITEM_SHADER_ENTRY, entryOf(this), userType, size, data);
 }
 VoStatusCode VoShader::removeBlindData(int userType) {
-    if (!isValid()) return kInvalidWrapper;
-    return removeHangerData(ITEM_SHADER_ENTRY, entryOf(this), HL_BLIND_DATA, userType);
+    return removeBlindDataOn(ITEM_SHADER_ENTRY, entryOf(this), userType);
 }

@@ -9,7 +9,6 @@
 #include "api/core/updates.h"
 #include "api/scene/walks.h"
 #include "meshes/polyset.h"
-#include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
@@ -270,18 +269,13 @@ VoStatusCode VoPolygon::verticesAffectedPosition(const VoTM& tm, double* xyz) co
 // ---- A program's data
 
 VoStatusCode VoPolygon::blindData(int id, long& size, const char*& data) const {
-    auto* polygon = recordOf<PS_Polygon>(this);
-    if (!polygon) return kInvalidWrapper;
-    getHangerData(ITEM_POLYGON, polygon, HL_BLIND_DATA, id, size, data);
-    return size || data ? kSuccess : kFailure;
+    return blindDataOn(ITEM_POLYGON, recordOf<PS_Polygon>(this), id, size, data);
 }
 VoStatusCode VoPolygon::setBlindData(int id, long size, const char* data) {
-    auto* polygon = recordOf<PS_Polygon>(this);
-    return polygon ? setHangerData(ITEM_POLYGON, polygon, HL_BLIND_DATA, id, size, data) : kInvalidWrapper;
+    return setBlindDataOn(ITEM_POLYGON, recordOf<PS_Polygon>(this), id, size, data);
 }
 VoStatusCode VoPolygon::removeBlindData(int id) {
-    auto* polygon = recordOf<PS_Polygon>(this);
-    return polygon ? removeHangerData(ITEM_POLYGON, polygon, HL_BLIND_DATA, id) : kInvalidWrapper;
+    return removeBlindDataOn(ITEM_POLYGON, recordOf<PS_Polygon>(this), id);
 }
 
 VoStatusCode VoPolygon::doUpdates(bool on) {

@@ -15,7 +15,6 @@
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/edits.h"
-#include "scene/hanging/hangers.h"
 #include "scene/places/matrices.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
@@ -292,18 +291,13 @@ VoStatusCode VoPolyset::setVerticesUnaffectedPosition(const double* xyz) {
 // ---- A program's data
 
 VoStatusCode VoPolyset::blindData(int id, long& size, const char*& data) const {
-    auto* record = recordOf<PS_Polyset>(this);
-    if (!record) return kInvalidWrapper;
-    getHangerData(DAG_POLYSET, record, HL_BLIND_DATA, id, size, data);
-    return size || data ? kSuccess : kFailure;
+    return blindDataOn(DAG_POLYSET, recordOf<PS_Polyset>(this), id, size, data);
 }
 VoStatusCode VoPolyset::setBlindData(int id, long size, const char* data) {
-    auto* record = recordOf<PS_Polyset>(this);
-    return record ? setHangerData(DAG_POLYSET, record, HL_BLIND_DATA, id, size, data) : kInvalidWrapper;
+    return setBlindDataOn(DAG_POLYSET, recordOf<PS_Polyset>(this), id, size, data);
 }
 VoStatusCode VoPolyset::removeBlindData(int id) {
-    auto* record = recordOf<PS_Polyset>(this);
-    return record ? removeHangerData(DAG_POLYSET, record, HL_BLIND_DATA, id) : kInvalidWrapper;
+    return removeBlindDataOn(DAG_POLYSET, recordOf<PS_Polyset>(this), id);
 }
 
 // ---- From arrays

@@ -6,7 +6,6 @@
 #include "api/core/guards.h"
 #include "api/core/updates.h"
 #include "meshes/polyset.h"
-#include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
 #include "scene/places/world_matrices.h"
 #include "shapes/matrices.h"
@@ -165,18 +164,13 @@ VoStatusCode VoPolysetVertex::unsetColor() {
 // ---- A program's data
 
 VoStatusCode VoPolysetVertex::blindData(int id, long& size, const char*& data) const {
-    auto* vertex = recordOf<PS_Vertex>(this);
-    if (!vertex) return kInvalidWrapper;
-    getHangerData(ITEM_MESH_VERTEX, vertex, HL_BLIND_DATA, id, size, data);
-    return size || data ? kSuccess : kFailure;
+    return blindDataOn(ITEM_MESH_VERTEX, recordOf<PS_Vertex>(this), id, size, data);
 }
 VoStatusCode VoPolysetVertex::setBlindData(int id, long size, const char* data) {
-    auto* vertex = recordOf<PS_Vertex>(this);
-    return vertex ? setHangerData(ITEM_MESH_VERTEX, vertex, HL_BLIND_DATA, id, size, data) : kInvalidWrapper;
+    return setBlindDataOn(ITEM_MESH_VERTEX, recordOf<PS_Vertex>(this), id, size, data);
 }
 VoStatusCode VoPolysetVertex::removeBlindData(int id) {
-    auto* vertex = recordOf<PS_Vertex>(this);
-    return vertex ? removeHangerData(ITEM_MESH_VERTEX, vertex, HL_BLIND_DATA, id) : kInvalidWrapper;
+    return removeBlindDataOn(ITEM_MESH_VERTEX, recordOf<PS_Vertex>(this), id);
 }
 
 VoStatusCode VoPolysetVertex::doUpdates(bool on) {

@@ -11,6 +11,7 @@
 #include "application/lists.h"
 #include "application/tolerances.h"
 #include "application/undo.h"
+#include "base/linear/points.h"
 #include "events/events.h"
 #include "geometry/surfaces/node_cuts.h"
 #include "nurbs/numbers/tolerances.h"
@@ -202,7 +203,7 @@ class CleanUp {
         constexpr int kPerSpan = 2;
         const double gap = option("mo_tol_continuity_gap", get_max_continuity_gap());
         const double angle =
-            option("mo_tol_continuity_angle", radians_to_degrees(get_continuity_angle_tolerance()));
+            option("mo_tol_continuity_angle", qxLinear::toDegrees(get_continuity_angle_tolerance()));
         const double curvature = option("mo_tol_curvature", get_curvature_tolerance());
         int checkpoints = get_checkpoints();
         VoGetInteger("mo_tol_checkpoints", checkpoints);

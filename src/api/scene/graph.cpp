@@ -73,8 +73,9 @@ bool move(Dag_node* anchor, Dag_node* node, void (*insert)(Dag_node*, Dag_node*)
     if (moved == VO_getWorld()) return false;
     const Dag_node* parent = insert == DAG_insert_below_ichain ? anchor : DAG_get_parent(anchor);
     if (CL_new_hierarchy_causes_cycle(parent, moved)) return false;
+    const qxHearthBase::RecordsStay stay;
     insert(anchor, moved);
-    if (MO_symm_parent(node) != parent) return false;
+    if (DAG_get_state_0040(node) || MO_symm_parent(node) != parent) return false;
     if (const Dag_node* left = MO_symm_wrapper(node)) MO_symm_mirror_transform(left->nextInstance);
     performUpdate();
     return true;

@@ -127,7 +127,7 @@ VoStatusCode VoDagNodeExt::checkContinuityBreaksAndDetach(VoDagNode* wrapper, in
     if (stepType != kPerSpan && !(arcStep > 0)) return kFailure;
     MS_BreakLimits limits;
     limits.gap = gap;
-    if (checkNormals) limits.normals = degrees_to_radians(normalDegrees);
+    if (checkNormals) limits.normals = qxLinear::toRadians(normalDegrees);
     if (checkCurvature) limits.curvature = curvature;
     if (checkTangentRatio) limits.speed = tangentRatio;
     limits.inSpan = std::max(checkpoints, 0);
@@ -144,7 +144,7 @@ VoStatusCode VoDagNodeExt_C1::checkInternalContinuityBreaksAndDetach(VoDagNode* 
                                                                      double thinTolerance, bool detach) {
     if (!isSurfaceOrShell(wrapper)) return kInvalidWrapper;
     MS_BreakLimits limits;
-    limits.tangents = degrees_to_radians(angle);
+    limits.tangents = qxLinear::toRadians(angle);
     if (ratio >= 1) limits.evenness = ratio;
     limits.inSpan = samples;
 

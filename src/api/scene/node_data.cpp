@@ -162,18 +162,13 @@ constexpr int kAnyIndex = -1;
 }  // namespace
 
 VoStatusCode VoDagNode::blindData(int userType, long& size, const char*& data) const {
-    Dag_node* node = dagNode();
-    if (!node) return kInvalidWrapper;
-    getHangerData(ITEM_NODE, node, HL_BLIND_DATA, userType, size, data);
-    return size || data ? kSuccess : kFailure;
+    return blindDataOn(ITEM_NODE, dagNode(), userType, size, data);
 }
 VoStatusCode VoDagNode::setBlindData(int userType, long size, const char* data) {
-    Dag_node* node = dagNode();
-    return node ? setHangerData(ITEM_NODE, node, HL_BLIND_DATA, userType, size, data) : kInvalidWrapper;
+    return setBlindDataOn(ITEM_NODE, dagNode(), userType, size, data);
 }
 VoStatusCode VoDagNode::removeBlindData(int userType) {
-    Dag_node* node = dagNode();
-    return node ? removeHangerData(ITEM_NODE, node, HL_BLIND_DATA, userType) : kInvalidWrapper;
+    return removeBlindDataOn(ITEM_NODE, dagNode(), userType);
 }
 
 VoStatusCode VoDagNode::comment(long& size, const char*& text) const {

@@ -353,26 +353,37 @@ VoStatusCode VoDagNodeExt::getBoundingBox(VoDagNode* wrapper, double box[6]) {
 
 namespace {
 
-void show(Dag_node* node, void (*function)(VoDagNode*)) {
-    const std::unique_ptr<VoDagNode> wrapper(VoFriend::constructDagNode(node));
-    if (wrapper) function(wrapper.get());
-}
+/// The function may do anything to the scene: what it deletes is passed over.
+class Shown {
+ public:
+    void add(Dag_node* node) { m_nodes.emplace_back(VoFriend::constructDagNode(node)); }
+    VoStatusCode to(void (*function)(VoDagNode*)) const {
+        for (const auto& node : m_nodes)
+            if (VoIsValid(node.get())) function(node.get());
+        return kSuccess;
+    }
+
+ private:
+    std::vector<std::unique_ptr<VoDagNode>> m_nodes;
+};
 
 }  // namespace
 
 VoStatusCode VoDagNodeExt::iteratorDagNode(VoDagNode& root, void (*function)(VoDagNode*)) {
     return on(&root, [&](Dag_node* node) {
         if (!function) return kInvalidArgument;
-        for (DagWalker walk(node); walk.notAtEnd(); walk.next()) show(walk.current(), function);
-        return kSuccess;
+        Shown nodes;
+        for (DagWalker walk(node); walk.notAtEnd(); walk.next()) nodes.add(walk.current());
+        return nodes.to(function);
     });
 }
 VoStatusCode VoDagNodeExt::iteratorDagEachNodeOnce(VoDagNode& root, void (*function)(VoDagNode*)) {
     return on(&root, [&](Dag_node* node) {
         if (!function) return kInvalidArgument;
+        Shown nodes;
         for (DagEachNodeOnceWalker walk(node); walk.notAtEnd(); walk.nextSkipInstances())
-            show(walk.current(), function);
-        return kSuccess;
+            nodes.add(walk.current());
+        return nodes.to(function);
     });
 }
 

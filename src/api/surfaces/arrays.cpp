@@ -7,6 +7,7 @@
 
 #include "api/core/guards.h"
 #include "api/curves/numbers.h"
+#include "base/finite.h"
 #include "nurbs/build.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/tolerances.h"
@@ -143,8 +144,7 @@ Flaw setPoints(zq_surface& surface, const SurfaceArrays& arrays) {
             const double* point =
                 arrays.points[static_cast<size_t>(i % arrays.u.CVs) * arrays.v.CVs + j % arrays.v.CVs];
             if (!(point[3] > ZQ_tol_dist)) return Flaw::Weight;
-            if (!std::all_of(point, point + 4, [](double x) { return std::isfinite(x); }))
-                return Flaw::Points;
+            if (!qx::areFinite(point, 4)) return Flaw::Points;
             std::copy_n(point, 4, surface.cv(i, j));
         }
     return Flaw::None;

@@ -99,9 +99,8 @@ VoSurface* VoFaceNode::convertToTrimmedSurface(bool worldSpace) const {
         if (worldSpace) zq_transform(copies.back().get(), VoFriend::getMatrix(world));
         outlines.push_back(copies.back().get());
     }
-    zq_face* face = MO_new_planar_face(outlines);
-    if (!face) return nullptr;
-    VoSurface* made = api::newTrimmedSurface(face);
-    if (!made) zq_delete(&face);
+    ZqOwnedFaces faces = MO_new_planar_faces(outlines);
+    VoSurface* made = api::newTrimmedSurface(faces.get());
+    if (made) faces.release();
     return made;
 }

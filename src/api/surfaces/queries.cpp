@@ -5,6 +5,7 @@
 #include "geometry/asks.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/face_edit.h"
@@ -47,9 +48,7 @@ int realKnotsOf(const zq_surface* surface, bool v) {
     return surface ? directionOf(*surface, v).knotCount() : -1;
 }
 int CVsOf(const zq_surface* surface, bool v) {
-    if (!surface) return -1;
-    const zq_surface::Direction& d = directionOf(*surface, v);
-    return d.form == ZQ_FORM_PERIODIC ? d.spans : d.cvCount();
+    return surface ? nurbs::ownPoints(directionOf(*surface, v)) : -1;
 }
 int CVsInclMultiplesOf(const zq_surface* surface, bool v) {
     return surface ? directionOf(*surface, v).cvCount() : -1;

@@ -6,6 +6,7 @@
 #include "api/core/guards.h"
 #include "api/surfaces/extension.h"
 #include "api/surfaces/records.h"
+#include "base/linear/points.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
@@ -67,9 +68,8 @@ VoStatusCode VoSurface::createRevolvedSurface(const double* axisStart, const dou
     if (!VoIsValid(curve)) return fail(47043, kInvalidArgument);
     const zq_spline* profile = VoFriend::getSplinePtr(curve);
     if (!profile) return kFailure;
-    constexpr double kDegree = pi / 180;
-    zq_surface* surface =
-        MO_revolve_curve(axisStart, axisEnd, startAngle * kDegree, endAngle * kDegree, profile);
+    zq_surface* surface = MO_revolve_curve(axisStart, axisEnd, qxLinear::toRadians(startAngle),
+                                           qxLinear::toRadians(endAngle), profile);
     return surface ? standFor(surface) : kNotCreated;
 }
 

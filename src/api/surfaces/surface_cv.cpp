@@ -14,11 +14,11 @@
 #include "geometry/transforms.h"
 #include "geometry/unmoved_places.h"
 #include "nurbs/build.h"
-#include "scene/hanging/hangers.h"
 #include "scene/node.h"
 #include "scene/places/world_matrices.h"
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/vertex_moves.h"
 #include "shapes/matrices.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoTM.h"
@@ -157,7 +157,7 @@ VoStatusCode VoSurfaceCV::setUnaffectedPosition(double x, double y, double z, do
     const double position[] = {x, y, z, w};
     if (!vertex || !m_parent->node || !MO_set_unmoved_place(m_parent->node, ST_SURFACE_CV, vertex, position))
         return setWorldPosition(x, y, z, w, false);
-    performGeometryUpdate(m_parent->node, m_immediate, m_pending);
+    performUpdate(m_immediate, m_pending);
     return kSuccess;
 }
 VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, bool includeWorld) {
@@ -187,7 +187,7 @@ VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double 
     const size_t before = count();
     const qxHearthBase::RecordsStay stay;
     DAG_move_surface_cv(m_parent->node, place.i, place.j, position);
-    performGeometryUpdate(m_parent->node, m_immediate, m_pending);
+    performUpdate(m_immediate, m_pending);
     return count() == before ? kSuccess
                              : kFailure;  // a program can have given the surface other vertices first
 }
@@ -195,19 +195,13 @@ VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double 
 // ---- A program's data
 
 VoStatusCode VoSurfaceCV::blindData(int userType, long& size, const char*& data) const {
-    auto* vertex = recordOf<zq_snode>(this);
-    if (!vertex) return kInvalidWrapper;
-    getHangerData(ST_SURFACE_CV, vertex, HL_BLIND_DATA, userType, size, data);
-    return size || data ? kSuccess : kFailure;
+    return blindDataOn(ST_SURFACE_CV, recordOf<zq_snode>(this), userType, size, data);
 }
 VoStatusCode VoSurfaceCV::setBlindData(int userType, long size, const char* data) {
-    auto* vertex = recordOf<zq_snode>(this);
-    return vertex ? setHangerData(ST_SURFACE_CV, vertex, HL_BLIND_DATA, userType, size, data)
-                  : kInvalidWrapper;
+    return setBlindDataOn(ST_SURFACE_CV, recordOf<zq_snode>(this), userType, size, data);
 }
 VoStatusCode VoSurfaceCV::removeBlindData(int userType) {
-    auto* vertex = recordOf<zq_snode>(this);
-    return vertex ? removeHangerData(ST_SURFACE_CV, vertex, HL_BLIND_DATA, userType) : kInvalidWrapper;
+    return removeBlindDataOn(ST_SURFACE_CV, recordOf<zq_snode>(this), userType);
 }
 
 VoStatusCode VoSurfaceCV::doUpdates(bool on) {

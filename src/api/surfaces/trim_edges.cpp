@@ -17,17 +17,6 @@
 
 namespace {
 
-std::vector<zq_face*> facesOf(zq_face* ring) {
-    std::vector<zq_face*> faces;
-    zq_for_ring(ring, [&](zq_face* face) { faces.push_back(face); });
-    return faces;
-}
-
-template <class Visit>
-void forEdges(const zq_face* face, Visit visit) {
-    zq_for_ring(face->outer, [&](const zq_boundary* boundary) { zq_for_ring(boundary->first, visit); });
-}
-
 /// How far a step in the parameters may lead for a distance in space.
 double inParameters(double distance, const zq_surface* surface) {
     const zq_mmbox* box = zq_box(surface);
@@ -43,7 +32,7 @@ void api::makeEdgesNonRational(zq_face* faces) {
     forgetEdgeSplines(faces);
     zq_for_ring(faces, [](const zq_face* face) {
         const double tolerance = inParameters(get_trim_crv_fit_tolerance(), face->surface);
-        forEdges(face, [&](const zq_tedge* edge) {
+        zq_for_face_edges(face, [&](const zq_tedge* edge) {
             zq_for_ring(edge->pedge ? edge->pedge->first : nullptr,
                         [&](zq_spline* piece) { MO_make_curve_nonrational(piece, tolerance); });
         });
@@ -59,11 +48,11 @@ bool api::addKnotsToEdges(zq_face* faces) {
 int api::detachPeriodic(zq_face* faces, bool apart) {
     forgetEdgeSplines(faces);
     int added = 0;
-    for (zq_face* face : facesOf(faces)) {
+    for (zq_face* face : zq_ring_members(faces)) {
         const int parts = MO_face_detach_periodic(face);
         added += std::max(parts - 1, 0);
         for (int i = 0; apart && parts > 1 && i < parts; ++i, face = face->next)
-            forEdges(face, [](zq_tedge* edge) { edge->twin = nullptr; });
+            zq_for_face_edges(face, [](zq_tedge* edge) { edge->twin = nullptr; });
     }
     ZQI_updateNull3dBoundaries(faces);
     return added;
@@ -80,7 +69,7 @@ template <class Find>
 bool cutInTheMiddle(zq_face* faces, bool own, Find cutsOf) {
     api::forgetEdgeSplines(faces);
     std::vector<zq_face*> parts;
-    for (zq_face* face : facesOf(faces)) {
+    for (zq_face* face : zq_ring_members(faces)) {
         const Cuts cuts = face->surface ? cutsOf(face->surface) : Cuts{};
         std::vector<zq_face*> its{face};
         for (const bool v : {false, true}) {

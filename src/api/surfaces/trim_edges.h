@@ -12,11 +12,7 @@ namespace api {
 
 /// The edges of these faces have changed: their splines are made anew when somebody asks.
 inline void forgetEdgeSplines(const zq_face* faces) {
-    zq_for_ring(faces, [](const zq_face* face) {
-        zq_for_ring(face->outer, [](const zq_boundary* boundary) {
-            zq_for_ring(boundary->first, VoFriend::deleteSplineOnTEdge);
-        });
-    });
+    zq_for_ring_edges(faces, VoFriend::deleteSplineOnTEdge);
 }
 
 /// Comes before the surface under the region changes for good: recorded steps that would give it former knots or control vertices

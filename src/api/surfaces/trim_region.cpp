@@ -15,7 +15,6 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/vertices.h"
-#include "scene/hanging/hangers.h"
 #include "scene/hanging/program_data.h"
 #include "scene/node.h"
 #include "scene/shapes/geometry.h"
@@ -233,13 +232,9 @@ VoStatusCode VoTrimRegionExt::shrinkAndReparameterize(const VoTrimRegion* region
 
 VoStatusCode VoTrimRegionExt::blindData(const VoTrimRegion* region, int userType, long& size,
                                         const char*& data) {
-    auto* face = recordOf<zq_face>(region);
-    if (!face) return kInvalidWrapper;
-    getHangerData(kFaceItem, face, HL_BLIND_DATA, userType, size, data);
-    return size || data ? kSuccess : kFailure;
+    return blindDataOn(kFaceItem, recordOf<zq_face>(region), userType, size, data);
 }
 VoStatusCode VoTrimRegionExt::setBlindData(const VoTrimRegion* region, int userType, long size,
                                            const char* data) {
-    auto* face = recordOf<zq_face>(region);
-    return face ? setHangerData(kFaceItem, face, HL_BLIND_DATA, userType, size, data) : kInvalidWrapper;
+    return setBlindDataOn(kFaceItem, recordOf<zq_face>(region), userType, size, data);
 }

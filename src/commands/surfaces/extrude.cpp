@@ -44,7 +44,7 @@ bool Extrude::showCap(Output<Dag_node*>& cap, const zq_spline& outline, const qx
     double matrix[4][4];
     place.get(matrix);
     MO_transform_zq_spline(matrix, moved.get());
-    zq_face* face = MO_new_planar_face({moved.get()});
+    zq_face* face = MO_new_planar_faces({moved.get()}).release();
     if (!face) return false;
     show(cap, zq_srf_share(face->surface), name);
     MO_cmd_restore_direction(cap, face);

@@ -33,7 +33,8 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
         io("from", from);
         io("to", to);
         io("pitch", pitch);
-        io("degree", degree, Range(2, 7));
+        io("degree", degree, Range(1, 7));
+        io("sections", sections, Range(0, 10000));
         io("pieces", pieces, Range(1, 100));
         io("tolerance", tolerance, AtLeast(0));
     }

@@ -19,6 +19,8 @@ struct Skin final : CommandOf<Skin>, SkinOptions {
         io("linear", isLinear);
         io("closed", isClosed);
         io("even", isEven);
+        io("matchesFirst", matchesFirst);
+        io("followsLength", followsLength);
         io("tolerance", tolerance, AtLeast(0));
         io("subdivisions", subdivisions, Range(1, 1000));
     }

@@ -22,13 +22,6 @@ bool findInside(const zq_face* face, double& u, double& v) {
     return zq_uv_f_act(face, &u, &v, 100 * ZQ_tol_knot) != 0;
 }
 
-template <class Visit>
-void forEdges(const zq_face* faces, Visit visit) {
-    zq_for_ring(faces, [&](const zq_face* face) {
-        zq_for_ring(face->outer, [&](const zq_boundary* boundary) { zq_for_ring(boundary->first, visit); });
-    });
-}
-
 /// Neither where it leads nor its bulge is as it was. A part of a closed curve may lead anywhere, but keeps its bulge.
 bool isTurnedRound(const std::array<double, 3>& before, const zq_spline& curve) {
     const std::array<double, 3> now = MO_trim_course(curve);
@@ -114,7 +107,7 @@ std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
     std::vector<size_t> found;
     for (size_t i = 0; i < regions.size(); ++i) {
         std::map<size_t, double> agreements;  // of each curve that bounds the region
-        forEdges(regions[i].get(), [&](const zq_tedge* edge) {
+        zq_for_ring_edges(regions[i].get(), [&](const zq_tedge* edge) {
             const auto stretch = stretchAt(edge, curves);
             if (!stretch) return;
             double& agreement = agreements[stretch->first];
@@ -137,7 +130,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     // What lies between two of them doesn't bound them.
     std::vector<std::map<std::pair<double, double>, int>> sides(curves.size());
     for (const size_t i : numbers)
-        forEdges(regions[i].get(), [&](const zq_tedge* edge) {
+        zq_for_ring_edges(regions[i].get(), [&](const zq_tedge* edge) {
             if (const auto stretch = stretchAt(edge, curves))
                 sides[stretch->first][{stretch->second.low, stretch->second.high}] +=
                     stretch->second.increasing ? 1 : -1;
@@ -161,7 +154,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
 std::vector<MO_Curve_on_Surface*> TrimCut::lostCurves() const {
     std::vector<bool> cuts(curves.size(), false);
     for (const UvRegion& region : regions)
-        forEdges(region.get(), [&](const zq_tedge* edge) {
+        zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
             if (const auto stretch = stretchAt(edge, curves)) cuts[stretch->first] = true;
         });
     std::vector<MO_Curve_on_Surface*> lost;
@@ -173,7 +166,7 @@ std::vector<MO_Curve_on_Surface*> TrimCut::lostCurves() const {
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,
                                      int stage) {
     std::vector<bool> isUsed(curves.size() + 1, false);
-    forEdges(left, [&](zq_tedge* edge) { isUsed[std::abs(std::exchange(edge->mark, 0))] = true; });
+    zq_for_ring_edges(left, [&](zq_tedge* edge) { isUsed[std::abs(std::exchange(edge->mark, 0))] = true; });
     isUsed.erase(isUsed.begin());
     std::vector<CurveRole> roles;
     for (size_t i = 0; i < curves.size(); ++i) {

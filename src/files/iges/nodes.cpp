@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "application/tolerances.h"
+#include "base/finite.h"
 #include "base/linear.h"
 #include "files/iges/curves.h"
 #include "files/iges/described.h"
@@ -149,8 +150,8 @@ void addFaceNode(NodeJob& job, const Options& options) {
         for (const zq_spline* curve : curves) addNodeCurve(job, curve, options);
         return;
     }
-    if (const ZqOwned<zq_face> face(MO_new_planar_face(curves)); face)
-        addTrimmed(job, *face, false, options);
+    if (const ZqOwnedFaces faces = MO_new_planar_faces(curves))
+        addTrimmed(job, *faces, true, options);
     else
         job.missing = Missing::SeeMessages;
 }
@@ -245,13 +246,10 @@ Thing thingOf(const Dag_node* node, const Options& options) {
     }
 }
 
-bool areFinite(const std::vector<double>& numbers) {
-    return std::ranges::all_of(numbers, [](double number) { return std::isfinite(number); });
-}
-
 bool isFinite(const NodeJob& job) {
+    using qx::areFinite;
     for (const auto& row : job.placement.matrix)
-        if (!std::ranges::all_of(row, [](double number) { return std::isfinite(number); })) return false;
+        if (!areFinite(row)) return false;
     const zq_surface* surface = job.face ? job.face->surface : DAG_get_zq_surface(job.node);
     if (surface) return areFinite(surface->cvs) && areFinite(surface->u.knots) && areFinite(surface->v.knots);
     const zq_spline* curve = DAG_get_zq_spline(job.node);

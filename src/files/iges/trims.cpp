@@ -21,18 +21,13 @@ namespace iges {
 
 namespace {
 
-template <class Visit>
-void forEdges(const zq_face& face, Visit visit) {
-    zq_for_ring(face.outer, [&](const zq_boundary* loop) { zq_for_ring(loop->first, visit); });
-}
-
 /// An edge may leave its curve in space to the one of the neighbouring face.
 zq_face* copyWithCurves(const zq_face& face) {
     zq_face* const copy = zq_face_copy(&face);
     std::vector<zq_tedge*> copies;
-    forEdges(*copy, [&](zq_tedge* edge) { copies.push_back(edge); });
+    zq_for_face_edges(copy, [&](zq_tedge* edge) { copies.push_back(edge); });
     size_t i = 0;
-    forEdges(face, [&](const zq_tedge* edge) {
+    zq_for_face_edges(&face, [&](const zq_tedge* edge) {
         zq_tedge* const own = copies[i++];
         if (own->edge || own->twin || !edge->twin || !edge->twin->edge) return;
         own->edge = zq_crv_copy(edge->twin->edge);
@@ -61,7 +56,7 @@ PlacedFaces::PlacedFaces(const zq_face& face, bool withRing, const Placement& pl
     do {
         zq_face* copy = copyWithCurves(*each);
         TR_setFaceSurface(copy, surface.get());
-        forEdges(*copy, [](zq_tedge* edge) {
+        zq_for_face_edges(copy, [](zq_tedge* edge) {
             if (!edge->pedge) MS_verify_tedge(edge);
         });
         if (hasChanged) TR_forget_space_curves(copy);
@@ -75,7 +70,7 @@ PlacedFaces::PlacedFaces(const zq_face& face, bool withRing, const Placement& pl
     m_isWhole = ZQI_updateNull3dBoundaries(m_faces->first) == 0;
     zq_for_ring(m_faces->first, [&](const zq_face* part) {
         m_isWhole &= part->outer != nullptr;
-        forEdges(*part, [&](const zq_tedge* edge) { m_isWhole &= edge->pedge != nullptr; });
+        zq_for_face_edges(part, [&](const zq_tedge* edge) { m_isWhole &= edge->pedge != nullptr; });
     });
     zq_for_ring(m_faces->first, [&](zq_face* part) { part->flipNormal ^= placement.isFlipped; });
     zq_sh_no_flipnrm(m_faces.get());
@@ -198,7 +193,7 @@ int countTrimmedPatches(const zq_face& face) {
     const auto spanAt = [](const std::vector<double>& knots, double t) {
         return static_cast<int>(std::ranges::upper_bound(knots, t) - knots.begin());
     };
-    forEdges(face, [&](const zq_tedge* edge) {
+    zq_for_face_edges(&face, [&](const zq_tedge* edge) {
         const nurbs::TrimCurve curve(edge);
         if (!curve) return;
         std::vector<double> places{curve.start(), curve.end()};

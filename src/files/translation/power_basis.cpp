@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/finite.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/bezier.h"
 #include "nurbs/curves/knots.h"
@@ -68,8 +69,7 @@ void forTerms(DT_PowerSurface& s, bool v, Visit visit) {
 }
 
 bool isSound(int degree, const std::vector<double>& breaks) {
-    return degree >= 1 && degree <= kHighestDegree && breaks.size() >= 2 &&
-           std::ranges::all_of(breaks, [](double t) { return std::isfinite(t); }) &&
+    return degree >= 1 && degree <= kHighestDegree && breaks.size() >= 2 && qx::areFinite(breaks) &&
            std::ranges::adjacent_find(breaks, std::greater_equal()) == breaks.end();
 }
 

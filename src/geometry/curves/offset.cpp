@@ -19,7 +19,6 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/knot_removal.h"
-#include "nurbs/numbers/polynomials.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "shapes/splines.h"
@@ -40,17 +39,13 @@ class ExactOffset {
     ExactOffset(const zq_spline& curve, const MC_Offset& offset)
         : m_curve(curve), m_view(curve), m_distance(offset.distance), m_normal(offset.normal) {
         if (!offset.planar) m_isUsable = transport();
-        if (curve.dim != 3 || curve.form == ZQ_FORM_PERIODIC || MC_is_rational(&curve, 0)) return;
-        m_polygon = nurbs::polygonOf(curve);
-        m_polygon.size = 3;
-        for (int i = 0; i < curve.cvCount(); ++i) std::copy_n(curve.cv(i), 3, m_polygon.cv(i));
-        m_polynomials.emplace(m_polygon);
     }
 
     bool isUsable() const { return m_isUsable && m_normal.length2() > 0; }
 
-    bool at(double t, double* out) const {
-        if (m_frames.empty() && m_curve.dim == 3) return inPlane(t, out);
+    /// `span` is where the last place was found: the next one mostly lies there, too.
+    bool at(double t, double* out, int& span) const {
+        if (m_frames.empty() && m_curve.dim == 3) return inPlane(t, out, span);
         const auto place = placeAt(t);
         if (!place) return false;
         Vector side;
@@ -73,8 +68,7 @@ class ExactOffset {
     /// Its derivative, where that can be told.
     bool slopeAt(double t, double* out) const {
         double d[3 * 3];
-        if (!m_polynomials || !m_frames.empty()) return false;
-        m_polynomials->at(t, d);
+        if (m_curve.dim != 3 || !m_frames.empty() || !nurbs::evaluate(m_view, t, 2, d)) return false;
         const Vector side = cross(m_normal, Vector(d + 3)), turn = cross(m_normal, Vector(d + 6));
         const double length = side.length();
         if (!(length > 1e-8 * (1 + Vector(d).length()))) return false;
@@ -91,13 +85,22 @@ class ExactOffset {
         Vector side;
     };
 
+    /// The span that holds t, alone: it is found at once next to the last one.
+    nurbs::SplineView viewAt(double t, int& span) const {
+        if (m_view.periodic) return m_view;
+        const double* end = m_view.knots + m_view.degree;
+        if (span + 1 < m_view.spans && end[span] <= t) ++span;
+        if (!(end[span - 1] <= t && t < end[span]))
+            span = nurbs::findSpan(m_view.knots, m_view.degree, m_view.spans, t);
+        nurbs::SplineView view = m_view;
+        view.knots += span, view.cvs += static_cast<size_t>(span) * view.stride, view.spans = 1;
+        return view;
+    }
+
     /// The way that nearly all places go.
-    bool inPlane(double t, double* out) const {
-        double d[3 * 3];
-        if (m_polynomials)
-            m_polynomials->at(t, d);
-        else if (!nurbs::evaluate(m_view, t, 1, d))
-            return false;
+    bool inPlane(double t, double* out, int& span) const {
+        double d[2 * 3];
+        if (!nurbs::evaluate(viewAt(t, span), t, 1, d)) return false;
         const Vector side = cross(m_normal, Vector(d + 3));
         const double length2 = side.length2();
         constexpr double kStill = 1e-16;
@@ -173,8 +176,6 @@ class ExactOffset {
     const nurbs::SplineView m_view;
     const double m_distance;
     const Vector m_normal;
-    nurbs::Polygon m_polygon;
-    std::optional<nurbs::Polynomials> m_polynomials;  ///< where there are no weights
     std::vector<Frame> m_frames;
     double m_twist = 0;
     bool m_isUsable = true;
@@ -260,14 +261,14 @@ ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& 
     if (!exact.isUsable()) return nullptr;
 
     nurbs::FittedFunction function;
-    function.value = [&](double t, double* place) { return exact.at(t, place); };
+    function.value = [&exact, span = 0](double t, double* place) mutable { return exact.at(t, place, span); };
     function.from = segment->start(), function.to = segment->end();
     function.size = function.dim = segment->dim;
     function.periodic = segment->form == ZQ_FORM_PERIODIC;
     constexpr int kFewest = 8;
     const int mostSpans = std::max(kFewest, static_cast<int>(offset.spanFactor * segment->spans));
     double place[3];
-    if (!exact.at(function.from, place)) return nullptr;
+    if (!function.value(function.from, place)) return nullptr;
     std::optional<nurbs::Polygon> polygon =
         fittedInParts(*segment, exact, function, offset.tolerance, mostSpans, deviation);
     // With too few spans for the tolerance, the nearest that they can do.

@@ -23,8 +23,7 @@ zq_spline* MC_merge_to_single_bspline(const zq_curve* curve) {
     zq_spline* whole = zq_bs_crv(curve);
     if (!whole || whole->next == whole) return whole;
     const double start = whole->start(), end = whole->prev->end();
-    std::vector<zq_spline*> pieces;
-    zq_for_ring(whole, [&](zq_spline* piece) { pieces.push_back(piece); });
+    std::vector<zq_spline*> pieces = zq_ring_members(whole);
     joinNeighbours(std::span(pieces), [](zq_spline* a, zq_spline* b) {
         zq_set_form_bs_value(a, ZQ_FORM_OPEN);
         return zq_bs_merge(a, &b) == 0;

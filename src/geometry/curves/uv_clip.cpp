@@ -157,12 +157,7 @@ void addMeetings(const zq_spline& curve, const zq_face& face, double tolerance, 
 
 double largestTolerance(const zq_face* faces) {
     double largest = ZQ_tol_dist;
-    zq_for_ring(faces, [&](const zq_face* face) {
-        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
-            zq_for_ring(boundary->first,
-                        [&](const zq_tedge* edge) { largest = std::max(largest, edge->tol2d); });
-        });
-    });
+    zq_for_ring_edges(faces, [&](const zq_tedge* edge) { largest = std::max(largest, edge->tol2d); });
     return largest;
 }
 

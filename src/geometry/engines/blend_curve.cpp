@@ -18,10 +18,6 @@ using Point = MO_Blend_Geom_Point;
 
 namespace {
 
-Vector3d vectorOf(const double* v) {
-    return {v[0], v[1], v[2]};
-}
-
 class BlendCurve {
  public:
     explicit BlendCurve(MO_Blend_Geom_Curve& curve) : m_curve(curve) {}
@@ -81,12 +77,12 @@ class BlendCurve {
 bool BlendCurve::gather() {
     std::vector<Point>& points = m_curve.points;
     if (points.size() < 2 || m_curve.degree < 1 || m_curve.degree > 7) return false;
-    m_origin = vectorOf(points[0].location.data());
+    m_origin = Vector3d(points[0].location.data());
     constexpr double kRounding = 1e-12;
     double whole = 0, farthest = m_origin.norm();
     for (size_t i = 1; i < points.size(); ++i) {
-        const Vector3d place = vectorOf(points[i].location.data());
-        whole += (place - vectorOf(points[i - 1].location.data())).norm();
+        const Vector3d place = Vector3d(points[i].location.data());
+        whole += (place - Vector3d(points[i - 1].location.data())).norm();
         farthest = std::max(farthest, place.norm());
     }
     if (!(whole > kRounding * farthest) || !std::isfinite(whole)) return false;

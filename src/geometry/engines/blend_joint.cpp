@@ -15,10 +15,6 @@ using Point = MO_Blend_Geom_Point;
 
 namespace {
 
-Vector3d vectorOf(const double* v) {
-    return {v[0], v[1], v[2]};
-}
-
 bool isAtEnd(double t, double end, double domain) {
     return std::abs(t - end) <= 1e-9 * domain;
 }
@@ -26,11 +22,11 @@ bool isAtEnd(double t, double end, double domain) {
 }  // namespace
 
 BlendJoint::BlendJoint(Point& point, int degree, const Vector3d& origin)
-    : point(point), place(vectorOf(point.location.data()) - origin) {
+    : point(point), place(Vector3d(point.location.data()) - origin) {
     const bool onGround = point.constraint == Point::Continuity && (point.curve || point.surface);
     order = onGround ? std::clamp(point.continuity, 0, std::min(degree - 1, 3)) : 0;
     if (point.directionMode != Point::NoDirection && degree > 1 && point.constraint != Point::Pull) {
-        tangent = vectorOf(point.direction.data()).normalized();
+        tangent = Vector3d(point.direction.data()).normalized();
         order = std::max(order, 1);
     }
     if (order > 0 && onGround) standOn();
@@ -46,7 +42,7 @@ Vector3d directionOf(const zq_spline& curve, double t, bool& isAtRest) {
     double P[9];
     if (!nurbs::evaluate(nurbs::SplineView(curve), t, 2, P)) return Vector3d::Zero();
     const double domain = curve.end() - curve.start();
-    const Vector3d first = vectorOf(P + 3), second = vectorOf(P + 6) * domain;
+    const Vector3d first = Vector3d(P + 3), second = Vector3d(P + 6) * domain;
     isAtRest = first.norm() <= kNone * second.norm();
     if (!isAtRest) return first.normalized();
     return isAtEnd(t, curve.end(), domain) ? -second.normalized() : second.normalized();
@@ -59,7 +55,7 @@ bool isCollapsed(const zq_surface& s, std::array<double, 2> uv, int along, const
     return std::ranges::all_of(std::array{0., 0.3, 0.6, 1.}, [&](double share) {
         uv[along] = std::lerp(d.start(), d.end(), share);
         double P[3];
-        return zq_eval_srf_0(uv[0], uv[1], &s, P) == 0 && (vectorOf(P) - place).norm() <= kNone * size;
+        return zq_eval_srf_0(uv[0], uv[1], &s, P) == 0 && (Vector3d(P) - place).norm() <= kNone * size;
     });
 }
 
@@ -84,11 +80,11 @@ void BlendJoint::standOn() {
         zq_eval_srf_0(std::midpoint(s.u.start(), s.u.end()), std::midpoint(s.v.start(), s.v.end()), &s,
                       middle) != 0)
         return;
-    m_surfaceNormal = vectorOf(N);
+    m_surfaceNormal = Vector3d(N);
     m_uv = {point.u, point.v};
-    const Vector3d here = vectorOf(P), alongU = vectorOf(P + 3) * (s.u.end() - s.u.start()),
-                   alongV = vectorOf(P + 6) * (s.v.end() - s.v.start());
-    const double size = (vectorOf(middle) - here).norm();
+    const Vector3d here = Vector3d(P), alongU = Vector3d(P + 3) * (s.u.end() - s.u.start()),
+                   alongV = Vector3d(P + 6) * (s.v.end() - s.v.start());
+    const double size = (Vector3d(middle) - here).norm();
     const double fast = std::max(alongU.norm(), alongV.norm()), slow = std::min(alongU.norm(), alongV.norm());
     m_isDegenerate =
         slow <= kNone * std::max(fast, size) || alongU.cross(alongV).norm() <= kNone * fast * slow;
@@ -123,7 +119,7 @@ Vector3d BlendJoint::outwards() const {
     if (sideU ? zq_q_srf_clsd_u_eps(s, ZQ_tol_dist) : zq_q_srf_clsd_v_eps(s, ZQ_tol_dist))
         return Vector3d::Zero();
     // At right angles to the edge, to the side where u and v grow, which the normal knows even if the surface rests there.
-    const Vector3d edge = vectorOf(sideU ? P + 6 : P + 3).normalized();
+    const Vector3d edge = Vector3d(sideU ? P + 6 : P + 3).normalized();
     return sideU ? sideU * edge.cross(m_surfaceNormal) : sideV * m_surfaceNormal.cross(edge);
 }
 
@@ -153,7 +149,7 @@ void BlendJoint::choose(const Vector3d& natural, bool isFirst, bool isLast) {
     if (m_height || (point.surface && point.curvatureMode != Point::AlongParameters)) {
         normals = {m_surfaceNormal};
         if (point.curvatureMode == Point::InPlane)
-            normals.push_back(vectorOf(point.planeNormal.data()).normalized());
+            normals.push_back(Vector3d(point.planeNormal.data()).normalized());
     } else {
         normals = {tangent.unitOrthogonal()};
         normals.push_back(tangent.cross(normals[0]));
@@ -170,7 +166,7 @@ bool BlendJoint::turnAtPole() {
         t = at;
         double P[9];
         if (zq_eval2_1(m_uv[0], m_uv[1], &s, P, P + 3, P + 6) != 0) return Vector3d::Zero();
-        return vectorOf(P + (m_collapsed == 0 ? 6 : 3)).normalized().cross(tangent);
+        return Vector3d(P + (m_collapsed == 0 ? 6 : 3)).normalized().cross(tangent);
     };
     const auto sideOfTangent = [&](double at) { return aside(at).dot(m_surfaceNormal); };
     constexpr int kParts = 32, kHalvings = 50;
@@ -207,20 +203,20 @@ Motion BlendJoint::followFromPole(const Motion& own) const {
     const int around = m_collapsed, inwards = 1 - around;
     double velocity[2] = {}, acceleration[2] = {}, P[12], turning[12];
     zq_eval2_1(m_uv[0], m_uv[1], point.surface, P, P + 3, P + 6);
-    const Vector3d way = vectorOf(P + (around == 0 ? 6 : 3));
+    const Vector3d way = Vector3d(P + (around == 0 ? 6 : 3));
     velocity[inwards] = way.dot(own[1]) / way.squaredNorm();
     if (!nurbs::evaluateAlong(*point.surface, m_uv.data(), velocity, acceleration, P)) return ground;
     velocity[around] = 1;
     if (!nurbs::evaluateAlong(*point.surface, m_uv.data(), velocity, acceleration, turning)) return ground;
-    const Vector3d bend = own[2] - vectorOf(P + 6);
+    const Vector3d bend = own[2] - Vector3d(P + 6);
     Eigen::Matrix<double, 3, 2> partials;
-    partials << vectorOf(turning + 6) - vectorOf(P + 6), way;
+    partials << Vector3d(turning + 6) - Vector3d(P + 6), way;
     const Eigen::Vector2d parts = partials.colPivHouseholderQr().solve(bend);
     const bool isStraight = point.curvatureMode == Point::AlongParameters;
     velocity[around] = isStraight ? 0 : parts[0];
     acceleration[inwards] = isStraight ? way.dot(bend) / way.squaredNorm() : parts[1];
     if (!nurbs::evaluateAlong(*point.surface, m_uv.data(), velocity, acceleration, P)) return ground;
-    for (int k = 1; k <= 3; ++k) ground[k] = vectorOf(P + 3 * k);
+    for (int k = 1; k <= 3; ++k) ground[k] = Vector3d(P + 3 * k);
     return ground;
 }
 
@@ -230,7 +226,7 @@ Motion BlendJoint::follow(const Motion& own) const {
     double P[12];
     if (point.curve) {
         if (!nurbs::evaluate(nurbs::SplineView(*point.curve), point.t, 3, P)) return ground;
-        const Vector3d first = vectorOf(P + 3), second = vectorOf(P + 6), third = vectorOf(P + 9);
+        const Vector3d first = Vector3d(P + 3), second = Vector3d(P + 6), third = Vector3d(P + 9);
         // How its parameter has to run for the same speed and acceleration.
         const double a = first.dot(own[1]) / first.squaredNorm();
         const double b = first.dot(own[2] - a * a * second) / first.squaredNorm();
@@ -243,20 +239,20 @@ Motion BlendJoint::follow(const Motion& own) const {
     if (m_collapsed >= 0) return followFromPole(own);
     if (zq_eval2_1(point.u, point.v, point.surface, P, P + 3, P + 6) != 0) return ground;
     Eigen::Matrix<double, 3, 2> partials;
-    partials << vectorOf(P + 3), vectorOf(P + 6);
+    partials << Vector3d(P + 3), Vector3d(P + 6);
     const auto split = partials.colPivHouseholderQr();
     const Eigen::Vector2d velocity = split.solve(own[1]);
     Eigen::Vector2d acceleration = Eigen::Vector2d::Zero();
     if (!nurbs::evaluateAlong(*point.surface, m_uv.data(), velocity.data(), acceleration.data(), P))
         return ground;
-    const Vector3d bend = own[2] - vectorOf(P + 6);
+    const Vector3d bend = own[2] - Vector3d(P + 6);
     // On the straight way through the parameters only the speed may change.
     acceleration = point.curvatureMode == Point::AlongParameters
                        ? Eigen::Vector2d(bend.dot(own[1]) / own[1].squaredNorm() * velocity)
                        : Eigen::Vector2d(split.solve(bend));
     if (!nurbs::evaluateAlong(*point.surface, m_uv.data(), velocity.data(), acceleration.data(), P))
         return ground;
-    for (int k = 1; k <= 3; ++k) ground[k] = vectorOf(P + 3 * k);
+    for (int k = 1; k <= 3; ++k) ground[k] = Vector3d(P + 3 * k);
     return ground;
 }
 

@@ -132,7 +132,7 @@ bool isCrease(const zq_surface& surface, bool inV, double before, double behind,
 
 /// A surface within the tolerance may have slight creases where the original has none. People see a tenth of a degree.
 bool isAsSmooth(const zq_surface& made, const zq_surface& original) {
-    const double seen = degrees_to_radians(0.05);
+    const double seen = qxLinear::toRadians(0.05);
     for (const bool inV : {false, true}) {
         const Direction& d = nurbs::directionOf(made, inV);
         if (MS_creases(made, inV, seen).size() > MS_creases(original, inV, seen).size()) return false;
@@ -230,7 +230,7 @@ OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffs
 }
 
 double MS_crease_angle(const SurfaceOffset& offset) {
-    return std::min(degrees_to_radians(1), offset.tolerance / std::abs(offset.distance));
+    return std::min(qxLinear::toRadians(1), offset.tolerance / std::abs(offset.distance));
 }
 
 std::vector<double> MS_creases(const zq_surface& surface, bool inV, double angle) {

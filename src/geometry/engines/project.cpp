@@ -112,6 +112,23 @@ class Normals {
     std::vector<Stretch> m_found;
 };
 
+// ---- Along a direction
+
+/// By where they begin on the sheet that the curve leaves behind, and those that begin there together by how far it has come then. The
+/// search for them went by the parameters of the other surface.
+UvCurves inOrder(UvCurves parts, const UvCurves& onSheet) {
+    const auto beginning = [&](size_t i) {
+        constexpr double kTogether = 1e-6;
+        return std::pair(std::round(onSheet[i]->cv(0)[0] / kTogether), onSheet[i]->cv(0)[1]);
+    };
+    std::vector<size_t> order(parts.size());
+    std::iota(order.begin(), order.end(), size_t(0));
+    std::ranges::sort(order, {}, beginning);
+    UvCurves sorted;
+    for (const size_t i : order) sorted.push_back(std::move(parts[i]));
+    return sorted;
+}
+
 }  // namespace
 
 UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, const Vector& direction,
@@ -128,29 +145,31 @@ UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, con
     if (!sheet || !MO_intersect_surfaces(surface, *sheet, tolerance, found, onSheet)) return {};
     for (size_t i = 0; i < found.size(); ++i) {
         const zq_spline& along = *onSheet[i];
-        if (along.cv(0)[0] > along.cv(along.cvCount() - 1)[0]) zq_bs_rev_dir(found[i].get());
+        if (along.cv(0)[0] <= along.cv(along.cvCount() - 1)[0]) continue;
+        zq_bs_rev_dir(found[i].get());
+        zq_bs_rev_dir(onSheet[i].get());
     }
-    return found;
+    return inOrder(std::move(found), onSheet);
 }
 
 UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
     UvCurves found;
     if (curve.spans < 1 || curve.dim != 3) return found;
     Normals normals(curve, surface, tolerance);
-    const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples,
-                               int tries) -> void {
+    constexpr int kMostSamples = 20000;
+    const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples) -> void {
         for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
             zq_spline* uv = nullptr;
             if (!(stretch.to > stretch.from)) continue;
             if (rma_pullback(&surface, &curve, stretch.from, nullptr, nullptr, stretch.to, nullptr, nullptr,
                              tolerance, 0, &uv) == 0)
                 found.emplace_back(uv);
-            else if (tries > 0)
-                again(again, stretch, 4 * samples, tries - 1);  // there is a leap that wasn't seen
+            else if (samples < kMostSamples)
+                again(again, stretch, 4 * samples);  // there is a leap that wasn't seen
         }
     };
     const int samples = 16 * (curve.spans + surface.u.spans + surface.v.spans);
-    throwPart(throwPart, {curve.start(), curve.end()}, std::clamp(samples, 256, 4096), 4);
+    throwPart(throwPart, {curve.start(), curve.end()}, std::clamp(samples, 256, 4096));
     return found;
 }
 

@@ -8,7 +8,8 @@
 
 using UvCurves = std::vector<ZqOwned<zq_spline>>;
 
-/// Where the curve meets the surface when it moves along a direction, forwards or back. Each part runs as the curve does.
+/// Where the curve meets the surface when it moves along a direction, forwards or back. The parts run as the curve does,
+/// and stand in its order.
 UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface,
                           const qxLinear::Vector& direction, double tolerance);
 

@@ -4,8 +4,11 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
+#include <vector>
 
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -25,6 +28,47 @@ bool isOnAxis(const zq_spline& curve, const Point& point, const Vector& directio
     return true;
 }
 
+/// The unit circle, or a thread on it, by the angle and in even sections.
+ZqOwned<zq_spline> sectionedArc(const RevolveSweep& sweep) {
+    constexpr double kWhole = 2 * std::numbers::pi;
+    const double forwards = sweep.from < sweep.to ? 1 : -1;
+    const double start = forwards * sweep.from, end = forwards * sweep.to;
+    const bool closes = std::abs(end - start - kWhole) <= qxLinear::epsilonTol && sweep.pitch == 0;
+    const int form = closes && sweep.sections > sweep.degree ? ZQ_FORM_PERIODIC : ZQ_FORM_OPEN;
+    ZqOwned<zq_spline> arc(zq_bld_bs_kn(3, nullptr, nullptr, 0, sweep.degree, sweep.sections, 0,
+                                        sweep.degree > 1 ? form : ZQ_FORM_OPEN, 1));
+    if (!arc || zq_set_bs_unif_kn(start, end, arc.get()) != 0) return nullptr;
+
+    const auto placeAt = [&](double t) {
+        const double angle = forwards * t;
+        return Point(std::cos(angle), std::sin(angle), sweep.pitch * (angle - sweep.from) / kWhole);
+    };
+    if (sweep.degree == 1) {
+        for (int i = 0; i <= sweep.sections; ++i)
+            std::copy_n(placeAt(std::lerp(start, end, static_cast<double>(i) / sweep.sections)).data(), 3,
+                        arc->cv(i));
+        return arc;
+    }
+    const int count = 2 * sweep.degree * sweep.sections;
+    std::vector<double> parameters;
+    std::vector<Point> places;
+    for (int i = 0; i < count; ++i)
+        places.push_back(placeAt(parameters.emplace_back(std::lerp(start, end, (i + 0.5) / count))));
+    std::vector<const double*> points;
+    for (const Point& place : places) points.push_back(place.data());
+    const auto courseAt = [&](const Point& place) {
+        return Vector(-place.y(), place.x(), sweep.pitch / kWhole) * forwards;
+    };
+    const Point first = placeAt(start), last = placeAt(end);
+    const Vector leaves = courseAt(first), arrives = courseAt(last);
+    ZqHeldEnds ends;
+    if (arc->form != ZQ_FORM_PERIODIC) ends.startPoint = first.data(), ends.endPoint = last.data();
+    if (arc->form != ZQ_FORM_PERIODIC && arc->cvCount() >= 4)  // then pieces of a turn meet smoothly
+        ends.startDerivative = leaves.data(), ends.endDerivative = arrives.data();
+    const int status = zq_bs_lsq_fit_1(arc.get(), count, points.data(), parameters.data(), ends);
+    return status == 0 ? std::move(arc) : nullptr;
+}
+
 }  // namespace
 
 ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAxis& axis,
@@ -33,6 +77,10 @@ ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAx
     const bool isTurn = std::isfinite(sweep.from) && std::isfinite(sweep.to) && sweep.from != sweep.to;
     if (!isTurn || !direction.normalize() || isOnAxis(profile, axis.point, direction)) return nullptr;
     const double* const point = axis.point.data();
+    if (sweep.sections > 0) {
+        const ZqOwned<zq_spline> arc = sectionedArc(sweep);
+        return ZqOwned<zq_surface>(zq_srf_rev_along(&profile, arc.get(), point, direction.data()));
+    }
     ZqOwned<zq_surface> surface(
         std::abs(sweep.pitch) <= ZQ_tol_dist
             ? zq_srf_rev_seg_fit(&profile, point, direction.data(), sweep.from, sweep.to)

@@ -15,11 +15,14 @@ struct RevolveSweep {
     double from = 0;  ///< radians, counter-clockwise about the axis
     double to = 2 * std::numbers::pi;
     double pitch = 0;    ///< how far the curve climbs along the axis in a whole turn
-    int32_t degree = 2;  ///< about the axis; never below 2
+    int32_t degree = 2;  ///< about the axis; exact turns have at least 2
+    /// So many even pieces about the axis, which come near the circle and need no weights for it; of degree 1 they make a
+    /// prism. 0: an exact turn.
+    int32_t sections = 0;
 };
 
-/// u runs along the curve, v about the axis, by the angle. Null for an axis without direction, for no turn at all, and for a
-/// curve on the axis.
+/// u runs along the curve, v about the axis, by the angle. Whole turns in enough sections have no seam. Null for an axis without
+/// direction, for no turn at all, and for a curve on the axis.
 ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAxis& axis,
                                        const RevolveSweep& sweep, double tolerance);
 

@@ -4,25 +4,39 @@
 #include <cmath>
 #include <vector>
 
+#include "geometry/rebuild/curvature_rebuild.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/fitting/skin.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "shapes/rebuild.h"
 
 namespace {
 
 using Sections = std::vector<ZqOwned<zq_spline>>;
 
-/// Copies with one degree, one domain and the same knots. Periodic sections stay that only together.
-Sections compatible(std::span<const zq_spline* const> sections) {
-    const bool arePeriodic =
-        std::ranges::all_of(sections, [](const zq_spline* each) { return each->form == ZQ_FORM_PERIODIC; });
+/// Copies whose parameters go together as the options say.
+Sections prepared(std::span<const zq_spline* const> sections, const SkinOptions& options) {
     Sections copies;
     for (const zq_spline* section : sections) {
-        copies.emplace_back(zq_bs_copy(section));
-        if (!arePeriodic) zq_bs_mek(copies.back().get(), 0);
+        zq_spline* copy = zq_bs_copy(section);
+        if (options.followsLength) AM_rebuild_curve(copy, {});
+        if (options.matchesFirst && !copies.empty())
+            if (zq_spline* rebuilt = MC_rebuild_curve_match(copy, copies.front().get(), true))
+                zq_delete(&copy), copy = rebuilt;
+        copies.emplace_back(copy);
     }
+    return copies;
+}
+
+/// Gives them one degree, one domain and the same knots; empty when they can't have that. Periodic sections stay that only
+/// together.
+Sections compatible(Sections copies) {
+    const bool arePeriodic =
+        std::ranges::all_of(copies, [](const auto& each) { return each->form == ZQ_FORM_PERIODIC; });
+    for (const ZqOwned<zq_spline>& copy : copies)
+        if (!arePeriodic) zq_bs_mek(copy.get(), 0);
     // The first collects what the others have, and then hands it on.
     for (int round = 0; round < 2; ++round)
         for (size_t i = 1; i < copies.size(); ++i)
@@ -46,7 +60,7 @@ ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> sections, 
     if (sections.size() < 2 ||
         std::ranges::any_of(sections, [](const zq_spline* each) { return !each || each->spans < 1; }))
         return nullptr;
-    const Sections copies = compatible(sections);
+    const Sections copies = compatible(prepared(sections, options));
     std::vector<const zq_spline*> row;
     for (const ZqOwned<zq_spline>& copy : copies) row.push_back(copy.get());
     const bool isClosed = options.isClosed && row.size() >= 3;

@@ -8,6 +8,9 @@ struct SkinOptions {
     bool isLinear = false;  ///< straight from section to section
     bool isClosed = false;  ///< and back to the first one; takes three
     bool isEven = false;    ///< spaced by number, not by distance
+    bool matchesFirst =
+        false;  ///< the others are rebuilt with the first one's degree and knots, which come near them
+    bool followsLength = false;  ///< lines across join places at the same share of every section's length
     double tolerance =
         0;  ///< how far inner sections may lie beside the surface, for fewer spans; 0: not at all
     int32_t subdivisions = 1;  ///< equal parts of every span between sections

@@ -2,8 +2,8 @@
 
 #include <array>
 #include <cmath>
-#include <numbers>
 
+#include "base/linear/points.h"
 #include "geometry/curves/uv_clip.h"
 #include "geometry/surfaces/world_copies.h"
 #include "scene/asks.h"
@@ -56,7 +56,7 @@ bool MO_eval_section_curves(Dag_node* node, void* owner, const LightLines& lamps
 }
 
 std::vector<double> EvaluationBands::cosines() const {
-    if (!areMany) return {std::sin(angle / 2 * std::numbers::pi / 180)};
+    if (!areMany) return {std::sin(qxLinear::toRadians(angle / 2))};
     const double bands = count * halves / 2.0;
     const bool isOdd = halves % 2;
     std::vector<double> all;

@@ -139,9 +139,7 @@ class Cutter {
     static void splitFaces(Dag_node* node, bool v, double t) {
         Trim_info* trims = DAG_get_trim_face(node);
         if (!trims) return;
-        std::vector<zq_face*> faces;
-        zq_for_ring(trims->face, [&](zq_face* face) { faces.push_back(face); });
-        for (zq_face* face : faces) {
+        for (zq_face* face : zq_ring_members(trims->face)) {
             if (MO_face_split_along_line(face, v ? 2 : 1, t) > 0) continue;
             api_error_printf("Cannot split trim region.    Surface will be untrimmed.");
             return MO_face_ring_free(trims);
@@ -174,11 +172,8 @@ class Cutter {
         int forms[2] = {};
         zq_q_srfp(DAG_get_zq_surface(m_whole.node), ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
         if (forms[v] == ZQ_FORM_OPEN) return;
-        if (const Trim_info* trims = DAG_get_trim_face(m_whole.node)) {
-            std::vector<zq_face*> faces;
-            zq_for_ring(trims->face, [&](zq_face* face) { faces.push_back(face); });
-            for (zq_face* face : faces) MO_face_detach_periodic(face);
-        }
+        if (const Trim_info* trims = DAG_get_trim_face(m_whole.node))
+            for (zq_face* face : zq_ring_members(trims->face)) MO_face_detach_periodic(face);
         const Direction& d = directionOf(m_whole.node, v);
         clipCurves(m_whole.node, v, d.end() - d.start());
     }
@@ -412,9 +407,8 @@ bool divideShellAtMultiKnots(Dag_node* shell, double tolerance) {
         const nesting::Silence silence;
         const qxHearthBase::Unrecorded unrecorded;
         copy = DAG_copy_node(shell);
-        std::vector<zq_face*> faces;
-        zq_for_ring(DAG_get_shell_first_face(copy), [&](zq_face* face) { faces.push_back(face); });
-        for (zq_face* face : faces) isDivided |= divideAtMultiKnots(face, tolerance);
+        for (zq_face* face : zq_ring_members(DAG_get_shell_first_face(copy)))
+            isDivided |= divideAtMultiKnots(face, tolerance);
         if (isDivided)
             ZQI_updateNull3dBoundaries(DAG_get_shell_first_face(copy));
         else

@@ -22,6 +22,7 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/vertices.h"
+#include "scene/contents_swap.h"
 #include "scene/look/render_info.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -174,10 +175,7 @@ class ParametersCommand final : public ModelCommand<ParametersCommand> {
 
  private:
     bool announce() {
-        for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next) ss->drawCache.reset();
-        MSG_send_dag_modified_geometry(m_node);
-        create_itermats(m_node);
-        dag_undo_refresh(m_node);
+        DAG_announce_new_numbers(m_node);
         return true;
     }
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <vector>
 
+#include "base/linear/points.h"
 #include "base/progress.h"
 #include "base/tasks.h"
 #include "nurbs/curves/curves.h"
@@ -20,10 +20,6 @@ using namespace nurbs;
 namespace {
 
 constexpr double kTolerance = 0.01, kKernelTolerance = 0.001;
-
-Vector3 vectorOf(const double* v) {
-    return {v[0], v[1], v[2]};
-}
 
 ZqOwned<zq_curve> gather(const zq_Hsegs& found, zq_curve* zq_xseg::*kind) {
     ZqOwned<zq_curve> curve;
@@ -168,6 +164,5 @@ ZqOwned<zq_curve> MS_isocline_angle_curves(const zq_surface* surface, const doub
                                            int depth, qxUtil::Progress* progress) {
     const Vector3 along = unit(vectorOf(direction));
     if (along == Vector3{}) return nullptr;
-    return trace(surface, {isocline(along, std::sin(angle * std::numbers::pi / 180))}, kNoAngle, depth,
-                 progress);
+    return trace(surface, {isocline(along, std::sin(qxLinear::toRadians(angle)))}, kNoAngle, depth, progress);
 }

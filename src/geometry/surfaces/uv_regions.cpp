@@ -130,11 +130,9 @@ void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double
 // ---- What goes into it
 
 void addBoundaries(const zq_face& face, std::vector<UvCutter>& cutters) {
-    zq_for_ring(face.outer, [&](const zq_boundary* boundary) {
-        zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
-            zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
-                cutters.push_back({Spline(MC_copy_to_xy(piece)), true, {}});
-            });
+    zq_for_face_edges(&face, [&](const zq_tedge* edge) {
+        zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
+            cutters.push_back({Spline(MC_copy_to_xy(piece)), true, {}});
         });
     });
 }
@@ -185,11 +183,6 @@ class Groups {
     std::vector<size_t> m_parent;
 };
 
-template <class Visit>
-void forEdges(const zq_face* face, Visit visit) {
-    zq_for_ring(face->outer, [&](const zq_boundary* boundary) { zq_for_ring(boundary->first, visit); });
-}
-
 /// Faces that lie on both sides of a closed surface's seam are one region, and their edges there are twins. Where one of them has been
 /// cut at a place where the other hasn't, edges have several neighbours and no twin.
 std::vector<UvRegion> joinedAcrossSeams(const zq_surface& surface, const std::vector<zq_face*>& faces,
@@ -208,7 +201,7 @@ std::vector<UvRegion> joinedAcrossSeams(const zq_surface& surface, const std::ve
         const auto edgesAlong = [&](double side) {
             std::vector<Edge> edges;
             for (size_t i = 0; i < faces.size(); ++i)
-                forEdges(faces[i], [&](zq_tedge* edge) {
+                zq_for_face_edges(faces[i], [&](zq_tedge* edge) {
                     const zq_mmbox& box = *zq_box(edge);
                     if (std::abs(box.min[v] - side) <= tolerance && std::abs(box.max[v] - side) <= tolerance)
                         edges.push_back({box.min[!v], box.max[!v], i, edge});
@@ -305,6 +298,42 @@ bool liesOnTwin(const zq_tedge* edge) {
     return std::hypot(start[0] - end[0], start[1] - end[1]) <= ZQ_tol_knot;
 }
 
+/// Each with its outline first.
+ZqOwnedFaces ringOf(const std::vector<zq_face*>& faces) {
+    zq_face* ring = nullptr;
+    for (zq_face* face : faces) {
+        if (zq_boundary* const outline = zq_outermost(face)) face->outer = outline;
+        zq_join_ring(ring, face);
+    }
+    return ZqOwnedFaces(ring);
+}
+
+/// The faces lose their boundaries. The other edges stay, and are nobody's.
+void takeBoundariesApart(const std::vector<zq_face*>& faces, const std::vector<zq_tedge*>& leaving) {
+    for (zq_face* face : faces) {
+        zq_for_ring(face->outer, [](zq_boundary* boundary) { boundary->first = nullptr; });
+        while (face->outer) delete face->outer;
+    }
+    for (zq_tedge* edge : leaving) {
+        edge->boundary = nullptr;
+        edge->next = edge->prev = nullptr;
+        delete edge;
+    }
+}
+
+/// Makes a boundary of the edges that follow each other from this one on, and takes them out of `next`.
+void addBoundary(zq_face* face, zq_tedge* first, std::unordered_map<zq_tedge*, zq_tedge*>& next) {
+    zq_tedge* edge = first;
+    while (const auto step = next.extract(edge)) {
+        edge->next = step.mapped();
+        edge->next->prev = edge;
+        edge = edge->next;
+    }
+    zq_boundary* boundary = zq_bld_bnd(nullptr, nullptr, nullptr, 0, first);
+    boundary->face = face;
+    zq_join_ring(face->outer, boundary);
+}
+
 }  // namespace
 
 ZqOwnedFaces MO_join_uv_regions(std::vector<UvRegion> regions) {
@@ -321,54 +350,30 @@ ZqOwnedFaces MO_join_uv_regions(std::vector<UvRegion> regions) {
     const auto goes = [&](const zq_tedge* edge) {
         return liesOnTwin(edge) && edge->twin->boundary && numbers.contains(edge->twin->boundary->face);
     };
-    Groups groups(faces.size());
     std::vector<zq_tedge*> leaving, staying;
     for (const zq_face* face : faces)
-        forEdges(face, [&](zq_tedge* edge) { (goes(edge) ? leaving : staying).push_back(edge); });
-    if (leaving.empty()) staying.clear();
-    for (const zq_tedge* edge : leaving) groups.join(numberOf(edge), numberOf(edge->twin));
+        zq_for_face_edges(face, [&](zq_tedge* edge) { (goes(edge) ? leaving : staying).push_back(edge); });
+    if (leaving.empty()) return ringOf(faces);
 
+    Groups groups(faces.size());
+    for (const zq_tedge* edge : leaving) groups.join(numberOf(edge), numberOf(edge->twin));
     std::unordered_map<zq_tedge*, zq_tedge*> next;
+    std::vector<std::pair<size_t, zq_tedge*>> starts;
     for (zq_tedge* edge : staying) {
         zq_tedge* following = edge->next;
         while (goes(following)) following = following->twin->next;
         next[edge] = following;
+        starts.emplace_back(groups.of(numberOf(edge)), edge);
     }
-    std::vector<zq_boundary*> loops(faces.size());
-    std::vector<std::pair<size_t, zq_tedge*>> starts;
-    for (zq_tedge* edge : staying) starts.emplace_back(groups.of(numberOf(edge)), edge);
-    if (!leaving.empty())
-        for (zq_face* face : faces) {
-            zq_for_ring(face->outer, [](zq_boundary* boundary) { boundary->first = nullptr; });
-            while (face->outer) delete face->outer;
-        }
-    for (zq_tedge* edge : leaving) {
-        edge->boundary = nullptr;
-        edge->next = edge->prev = nullptr;
-        delete edge;
-    }
-    for (const auto& [group, first] : starts) {
-        if (!next.contains(first)) continue;
-        zq_tedge* edge = first;
-        while (const auto step = next.extract(edge)) {
-            edge->next = step.mapped();
-            edge->next->prev = edge;
-            edge = edge->next;
-        }
-        zq_boundary* boundary = zq_bld_bnd(nullptr, nullptr, nullptr, 0, first);
-        boundary->face = faces[group];
-        zq_join_ring(faces[group]->outer, boundary);
-    }
+    takeBoundariesApart(faces, leaving);
+    for (const auto& [group, first] : starts)
+        if (next.contains(first)) addBoundary(faces[group], first, next);
 
-    zq_face* ring = nullptr;
-    for (size_t i = 0; i < faces.size(); ++i) {
-        if (!leaving.empty() && groups.of(i) != i) {
+    std::vector<zq_face*> joined;
+    for (size_t i = 0; i < faces.size(); ++i)
+        if (groups.of(i) == i)
+            joined.push_back(faces[i]);
+        else
             zq_delete(&faces[i]);
-            continue;
-        }
-        zq_boundary* const outline = zq_outermost(faces[i]);
-        if (outline) faces[i]->outer = outline;
-        zq_join_ring(ring, faces[i]);
-    }
-    return ZqOwnedFaces(ring);
+    return ringOf(joined);
 }

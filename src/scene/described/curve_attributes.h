@@ -104,6 +104,7 @@ struct RectangleFields {
 template <int32_t Kind, class Fields>
 struct AttributeRecord final : Attributes, Fields {
     using OwnFields = Fields;
+    static constexpr int32_t kKind = Kind;
     AttributeRecord() : Attributes(Kind) {}
     ~AttributeRecord() override;
 };
@@ -122,6 +123,10 @@ using RectangleAttributes = AttributeRecord<ATTRIBUTE_RECTANGLE, RectangleFields
 
 /// Null for a kind that has no record.
 Attributes* MO_alloc_attribute(int32_t kind, int32_t second = 1);
+template <class Record>
+Record* MO_new_attribute() {
+    return static_cast<Record*>(MO_alloc_attribute(Record::kKind));
+}
 void MO_free_attribute(Attributes* record);
 void MO_free_attribute_list(Attributes* list);
 Attributes* MO_copy_attribute_list(const Attributes* list);

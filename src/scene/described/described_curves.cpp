@@ -27,11 +27,6 @@ constexpr double kNothing = 1e-9;
 constexpr double kPi = std::numbers::pi;
 constexpr uint16_t kHidden = 0x100;
 
-template <class Record>
-Record* newRecord(int32_t kind) {
-    return static_cast<Record*>(MO_alloc_attribute(kind));
-}
-
 template <class Row>
 void put(const Row& from, double* to) {
     std::copy_n(from.data(), 3, to);
@@ -60,7 +55,7 @@ zq_spline* handOver(zq_spline* spline, Attributes* made, Attributes** attributes
 // ---- Lines
 
 LineAttributes* MO_line_attribute_from_points(const double* from, const double* to) {
-    auto* line = newRecord<LineAttributes>(ATTRIBUTE_LINE);
+    auto* line = MO_new_attribute<LineAttributes>();
     const Point first(from), second(to);
     LineFields& fields = *line;
     put(first, fields.first);
@@ -155,7 +150,7 @@ ArcAttributes* MO_arc_attribute_from_spline(const zq_spline* spline) {
     }
     if (sweep <= kNothing) return nullptr;
 
-    auto* arc = newRecord<ArcAttributes>(ATTRIBUTE_ARC);
+    auto* arc = MO_new_attribute<ArcAttributes>();
     arc->radius = circle.radius;
     arc->sweep = toDegrees(sweep);
     std::copy_n(circle.centre, 3, arc->centre);
@@ -221,7 +216,7 @@ struct ConicPlane {
 /// Fills in what all forms have.
 ConicAttributes* newConic(ConicForm form, const ConicPlane& plane, const Point& centre,
                           const zq_spline* spline) {
-    auto* conic = newRecord<ConicAttributes>(ATTRIBUTE_CONIC);
+    auto* conic = MO_new_attribute<ConicAttributes>();
     conic->form = form;
     const Vector middle = plane.within(Vector(centre));
     conic->height = middle.z();
@@ -385,7 +380,7 @@ CurveAttributes* MO_curve_attribute_from_spline(const zq_spline* spline, bool ow
     double start[3], end[3];
     if (!spline || spline->dim != 3) return nullptr;
     if (zq_set_pt_soe_bs(spline, 0, start) != 0 || zq_set_pt_soe_bs(spline, 1, end) != 0) return nullptr;
-    auto* curve = newRecord<CurveAttributes>(ATTRIBUTE_CURVE);
+    auto* curve = MO_new_attribute<CurveAttributes>();
     if (own) curve->spline = zq_bs_copy(spline);
     placeKeyPoint(curve, KEY_START, Point(start));
     placeKeyPoint(curve, KEY_END, Point(end));

@@ -15,7 +15,7 @@ namespace {
 constexpr uint16_t kHidden = 0x100;
 
 AxisAttributes* axisThrough(const double* start, const double* end) {
-    auto* axis = static_cast<AxisAttributes*>(MO_alloc_attribute(ATTRIBUTE_AXIS));
+    auto* axis = MO_new_attribute<AxisAttributes>();
     LineFields& line = *axis;
     std::copy_n(start, 3, line.first);
     std::copy_n(end, 3, line.second);
@@ -51,7 +51,7 @@ zq_surface* MO_revolve_curve(const double* axisStart, const double* axisEnd, dou
     MS_raise_degree_U(surface, 3);
     MS_raise_degree_V(surface, 3);
 
-    auto* list = static_cast<RevolvedAttributes*>(MO_alloc_attribute(ATTRIBUTE_REVOLVED));
+    auto* list = MO_new_attribute<RevolvedAttributes>();
     list->startAngle = startAngle;
     list->endAngle = endAngle;
     Attributes* first = list;

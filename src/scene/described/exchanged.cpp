@@ -19,11 +19,6 @@ namespace {
 constexpr double kNothing = 1e-9;
 constexpr double kEven = 1e-6;
 
-template <class Record>
-Record* newRecord(int32_t kind) {
-    return static_cast<Record*>(MO_alloc_attribute(kind));
-}
-
 /// A plane through a centre, with the axes that a shape is measured along.
 class Frame {
  public:
@@ -103,7 +98,7 @@ ArcAttributes* MO_arc_attribute_from_planar(double height, const double* centre,
     const Vector from(start[0] - centre[0], start[1] - centre[1], 0);
     const Vector to(end[0] - centre[0], end[1] - centre[1], 0);
     if (!(from.length() > kNothing)) return nullptr;
-    auto* arc = newRecord<ArcAttributes>(ATTRIBUTE_ARC);
+    auto* arc = MO_new_attribute<ArcAttributes>();
     arc->planeHeight = height;
     std::copy_n(centre, 2, arc->planarCentre);
     std::copy_n(start, 2, arc->planarStart);
@@ -113,7 +108,7 @@ ArcAttributes* MO_arc_attribute_from_planar(double height, const double* centre,
     arc->radius = from.length();
     arc->normal[2] = 1;
     const double sweep = MO_angle_about_axis(from.data(), to.data(), arc->normal);
-    arc->sweep = sweep > kNothing ? sweep * 180 / std::acos(-1.0) : 360;
+    arc->sweep = sweep > kNothing ? qxLinear::toDegrees(sweep) : 360;
     for (const auto& [planar, point] :
          {std::pair(centre, arc->centre), std::pair(start, arc->start), std::pair(end, arc->end)}) {
         std::copy_n(planar, 2, point);
@@ -140,7 +135,7 @@ ConicAttributes* MO_conic_attribute_make(const double* coefficients, double heig
 
 PlaneAttributes* MO_plane_attribute_make(const double* coefficients, const double* place, double length,
                                          uint16_t word) {
-    auto* plane = newRecord<PlaneAttributes>(ATTRIBUTE_PLANE);
+    auto* plane = MO_new_attribute<PlaneAttributes>();
     std::copy_n(coefficients, 4, plane->coefficients);
     std::copy_n(place, 3, plane->centre);
     plane->length = length;
@@ -152,7 +147,7 @@ PlaneAttributes* MO_plane_attribute_make(const double* coefficients, const doubl
 
 CentreRadiusAttributes* MO_centre_radius_attribute_make(const double* centre, double radius) {
     if (!(std::abs(radius) >= kNothing)) return nullptr;
-    auto* record = newRecord<CentreRadiusAttributes>(ATTRIBUTE_CENTRE_RADIUS);
+    auto* record = MO_new_attribute<CentreRadiusAttributes>();
     record->radius = radius;
     std::copy_n(centre, 3, record->centre);
     MO_add_key_point(record, KEY_CENTRE, false, 0, centre);
@@ -162,7 +157,7 @@ CentreRadiusAttributes* MO_centre_radius_attribute_make(const double* centre, do
 RevolvedAttributes* MO_revsurf_attribute_make(AxisAttributes* axis, Attributes* profile, double startAngle,
                                               double endAngle) {
     if (!axis || !profile) return nullptr;
-    auto* revolved = newRecord<RevolvedAttributes>(ATTRIBUTE_REVOLVED);
+    auto* revolved = MO_new_attribute<RevolvedAttributes>();
     revolved->startAngle = startAngle;
     revolved->endAngle = endAngle;
     revolved->next = axis;

@@ -2,7 +2,7 @@
 
 #include "base/linear/matrix.h"
 #include "events/events.h"
-#include "scene/hanging/hangers.h"
+#include "scene/hanging/node_records.h"
 #include "scene/places/world_matrices.h"
 #include "scene/undo.h"
 
@@ -12,8 +12,7 @@ using qxLinear::Vector;
 namespace {
 
 Point* handleOf(const Dag_node* node) {
-    const Hanger* hanger = DAG_find_hanger(node, HL_SELECTION_HANDLE);
-    return hanger ? static_cast<Point*>(hanger->data) : nullptr;
+    return DAG_record_on<Point>(node, HL_SELECTION_HANDLE);
 }
 
 class MoveHandleCommand final : public qxHearthBase::ModelCommand<MoveHandleCommand> {

@@ -5,11 +5,10 @@
 #include <utility>
 #include <vector>
 
-#include "base/memory.h"
 #include "events/events.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
-#include "scene/hanging/hangers.h"
+#include "scene/hanging/node_records.h"
 #include "scene/layers/layers.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/matrices.h"
@@ -233,10 +232,7 @@ bool isCameraOrLight(Dag_node* node) {
 }  // namespace
 
 MO_Box* MO_bbox_record(Dag_node* node) {
-    if (!node) return nullptr;
-    if (!DAG_find_hanger(node, HL_BOUNDING_BOX))
-        node->hangers = insert_hanger(node->hangers, HL_BOUNDING_BOX, -1, qx::newRecord<MO_Box>());
-    return static_cast<MO_Box*>(DAG_find_hanger(node, HL_BOUNDING_BOX)->data);
+    return node ? &DAG_obtain_record_on<MO_Box>(node, HL_BOUNDING_BOX) : nullptr;
 }
 
 bool MO_bbox_compute(Dag_node* node, uint32_t scope) {

@@ -11,7 +11,7 @@
 #include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
-#include "scene/hanging/hangers.h"
+#include "scene/hanging/node_records.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "universe/universe.h"
@@ -186,21 +186,14 @@ std::optional<Vector> MO_cplane_node_normal(const Dag_node* node) {
 }
 
 const MO_PlaneRecord* MO_cplane_record(const Dag_node* node) {
-    const Hanger* hanger = DAG_find_hanger(node, HL_CONST_PLANE_TRANSFORM);
-    return hanger ? static_cast<const MO_PlaneRecord*>(hanger->data) : nullptr;
+    return DAG_record_on<MO_PlaneRecord>(node, HL_CONST_PLANE_TRANSFORM);
 }
 
 void MO_mark_created_in_cplane(Dag_node* node) {
     if (!plane.active || !node) return;
     const qxHearthBase::Unrecorded unrecorded;
     DAG_set_created_in_constplane(node, true);
-    Hanger* hanger = DAG_find_hanger(node, HL_CONST_PLANE_TRANSFORM);
-    if (!hanger) {
-        node->hangers =
-            insert_hanger(node->hangers, HL_CONST_PLANE_TRANSFORM, -1, qx::newRecord<MO_PlaneRecord>());
-        hanger = DAG_find_hanger(node, HL_CONST_PLANE_TRANSFORM);
-    }
-    auto& record = *static_cast<MO_PlaneRecord*>(hanger->data);
+    auto& record = DAG_obtain_record_on<MO_PlaneRecord>(node, HL_CONST_PLANE_TRANSFORM);
     record = {};
     std::copy_n(MO_cplane_rotation().data(), 3, record.rotation);
 }
@@ -216,12 +209,6 @@ void MO_clear_created_in_cplane(Dag_node* node) {
 
 void MO_zero_transform_subtree(Dag_node* node) {
     DAG_for_each_below(node, MO_clear_created_in_cplane);
-}
-
-void* MO_copy_plane_record(const Hanger* hanger) {
-    auto* copy = qx::newRecord<MO_PlaneRecord>();
-    *copy = *static_cast<const MO_PlaneRecord*>(hanger->data);
-    return copy;
 }
 
 void MO_copy_cplane_record(const Dag_node* from, Dag_node* to) {

@@ -6,7 +6,7 @@
 
 #include "base/memory.h"
 #include "scene/flags.h"
-#include "scene/hanging/hangers.h"
+#include "scene/hanging/node_records.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 
@@ -48,15 +48,11 @@ void* MO_copy_local_axes(const Hanger* hanger) {
 }
 
 const MO_LocalAxes* mo_lcl_axes_get(const Dag_node* node) {
-    const Hanger* hanger = DAG_find_hanger(node, HL_LOCAL_ROTATE);
-    return hanger ? static_cast<const MO_LocalAxes*>(hanger->data) : nullptr;
+    return DAG_record_on<MO_LocalAxes>(node, HL_LOCAL_ROTATE);
 }
 
 MO_LocalAxes* mo_lcl_axes_get_or_create(Dag_node* node) {
-    if (!node) return nullptr;
-    if (!DAG_find_hanger(node, HL_LOCAL_ROTATE))
-        node->hangers = insert_hanger(node->hangers, HL_LOCAL_ROTATE, -1, qx::newRecord<MO_LocalAxes>());
-    return static_cast<MO_LocalAxes*>(DAG_find_hanger(node, HL_LOCAL_ROTATE)->data);
+    return node ? &DAG_obtain_record_on<MO_LocalAxes>(node, HL_LOCAL_ROTATE) : nullptr;
 }
 
 AffineMatrix mo_lcl_axes_compute(const Dag_node* node) {

@@ -6,8 +6,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/finite.h"
 #include "base/memory.h"
-#include "scene/hanging/hangers.h"
+#include "scene/hanging/node_records.h"
 #include "scene/node.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/dag_path.h"
@@ -81,9 +82,8 @@ AffineMatrix MO_local_matrix_scaled(const Dag_node* node, const DagTransform* re
 }
 
 std::optional<MO_Quaternion> MO_get_node_quaternion(const Dag_node* node) {
-    const Hanger* hanger = DAG_find_hanger(node, HL_SCALE_ROTATION);
-    if (!hanger || !hanger->data) return std::nullopt;
-    return *static_cast<const MO_Quaternion*>(hanger->data);
+    const auto* kept = DAG_record_on<MO_Quaternion>(node, HL_SCALE_ROTATION);
+    return kept ? std::optional(*kept) : std::nullopt;
 }
 
 void MO_set_node_quaternion(Dag_node* node, const std::optional<MO_Quaternion>& quaternion) {
@@ -93,12 +93,6 @@ void MO_set_node_quaternion(Dag_node* node, const std::optional<MO_Quaternion>& 
     auto* kept = qx::newRecord<MO_Quaternion>();
     *kept = *quaternion;
     DAG_add_hanger(node, HL_SCALE_ROTATION, -1, kept);
-}
-
-void* MO_copy_scale_rotation(const Hanger* hanger) {
-    auto* copy = qx::newRecord<MO_Quaternion>();
-    *copy = *static_cast<const MO_Quaternion*>(hanger->data);
-    return copy;
 }
 
 MO_Quaternion MO_rotation_quaternion(const AffineMatrix& rotation) {
@@ -144,8 +138,7 @@ Stretched stretchAndTurn(const AffineMatrix& matrix) {
 }  // namespace
 
 bool MO_set_transform_from_affine(const AffineMatrix& matrix, Dag_node* node) {
-    if (!node || !std::all_of(matrix.data(), matrix.data() + 12, [](double x) { return std::isfinite(x); }))
-        return false;
+    if (!node || !qx::areFinite(matrix.data(), 12)) return false;
 
     Point translation;
     Vector scale, rotation, shear;

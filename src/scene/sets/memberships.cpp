@@ -18,8 +18,7 @@ bool ST_copyMemberships(int type, void* item, Dag_node* node, int sourceType, vo
 
 bool ST_setMembersAreVisible(const Set* set) {
     return set && std::ranges::any_of(set->items, [](const SetItem& member) {
-               const Dag_node* node =
-                   member.type == ST_NODE ? static_cast<Dag_node*>(member.item) : member.node;
+               const Dag_node* node = ST_nodeOf(member);
                return node && !DAG_get_disp_invisible(node);
            });
 }

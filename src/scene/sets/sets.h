@@ -110,6 +110,8 @@ void ST_setExclusive(Set* set, bool exclusive);
 int ST_memberCount(const Set* set);
 /// The node of a part, and the parent of a node.
 Dag_node* ST_memberNode(const SetItem& member);
+/// The node of a part, and a node itself.
+Dag_node* ST_nodeOf(const SetItem& member);
 bool ST_itemInSet(const Set* set, int type, void* item, Dag_node* node);
 bool ST_itemInAnySet(int type, void* item, Dag_node* node);
 bool ST_itemInExclusiveSet(int type, void* item, Dag_node* node);

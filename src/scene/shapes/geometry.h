@@ -44,9 +44,6 @@ bool DAG_replace_zq_spline_n(Dag_node* node, int n, zq_spline* spline);
 Dag_node* DAG_replace_zq_spline(Dag_node* node, zq_spline* spline, const char* name = nullptr);
 /// Takes polygons' place as well. A node that can't hold a surface is answered as it was.
 Dag_node* DAG_replace_zq_surface(Dag_node* node, zq_surface* surface, const char* name = nullptr);
-/// Puts a control vertex of the node's surface somewhere else, with those that a periodic direction repeats. As above, x, y and z are
-/// multiplied by the weight, which comes last.
-void DAG_move_surface_cv(Dag_node* node, int i, int j, const double position[4]);
 
 /// A polyline becomes what scanners deliver, and is named so unless somebody has named it. False for other nodes.
 bool MO_convert_curve_to_scan_data(Dag_node* node);

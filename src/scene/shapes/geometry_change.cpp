@@ -33,12 +33,6 @@ void exchangeValues(zq_surface& a, zq_surface& b) {
     exchangeNumbers(a.cvs, b.cvs);
 }
 
-std::vector<double>* cvsOf(zq_ob* geometry) {
-    if (!geometry) return nullptr;
-    if (geometry->kind == ZqKind::Spline) return &static_cast<zq_spline*>(geometry)->cvs;
-    return geometry->kind == ZqKind::Surface ? &static_cast<zq_surface*>(geometry)->cvs : nullptr;
-}
-
 /// For objects of the same make.
 bool differInCVsAlone(const zq_ob* a, const zq_ob* b) {
     if (a->kind == ZqKind::Spline) {
@@ -60,6 +54,12 @@ bool isKnownToOthers(const zq_ob* geometry) {
 }
 
 }  // namespace
+
+std::vector<double>* cvsOf(zq_ob* geometry) {
+    if (!geometry) return nullptr;
+    if (geometry->kind == ZqKind::Spline) return &static_cast<zq_spline*>(geometry)->cvs;
+    return geometry->kind == ZqKind::Surface ? &static_cast<zq_surface*>(geometry)->cvs : nullptr;
+}
 
 GeometryChange::GeometryChange(zq_ob* geometry, bool lends) : m_geometry(geometry), m_lends(lends) {
     if (!lends || !isKnownToOthers(geometry)) return;

@@ -6,6 +6,9 @@
 #include "nurbs/vertices.h"
 #include "scene/shapes/few_numbers.h"
 
+/// The control points of a spline or surface; null for other geometry.
+std::vector<double>* cvsOf(zq_ob* geometry);
+
 /// Either lends its values to the object that is there, which keeps its identity and its control nodes, or takes its
 /// place. Every second exchange restores what was.
 class GeometryChange {
@@ -14,8 +17,6 @@ class GeometryChange {
     GeometryChange(zq_ob* geometry, bool lends);
     /// Takes over a changed copy of the surface in the place. Control nodes pass from one to the other as the report says.
     GeometryChange(zq_surface* changed, nurbs::SurfaceReport vertices);
-    /// Other control vertices for the object that is there.
-    explicit GeometryChange(FewNumbers cvs) : m_few(std::move(cvs)) {}
     ~GeometryChange();
     GeometryChange(const GeometryChange&) = delete;
     GeometryChange& operator=(const GeometryChange&) = delete;

@@ -1,4 +1,4 @@
-// The edits that put geometry on nodes, replace it and take it away, and their commands.
+// The edits that put geometry on nodes and take it away, and their commands.
 #include <memory>
 #include <unordered_map>
 #include <unordered_set>
@@ -19,8 +19,6 @@
 #include "scene/graph.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/geometry.h"
-#include "scene/shapes/geometry_change.h"
-#include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
 #include "system/nesting.h"
@@ -35,11 +33,6 @@ namespace {
 void releaseRecord(Dag_node* node, Spline_surface* ss) {
     DAG_release_cvs(node, ss->geometry);
     ss->drawCache.reset();
-}
-
-void showNewGeometry(Dag_node* node) {
-    create_itermats(node);
-    dag_undo_refresh(node);
 }
 
 /// The end of the list that a record came to last: faces are added to a node one behind another.
@@ -76,14 +69,25 @@ void unlinkRecord(Dag_node* node, Spline_surface* ss, uint32_t type) {
     putChangedList(node, list ? type : uint32_t(DAG_GROUP_EMPTY), list);
 }
 
-Spline_surface* newRecord(Dag_node* node, zq_ob* geometry) {
+}  // namespace
+
+Spline_surface* DAG_new_record(Dag_node* node, zq_ob* geometry) {
     Spline_surface* ss = DAG_new_spline_surface();
     ss->geometry = geometry;
     ss->node = node;
     return ss;
 }
 
-}  // namespace
+void DAG_show_geometry_anew(Dag_node* node) {
+    create_itermats(node);
+    dag_undo_refresh(node);
+}
+
+void DAG_announce_new_numbers(Dag_node* node) {
+    for (Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next) ss->drawCache.reset();
+    MSG_send_dag_modified_geometry(node);
+    DAG_show_geometry_anew(node);
+}
 
 // ---- Contents as a whole
 
@@ -230,7 +234,7 @@ class AddRecordCommand final : public ModelCommand<AddRecordCommand> {
             return true;
         }
         MSG_send_dag_modified_geometry(m_node);
-        showNewGeometry(m_node);
+        DAG_show_geometry_anew(m_node);
         return true;
     }
 
@@ -252,10 +256,11 @@ bool DAG_add_zq_spline(Dag_node* node, zq_spline* spline) {
     if (!spline || (type != DAG_GROUP_EMPTY && type != DAG_CURVE && type != DAG_FACE)) return false;
     DAG_prepare_zq_spline(spline);
     if (DAG_get_spline_surface(node)) {
-        runCommand<AddRecordCommand>(node, newRecord(node, spline), DAG_FACE, false);  // as a curve becomes
+        runCommand<AddRecordCommand>(node, DAG_new_record(node, spline), DAG_FACE,
+                                     false);  // as a curve becomes
     } else {
         DAG_swap_contents(node, type == DAG_GROUP_EMPTY ? uint32_t(DAG_CURVE) : type,
-                          newRecord(node, spline));
+                          DAG_new_record(node, spline));
     }
     return true;
 }
@@ -275,7 +280,7 @@ uint64_t stepNumber() {
 }  // namespace
 
 Spline_surface* DAG_new_free_record(zq_ob* geometry) {
-    Spline_surface* ss = newRecord(nullptr, geometry);
+    Spline_surface* ss = DAG_new_record(nullptr, geometry);
     if (const uint64_t step = stepNumber()) madeInStep.emplace(ss, step);
     return ss;
 }
@@ -301,7 +306,7 @@ namespace {
 Dag_node* newNode(const char* name, const char* defaultName, uint32_t type, zq_ob* geometry) {
     const nesting::Silence silence;  // programs hear of the node when it comes into the scene
     Dag_node* node = DAG_new_node(name ? name : defaultName);
-    DAG_swap_contents(node, type, newRecord(node, geometry));
+    DAG_swap_contents(node, type, DAG_new_record(node, geometry));
     pk_reset_display_toggles(node);
     return node;
 }
@@ -330,213 +335,6 @@ Dag_node* DAG_new_shell_node(zq_shell* shell, const char* name) {
     if (!shell) return nullptr;
     DAG_prepare_zq_shell(shell);
     return newNode(name, "shell", DAG_SHELL, shell);
-}
-
-// ---- Replacing
-
-namespace {
-
-bool haveSameRange(const zq_ob* a, const zq_ob* b) {
-    const auto same = [](const std::vector<double>& k, const std::vector<double>& l) {
-        return !k.empty() && !l.empty() && k.front() == l.front() && k.back() == l.back();
-    };
-    if (!a || !b || a->kind != b->kind) return false;
-    if (a->kind == ZqKind::Spline)
-        return same(static_cast<const zq_spline*>(a)->knots, static_cast<const zq_spline*>(b)->knots);
-    const auto &s = *static_cast<const zq_surface*>(a), &t = *static_cast<const zq_surface*>(b);
-    return same(s.u.knots, t.u.knots) && same(s.v.knots, t.v.knots);
-}
-
-class ReplaceGeometryCommand final : public ModelCommand<ReplaceGeometryCommand> {
- public:
-    /// What makes a change: other geometry, a changed surface with its report, or a few control vertices.
-    template <class... Change>
-    ReplaceGeometryCommand(qxUndo::Group* group, Spline_surface* ss, Change... change)
-        : ModelCommand(group), m_record(this, ss), m_change(std::move(change)...) {
-        Touched(this, ss->node);
-        tellBefore();
-        m_change.fitTo(ss->geometry);
-    }
-    bool apply() override { return exchange(); }
-    bool undo() override { return exchange(); }
-    size_t getNumBytesUsed() const override { return sizeof(*this) + m_change.bytes(); }
-
- private:
-    /// As above.
-    void tellBefore() {
-        const qxHearthBase::RecordsStay stay;
-        const bool sameRange = m_change.lends() || haveSameRange(m_record->geometry, m_change.geometry());
-        MSG_send_dag_replace_geometry_pre(m_record->node, sameRange);
-        m_isVoid = DAG_get_state_0040(m_record->node);
-    }
-    bool exchange() {
-        if (hasBeenDone() && !m_isVoid) tellBefore();
-        if (m_isVoid) return true;
-        Dag_node* node = m_record->node;
-        if (m_change.takesNodesAlong()) DAG_release_cvs(node, m_record->geometry);
-        m_record->drawCache.reset();
-        m_change.exchange(m_record->geometry);
-        MO_trim_record_reshape(m_record->trimInfo.get(), DAG_ss_get_zq_surface(m_record));
-        m_change.announce();
-        if (m_change.takesNodesAlong()) DAG_return_cvs(m_record->geometry);
-        showNewGeometry(node);
-        MSG_send_dag_replace_geometry(node);
-        return true;
-    }
-
-    Touched<Spline_surface> m_record;
-    GeometryChange m_change;
-    bool m_isVoid = false;
-};
-
-void replace(Spline_surface* ss, zq_ob* geometry, bool lends) {
-    if (geometry == ss->geometry) return;
-    runCommand<ReplaceGeometryCommand>(ss, geometry, lends);
-}
-
-bool canLend(zq_spline* from, zq_spline* to) {
-    return GeometryChange::haveSameMake(from, to) && from->form == to->form &&
-           from->rational == to->rational && !DAG_attributes_hanger(from) && !DAG_attributes_hanger(to);
-}
-
-bool canLend(zq_surface* from, zq_surface* to) {
-    const auto alike = [](const zq_surface::Direction& a, const zq_surface::Direction& b) {
-        return a.form == b.form && a.pole == b.pole;
-    };
-    return GeometryChange::haveSameMake(from, to) && alike(from->u, to->u) && alike(from->v, to->v) &&
-           from->rational == to->rational && !DAG_attributes_hanger(from) && !DAG_attributes_hanger(to);
-}
-
-}  // namespace
-
-bool DAG_replace_zq_spline_n(Dag_node* node, int n, zq_spline* spline) {
-    const uint32_t type = DAG_get_type(node);
-    const bool canHold =
-        type == DAG_GROUP_EMPTY || type == DAG_CURVE || type == DAG_FACE || type == DAG_CURVE_2;
-    if (!spline || !canHold) return false;
-    Spline_surface* ss = DAG_get_spline_surface_n(node, n);
-    if (!ss) return DAG_add_zq_spline(node, spline);
-
-    DAG_prepare_zq_spline(spline);
-    replace(ss, spline, canLend(spline, DAG_ss_get_zq_spline(ss)));
-    return true;
-}
-
-Dag_node* DAG_replace_zq_spline(Dag_node* node, zq_spline* spline, const char* name) {
-    if (!spline) return nullptr;
-    if (!node) return name ? DAG_new_spline_node(spline, name) : nullptr;
-    DAG_replace_zq_spline_n(node, 1, spline);
-    return node;
-}
-
-Dag_node* DAG_replace_zq_surface(Dag_node* node, zq_surface* surface, const char* name) {
-    if (!surface) return nullptr;
-    if (!node) return DAG_new_surface_node(surface, name);
-    switch (DAG_get_type(node)) {
-        case DAG_SURFACE:
-        case DAG_SURFACE_WITH_CURVES:
-        case DAG_SURFACE_TRIMMED:
-            if (Spline_surface* ss = DAG_get_spline_surface(node)) {
-                DAG_prepare_zq_surface(surface);
-                replace(ss, surface, canLend(surface, DAG_ss_get_zq_surface(ss)));
-                return node;
-            }
-            [[fallthrough]];
-        case DAG_GROUP_EMPTY:
-        case DAG_POLYSET: {
-            const bool wasEmpty = DAG_get_type(node) == DAG_GROUP_EMPTY;
-            DAG_prepare_zq_surface(surface);
-            DAG_swap_contents(node, DAG_SURFACE, newRecord(node, surface));
-            if (wasEmpty) pk_reset_display_toggles(node);
-            return node;
-        }
-        default:
-            return node;
-    }
-}
-
-bool DAG_edit_zq_surface(Spline_surface* ss, nurbs::SurfaceReport vertices,
-                         const std::function<bool(zq_surface&)>& edit) {
-    zq_surface* surface = DAG_ss_get_zq_surface(ss);
-    zq_surface* changed = zq_copy(surface);
-    if (!changed || !edit(*changed)) return zq_delete(&changed), false;
-    zq_boxdel(changed);
-    DAG_prepare_zq_surface(changed);
-    if (!ss->node) {
-        GeometryChange change(changed, vertices);
-        change.exchange(ss->geometry);
-        MO_trim_record_reshape(ss->trimInfo.get(), DAG_ss_get_zq_surface(ss));
-        change.announce();
-        return true;
-    }
-    const bool keeps = vertices.u == Vertices::Keep && vertices.v == Vertices::Keep;
-    if (keeps && canLend(changed, surface))
-        runCommand<ReplaceGeometryCommand>(ss, changed, true);
-    else
-        runCommand<ReplaceGeometryCommand>(ss, changed, vertices);
-    return true;
-}
-
-void DAG_move_surface_cv(Dag_node* node, int i, int j, const double position[4]) {
-    zq_surface* surface = DAG_get_zq_surface(node);
-    if (!surface) return;
-    // The surface is no longer what it was built as.
-    if (DAG_attributes_hanger(surface))
-        DAG_edit_zq_surface(DAG_get_spline_surface(node), {Vertices::Keep, Vertices::Keep},
-                            [](zq_surface&) { return true; });
-    const auto apart = [](const zq_surface::Direction& d) {
-        return d.form == ZQ_FORM_PERIODIC ? d.spans : d.cvCount();
-    };
-    surface = DAG_get_zq_surface(node);
-    FewNumbers moved(surface->cvs.size());
-    for (int row = j % apart(surface->v); row < surface->v.cvCount(); row += apart(surface->v))
-        for (int column = i % apart(surface->u); column < surface->u.cvCount(); column += apart(surface->u))
-            for (int k = 0; k < surface->stride(); ++k)
-                moved.add(surface->cv(column, row) + k - surface->cvs.data(), position[k]);
-    runCommand<ReplaceGeometryCommand>(DAG_get_spline_surface(node), std::move(moved));
-}
-
-// ---- Without undo
-
-void DAG_ss_replace_zq_shell(Spline_surface* ss, zq_shell* shell) {
-    if (!ss) return;
-    VO_undo_call_unsupported("DAG_ss_replace_zq_shell");
-    ss->geometry = shell;
-}
-
-Dag_node* DAG_replace_zq_shell(Dag_node* node, zq_shell* shell, const char* name) {
-    if (!shell) return nullptr;
-    if (!node) return DAG_new_shell_node(shell, name);
-    Spline_surface* ss = DAG_get_type(node) == DAG_SHELL ? DAG_get_spline_surface(node) : nullptr;
-    if (!ss) return nullptr;
-    if (ss->geometry == shell) return node;
-
-    VO_undo_call_unsupported("DAG_replace_zq_shell");
-    MSG_send_dag_replace_geometry_pre(node, 0);
-    zq_delete(&ss->geometry);
-    DAG_prepare_zq_shell(shell);
-    DAG_ss_replace_zq_shell(ss, shell);
-    ss->drawCache.reset();
-    if (ss->renderInfo) sceneAsks.dropRenderBitmaps(ss->renderInfo);
-    showNewGeometry(node);
-    MSG_send_dag_replace_geometry(node);
-    return node;
-}
-
-zq_spline* DAG_steal_zq_spline(Dag_node* node) {
-    return DAG_steal_zq_spline_n(node, 1);
-}
-
-zq_spline* DAG_steal_zq_spline_n(Dag_node* node, int n) {
-    if (!DAG_get_spline_n(node, n)) return nullptr;
-    VO_undo_call_unsupported("DAG_steal_zq_spline_n");
-    return static_cast<zq_spline*>(std::exchange(DAG_get_spline_surface_n(node, n)->geometry, nullptr));
-}
-
-zq_surface* DAG_steal_zq_surface(Dag_node* node) {
-    if (!DAG_get_zq_surface(node)) return nullptr;
-    VO_undo_call_unsupported("DAG_steal_zq_surface");
-    return static_cast<zq_surface*>(std::exchange(DAG_get_spline_surface(node)->geometry, nullptr));
 }
 
 // ---- Taking away
@@ -619,7 +417,7 @@ size_t bytesOfRecords(const Dag_node* node) {
 }
 
 Spline_surface* copyRecord(const Spline_surface* from, Dag_node* to) {
-    Spline_surface* copy = newRecord(to, zq_copy(from->geometry));
+    Spline_surface* copy = DAG_new_record(to, zq_copy(from->geometry));
     copy->precisionU = from->precisionU;
     copy->precisionV = from->precisionV;
     copy->drawFlags = from->drawFlags;

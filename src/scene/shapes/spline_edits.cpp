@@ -7,6 +7,7 @@
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
+#include "scene/contents_swap.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/described/described_curves.h"
 #include "scene/node.h"
@@ -107,8 +108,7 @@ using OtherNodes = nurbs::OtherNodes<zq_spline>;
 
 void show(Spline_surface& record) {
     record.drawCache.reset();
-    create_itermats(record.node);
-    dag_undo_refresh(record.node);
+    DAG_show_geometry_anew(record.node);
 }
 
 /// An edit that has already happened when its command is made.
@@ -161,31 +161,6 @@ void file(Spline_surface* ss, SplineState before, OtherNodes nodes, Description 
                                                              std::move(description));
 }
 
-/// Keeps no more than the numbers that change: programs move large curves vertex by vertex.
-class MoveCvCommand final : public ModelCommand<MoveCvCommand> {
- public:
-    MoveCvCommand(qxUndo::Group* group, Spline_surface* ss, FewNumbers cvs)
-        : ModelCommand(group), m_record(this, ss), m_cvs(std::move(cvs)) {
-        Touched(this, ss->node);
-    }
-    bool apply() override { return exchange(hasBeenDone()); }
-    bool undo() override { return exchange(true); }
-    size_t getNumBytesUsed() const override { return sizeof(*this) + m_cvs.bytes(); }
-
- private:
-    bool exchange(bool tells) {
-        zq_spline* spline = DAG_ss_get_zq_spline(m_record);
-        m_cvs.exchange(spline->cvs);
-        zq_boxdel(spline);
-        if (tells) MSG_send_dag_modified_geometry(m_record->node);
-        show(*m_record);
-        return true;
-    }
-
-    Touched<Spline_surface> m_record;
-    FewNumbers m_cvs;
-};
-
 }  // namespace
 
 int DAG_count_curve_cvs(const Spline_surface* ss) {
@@ -194,22 +169,6 @@ int DAG_count_curve_cvs(const Spline_surface* ss) {
     if (spline->form == ZQ_FORM_PERIODIC) return spline->spans;
     const bool endsInFirst = DAG_get_type(ss->node) == DAG_FACE;
     return spline->cvCount() - endsInFirst;
-}
-
-void DAG_move_curve_cv(Spline_surface* ss, int i, const double position[4]) {
-    zq_spline* spline = DAG_ss_get_zq_spline(ss);
-    const int apart = DAG_count_curve_cvs(ss);
-    if (!spline || i < 0 || apart < 1) return;
-    FewNumbers moved(spline->cvs.size());
-    for (int same = i % apart; same < spline->cvCount(); same += apart)
-        for (int k = 0; k < spline->stride(); ++k)
-            moved.add(spline->cv(same) + k - spline->cvs.data(), position[k]);
-
-    // A curve that was built as something gives that up with its first edit.
-    if (!ss->node || DAG_attributes_hanger(spline))
-        DAG_edit_zq_spline(ss, Vertices::Keep, [&](zq_spline*) { return moved.exchange(spline->cvs), true; });
-    else
-        qxHearthBase::runCommand<MoveCvCommand>(ss, std::move(moved));
 }
 
 bool DAG_edit_zq_spline(Spline_surface* ss, Vertices vertices, const std::function<bool(zq_spline*)>& edit,

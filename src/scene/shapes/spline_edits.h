@@ -19,9 +19,6 @@ bool DAG_edit_zq_spline(Spline_surface* ss, Vertices vertices, const std::functi
 /// Control vertices of a record's spline, each once: a periodic curve repeats its first ones at its end, and the boundary of a
 /// face ends in its first.
 int DAG_count_curve_cvs(const Spline_surface* ss);
-/// Puts one of them somewhere else, with those that repeat it. x, y and z are multiplied by the weight, which comes last. Costs
-/// the same on a curve of any size.
-void DAG_move_curve_cv(Spline_surface* ss, int i, const double position[4]);
 
 /// The same for a surface. The edit gets a copy, which takes the surface's place; trims follow it. Where a node shows the
 /// surface, others are told that it was replaced.

@@ -92,8 +92,7 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
         else
             MSG_send_dag_untrim_surface(node, stage);
         if (DAG_get_state_0040(node)) return true;  // a listener deleted it
-        create_itermats(node);
-        dag_undo_refresh(node);
+        DAG_show_geometry_anew(node);
         return true;
     }
 

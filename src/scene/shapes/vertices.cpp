@@ -16,8 +16,9 @@
 #include "scene/item_kinds.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/geometry_change.h"
 #include "scene/shapes/polysets.h"
-#include "scene/shapes/spline_edits.h"
+#include "scene/shapes/vertex_moves.h"
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;
@@ -134,6 +135,7 @@ bool moveMeshVertex(const PS_Vertex* vertex, Dag_node* node, const qxLinear::HPo
     PS_Polyset* const polyset = DAG_get_polyset(node);
     if (!polyset || vertex->polyset != polyset) return false;
     std::copy_n(place.data(), 3, polyset->getVertexPtr(vertex->index)->position);
+    MSG_send_dag_modified_geometry(node);
     return true;
 }
 
@@ -142,12 +144,9 @@ bool moveMeshVertex(const PS_Vertex* vertex, Dag_node* node, const qxLinear::HPo
 bool MO_move_cv_world(int kind, void* item, Dag_node* node, const qxLinear::HPoint& place) {
     if (!item || !node) return false;
     const qxLinear::HPoint own = place * qxLinear::ProjMatrix(MO_inverse_global_affine(node, true));
-    bool moved = false;
-    if (kind == ITEM_CURVE_CV) moved = moveCurveCv(static_cast<zq_cnode*>(item), node, own);
-    if (kind == ITEM_SURFACE_CV) moved = moveSurfaceCv(static_cast<zq_snode*>(item), node, own);
-    if (kind == ITEM_MESH_VERTEX) moved = moveMeshVertex(static_cast<PS_Vertex*>(item), node, own);
-    if (moved) MSG_send_dag_modified_geometry(node);
-    return moved;
+    if (kind == ITEM_CURVE_CV) return moveCurveCv(static_cast<zq_cnode*>(item), node, own);
+    if (kind == ITEM_SURFACE_CV) return moveSurfaceCv(static_cast<zq_snode*>(item), node, own);
+    return kind == ITEM_MESH_VERTEX && moveMeshVertex(static_cast<PS_Vertex*>(item), node, own);
 }
 
 // ---- Geometry in the world
@@ -158,15 +157,7 @@ struct MO_MovedCvs::Saved {
     std::vector<std::array<double, 3>> vertices;  ///< of the polyset
 };
 
-namespace {
-
-std::vector<double>* cvsOf(zq_ob* shape) {
-    if (!shape) return nullptr;
-    if (shape->kind == ZqKind::Spline) return &static_cast<zq_spline*>(shape)->cvs;
-    return shape->kind == ZqKind::Surface ? &static_cast<zq_surface*>(shape)->cvs : nullptr;
-}
-
-}  // namespace
+namespace {}  // namespace
 
 MO_MovedCvs::MO_MovedCvs(Dag_node* node, const AffineMatrix& matrix) : m_saved(std::make_unique<Saved>()) {
     double m[4][4];

@@ -2,16 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 #include "application/change.h"
+#include "base/linear/points.h"
 #include "scene/viewing/cameras.h"
 
 namespace {
 
 constexpr double kLeastGap = 0.0001;  // between the clipping planes
 constexpr double kMillimetres = 25.4;
-constexpr double kDegrees = 180 / std::numbers::pi;
 
 bool isPerspective(const AR_camera_info* camera) {
     return camera->kind == AR_camera_info::Perspective;
@@ -46,7 +45,7 @@ void CAM_set_focal_length(AR_camera_info* camera, double millimetres) {
     const auto length = static_cast<float>(std::max(millimetres, 1.0));
     if (!change(camera, &AR_camera_info::focalLength, length)) return;
     markLens(camera);
-    const double angle = 2 * std::atan(filmWidth(camera) / (2 * length)) * kDegrees;
+    const double angle = qxLinear::toDegrees(2 * std::atan(filmWidth(camera) / (2 * length)));
     change(camera, &AR_camera_info::angleOfView, static_cast<float>(angle));
 }
 
@@ -55,7 +54,7 @@ void CAM_set_angle_of_view(AR_camera_info* camera, double degrees) {
     const auto angle = static_cast<float>(std::clamp(degrees, 0.2, 179.0));
     if (!change(camera, &AR_camera_info::angleOfView, angle) || !(filmWidth(camera) > 0)) return;
     markLens(camera);
-    const double length = filmWidth(camera) / (2 * std::tan(angle / kDegrees / 2));
+    const double length = filmWidth(camera) / (2 * std::tan(qxLinear::toRadians(angle) / 2));
     change(camera, &AR_camera_info::focalLength, static_cast<float>(length));
 }
 

@@ -4,11 +4,18 @@
 #include <cmath>
 
 #include "scene/places/transform.h"
+#include "shapes/matrices.h"
 
 using qxLinear::AffineMatrix;
 using qxLinear::Normal;
 using qxLinear::toDegrees;
 using qxLinear::Vector;
+
+AffineMatrix IK_turn_between(const Vector& from, const Vector& to) {
+    double turn[4][4];
+    GM_get_vector_rotation(from.data(), to.data(), turn);
+    return AffineMatrix(turn);
+}
 
 std::optional<double> IK_angle_about(const Normal& axis, const Vector& from, const Vector& to) {
     constexpr double kAlong = 1e-9;

@@ -22,6 +22,8 @@ qxLinear::Vector IK_angles_from_direction(const qxLinear::Normal& direction, int
 std::optional<double> IK_twist_angle(const TsingleChainData& reach, const qxLinear::Vector& vector,
                                      const qxLinear::Vector& way, const qxLinear::AffineMatrix& root);
 
+/// The shortest turn from one direction to another.
+qxLinear::AffineMatrix IK_turn_between(const qxLinear::Vector& from, const qxLinear::Vector& to);
 /// Radians from one vector to another about an axis, as seen along it.
 std::optional<double> IK_angle_about(const qxLinear::Normal& axis, const qxLinear::Vector& from,
                                      const qxLinear::Vector& to);

@@ -8,7 +8,6 @@
 #include "animation/skeletons/solver_mode.h"
 #include "base/minimise/var_metric.h"
 #include "scene/places/transform.h"
-#include "shapes/matrices.h"
 
 using qxLinear::AffineMatrix;
 using qxLinear::Normal;
@@ -215,12 +214,6 @@ std::vector<double> poseWithReach(Chain& chain, const TsingleChainData& data, do
     return pose;
 }
 
-AffineMatrix turnBetween(const Vector& from, const Vector& to) {
-    double turn[4][4];
-    GM_get_vector_rotation(from.data(), to.data(), turn);
-    return AffineMatrix(turn);
-}
-
 /// Turns the root so that the end points at the goal and the chain lies in the handle's plane. False when the root can't
 /// turn that far.
 bool aim(Chain& chain, const TikHandle& handle, const Vector& normal, const Vector& goal,
@@ -228,7 +221,7 @@ bool aim(Chain& chain, const TikHandle& handle, const Vector& normal, const Vect
     const Vector end = chain.endIn(pose);
     AffineMatrix turn = DAG_rotation_to_matrix({toDegrees(pose[0]), toDegrees(pose[1]), toDegrees(pose[2])});
     const Normal direction(goal);
-    if (direction.length2() > 0 && end.length2() > 0) turn.postMult(turnBetween(end, goal));
+    if (direction.length2() > 0 && end.length2() > 0) turn.postMult(IK_turn_between(end, goal));
     if (handle.plane && direction.length2() > 0) {
         AffineMatrix about;
         if (const auto angle = IK_angle_about(direction, normal * turn, cross(*handle.plane, direction)))

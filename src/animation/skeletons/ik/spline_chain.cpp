@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "animation/skeletons/ik/plane.h"
 #include "animation/skeletons/joints.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
@@ -13,7 +14,6 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/places/local_axes.h"
 #include "scene/places/transform.h"
-#include "shapes/matrices.h"
 
 using qxLinear::AffineMatrix;
 using qxLinear::Normal;
@@ -141,12 +141,6 @@ std::vector<double> twistsOf(const TikSplineSolve& solve, size_t joints) {
     return turned;
 }
 
-AffineMatrix turnBetween(const Vector& from, const Vector& to) {
-    double turn[4][4];
-    GM_get_vector_rotation(from.data(), to.data(), turn);
-    return AffineMatrix(turn);
-}
-
 /// The rotation of the root in which its chosen axes follow the curve.
 AffineMatrix startFrame(const TikSplineSolve& solve, const Way& way, double t, const Tjoint& root,
                         const AffineMatrix& fromWorld) {
@@ -218,7 +212,7 @@ bool IK_solve_spline_chain(TikHandleGroup& group, TikSplineSolve& solve) {
             const Vector aim = (target.value_or(fallback) - current) * *fromWorld;
             const Vector bone(Point(child.pivot + child.translation) * child.toAbove * joint.inner);
             AffineMatrix turn = i == 0 ? startFrame(solve, way, t, joint, *fromWorld) : AffineMatrix();
-            turn.preMult(turnBetween(bone, aim * *turn.inverse()));
+            turn.preMult(IK_turn_between(bone, aim * *turn.inverse()));
             AffineMatrix twist;
             twist.rotate(Normal(aim), twists[i]);
             turn.postMult(twist);

@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 
+#include "base/finite.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "universe/universe.h"
@@ -28,7 +29,7 @@ void readPlanes(hpfReadInterface& read, std::vector<qxLinear::Plane>& planes) {
     Numbers numbers;
     read.io(numbers);
     for (const auto& n : numbers) {
-        if (!std::ranges::all_of(n, [](double each) { return std::isfinite(each); })) continue;
+        if (!qx::areFinite(n)) continue;
         planes.emplace_back(qxLinear::Point(n[0], n[1], n[2]), qxLinear::Normal(n[3], n[4], n[5]));
     }
 }

@@ -8,6 +8,7 @@
 #include "animation/data.h"
 #include "animation/expressions/expressions.h"
 #include "animation/motion_path.h"
+#include "base/finite.h"
 #include "files/native/interfaces.h"
 #include "files/native/model/items.h"
 #include "files/native/motion/expressions.h"
@@ -52,8 +53,8 @@ void addKeys(Aa_KeyframeList& list, const KeyBlocks& blocks) {
     std::vector<uint32_t> keys;
     for (size_t i = 0; i < blocks.times.size(); ++i) {
         const float* tangent = &blocks.tangents[4 * i];
-        const bool isSound = std::isfinite(blocks.times[i]) && std::isfinite(blocks.values[i]) &&
-                             std::all_of(tangent, tangent + 4, [](float x) { return std::isfinite(x); });
+        const bool isSound =
+            std::isfinite(blocks.times[i]) && std::isfinite(blocks.values[i]) && qx::areFinite(tangent, 4);
         if (!isSound) continue;
         keys.push_back(Aa_keyframe_alloc());
         Aa_Keyframe& record = *Aa_keyframe_edit(keys.back());

@@ -9,6 +9,7 @@
 #include "animation/clusters/attachments.h"
 #include "animation/clusters/frame_links.h"
 #include "animation/clusters/moved_shapes.h"
+#include "base/finite.h"
 #include "files/native/model/items.h"
 #include "files/native/model/nodes.h"
 #include "files/native/order.h"
@@ -81,10 +82,6 @@ void writeCluster(hpfWriteInterface& out, const Cl_Cluster& cluster) {
 // ---- What clusters keep for a shape: where it was when they came, where its vertices are without them, and by what percentages
 // they follow.
 
-bool areNumbers(const double* numbers, size_t count) {
-    return std::all_of(numbers, numbers + count, [](double each) { return std::isfinite(each); });
-}
-
 /// Vertices that clusters move alike.
 std::vector<Cl_Share> readShares(hpfReadInterface& read) {
     std::vector<Cl_Share> shares;
@@ -105,7 +102,7 @@ void readShape(hpfReadInterface& read) {
         auto* cluster = read.io.lookAtReference<Cl_Cluster>();
         double matrix[4][4] = {};
         read.io(matrix);
-        if (areNumbers(matrix[0], 16)) CL_restore_frame(node, cluster, qxLinear::AffineMatrix(matrix));
+        if (qx::areFinite(matrix[0], 16)) CL_restore_frame(node, cluster, qxLinear::AffineMatrix(matrix));
     }
     std::vector<std::vector<Cl_Share>> mixes;
     while (read.io.getBool()) mixes.push_back(readShares(read));
@@ -117,7 +114,7 @@ void readShape(hpfReadInterface& read) {
         const int32_t mix = at < mixOf.size() ? mixOf[at++] : -1;
         if (mix < 0 || moved >= unmoved.size()) return;
         const Cl_Place& place = unmoved[moved++];
-        if (static_cast<size_t>(mix) < mixes.size() && areNumbers(place.data(), place.size()))
+        if (static_cast<size_t>(mix) < mixes.size() && qx::areFinite(place))
             CL_restore_percent(kind, vertex, place, mixes[mix]);
     });
 }

@@ -1,0 +1,39 @@
+// The triangles of a face while they come, with corners on its surface.
+#pragma once
+#include "nurbs/triangles/mesh_face.h"
+
+namespace nurbs {
+
+class GrowingMesh {
+ public:
+    GrowingMesh(const zq_surface& surface, const Rectangle& rectangle, FaceMesh& mesh)
+        : view(surface),
+          rectangle(rectangle),
+          vertices(mesh.vertices),
+          triangles(mesh.triangles),
+          m_surface(surface) {}
+
+    MeshVertex vertexAt(double u, double v) const;
+    int addVertex(const MeshVertex& vertex) {
+        const int i = static_cast<int>(vertices.size());
+        vertices.push_back(vertex);
+        vertices.back().place = -1 - i;
+        return i;
+    }
+    int addVertex(double u, double v) { return addVertex(vertexAt(u, v)); }
+    /// Not those that a pole makes a line of.
+    void addTriangle(int a, int b, int c) {
+        const int atA = vertices[a].place, atB = vertices[b].place, atC = vertices[c].place;
+        if (atA != atB && atB != atC && atC != atA) triangles.push_back({a, b, c});
+    }
+
+    const SurfaceView view;
+    const Rectangle rectangle;
+    std::vector<MeshVertex>& vertices;
+    std::vector<std::array<int, 3>>& triangles;
+
+ private:
+    const zq_surface& m_surface;
+};
+
+}  // namespace nurbs

@@ -1,0 +1,283 @@
+#include "nurbs/triangles/strip.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/numbers/triangulation.h"
+#include "nurbs/numbers/vectors.h"
+
+namespace nurbs {
+
+namespace {
+
+/// A triangle is folded when its normal and the surface's at a corner have a smaller cosine.
+constexpr double kFolded = 0.3;
+
+class Strip {
+ public:
+    Strip(GrowingMesh& mesh, const Bending& bending, bool evenly, size_t expectedPoints);
+
+    /// False when it crosses itself. `finer` gets the points around those places.
+    bool addBoundary(const std::vector<BoundaryLoop>& loops, std::vector<std::pair<int, int>>* finer);
+    bool addCellEdges(const std::vector<std::pair<int, int>>& cellEdges);
+    /// Creases run on between the points that lie on them.
+    void joinCreases();
+    /// Halves edges that lie too far from the surface until none is left that can be helped.
+    void refine();
+    void addTriangles(std::vector<std::pair<int, int>>* finer);
+
+ private:
+    using Triangle = Triangulation::Triangle;
+
+    /// What a triangle looks like in space.
+    struct Facet {
+        const MeshVertex* corner[3];
+        double normal[3], twiceArea;
+        int longest = -1;  ///< of the sides that aren't fixed
+        bool folded = false;
+    };
+    Facet facetOf(const Triangle& triangle) const;
+    int sideToHalve(const Facet& facet, unsigned fixedSides) const;
+    bool halve(const Triangle& triangle, const Facet& facet, int side);
+    bool accepts(Triangulation::Point p, const MeshVertex& vertex, int a, int b, bool fixed,
+                 double leastHeight) const;
+
+    Triangulation::Point snap(const double* uv) const {
+        return {static_cast<int32_t>(std::lround((uv[0] - m_centre[0]) * m_scale[0])),
+                static_cast<int32_t>(std::lround((uv[1] - m_centre[1]) * m_scale[1]))};
+    }
+    bool hasVertex(int point) const {
+        return point < static_cast<int>(m_vertexOf.size()) && m_vertexOf[point] >= 0;
+    }
+    void setVertex(int point, int vertex) {
+        if (point >= static_cast<int>(m_vertexOf.size())) m_vertexOf.resize(point + 1, -1);
+        m_vertexOf[point] = vertex;
+    }
+    const MeshVertex& vertexOf(int point) const { return m_mesh.vertices[m_vertexOf[point]]; }
+
+    GrowingMesh& m_mesh;
+    const Bending& m_bending;
+    Triangulation m_net;
+    double m_centre[2], m_scale[2];
+    std::vector<int> m_vertexOf;                ///< of the net's points
+    std::vector<std::pair<int, int>> m_origin;  ///< loop and number of those on the boundary
+};
+
+Strip::Strip(GrowingMesh& mesh, const Bending& bending, bool evenly, size_t expectedPoints)
+    : m_mesh(mesh), m_bending(bending), m_net(expectedPoints) {
+    const Rectangle& r = mesh.rectangle;
+    const double size[2] = {r.u1 - r.u0, r.v1 - r.v0};
+    const double needed[2] = {size[0] * bending.densityU, size[1] * bending.densityV};
+    m_centre[0] = 0.5 * (r.u0 + r.u1), m_centre[1] = 0.5 * (r.v0 + r.v1);
+    for (int c = 0; c < 2; ++c) {
+        // The narrow direction keeps its part of the lattice, however stretched the domain is.
+        const double least = evenly ? 1.0 / 8 : 1.0 / 1024;
+        const double share = std::max(needed[c] / std::max(needed[0], needed[1]), least);
+        m_scale[c] = share * (2.0 * Triangulation::kLimit - 2) / size[c];
+    }
+}
+
+bool Strip::addBoundary(const std::vector<BoundaryLoop>& loops, std::vector<std::pair<int, int>>* finer) {
+    std::vector<std::vector<int>> rings;
+    for (size_t i = 0; i < loops.size(); ++i) {
+        auto& ring = rings.emplace_back();
+        int last = 0;
+        for (size_t k = 0; k < loops[i].size(); ++k) {
+            const BoundaryPoint& p = loops[i][k];
+            last = m_net.add(snap(p.uv), last);
+            ring.push_back(last);
+            if (hasVertex(last)) continue;
+            const int vertex = m_mesh.addVertex(p.uv[0], p.uv[1]);
+            zq_V_copy(p.point, m_mesh.vertices[vertex].point, 3);
+            m_mesh.vertices[vertex].place = p.place;
+            setVertex(last, vertex);
+            m_origin.resize(last + 1, {-1, -1});
+            m_origin[last] = {static_cast<int>(i), static_cast<int>(k)};
+        }
+    }
+    bool isSound = true;
+    for (size_t i = 0; i < rings.size(); ++i)
+        for (size_t k = 0; k < rings[i].size(); ++k) {
+            const int a = rings[i][k], b = rings[i][(k + 1) % rings[i].size()];
+            int other = -1;
+            if (a == b || m_net.fix(a, b, true, &other)) continue;
+            isSound = false;
+            if (!finer) continue;
+            finer->push_back({static_cast<int>(i), static_cast<int>(k)});
+            finer->push_back(m_origin[other]);
+        }
+    return isSound;
+}
+
+bool Strip::addCellEdges(const std::vector<std::pair<int, int>>& cellEdges) {
+    std::vector<int> pointOf(m_mesh.vertices.size(), -1);
+    int last = 0;
+    const auto point = [&](int corner) {
+        if (pointOf[corner] < 0) {
+            last = pointOf[corner] = m_net.add(snap(m_mesh.vertices[corner].uv), last);
+            if (!hasVertex(last)) setVertex(last, corner);
+        }
+        return pointOf[corner];
+    };
+    std::vector<std::pair<int, int>> edges;
+    for (const auto& [from, to] : cellEdges) edges.push_back({point(from), point(to)});
+    return std::ranges::all_of(edges,
+                               [&](const auto& edge) { return m_net.fix(edge.first, edge.second, true); });
+}
+
+void Strip::joinCreases() {
+    for (int c = 0; c < 2; ++c)
+        for (const double t : c ? m_bending.creases.v : m_bending.creases.u) {
+            const double uv[2] = {t, t};
+            const Triangulation::Point line = snap(uv);
+            std::vector<std::pair<int, int>> on;
+            for (int i = Triangulation::kFirst; i < static_cast<int>(m_net.points().size()); ++i) {
+                const Triangulation::Point p = m_net.points()[i];
+                if ((c ? p.y : p.x) == (c ? line.y : line.x)) on.push_back({c ? p.x : p.y, i});
+            }
+            std::sort(on.begin(), on.end());
+            for (size_t i = 1; i < on.size(); ++i) m_net.fix(on[i - 1].second, on[i].second, false);
+        }
+}
+
+Strip::Facet Strip::facetOf(const Triangle& triangle) const {
+    Facet f;
+    for (int i = 0; i < 3; ++i) f.corner[i] = &vertexOf(triangle.corner[i]);
+    double side[3][3], length = 0;
+    for (int i = 0; i < 3; ++i) {
+        zq_V_AmB(f.corner[(i + 2) % 3]->point, f.corner[(i + 1) % 3]->point, side[i], 3);
+        const double here = zq_v_dot(side[i], side[i], 3);
+        if (!(triangle.fixed >> i & 1) && here > length) length = here, f.longest = i;
+    }
+    zq_V_AxB(side[0], side[1], f.normal);
+    f.twiceArea = zq_v_len(f.normal, 3);
+    for (const MeshVertex* corner : f.corner)
+        f.folded = f.folded || zq_v_dot(f.normal, corner->normal, 3) < kFolded * f.twiceArea;
+    return f;
+}
+
+/// The side to halve where the estimated error leaves a doubt and the surface itself confirms it; -1 when all is well or
+/// can't be helped. The larger the estimate, the more places are looked at, so that no wave hides between them.
+int Strip::sideToHalve(const Facet& f, unsigned fixedSides) const {
+    constexpr int kMostPlaces = 16;
+    if (f.folded) return f.longest;
+    double normal[3];
+    for (int c = 0; c < 3; ++c)
+        normal[c] = f.corner[0]->normal[c] + f.corner[1]->normal[c] + f.corner[2]->normal[c];
+    if (zq_V_unit(normal, 3) != 0) return f.longest;
+    // Across the surface only: points may slide within it, which is no error.
+    const auto isNear = [&](const double* share) {
+        double uv[2] = {}, flat[3] = {}, p[3];
+        for (int i = 0; i < 3; ++i) {
+            for (int c = 0; c < 2; ++c) uv[c] += share[i] * f.corner[i]->uv[c];
+            for (int c = 0; c < 3; ++c) flat[c] += share[i] * f.corner[i]->point[c];
+        }
+        return evaluate(m_mesh.view, uv[0], uv[1], 0, p) &&
+               std::abs(zq_v_difdot(p, flat, normal, 3)) <= 0.9 * m_bending.chord;
+    };
+    double corners[3][2];
+    for (int i = 0; i < 3; ++i) std::copy_n(f.corner[i]->uv, 2, corners[i]);
+    const Bending::Errors error = m_bending.ofTriangle(corners);
+    for (int side = 0; side < 3; ++side) {
+        if (error.atSide[side] <= 1 || fixedSides >> side & 1) continue;
+        const int places = std::clamp(static_cast<int>(std::sqrt(error.atSide[side])) | 1, 3, kMostPlaces);
+        for (int i = 1; i <= places; ++i) {
+            double share[3] = {};
+            share[(side + 1) % 3] = double(i) / (places + 1);
+            share[(side + 2) % 3] = 1 - share[(side + 1) % 3];
+            if (!isNear(share)) return side;
+        }
+    }
+    const double centre[3] = {1 / 3., 1 / 3., 1 / 3.};
+    return error.inMiddle <= 1 || isNear(centre) ? -1 : f.longest;
+}
+
+/// A new point has to lie left of every edge around it. Fixed ones stay as they are: in space too the point must not come to lie
+/// beyond them.
+bool Strip::accepts(Triangulation::Point p, const MeshVertex& vertex, int a, int b, bool fixed,
+                    double leastHeight) const {
+    const auto A = m_net.points()[a], B = m_net.points()[b];
+    const double ax = double(A.x) - p.x, ay = double(A.y) - p.y;
+    const double bx = double(B.x) - p.x, by = double(B.y) - p.y;
+    if (!(ax * by - ay * bx > 0)) return false;
+    if (!fixed) return true;
+    double toA[3], toB[3], normal[3];
+    zq_V_AmB(vertexOf(a).point, vertex.point, toA, 3);
+    zq_V_AmB(vertexOf(b).point, vertex.point, toB, 3);
+    zq_V_AxB(toA, toB, normal);
+    const double area = zq_v_len(normal, 3), length = zq_v_dist(vertexOf(a).point, vertexOf(b).point, 3);
+    return area > leastHeight * length && zq_v_dot(normal, vertex.normal, 3) > kFolded * area;
+}
+
+bool Strip::halve(const Triangle& triangle, const Facet& facet, int side) {
+    const int from = (side + 1) % 3, to = (side + 2) % 3;
+    const double *uvFrom = facet.corner[from]->uv, *uvTo = facet.corner[to]->uv;
+    const MeshVertex middle = m_mesh.vertexAt(0.5 * (uvFrom[0] + uvTo[0]), 0.5 * (uvFrom[1] + uvTo[1]));
+    // The halves of an edge this short can't lie further off than they are long.
+    if (zq_q_dist(middle.point, facet.corner[from]->point, 0.5 * m_bending.chord, 3)) return false;
+
+    const int a = triangle.corner[from], b = triangle.corner[to], apex = triangle.corner[side];
+    const auto A = m_net.points()[a], B = m_net.points()[b];
+    const Triangulation::Point place{(A.x + B.x) / 2, (A.y + B.y) / 2};
+    const Triangle& across = m_net.triangles()[triangle.neighbour[side]];
+    int back = 0;
+    while (across.corner[back] == a || across.corner[back] == b) ++back;
+    const int beyond = across.corner[back];  // the corners there run beyond, b, a
+    // Nearer to a fixed edge than that one lies off its curve it would only make slivers, which are still better than a fold.
+    const double height = facet.folded ? 1e-3 * m_bending.chord : 0.5 * m_bending.chord;
+    if (!accepts(place, middle, apex, a, triangle.fixed >> to & 1, height) ||
+        !accepts(place, middle, b, apex, triangle.fixed >> from & 1, height) ||
+        !accepts(place, middle, a, beyond, across.fixed >> (back + 1) % 3 & 1, height) ||
+        !accepts(place, middle, beyond, b, across.fixed >> (back + 2) % 3 & 1, height))
+        return false;
+    if (m_net.add(place, a) < static_cast<int>(m_vertexOf.size())) return false;
+    m_vertexOf.push_back(m_mesh.addVertex(middle));
+    return true;
+}
+
+void Strip::refine() {
+    m_net.markInside();
+    const size_t most = 40 * m_net.points().size() + 10000;
+    std::vector<int> open, changed;
+    for (size_t i = 0; i < m_net.triangles().size(); ++i)
+        if (m_net.triangles()[i].inside) open.push_back(static_cast<int>(i));
+    m_net.takeChanged(changed);
+    while (!open.empty() && m_net.points().size() < most) {
+        const Triangle triangle = m_net.triangles()[open.back()];
+        open.pop_back();
+        if (!triangle.inside || triangle.fixed == 7) continue;
+        const Facet facet = facetOf(triangle);
+        const int side = sideToHalve(facet, triangle.fixed);
+        if (side < 0 || !halve(triangle, facet, side)) continue;
+        m_net.takeChanged(changed);
+        open.insert(open.end(), changed.begin(), changed.end());
+    }
+}
+
+void Strip::addTriangles(std::vector<std::pair<int, int>>* finer) {
+    for (const Triangle& t : m_net.triangles()) {
+        if (!t.inside) continue;
+        m_mesh.addTriangle(m_vertexOf[t.corner[0]], m_vertexOf[t.corner[1]], m_vertexOf[t.corner[2]]);
+        // Where the material is narrower than the boundary's chords are exact, only finer chords help.
+        if (finer && (t.fixed & t.border) && facetOf(t).folded)
+            for (const int corner : t.corner)
+                if (corner < static_cast<int>(m_origin.size())) finer->push_back(m_origin[corner]);
+    }
+}
+
+}  // namespace
+
+MeshStatus fillStrip(GrowingMesh& mesh, const std::vector<BoundaryLoop>& loops,
+                     const std::vector<std::pair<int, int>>& cellEdges, const Bending& bending, bool evenly,
+                     std::vector<std::pair<int, int>>* finer) {
+    size_t count = mesh.vertices.size() / 4;
+    for (const BoundaryLoop& loop : loops) count += loop.size();
+    Strip strip(mesh, bending, evenly, count);
+    if (!strip.addBoundary(loops, finer) || !strip.addCellEdges(cellEdges)) return MeshStatus::Crossing;
+    strip.joinCreases();
+    strip.refine();
+    strip.addTriangles(finer);
+    return MeshStatus::Done;
+}
+
+}  // namespace nurbs

@@ -1,0 +1,138 @@
+// The order in which dependents run: a search for the strongly connected parts of the graph of dependents and things. It finishes
+// with a part when it has finished with all that follows from it, so its finds are the order from its end.
+#include <algorithm>
+
+#include "construction/dependence_things.h"
+#include "scene/node.h"
+#include "scene/shapes/surface_curves.h"
+
+class Dependence::Search {
+ public:
+    explicit Search(Dependence& graph) : m_graph(graph), m_number(nextDependenceNumber()) {}
+
+    void from(Dependent& start) {
+        enter({&start, nullptr});
+        while (!m_way.empty()) {
+            Step& step = m_way.back();
+            if (m_edges.size() > step.edges)
+                follow();
+            else
+                leave();
+        }
+    }
+
+    /// The youngest first where nothing else decides.
+    std::vector<Dependent*> found;
+
+ private:
+    struct Vertex {
+        Dependent* dependent;
+        Thing* thing;
+        DependenceMark& mark() const { return dependent ? dependent->m_mark : thing->mark; }
+    };
+    struct Step {
+        Vertex vertex;
+        size_t edges;  ///< those of the vertex lie from here on, as far as they aren't followed yet
+    };
+
+    void enter(Vertex vertex) {
+        DependenceMark& mark = vertex.mark();
+        if (mark.search == m_number) return;
+        const bool isWanted = vertex.dependent && vertex.dependent->isShown();
+        mark = {m_number, m_open.size() + m_closed, m_open.size() + m_closed, false, isWanted};
+        m_open.push_back(vertex);
+        m_way.push_back({vertex, m_edges.size()});
+        if (vertex.dependent)
+            addThingsOf(*vertex.dependent);
+        else
+            addReadersOf(*vertex.thing);
+    }
+
+    void addThingsOf(Dependent& dependent) {
+        for (DependenceLink* link = dependent.m_made; link; link = link->m_nextOfDependent)
+            m_edges.push_back({nullptr, link->m_thing});
+    }
+    void addReadersOf(Thing& thing) {
+        for (const auto role : {DependenceLink::Reads, DependenceLink::ComesBehind})
+            for (DependenceLink* link = thing.first[role]; link; link = link->m_nextOfThing)
+                if (link->m_dependent.isThere()) m_edges.push_back({&link->m_dependent, nullptr});
+        if (thing.kind == DependenceLink::Node) addPartsOf(static_cast<const Dag_node*>(thing.object));
+    }
+    void addPartsOf(const Dag_node* top) {
+        std::vector<const Dag_node*> nodes = {top};
+        while (!nodes.empty()) {
+            const Dag_node* node = nodes.back();
+            nodes.pop_back();
+            for (auto* curve = DAG_get_curves_on_surface(node); curve; curve = curve->next) addPart(curve);
+            for (const Dag_node* child = DAG_get_first_child(node); child; child = DAG_get_next(child))
+                if (!addPart(child)) nodes.push_back(child);
+        }
+    }
+    bool addPart(const void* object) {
+        Thing* thing = m_graph.find(object);
+        if (thing) m_edges.push_back({nullptr, thing});
+        return thing;
+    }
+
+    void follow() {
+        const Vertex next = m_edges.back();
+        m_edges.pop_back();
+        if (next.mark().search == m_number)
+            meet(next);
+        else
+            enter(next);
+    }
+    void meet(Vertex other) {
+        DependenceMark &mark = m_way.back().vertex.mark(), &met = other.mark();
+        mark.isWanted |= met.isWanted;
+        if (!met.isClosed) mark.lowest = std::min(mark.lowest, met.lowest);
+    }
+
+    void leave() {
+        const Vertex vertex = m_way.back().vertex;
+        m_way.pop_back();
+        if (vertex.mark().lowest == vertex.mark().number) close(vertex);
+        if (!m_way.empty()) meet(vertex);
+    }
+    /// Nothing leads back behind this vertex: what was entered since then depends on each other in circles.
+    void close(Vertex first) {
+        const size_t start = found.size();
+        const bool isWanted = first.mark().isWanted;
+        const uint64_t loop = nextDependenceNumber();
+        bool isFirst;
+        do {
+            const Vertex vertex = m_open.back();
+            m_open.pop_back(), ++m_closed;
+            vertex.mark().isClosed = true;
+            vertex.mark().isWanted = isWanted;
+            isFirst = &vertex.mark() == &first.mark();
+            if (!vertex.dependent) continue;
+            vertex.dependent->m_loop = loop;
+            found.push_back(vertex.dependent);
+        } while (!isFirst);
+        for (size_t i = start; i < found.size(); ++i) found[i]->m_loopSize = found.size() - start;
+        std::sort(found.begin() + static_cast<ptrdiff_t>(start), found.end(),
+                  [](Dependent* a, Dependent* b) { return isElder(b, a); });
+    }
+
+    Dependence& m_graph;
+    const uint64_t m_number;
+    std::vector<Step> m_way;
+    std::vector<Vertex> m_edges;
+    std::vector<Vertex> m_open;
+    size_t m_closed = 0;
+};
+
+std::vector<Dependent*> Dependence::inOrder(std::vector<Dependent*> start) {
+    Search search(*this);
+    std::sort(start.begin(), start.end(), [](Dependent* a, Dependent* b) { return isElder(b, a); });
+    for (Dependent* dependent : start) search.from(*dependent);
+    std::reverse(search.found.begin(), search.found.end());
+    return std::move(search.found);
+}
+
+bool Dependence::isWanted(Dependent& dependent) {
+    if (dependent.isShown()) return true;
+    Search(*this).from(dependent);
+    return dependent.m_mark.isWanted;
+}

@@ -1,0 +1,8 @@
+// Members of sets, found by the node and by the thing that they are.
+#pragma once
+#include "scene/sets/sets.h"
+
+/// A member that leaves its set, or goes with it, is found no more.
+void ST_forgetMember(Set& set, const SetItem& member);
+/// Programs hold on to members.
+void ST_notifyMemberDeleted(Set& set, const SetItem& member);
