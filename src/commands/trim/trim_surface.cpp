@@ -11,7 +11,6 @@
 #include "commands/trim/cut.h"
 #include "commands/trim/stage.h"
 #include "construction/trim_records.h"
-#include "geometry/curves/pieces.h"
 #include "geometry/curves/uv_clip.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -199,19 +198,31 @@ void MO_trim_cmd_ensure(Dag_node* surface) {
 
 namespace {
 
-struct Extent {
-    int loops = 0;
-    double area = 0;  ///< in the surface's parameters, roughly
+struct Loops {
+    int count = 0;
+    double area = 0;  ///< of each, in the surface's parameters, roughly
 };
-Extent extentOf(const zq_face* faces) {
-    Extent all;
+Loops loopsOf(const zq_face* faces) {
+    constexpr int kSteps = 16;
+    Loops all;
+    const auto areaBelow = [](const zq_spline* piece) {
+        double area = 0, before[4] = {}, at[4] = {};
+        zq_eval_bs_0(piece->start(), piece, before);
+        for (int i = 1; i <= kSteps; ++i, std::ranges::copy(at, before)) {
+            zq_eval_bs_0(std::lerp(piece->start(), piece->end(), 1. * i / kSteps), piece, at);
+            area += (before[0] * at[1] - before[1] * at[0]) / 2;
+        }
+        return area;
+    };
     zq_for_ring(faces, [&](const zq_face* face) {
-        const zq_boundary* outline = zq_outermost(face);
         zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
-            const ZqOwned<zq_curve> loop(zq_crv_bnd_uv(boundary));
-            const double area = loop ? std::abs(DT_loopArea(loop.get())) : 0;
-            all.area += boundary == outline ? area : -area;
-            ++all.loops;
+            double area = 0;
+            zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
+                zq_for_ring(edge->pedge ? edge->pedge->first : nullptr,
+                            [&](const zq_spline* piece) { area += areaBelow(piece); });
+            });
+            all.area += std::abs(area);
+            ++all.count;
         });
     });
     return all;
@@ -236,8 +247,8 @@ void MO_trim_cmd_follow(Dag_node* surface) {
 
     std::vector<UvRegion> regions;
     for (const size_t i : left) regions.push_back(std::move(cut.regions[i]));
-    const Extent again = extentOf(MO_join_uv_regions(std::move(regions)).get()), now = extentOf(trims->face);
-    if (again.loops != now.loops || std::abs(again.area - now.area) > 0.02 * now.area) return;
+    const Loops again = loopsOf(MO_join_uv_regions(std::move(regions)).get()), now = loopsOf(trims->face);
+    if (again.count != now.count || std::abs(again.area - now.area) > 0.02 * now.area) return;
     trims->selectors.clear();
     MO_trim_record_insert_selector(trims, std::move(selector));
     const qxHearthBase::Unrecorded forGood;
