@@ -6,6 +6,7 @@
 #include <array>
 #include <chrono>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "vorel/VoCategory.h"
@@ -18,6 +19,7 @@
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
+#include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoCurvePoint.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoFace.h"
@@ -87,6 +89,15 @@ Own<VoCurveNode> newCurve(int count) {
     auto node = std::make_unique<VoCurveNode>();
     node->create(&curve);
     return node;
+}
+
+/// In a group.
+void makeCurves(Things& t) {
+    t.group = newGroup();
+    for (int i = 0; i < t.count; ++i) {
+        t.nodes.push_back(newCurve(2));
+        t.group->addChildNode(t.nodes.back().get());
+    }
 }
 
 void makeCurve(Things& t) {
@@ -180,6 +191,14 @@ void makeChannels(Things& t) {
     }
 }
 
+void makeKeys(Things& t) {
+    for (VoParamAction* action = newAction(t); std::cmp_less(t.all.size(), t.count);) {
+        VoKeyframe* key = nullptr;
+        action->addKeyframe(100.0 + t.all.size(), 1, key);
+        t.all.emplace_back(key);
+    }
+}
+
 void makePoints(Things& t) {
     t.nodes.push_back(newCurve(10));
     const Own<VoCurve> curve(t.nodes[0]->asCurveNodePtr()->curve());
@@ -234,6 +253,29 @@ void makeFaces(Things& t) {
     t.nodes.push_back(std::move(node));
 }
 
+/// The outline of a long sheet, and of the holes that it is to have.
+void drawHoles(Things& t) {
+    const double ends[] = {0, t.count + 1.0}, across[] = {0, 1};
+    const double corners[][4] = {{0, 0, 0, 1}, {0, 1, 0, 1}, {ends[1], 0, 0, 1}, {ends[1], 1, 0, 1}};
+    VoSurface sheet;
+    sheet.create(1, 1, kOpen, kOpen, 2, 2, ends, across, 2, 2, corners);
+    auto node = std::make_unique<VoSurfaceNode>();
+    node->create(&sheet);
+    t.one.reset(node->surface());
+    t.nodes.push_back(std::move(node));
+    const auto drawBox = [&](double u1, double u2, double v1, double v2) {
+        const double knots[] = {0, 1, 2, 3, 4};
+        const double box[][4] = {
+            {u1, v1, 0, 1}, {u2, v1, 0, 1}, {u2, v2, 0, 1}, {u1, v2, 0, 1}, {u1, v1, 0, 1}};
+        auto curve = std::make_unique<VoCurveOnSurface>();
+        curve->create(1, kClosed, 5, knots, 5, box);
+        t.one->asSurfacePtr()->addCurveOnSurface(curve.get());
+        t.all.push_back(std::move(curve));
+    };
+    drawBox(0.1, t.count + 0.9, 0.1, 0.9);
+    for (int i = 1; i < t.count; ++i) drawBox(i, i + 0.5, 0.2, 0.8);
+}
+
 /// A region for shells to be made of.
 void makeRegion(Things& t) {
     VoFaceNode flat;
@@ -269,15 +311,14 @@ const Row rows[] = {
      [](Things& t) {
          walk(t.nodes.back()->copyWrapper()->asDagNodePtr(), [](auto& n) { return n.prevNode(); });
      }},
-    {"boxes of nodes, each after a change", makeNodes,
+    {"box of a group, after each change", makeCurves,
      [](Things& t) {
          double box[6];
          for (const auto& node : t.nodes) {
              node->setTranslation(1, 2, 3);
              VoDagNodeExt::getBoundingBox(t.group.get(), box);
          }
-     },
-     10'000},
+     }},
     {"copy a group", makeNodes, [](Things& t) { t.nodes.emplace_back(t.group->copyObject()); }},
     {"nodes into each other", nothing,
      [](Things& t) {
@@ -462,6 +503,10 @@ const Row rows[] = {
      [](Things& t) {
          for (int i = t.count; i; --i) t.one->asActionPtr()->asParamActionPtr()->addKeyframe(i, i % 5);
      }},
+    {"move keys past the others", makeKeys,
+     [](Things& t) {
+         for (const auto& key : t.all) key->asKeyframePtr()->setLocation(-key->asKeyframePtr()->location());
+     }},
     {"make actions", nothing,
      [](Things& t) {
          for (int i = 0; i < t.count; ++i) {
@@ -556,6 +601,13 @@ const Row rows[] = {
      }},
     {"walk faces of a node", makeFaces,
      [](Things& t) { walk(t.nodes[0]->asFaceNodePtr()->firstFace(), [](auto& f) { return f.nextFace(); }); }},
+    {"cut holes into a sheet", drawHoles,
+     [](Things& t) {
+         std::vector<const VoCurveOnSurface*> curves;
+         for (const auto& curve : t.all) curves.push_back(curve->asCurveOnSurfacePtr());
+         t.one->asSurfacePtr()->trim(t.count, curves.data());
+     },
+     10'000},
     {"regions into a shell", makeRegion, growShell},
     {"walk regions of a shell",
      [](Things& t) {

@@ -68,7 +68,7 @@ class Table final : public benchmark::BenchmarkReporter {
         if (!m_rows.contains(what)) m_order.push_back(what);
         Row& row = m_rows[what];
         row.what = what;
-        const bool isReal = !run.run_name.time_type.empty();
+        const bool isReal = run.run_name.time_type.ends_with("real_time");
         double seconds = (isReal ? run.real_accumulated_time : run.cpu_accumulated_time) /
                          static_cast<double>(run.iterations);
         const auto items = run.counters.find("items_per_second");

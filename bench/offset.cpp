@@ -1,6 +1,6 @@
 // Offsets of several kinds of curves beside the approximation that Open CASCADE makes of the exact ones, both as cubics within a
-// thousandth. Loops stay in, for only one side would cut them. The counters tell how many control points each takes, and how far
-// it is off at most.
+// thousandth. Loops stay in, for only one side would cut them. Time is what all cores spend together, as long curves are offset in
+// parts. The counters tell how many control points each takes, and how far it is off at most.
 #include <benchmark/benchmark.h>
 
 #include <GeomAPI_Interpolate.hxx>
@@ -92,7 +92,7 @@ const bool kRegistered = [] {
         for (auto* row :
              {benchmark::RegisterBenchmark(name.c_str(), offset, family),
               benchmark::RegisterBenchmark((name + " | Open CASCADE").c_str(), offsetRival, family)})
-            row->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond)->UseRealTime();
+            row->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime();
     }
     return true;
 }();

@@ -124,9 +124,9 @@ class RecordsStay {
 /// once and is destroyed, which completes what it holds back (a deletion frees its record).
 template <class Command, class... Args>
 bool runCommand(Args&&... args) {
+    const RecordsStay stay;
     if (qxUndo::Group* group = undoGetGroup())
         return (new Command(group, std::forward<Args>(args)...))->doIt();
-    const RecordsStay stay;
     qxUndo::Covered covered;
     auto command = std::make_unique<Command>(nullptr, std::forward<Args>(args)...);
     const bool done = command->doIt();

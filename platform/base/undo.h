@@ -144,6 +144,8 @@ class Manager {
     bool canUndo() const { return !m_done.empty() && !m_open && !isBusy(); }
     bool canRedo() const { return !m_undone.empty() && !m_open && !isBusy(); }
     bool isRunning() const { return m_running; }
+    /// Steps are going for good, with what only they still held.
+    bool isDropping() const { return m_dropping; }
     /// Steps are numbered as they are opened. That of the one which is open or being replayed, else of the newest.
     uint64_t stepNumber() const { return m_open || m_running ? m_number : m_lastNumber; }
 

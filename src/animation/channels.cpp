@@ -6,7 +6,9 @@
 
 #include "animation/data.h"
 #include "animation/expressions/expressions.h"
+#include "animation/expressions/nodes.h"
 #include "animation/frame.h"
+#include "animation/motion_path.h"
 #include "base/signals.h"
 #include "events/deletions.h"
 #include "render/expressions/node.h"
@@ -91,6 +93,15 @@ std::vector<Aa_Action*> strip(Aa_Channel* channel) {
     return actions;
 }
 
+/// A channel that waits for what drives it makes way. False when there is one that doesn't, or the newcomer itself.
+bool makeRoom(const AI_Item& item, int32_t field, const Aa_Channel* newcomer = nullptr) {
+    Aa_Channel* standing = AI_find_channel_for_field(item, field);
+    if (!standing) return true;
+    if (standing == newcomer || AI_is_resting(item) || !Aa_channel_is_resting(standing)) return false;
+    Aa_channel_delete(standing);
+    return true;
+}
+
 void captureBaseValue(Aa_Channel* channel) {
     double value;
     if (channel->home && AI_read(channel->item, channel->field->id, value)) channel->baseValue = value;
@@ -117,7 +128,7 @@ Aa_Channel* Aa_channel_create(const AI_Item& item, int32_t field, AA_Status* sta
     const AI_Field* row = item ? AI_get_field(item.kind, field) : nullptr;
     if (!data || (item && !row)) return nullptr;
     if (item && !AI_item_can_be_animated(item)) return set(status, AA_Status::CannotBeAnimated), nullptr;
-    if (item && AI_find_channel_for_field(item, field)) return set(status, AA_Status::Taken), nullptr;
+    if (item && !makeRoom(item, field)) return set(status, AA_Status::Taken), nullptr;
 
     set(status, AA_Status::Ok);
     auto owner = std::make_unique<Aa_Channel>(++data->lastSerial, data);
@@ -142,7 +153,7 @@ AA_Status Aa_channel_reattach(Aa_Channel* channel, const AI_Item& item, int32_t 
     const AI_Field* row = item ? AI_get_field(item.kind, field) : nullptr;
     if (!channel || (item && !row)) return AA_Status::BadArgument;
     if (item && !AI_item_can_be_animated(item)) return AA_Status::CannotBeAnimated;
-    if (item && AI_find_channel_for_field(item, field)) return AA_Status::Taken;
+    if (item && !makeRoom(item, field, channel)) return AA_Status::Taken;
 
     if (channel->home) AN_notify_channel_change(channel, AN_Change::Leaving);
     AnimationData& data = *channel->scene;
@@ -320,6 +331,7 @@ AA_Status Aa_channel_bake(Aa_Channel* channel, float from, float to, float step)
 bool Aa_channel_evaluate(Aa_Channel* channel) {
     if (channel->expression) {
         float value;
+        if (Aa_channel_is_resting(channel)) return false;
         if (!AR_evaluate(channel->expression.get(), value)) return false;
         channel->value = value;
         return true;
@@ -343,6 +355,23 @@ Aa_ParamCurve* Ae_get_channel_editable_action(const Aa_Channel* channel, bool on
     const std::vector<Aa_Action*> actions = Aa_channel_actions(channel);
     const bool isTimedPath = onPath && actions.size() == 2 && actions[0]->kind == Aa_Action::MotionPath;
     return actions.size() == 1 || isTimedPath ? Aa_param_curve(actions.back()) : nullptr;
+}
+
+bool Aa_channel_is_resting(const Aa_Channel* channel) {
+    if (AI_is_resting(channel->item)) return true;
+    const auto rests = [](Aa_Action* action) {
+        const Aa_MotionPath* path = Aa_motion_path(action);
+        return path && path->isResting();
+    };
+    bool isResting = std::ranges::any_of(channel->applied, rests, &Aa_Applied::action);
+    if (!channel->expression) return isResting;
+    AR_walk(*channel->expression, [&](const RR_ExpNode& node) {
+        if (const auto* field = dynamic_cast<const AX_FieldNode*>(&node))
+            isResting = isResting || AI_is_resting(AN_param_resolve(field->param));
+        else if (const auto* action = dynamic_cast<const AX_ActionNode*>(&node))
+            isResting = isResting || rests(action->action);
+    });
+    return isResting;
 }
 
 std::vector<Aa_Action*> Aa_channel_actions(const Aa_Channel* channel) {
@@ -455,7 +484,11 @@ void VO_mergeAnimation(VO_Merge& merge) {
     for (AI_AnimNode& node : source->items)
         for (const auto& channel : node.channels) channels.push_back(channel.get());
     for (const auto& [serial, channel] : source->unattached) channels.push_back(channel.get());
-    for (Aa_Channel* channel : channels) AX_unregister(channel);
+    std::vector<Aa_Channel*> settled;
+    for (Aa_Channel* channel : channels) {
+        if (!AX_is_due(channel)) settled.push_back(channel);
+        AX_unregister(channel);
+    }
     for (Aa_Channel* channel : channels) {
         const std::vector<Aa_Action*> used = Aa_channel_actions(channel);
         for (Aa_Action* action : used) action->channels.remove(channel);
@@ -472,5 +505,6 @@ void VO_mergeAnimation(VO_Merge& merge) {
             target.unattached.emplace(channel->serial, std::move(owner));
     }
     for (Aa_Channel* channel : channels) AX_register(channel);
+    for (Aa_Channel* channel : settled) AX_settle(channel);
     target.controls.merge(source->controls);
 }

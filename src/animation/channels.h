@@ -71,7 +71,8 @@ struct alignas(64) Aa_Channel {
     std::vector<const void*> watched;  ///< items that the expression reads, or may
     bool dependsOnTime = false;
     bool isRelative = false;
-    int updateSerial = 0;  ///< the update in which the expression was last evaluated, and how often
+    bool hasMissed = false;  ///< an evaluation, because what it reads or drives was deleted
+    int updateSerial = 0;    ///< the update in which the expression was last evaluated, and how often
     int evaluations = 0;
 
     Data data() const { return expression ? Expression : applied.empty() ? Nothing : Keyframed; }
@@ -94,7 +95,7 @@ enum class AN_Change { Deleted, Modified, Created, Attached, Leaving };
 void AN_notify_channel_change(Aa_Channel* channel, AN_Change change);
 bool AN_swap_update_enabled(bool enabled);
 
-/// Without an item it drives nothing yet. Null when the field can't be animated or has a channel.
+/// Without an item it drives nothing yet. Null when the field can't be animated or has a channel. One that rests makes way.
 Aa_Channel* Aa_channel_create(const AI_Item& item, int32_t field, AA_Status* status = nullptr);
 /// With `freeActions`, the actions that no other channel needs go too.
 void Aa_channel_delete(Aa_Channel* channel, bool freeActions = true);
@@ -132,6 +133,8 @@ Aa_Action* Aa_channel_first_action(const Aa_Channel* channel);
 /// The one curve whose keys users edit; with `onPath`, also the one that says when the item is where on its path. Null for anything
 /// more complicated.
 Aa_ParamCurve* Ae_get_channel_editable_action(const Aa_Channel* channel, bool onPath);
+/// What it drives, or what that follows from, was deleted. Undo can bring it back, and the channel waits.
+bool Aa_channel_is_resting(const Aa_Channel* channel);
 /// Every action that it depends on, each once.
 std::vector<Aa_Action*> Aa_channel_actions(const Aa_Channel* channel);
 /// The frames between which something happens. False without any.

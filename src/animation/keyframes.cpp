@@ -126,7 +126,7 @@ void Aa_KeyframeList::addKeys(std::span<const uint32_t> keys) {
 
 void Aa_KeyframeList::sort() {
     ++Aa_keyframe_edits;
-    m_changed = {};
+    m_changed = everything();
     std::ranges::stable_sort(m_keys, {}, Aa_keyframe_time);
     size_t kept = 0;
     for (const uint32_t key : m_keys) {

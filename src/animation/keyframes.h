@@ -113,7 +113,7 @@ class Aa_KeyframeList {
     }
     void swap(Aa_KeyframeList& other) {
         ++Aa_keyframe_edits;
-        m_changed = other.m_changed = {};
+        m_changed = other.m_changed = everything();
         m_keys.swap(other.m_keys);
     }
 
@@ -122,17 +122,20 @@ class Aa_KeyframeList {
         float from = -std::numeric_limits<float>::infinity();
         float to = std::numeric_limits<float>::infinity();
     };
-    /// Who changes the value of a key says so.
+    static std::vector<Changed> everything() { return std::vector<Changed>(1); }
+    /// Who changes the value of a key says so. One that moves changes two places, and nothing between them.
     void noteChange(float from, float to) {
-        m_changed = {std::min(m_changed.from, from), std::max(m_changed.to, to)};
+        if (m_changed.size() < 2) return m_changed.push_back({from, to});
+        Changed& last = m_changed.back();
+        last = {std::min(last.from, from), std::max(last.to, to)};
     }
-    /// Since it was last asked; `from` lies behind `to` when nothing did.
-    Changed takeChanged() { return std::exchange(m_changed, {Changed().to, Changed().from}); }
+    /// Since it was last asked.
+    std::vector<Changed> takeChanged() { return std::exchange(m_changed, {}); }
 
  private:
     void sort();
 
     std::vector<uint32_t> m_keys;
-    Changed m_changed;               ///< at first, all there is
+    std::vector<Changed> m_changed = everything();
     mutable size_t m_lastPlace = 0;  ///< found the last time: mostly, time goes on in small steps
 };

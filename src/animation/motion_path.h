@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "animation/actions.h"
+#include "animation/items.h"
 
 struct Dag_node;
 
@@ -21,6 +22,8 @@ struct Aa_MotionPath final : Aa_Action {
 
     /// In the scene, and not owned. No place can be had while it is deleted.
     Dag_node* curve() const { return m_curve; }
+    /// The curve was deleted. Undo can bring it back.
+    bool isResting() const { return AI_is_resting({ITEM_NODE, m_curve}); }
     /// From now on it follows this one; null when its curve is being freed.
     void follow(Dag_node* curve);
 

@@ -23,7 +23,7 @@ AN_FrameRange AN_get_anim_range() {
     bool isFound = false;
     for (const Aa_Channel* channel = Aa_first_channel(); channel; channel = Aa_next_channel(channel)) {
         float from, to;
-        if (!channel->home || AI_is_resting(channel->item) || !Aa_channel_time_range(channel, from, to))
+        if (!channel->home || Aa_channel_is_resting(channel) || !Aa_channel_time_range(channel, from, to))
             continue;
         all.from = isFound ? std::min(all.from, from) : from;
         all.to = isFound ? std::max(all.to, to) : to;

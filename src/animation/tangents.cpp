@@ -145,12 +145,12 @@ void Aa_recompute_tangents(Aa_ParamCurve* curve, float from, float to) {
 
 /// A tangent depends on its own key and on the two beside it.
 void Aa_recompute_tangents(Aa_ParamCurve* curve) {
-    const auto [from, to] = curve->keys.takeChanged();
-    if (from > to) return;
-    const size_t first = curve->keys.firstFrom(from);
-    for (size_t i = first > 0 ? first - 1 : 0; i < curve->keys.count(); ++i) {
-        const Aa_Keyframe& record = *Aa_keyframe_record(curve->keys[i]);
-        Aa_set_tangent_types(curve, i, record.flags);
-        if (record.time > to) return;
+    for (const auto [from, to] : curve->keys.takeChanged()) {
+        const size_t first = curve->keys.firstFrom(from);
+        for (size_t i = first > 0 ? first - 1 : 0; i < curve->keys.count(); ++i) {
+            const Aa_Keyframe& record = *Aa_keyframe_record(curve->keys[i]);
+            Aa_set_tangent_types(curve, i, record.flags);
+            if (record.time > to) break;
+        }
     }
 }

@@ -3,6 +3,7 @@
 #include "animation/clusters/clusters.h"
 #include "animation/constraints/constraints.h"
 #include "animation/data.h"
+#include "animation/motion_path.h"
 #include "api/core/kinds.h"
 #include "api/core/scene_records.h"
 #include "api/scene/clusters.h"
@@ -33,18 +34,26 @@ constinit const RecordKinds recordKinds = {
     .ofVolumeLight = [](const AR_LightInfo* light) { return light->look ? light->look->volume.shape : -1; },
 };
 
-/// The channels of deleted things wait with them.
+/// Paths and channels of deleted things wait with them.
+static Aa_Action* fromThereOn(Aa_Action* action) {
+    const auto isResting = [](Aa_Action* each) {
+        const Aa_MotionPath* path = Aa_motion_path(each);
+        return path && path->isResting();
+    };
+    while (action && isResting(action)) action = action->next;
+    return action;
+}
 static Aa_Channel* fromThereOn(Aa_Channel* channel) {
-    while (channel && AI_is_resting(channel->item)) channel = Aa_next_channel(channel);
+    while (channel && Aa_channel_is_resting(channel)) channel = Aa_next_channel(channel);
     return channel;
 }
 
 constinit const SceneRecords sceneRecords = {
     .actions = {[] {
                     const AnimationData* data = VO_getAnimationData();
-                    return data ? data->firstAction : nullptr;
+                    return fromThereOn(data ? data->firstAction : nullptr);
                 },
-                [](const Aa_Action* action) { return action->next; }},
+                [](const Aa_Action* action) { return fromThereOn(action->next); }},
     .channels = {[] { return fromThereOn(Aa_first_channel()); },
                  [](const Aa_Channel* channel) { return fromThereOn(Aa_next_channel(channel)); }},
     .cameras = {[] { return CAM_next_listed(nullptr); }, CAM_next_listed},

@@ -19,6 +19,7 @@ bool SR_prepareNodes(SR_WireFileAttributes& file);
 bool SR_prepareLights(SR_WireFileAttributes& file);
 bool SR_validateHardwareShading(SR_WireFileAttributes& file);
 bool SR_prepareAnimation(SR_WireFileAttributes& file);
+bool SR_fitFrameRead(SR_WireFileAttributes& file);
 bool SR_prepareDisplayables(SR_WireFileAttributes& file);
 bool SR_replaceOldGeometry(SR_WireFileAttributes& file);
 bool SR_merge(SR_WireFileAttributes& file);
@@ -60,6 +61,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PrepareImagePlanes, notBuiltYet},
     {hpfRetrieveStep::PrepareCanvases, notBuiltYet},
     {hpfRetrieveStep::PrepareAnimation, SR_prepareAnimation},
+    {hpfRetrieveStep::PrepareAnimation, SR_fitFrameRead},
     {hpfRetrieveStep::PrepareHistory, isReady},
     {hpfRetrieveStep::PrepareDisplayables, SR_prepareDisplayables},
     {hpfRetrieveStep::PrepareBookmarks, isReady},

@@ -200,6 +200,16 @@ bool readsTrimmed(const MO_Command& command, const Dag_node* surface) {
     });
 }
 
+/// What is left of the surface is more or less now. Kinds that ask for it run again.
+void touchReadersOfFaces(Dag_node* surface, uint32_t trait) {
+    eachCommand("Dag modified geometry (trim)", surface, Reads, [=](MO_Command& command) {
+        const bool isOfEarlierStage =
+            command.row.traits & kDependsOnTrimStages && trimBoundaryMade(command, surface);
+        const bool follows = command.row.traits & trait || readsTrimmed(command, surface);
+        if (follows && !isOfEarlierStage) runAgain(command, surface);
+    });
+}
+
 void onTrimmed(int, Dag_node* surface, int) {
     const CommandsInUse inUse;
     for (MO_Command* command : MO_cmd_users(surface, NodeUse::MadeOnIt)) {
@@ -209,12 +219,7 @@ void onTrimmed(int, Dag_node* surface, int) {
     eachCommand("Trim", surface, Reads, [=](MO_Command& command) {
         if (hasLostPlace(command, surface) && !command.isActing()) MO_cmd_delete(&command);
     });
-    eachCommand("Dag modified geometry (trim)", surface, Reads, [=](MO_Command& command) {
-        const bool isOfEarlierStage =
-            command.row.traits & kDependsOnTrimStages && trimBoundaryMade(command, surface);
-        const bool follows = command.row.traits & kRunsWhenTrimmed || readsTrimmed(command, surface);
-        if (follows && !isOfEarlierStage) runAgain(command, surface);
-    });
+    touchReadersOfFaces(surface, kRunsWhenTrimmed);
 }
 
 /// The edges are about to go: commands go on with what lies along them. A mild change asks nobody whether that will do.
@@ -224,16 +229,18 @@ void untrim(Dag_node* surface, int stage, bool isMild) {
         const auto leaveEdge = [](MoContact& contact) {
             return contact.contact().type != MO_CmdContact::TrimEdge || contact.leaveTrimEdge();
         };
+        const bool follows = command.row.traits & kRunsWhenUntrimmed;
         if (!VO_undo_is_active() && !moveContacts(command, surface, leaveEdge))
             MO_cmd_delete(&command);
-        else if (command.row.traits & kRunsWhenUntrimmed)
+        else if (isMild && follows && !(command.row.traits & kDependsOnTrimStages))
             runAgain(command, surface);
-        else if (!isMild && !command.isExplicit && !command.object->onUntrimmed(surface, stage))
+        else if (!isMild && !follows && !command.isExplicit && !command.object->onUntrimmed(surface, stage))
             MO_cmd_delete(&command);
     });
 }
 void onUntrimmed(int, Dag_node* surface, int stage) {
     untrim(surface, stage, false);
+    touchReadersOfFaces(surface, kRunsWhenUntrimmed);
 }
 void onCurveChanging(int, MO_Curve_on_Surface* curve) {
     Dag_node* surface = MO_cos_get_surface_node(curve);

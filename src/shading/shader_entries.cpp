@@ -1,5 +1,6 @@
 #include "shading/shader_entries.h"
 
+#include <unordered_set>
 #include <utility>
 
 #include "animation/item_life.h"
@@ -19,6 +20,7 @@
 #include "shading/shaders.h"
 #include "shading/textures.h"
 #include "shading/usage.h"
+#include "system/nesting.h"
 #include "universe/names.h"
 #include "universe/universe.h"
 
@@ -197,12 +199,6 @@ IR_ShaderEntry* Ir_new_shader_entry(AR_EnvironmentInfo* environment) {
     return fileAtEnd(IR_RenderInfoType::Environment, environment);
 }
 
-/// What comes from a file may lack what its kind can't do without.
-static void settle(AR_TextureInfo* texture) {
-    Ir_complete_texture(texture);
-    Ir_create_texture_dag(texture);
-}
-
 template <class Record>
 IR_ShaderEntry* Ir_append_shader_entry(Record* record) {
     constexpr IR_RenderInfoType kind =
@@ -219,7 +215,7 @@ IR_ShaderEntry* Ir_append_shader_entry(Record* record) {
     }
     const auto list = first ? first->list->shared_from_this() : std::make_shared<IR_ShaderList>();
     IR_ShaderEntry* entry = newEntry(kind, record, nullptr, list.get());
-    if constexpr (kind == IR_RenderInfoType::Texture) settle(record);
+    if constexpr (kind == IR_RenderInfoType::Texture) Ir_create_texture_dag(record);
     link(entry, list->last);
     announceAdded(entry);
     return entry;
@@ -263,7 +259,7 @@ void Ir_activate_environment_entry(IR_ShaderEntry* entry) {
 IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* parent) {
     if (!texture || texture->entry || !parent) return nullptr;
     IR_ShaderEntry* entry = newEntry(IR_RenderInfoType::Texture, texture, parent, parent->list);
-    settle(texture);
+    Ir_create_texture_dag(texture);
     link(entry, parent->lastMember);
     announceAdded(entry);
     return entry;
@@ -319,7 +315,11 @@ bool isGoing(const IR_ShaderEntry* entry) {
 /// The map that owns the texture lets go of it, and it takes its entry along. One that came in a file of its own has no owner.
 void deleteTexture(const IR_ShaderEntry* entry) {
     IR_ShaderEntry* owner = entry->parent;
-    if (!owner) return delete static_cast<AR_TextureInfo*>(entry->record);
+    if (!owner) {
+        const auto* texture = static_cast<AR_TextureInfo*>(entry->record);  // it takes the entry along
+        delete texture;
+        return;
+    }
     for (const AR_Parameter& parameter : Ir_parameters(owner, true))
         if (AR_TextureType* map = parameter.map(); map && map->texture.get() == entry->record) {
             map->texture = {};
@@ -378,15 +378,25 @@ IR_ShaderEntry* Ir_map_texture(IR_ShaderEntry* owner, std::string_view keyword, 
 void Ir_delete_all_shaders() {
     if (!VO_getShaderList()) return;
     Ir_activate_environment_entry(Ir_new_shader_entry(new AR_EnvironmentInfo));
-    AR_ShaderInfo* before = Ir_get_default_shader();
-    // Whoever hears of a deletion may delete others: the list is asked anew each time.
-    while (Ir_delete_shader_entry(before->entry->list->last)) {
+    // Whoever hears of a deletion may delete others: the list is asked anew each time. Lights go with their nodes, and those may have to
+    // stay until a command that is at work has ended.
+    std::unordered_set<const IR_ShaderEntry*> asked;
+    const auto next = [&] {
+        IR_ShaderEntry* entry = VO_getShaderList()->list->last;
+        while (entry && asked.contains(entry)) entry = entry->prev;
+        return entry;
+    };
+    while (IR_ShaderEntry* entry = next()) {
+        asked.insert(entry);
+        Ir_delete_shader_entry(entry);
     }
 
+    const nesting::Postponed messages;
+    AR_ShaderInfo* before = Ir_get_default_shader();
     IR_ShaderEntry* standard = Ir_new_shader_entry(Ir_new_shader(nullptr));
     Ir_replace_shader_everywhere(before, static_cast<AR_ShaderInfo*>(standard->record));
     Ir_take_entry_place(standard, before->entry);
-    Ir_set_entry_name(standard, "DefaultShader");
+    Ir_set_entry_name(Ir_get_default_shader()->entry, "DefaultShader");
     Ir_set_entry_name(VO_getShaderList(), nullptr);
 }
 

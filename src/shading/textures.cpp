@@ -28,16 +28,9 @@ bool operator==(const AR_OwnedTexture& a, const AR_OwnedTexture& b) {
     return a && b ? Ir_compare_texture(a.get(), b.get()) : !a && !b;
 }
 
-void Ir_complete_texture(AR_TextureInfo* texture) {
-    texture->data.visit([](auto& record) {
-        if constexpr (requires { record.complete(); }) record.complete();
-    });
-}
-
 AR_TextureInfo::AR_TextureInfo(const AR_TextureInfo& other)
     : name(other.name), placement(other.node ? DAG_transform_get(other.node) : other.placement) {
     qx::copyFields(other, *this);
-    Ir_complete_texture(this);
 }
 AR_TextureInfo::~AR_TextureInfo() {
     Ir_unfile_texture(this);
@@ -90,7 +83,9 @@ AR_TextureInfo* Ir_CreateTexture(std::string_view kindName) {
     texture->blurMultiplier = kind->blur;
     texture->name = kind->newName;
     for (double& scale : texture->placement.scale) scale *= Ir_default_scale_factor();
-    Ir_complete_texture(texture);
+    texture->data.visit([](auto& record) {
+        if constexpr (requires { record.complete(); }) record.complete();
+    });
     return texture;
 }
 

@@ -121,10 +121,9 @@ void announceChange(AR_TextureInfo* texture);
 
 /// Null for names of no kind.
 const AR_TextureKind* Ir_texture_kind(std::string_view name);
-/// A texture of that kind with its defaults, for a map that the caller puts it into. Null for names of no kind.
+/// A texture of that kind with its defaults, for a map that the caller puts it into. Null for names of no kind. Some begin with
+/// textures of their own, such as a ramp or the sides of a cube, which users may take away.
 AR_TextureInfo* Ir_CreateTexture(std::string_view kindName);
-/// Makes the textures that its kind can't do without, where it has none.
-void Ir_complete_texture(AR_TextureInfo* texture);
 /// They look the same, and so does where they stand. Names don't count.
 bool Ir_compare_texture(const AR_TextureInfo* a, const AR_TextureInfo* b);
 

@@ -11,6 +11,7 @@
 #include "scene/flags.h"
 #include "scene/layers/table.h"
 #include "scene/places/construction_plane.h"
+#include "system/nesting.h"
 #include "universe/environment.h"
 #include "universe/managers.h"
 #include "universe/stages.h"
@@ -20,6 +21,7 @@ namespace {
 
 /// The universe's first contents. Nothing of it can be undone: it is there before the first edit.
 VO_Universe* fill(VO_Universe* universe, const VO_Stage* stage) {
+    const nesting::Postponed messages;  // programs may fill it at once
     VO_changeUniverse(universe);
     const qxHearthBase::Unrecorded unrecorded;
     universe->world = DAG_new_node("world_node");

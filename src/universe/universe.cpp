@@ -1,5 +1,7 @@
 #include "universe/universe.h"
 
+#include <utility>
+
 #include "application/undo.h"
 #include "display/windows.h"
 #include "events/events.h"
@@ -90,8 +92,10 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
 }
 
 void MO_delete_all() {
+    static const VO_Universe* emptied = nullptr;
     VO_Universe* universe = VO_getUniverse();
-    if (!universe) return;
+    if (!universe || universe == emptied) return;  // a program that hears of a deletion wants all to go
+    const VO_Universe* outer = std::exchange(emptied, universe);
     VO_undo_call_unsupported("MO_delete_all");
     const qxHearthBase::Unrecorded unrecorded;
     PK_clear_picks();
@@ -102,6 +106,7 @@ void MO_delete_all() {
     MSG_send_delete_all(0);
     ST_deleteAllSets();
     free_hanger_list(std::exchange(universe->hangers, nullptr));
+    emptied = outer;
 }
 
 VO_Universe* VO_getFirstUniverse() {

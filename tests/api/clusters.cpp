@@ -1,6 +1,7 @@
 // Clusters as programs use them.
 #include "vorel/VoCluster.h"
 
+#include <functional>
 #include <numeric>
 
 #include "nodes.h"
@@ -14,7 +15,9 @@
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNodeExt.h"
+#include "vorel/VoGroupNode.h"
 #include "vorel/VoIterator.h"
+#include "vorel/VoLayer.h"
 #include "vorel/VoList.h"
 #include "vorel/VoMotionAction.h"
 #include "vorel/VoPointConstraint.h"
@@ -73,6 +76,47 @@ TEST_F(ProgramClusters, FollowVerticesThatAreMovedOneByOne) {
         ASSERT_EQ(x, i % 2 ? i : i - 10);
         ASSERT_EQ(ProgramClusters::x(*vertex), x + 10);
         if (vertex->nextD() != kSuccess) break;
+    }
+}
+
+/// Whatever it is that takes them out of use: their own node, or a group that they are in.
+TEST_F(ProgramClusters, LetGoWhileTheyAreOutOfUse) {
+    VoCluster nose;
+    ASSERT_EQ(nose.create(), kSuccess);
+    ASSERT_EQ(node->addToCluster(&nose, 1), kSuccess);
+    const std::unique_ptr<VoClusterNode> handle(nose.clusterNode());
+    VoGroupNode group;
+    ASSERT_EQ(group.create(), kSuccess);
+    ASSERT_EQ(group.addChildNode(handle.get()), kSuccess);
+    VoLayer locked, open;
+    ASSERT_EQ(locked.create("locked"), kSuccess);
+    ASSERT_EQ(open.create("open"), kSuccess);
+    ASSERT_EQ(locked.setPickability(VoLayer::kLayerNotPickable), kSuccess);
+    ASSERT_EQ(handle->setTranslation(10, 0, 0), kSuccess);
+
+    const VoCurveCV& first = *vertices.front();
+    VoDagNode* const nodes[] = {handle.get(), &group};
+    for (VoDagNode* each : nodes) {
+        ASSERT_EQ(group.setLayer(&open), kSuccess);
+        const std::function<void()> ways[] = {
+            [&] { each->setDisplayMode(kDisplayTemplate, true); },
+            [&] { each->setLayer(&locked); },
+            [&] { open.setPickability(VoLayer::kLayerNotPickable); },
+        };
+        for (const auto& way : ways) {
+            SCOPED_TRACE(testing::Message() << (each == &group) << " " << &way - ways);
+            ASSERT_EQ(x(first), 10);
+            {
+                const VoUndoStep step("out of use");
+                way();
+            }
+            EXPECT_EQ(x(first), 0);
+            VoUndo::undo();
+            EXPECT_EQ(x(first), 10);
+            VoUndo::redo();
+            EXPECT_EQ(x(first), 0);
+            VoUndo::undo();
+        }
     }
 }
 

@@ -159,4 +159,17 @@ TEST_F(Holes, StayWhenTheSheetOrTheirCurveIsTurned) {
     EXPECT_NEAR(area(), before, 1e-3);
 }
 
+TEST_F(Holes, LetCurvesThroughAgainWhenTheyClose) {
+    const Hole hole = cut(0, 0, 1);
+    const double from[3] = {-4, 0, 3}, to[3] = {4, 0, 3};
+    auto made = std::make_unique<Project>();
+    made->curves = {MoContact(DagNodeInstance(show(DAG_new_spline_node(zq_bs_line_2pt(from, to), "line"))))};
+    made->surface = sheet;
+    const Project& across = install(std::move(made));
+    EXPECT_EQ(across.results.size(), 2);
+    change(&hole.project, &Project::isInSpace, true);
+    MSG_send_update();
+    EXPECT_EQ(across.results.size(), 1);
+}
+
 }  // namespace

@@ -1,13 +1,16 @@
 // Animation survives a file, and joins a scene that has some.
 #include "animation/channels.h"
+#include "animation/constraints/constraints.h"
 #include "animation/expressions/expressions.h"
 #include "animation/frame.h"
 #include "animation/motion_path.h"
 #include "display/camera_list.h"
 #include "display/windows.h"
+#include "events/events.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "nurbs/build.h"
+#include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/viewing/cameras.h"
@@ -86,6 +89,38 @@ TEST_F(StoredMotion, NodesFollowTheirPath) {
     EXPECT_EQ(DAG_get_type(find("curve")), DAG_CURVE_2);
     VO_freeUniverse(&target, false);
     VO_setUniverse(scene);
+}
+
+/// A field that an expression drives may hold something else until that is due, and nodes that follow each other never come to
+/// rest.
+TEST_F(StoredMotion, ReadingMovesNothing) {
+    animate();
+    Dag_node *const dog = node("dog"), *const tail = DAG_new_node("tail");
+    DAG_insert_below(dog, tail);
+    DAG_transform_set(tail, {.translation = {1, 0, 0}});
+    CN_make_constraint(CN_Kind::Point, dog, tail);
+    MSG_send_update();
+    DAG_transform_set(find("car"), {.translation = {7, 0, 0}});
+    MSG_send_dag_modified(find("car"));
+    MSG_send_update();
+    const double place = DAG_transform_get(dog).translation[0];
+    EXPECT_GT(place, 0);
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    VO_setUniverse(read);
+    MSG_send_update();
+    EXPECT_EQ(DAG_transform_get(find("car")).translation[0], 7);
+    EXPECT_EQ(DAG_transform_get(find("dog")).translation[0], place);
+    DAG_transform_set(find("wheel"), {.rotation = {10, 0, 0}});
+    MSG_send_dag_modified(find("wheel"));
+    MSG_send_update();
+    EXPECT_EQ(DAG_transform_get(find("car")).translation[0], 21);
+    MSG_send_dag_modified(find("tail"));
+    MSG_send_update();
+    EXPECT_GT(DAG_transform_get(find("dog")).translation[0], place);
+    VO_setUniverse(scene);
+    VO_freeUniverse(&read, false);
 }
 
 TEST_F(StoredMotion, WindowsAndTheSceneItselfKeepTheirs) {

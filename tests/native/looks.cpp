@@ -24,6 +24,23 @@ TEST_F(Looks, ComeBackWithEveryField) {
     VO_freeUniverse(&read, false);
 }
 
+TEST_F(Looks, KeepWhatWasTakenOutOfThem) {
+    auto* shader = new AR_ShaderInfo;
+    shader->name = "sky";
+    IR_ShaderEntry* const entry = Ir_new_shader_entry(shader);
+    Ir_map_texture(entry, "color", Ir_CreateTexture("Cube"));
+    auto& cube = *shader->color.texture->data.as<AR_CubeTexture>();
+    Ir_delete_shader_entry(cube.front.texture->entry);
+    ASSERT_FALSE(cube.front.texture);
+    const std::string written = describeLooks();
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    VO_setUniverse(read);
+    EXPECT_EQ(describeLooks(), written);
+    VO_setUniverse(scene);
+    VO_freeUniverse(&read, false);
+}
+
 /// One entry of the showcase by its name, in the current universe.
 IR_ShaderEntry* find(const std::string& name) {
     for (TiteratorShaderList each(true); each.notAtEnd(); each.next())
@@ -144,6 +161,18 @@ TEST_F(LookFiles, ObjectsBringWhatTheyWear) {
     }
     EXPECT_TRUE(find("paint"));
     EXPECT_FALSE(find("SwitchShader")) << "nothing of it wears that one";
+}
+
+TEST_F(LookFiles, PlacesBringTheirTextures) {
+    Dag_node* place = VO_getWorld()->next;
+    while (place->name != "sWood_tform") place = place->next;
+    PK_pick_item(ITEM_NODE, place, nullptr);
+    hearthPacketFile out;
+    EXPECT_TRUE(out.storeActiveModel(path, true, false));
+    PK_clear_picks();
+    retrieve();
+    EXPECT_EQ(nodeNames(), "sWood_tform ");
+    EXPECT_TRUE(DAG_get_texture(VO_getWorld()->next));
 }
 
 TEST_F(LookFiles, RenderOptionsAreTheSessions) {

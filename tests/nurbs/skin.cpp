@@ -69,6 +69,10 @@ TEST(Skin, SectionsHaveToFit) {
     EXPECT_EQ(zq_srf_cub_cmp_bs({given.data(), 1}), nullptr);
     given[2] = given[1];
     EXPECT_EQ(zq_srf_cub_cmp_bs(given), nullptr);
+    const Spline again(zq_bs_copy(given[0]));
+    again->cvs[0] += 1e-14;  // the same place, but for rounding
+    given[2] = again.get();
+    EXPECT_EQ(zq_srf_cub_cmp_bs(given, true), nullptr);
     const Spline other = makeSpline({2, 3, false, Kind::Clamped});
     given[2] = other.get();
     EXPECT_EQ(zq_srf_cub_cmp_bs(given), nullptr);

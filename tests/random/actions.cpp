@@ -66,6 +66,12 @@ void bringUpdates(VoDagNode& node) {
     node.setTranslation(x, y, z);
 }
 
+/// None while one goes, and no other has taken its place yet.
+std::string currentStage() {
+    const char* name = VoUniverse::currentStage();
+    return name ? name : "";
+}
+
 std::unique_ptr<VoBlendPoint> anyBlendPoint(Program& p) {
     const auto* blend = p.anyPart(&VoObject::asBlendCurvePtr);
     return std::unique_ptr<VoBlendPoint>(blend ? blend->getPoint(static_cast<int>(p.below(4))) : nullptr);
@@ -850,11 +856,11 @@ const std::vector<Program::Action> Program::finalActions = {
         layer->setInvisible(p.below(2));
     },
     [](Program& p) {
-        const std::string home = VoUniverse::currentStage();
+        const std::string home = currentStage();
         const char* name = nullptr;
         VoUniverse::createNewStage("other", name);
-        for (size_t i = p.below(4); i; --i) p.edit();
-        const std::string other = VoUniverse::currentStage();
+        for (size_t i = p.below(8); i; --i) p.below(2) ? p.edit() : p.lookForGood();
+        const std::string other = currentStage();
         VoUniverse::setCurrentStage(home.c_str());
         p.below(2) ? VoUniverse::mergeStage(other.c_str()) : VoUniverse::deleteStage(other.c_str());
     },
@@ -870,7 +876,8 @@ const std::vector<Program::Action> Program::finalActions = {
     },
     [](Program&) {
         const std::string path = qxOS::CreateTemporaryFileName();
-        EXPECT_EQ(VoUniverse::store(path.c_str(), nullptr, false, false, kIgesFile), kSuccess);
+        const VoStatusCode stored = VoUniverse::store(path.c_str(), nullptr, false, false, kIgesFile);
+        EXPECT_EQ(stored == kSuccess, !currentStage().empty());
         std::filesystem::remove(path);
         std::filesystem::remove(path + ".igs");
     },

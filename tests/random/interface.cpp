@@ -1,6 +1,7 @@
 // Whatever programs do with the interface, in whatever order: the scene stays whole, undo brings back what was there, and
 // nothing is lost. VOREL_RANDOM_SECONDS makes each test run longer, VOREL_RANDOM_SEED repeats a run, and VOREL_RANDOM_TRACE tells
 // which actions it takes and checks the scene after each.
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
@@ -81,22 +82,17 @@ constexpr VoMessageType kNodeMessages[] = {kDagDeletedMessage,
                                            kDagBeforeGeometryReplacedMessage};
 
 Program* editor = nullptr;  ///< whose handlers edit the model now and then
-bool editsForGood = false;  ///< also in ways that no undo takes back
 
-/// Programs change things in the middle of a change: what they are told of, its group, or anything else.
+/// Programs change things in the middle of a change: the node that they are told of, its group, or anything else.
 void editNowAndThen(int message, VoDagNode* node) {
     static bool isEditing = false;
     if (!editor || isEditing || VoUndo::isRunning() || editor->below(10)) return;
     isEditing = true;
-    const bool deletes = !editor->below(4);
+    const bool deletes = node && !editor->below(4);
     if (std::getenv("VOREL_RANDOM_TRACE"))
-        std::fprintf(stderr, "message %d of %s: %s", message, node->name(), deletes ? "delete\n" : "");
-    if (deletes)
-        node->deleteObject();
-    else if (editsForGood && !editor->below(4))
-        editor->actForGood();
-    else
-        editor->edit();
+        std::fprintf(stderr, "message %d of %s: %s", message, node ? node->name() : "all",
+                     deletes ? "delete\n" : "");
+    deletes ? void(node->deleteObject()) : editor->edit();
     isEditing = false;
 }
 
@@ -112,20 +108,30 @@ void lookAt(int message, VoDagNode* node) {
         if (const std::unique_ptr<VoCurve> curve{shown->curve()}) curve->length(matrix[0][0], true, 0.1);
 }
 
+/// Of all other messages they read no more than the number.
+int hear(int message) {
+    editNowAndThen(message, nullptr);
+    return 0;
+}
+
+void listen(VoStatusCode (*change)(int type, void* function)) {
+    for (int type = kDagDeletedMessage; type < kFirstUserMessage; ++type) {
+        const bool isOfNode = std::ranges::count(kNodeMessages, type);
+        change(type, isOfNode ? reinterpret_cast<void*>(lookAt) : reinterpret_cast<void*>(hear));
+    }
+}
+
 class Random : public testing::Test {
  protected:
     Random() {
         VoUniverse::initialize();
-        for (const int type : kNodeMessages)
-            VoMessage::addMessageHandler(type, reinterpret_cast<void*>(lookAt));
+        listen(VoMessage::addMessageHandler);
         const char* name = nullptr;
         VoUniverse::createNewStage("random", name);
     }
     ~Random() override {
         editor = nullptr;
-        editsForGood = false;
-        for (const int type : kNodeMessages)
-            VoMessage::removeMessageHandler(type, reinterpret_cast<void*>(lookAt));
+        listen(VoMessage::removeMessageHandler);
         VoUndo::clear();
         VoUniverse::deleteStage(nullptr);
         std::filesystem::remove(path);
@@ -182,13 +188,13 @@ TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
                 const VoUndoStep group("random");
                 for (int i = 0; i < 5; ++i) program.edit();
             }
+            // What handlers did in answer would be for good.
+            Program* const editing = std::exchange(editor, nullptr);
             MSG_send_update();  // for what handlers have changed behind the last cycle: undo and redo end with one, too
             program.check();
             states.push_back(scene_test::dumpScene());
 
             // Some steps back, and forward again. A step that changed nothing may have left a trace in the history or not.
-            // What depends on others may be built anew then, and what handlers did in answer would be for good.
-            Program* const editing = std::exchange(editor, nullptr);
             size_t at = states.size() - 1;
             for (int back = 0; back < 3 && VoUndo::undo(); ++back) {
                 const std::string now = scene_test::dumpScene();
@@ -212,7 +218,6 @@ TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
 }
 
 TEST_P(RandomSteps, MayHaveChangesForGoodBetweenThem) {
-    editsForGood = true;
     repeat([&](Program& program) {
         if (GetParam()) editor = &program;
         for (currentStep = 0; currentStep < 60 && !HasFailure(); ++currentStep) {

@@ -236,6 +236,8 @@ void Program::act(const std::vector<Action>& actions) {
         for (const auto& [list, name] : names)
             if (list == &actions) std::fprintf(stderr, "%s %zu\n", name, number);
     }
+    static int depth = 0;  // in the middle of an action, another stage may be the current one
+    ++depth;
     actions[number](*this);
-    if (traces) checkNodes();
+    if (--depth == 0 && traces) checkNodes();
 }

@@ -22,6 +22,7 @@ class Program {
     /// Does something that is for good: meshes, trims, layers, looks, keys, commands, files, stages, walks, and reading through wrappers.
     void actForGood() { act(below(8) ? (below(4) ? finalActions : finalLooks) : walks); }
 
+    void lookForGood() { act(finalLooks); }
     /// Undoes or redoes a step.
     void travel();
 

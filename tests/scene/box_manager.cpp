@@ -132,10 +132,14 @@ TEST_F(Boxes, AreThoseOfASceneThatIsNew) {
             ASSERT_EQ(boxes.nodeBox(node), BoundingBox(now.box.min, now.box.max)) << node->name;
         }
     };
-    edit([&] { DAG_insert_below(top, DAG_new_node("first")); });
+    edit([&] {
+        for (int i = 0; i < 120; ++i) DAG_insert_below(top, DAG_new_node("first"));
+    });
     for (int i = 0; i < 800; ++i) {
         SCOPED_TRACE(i);
-        edit([&] { change(); });
+        edit([&] {
+            for (int changes = scene.below(4); changes >= 0; --changes) change();
+        });
         ASSERT_NO_FATAL_FAILURE(expectSame());
         if (scene.below(4) == 0) {
             undo();

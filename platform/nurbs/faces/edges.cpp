@@ -158,10 +158,8 @@ int zq_q_te_sing(const zq_tedge* edge) {
 int zq_n_sh_null_twin(const zq_shell* shell, int skipPoles) {
     int open = 0;
     if (!shell) return 0;
-    zq_for_ring(shell->first, [&](zq_face* face) {
-        zq_for_face_edges(face,
-                          [&](zq_tedge* edge) { open += !edge->twin && !(skipPoles && zq_q_te_sing(edge)); });
-    });
+    zq_for_ring_edges(shell->first,
+                      [&](zq_tedge* edge) { open += !edge->twin && !(skipPoles && zq_q_te_sing(edge)); });
     return open;
 }
 

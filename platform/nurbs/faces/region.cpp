@@ -231,6 +231,7 @@ void Region::add(const Spans& refs) {
 
 void Region::index() {
     Box all;
+    double heights = 0;
     for (Span& s : m_spans) {
         Box box;
         box.include(s.from), box.include(s.to);
@@ -240,13 +241,17 @@ void Region::index() {
         }
         std::copy_n(box.min, 2, s.min), std::copy_n(box.max, 2, s.max);
         all.include(box.min), all.include(box.max);
+        heights += box.max[1] - box.min[1];
     }
     std::copy_n(all.min, 2, m_min), std::copy_n(all.max, 2, m_max);
     if (m_spans.empty()) return;
 
-    const int rows = static_cast<int>(std::min<size_t>(m_spans.size(), 4096));
+    // Spans as high as the region meet every strip: the more of them, the fewer strips.
+    const double height = std::max(m_max[1] - m_min[1], 1e-300), count = static_cast<double>(m_spans.size());
+    const double wanted = std::max(1.0, 8 * count * height / std::max(heights, height));
+    const int rows = static_cast<int>(std::min({wanted, count, 4096.0}));
     std::vector<std::vector<int>> lists(rows);
-    const double scale = rows / std::max(m_max[1] - m_min[1], 1e-300);
+    const double scale = rows / height;
     for (size_t i = 0; i < m_spans.size(); ++i) {
         const int first = std::clamp(static_cast<int>((m_spans[i].min[1] - m_min[1]) * scale), 0, rows - 1);
         const int last = std::clamp(static_cast<int>((m_spans[i].max[1] - m_min[1]) * scale), 0, rows - 1);

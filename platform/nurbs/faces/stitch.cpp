@@ -54,11 +54,9 @@ std::vector<ZqOwned<zq_shell>> nurbs::stitched(const std::vector<zq_face*>& face
         zq_leave_ring(face);
         if (!face->outer && (face->outer = zq_bld_srf_bnd(face->surface, 1))) face->outer->face = face;
         // What neighbours have had in common they will have again.
-        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
-            zq_for_ring(boundary->first, [&](zq_tedge* edge) {
-                const zq_boundary* other = edge->twin ? edge->twin->boundary : nullptr;
-                if (edge->twin && (!other || other->face != face)) edge->twin = nullptr;
-            });
+        zq_for_face_edges(face, [&](zq_tedge* edge) {
+            const zq_boundary* other = edge->twin ? edge->twin->boundary : nullptr;
+            if (edge->twin && (!other || other->face != face)) edge->twin = nullptr;
         });
         zq_face_join_seams(face, tolerance, checkpoints);
     }

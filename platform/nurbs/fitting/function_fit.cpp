@@ -108,8 +108,8 @@ class FunctionSearch {
 
     /// Adds those between the last knot and another place: each span gets the same share of what the function bends.
     bool follow(double to, double tolerance, std::vector<double>& knots) {
-        // With fewer a periodic spline meets its own end within a span.
-        const int fewest = m_f.periodic ? m_degree + 1 : 1;
+        // With fewer than one more than its degree a periodic spline meets its own end within a span.
+        const int fewest = m_f.periodic ? 1 + m_degree / (static_cast<int>(m_breaks.size()) + 1) : 1;
         const double longest = (to - knots.back()) / fewest;
         // How many spans the function takes up to each place.
         std::vector<double> places{knots.back()}, spans{0.0};
@@ -118,7 +118,8 @@ class FunctionSearch {
             length = std::clamp(length, shortest(), longest);
             const double error = awayFromPolynomial(from, std::min(length, left));
             if (!(error < HUGE_VAL) || static_cast<int>(places.size()) > 8 * m_mostSpans + 8) return false;
-            const double here = std::pow(error / tolerance, 1.0 / (m_degree + 1));
+            constexpr double kStraight = 1e-6;
+            const double here = std::max(kStraight, std::pow(error / tolerance, 1.0 / (m_degree + 1)));
             // Where it takes several, there may be more to see.
             constexpr double kSeveral = 2;
             if (here < kSeveral || length <= shortest()) {
@@ -171,65 +172,62 @@ class FunctionSearch {
         const int count = m_spline.spans, margin = 2 * m_degree + 2;
         std::vector<int> failing{0};  // before each span
         for (const double error : m_errors) failing.push_back(failing.back() + (error > 1));
-        const auto isNearFailing = [&](int i) {
-            return failing[std::min(i + margin + 1, count)] > failing[std::max(i - margin, 0)];
-        };
-        int near = 0;
-        for (int i = 0; i < count; ++i) near += isNearFailing(i);
+        std::vector<char> isNear;
+        for (int i = 0; i < count; ++i)
+            isNear.push_back(failing[std::min(i + margin + 1, count)] > failing[std::max(i - margin, 0)]);
         // What a periodic one has beside its seam comes twice.
-        const bool isAtSeam = m_f.periodic && (isNearFailing(0) || isNearFailing(count - 1));
-        const bool isWhole = isAtSeam || 2 * near > count;
-        const std::vector<double> wanted = spansWanted(isWhole);
-        if (isWhole) {
-            std::vector<double> knots{m_f.from};
-            spread(0, count, wanted, knots);
-            return fitOver(knots);
-        }
+        const bool isAtSeam = m_f.periodic && (isNear.front() || isNear.back());
+        if (!isAtSeam && 2 * std::ranges::count(isNear, 1) <= count) return mendParts(isNear);
+        std::vector<double> knots{m_f.from};
+        spread(0, count, spansWanted(true), knots);
+        return fitOver(knots);
+    }
 
-        const double* knot = m_spline.knots.data() + m_degree - 1;
+    bool mendParts(const std::vector<char>& isNear) {
+        const std::vector<double> wanted = spansWanted(false);
+        const int count = m_spline.spans;
         Polygon whole;
         whole.degree = m_degree, whole.size = m_size;
         whole.knots.assign(m_spline.knots.begin(), m_spline.knots.begin() + m_degree - 1);
         std::vector<double> errors;
-        // Each span brings the knot that it starts at and its first point.
-        const auto append = [&](const Polygon& from, const std::vector<double>& itsErrors, int first,
-                                int end) {
-            const double* start = from.knots.data() + m_degree - 1;
-            whole.knots.insert(whole.knots.end(), start + first, start + end);
-            whole.cvs.insert(whole.cvs.end(), from.cv(first), from.cv(end));
+        // Each span brings the knot that it starts at and its first point; the last one of all also what lies behind.
+        const auto append = [&](const Polygon& from, const std::vector<double>& itsErrors, int first, int end,
+                                bool isLast) {
+            const auto knot = from.knots.begin() + m_degree - 1;
+            whole.knots.insert(whole.knots.end(), knot + first, isLast ? from.knots.end() : knot + end);
+            whole.cvs.insert(whole.cvs.end(), from.cv(first), from.cv(isLast ? from.cvCount() : end));
             errors.insert(errors.end(), itsErrors.begin() + first, itsErrors.begin() + end);
             whole.spans += end - first;
         };
-        const auto appendEnd = [&](const Polygon& from) {
-            whole.knots.insert(whole.knots.end(), from.knots.end() - m_degree, from.knots.end());
-            whole.cvs.insert(whole.cvs.end(), from.cv(from.spans), from.cv(from.cvCount()));
-        };
         for (int i = 0; i < count;) {
             const int first = i;
-            while (i < count && !isNearFailing(i)) ++i;
-            append(m_spline, m_errors, first, i);
-            if (i == count) {
-                appendEnd(m_spline);
-                break;
+            while (i < count && isNear[i] == isNear[first]) ++i;
+            if (!isNear[first]) {
+                append(m_spline, m_errors, first, i, i == count);
+                continue;
             }
-            const int start = i;
-            while (i < count && isNearFailing(i)) ++i;
-            Polygon part;
-            part.degree = m_degree, part.size = m_size;
-            part.knots.assign(knot + start - m_degree + 1, knot + start + 1);
-            spread(start, i, wanted, part.knots);
-            part.spans = static_cast<int>(part.knots.size()) - m_degree;
-            part.knots.insert(part.knots.end(), knot + i + 1, knot + i + m_degree);
-            part.cvs.resize(static_cast<size_t>(part.cvCount()) * m_size);
-            std::copy(m_spline.cv(start), m_spline.cv(start + m_degree), part.cv(0));
-            std::copy(m_spline.cv(i), m_spline.cv(i + m_degree), part.cv(part.spans));
+            Polygon part = partBetween(first, i, wanted);
             std::vector<double> itsErrors;
-            if (!fit(part, start == 0, i == count, itsErrors)) return false;
-            append(part, itsErrors, 0, part.spans);
-            if (i == count) appendEnd(part);
+            if (!fit(part, first == 0, i == count, itsErrors)) return false;
+            append(part, itsErrors, 0, part.spans, i == count);
         }
         m_spline = std::move(whole), m_errors = std::move(errors);
         return m_spline.spans <= m_mostSpans;
+    }
+
+    /// With as many spans as are wanted, and the points that it shares with what lies before and behind.
+    Polygon partBetween(int first, int end, const std::vector<double>& wanted) const {
+        const auto knot = m_spline.knots.begin() + m_degree - 1;
+        Polygon part;
+        part.degree = m_degree, part.size = m_size;
+        part.knots.assign(knot + first - m_degree + 1, knot + first + 1);
+        spread(first, end, wanted, part.knots);
+        part.spans = static_cast<int>(part.knots.size()) - m_degree;
+        part.knots.insert(part.knots.end(), knot + end + 1, knot + end + m_degree);
+        part.cvs.resize(static_cast<size_t>(part.cvCount()) * m_size);
+        std::copy(m_spline.cv(first), m_spline.cv(first + m_degree), part.cv(0));
+        std::copy(m_spline.cv(end), m_spline.cv(end + m_degree), part.cv(part.spans));
+        return part;
     }
 
     /// How many spans should take the place of each, by its error.

@@ -9,6 +9,7 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/span_search.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
 
@@ -48,7 +49,7 @@ std::optional<Rows> rowsOf(std::span<const zq_spline* const> sections, bool clos
         rows.points.values.insert(rows.points.values.end(), section.cvs.begin(), section.cvs.end());
         if (i == 0) continue;
         const double distance = uniform ? 1 : between(section, *sections[i - 1]);
-        if (!(distance > 0)) return std::nullopt;
+        if (!(distance > ZQ_tol_dist)) return std::nullopt;
         rows.places.push_back(rows.places.back() + distance);
     }
     for (double& place : rows.places) place /= rows.places.back();

@@ -290,13 +290,20 @@ void onTransformApplied(int, Dag_node* node, const double matrix[4][4]) {
 void onModified(int, Dag_node* node) {
     if (Cl_Cluster* cluster = DAG_get_cluster(node)) cl::Changes().moved(cluster);
 }
-void onTemplated(int, Dag_node* node, bool) {
-    onModified(0, node);
+/// Clusters are in use or out of it together with all that lies above them.
+void onUseChanged(int, Dag_node* node, bool) {
+    if (!areThereAny()) return;
+    cl::Changes changes;
+    for (const Cl_Cluster* cluster : CL_clusters_in_branch(node)) changes.moved(cluster);
 }
-
+void onLayerAssigned(int, Dag_node* node, int, int) {
+    onUseChanged(0, node, false);
+}
 void onLayerChanged(int, int layer, int) {
-    for (Cl_Cluster* cluster = CL_first_cluster(); cluster; cluster = CL_next_cluster(cluster))
-        if (DAG_get_layer_id(cluster->node) == layer) cl::Changes().moved(cluster);
+    cl::Changes changes;
+    for (const Cl_Cluster* cluster = CL_first_cluster(); cluster; cluster = CL_next_cluster(cluster))
+        for (const Dag_node* node = cluster->node; node; node = node->parent)
+            if (DAG_get_layer_id(node) == layer) changes.moved(cluster);
 }
 
 void onJointChanged(int, Dag_node* joint) {
@@ -323,7 +330,8 @@ void CL_listen() {
     MSG_connect_dag_replace_geometry(onGeometryReplaced);
     MSG_connect_dag_apply_transform(onTransformApplied);
     MSG_connect_dag_pivot_modified(onModified);  // percentages turn and scale about them
-    MSG_connect_dag_templated(onTemplated);
+    MSG_connect_dag_templated(onUseChanged);
+    MSG_connect_layer_assign_dag(onLayerAssigned);
     MSG_connect_layer_state_modified(onLayerChanged);
     MSG_connect_joint_modified(onJointChanged);
     MSG_connect_dag_instanced(onPassed);

@@ -71,10 +71,10 @@ struct Cl_Shape {
     bool isAlone = false;      ///< a copy that is in no cluster by itself, and not in the scene yet
 };
 
-/// Curves and surfaces. Their vertices alone are moved.
+/// Curves and surfaces. Their vertices alone are moved. A curve that becomes a motion path stays with its clusters.
 inline bool CL_can_move(const Dag_node* node) {
     const uint32_t type = DAG_get_type(node);
-    return DAG_type_has_splines(type) && type != DAG_CURVE_2 && type != DAG_SHELL;
+    return DAG_type_has_splines(type) && type != DAG_SHELL;
 }
 
 Cl_Shape* CL_get_shape(const Dag_node* node);

@@ -283,9 +283,15 @@ void CN_copy_constraints(const Dag_node* from, Dag_node* to) {
         if ((*each)->destination && (*each)->destination != to) tie(**each, to);
 }
 
-void CN_restore_constraint(const MO_constraint_s& stored) {
+void CN_restore_constraint(const MO_constraint_s& stored, bool isSettled) {
     if (!stored.source || stored.source == stored.destination) return;
     qxHearthBase::runCommand<TieCommand>(newConstraint(stored, stored.source, stored.number), true);
+    if (isSettled) makeFollower(stored.source).settle();
+}
+
+bool CN_is_settled(const Dag_node* node) {
+    const Follower* follower = followerAt(node);
+    return !follower || !follower->isStale();
 }
 
 namespace {

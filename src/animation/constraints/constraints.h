@@ -64,8 +64,13 @@ void CN_constraint_delete(MO_constraint_s* constraint);
 /// Gives a node the same constraints, but none towards itself.
 void CN_copy_constraints(const Dag_node* from, Dag_node* to);
 
-/// For files: a constraint as it was, with its source, kind and number. Elder ones come first.
-void CN_restore_constraint(const MO_constraint_s& stored);
+// For files
+
+/// A constraint as it was, with its source, kind and number. Elder ones come first. The node of a settled one follows when something
+/// changes, and stays where it is until then: nodes that follow each other in a circle would go on moving.
+void CN_restore_constraint(const MO_constraint_s& stored, bool isSettled);
+/// It is where its constraints want it.
+bool CN_is_settled(const Dag_node* node);
 
 /// One axis makes way for the other. False for axes that there aren't, and other kinds.
 bool CN_set_aim_axis(MO_constraint_s* constraint, int axis);

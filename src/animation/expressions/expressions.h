@@ -42,6 +42,12 @@ void AX_set_expressions_enabled(bool enabled);
 bool AX_expressions_enabled();
 /// Expressions that read the item are evaluated in the next update. Nodes say so themselves.
 void AX_item_changed(const void* item);
+/// The next update evaluates it. Otherwise its field keeps what it holds, which users may have set since.
+bool AX_is_due(const Aa_Channel* channel);
+/// It isn't due: for those that come with their fields, from a file or another scene.
+void AX_settle(Aa_Channel* channel);
+/// Those of one scene that depend on the frame are due.
+void AX_mark_time_dependent(AnimationData& data);
 /// Expressions that depend on the frame are evaluated in the next update.
 void AX_mark_frame_changed();
 /// The item is gone for good: so are the expressions that read it.

@@ -19,6 +19,7 @@ namespace {
 
 bool isEnabled = false;
 bool hasFrameChanged = false;
+bool hasSomethingReturned = false;  ///< by an undo of its deletion
 
 /// Vertices change with their node.
 const void* announcerOf(const AI_Item& item) {
@@ -70,13 +71,14 @@ void markReaders(const void* item) {
 
 void evaluate(Aa_Channel* channel, int update) {
     if (std::exchange(channel->updateSerial, update) != update) channel->evaluations = 0;
-    if (channel->evaluations++ >= MO_performance.evaluationsPerUpdate || AI_is_resting(channel->item)) return;
+    if (channel->evaluations++ >= MO_performance.evaluationsPerUpdate) return;
     if (channel->isRelative) {  // it may have got another parent
         unwatch(channel);
         watch(channel);
     }
+    channel->hasMissed = !Aa_channel_evaluate(channel);
     double current;
-    if (!Aa_channel_evaluate(channel) || !AI_read(channel->item, channel->field->id, current)) return;
+    if (channel->hasMissed || !AI_read(channel->item, channel->field->id, current)) return;
     if (current == channel->value) return;
     AI_Value value = {channel->item, channel->field->id, channel->value};
     const void* const changed = announcerOf(channel->item);
@@ -86,11 +88,15 @@ void evaluate(Aa_Channel* channel, int update) {
 }
 
 void onPrepass(int, int update) {
+    if (!isEnabled) return;
+    const bool isFrameNew = std::exchange(hasFrameChanged, false);
+    const bool isSomethingBack = std::exchange(hasSomethingReturned, false);
     AnimationData* data = VO_getAnimationData();
-    if (!isEnabled || !data || data->expressions.empty()) return;
-    if (std::exchange(hasFrameChanged, false))
+    if (!data || data->expressions.empty()) return;
+    if (isFrameNew) AX_mark_time_dependent(*data);
+    if (isSomethingBack)
         for (const auto& [order, channel] : data->expressions)
-            if (channel->dependsOnTime) mark(*data, channel);
+            if (channel->hasMissed) mark(*data, channel);
     while (!data->waiting.empty()) {
         Aa_Channel* channel = data->waiting.begin()->second;
         data->waiting.erase(data->waiting.begin());
@@ -146,8 +152,22 @@ void AX_item_freed(const void* item) {
         Aa_channel_delete(found->second.channels.begin()->second);
 }
 
+bool AX_is_due(const Aa_Channel* channel) {
+    return channel->hasMissed || (hasFrameChanged && channel->dependsOnTime) ||
+           channel->scene->waiting.contains(channel->order);
+}
+
+void AX_settle(Aa_Channel* channel) {
+    channel->scene->waiting.erase(channel->order);
+}
+
 void AX_item_changed(const void* item) {
     markReaders(item);
+}
+
+void AX_mark_time_dependent(AnimationData& data) {
+    for (const auto& [order, channel] : data.expressions)
+        if (channel->dependsOnTime) mark(data, channel);
 }
 
 void AX_mark_frame_changed() {
@@ -165,6 +185,8 @@ void AX_set_expressions_enabled(bool enabled) {
 void AX_connect() {
     isEnabled = true;
     MSG_connect_update_prepass(onPrepass);
+    MSG_connect_dag_undeleted([](int, Dag_node*) { hasSomethingReturned = true; });
+    MSG_connect_vertex_returned([](int, void*) { hasSomethingReturned = true; });
     MSG_connect_dag_modified(onChanged<Dag_node, bool>);
     MSG_connect_dag_modified_geometry(onChanged<Dag_node>);
     MSG_connect_dag_group_modified(onChanged<Dag_node, bool>);

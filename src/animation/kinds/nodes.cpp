@@ -64,7 +64,8 @@ bool setName(const AI_Item& item, const char* name) {
 }
 
 bool hasAnimatedVisibility(Dag_node* node) {
-    return AI_find_channel_for_field({ITEM_NODE, node}, kVisibility) != nullptr;
+    const Aa_Channel* channel = AI_find_channel_for_field({ITEM_NODE, node}, kVisibility);
+    return channel && !Aa_channel_is_resting(channel);
 }
 
 /// A group is shown by any of its instances.

@@ -20,14 +20,21 @@ AI_Item itemOf(const VoAnimatable* object) {
     return VoFriend::extractType(object, item.kind, item.record, parent) ? item : AI_Item();
 }
 
+/// The one at the place, or the first one behind it, or before it for -1, that doesn't rest.
+Aa_Channel* fromPlace(const AI_AnimNode& node, ptrdiff_t place, int step) {
+    const auto isThere = [&] { return place >= 0 && place < std::ssize(node.channels); };
+    while (isThere() && Aa_channel_is_resting(node.channels[place].get())) place += step;
+    return isThere() ? node.channels[place].get() : nullptr;
+}
+
 /// The next channel of the item, or the one before it.
 Aa_Channel* neighbour(const VoAnimatable* object, const VoChannel* channel, int step) {
     const AI_AnimNode* node = AI_anim_node(itemOf(object));
     const auto* record = recordOf<Aa_Channel>(channel);
     if (!node || !record || record->home != node) return nullptr;
     const auto& all = node->channels;
-    const auto place = std::ranges::find(all, record, &std::unique_ptr<Aa_Channel>::get) - all.begin() + step;
-    return place >= 0 && place < std::ssize(all) ? all[place].get() : nullptr;
+    const auto place = std::ranges::find(all, record, &std::unique_ptr<Aa_Channel>::get) - all.begin();
+    return fromPlace(*node, place + step, step);
 }
 
 VoStatusCode moveTo(const VoAnimatable* object, VoChannel* channel, int step, int error) {
@@ -40,8 +47,7 @@ VoStatusCode moveTo(const VoAnimatable* object, VoChannel* channel, int step, in
 
 VoChannel* VoAnimatable::firstChannel() const {
     const AI_AnimNode* node = AI_anim_node(itemOf(this));
-    return node && !node->channels.empty() ? VoFriend::constructChannel(node->channels.front().get())
-                                           : nullptr;
+    return VoFriend::constructChannel(node ? fromPlace(*node, 0, 1) : nullptr);
 }
 VoChannel* VoAnimatable::nextChannel(const VoChannel* channel) const {
     return VoFriend::constructChannel(neighbour(this, channel, 1));
@@ -50,7 +56,8 @@ VoChannel* VoAnimatable::prevChannel(const VoChannel* channel) const {
     return VoFriend::constructChannel(neighbour(this, channel, -1));
 }
 VoChannel* VoAnimatable::findChannel(int field) const {
-    return VoFriend::constructChannel(AI_find_channel_for_field(itemOf(this), field));
+    Aa_Channel* channel = AI_find_channel_for_field(itemOf(this), field);
+    return VoFriend::constructChannel(channel && !Aa_channel_is_resting(channel) ? channel : nullptr);
 }
 VoStatusCode VoAnimatable::nextChannelD(VoChannel* channel) const {
     return moveTo(this, channel, 1, 1000);

@@ -93,8 +93,9 @@ VoStatusCode VoChannel::create(VoAnimatable* object, int field, const char* expr
 VoChannel* VoChannel::copy(VoAnimatable* object, int field) {
     const auto* channel = recordOf<Aa_Channel>(this);
     const AI_Item item = itemOf(object);
-    const bool isFree = canDrive(item, field) && canFollowAction(item);
-    if (!channel || !isFree || AI_find_channel_for_field(item, field)) return nullptr;
+    if (!channel || !canDrive(item, field) || !canFollowAction(item)) return nullptr;
+    const Aa_Channel* standing = AI_find_channel_for_field(item, field);
+    if (standing && !Aa_channel_is_resting(standing)) return nullptr;
     return VoFriend::constructChannel(Aa_channel_copy_to_item(channel, item, field, false));
 }
 VoStatusCode VoChannel::copyD(VoAnimatable* object, int field) {

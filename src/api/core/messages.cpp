@@ -200,13 +200,18 @@ struct Message {
 };
 Message messagesByType[kFirstUserMessage];
 
-/// What tells of a node, a shader or a texture after the fact. Who hears that it goes, or gets other geometry, has to see it
-/// before.
+/// What tells of a node, a shader, a texture, a layer, the picks or a scene after the fact. Who hears that it goes, or gets
+/// other geometry, has to see it before.
 template <int event, class First = void, class... Rest>
 constexpr bool canWait() {
     for (const int before : {MSG_code_dag_deleted, MSG_code_dag_replace_geometry_pre, MSG_code_shader_deleted,
                              MSG_code_texture_deleted})
         if (event == before) return false;
+    for (const int told : {MSG_code_dag_instanced, MSG_code_layer_assign, MSG_code_layer_symmetry_modified,
+                           MSG_code_layer_state_modified, MSG_code_layer_visibility_modified,
+                           MSG_code_layer_added, MSG_code_layer_minor_attribute_modified,
+                           MSG_code_pick_list_modified, MSG_code_universe_created, MSG_code_universe_active})
+        if (event == told) return true;
     constexpr bool isKnown = std::is_same_v<First, Dag_node*> || std::is_same_v<First, IR_ShaderEntry*>;
     return isKnown && (std::is_arithmetic_v<Rest> && ...);
 }
@@ -214,7 +219,7 @@ constexpr bool canWait() {
 /// Whether what a message tells of is still there when its turn comes. Nodes stay until then.
 struct StillThere {
     template <class... Rest>
-    explicit StillThere(Dag_node*, Rest...) {}
+    explicit StillThere(Rest...) {}
     template <class... Rest>
     explicit StillThere(IR_ShaderEntry* entry, Rest...)
         : wrapper(VoFriend::construct<VoShader>(VoHashKey(entry))) {}
@@ -234,6 +239,7 @@ void forward(int code, Args... args) {
     Message& message = messagesByType[type];
     if (code != event || !How::concerns(args...)) return;  // two events can share a signal
     if (nesting::Silence::now() || (isOfReflection(args) || ...)) return;
+    if (qxUndo::getInstalledManager()->isDropping()) return;  // for programs that has been gone for long
     if constexpr (canWait<event, Args...>())
         if (nesting::Postponed::now())
             return nesting::Postponed::add([=, there = StillThere(args...)] {

@@ -9,8 +9,8 @@
 
 namespace {
 
-const CommandRow row(Intersect::kNumber, "Intersect", kRunsWhenTrimmed | kDependsOnTrimStages,
-                     makeCommand<Intersect>);
+const CommandRow row(Intersect::kNumber, "Intersect",
+                     kRunsWhenTrimmed | kRunsWhenUntrimmed | kDependsOnTrimStages, makeCommand<Intersect>);
 
 }  // namespace
 

@@ -9,9 +9,10 @@
 
 namespace {
 
-const CommandRow along(Project::kNumber, "Project", kRunsWhenTrimmed | kDependsOnTrimStages,
-                       makeCommand<Project>);
-const CommandRow normal(ProjectNormal::kNumber, "ProjectNormal", kRunsWhenTrimmed | kDependsOnTrimStages,
+const CommandRow along(Project::kNumber, "Project",
+                       kRunsWhenTrimmed | kRunsWhenUntrimmed | kDependsOnTrimStages, makeCommand<Project>);
+const CommandRow normal(ProjectNormal::kNumber, "ProjectNormal",
+                        kRunsWhenTrimmed | kRunsWhenUntrimmed | kDependsOnTrimStages,
                         makeCommand<ProjectNormal>);
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/surface_curves.h"
@@ -234,11 +235,13 @@ void MO_trim_cmd_follow(Dag_node* surface) {
     Trim_info* trims = DAG_get_trim_face(surface);
     if (!trims || !trims->face || trims->stageCount != 1) return;
     TrimCut cut(surface, nullptr, boundariesOf(surface));
+    std::vector<nurbs::Region> present;
+    zq_for_ring(trims->face, [&](const zq_face* face) { present.emplace_back(face); });
     std::vector<size_t> left;
     for (size_t i = 0; i < cut.regions.size(); ++i) {
         double u, v;
         if (zq_uv_f_act(cut.regions[i].get(), &u, &v, 100 * ZQ_tol_knot) &&
-            ZQI_isParameterValueActive(trims->face, u, v))
+            std::ranges::any_of(present, [=](const auto& face) { return face.contains(u, v, ZQ_tol_knot); }))
             left.push_back(i);
     }
     if (left.empty() || left.size() == cut.regions.size()) return;

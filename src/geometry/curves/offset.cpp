@@ -22,7 +22,6 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "shapes/splines.h"
-#include "shapes/weights.h"
 
 using qxLinear::Normal;
 using qxLinear::Vector;

@@ -54,11 +54,13 @@ bool layer_assign_node(Dag_node* node, int number) {
 }
 
 void layer_assign_instances(Dag_node* node, int number) {
+    const nesting::Postponed messages;
     for (Dag_node* instance = DAG_get_first_instance(node); instance; instance = instance->nextInstance)
         if (instance->layer != number) DAG_set_layer_id(instance, number);
 }
 
 void layer_assign_branch(Dag_node* top, int number) {
+    const nesting::Postponed messages;
     std::unordered_set<const Dag_node*>
         done;  // a group can hold all instances of a node: one of them does for all
     DAG_for_each_below(top, [&](Dag_node* node) {

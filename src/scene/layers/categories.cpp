@@ -368,7 +368,8 @@ void VO_mergeCategories(VO_Merge& merge) {
         const auto found = byName.find(name);
         return found == byName.end() ? nullptr : found->second;
     };
-    for (const MO_Category& coming : merge.source.categories->all) {
+    for (MO_Category& coming : merge.source.categories->all) {
+        api_notify_category_deleted(&coming);  // another one stands for it from now on
         MO_Category* category = find(coming.name);
         if (!category) {
             category = MO_category_new(coming.name.c_str());

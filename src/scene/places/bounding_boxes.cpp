@@ -1,7 +1,6 @@
 #include "scene/places/bounding_boxes.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
 #include <vector>
 
@@ -25,19 +24,16 @@ using qxLinear::Point;
 
 namespace {
 
-constexpr double kFar = std::numeric_limits<double>::max();
-constexpr MO_Box kEmpty = {{kFar, kFar, kFar}, {-kFar, -kFar, -kFar}};
-
-void join(MO_Box& box, const Point& point) {
-    for (int i = 0; i < 3; ++i) {
-        box.min[i] = std::min(box.min[i], point[i]);
-        box.max[i] = std::max(box.max[i], point[i]);
-    }
+MO_Box around(const Point& point) {
+    return {{point[0], point[1], point[2]}, {point[0], point[1], point[2]}};
 }
 
-void join(MO_Box& box, const MO_Box& part, const AffineMatrix& toBox) {
+/// Around the box where the matrix takes it.
+MO_Box moved(const MO_Box& box, const AffineMatrix& matrix) {
+    MO_Box result = MO_Box::empty();
     for (int i = 0; i < 8; ++i)
-        join(box, Point(part.corner(i & 4)[0], part.corner(i & 2)[1], part.corner(i & 1)[2]) * toBox);
+        result.join(around(Point(box.corner(i & 4)[0], box.corner(i & 2)[1], box.corner(i & 1)[2]) * matrix));
+    return result;
 }
 
 bool boxOfGeometry(const Dag_node* node, MO_Box& box) {
@@ -66,25 +62,29 @@ bool MO_KeptBoxes::boxOfEmptyGroup(const Dag_node* node, MO_Box& box) const {
         return true;
     }
     if (!(m_scope & MO_BOX_JOINTS_AND_TEXTURES) || !DAG_get_joint(node)) return false;
-    box = kEmpty;
-    join(box, MO_get_local_rotate_pivot(node));
+    box = around(MO_get_local_rotate_pivot(node));
     return true;
 }
 
-bool MO_KeptBoxes::boxOfGroup(Dag_node* group, MO_Box& box) const {
-    box = kEmpty;
-    bool found = false;
-    for (const Dag_node* child = DAG_get_first_child(group); child; child = child->next) {
-        const Kept& part = m_kept.at(child);
-        if (!part.hasBox) continue;
-        join(box, part.box, MO_local_affine(child));
-        found = true;
+bool MO_KeptBoxes::boxOfGroup(Dag_node* group, MO_Box& box) {
+    const auto boxOf = [this](const Dag_node* child) {
+        const Kept& kept = m_kept.at(child);
+        return kept.hasBox ? moved(kept.box, MO_local_affine(child)) : MO_Box::empty();
+    };
+    box = MO_Box::empty();
+    if (Children* children = childrenOf(group)) {
+        for (const Dag_node* child : std::exchange(children->changed, {}))
+            children->boxes.put(child, boxOf(child));
+        box = children->boxes.all();
+    } else {
+        for (const Dag_node* child = DAG_get_first_child(group); child; child = child->next)
+            box.join(boxOf(child));
     }
-    if (!found) group->hangers = MO_delete_hangers(group->hangers, HL_BOUNDING_BOX, -1);
-    return found;
+    if (box.isEmpty()) group->hangers = MO_delete_hangers(group->hangers, HL_BOUNDING_BOX, -1);
+    return !box.isEmpty();
 }
 
-bool MO_KeptBoxes::compute(Dag_node* node, MO_Box& box) const {
+bool MO_KeptBoxes::compute(Dag_node* node, MO_Box& box) {
     if (isLeftOut(node)) return false;
     switch (DAG_get_type(node)) {
         case DAG_GROUP_EMPTY:
@@ -104,6 +104,21 @@ bool MO_KeptBoxes::compute(Dag_node* node, MO_Box& box) const {
         default:
             return boxOfGeometry(node, box);
     }
+}
+
+MO_KeptBoxes::Children* MO_KeptBoxes::childrenOf(const Dag_node* group) {
+    const auto found = m_largeGroups.find(group);
+    return found == m_largeGroups.end() ? nullptr : &found->second;
+}
+
+/// Those to look at, of a group whose box isn't known.
+std::vector<const Dag_node*> MO_KeptBoxes::changedChildren(Dag_node* group) {
+    constexpr size_t kMany = 100;
+    if (const Children* known = childrenOf(group)) return {known->changed.begin(), known->changed.end()};
+    std::vector<const Dag_node*> all;
+    for (const Dag_node* child = DAG_get_first_child(group); child; child = child->next) all.push_back(child);
+    if (all.size() > kMany) m_largeGroups[group].changed.insert(all.begin(), all.end());
+    return all;
 }
 
 /// From the leaves up. What instances share is looked at once.
@@ -129,10 +144,10 @@ const MO_KeptBoxes::Kept& MO_KeptBoxes::find(Dag_node* top) {
             open.pop_back();
             continue;
         }
-        Dag_node* child = childrenAreKnown || isLeftOut(node) ? nullptr : DAG_get_first_child(node);
-        if (child) {
+        if (!childrenAreKnown && !isLeftOut(node) && DAG_get_first_child(node)) {
             open.back().childrenAreKnown = true;
-            for (; child; child = child->next) open.push_back({child, node, false});
+            for (const Dag_node* child : changedChildren(node))
+                open.push_back({const_cast<Dag_node*>(child), node, false});
             continue;
         }
         open.pop_back();
@@ -159,35 +174,55 @@ void MO_KeptBoxes::noteChange(const Dag_node* node, bool isGone) {
         return clear();
     std::vector<const Dag_node*> changed = {node};
     // Instances of a group hold the same nodes, whose parent is the first one.
-    const auto changeGroup = [&](const Dag_node* group) {
+    const auto firstOf = [](const Dag_node* group) {
         while (group && group->prevInstance) group = group->prevInstance;
-        for (; group; group = group->nextInstance)
-            if (const auto kept = m_kept.find(group); kept != m_kept.end() && kept->second.version)
-                changed.push_back(group);
+        return group;
+    };
+    const auto changeGroup = [&](const Dag_node* any, const Dag_node* child, bool holdsChild) {
+        for (const Dag_node* group = firstOf(any); group; group = group->nextInstance) {
+            const auto found = m_kept.find(group);
+            if (found == m_kept.end()) continue;
+            if (found->second.version) changed.push_back(group);
+            Children* const children = childrenOf(group);
+            if (children && holdsChild) {
+                children->changed.insert(child);
+                m_kept.try_emplace(child);  // so that the group hears when it leaves
+            } else if (children) {
+                children->changed.erase(child);
+                children->boxes.put(child, MO_Box::empty());
+            }
+        }
     };
     while (!changed.empty()) {
         const Dag_node* each = changed.back();
         changed.pop_back();
-        changeGroup(each->parent);
+        changeGroup(each->parent, each, each != node || !isGone);
         const auto kept = m_kept.find(each);
         if (kept == m_kept.end()) continue;
         kept->second.version = 0;
-        const Dag_node* formerParent = std::exchange(kept->second.parent, nullptr);
+        const Dag_node* formerParent = std::exchange(kept->second.parent, each->parent);
         // It may have left its group since. One that isn't kept any more may be gone.
-        if (formerParent != each->parent && m_kept.contains(formerParent)) changeGroup(formerParent);
+        if (formerParent != each->parent && m_kept.contains(formerParent) &&
+            firstOf(formerParent) != firstOf(each->parent))
+            changeGroup(formerParent, each, false);
     }
 }
 
 void MO_KeptBoxes::clear() {
     m_kept.clear();
+    m_largeGroups.clear();
     ++m_changes;
 }
 
 void MO_KeptBoxes::listen() {
-    const auto note = [this](int, Dag_node* node) { noteChange(node); };
+    const auto note = [this](int, Dag_node* node) {
+        m_largeGroups.erase(node);  // it may hold others now, not just be elsewhere
+        noteChange(node);
+    };
     const auto forget = [this](int, Dag_node* node) {
         noteChange(node, true);
         m_kept.erase(node);
+        m_largeGroups.erase(node);
     };
     MO_signal_node_changed().connect(&m_client, [this](const Dag_node* node) { noteChange(node); });
     MSG_signal_dag_modified().connect(&m_client, [this](int, Dag_node* node, bool outermost) {
@@ -198,9 +233,9 @@ void MO_KeptBoxes::listen() {
     MSG_signal_dag_tessellated().connect(&m_client, note);
     MSG_signal_dag_type_changed().connect(&m_client, note);
     MSG_signal_dag_undeleted().connect(&m_client, note);
-    MSG_signal_dag_instanced().connect(&m_client, [this](int, Dag_node* node, Dag_node* other) {
-        noteChange(node);
-        noteChange(other);
+    MSG_signal_dag_instanced().connect(&m_client, [=](int type, Dag_node* node, Dag_node* other) {
+        note(type, node);
+        note(type, other);
     });
     MSG_signal_cl_member_modified().connect(&m_client, note);
     MSG_signal_joint_modified().connect(&m_client, note);

@@ -2,17 +2,13 @@
 #pragma once
 #include <cstdint>
 #include <unordered_map>
+#include <unordered_set>
+#include <vector>
 
 #include "base/signals.h"
+#include "scene/places/boxes.h"
 
 struct Dag_node;
-
-struct MO_Box {
-    double min[3] = {0, 0, 0};
-    double max[3] = {0, 0, 0};
-    const double* corner(bool upper) const { return upper ? max : min; }
-    bool operator==(const MO_Box&) const = default;
-};
 
 /// What counts besides geometry.
 enum MO_BoxScope : uint32_t {
@@ -58,13 +54,22 @@ class MO_KeptBoxes {
     void noteChange(const Dag_node* node, bool isGone = false);
     void clear();
 
+    /// What a group holds, where that is much: a change of one thing then costs no look at the others.
+    struct Children {
+        MO_JoinedBoxes boxes;
+        std::unordered_set<const Dag_node*> changed;  ///< since the group's box was computed; at first, all
+    };
+    Children* childrenOf(const Dag_node* group);
+    std::vector<const Dag_node*> changedChildren(Dag_node* group);
+
     bool isLeftOut(const Dag_node* node) const;
-    bool compute(Dag_node* node, MO_Box& box) const;
+    bool compute(Dag_node* node, MO_Box& box);
     bool boxOfEmptyGroup(const Dag_node* node, MO_Box& box) const;
-    bool boxOfGroup(Dag_node* group, MO_Box& box) const;
+    bool boxOfGroup(Dag_node* group, MO_Box& box);
 
     uint32_t m_scope;
     uint64_t m_version = 0, m_changes = 0;
     std::unordered_map<const Dag_node*, Kept> m_kept;
+    std::unordered_map<const Dag_node*, Children> m_largeGroups;
     qxRTB::SignalClient m_client;
 };

@@ -77,9 +77,13 @@ class OtherAttributes {
     ~OtherAttributes() { MO_free_attribute_list(m_list); }
 
     /// Gets those of the present state and answers the others.
-    Attributes* exchange(Attributes* present) {
-        for (Attributes* record = present; record; record = record->next) MSG_send_attributes_deleted(record);
-        return std::exchange(m_list, present);
+    Attributes* exchange(Attributes* present) { return std::exchange(m_list, present); }
+    /// Tells of those that are gone. Call it once the edit is whole: programs may edit the curve in answer.
+    void announce() const {
+        for (Attributes *record = m_list, *next; record; record = next) {
+            next = record->next;
+            MSG_send_attributes_deleted(record);
+        }
     }
 
  private:
@@ -99,6 +103,7 @@ class OtherValues {
             MO_exchange_attribute_values(ours, theirs);
         return present;
     }
+    void announce() const {}
 
  private:
     Attributes* m_values;
@@ -128,6 +133,7 @@ class EditSplineCommand final : public ModelCommand<EditSplineCommand<Descriptio
         if (this->hasBeenDone()) return exchange();
         m_nodes.announce();
         show(*m_record);
+        m_description.announce();
         return true;
     }
     bool undo() override { return exchange(); }
@@ -144,6 +150,7 @@ class EditSplineCommand final : public ModelCommand<EditSplineCommand<Descriptio
         m_nodes.announce();
         MSG_send_dag_modified_geometry(m_record->node);
         show(*m_record);
+        m_description.announce();
         return true;
     }
 
@@ -155,7 +162,7 @@ class EditSplineCommand final : public ModelCommand<EditSplineCommand<Descriptio
 
 template <class Description>
 void file(Spline_surface* ss, SplineState before, OtherNodes nodes, Description description) {
-    if (!ss->node) return nodes.announce();
+    if (!ss->node) return nodes.announce(), description.announce();
     if (qxHearthBase::undoGetGroup() && nodes.areTheSame()) before.keepDifference(*DAG_ss_get_zq_spline(ss));
     qxHearthBase::runCommand<EditSplineCommand<Description>>(ss, std::move(before), std::move(nodes),
                                                              std::move(description));

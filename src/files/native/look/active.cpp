@@ -1,8 +1,10 @@
-// What a store of a part takes along of the list of shaders: what the objects in it wear, or one entry that has a file of its own.
+// What a store of a part takes along of the list of shaders: what the objects in it wear, the textures whose places are in it, or
+// one entry that has a file of its own.
 #include <vector>
 
 #include "files/native/interfaces.h"
 #include "files/native/model/active.h"
+#include "scene/leaf_nodes.h"
 #include "scene/look/render_info.h"
 #include "scene/walks/walkers.h"
 #include "shading/records.h"
@@ -62,11 +64,18 @@ void hpfStoreActiveLooks(hpfWriteInterface& out, VO_Universe& universe) {
         return;
     }
     std::vector<const AR_ObjectInfo*> worn;
-    for (DagEachNodeOnceWalker walker(universe.world, true); walker.notAtEnd(); walker.nextSkipInstances())
-        if (const AR_ObjectInfo* object = DAG_get_render_info(walker.current(), false);
-            object && out.stores(walker.current()))
-            worn.push_back(object);
+    std::vector<const IR_ShaderEntry*> placed;
+    for (DagEachNodeOnceWalker walker(universe.world, true); walker.notAtEnd(); walker.nextSkipInstances()) {
+        Dag_node* node = walker.current();
+        if (!out.stores(node)) continue;
+        if (const AR_ObjectInfo* object = DAG_get_render_info(node, false)) worn.push_back(object);
+        if (const AR_TextureInfo* texture = DAG_get_texture(node)) placed.push_back(texture->entry);
+    }
     for (const AR_ObjectInfo* object : worn) looks.add(*object);
+    for (const IR_ShaderEntry* entry : placed) {
+        while (entry && entry->parent) entry = entry->parent;
+        looks.add(entry);
+    }
     for (TiteratorShaderList each(universe.shaders.get(), false); each.notAtEnd(); each.next())
         if (each.light() && out.stores(each.light()->node)) looks.add(each.current());
 }

@@ -98,7 +98,8 @@ void writePath(hpfWriteInterface& out, const Aa_MotionPath& path) {
 
 void writeAction(hpfWriteInterface& out, Aa_Action* action) {
     if (out.io.isReferenceDefined(action)) return;
-    if (const Aa_MotionPath* path = Aa_motion_path(action)) return writePath(out, *path);
+    if (const Aa_MotionPath* path = Aa_motion_path(action))
+        return path->isResting() ? void() : writePath(out, *path);
     Aa_ParamCurve* curve = Aa_param_curve(action);
     out.io.startPacket(actions.name, action);
     out.io(curve->name, curve->comment, curve->before, curve->after, blocksOf(curve->keys));
@@ -125,7 +126,11 @@ void readChannel(hpfReadInterface& read) {
     }
     if (read.io.getBool())
         if (RR_ExpPtr tree = readExpression(read)) AX_channel_set_expression(channel, std::move(tree));
-    if (channel->data() == Aa_Channel::Nothing) Aa_channel_delete(channel);
+    if (channel->data() == Aa_Channel::Nothing) return Aa_channel_delete(channel);
+    bool isDue = true;
+    read.io.chunk();
+    read.io(isDue);
+    if (!isDue) AX_settle(channel);
 }
 const hpfPacketKind channels("qx.ht.anim.channel", readChannel);
 
@@ -139,7 +144,7 @@ bool canWrite(const hpfWriteInterface& out, const SetItem& place) {
 
 void writeChannel(hpfWriteInterface& out, const Aa_Channel& channel) {
     const SetItem place = placeOf(channel.item);
-    if (!canWrite(out, place)) return;
+    if (!canWrite(out, place) || Aa_channel_is_resting(&channel)) return;
     for (Aa_Action* action : Aa_channel_actions(&channel)) writeAction(out, action);
     out.io.startPacket(channels.name, nullptr);
     writeItem(out, place);
@@ -151,6 +156,8 @@ void writeChannel(hpfWriteInterface& out, const Aa_Channel& channel) {
     }
     out.io(false, channel.expression != nullptr);
     if (channel.expression) writeExpression(out, *channel.expression);
+    out.io.chunk();
+    out.io(AX_is_due(&channel));
     out.io.endPacket();
 }
 

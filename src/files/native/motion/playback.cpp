@@ -8,11 +8,13 @@
 
 #include "animation/actions.h"
 #include "animation/data.h"
+#include "animation/expressions/expressions.h"
 #include "animation/frame.h"
 #include "files/native/order.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
+#include "render/expressions/symbols.h"
 #include "scene/records.h"
 #include "universe/universe.h"
 
@@ -39,7 +41,7 @@ const hpfPacketKind playback("qx.ht.anim.playbackParams", [](hpfReadInterface& r
 
 bool isEmpty(const VO_Universe& universe) {
     const bool hasNodes = universe.world && (universe.world->next || universe.world->down);
-    return !hasNodes && !(universe.animation && universe.animation->firstAction);
+    return !hasNodes && !(universe.animation && !universe.animation->items.empty());
 }
 
 }  // namespace
@@ -56,6 +58,13 @@ bool SR_forgetPlaybackRead(SR_WireFileAttributes& file) {
     return true;
 }
 
+/// Expressions come up to date with the session, which stays at its own frame.
+bool SR_fitFrameRead(SR_WireFileAttributes&) {
+    if (!wasEmpty && playbackRead && playbackRead->frame != AN_get_current_frame())
+        AX_mark_time_dependent(*AN_data());
+    return true;
+}
+
 bool SR_applyPlaybackRead(SR_WireFileAttributes& file) {
     std::optional<Playback> stored = std::exchange(playbackRead, std::nullopt);
     if (!file.succeeded || !stored || !wasEmpty) return true;
@@ -63,6 +72,6 @@ bool SR_applyPlaybackRead(SR_WireFileAttributes& file) {
     if (settings.startFrame > settings.endFrame) std::swap(settings.startFrame, settings.endFrame);
     settings.byFrame = std::abs(settings.byFrame);
     AN_get_anim_ui_data() = settings;
-    AN_set_current_frame(stored->frame);
+    AR_update_symbol("frame", AR_EXP_TYPE_SCALAR, {&stored->frame, 1});  // the scene stands there already
     return true;
 }

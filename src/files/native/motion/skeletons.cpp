@@ -75,7 +75,10 @@ void readConstraint(hpfReadInterface& read) {
     const bool isPlace = constraint.parameters >= 0 && constraint.parameters <= 2;
     if (!isKind || !isPlace || constraint.source == read.universe().world) return;
     if (constraint.aimAxis == constraint.upAxis) constraint.upAxis = (constraint.aimAxis + 1) % 3;
-    CN_restore_constraint(constraint);
+    bool isSettled = false;
+    read.io.chunk();
+    read.io(isSettled);
+    CN_restore_constraint(constraint, isSettled);
 }
 const hpfPacketKind constraints("qx.ht.constraint", readConstraint);
 
@@ -84,6 +87,8 @@ void writeConstraint(hpfWriteInterface& out, const MO_constraint_s& constraint) 
     out.io.writeReference(constraint.source);
     out.io.writeReference(constraint.destination);
     out.io(constraint.kind, constraint.parameters, constraint);
+    out.io.chunk();
+    out.io(CN_is_settled(constraint.source));
     out.io.endPacket();
 }
 

@@ -1,0 +1,57 @@
+#include "nurbs/fitting/function_fit.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/vectors.h"
+
+namespace {
+
+using nurbs::Polygon;
+
+/// From the span before or behind a knot, outside which a spline goes on as it is.
+void derivativesAt(const Polygon& p, int span, double t, double* out) {
+    double table[3 * 4];
+    nurbs::basisDerivatives(p.knots.data(), p.degree, span, t, 2, table);
+    std::fill_n(out, 9, 0.0);
+    for (int d = 0; d < 3; ++d)
+        for (int i = 0; i < 4; ++i) zq_V_ApbB(&out[3 * d], table[4 * d + i], p.cv(span + i), &out[3 * d], 3);
+}
+
+/// Long and calm, but for one place: spans belong there, and the spline is as smooth as elsewhere.
+TEST(FunctionFit, SpansLieWhereTheFunctionBends) {
+    constexpr double kTolerance = 1e-4, kLength = 20 * std::numbers::pi;
+    for (const bool periodic : {false, true}) {
+        nurbs::FittedFunction f;
+        f.value = [](double t, double* out) {
+            out[0] = std::cos(t / 10), out[1] = std::sin(t / 10),
+            out[2] = std::exp(-50 * std::pow(t - 40, 2));
+            return true;
+        };
+        f.to = kLength, f.periodic = periodic;
+        double off = 0;
+        const std::optional<Polygon> made = nurbs::fitFunction(f, kTolerance, 100, &off);
+        ASSERT_TRUE(made);
+        EXPECT_LE(off, kTolerance);
+        EXPECT_LE(made->spans, 45);
+        const double* knot = made->knots.data() + made->degree - 1;
+        for (int i = 0; i < made->spans; ++i) {
+            double here[9], last[9], exact[3];
+            for (int k = 0; k < 50; ++k) {
+                const double t = std::lerp(knot[i], knot[i + 1], k / 50.0);
+                derivativesAt(*made, i, t, here);
+                f.value(t, exact);
+                EXPECT_LE(zq_v_dist(here, exact, 3), 1.001 * off) << t;
+            }
+            if (i == 0) continue;
+            derivativesAt(*made, i, knot[i], here);
+            derivativesAt(*made, i - 1, knot[i], last);
+            EXPECT_LE(zq_v_dist(here, last, 9), 1e-8) << knot[i];
+        }
+    }
+}
+
+}  // namespace
