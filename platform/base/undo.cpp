@@ -126,9 +126,15 @@ void Manager::closeGroup() {
     }
     m_open = nullptr;
     Step closed{std::move(m_outermost), m_number, 0};
+    if (std::exchange(m_isFollowUpOpen, false)) {
+        if (!closed.group->isEmpty()) m_followUp = std::move(closed);
+        if (std::exchange(m_endLater, false)) clear();
+        return;
+    }
     if (closed.group->isEmpty() && !m_endLater) return;
 
     dropUndone();
+    keepFollowUp();
     closed.bytes = closed.group->getNumBytesUsed();
     m_bytes += closed.bytes;
     m_done.push_back(std::move(closed));
@@ -137,18 +143,53 @@ void Manager::closeGroup() {
 }
 
 Group* Manager::reopenGroup() {
-    if (m_open || isBusy() || m_done.empty() || !m_undone.empty()) return nullptr;
-    if (m_done.back().group->m_surroundings != surroundings.get()) return nullptr;
-    Step last = std::move(m_done.back());
-    m_done.pop_back();
-    m_bytes -= last.bytes;
+    if (m_open || isBusy() || (!m_wasReplayed && m_done.empty())) return nullptr;
+    if (m_wasReplayed && !m_followUp.group)
+        m_followUp = {std::make_unique<Group>("what follows"), ++m_lastNumber, 0};
+    Step& last = m_wasReplayed ? m_followUp : m_done.back();
+    if (last.group->m_surroundings != surroundings.get()) return nullptr;
+    m_isFollowUpOpen = m_wasReplayed;
     m_number = last.number;
     m_outermost = std::move(last.group);
+    if (!m_wasReplayed) {
+        m_bytes -= last.bytes;
+        m_done.pop_back();
+    }
     return m_open = m_outermost.get();
+}
+
+/// A step was made on top of it: now it belongs to the one before, or is there for good.
+void Manager::keepFollowUp() {
+    m_wasReplayed = false;
+    Step followUp = std::exchange(m_followUp, {});
+    if (!followUp.group) return;
+    if (m_done.empty()) {
+        Raised dropping(m_dropping);
+        return followUp.group.reset();
+    }
+    Step& last = m_done.back();
+    last.group->add(std::move(followUp.group));
+    m_bytes -= std::exchange(last.bytes, last.group->getNumBytesUsed());
+    m_bytes += last.bytes;
+}
+
+void Manager::takeBackFollowUp() {
+    if (!m_followUp.group) return;
+    {
+        Raised running(m_running);
+        m_number = m_followUp.number;
+        m_followUp.group->undoIt();
+    }
+    {
+        Raised dropping(m_dropping);
+        m_followUp = {};
+    }
+    if (std::exchange(m_endLater, false)) clear();
 }
 
 bool Manager::undo() {
     if (!canUndo()) return false;
+    takeBackFollowUp();
     undoCalled.send(false);
     const bool undone = canUndo() && replay(m_done, m_undone, &Command::undoIt);
     undoCalled.send(true);
@@ -157,6 +198,7 @@ bool Manager::undo() {
 
 bool Manager::redo() {
     if (!canRedo()) return false;
+    takeBackFollowUp();
     redoCalled.send(false);
     const bool redone = canRedo() && replay(m_undone, m_done, &Command::redoIt);
     redoCalled.send(true);
@@ -173,6 +215,7 @@ bool Manager::replay(std::vector<Step>& from, std::vector<Step>& to, bool (Comma
     }
     to.push_back(std::move(from.back()));
     from.pop_back();
+    m_wasReplayed = true;
     if (std::exchange(m_endLater, false)) clear();
     return replayed;
 }
@@ -199,7 +242,8 @@ void Manager::forgetUse(uint64_t lastUse) {
 
     const bool inUse = (m_open || m_running) && lastUse == m_number;
     const bool undone = !m_undone.empty() && lastUse >= m_undone.back().number;
-    if (inUse || undone || m_running) return endHistory();
+    const bool followed = m_followUp.group && lastUse >= m_followUp.number;
+    if (inUse || undone || followed || m_running) return endHistory();
     const auto kept = std::ranges::find_if(m_done, [&](const Step& step) { return step.number > lastUse; });
     dropOldest(static_cast<size_t>(kept - m_done.begin()));
 }
@@ -221,6 +265,7 @@ void Manager::clear() {
     if (isBusy()) return;
     dropUndone();
     dropOldest(m_done.size());
+    keepFollowUp();
     if (!m_open) m_declared.clear();
 }
 

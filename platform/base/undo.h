@@ -133,7 +133,8 @@ class Manager {
     Group* openGroup(const char* name);
     /// Closes the innermost open group. An empty one leaves no trace, another one ends what could be redone.
     void closeGroup();
-    /// Opens the last step once more, for what follows from it and came late. Null where that is no longer what was done last.
+    /// For what follows from the last change and came late: the last step, once more. After an undo or redo it is a group of its own,
+    /// which is taken back before the next one, so that each step finds what it left. Null where nothing was done.
     Group* reopenGroup();
     /// The group that commands are filed in: null when none is open, and while undo or redo is running.
     Group* current() const { return isBusy() ? nullptr : m_open; }
@@ -171,11 +172,13 @@ class Manager {
  private:
     struct Step {
         std::unique_ptr<Group> group;
-        uint64_t number;
-        size_t bytes;
+        uint64_t number = 0;
+        size_t bytes = 0;
     };
 
     bool isBusy() const { return m_running || m_dropping; }
+    void keepFollowUp();
+    void takeBackFollowUp();
     bool replay(std::vector<Step>& from, std::vector<Step>& to, bool (Command::*way)());
     void endHistory();
     void dropUndone();
@@ -184,6 +187,9 @@ class Manager {
 
     std::vector<Step> m_done;    // newest last
     std::vector<Step> m_undone;  // oldest last: the next to redo
+    bool m_wasReplayed = false;  // no step has been made since
+    Step m_followUp;             // of that undo or redo; it may have no group
+    bool m_isFollowUpOpen = false;
     std::unique_ptr<Group> m_outermost;
     Group* m_open = nullptr;
     uint64_t m_number = 0;  // of the group that is open or being replayed

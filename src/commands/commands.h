@@ -110,6 +110,8 @@ void MO_cmd_follow_range(Dag_node* surface, const std::array<double, 4>& before)
 void MO_cmd_follow_exchange(Dag_node* surface);
 /// Between commands of one kind. False when there is nothing to take over.
 bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to);
+/// Other things to read or make. It doesn't run for that.
+void MO_cmd_edit_references(MO_Command* command, const std::function<void()>& edit);
 
 // ---- Stopping them. What goes on has to run when it may again.
 

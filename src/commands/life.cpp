@@ -191,8 +191,8 @@ bool MO_cmd_install(MO_Command* command) {
                      command->row.number);
         return false;
     }
-    putInList(command);
     command->object->declare();
+    putInList(command);
     qxHearthBase::runCommand<PresenceCommand>(command, true);
     MSG_send_cmd_install(command);
     return true;

@@ -300,6 +300,14 @@ bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to) {
     return MO_cmd_edit(to, [&](BaseCommand& object) { return object.copySettings(*from->object); });
 }
 
+void MO_cmd_edit_references(MO_Command* command, const std::function<void()>& edit) {
+    // Until it is installed they are its maker's, and what a run changes is recorded with it.
+    if (!command->isThere() || command == atWork) return edit();
+    const CommandsInUse inUse;
+    const Recorder recorder(*command);
+    edit();
+}
+
 // ---- Stopping them
 
 namespace {

@@ -221,8 +221,8 @@ struct Dependent::Replays {
         if (dependent.m_changedForGood >= qxUndo::getInstalledManager()->stepNumber())
             touched.push_back(dependent.handle());
     }
-    static void end(int, bool ended) {
-        if (!ended) return;
+    /// Also when one begins: what had followed from the last one was taken back just before.
+    static void settle(int, bool) {
         for (const auto& self : std::exchange(touched, {}))
             if (*self && (*self)->m_replay != number && !(*self)->isStale() && (*self)->isThere())
                 (*self)->setState(&Dependent::m_inputs, nextDependenceNumber());
@@ -236,8 +236,8 @@ struct Dependent::Replays {
 };
 
 void Dependent::listen() {
-    MSG_connect_undo_called(Replays::end);
-    MSG_connect_redo_called(Replays::end);
+    MSG_connect_undo_called(Replays::settle);
+    MSG_connect_redo_called(Replays::settle);
 }
 
 void Dependent::mistrustInputs() {

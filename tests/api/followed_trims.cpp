@@ -139,17 +139,21 @@ TEST_F(FollowedTrims, WhatACurveNoLongerCutsOffIsThereAgain) {
 }
 
 TEST_F(FollowedTrims, OutlinesGoWhereTheirCurvesGo) {
-    Stamp window(*sheet, 2, 2), hole(*sheet, 2, 2, 0.5);
+    Stamp window(*sheet, 2, 2), hole(*sheet, 2, 2);
+    hole.node.setScale(0.5, 0.5, 1);
     const std::unique_ptr<VoCurveOnSurface> first(sheet->firstCurveOnSurface()),
         second(first->nextCurveOnSurface());
     const VoCurveOnSurface* curves[] = {first.get(), second.get()};
     ASSERT_EQ(sheet->trim(2, curves), kSuccess);
-    EXPECT_NEAR(area(), 0.5, 1e-3);
+    EXPECT_NEAR(area(), 0.75, 1e-3);
     window.place(5, 5, 3);
     EXPECT_NEAR(area(), 3, 1e-3) << "the hole lies beside it";
-    hole.place(5, 5, 1);
-    EXPECT_NEAR(area(), 2, 1e-3);
-    for (const double before : {3., 0.5}) {
+    {
+        const VoUndoStep step("Into the window");
+        hole.node.setTranslation(5, 5, 0);
+    }
+    EXPECT_NEAR(area(), 2.75, 1e-3);
+    for (const double before : {3., 0.75}) {
         VoUndo::undo();
         EXPECT_NEAR(area(), before, 1e-3);
     }

@@ -293,6 +293,57 @@ TEST_F(UserCommands, LeaveEditedResultsAloneInAnUndo) {
     }
 }
 
+// After an undo into them, the results that were held back follow. The steps around don't notice.
+TEST_F(UserCommands, FollowWhereAnUndoLeadsBetweenHeldUpdates) {
+    const Owned<VoCurveNode> input = newPoint(0), other = newPoint(0);
+    VoCommand command;
+    const Above& object = above(*input, command);
+    const auto result = [&] { return heightOf(object.firstTargetRef()); };
+    const Owned<VoCommandRef> made(object.firstTargetRef());
+    const Node node(made->dagNode());
+    const auto step = [](const std::function<void()>& edit) {
+        const VoUndoStep undoStep("edit");
+        edit();
+    };
+    step([&] { setHeight(*Owned<VoCurve>(node->asCurveNodePtr()->curve()), 7); });
+    VoUniverse::doUpdates(false);
+    step([&] { input->setTranslation(0, 3, 0); });
+    step([&] { input->setTranslation(0, 5, 0); });
+    EXPECT_EQ(result(), 7);
+    VoUniverse::doUpdates(true);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(result(), 6);
+        VoUndo::undo();
+        EXPECT_EQ(result(), 4);
+        VoUndo::undo();
+        EXPECT_EQ(result(), 7);
+        VoUndo::redo();
+        VoUndo::redo();
+    }
+    VoUndo::undo();
+    step([&] { other->setTranslation(0, 1, 0); });
+    VoUndo::undo();
+    EXPECT_EQ(result(), 4);
+    VoUndo::undo();
+    EXPECT_EQ(result(), 7);
+}
+
+TEST_F(UserCommands, NameOtherThingsUndoably) {
+    const Owned<VoCurveNode> input = newPoint(0), other = newPoint(0);
+    VoCommand command;
+    Above& object = above(*input, command);
+    {
+        const VoUndoStep step("read another");
+        object.addConstructorRef(other.get());
+    }
+    EXPECT_TRUE(object.isDagNodeAConstructor(other.get()));
+    VoUndo::undo();
+    EXPECT_FALSE(object.isDagNodeAConstructor(other.get()));
+    EXPECT_TRUE(object.isDagNodeAConstructor(input.get()));
+    VoUndo::redo();
+    EXPECT_TRUE(object.isDagNodeAConstructor(other.get()));
+}
+
 TEST_F(UserCommands, AreStoredWithWhatTheyKeep) {
     {
         const Owned<VoCurveNode> input = newPoint(0);

@@ -251,9 +251,29 @@ TEST(Undo, AStepTakesUpWhatFollowsFromItLate) {
     EXPECT_EQ(value, 111);
     manager.undo();
     EXPECT_EQ(value, 1);
-    EXPECT_FALSE(manager.reopenGroup()) << "the other step couldn't be done again on top of that";
+
+    // The other step couldn't be done again on top of it: what follows from an undo is taken back before.
+    const auto follow = [&] {
+        ASSERT_TRUE(manager.reopenGroup());
+        (new Add(manager, value, 1000))->doIt();
+        manager.closeGroup();
+    };
+    follow(), follow();
+    EXPECT_EQ(value, 2001);
     manager.redo();
     EXPECT_EQ(value, 111);
+    follow();
+    manager.undo();
+    EXPECT_EQ(value, 1);
+
+    follow();
+    manager.openGroup("add");
+    (new Add(manager, value, 5))->doIt();
+    manager.closeGroup();
+    manager.undo();
+    EXPECT_EQ(value, 1001) << "what the new step found";
+    manager.undo();
+    EXPECT_EQ(value, 0);
 }
 
 TEST(Undo, AnswersToAChangeAreTakenBackBeforeIt) {

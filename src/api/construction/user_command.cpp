@@ -85,7 +85,7 @@ template <class Record, class Add>
 VoStatusCode name(MO_Command* command, Record* record, Add add) {
     if (!command) return kInvalidWrapper;
     if (!record) return kInvalidArgument;
-    add(command, CommandThing(record));
+    MO_cmd_edit_references(command, [&] { add(command, CommandThing(record)); });
     return kSuccess;
 }
 constexpr auto kAddConstructor = [](MO_Command* command, CommandThing thing) {
@@ -119,7 +119,7 @@ VoStatusCode nameContact(MO_Command* command, Dag_node* node, const MoContact* p
         contact = MoContact(PickRecord{place->contact(), DagNodeInstance(node)});
     }
     if (!contact.hasPlace()) return kInvalidArgument;
-    add(command, CommandThing(contact));
+    MO_cmd_edit_references(command, [&] { add(command, CommandThing(contact)); });
     return kSuccess;
 }
 
@@ -136,7 +136,8 @@ VoStatusCode VoUserCommand::addTargetContact(const VoDagNode* node, const VoCont
 
 VoStatusCode VoUserCommand::deleteAllReferences() {
     if (!commandOf(m_owner)) return kInvalidWrapper;
-    MO_cmd_clear_references(m_owner->command());
+    MO_Command* command = m_owner->command();
+    MO_cmd_edit_references(command, [=] { MO_cmd_clear_references(command); });
     return kSuccess;
 }
 

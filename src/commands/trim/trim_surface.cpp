@@ -18,7 +18,6 @@
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces/surface_measure.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
 #include "shapes/faces.h"
@@ -200,11 +199,34 @@ void MO_trim_cmd_ensure(Dag_node* surface) {
 
 namespace {
 
-double areaOf(const zq_face* faces) {
-    constexpr double kTolerance = 1e-4;
-    double area = 0;
-    zq_for_ring(faces, [&](const zq_face* face) { area += zq_mp_area_fac(face, kTolerance); });
-    return area;
+struct Loops {
+    int count = 0;
+    double area = 0;  ///< of each, in the surface's parameters, roughly
+};
+Loops loopsOf(const zq_face* faces) {
+    constexpr int kSteps = 16;
+    Loops all;
+    const auto areaBelow = [](const zq_spline* piece) {
+        double area = 0, before[4] = {}, at[4] = {};
+        zq_eval_bs_0(piece->start(), piece, before);
+        for (int i = 1; i <= kSteps; ++i, std::ranges::copy(at, before)) {
+            zq_eval_bs_0(std::lerp(piece->start(), piece->end(), 1. * i / kSteps), piece, at);
+            area += (before[0] * at[1] - before[1] * at[0]) / 2;
+        }
+        return area;
+    };
+    zq_for_ring(faces, [&](const zq_face* face) {
+        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+            double area = 0;
+            zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
+                zq_for_ring(edge->pedge ? edge->pedge->first : nullptr,
+                            [&](const zq_spline* piece) { area += areaBelow(piece); });
+            });
+            all.area += std::abs(area);
+            ++all.count;
+        });
+    });
+    return all;
 }
 
 }  // namespace
@@ -212,24 +234,24 @@ double areaOf(const zq_face* faces) {
 void MO_trim_cmd_follow(Dag_node* surface) {
     Trim_info* trims = DAG_get_trim_face(surface);
     if (!trims || !trims->face || trims->stageCount != 1) return;
-    const TrimCut cut(surface, nullptr, boundariesOf(surface));
+    TrimCut cut(surface, nullptr, boundariesOf(surface));
     std::vector<nurbs::Region> present;
     zq_for_ring(trims->face, [&](const zq_face* face) { present.emplace_back(face); });
     std::vector<size_t> left;
-    double area = 0;
     for (size_t i = 0; i < cut.regions.size(); ++i) {
         double u, v;
-        if (!zq_uv_f_act(cut.regions[i].get(), &u, &v, 100 * ZQ_tol_knot) ||
-            std::ranges::none_of(present, [=](const auto& face) { return face.contains(u, v, ZQ_tol_knot); }))
-            continue;
-        left.push_back(i);
-        area += areaOf(cut.regions[i].get());
+        if (zq_uv_f_act(cut.regions[i].get(), &u, &v, 100 * ZQ_tol_knot) &&
+            std::ranges::any_of(present, [=](const auto& face) { return face.contains(u, v, ZQ_tol_knot); }))
+            left.push_back(i);
     }
-    if (left.empty() || left.size() == cut.regions.size() ||
-        std::abs(area - areaOf(trims->face)) > 1e-3 * area)
-        return;
+    if (left.empty() || left.size() == cut.regions.size()) return;
     auto selector = std::make_unique<trim_selector>();
     cut.remember(*selector, left);
+
+    std::vector<UvRegion> regions;
+    for (const size_t i : left) regions.push_back(std::move(cut.regions[i]));
+    const Loops again = loopsOf(MO_join_uv_regions(std::move(regions)).get()), now = loopsOf(trims->face);
+    if (again.count != now.count || std::abs(again.area - now.area) > 0.02 * now.area) return;
     trims->selectors.clear();
     MO_trim_record_insert_selector(trims, std::move(selector));
     const qxHearthBase::Unrecorded forGood;
