@@ -110,6 +110,28 @@ TEST(Offset, CornersAreJoinedOutsideAndCutInside) {
         }
 }
 
+TEST(Offset, LoopsOfTheCurveItselfStay) {
+    const auto through = [](const std::vector<std::array<double, 2>>& places) {
+        zq_cpl points;
+        for (const auto& [x, y] : places) {
+            const double p[] = {x, y, 0};
+            zq_cpl_app_pt(&points, p);
+        }
+        return Spline(zq_bs_cub_intp_cpl(&points));
+    };
+    // A drop that isn't quite closed: inside, the ends of its offset cross each other.
+    const Spline drop = through({{0, 0.1}, {4, 2.6}, {8, 5}, {12, 0}, {8, -5}, {4, -2.6}, {0, -0.1}});
+    const auto inside = MC_offset_bs(drop.get(), {.distance = -1, .spanFactor = 50});
+    ASSERT_TRUE(inside && inside->pieces == 1);
+    EXPECT_GT(zq_len_crv(inside.get(), 1e-6), 0.6 * zq_len_bs(drop.get(), 1e-6));
+    EXPECT_NEAR(distances(*inside->first, *drop).first, 1, 3e-3);
+
+    const Spline bow = through({{-6, -6}, {0, 0}, {6, 6}, {0, 14}, {-6, 6}, {0, 0}, {6, -6}});
+    const auto beside = MC_offset_bs(bow.get(), {.distance = 1, .spanFactor = 50});
+    ASSERT_TRUE(beside && beside->pieces == 1);
+    EXPECT_NEAR(zq_len_crv(beside.get(), 1e-6), zq_len_bs(bow.get(), 1e-6), 10);
+}
+
 TEST(Offset, WhatHasNoRoomIsGone) {
     const double centre[3] = {}, a[] = {5, 0, 0}, b[] = {0, 5, 0}, flat[] = {0, 2, 0}, pi = 3.14159265358979;
     const Spline circle(zq_bs_ell(centre, a, b, 0, 2 * pi)), half(zq_bs_ell(centre, a, b, 0, pi)),
