@@ -13,6 +13,7 @@
 #include "base/tasks.h"
 #include "geometry/curves/loops.h"
 #include "geometry/curves/offset_trim.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -334,6 +335,25 @@ bool isMeeting(const zq_spline* piece, const zq_spline* next, const MC_Offset& o
                std::max(ZQ_tol_dist, std::min(get_crv_fit_tolerance(), offset.tolerance));
 }
 
+/// Goes on round a corner between two segments, at its distance whatever the ends of the fitted pieces look like. There is
+/// nothing to go round inside of a corner.
+void roundCorner(zq_spline* piece, const zq_spline& before, const zq_spline& behind,
+                 const MC_Offset& offset) {
+    Vector corner, arriving, leaving, end;
+    if (piece->dim != 3 || !MC_unit_tangent_at(&before, before.end(), 0, corner.data(), arriving.data()) ||
+        !MC_unit_tangent_at(&behind, behind.start(), 1, corner.data(), leaving.data()) ||
+        zq_set_pt_soe_bs(piece, 1, end.data()) != 0)
+        return;
+    const Normal normal(offset.normal);
+    const Vector from = cross(normal, arriving), to = cross(normal, leaving);
+    const double turn = std::atan2(dot(cross(from, to), normal), dot(from, to));
+    if (!(turn * offset.distance < 0)) return;
+    const Vector axis = turn < 0 ? -normal : Vector(normal);
+    zq_spline* arc =
+        zq_bs_carc_ang(corner.data(), axis.data(), std::abs(offset.distance), end.data(), 0, std::abs(turn));
+    if (arc && zq_bs_merge(piece, &arc) != 0) zq_delete(&arc);
+}
+
 /// Joins the pieces that meet, and with a connection the others, too.
 void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
     pieces = joinNeighbours(std::span(pieces), [&](ZqOwned<zq_spline>& a, ZqOwned<zq_spline>& b) {
@@ -357,9 +377,9 @@ void close(zq_spline* piece, const MC_Offset& offset) {
     if (isMeeting(piece, piece, offset)) zq_bs_join_ends(piece, piece);
 }
 
-/// The offset of all segments in as few pieces as possible.
+/// The offset of all segments in as few pieces as possible. `inPlane`: the distance is a plain one there.
 std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Offset& offset,
-                                            const MC_MoveSegment& move, double& deviation) {
+                                            const MC_MoveSegment& move, bool inPlane, double& deviation) {
     std::vector<ZqOwned<zq_spline>> pieces;
     if (spline.degree == 1) {
         pieces.emplace_back(zq_bs_copy(&spline));
@@ -370,15 +390,24 @@ std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Of
     const ZqOwned<zq_curve> segments(MC_split_at_kinks(&spline, kCorner));
     if (!segments) return pieces;
     bool isWhole = true;
+    std::vector<const zq_spline*> moved;
     zq_for_ring(segments->first, [&](const zq_spline* segment) {
+        moved.push_back(segment);
         double off = 0;
         pieces.push_back(move(*segment, &off));
         isWhole &= pieces.back() != nullptr;
         deviation = std::max(deviation, off);
     });
     if (!isWhole) return {};
+    const bool isClosed = zq_q_bs_clsd(&spline);
+    const size_t joints = pieces.size() - !isClosed;
+    for (size_t i = 0; i < joints && inPlane && offset.connection == CONNECT_ROUND; ++i) {
+        const size_t next = (i + 1) % pieces.size();
+        if (!isMeeting(pieces[i].get(), pieces[next].get(), offset))
+            roundCorner(pieces[i].get(), *moved[i], *moved[next], offset);
+    }
     join(pieces, offset);
-    if (pieces.size() == 1 && zq_q_bs_clsd(&spline)) close(pieces.front().get(), offset);
+    if (pieces.size() == 1 && isClosed) close(pieces.front().get(), offset);
     return pieces;
 }
 
@@ -406,7 +435,7 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset,
     if (!offset.planar || offset.distance == 0) return MC_offset_bs(spline, offset, move, deviation);
     if (!canOffset(spline)) return nullptr;
     double worst = 0;
-    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, worst);
+    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, true, worst);
     if (deviation) *deviation = worst;
     if (pieces.empty() || !offset.cutLoops) return curveOf(pieces, spline->dim);
 
@@ -423,7 +452,7 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset,
                                double* deviation) {
     if (!canOffset(spline)) return nullptr;
     double worst = 0;
-    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, worst);
+    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, false, worst);
     if (deviation) *deviation = worst;
     const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
     if (offset.cutLoops)
