@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 
+#include "../nurbs/fixtures.h"
 #include "curve_fixture.h"
 #include "geometry/curves/samples.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
 #include "vorel/VoCompactSpline.h"
@@ -175,4 +177,15 @@ TEST_F(CurveExtension, AnswersWithoutACurve) {
     EXPECT_EQ(Ext::constructCurve(static_cast<zq_spline*>(nullptr)), nullptr);
     EXPECT_EQ(Ext::createCurveNode(static_cast<zq_spline*>(nullptr)), nullptr);
     EXPECT_EQ(Ext::getVoZQSpline(&empty), nullptr);
+}
+
+TEST_F(CurveExtension, SpansThatCloseKeepTheirLengthInBezierPieces) {
+    // The first one ends where it starts.
+    const double knots[] = {0, 1, 2}, points[][3] = {{0, 0, 0}, {6, 8, 0}, {-6, 8, 0}, {0, 0, 0}, {1, 0, 0}};
+    Spline s(zq_bs_data(3, 3, 2, 0, knots, points[0]));
+    zq_bs_add_kn(1, 3, s.get());
+    zq_eval_bs_0(1, s.get(), s->cv(0));
+    const double length = zq_len_bs(s.get(), 1e-9);
+    ASSERT_EQ(VoCurveExtFriend::bSplineToBezierChordLength(s.get()), kSuccess);
+    EXPECT_NEAR(zq_len_bs(s.get(), 1e-9), length, 1e-6);
 }

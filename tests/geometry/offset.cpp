@@ -40,6 +40,16 @@ Spline polygon(const std::vector<std::pair<double, double>>& corners, int degree
     return s;
 }
 
+Spline through(const std::vector<std::array<double, 2>>& places, const double* start = nullptr,
+               const double* end = nullptr) {
+    zq_cpl points;
+    for (const auto& [x, y] : places) {
+        const double p[] = {x, y, 0};
+        zq_cpl_app_pt(&points, p);
+    }
+    return Spline(zq_bs_cub_intp_cpl(&points, start, end));
+}
+
 /// The least and the largest distance of places on a curve from another one.
 std::pair<double, double> distances(const zq_spline& from, const zq_spline& to) {
     std::pair<double, double> found{1e300, 0};
@@ -108,6 +118,46 @@ TEST(Offset, CornersAreJoinedOutsideAndCutInside) {
                 EXPECT_NEAR(distances(*result->first, *square).first, 1, 1e-6);
             }
         }
+}
+
+TEST(Offset, GoesRoundACornerBesideSharpBends) {
+    // An onion: the sides bend the other way next to its tip, where their offsets turn back.
+    const double up[] = {0.3, 1, 0}, down[] = {0.3, -1, 0};
+    const Spline onion = through({{0, 0},
+                                  {0.5, 0.8},
+                                  {1.5, 1.2},
+                                  {4, 2},
+                                  {4, 6},
+                                  {0, 9},
+                                  {-4, 6},
+                                  {-4, 2},
+                                  {-1.5, 1.2},
+                                  {-0.5, 0.8},
+                                  {0, 0}},
+                                 up, down);
+    for (const double distance : {-0.5, -2.0, -5.0})
+        for (const MO_Connection how : {CONNECT_STRAIGHT, CONNECT_ROUND}) {
+            const auto made =
+                MC_offset_bs(onion.get(), {.distance = distance, .spanFactor = 50, .connection = how});
+            ASSERT_TRUE(made && made->pieces == 1) << distance << how;
+            const auto [least, most] = distances(*made->first, *onion);
+            EXPECT_NEAR(least, -distance, 3e-3);
+            EXPECT_TRUE(how == CONNECT_STRAIGHT || most < -distance + 3e-3) << most;
+        }
+}
+
+TEST(Offset, LoopsOfTheCurveItselfStay) {
+    // A drop that isn't quite closed: inside, the ends of its offset cross each other.
+    const Spline drop = through({{0, 0.1}, {4, 2.6}, {8, 5}, {12, 0}, {8, -5}, {4, -2.6}, {0, -0.1}});
+    const auto inside = MC_offset_bs(drop.get(), {.distance = -1, .spanFactor = 50});
+    ASSERT_TRUE(inside && inside->pieces == 1);
+    EXPECT_GT(zq_len_crv(inside.get(), 1e-6), 0.6 * zq_len_bs(drop.get(), 1e-6));
+    EXPECT_NEAR(distances(*inside->first, *drop).first, 1, 3e-3);
+
+    const Spline bow = through({{-6, -6}, {0, 0}, {6, 6}, {0, 14}, {-6, 6}, {0, 0}, {6, -6}});
+    const auto beside = MC_offset_bs(bow.get(), {.distance = 1, .spanFactor = 50});
+    ASSERT_TRUE(beside && beside->pieces == 1);
+    EXPECT_NEAR(zq_len_crv(beside.get(), 1e-6), zq_len_bs(bow.get(), 1e-6), 10);
 }
 
 TEST(Offset, WhatHasNoRoomIsGone) {

@@ -86,3 +86,14 @@ TEST(CurvatureRebuild, CornersStayAndStraightPartsAreOneSpan) {
         EXPECT_LT(MO_crv_deviation(corner.get(), made, 9), 1e-9);
     }
 }
+
+TEST(CurvatureRebuild, TellsWhatItLacks) {
+    // There and back: what falls short of the turn still lies on the curve.
+    const double places[][3] = {{0, 0, 0}, {10, 0, 0}, {1, 0, 0}}, knots[] = {0, 1};
+    const Spline s(zq_bs_data(3, 2, 1, 0, knots, places[0]));
+    double off;
+    zq_spline* made;
+    ASSERT_EQ(AM_curvature_rebuild(s.get(), &made, {1, 0, 0.5}, &off), REBUILT);
+    const Spline rebuilt(made);
+    EXPECT_NEAR(off, MO_crv_deviation(s.get(), made, 99), 0.02);
+}

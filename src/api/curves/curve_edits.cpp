@@ -15,6 +15,7 @@
 #include "scene/described/attribute_edits.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/spline_edits.h"
+#include "shapes/weights.h"
 #include "vorel/VoCurve.h"
 
 void VoCurve::updatePerform() {
@@ -133,6 +134,7 @@ VoStatusCode VoCurve::extendCurve(double distance, double endCV[4]) {
     return change(Vertices::Keep, [&](zq_spline* spline) {
         const double end = spline->end();
         if (zq_bs_xtd_right(spline, end + distance) != 0 || zq_bs_add_kn(end, 1, spline) < 0) return false;
+        if (!MC_all_weights_positive(spline)) return false;  // it would run through infinity
         if (endCV) std::copy_n(spline->cv(spline->cvCount() - 1), 4, endCV);
         return true;
     });
@@ -150,7 +152,7 @@ VoStatusCode VoCurve::adjustEndSpan(double distance) {
         const double start = spline->knots[spline->degree + spline->spans - 2];
         if (zq_bs_xtd_right(spline, start + distance) != 0) return false;
         std::copy_n(last, 4, spline->cv(spline->cvCount() - 1));
-        return true;
+        return MC_all_weights_positive(spline);
     });
 }
 

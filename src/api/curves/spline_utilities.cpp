@@ -228,7 +228,9 @@ VoStatusCode VoCurveExtFriend::bSplineToBezierChordLength(zq_spline* spline) {
         for (int span = 0; span < view.spans; ++span) {
             double P[5], Q[5];
             nurbs::evaluate(view, ends[span], 0, P), nurbs::evaluate(view, ends[span + 1], 0, Q);
-            chords.push_back(zq_v_dist(P, Q, view.dim));
+            // A span that comes back to where it starts isn't gone.
+            const double chord = zq_v_dist(P, Q, view.dim);
+            chords.push_back(chord > ZQ_tol_knot ? chord : zq_len_sp(spline, span, ZQ_tol_knot));
         }
         respace(*spline, [&](int span) { return chords[span]; });
         return spline->end() > spline->start();

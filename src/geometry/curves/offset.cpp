@@ -13,9 +13,11 @@
 #include "base/tasks.h"
 #include "geometry/curves/loops.h"
 #include "geometry/curves/offset_trim.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/curves/points.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/knot_removal.h"
@@ -326,12 +328,48 @@ bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double d
 
 namespace {
 
+/// So many times the distance may corners stand out.
+constexpr double kReach = 4;
+
 /// Whether one piece ends where the next one starts, as nearly as was asked for.
 bool isMeeting(const zq_spline* piece, const zq_spline* next, const MC_Offset& offset) {
     double end[3], start[3];
     return zq_set_pt_soe_bs(piece, 1, end) == 0 && zq_set_pt_soe_bs(next, 0, start) == 0 &&
            zq_v_dist(end, start, piece->dim) <=
                std::max(ZQ_tol_dist, std::min(get_crv_fit_tolerance(), offset.tolerance));
+}
+
+/// Lets a piece go on round a corner between two segments, as the curve's own directions there ask for: beside a sharp bend the
+/// ends of the moved pieces point backwards. There is nothing to go round inside of a corner.
+void goRound(zq_spline* piece, const zq_spline& before, const zq_spline& behind, const MC_Offset& offset) {
+    Vector corner, arriving, leaving, end;
+    if (piece->dim != 3 || !MC_unit_tangent_at(&before, before.end(), 0, corner.data(), arriving.data()) ||
+        !MC_unit_tangent_at(&behind, behind.start(), 1, corner.data(), leaving.data()) ||
+        zq_set_pt_soe_bs(piece, 1, end.data()) != 0)
+        return;
+    const Normal normal(offset.normal);
+    Vector from = cross(normal, arriving), to = cross(normal, leaving);
+    if (!from.normalize() || !to.normalize()) return;
+    const double turn = std::atan2(dot(cross(from, to), normal), dot(from, to)),
+                 distance = std::abs(offset.distance);
+    if (!(turn * offset.distance < 0)) return;
+
+    zq_spline* way;
+    if (offset.connection == CONNECT_ROUND) {
+        const Vector axis = turn < 0 ? -normal : Vector(normal);
+        way = zq_bs_carc_ang(corner.data(), axis.data(), distance, end.data(), 0, std::abs(turn));
+    } else {
+        const double reach = distance * std::tan(std::abs(turn) / 2);
+        const Vector start = corner + to * offset.distance;
+        zq_cpl points;
+        zq_cpl_app_pt(&points, end.data());
+        zq_cpl_app_pt(&points, (end + cross(from, normal) * std::min(reach, kReach * distance)).data());
+        if (reach > kReach * distance)
+            zq_cpl_app_pt(&points, (start - cross(to, normal) * (kReach * distance)).data());
+        zq_cpl_app_pt(&points, start.data());
+        way = zq_bs_linear(&points);
+    }
+    if (way && zq_bs_merge(piece, &way) != 0) zq_delete(&way);
 }
 
 /// Joins the pieces that meet, and with a connection the others, too.
@@ -341,7 +379,7 @@ void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
         if (!meets && offset.connection == CONNECT_DIRECTLY) return false;
         zq_spline* next = b.release();
         const bool isJoined = MO_connect_curves(meets ? CONNECT_DIRECTLY : offset.connection, a.get(), &next,
-                                                4 * offset.distance);
+                                                kReach * offset.distance);
         b.reset(next);
         return isJoined;
     });
@@ -350,16 +388,16 @@ void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
 /// A single piece of a closed curve runs on to its own start.
 void close(zq_spline* piece, const MC_Offset& offset) {
     if (!isMeeting(piece, piece, offset)) {
-        zq_spline* bridge = MO_connect_piece(offset.connection, piece, piece, 4 * offset.distance);
+        zq_spline* bridge = MO_connect_piece(offset.connection, piece, piece, kReach * offset.distance);
         if (!bridge) return;
         if (zq_bs_merge(piece, &bridge) != 0) zq_delete(&bridge);
     }
     if (isMeeting(piece, piece, offset)) zq_bs_join_ends(piece, piece);
 }
 
-/// The offset of all segments in as few pieces as possible.
+/// The offset of all segments in as few pieces as possible. `inPlane`: the distance is a plain one there.
 std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Offset& offset,
-                                            const MC_MoveSegment& move, double& deviation) {
+                                            const MC_MoveSegment& move, bool inPlane, double& deviation) {
     std::vector<ZqOwned<zq_spline>> pieces;
     if (spline.degree == 1) {
         pieces.emplace_back(zq_bs_copy(&spline));
@@ -370,15 +408,24 @@ std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Of
     const ZqOwned<zq_curve> segments(MC_split_at_kinks(&spline, kCorner));
     if (!segments) return pieces;
     bool isWhole = true;
+    std::vector<const zq_spline*> moved;
     zq_for_ring(segments->first, [&](const zq_spline* segment) {
+        moved.push_back(segment);
         double off = 0;
         pieces.push_back(move(*segment, &off));
         isWhole &= pieces.back() != nullptr;
         deviation = std::max(deviation, off);
     });
     if (!isWhole) return {};
+    const bool isClosed = zq_q_bs_clsd(&spline);
+    const size_t joints = pieces.size() - !isClosed;
+    for (size_t i = 0; i < joints && inPlane && offset.connection != CONNECT_DIRECTLY; ++i) {
+        const size_t next = (i + 1) % pieces.size();
+        if (!isMeeting(pieces[i].get(), pieces[next].get(), offset))
+            goRound(pieces[i].get(), *moved[i], *moved[next], offset);
+    }
     join(pieces, offset);
-    if (pieces.size() == 1 && zq_q_bs_clsd(&spline)) close(pieces.front().get(), offset);
+    if (pieces.size() == 1 && isClosed) close(pieces.front().get(), offset);
     return pieces;
 }
 
@@ -406,7 +453,7 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset,
     if (!offset.planar || offset.distance == 0) return MC_offset_bs(spline, offset, move, deviation);
     if (!canOffset(spline)) return nullptr;
     double worst = 0;
-    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, worst);
+    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, true, worst);
     if (deviation) *deviation = worst;
     if (pieces.empty() || !offset.cutLoops) return curveOf(pieces, spline->dim);
 
@@ -423,7 +470,7 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset,
                                double* deviation) {
     if (!canOffset(spline)) return nullptr;
     double worst = 0;
-    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, worst);
+    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, false, worst);
     if (deviation) *deviation = worst;
     const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
     if (offset.cutLoops)

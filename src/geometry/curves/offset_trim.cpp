@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <ranges>
+#include <span>
 
 #include "geometry/curves/loops.h"
 #include "nurbs/curves/curves.h"
@@ -39,23 +40,46 @@ MC_OffsetCheck::MC_OffsetCheck(const zq_spline& curve, bool closed, const MC_Off
       m_slack(2 * deviation + 1e-4 * std::abs(offset.distance)),
       m_isClosed(closed) {}
 
+bool MC_OffsetCheck::isTooNear(const Vector& place) const {
+    nurbs::CurvePoint nearest;
+    return m_search.closest(place.data(), nearest, std::abs(m_distance) - m_slack);
+}
+
 bool MC_OffsetCheck::isWrongAt(const zq_spline& moved, double t) const {
     Vector place, tangent;
     if (zq_eval_bs_1(t, &moved, place.data(), tangent.data()) != 0) return true;
     place -= m_normal * dot(place, m_normal);
-    nurbs::CurvePoint nearest;
-    if (!m_search.closest(place.data(), nearest, std::abs(m_distance) - m_slack)) return false;
+    if (!isTooNear(place)) return false;
     if (m_isClosed) return true;
     // The way back along the normal leads to the curve, unless the offset has turned round.
     Vector side = cross(m_normal, tangent);
     if (!side.normalize()) return false;
     const Vector back = place - side * m_distance;
+    nurbs::CurvePoint nearest;
     constexpr double kNear = 0.1;
     return !m_search.closest(back.data(), nearest, m_slack + kNear * std::abs(m_distance));
 }
 
 double MC_OffsetCheck::leastSize() const {
     return m_isClosed ? std::sqrt(2 * std::abs(m_distance) * m_slack) : std::abs(m_distance);
+}
+
+double MC_OffsetCheck::freeLength(const zq_spline& moved, const CurveStretch& stretch, double& length) const {
+    constexpr int kPlaces = 16;
+    double free = 0;
+    length = 0;
+    Vector before;
+    for (int i = 0; i <= 2 * kPlaces; ++i) {
+        Vector place;
+        zq_eval_bs_0(std::lerp(stretch.from, stretch.to, i / (2.0 * kPlaces)), &moved, place.data());
+        place -= m_normal * dot(place, m_normal);
+        const double step = i > 0 ? (place - before).length() : 0;
+        length += step;
+        // Each place in the middle speaks for the steps on both of its sides.
+        if (i % 2 == 1 && !isTooNear(place)) free += 2 * step;
+        before = place;
+    }
+    return std::min(free, length);
 }
 
 std::vector<CurveStretch> MC_OffsetCheck::standing(const zq_spline& moved,
@@ -92,7 +116,10 @@ std::vector<CurveStretch> MC_OffsetCheck::standing(const zq_spline& moved,
 
 namespace {
 
-using Chain = std::vector<CurveStretch>;
+struct Chain {
+    std::vector<CurveStretch> stretches;
+    bool hasLoop = false;  ///< that is right
+};
 
 /// The parts between all places where an offset meets itself, and how those that stand hang together.
 class Parts {
@@ -107,6 +134,7 @@ class Parts {
         m_leaving.resize(m_bounds.size());
         for (int i = 0; i < count(); ++i)
             if (m_stands[i]) m_leaving[place(i)].push_back(i);
+        if (!m_isClosed) chooseWays(moved, check);
     }
 
     std::vector<Chain> chains() const { return m_isClosed ? rings() : openChains(); }
@@ -200,26 +228,52 @@ class Parts {
     }
 
     void append(Chain& chain, int i) const {
-        if (!chain.empty() && chain.back().to == m_bounds[i])
-            chain.back().to = m_bounds[i + 1];
+        std::vector<CurveStretch>& stretches = chain.stretches;
+        if (!stretches.empty() && stretches.back().to == m_bounds[i])
+            stretches.back().to = m_bounds[i + 1];
         else
-            chain.push_back({m_bounds[i], m_bounds[i + 1]});
+            stretches.push_back({m_bounds[i], m_bounds[i + 1]});
     }
 
-    /// What lies between two passages of a place goes. Where there is no way on, another chain begins.
+    /// How an open offset goes on behind each part. What lies between two passages of a place goes, unless much of that is right:
+    /// then the curve has a loop itself, or its ends nearly meet.
+    void chooseWays(const zq_spline& moved, const MC_OffsetCheck& check) {
+        m_next.assign(m_stands.size(), -1);
+        m_isNear.assign(m_stands.size(), false);
+        std::vector<double> freeBehind(m_stands.size());
+        for (int i = count() - 1; i >= 0; --i) {
+            if (!m_stands[i]) continue;
+            const std::vector<int>& ways = m_leaving[place(i + 1)];
+            if (!ways.empty() && ways.back() > i) m_next[i] = ways.back();
+            for (const int way : ways)
+                if (way > i && freeBehind[way] > freeBehind[m_next[i]] + check.leastSize()) m_next[i] = way;
+            double length;
+            const double free = check.freeLength(moved, {m_bounds[i], m_bounds[i + 1]}, length);
+            m_isNear[i] = 4 * free < length;
+            freeBehind[i] = free + (m_next[i] >= 0 ? freeBehind[m_next[i]] : 0);
+        }
+    }
+
+    /// Where there is no way on, another chain begins.
     std::vector<Chain> openChains() const {
         std::vector<Chain> chains;
         const auto standingFrom = [&](int i) {
             return static_cast<int>(std::find(m_stands.begin() + i, m_stands.end(), true) - m_stands.begin());
         };
         for (int i = standingFrom(0); i < count(); i = standingFrom(i + 1)) {
+            std::vector<int> parts{i};
+            while (m_next[i] >= 0) parts.push_back(i = m_next[i]);
+            // Ends that have crossed each other lie too near to the curve from there on.
+            std::span<const int> kept = parts;
+            while (kept.size() > 2 && m_isNear[kept.front()] && m_isNear[kept.back()] &&
+                   place(kept.front() + 1) == place(kept.back()))
+                kept = kept.subspan(1, kept.size() - 2);
             Chain& chain = chains.emplace_back();
-            append(chain, i);
-            while (i + 1 < count()) {
-                const std::vector<int>& ways = m_leaving[place(i + 1)];
-                if (ways.empty() || ways.back() <= i) break;
-                i = ways.back();
-                append(chain, i);
+            for (const int part : kept) {
+                append(chain, part);
+                // It comes back to where it could have left out all until then.
+                const int latest = part == kept.back() ? -1 : m_leaving[place(part + 1)].back();
+                chain.hasLoop |= latest > m_next[part] && latest <= kept.back();
             }
         }
         return chains;
@@ -281,6 +335,8 @@ class Parts {
     std::vector<int> m_places;  ///< of each bound, another bound at the same place, or itself
     std::vector<bool> m_stands;
     std::vector<std::vector<int>> m_leaving;  ///< the parts that stand and begin at a place
+    std::vector<int> m_next;     ///< of an open offset that meets itself, behind each part; -1 for none
+    std::vector<bool> m_isNear;  ///< most of the part lies too near to the curve
 };
 
 }  // namespace
@@ -300,9 +356,11 @@ std::vector<ZqOwned<zq_spline>> MC_trim_offset(ZqOwned<zq_spline> moved, bool cl
     const auto meetings = MC_self_meetings(moved.get());
     if (!meetings) return {};
     std::vector<ZqOwned<zq_spline>> made;
+    std::vector<const zq_spline*> withLoops;
     for (const Chain& chain : Parts(*moved, *meetings, closed, check).chains()) {
-        made.push_back(MC_join_stretches(*moved, chain, closed, cornerRadius));
+        made.push_back(MC_join_stretches(*moved, chain.stretches, closed, cornerRadius));
         if (!made.back()) return {};
+        if (chain.hasLoop) withLoops.push_back(made.back().get());
     }
     double least = check.leastSize();
     if (!closed && !made.empty())
@@ -311,7 +369,7 @@ std::vector<ZqOwned<zq_spline>> MC_trim_offset(ZqOwned<zq_spline> moved, bool cl
 
     // Loops that are too small to be told from the deviation
     for (const ZqOwned<zq_spline>& piece : made)
-        if (!meetings->empty() &&
+        if (!meetings->empty() && std::ranges::find(withLoops, piece.get()) == withLoops.end() &&
             MC_cut_self_intersections(piece.get(), closed, LOOPS_JOINED, cornerRadius) < 0)
             return {};
     return made;

@@ -19,8 +19,12 @@ class MC_OffsetCheck {
     /// Smaller rings can't be told from what the deviation leaves of loops. Smaller pieces of an open curve are what its end
     /// leaves of one, but for the largest.
     double leastSize() const;
+    /// How much of a stretch lies nowhere nearer to the curve than the distance, whichever way it runs; `length` is that of the
+    /// whole stretch.
+    double freeLength(const zq_spline& moved, const CurveStretch& stretch, double& length) const;
 
  private:
+    bool isTooNear(const qxLinear::Vector& place) const;  ///< a place in the plane
     bool isWrongAt(const zq_spline& moved, double t) const;
 
     const ZqOwned<zq_spline> m_flat;

@@ -86,7 +86,7 @@ double MC_refit_to_curve(zq_spline* spline, const zq_spline* target, const zq_sp
         MC_project_end_legs(spline, hasStart ? start : nullptr, hasEnd ? end : nullptr);
     }
     if (atKnots) *atKnots = std::move(pairs);
-    return MO_crv_deviation(spline, target, inSpan);
+    return MC_off_at_most(spline, target);
 }
 
 double MC_bs_mvls_fit_crv(const zq_spline* source, zq_spline* target, int passes) {
@@ -114,7 +114,7 @@ double MC_bs_mvls_fit_crv(const zq_spline* source, zq_spline* target, int passes
     }
     target->rational = fit->rational;
     nurbs::setPolygon(*target, nurbs::polygonOf(*fit));
-    return MO_crv_deviation(source, target, inSpan);
+    return MC_apart_at_most(source, target);
 }
 
 double MC_mvls_align_to_curve(zq_spline* spline, const zq_spline* reference, double tolerance,
@@ -160,7 +160,7 @@ double MC_mvls_align_to_curve(zq_spline* spline, const zq_spline* reference, dou
     }
     std::ranges::copy(best->cvs, spline->cvs.begin());
     zq_boxdel(spline);
-    return std::max(least, ends);
+    return direction ? std::max(least, ends) : MC_off_at_most(spline, reference);
 }
 
 void MC_project_end_legs(zq_spline* spline, const double* startDirection, const double* endDirection) {

@@ -120,6 +120,15 @@ double MO_crv_deviation(const zq_spline* spline, const zq_spline* reference, int
     return MC_cpl_set_cls_params(reference, points) ? MC_cpl_max_dev_crv(reference, points, at) : -1;
 }
 
+double MC_off_at_most(const zq_spline* spline, const zq_spline* reference) {
+    if (!nurbs::isSound(spline) || !nurbs::isSound(reference)) return -1;
+    return MO_crv_deviation(spline, reference, 10 * (1 + reference->spans / spline->spans));
+}
+
+double MC_apart_at_most(const zq_spline* a, const zq_spline* b) {
+    return std::max(MC_off_at_most(a, b), MC_off_at_most(b, a));
+}
+
 namespace {
 
 /// The least distance of one curve's places from another curve, if it is less than the one that is known.

@@ -33,6 +33,10 @@ double MC_cpl_max_dev_srf_crv(const zq_spline* uvCurve, const zq_surface* surfac
 /// The largest distance of a spline's samples from the nearest places of another one, and the other one's parameter there.
 double MO_crv_deviation(const zq_spline* spline, const zq_spline* reference, int inSpan,
                         double* at = nullptr);
+/// The same with as many samples as both curves' spans ask for.
+double MC_off_at_most(const zq_spline* spline, const zq_spline* reference);
+/// From both sides: also what one curve has and the other one lacks.
+double MC_apart_at_most(const zq_spline* a, const zq_spline* b);
 
 /// Where two splines meet, and the least distance between them, whether they do or not.
 struct MO_CurveMeeting {

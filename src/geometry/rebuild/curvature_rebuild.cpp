@@ -18,9 +18,8 @@ int AM_curvature_rebuild(const zq_spline* curve, zq_spline** rebuilt, const AM_R
 
     *rebuilt = zq_bld_bs(curve->dim, nullptr, nullptr, 0, how.degree, polygon->spans, 0, ZQ_FORM_OPEN);
     nurbs::setPolygon(**rebuilt, std::move(*polygon));
-    // Between its knots it may miss whole spans of the curve.
-    if (deviation)
-        *deviation = MO_crv_deviation(*rebuilt, curve, 10 * (1 + curve->spans / (*rebuilt)->spans));
+    // It may lie on the curve, and lack a tip of it.
+    if (deviation) *deviation = MC_apart_at_most(*rebuilt, curve);
     return REBUILT;
 }
 
