@@ -7,16 +7,8 @@ find_package(JPEG REQUIRED)
 find_package(PNG REQUIRED)
 find_package(TIFF REQUIRED)
 find_package(Eigen3 REQUIRED)
-find_package(OpenCASCADE REQUIRED COMPONENTS FoundationClasses ModelingData ModelingAlgorithms)
 find_package(fmt REQUIRED)
-
-# Open CASCADE's package defines macros for every file of the project; none of its headers needs them here.
-set_directory_properties(PROPERTIES COMPILE_DEFINITIONS "")
-
-# Open CASCADE's headers are for the one conversion file of the geometry kernel and for the benchmarks.
-set(VOREL_OCCT_LIBRARIES TKernel TKMath TKG2d TKG3d TKGeomBase TKGeomAlgo TKBRep TKTopAlgo TKPrim TKBO TKOffset
-                         TKShHealing TKMesh TKFillet TKBool)
-set(VOREL_THIRD_PARTY Threads::Threads ${LIBDEFLATE} JPEG::JPEG PNG::PNG TIFF::TIFF ${VOREL_OCCT_LIBRARIES} fmt::fmt ${CMAKE_DL_LIBS})
+set(VOREL_THIRD_PARTY Threads::Threads ${LIBDEFLATE} JPEG::JPEG PNG::PNG TIFF::TIFF fmt::fmt ${CMAKE_DL_LIBS})
 
 set(VOREL_ROOMS "" CACHE INTERNAL "")
 
@@ -32,7 +24,7 @@ function(add_room floor name)
                                              -fno-omit-frame-pointer)
   endif()
   target_include_directories(${target} PRIVATE ${ARGN})
-  target_include_directories(${target} SYSTEM PRIVATE ${OpenCASCADE_INCLUDE_DIR} ${EIGEN3_INCLUDE_DIR})
+  target_include_directories(${target} SYSTEM PRIVATE ${EIGEN3_INCLUDE_DIR})
   set(VOREL_ROOMS ${VOREL_ROOMS} ${target} CACHE INTERNAL "")
 endfunction()
 

@@ -93,11 +93,13 @@ std::vector<Aa_Action*> strip(Aa_Channel* channel) {
     return actions;
 }
 
-bool isTaken(const AI_Item& item, int32_t field) {
+/// A channel that waits for what drives it makes way. False when there is one that doesn't, or the newcomer itself.
+bool makeRoom(const AI_Item& item, int32_t field, const Aa_Channel* newcomer = nullptr) {
     Aa_Channel* standing = AI_find_channel_for_field(item, field);
-    if (!standing || !Aa_channel_is_resting(standing)) return standing;
+    if (!standing) return true;
+    if (standing == newcomer || AI_is_resting(item) || !Aa_channel_is_resting(standing)) return false;
     Aa_channel_delete(standing);
-    return false;
+    return true;
 }
 
 void captureBaseValue(Aa_Channel* channel) {
@@ -126,7 +128,7 @@ Aa_Channel* Aa_channel_create(const AI_Item& item, int32_t field, AA_Status* sta
     const AI_Field* row = item ? AI_get_field(item.kind, field) : nullptr;
     if (!data || (item && !row)) return nullptr;
     if (item && !AI_item_can_be_animated(item)) return set(status, AA_Status::CannotBeAnimated), nullptr;
-    if (item && isTaken(item, field)) return set(status, AA_Status::Taken), nullptr;
+    if (item && !makeRoom(item, field)) return set(status, AA_Status::Taken), nullptr;
 
     set(status, AA_Status::Ok);
     auto owner = std::make_unique<Aa_Channel>(++data->lastSerial, data);
@@ -151,7 +153,7 @@ AA_Status Aa_channel_reattach(Aa_Channel* channel, const AI_Item& item, int32_t 
     const AI_Field* row = item ? AI_get_field(item.kind, field) : nullptr;
     if (!channel || (item && !row)) return AA_Status::BadArgument;
     if (item && !AI_item_can_be_animated(item)) return AA_Status::CannotBeAnimated;
-    if (item && isTaken(item, field)) return AA_Status::Taken;
+    if (item && !makeRoom(item, field, channel)) return AA_Status::Taken;
 
     if (channel->home) AN_notify_channel_change(channel, AN_Change::Leaving);
     AnimationData& data = *channel->scene;
@@ -357,13 +359,18 @@ Aa_ParamCurve* Ae_get_channel_editable_action(const Aa_Channel* channel, bool on
 
 bool Aa_channel_is_resting(const Aa_Channel* channel) {
     if (AI_is_resting(channel->item)) return true;
-    for (Aa_Action* action : Aa_channel_actions(channel))
-        if (const Aa_MotionPath* path = Aa_motion_path(action); path && path->isResting()) return true;
-    bool isResting = false;
-    if (channel->expression)
-        AX_for_each_field_read(*channel->expression, [&](const AN_Param& read) {
-            isResting = isResting || AI_is_resting(AN_param_resolve(read));
-        });
+    const auto rests = [](Aa_Action* action) {
+        const Aa_MotionPath* path = Aa_motion_path(action);
+        return path && path->isResting();
+    };
+    bool isResting = std::ranges::any_of(channel->applied, rests, &Aa_Applied::action);
+    if (!channel->expression) return isResting;
+    AR_walk(*channel->expression, [&](const RR_ExpNode& node) {
+        if (const auto* field = dynamic_cast<const AX_FieldNode*>(&node))
+            isResting = isResting || AI_is_resting(AN_param_resolve(field->param));
+        else if (const auto* action = dynamic_cast<const AX_ActionNode*>(&node))
+            isResting = isResting || rests(action->action);
+    });
     return isResting;
 }
 

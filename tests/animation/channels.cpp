@@ -86,11 +86,12 @@ TEST_F(Channels, AnimationWaitsForADeletedNode) {
     Dag_node* const b = make("b");
     Aa_Channel* const keyed = Aa_channel_create(itemOf(a), 0);
     Aa_channel_add_key(keyed, 0, 7);
-    const Aa_Channel* const reader = expression(b, 1, "a:X_Translate + frame");
+    Aa_Channel* const reader = expression(b, 1, "a:X_Translate + frame");
 
     scene_test::edit([&] { DAG_delete_node(a); });
     AN_view_frame(2);
     EXPECT_TRUE(Aa_channel_is_resting(reader));
+    EXPECT_EQ(Aa_channel_reattach(reader, itemOf(b), 1), AA_Status::Taken) << "by itself";
     EXPECT_EQ(DAG_transform_get(b).translation[1], 0);
     scene_test::undo();
     MSG_send_update();

@@ -237,6 +237,23 @@ TEST_F(Animation, WarpsChangeTheTimeThatActionsSee) {
     EXPECT_NEAR(channel.eval(5), 50, 1e-3);
 }
 
+TEST_F(Animation, KeysThatMoveFarLeaveASmoothCurveBehind) {
+    VoParamAction action, anew;
+    std::vector<Key> keys;
+    for (int i = 0; i < 8; ++i) {
+        VoKeyframe* key = nullptr;
+        ASSERT_EQ(action.addKeyframe(10 * i, i * i % 7, key), kSuccess);
+        keys.emplace_back(key);
+    }
+    ASSERT_EQ(keys[1]->setLocation(65, false), kSuccess);
+    ASSERT_EQ(keys[6]->setLocation(5, false), kSuccess);
+    ASSERT_EQ(keys[3]->setLocation(100), kSuccess) << "all are smooth again";
+
+    for (Key key(action.firstKeyframe()); key; key.reset(key->next()))
+        anew.addKeyframe(key->location(), key->value());
+    for (double time = -5; time < 110; ++time) EXPECT_NEAR(action.eval(time), anew.eval(time), 1e-6) << time;
+}
+
 TEST_F(Animation, FramesAreShown) {
     const Group node = make("node"), gone = make("gone");
     VoParamAction action;

@@ -120,11 +120,31 @@ TEST(Fit, HigherDegreesPassPointsThatJumpAbout) {
         }
 }
 
+TEST(Fit, FewPointsHoldACurveOfAnyDegree) {
+    // The tolerance asks for nearly as many spans as there are points: nothing but care keeps it from straying between them.
+    constexpr double kTolerance = 1e-5;
+    for (const int degree : {2, 3, 4, 5, 7})
+        for (int count = 10; count < 40; ++count) {
+            SCOPED_TRACE(testing::Message() << "degree " << degree << ", " << count << " points");
+            const zq_cpl points = sampled(kShapes[0], Spacing::Random, count, 0);
+            const Spline fit(zq_bs_fit_cpl(&points, degree, 0, kTolerance));
+            ASSERT_TRUE(fit);
+            for (int i = 0; i < count; ++i) ASSERT_LE(distanceTo(*fit, points.point(i)), kTolerance) << i;
+            const double apart = 150.0 / count;
+            for (int i = 0; i <= 500; ++i) {
+                double P[3];
+                zq_eval_bs_0(std::lerp(fit->start(), fit->end(), i / 500.0), fit.get(), P);
+                ASSERT_NEAR(std::hypot(P[0], P[1]), 100, 1e-5 * std::pow(apart, 3)) << i;
+            }
+        }
+}
+
 TEST(Fit, LeavesInTheDirectionAsked) {
     const zq_cpl points = sampled(kShapes[1], Spacing::Even, 100, 0);
     const double start[] = {0, 0, 3}, end[] = {5, 5, 0};
-    for (const double tolerance : {0.0, 0.5}) {
-        const Spline fit(zq_bs_cub_fit_cpl(&points, tolerance, start, end));
+    for (const auto& [degree, tolerance] : {std::pair(3, 0.0), {3, 0.5}, {2, 100.0}, {2, 1e-4}}) {
+        const Spline fit(zq_bs_fit_cpl(&points, degree, 0, tolerance, start, end));
+        ASSERT_TRUE(fit);
         double P[3], tangent[3];
         zq_eval_bs_1(fit->start(), fit.get(), P, tangent);
         EXPECT_EQ(zq_q_V_parallel_tol(tangent, start, 3, 1e-10), 1);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "base/finite.h"
 #include "nurbs/build.h"
@@ -57,9 +58,6 @@ class PointSearch final : public SpanSearch {
 
     const double* startDirection = nullptr;
     const double* endDirection = nullptr;
-    /// Whether parameters go on from where they moved to for the spline before. With hardly more points than spans that can
-    /// lead astray.
-    bool goesOn = true;
 
     /// Where the parameters moved to, over the chords' lengths.
     struct Course {
@@ -77,43 +75,76 @@ class PointSearch final : public SpanSearch {
         }
     }
 
-    /// Where the spans may end, judging by the cubic through all points.
-    std::vector<double> guess() const {
-        if (m_degree != 3) return {};
-        return SpanSearch::guess(cubicThrough(m_chordal, m_points, false), m_tolerance);
+    /// The spline through all points, each with a control point of its own: knots are means of neighbouring parameters ("The
+    /// NURBS Book", 9.2.1). In higher degrees it may stray far between points that are spaced unevenly.
+    std::optional<Polygon> through() {
+        std::vector<double> places = m_chordal;
+        if (startDirection) places.insert(places.begin(), m_from);
+        if (endDirection) places.push_back(m_to);
+        std::vector<double> bounds{m_from};
+        for (size_t i = 1; i + m_degree < places.size(); ++i)
+            bounds.push_back(std::accumulate(&places[i], &places[i] + m_degree, 0.0) / m_degree);
+        bounds.push_back(m_to);
+        Polygon spline = polygonOver(bounds, m_degree, m_size, false);
+        if (!solve(spline, m_chordal)) return std::nullopt;
+        return spline;
     }
 
-    bool holds(const Polygon& spline) const {
+    /// How far the farthest point is off, in tolerances.
+    double farthest(const Polygon& spline) const {
         std::vector<double> parameters = m_parameters, errors(spline.spans);
-        return measure(spline, parameters, errors) <= 1;
+        return measure(spline, parameters, errors);
     }
 
-    /// True when points lie so close in every span that a polynomial can't stray between them.
-    bool tellsAll(const Polygon& spline) const {
-        const double kClose = 1.0 / (2 * m_degree + 2);
+    /// True when the spline leaves the way from one point to the next by more than its length: nothing held it there.
+    bool strays(const Polygon& spline) const {
+        std::vector<double> parameters = m_parameters, errors(spline.spans);
+        measure(spline, parameters, errors);
+        const Polynomials polynomials(spline);
+        std::vector<double> at(3 * static_cast<size_t>(m_size)), middle(m_size);
+        for (int i = 1, span = 0; i < m_points.count(); ++i) {
+            const double *from = m_points.point(i - 1), *to = m_points.point(i);
+            span = polynomials.at((parameters[i - 1] + parameters[i]) / 2, at.data(), span);
+            zq_V_aApbB(0.5, from, 0.5, to, middle.data(), m_size);
+            if (zq_v_dist(at.data(), middle.data(), m_size) > zq_v_dist(from, to, m_size) + 2 * m_tolerance)
+                return true;
+        }
+        return false;
+    }
+
+    /// The widest gap between points, in shares of the spans it lies in.
+    double widestGap(const Polygon& spline) const {
+        double widest = 0;
         const double* bound = &spline.knots[m_degree];  // where the span of the point before ends
         for (size_t i = 1; i < m_parameters.size(); ++i) {
             const double apart = m_parameters[i] - m_parameters[i - 1];
-            if (apart > kClose * (*bound - bound[-1])) return false;
-            for (; *bound < m_parameters[i]; ++bound)
-                if (apart > kClose * (bound[1] - bound[0])) return false;
+            double shortest = *bound - bound[-1];
+            for (; *bound < m_parameters[i]; ++bound) shortest = std::min(shortest, bound[1] - bound[0]);
+            widest = std::max(widest, apart / shortest);
         }
-        return true;
+        return widest;
     }
 
  private:
     bool fit(Polygon& spline, std::vector<double>& errors) override {
         constexpr int kRounds = 8;
         constexpr double kHopeless = 30;  // moving parameters gains no more than that
+        constexpr double kSettled =
+            0.98;  // and once it gains as little as that, the next splines needn't try again
+        if (startDirection && endDirection && spline.cvCount() < 4) {  // too few to hold both
+            std::fill(errors.begin(), errors.end(), 2.0);
+            return true;
+        }
         std::vector<double> parameters = m_parameters;
         double worst = 0, before = HUGE_VAL;
         for (int round = 0; round < kRounds; ++round, before = worst) {
             if (!solve(spline, parameters)) return false;
             worst = measure(spline, parameters, errors);
-            if (worst <= 1 || worst > kHopeless || worst > 0.9 * before) break;
+            m_isSettled = m_isSettled || worst > kSettled * before;
+            if (worst <= 1 || worst > kHopeless || worst > 0.9 * before || m_isSettled) break;
         }
         // The next spline has other knots, but runs much the same way.
-        if (goesOn && worst <= kHopeless)
+        if (worst <= kHopeless)
             for (size_t i = 1; i < parameters.size(); ++i)
                 m_parameters[i] = std::max(parameters[i], m_parameters[i - 1]);
         return true;
@@ -159,24 +190,24 @@ class PointSearch final : public SpanSearch {
         const int last = m_points.count() - 1;
         std::vector<double> at(3 * static_cast<size_t>(size)), away(size);
         for (int i = 0, span = 0; i <= last; ++i) {
-            double& t = parameters[i];
+            double t = parameters[i], nearest = HUGE_VAL;
             for (const bool isLastStep : {false, true}) {
-                span = polynomials.at(t, at.data(), span);
+                const int there = polynomials.at(t, at.data(), span);
                 zq_V_AmB(m_points.point(i), at.data(), away.data(), size);
-                const double distance = zq_v_len(away.data(), size) / m_tolerance, before = t;
-                if (distance >= kNearEnough && (m_periodic || (i > 0 && i < last))) {
-                    const double* first = at.data() + size;
-                    const double along = zq_v_dot(away.data(), first, size),
-                                 speed2 = zq_v_dot(first, first, size);
-                    const double bend = speed2 - zq_v_dot(away.data(), first + size, size);
-                    t = std::clamp(t + along / std::max(bend, speed2 / 2), m_from, m_to);
-                }
-                if (distance <= errors[span]) break;  // others are off by more, so that it doesn't count
-                if (isLastStep || !(std::abs(t - before) > kSameParameter * (m_to - m_from))) {
-                    errors[span] = distance;
-                    break;
-                }
+                const double distance = zq_v_len(away.data(), size) / m_tolerance;
+                if (!(distance < nearest)) break;  // a step too far
+                nearest = distance, parameters[i] = t, span = there;
+                if (isLastStep || distance <= errors[span])
+                    break;  // others are off by more, so that it doesn't count
+                if (distance < kNearEnough || !(m_periodic || (i > 0 && i < last))) break;
+                const double* first = at.data() + size;
+                const double along = zq_v_dot(away.data(), first, size),
+                             speed2 = zq_v_dot(first, first, size);
+                const double bend = speed2 - zq_v_dot(away.data(), first + size, size);
+                t = std::clamp(t + along / std::max(bend, speed2 / 2), m_from, m_to);
+                if (!(std::abs(t - parameters[i]) > kSameParameter * (m_to - m_from))) break;
             }
+            errors[span] = std::max(errors[span], nearest);
         }
         return *std::max_element(errors.begin(), errors.end());
     }
@@ -203,6 +234,7 @@ class PointSearch final : public SpanSearch {
     const std::vector<double> m_chordal;
     const double m_tolerance;
     std::vector<double> m_parameters;  ///< ascending
+    bool m_isSettled = false;
 };
 
 /// Where the spans start and end.
@@ -222,16 +254,17 @@ Chain chainOf(const zq_cpl* points, double apart) {
 }
 
 /// The same with points between them, from the spline through all.
-Chain denser(const Chain& chain, const zq_spline& through) {
+Chain denser(const Chain& chain, const Polygon& through) {
     Chain dense;
     dense.lengths.clear();
     dense.points.dim = chain.points.dim;
-    std::vector<double> between(chain.points.dim);
+    const Polynomials polynomials(through);
+    std::vector<double> between(3 * static_cast<size_t>(chain.points.dim));
     for (int i = 0; i < chain.points.count(); ++i) {
         if (i > 0)
             for (const double share : {1 / 3.0, 2 / 3.0}) {
                 const double t = chain.lengths[i - 1] + share * (chain.lengths[i] - chain.lengths[i - 1]);
-                zq_eval_bs_0(t, &through, between.data());
+                polynomials.at(t, between.data(), i - 1);
                 zq_cpl_app_pt(&dense.points, between.data());
                 dense.lengths.push_back(t);
             }
@@ -266,29 +299,51 @@ class ChainFit {
           m_start(unitOf(startDirection, dim)),
           m_end(unitOf(endDirection, dim)) {}
 
-    /// Nothing when it takes more spans than that; what was found before then stays.
-    std::optional<Polygon> search(const Chain& points, int mostSpans, bool goesOn = true) {
-        PointSearch search(points, points.lengths.back(), m_tolerance, false, m_degree);
-        search.goesOn = goesOn;
-        if (!m_start.empty()) search.startDirection = m_start.data();
-        if (!m_end.empty()) search.endDirection = m_end.data();
+    /// Nothing when it takes more spans than that; what was found before then stays. The first search begins with spans as a
+    /// shape like the one to be found has them.
+    std::optional<Polygon> search(const Chain& points, int mostSpans, const std::optional<Polygon>& shape) {
+        PointSearch search = searchAmong(points);
         std::optional<Polygon> spline = m_found;
         if (!m_found) {
-            spline = search.run(mostSpans, search.guess());
+            spline = m_degree == shape->degree ? search.runLike(*shape, m_tolerance, mostSpans)
+                                               : search.run(mostSpans);
         } else {
             search.follow(m_course);
-            if (!search.holds(*m_found)) spline = search.run(mostSpans, boundsOf(*m_found), m_found->spans);
+            if (search.farthest(*m_found) > 1)
+                spline = search.run(mostSpans, boundsOf(*m_found), m_found->spans);
         }
         if (!spline) return spline;
+        const bool isSure = search.widestGap(*spline) <= 1.0 / (2 * m_degree + 2);
+        if (!isSure && search.strays(*spline)) return std::nullopt;
         m_found = spline;
         m_course = search.course();
-        m_isSure = search.tellsAll(*spline);
+        m_isSure = isSure;
         return spline;
     }
 
-    /// The points tell where the last spline found has to be all along.
+    /// The points tell where the last spline found has to be all along: a polynomial can't stray between them.
     bool isSure() const { return m_isSure; }
+    bool hasFound() const { return m_found.has_value(); }
     void forget() { m_found.reset(); }
+
+    Polygon cubicThrough(const Chain& points) const {
+        return nurbs::cubicThrough(points.lengths, points.points, false, orNull(m_start), orNull(m_end));
+    }
+    /// A spline through all points that runs much like the cubic through them; there are more points of that in `dense`.
+    std::optional<Polygon> passAll(const Chain& points, const Chain& dense) const {
+        PointSearch search = searchAmong(points);
+        std::optional<Polygon> spline;
+        if (m_degree != 3) spline = search.through();
+        const double mayStray = 0.05 * points.lengths.back() / points.points.count();
+        if (!spline || (m_degree > 3 && m_tolerance * searchAmong(dense).farthest(*spline) > mayStray)) {
+            spline = cubicThrough(points);
+            while (spline->degree < m_degree) spline = raised(*spline);
+        }
+        // Some knots it can do without, but for those that keep the directions.
+        if (m_start.empty() && m_end.empty()) removeRedundant(*spline, m_tolerance);
+        if (search.farthest(*spline) > 1) spline.reset();
+        return spline;
+    }
 
  private:
     static std::vector<double> unitOf(const double* direction, int dim) {
@@ -296,6 +351,14 @@ class ChainFit {
         std::vector<double> unit(direction, direction + dim);
         if (zq_V_unit_eps(unit.data(), dim, 0) != 0) unit.clear();
         return unit;
+    }
+    static const double* orNull(const std::vector<double>& unit) {
+        return unit.empty() ? nullptr : unit.data();
+    }
+    PointSearch searchAmong(const Chain& points) const {
+        PointSearch search(points, points.lengths.back(), m_tolerance, false, m_degree);
+        search.startDirection = orNull(m_start), search.endDirection = orNull(m_end);
+        return search;
     }
 
     const int m_degree;
@@ -321,7 +384,11 @@ zq_spline* zq_bs_fit_cpl(const zq_cpl* points, int degree, int mostSpans, double
     const Chain chain = chainOf(points, kShareForNeighbours * tolerance);
     const int count = chain.points.count(), dim = chain.points.dim;
     if (count < 2 || !(chain.lengths.back() > 0)) return nullptr;
-    const double kept = (1 - kShareForNeighbours) * tolerance;
+    // Far out numbers can't hold what a smaller tolerance asks for.
+    constexpr double kResolved = 10 * kRounding;
+    double farthestOut = 0;
+    for (const double x : chain.points.values) farthestOut = std::max(farthestOut, std::abs(x));
+    const double kept = std::max((1 - kShareForNeighbours) * tolerance, kResolved * farthestOut);
     if (count == 2) {
         zq_spline* line = zq_bs_cub_intp_cpl(&chain.points, startDirection, endDirection);
         if (degree > 3) zq_set_deg_bs(line, degree);
@@ -338,33 +405,26 @@ zq_spline* zq_bs_fit_cpl(const zq_cpl* points, int degree, int mostSpans, double
     ChainFit fit(degree, kept, dim, startDirection, endDirection);
     int step = 1;
     while (count / (step * kMore) >= kFew) step *= kMore;
-    for (; step > 1; step /= kMore) fit.search(thinned(chain, step), std::min(count / step / kInSpan, most));
-    std::optional<Polygon> found = fit.search(chain, std::min(count / kInSpan, most));
+    std::optional<Polygon> through, found;
+    for (; step > 0; step /= kMore) {
+        const Chain thin = step > 1 ? thinned(chain, step) : Chain();
+        const Chain& some = step > 1 ? thin : chain;
+        if (!fit.hasFound()) through = fit.cubicThrough(some);
+        found = fit.search(some, std::min(count / step / kInSpan, most), through);
+    }
     if (found && fit.isSure()) return answer(found);
 
-    // Between the points it should run like a spline through all of them. Only points that jump about prevent that: they
-    // would take many more spans.
-    const auto enough = [](int spans) { return spans + spans / 3 + 4; };
-    zq_spline* through = zq_bs_cub_intp_cpl(&chain.points, startDirection, endDirection);
+    // Between the points it should run like a cubic through all of them. Only points that jump about prevent that: they would
+    // take many more spans.
+    if (count > kFew * kMore) through = fit.cubicThrough(chain);
+    const Chain dense = denser(chain, *through);
     if (!found) fit.forget();
-    const int mostBetween = found ? enough(found->spans) : through->spans;
-    if (std::optional<Polygon> closer = fit.search(denser(chain, *through), std::min(2 * mostBetween, most));
-        closer && closer->spans <= mostBetween)
-        found = std::move(closer);
-    if (!found || found->spans > 3 * count / 4) {
-        fit.forget();
-        if (std::optional<Polygon> loose = fit.search(chain, most, false);
-            loose && (!found || found->spans > enough(loose->spans)))
-            found = std::move(loose);
-    }
-    const bool mayPassAll = degree >= 3 && mostSpans <= 0;
-    if (!found && mayPassAll) {
-        zq_bs_rem_kn_red(through, kept);
-        if (degree > 3) zq_set_deg_bs(through, degree);
-        return through;
-    }
-    zq_delete(&through);
-    return answer(found);
+    const int mostBetween = found ? found->spans + found->spans / 3 + 4 : 3 * count / 4;
+    if (std::optional<Polygon> closer = fit.search(dense, std::min(mostBetween, most), through))
+        return answer(closer);
+    if (found) return answer(found);
+    std::optional<Polygon> all = fit.passAll(chain, dense);
+    return answer(all);
 }
 
 zq_spline* zq_bsp_cub_fit_cpl(const zq_cpl* points, double tolerance) {
@@ -383,7 +443,8 @@ zq_spline* zq_bsp_cub_fit_cpl(const zq_cpl* points, double tolerance) {
         chain.lengths.back() + zq_v_dist(chain.points.point(count - 1), chain.points.point(0), dim);
     if (tolerance > 0) {
         PointSearch search(chain, length, (1 - kShareForNeighbours) * tolerance, true);
-        if (std::optional<Polygon> cubic = search.run(count)) return asSpline(std::move(*cubic), dim, true);
+        if (std::optional<Polygon> cubic = search.run(count); cubic && !search.strays(*cubic))
+            return asSpline(std::move(*cubic), dim, true);
     }
     zq_spline* spline = zq_bld_bs(dim, nullptr, nullptr, 0, 3, count, 0, ZQ_FORM_PERIODIC);
     if (!spline) return nullptr;

@@ -82,7 +82,8 @@ namespace nurbs {
 struct Polygon;
 /// The cubic with continuous curvature through points at ascending parameters. A periodic one has its first point again as
 /// the last.
-Polygon cubicThrough(std::vector<double> parameters, const zq_cpl& points, bool periodic);
+Polygon cubicThrough(std::vector<double> parameters, const zq_cpl& points, bool periodic,
+                     const double* startDerivative = nullptr, const double* endDerivative = nullptr);
 
 /// How a direction of a surface is to be: this degree, with so many spans of the same length. No spans: it stays as it is.
 struct EvenSpans {

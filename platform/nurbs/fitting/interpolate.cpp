@@ -166,7 +166,8 @@ std::vector<double> simpleKnots(const zq_spline* spline, const zq_cpl* points, i
 
 }  // namespace
 
-Polygon nurbs::cubicThrough(std::vector<double> parameters, const zq_cpl& points, bool periodic) {
+Polygon nurbs::cubicThrough(std::vector<double> parameters, const zq_cpl& points, bool periodic,
+                            const double* startDerivative, const double* endDerivative) {
     Polygon p;
     p.degree = 3, p.spans = static_cast<int>(parameters.size()) - 1, p.size = points.dim;
     p.knots.assign(2, parameters.front());
@@ -175,7 +176,7 @@ Polygon nurbs::cubicThrough(std::vector<double> parameters, const zq_cpl& points
     if (periodic) repeatKnots(p.knots, 3, p.spans);
     p.cvs.resize(static_cast<size_t>(p.cvCount()) * p.size);
     CubicThrough cubic(std::move(parameters), points.values.data(), points.dim);
-    periodic ? cubic.findPeriodicSlopes() : cubic.findSlopes(nullptr, nullptr);
+    periodic ? cubic.findPeriodicSlopes() : cubic.findSlopes(startDerivative, endDerivative);
     setControlPoints(cubic, p, periodic);
     return p;
 }

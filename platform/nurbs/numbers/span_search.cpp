@@ -65,28 +65,37 @@ std::vector<double> SpanSearch::cuts(double from, double to, int parts) const {
 
 bool SpanSearch::divideFailing(const Polygon& spline, std::vector<double>& knots) const {
     const auto length = [&](int i) { return knots[i + 1] - knots[i]; };
-    // A short span that fails beside a long one suffers from that: the long one has to give way.
-    const auto spoils = [&](int i, int step) {
+    const auto failsBeside = [&](int i, int step, double ifLongerThan) {
         int beside = i + step;
         while (beside >= 0 && beside < spline.spans && !(length(beside) > 0)) beside += step;
         return beside >= 0 && beside < spline.spans && m_errors[beside] > 1 &&
-               length(i) > 1.5 * length(beside);
+               length(i) > ifLongerThan * length(beside);
     };
-    std::vector<double> finer{knots.front()};
-    for (int i = 0; i < spline.spans; ++i) {
-        int parts = spoils(i, -1) || spoils(i, 1) ? 2 : 1;
-        // The error of a cubic falls with the fourth power of the length.
-        if (m_errors[i] > 1)
-            parts =
-                std::clamp(static_cast<int>(std::ceil(std::pow(m_errors[i], 1.0 / (m_degree + 1)))), 2, 6);
-        if (parts > 1)
-            for (const double t : cuts(knots[i], knots[i + 1], parts)) finer.push_back(t);
-        finer.push_back(knots[i + 1]);
-    }
-    const bool divided = finer.size() > knots.size();
+    const auto divided = [&](double ifLongerThan) {
+        std::vector<double> finer{knots.front()};
+        for (int i = 0; i < spline.spans; ++i) {
+            int parts = failsBeside(i, -1, ifLongerThan) || failsBeside(i, 1, ifLongerThan) ? 2 : 1;
+            // The error of a cubic falls with the fourth power of the length.
+            if (m_errors[i] > 1)
+                parts = std::clamp(static_cast<int>(std::ceil(std::pow(m_errors[i], 1.0 / (m_degree + 1)))),
+                                   2, 6);
+            if (parts > 1)
+                for (const double t : cuts(knots[i], knots[i + 1], parts)) finer.push_back(t);
+            finer.push_back(knots[i + 1]);
+        }
+        return finer;
+    };
+    // A short span that fails beside a long one suffers from that: the long one has to give way. So has any where the failing
+    // ones can't be divided.
+    std::vector<double> finer = divided(1.5);
+    if (finer.size() == knots.size()) finer = divided(0);
+    const bool isFiner = finer.size() > knots.size();
     knots.swap(finer);
-    return divided;
+    return isFiner;
 }
+
+/// Spans to spare, as a share of all.
+constexpr double kSpare = 0.02;
 
 double SpanSearch::spansWanted() const {
     double sum = 0;
@@ -122,7 +131,10 @@ class Bending {
         }
         jumps.front() = count > 1 ? jumps[1] : 1, jumps.back() = count > 1 ? jumps[count - 1] : 1;
         for (int i = 0; i < count; ++i) density[i] = std::pow((jumps[i] + jumps[i + 1]) / 2, 1.0 / (n + 1));
-        const double least = std::max(0.05 * *std::max_element(density.begin(), density.end()), 1e-100);
+        // Where it hardly bends some spans are needed all the same, but never many beside the others.
+        double whole = 0;
+        for (int i = 0; i < count; ++i) whole += density[i] * (m_bounds[i + 1] - m_bounds[i]);
+        const double least = std::max(0.1 * whole / (m_bounds.back() - m_bounds.front()), 1e-100);
         for (int i = 0; i < count; ++i)
             m_sums.push_back(m_sums.back() + std::max(density[i], least) * (m_bounds[i + 1] - m_bounds[i]));
     }
@@ -162,14 +174,31 @@ std::vector<double> SpanSearch::spread(const Bending& bending, int spans) const 
     return knots;
 }
 
-std::vector<double> SpanSearch::guess(const Polygon& shape, double tolerance) const {
+std::optional<Polygon> SpanSearch::runLike(const Polygon& shape, double tolerance, int mostSpans) {
+    const Bending bending(shape);
+    if (bending.isNoise()) return run(mostSpans);
     // So far the nearest spline with even knots is from a polynomial of the next degree.
     const int order = m_degree + 1;
     const double error = 2 * std::pow(2 * std::numbers::pi, -order);
-    const Bending bending(shape);
-    if (bending.isNoise()) return {};
-    const double spans = bending.whole() * std::pow(error / tolerance, 1.0 / order);
-    return spread(bending, 1 + static_cast<int>(std::min<double>(spans, shape.spans)));
+    // A few more cost less than an attempt in vain.
+    const double spans = 1.05 * bending.whole() * std::pow(error / tolerance, 1.0 / order);
+    if (!(spans < mostSpans)) return std::nullopt;
+
+    // Spread alike, their errors fall with that power of their number.
+    constexpr int kAttempts = 3;
+    int next = 1 + static_cast<int>(spans), tooFew = 0;
+    for (int k = 0; k < kAttempts; ++k) {
+        Polygon spline;
+        const bool passes = attempt(spread(bending, next), spline);
+        const double worst = *std::max_element(m_errors.begin(), m_errors.end());
+        const double enough = next * std::pow(worst, 1.0 / order);
+        if (passes) return thinnedOut(std::move(spline), std::max(tooFew, static_cast<int>(enough)));
+        tooFew = next;
+        next =
+            static_cast<int>(std::min<double>(mostSpans, 1 + (1 + kSpare) * std::max<double>(enough, next)));
+        if (next <= tooFew) return std::nullopt;
+    }
+    return run(mostSpans, spread(bending, next));
 }
 
 std::optional<Polygon> SpanSearch::run(int mostSpans, std::vector<double> start, int fewest) {
@@ -184,30 +213,36 @@ std::optional<Polygon> SpanSearch::run(int mostSpans, std::vector<double> start,
 
     // Failing spans are divided until the spline is somewhat near. Its errors then tell how many spans would do if they were
     // spread by them, and each such attempt tells it better.
-    constexpr double kNear = 100, kSpare = 0.02;
+    constexpr double kNear = 100;
     constexpr int kSpreads = 4;
-    const auto wanted = [&](int spares) {
-        return 1 + static_cast<int>((1 + kSpare * spares) * spansWanted());
-    };
-    Polygon best;
+    Polygon spline;
     int spreads = 0;
-    while (!attempt(knots, best)) {
+    while (!attempt(knots, spline)) {
         if (static_cast<int>(knots.size()) > mostSpans) return std::nullopt;
         const double worst = *std::max_element(m_errors.begin(), m_errors.end());
         if (worst < kNear && spansWanted() > 1.2 * mostSpans) return std::nullopt;
-        const bool isFree = static_cast<int>(m_breaks.size()) < best.spans / 8;  // to move knots
+        const bool isFree = static_cast<int>(m_breaks.size()) < spline.spans / 8;  // to move knots
         if (isFree && worst > 0 && worst < kNear && spreads < kSpreads) {
-            knots = spread(Bending(best), std::max(fewest, wanted(++spreads)));
-        } else if (!divideFailing(best, knots)) {
+            knots = spread(Bending(spline), std::max(fewest, fewerSpans(++spreads)));
+        } else if (!divideFailing(spline, knots)) {
             return std::nullopt;
         }
     }
+    spline = thinnedOut(std::move(spline), fewest - 1);
+    if (spline.spans > mostSpans) return std::nullopt;
+    return spline;
+}
 
-    // Then a few trials with less, as long as the errors leave hope.
+/// The errors tell how many spans would do, with a few to spare.
+int SpanSearch::fewerSpans(int spares) const {
+    return 1 + static_cast<int>((1 + kSpare * spares) * spansWanted());
+}
+
+/// A few trials with less, as long as the errors leave hope.
+Polygon SpanSearch::thinnedOut(Polygon best, int tooFew) {
     constexpr int kTrials = 5;
-    int tooFew = fewest - 1;
     for (int trial = 0; trial < kTrials && best.spans - tooFew > 1 + kSpare * best.spans; ++trial) {
-        int next = wanted(1);
+        int next = fewerSpans(1);
         if (next >= best.spans) break;
         if (next <= tooFew) next = (tooFew + best.spans) / 2;
         const std::vector<double> fewer = spread(Bending(best), next);

@@ -33,9 +33,9 @@ class SpanSearch {
     /// The search starts with spans between these places, or with as few as can be. `fewest` is what it takes at least.
     std::optional<Polygon> run(int mostSpans, std::vector<double> start = {}, int fewest = 1);
 
-    /// Where the spans may have to end for a spline that runs like this one, of the same degree, within a tolerance. Nothing
-    /// where noise hides it.
-    std::vector<double> guess(const Polygon& shape, double tolerance) const;
+    /// For a spline that runs like this one, of the same degree: the search starts with as many spans as that takes within the
+    /// tolerance, placed as it bends.
+    std::optional<Polygon> runLike(const Polygon& shape, double tolerance, int mostSpans);
 
  protected:
     /// Fills the points, and each span's error in units of the tolerance. False when there is no such spline.
@@ -48,12 +48,14 @@ class SpanSearch {
     const bool m_periodic;
 
  private:
-    /// True when every span passes; else the knots are more afterwards, or `stuck` is set.
+    /// True when every span passes.
     bool attempt(const std::vector<double>& knots, Polygon& spline);
     bool divideFailing(const Polygon& spline, std::vector<double>& knots) const;
     /// How many spans would do if all were off by as much as they may.
     double spansWanted() const;
     std::vector<double> spread(const Bending& bending, int spans) const;
+    int fewerSpans(int spares) const;
+    Polygon thinnedOut(Polygon best, int tooFew);
 
     std::vector<Break> m_breaks;
     std::vector<double> m_errors;

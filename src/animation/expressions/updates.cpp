@@ -90,11 +90,11 @@ void evaluate(Aa_Channel* channel, int update) {
 void onPrepass(int, int update) {
     if (!isEnabled) return;
     const bool isFrameNew = std::exchange(hasFrameChanged, false);
-    const bool isMore = std::exchange(hasSomethingReturned, false);
+    const bool isSomethingBack = std::exchange(hasSomethingReturned, false);
     AnimationData* data = VO_getAnimationData();
     if (!data || data->expressions.empty()) return;
     if (isFrameNew) AX_mark_time_dependent(*data);
-    if (isMore)
+    if (isSomethingBack)
         for (const auto& [order, channel] : data->expressions)
             if (channel->hasMissed) mark(*data, channel);
     while (!data->waiting.empty()) {

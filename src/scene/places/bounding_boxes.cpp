@@ -172,7 +172,6 @@ void MO_KeptBoxes::noteChange(const Dag_node* node, bool isGone) {
     const bool holdsNodes = own != m_kept.end() && own->second.holdsNodes;
     if (holdsNodes && (isGone ? node->prevInstance || node->nextInstance : !DAG_get_first_child(node)))
         return clear();
-    m_largeGroups.erase(node);
     std::vector<const Dag_node*> changed = {node};
     // Instances of a group hold the same nodes, whose parent is the first one.
     const auto firstOf = [](const Dag_node* group) {
@@ -216,10 +215,14 @@ void MO_KeptBoxes::clear() {
 }
 
 void MO_KeptBoxes::listen() {
-    const auto note = [this](int, Dag_node* node) { noteChange(node); };
+    const auto note = [this](int, Dag_node* node) {
+        m_largeGroups.erase(node);  // it may hold others now, not just be elsewhere
+        noteChange(node);
+    };
     const auto forget = [this](int, Dag_node* node) {
         noteChange(node, true);
         m_kept.erase(node);
+        m_largeGroups.erase(node);
     };
     MO_signal_node_changed().connect(&m_client, [this](const Dag_node* node) { noteChange(node); });
     MSG_signal_dag_modified().connect(&m_client, [this](int, Dag_node* node, bool outermost) {
@@ -230,9 +233,9 @@ void MO_KeptBoxes::listen() {
     MSG_signal_dag_tessellated().connect(&m_client, note);
     MSG_signal_dag_type_changed().connect(&m_client, note);
     MSG_signal_dag_undeleted().connect(&m_client, note);
-    MSG_signal_dag_instanced().connect(&m_client, [this](int, Dag_node* node, Dag_node* other) {
-        noteChange(node);
-        noteChange(other);
+    MSG_signal_dag_instanced().connect(&m_client, [=](int type, Dag_node* node, Dag_node* other) {
+        note(type, node);
+        note(type, other);
     });
     MSG_signal_cl_member_modified().connect(&m_client, note);
     MSG_signal_joint_modified().connect(&m_client, note);
