@@ -411,6 +411,18 @@ TEST_F(Curves, GrowThroughPoints) {
     EXPECT_EQ(curve.numberOfSpans(), 20);
 }
 
+TEST_F(Curves, GrowOnlyAsFarAsTheirWeightsLast) {
+    const double knots[] = {0, 1}, cvs[][4] = {{0, 0, 0, 1}, {1, 0, 0, 0.8}, {2, 0, 0, 0.6}, {3, 0, 0, 0.4}};
+    VoCurve curve;  // its weight would be 0 at 5/3
+    VoCurveNode node;
+    ASSERT_EQ(curve.create(3, kOpen, 2, knots, 4, cvs), kSuccess);
+    show(curve, node);
+    double last[4];
+    EXPECT_EQ(curve.extendCurve(1, last), kFailure);
+    EXPECT_EQ(endOf(curve), 1);
+    EXPECT_EQ(curve.extendCurve(0.5, last), kSuccess);
+}
+
 TEST_F(Curves, KeepTheirShapeWhereTheyShould) {
     VoCurve curve;
     makeCubic(curve, 4);
