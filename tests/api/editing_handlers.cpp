@@ -204,8 +204,9 @@ TEST_F(EditingHandlers, PutWhatGetsOtherVerticesIntoAClusterOrTakeItOut) {
     for (const bool comes : {true, false}) {
         SCOPED_TRACE(comes);
         const std::vector<double> before = vertices();
-        listen(kDagBeforeGeometryReplacedMessage,
-               [&](VoDagNode*) { comes ? node.addToCluster(&cluster, 1) : node.removeFromCluster(&cluster); });
+        listen(kDagBeforeGeometryReplacedMessage, [&](VoDagNode*) {
+            comes ? node.addToCluster(&cluster, 1) : node.removeFromCluster(&cluster);
+        });
         for (auto& point : points) ++point[0];
         {
             const VoUndoStep step("move");
@@ -258,6 +259,28 @@ TEST_F(EditingHandlers, DeleteWhatIsBeingCut) {
         EXPECT_EQ(count(), left);
         VoUndo::clear();
         VoUniverse::deleteAll();
+    }
+}
+
+/// The pivots of a line follow its start, where it still is a line.
+TEST_F(EditingHandlers, GiveAReversedLineAnotherShape) {
+    const double from[3] = {}, to[3] = {1, 0, 0};
+    const std::function<void(VoCurve&, VoCurveNode&)> answers[] = {
+        [](VoCurve& line, VoCurveNode&) { line.incrementDegree(); },
+        [](VoCurve&, VoCurveNode& node) { node.deleteObject(); }};
+    for (const auto& answer : answers) {
+        VoCurve line;
+        VoCurveNode node;
+        ASSERT_EQ(line.createLine(from, to), kSuccess);
+        ASSERT_EQ(node.create(&line), kSuccess);
+        bool isTold = false;
+        listen(kAttributesDeletedMessage, [&](VoDagNode*) {
+            if (!std::exchange(isTold, true)) answer(line, node);
+        });
+        line.reverseCurve();
+        listen(0, nullptr);
+        EXPECT_TRUE(isTold);
+        EXPECT_EQ(VoIsValid(&node), &answer == answers);
     }
 }
 

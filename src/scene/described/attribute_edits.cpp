@@ -5,6 +5,7 @@
 #include <functional>
 #include <utility>
 
+#include "application/undo.h"
 #include "base/linear.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
@@ -13,6 +14,7 @@
 #include "nurbs/numbers/vectors.h"
 #include "scene/described/chain.h"
 #include "scene/described/described_curves.h"
+#include "scene/flags.h"
 #include "scene/places/pivots.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
@@ -42,6 +44,7 @@ bool pivotsAreAt(const Dag_node* node, const double* place) {
            distance(MO_get_world_scale_pivot(node), inWorld) <= kNothing;
 }
 void movePivots(Dag_node* node, const double* place) {
+    if (DAG_get_state_0040(node)) return;  // a handler that heard of the new shape deleted it
     const Point inWorld = Point(place) * MO_global_affine(node, true);
     for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale}) pivot_set_position(node, pivot, inWorld);
 }
@@ -54,6 +57,7 @@ bool reshape(Spline_surface* ss, Attributes* record, const double* pivots,
         MO_Chain chain(list);
         return edit(chain) && chain.follow(*record);
     };
+    const qxHearthBase::RecordsStay stay;
     if (!DAG_edit_attributes(ss, editList)) return false;
     if (takesPivots) movePivots(ss->node, pivots);
     return true;
@@ -180,6 +184,7 @@ bool MO_curve_piece_move_end_in_chain(Spline_surface* ss, CurveAttributes* piece
 // ---- Turning a curve round
 
 bool MO_reverse_curve(Spline_surface* ss) {
+    const qxHearthBase::RecordsStay stay;
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
     Attributes* description = MO_copy_attribute_list(MO_spline_first_attribute(spline));
     if (!MO_reverse_attribute_list(&description)) MO_free_attribute_list(std::exchange(description, nullptr));
