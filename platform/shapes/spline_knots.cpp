@@ -186,16 +186,20 @@ void MC_verify_spline(zq_spline* spline) {
 
 namespace {
 
-void removeMultiples(zq_spline& spline, double tolerance) {
+/// False, and no change, where a weight would fall to 0: the curve would run to infinity.
+bool removeMultiples(zq_spline& spline, double tolerance) {
     const nurbs::RemovalBound bound(spline.cvs, {spline.dim, spline.stride(), spline.rational > 0},
                                     tolerance);
     Polygon p = nurbs::polygonOf(spline);
     bound.enter(p);
     const std::vector<int> gone = nurbs::removeMultiples(p, spline.form == ZQ_FORM_PERIODIC, bound.allowed());
-    if (gone.empty()) return;
+    if (gone.empty()) return true;
     bound.leave(p);
+    for (int i = 0; spline.rational && i < p.cvCount(); ++i)
+        if (!(p.cv(i)[spline.dim] > 0)) return false;
     nurbs::setPolygon(spline, std::move(p));
     nurbs::pointsRemoved(spline, gone);
+    return true;
 }
 
 }  // namespace
@@ -207,8 +211,8 @@ void MC_remove_redundant_knots(zq_spline* spline, double tolerance) {
     removeMultiples(*spline, std::max(1e-10, size < 1 ? tolerance * size : tolerance));
 }
 
-void MC_remove_multiple_knots(zq_spline* spline) {
-    if (nurbs::isSound(spline)) removeMultiples(*spline, HUGE_VAL);
+bool MC_remove_multiple_knots(zq_spline* spline) {
+    return nurbs::isSound(spline) && removeMultiples(*spline, HUGE_VAL);
 }
 
 void MC_fill_multiple_knots(zq_spline* spline) {

@@ -39,8 +39,9 @@ void mirrorFallenKnots(std::vector<double>& knots);
 
 /// Takes copies of multiple knots away while the shape stays within the tolerance, which shrinks with a spline below size 1.
 void MC_remove_redundant_knots(zq_spline* spline, double tolerance);
-/// Takes all copies away, whatever that does to the shape; each removal changes it as little as it can.
-void MC_remove_multiple_knots(zq_spline* spline);
+/// Takes all copies away, whatever that does to the shape; each removal changes it as little as it can. False, and no change,
+/// where the curve would run to infinity.
+bool MC_remove_multiple_knots(zq_spline* spline);
 /// Raises every multiple knot to the degree.
 void MC_fill_multiple_knots(zq_spline* spline);
 /// Puts a knot in the middle of every span; how many there were to put.

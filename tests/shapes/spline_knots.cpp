@@ -70,6 +70,24 @@ TEST(SplineKnots, MultipleKnotsGoWhereTheShapeDoesntNeedThem) {
     }
 }
 
+TEST(SplineKnots, MultipleKnotsStayWhereTheCurveWouldRunToInfinity) {
+    int refused = 0;
+    for (const double weight : {1., 0.1, 10., 100.}) {
+        const Spline s(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 2, 1, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i < s->cvCount(); ++i) s->cv(i)[0] = i, s->cv(i)[3] = 1;
+        zq_bs_add_kn(1, 3, s.get());
+        s->cv(2)[3] = s->cv(4)[3] = weight;  // beside the corner
+        const std::vector<double> before = s->cvs;
+        if (!MC_remove_multiple_knots(s.get())) {
+            EXPECT_EQ(s->cvs, before);
+            ++refused;
+        }
+        for (int i = 0; i < s->cvCount(); ++i) EXPECT_GT(s->cv(i)[3], 0) << weight;
+    }
+    EXPECT_GT(refused, 0);
+    EXPECT_LT(refused, 4);
+}
+
 TEST(SplineKnots, EvenSpansAreTold) {
     Spline s = makeSpline({3, 3, false, Clamped});
     EXPECT_EQ(MC_query_knot_uniform(s.get()), 0);

@@ -171,7 +171,7 @@ VoStatusCode VoCurveExtFriend::reparameterizeKnotVector(zq_spline* spline, doubl
 // ---- Multiple knots
 
 VoStatusCode VoCurveExtFriend::removeAllMultipleknots(zq_spline* spline) {
-    return change(spline, [&] { return MC_remove_multiple_knots(spline), true; });
+    return change(spline, [&] { return MC_remove_multiple_knots(spline); });
 }
 VoStatusCode VoCurveExtFriend::removeHighMultiplicityKnots(zq_spline* spline, double tolerance) {
     if (spline && !(tolerance > 0)) return kInvalidArgument;
