@@ -27,8 +27,9 @@ bool isTurnedRound(const std::array<double, 3>& before, const zq_spline& curve) 
     const std::array<double, 3> now = MO_trim_course(curve);
     const auto size = [](const auto& course) { return std::hypot(course[0], course[1], course[2]); };
     const double way = before[0] * now[0] + before[1] * now[1], bulge = before[2] * now[2];
-    const double slight = 1e-3 * size(before) * size(now);
-    return way <= slight && bulge <= slight && way + bulge < -0.5 * size(before) * size(now);
+    const double sizes = size(before) * size(now);
+    // Short arcs bulge but slightly, and have kept that side when the curve goes on as another part of its ring.
+    return way <= 1e-3 * sizes && bulge <= 1e-6 * sizes && way + bulge < -0.5 * sizes;
 }
 
 /// The curve's number, from 0 on, and the stretch of it that the edge runs along.
