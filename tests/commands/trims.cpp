@@ -180,6 +180,18 @@ TEST_F(Holes, GoToAnotherEdge) {
     EXPECT_NEAR(area(), 93.715, 1e-3);
 }
 
+TEST_F(Holes, GoOverCorners) {
+    const Hole hole = cut(-2.397, -4.417, 1.952);  // over one edge, in a long part and a short one
+    DagTransform transform = DAG_transform_get(hole.ring);
+    transform.translation[0] = -0.811;
+    transform.translation[1] = 0.732;
+    DAG_transform_set(hole.ring, transform);
+    MSG_send_dag_modified(hole.ring);
+    MSG_send_update();
+    ASSERT_EQ(hole.project.results.size(), 3) << "the corner itself stays";
+    EXPECT_NEAR(area(), 89.468, 1e-2);
+}
+
 TEST_F(Holes, LetCurvesThroughAgainWhenTheyClose) {
     const Hole hole = cut(0, 0, 1);
     const double from[3] = {-4, 0, 3}, to[3] = {4, 0, 3};

@@ -157,14 +157,16 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
     if (curve.spans < 1 || curve.dim != 3) return found;
     Normals normals(curve, surface, tolerance);
     constexpr int kMostSamples = 20000;
+    int left = 10 * kMostSamples;  // for all stretches together
     const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples) -> void {
+        left -= samples;
         for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
             zq_spline* uv = nullptr;
             if (!(stretch.to > stretch.from)) continue;
             if (rma_pullback(&surface, &curve, stretch.from, nullptr, nullptr, stretch.to, nullptr, nullptr,
                              tolerance, 0, &uv) == 0)
                 found.emplace_back(uv);
-            else if (samples < kMostSamples)
+            else if (samples < kMostSamples && left > 0)
                 again(again, stretch, 4 * samples);  // there is a leap that wasn't seen
         }
     };
