@@ -157,7 +157,7 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
     if (curve.spans < 1 || curve.dim != 3) return found;
     Normals normals(curve, surface, tolerance);
     constexpr int kMostSamples = 20000;
-    int left = 10 * kMostSamples;  // for all stretches together
+    int left = 2 * kMostSamples;  // for all stretches together
     const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples) -> void {
         left -= samples;
         for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
