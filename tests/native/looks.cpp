@@ -11,17 +11,22 @@
 
 namespace {
 
-using Looks = SceneFiles;
+class Looks : public SceneFiles {
+ protected:
+    void expectSameAfterReading() {
+        const std::string written = describeLooks();
+        VO_Universe* read = storeAndRead();
+        ASSERT_TRUE(read);
+        VO_setUniverse(read);
+        EXPECT_EQ(describeLooks(), written);
+        VO_setUniverse(scene);
+        VO_freeUniverse(&read, false);
+    }
+};
 
 TEST_F(Looks, ComeBackWithEveryField) {
     showEveryLook();
-    const std::string written = describeLooks();
-    VO_Universe* read = storeAndRead();
-    ASSERT_TRUE(read);
-    VO_setUniverse(read);
-    EXPECT_EQ(describeLooks(), written);
-    VO_setUniverse(scene);
-    VO_freeUniverse(&read, false);
+    expectSameAfterReading();
 }
 
 TEST_F(Looks, KeepWhatWasTakenOutOfThem) {
@@ -32,13 +37,7 @@ TEST_F(Looks, KeepWhatWasTakenOutOfThem) {
     auto& cube = *shader->color.texture->data.as<AR_CubeTexture>();
     Ir_delete_shader_entry(cube.front.texture->entry);
     ASSERT_FALSE(cube.front.texture);
-    const std::string written = describeLooks();
-    VO_Universe* read = storeAndRead();
-    ASSERT_TRUE(read);
-    VO_setUniverse(read);
-    EXPECT_EQ(describeLooks(), written);
-    VO_setUniverse(scene);
-    VO_freeUniverse(&read, false);
+    expectSameAfterReading();
 }
 
 /// One entry of the showcase by its name, in the current universe.
