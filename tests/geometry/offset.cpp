@@ -226,6 +226,38 @@ TEST(Offset, EndsThatTurnRoundInATightBendAreCutOff) {
     }
 }
 
+TEST(Offset, OpenCurvesKeepAllThatIsFarEnoughFromThem) {
+    const std::vector<Spline> curves = [] {
+        std::vector<Spline> made;
+        made.push_back(through({{0, 0}, {10, 0}, {14, 3}, {10, 6}, {7, 3}}));
+        made.push_back(through({{0, 0}, {3, -4}, {9, -4}, {12, 0}, {9, 5}, {3, 6}, {0, 10}, {3, 14}}));
+        made.push_back(through({{0, 0}, {1, 9}, {4, 1}, {6, 8}, {9, 0}, {11, 9}}));
+        return made;
+    }();
+    for (const Spline& s : curves)
+        for (const double distance : {0.7, 1.5, 2.5, 4.0, 6.0, 9.0, -0.7, -1.5, -2.5, -4.0, -6.0, -9.0}) {
+            const auto made =
+                MC_offset_bs(s.get(), {.distance = distance, .spanFactor = 50, .connection = CONNECT_ROUND});
+            const nurbs::CurveSearch onCurve(s.get()), onResult(made.get());
+            int missing = 0;
+            for (int i = 0; i <= 400; ++i) {
+                Vector place, tangent;
+                zq_eval_bs_1(std::lerp(s->start(), s->end(), i / 400.0), s.get(), place.data(),
+                             tangent.data());
+                place += cross(Vector(0, 0, 1), tangent) * (distance / tangent.length());
+                nurbs::CurvePoint nearest;
+                missing += !onCurve.closest(place.data(), nearest, std::abs(distance) - 1e-9) &&
+                           !onResult.closest(place.data(), nearest, 3e-3);
+            }
+            EXPECT_EQ(missing, 0) << &s - curves.data() << " " << distance;
+            if (made)
+                zq_for_ring(made->first, [&](const zq_spline* piece) {
+                    EXPECT_TRUE(MC_self_intersection_pairs(piece).empty())
+                        << &s - curves.data() << " " << distance;
+                });
+        }
+}
+
 TEST(Offset, HeightStaysAndSpaceCurvesKeepTheirDistance) {
     const Spline s = wave(1, 0.7);
     const auto flat = MC_offset_segment(s.get(), {.distance = 0.4, .tolerance = 1e-5, .spanFactor = 20});

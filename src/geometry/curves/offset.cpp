@@ -458,7 +458,7 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset,
     if (pieces.empty() || !offset.cutLoops) return curveOf(pieces, spline->dim);
 
     const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
-    const MC_OffsetCheck check(*spline, isClosed, offset, worst);
+    const MC_OffsetCheck check(*spline, offset, worst);
     std::vector<ZqOwned<zq_spline>> standing;
     for (ZqOwned<zq_spline>& piece : pieces)
         std::ranges::move(MC_trim_offset(std::move(piece), isClosed, check, offset.cornerRadius),
