@@ -120,6 +120,20 @@ TEST(Offset, CornersAreJoinedOutsideAndCutInside) {
         }
 }
 
+TEST(Offset, PolygonsMayHaveSharpCornersAndShortSides) {
+    for (const auto& corners : std::vector<std::vector<std::pair<double, double>>>{
+             {{0, 0}, {10, 0}, {0, 0}},                                      // there and back
+             {{8, 0}, {4, 9}, {1, 1}, {7, 1}, {8, 0}},                       // with a tip
+             {{0, 0}, {9, 0}, {9, 9}, {5, 9}, {4.9, 8.8}, {0, 8}, {0, 0}}})  // with a step
+        for (const double distance : {1.0, -1.0, -3.0}) {
+            const Spline polyline = polygon(corners);
+            const auto made = MC_offset_bs(polyline.get(), {.distance = distance});
+            ASSERT_TRUE(made && made->pieces == 1) << corners.size() << " " << distance;
+            EXPECT_TRUE(zq_q_bs_clsd(made->first));
+            EXPECT_NEAR(distances(*made->first, *polyline).first, std::abs(distance), 1e-3);
+        }
+}
+
 TEST(Offset, GoesRoundACornerBesideSharpBends) {
     // An onion: the sides bend the other way next to its tip, where their offsets turn back.
     const double up[] = {0.3, 1, 0}, down[] = {0.3, -1, 0};

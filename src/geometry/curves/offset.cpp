@@ -284,15 +284,21 @@ ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& 
     return made;
 }
 
+namespace {
+
+Vector controlPoint(const zq_spline& spline, int i) {
+    Vector point;
+    const double weight = spline.rational > 0 ? spline.cv(i)[spline.dim] : 1;
+    for (int c = 0; c < spline.dim; ++c) point[c] = spline.cv(i)[c] / weight;
+    return point;
+}
+
+}  // namespace
+
 bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double distance) {
     if (!nurbs::isSound(spline) || spline->dim > 3) return false;
     const int count = spline->cvCount();
-    const auto place = [&](int i) {
-        Vector point;
-        const double weight = spline->rational > 0 ? spline->cv(i)[spline->dim] : 1;
-        for (int c = 0; c < spline->dim; ++c) point[c] = spline->cv(i)[c] / weight;
-        return point;
-    };
+    const auto place = [&](int i) { return controlPoint(*spline, i); };
     // To which side each leg of the polygon goes. Legs without a length go with the one before.
     std::vector<Vector> sides;
     Vector latest;
@@ -350,8 +356,10 @@ void goRound(zq_spline* piece, const zq_spline& before, const zq_spline& behind,
     const Normal normal(offset.normal);
     Vector from = cross(normal, arriving), to = cross(normal, leaving);
     if (!from.normalize() || !to.normalize()) return;
-    const double turn = std::atan2(dot(cross(from, to), normal), dot(from, to)),
-                 distance = std::abs(offset.distance);
+    const double distance = std::abs(offset.distance);
+    double turn = std::atan2(dot(cross(from, to), normal), dot(from, to));
+    constexpr double kBack = 3.14159;  // there is no telling to which side
+    if (std::abs(turn) > kBack) turn = std::copysign(turn, -offset.distance);
     if (!(turn * offset.distance < 0)) return;
 
     zq_spline* way;
@@ -395,14 +403,28 @@ void close(zq_spline* piece, const MC_Offset& offset) {
     if (isMeeting(piece, piece, offset)) zq_bs_join_ends(piece, piece);
 }
 
+/// Whether all sides of a moved polygon run as they did. Shorter ones than their corners take turn round.
+bool keepsSides(const zq_spline& polygon, const zq_spline& moved) {
+    constexpr double kParallel = 1 - 1e-6;
+    for (int i = 0; i + 1 < polygon.cvCount(); ++i) {
+        const Vector before = controlPoint(polygon, i + 1) - controlPoint(polygon, i),
+                     after = controlPoint(moved, i + 1) - controlPoint(moved, i);
+        if (before.length() > ZQ_tol_dist &&
+            !(dot(before, after) > kParallel * before.length() * after.length()))
+            return false;
+    }
+    return true;
+}
+
 /// The offset of all segments in as few pieces as possible. `inPlane`: the distance is a plain one there.
 std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Offset& offset,
                                             const MC_MoveSegment& move, bool inPlane, double& deviation) {
     std::vector<ZqOwned<zq_spline>> pieces;
     if (spline.degree == 1) {
         pieces.emplace_back(zq_bs_copy(&spline));
-        if (!MO_offset_control_polygon(pieces.front().get(), offset.normal, offset.distance)) pieces.clear();
-        return pieces;
+        if (!MO_offset_control_polygon(pieces.front().get(), offset.normal, offset.distance)) return {};
+        if (!inPlane || !offset.cutLoops || keepsSides(spline, *pieces.front())) return pieces;
+        pieces.clear();
     }
     constexpr double kCorner = 0.9999;  // more than a degree
     const ZqOwned<zq_curve> segments(MC_split_at_kinks(&spline, kCorner));
@@ -446,9 +468,14 @@ bool canOffset(const zq_spline* spline) {
 
 }  // namespace
 
-ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation) {
+ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& asked, double* deviation) {
+    MC_Offset offset = asked;
+    if (spline && spline->degree == 1) offset.connection = CONNECT_STRAIGHT;
     const auto move = [&](const zq_spline& segment, double* off) {
-        return MC_offset_segment(&segment, offset, off);
+        if (segment.degree > 1 || !offset.planar) return MC_offset_segment(&segment, offset, off);
+        ZqOwned<zq_spline> moved(zq_bs_copy(&segment));
+        if (!MO_offset_control_polygon(moved.get(), offset.normal, offset.distance)) moved.reset();
+        return moved;
     };
     if (!offset.planar || offset.distance == 0) return MC_offset_bs(spline, offset, move, deviation);
     if (!canOffset(spline)) return nullptr;

@@ -26,7 +26,8 @@ struct MC_Offset {
 /// aside. Null for unusable curves, and for those that run along the normal.
 ///
 /// In a plane, a closed curve keeps what no part of it is nearer to than the distance, which can be several rings. Of an
-/// open one loops go, and what has turned round. Where a curve crosses itself its offset does so, too. Null where nothing is left then, or no one curve.
+/// open one loops go, and what has turned round. Where a curve crosses itself its offset does so, too. Null where nothing is
+/// left then.
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation = nullptr);
 
 /// The same where something else moves the parts between corners, as on surfaces. The distance then only tells how far these may

@@ -40,19 +40,28 @@ MC_OffsetCheck::MC_OffsetCheck(const zq_spline& curve, const MC_Offset& offset, 
       m_distance(offset.distance),
       m_slack(2 * deviation + 1e-4 * std::abs(offset.distance)) {}
 
+namespace {
+
+constexpr double kBeside = 0.1;  // of the distance
+
+}  // namespace
+
 MC_OffsetCheck::Lie MC_OffsetCheck::lieAt(const zq_spline& moved, double t) const {
     Vector place, tangent;
     if (zq_eval_bs_1(t, &moved, place.data(), tangent.data()) != 0) return Lie::Turned;
     place -= m_normal * dot(place, m_normal);
     nurbs::CurvePoint nearest;
     if (!m_search.closest(place.data(), nearest, std::abs(m_distance) - m_slack)) return Lie::Free;
-    // The way back along the normal leads to the curve, unless the offset has turned round.
+    const Lie near = 2 * nearest.distance < std::abs(m_distance) ? Lie::Across : Lie::Near;
+    return isBeside(place, tangent, m_slack + kBeside * std::abs(m_distance)) ? near : Lie::Turned;
+}
+
+bool MC_OffsetCheck::isBeside(const Vector& place, const Vector& tangent, double tolerance) const {
     Vector side = cross(m_normal, tangent);
-    if (!side.normalize()) return Lie::Near;
-    const Vector back = place - side * m_distance;
-    constexpr double kNear = 0.1;
-    return m_search.closest(back.data(), nearest, m_slack + kNear * std::abs(m_distance)) ? Lie::Near
-                                                                                          : Lie::Turned;
+    if (!side.normalize()) return true;
+    const Vector back = place - m_normal * dot(place, m_normal) - side * m_distance;
+    nurbs::CurvePoint nearest;
+    return m_search.closest(back.data(), nearest, tolerance);
 }
 
 std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
@@ -71,16 +80,19 @@ std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
     for (const double t : places) lies.push_back(lieAt(moved, t));
     if (std::ranges::find(lies, Lie::Free) == lies.end()) return {{stretch, std::ranges::max(lies)}};
     std::vector<Part> parts{{stretch, lies[0]}};
-    for (size_t i = 1; i < places.size(); ++i) {
-        if (lies[i] == lies[i - 1]) continue;
-        double before = places[i - 1], behind = places[i];
-        for (int step = 0; step < 30; ++step) {
-            const double middle = std::midpoint(before, behind);
-            (lieAt(moved, middle) == lies[i - 1] ? before : behind) = middle;
+    const double exact = 1e-9 * (stretch.to - stretch.from);
+    const auto divide = [&](const auto& self, double from, double to, Lie behind) -> void {
+        if (parts.back().lie == behind) return;
+        const double middle = std::midpoint(from, to);
+        if (to - from > exact) {
+            self(self, from, middle, lieAt(moved, middle));
+            self(self, middle, to, behind);
+        } else {
+            parts.back().to = middle;
+            parts.push_back({{middle, stretch.to}, behind});
         }
-        parts.back().to = before;
-        parts.push_back({{before, stretch.to}, lies[i]});
-    }
+    };
+    for (size_t i = 1; i < places.size(); ++i) divide(divide, places[i - 1], places[i], lies[i]);
     // Behind a crossing it takes a while until an offset is seen to be too near.
     const auto isShort = [&](const Part& part) {
         Vector from, to;
@@ -93,6 +105,15 @@ std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
         if (parts.back().lie == Lie::Free && isShort(parts.back())) parts.back().lie = parts.end()[-2].lie;
     }
     return parts;
+}
+
+double MC_OffsetCheck::sideOfCorner(const zq_spline& moved, double corner, double t) const {
+    Vector place, along, passing;
+    if (zq_eval_bs_1(corner, &moved, place.data(), along.data()) != 0 ||
+        isBeside(place, along, m_slack + kBeside * std::abs(m_distance)) ||
+        zq_eval_bs_1(t, &moved, place.data(), passing.data()) != 0)
+        return 0;
+    return dot(cross(along, passing), m_normal) * m_distance;
 }
 
 double MC_OffsetCheck::leastSize() const {
@@ -123,12 +144,13 @@ class Parts {
         judge(moved, check);
         joinPlaces(moved, meetings);
         if (count() > 0) dropDoubles(meetings);
+        dropBelowCorners(moved, meetings, check);
         passTurns(check);
         m_leaving.resize(m_bounds.size());
         for (int i = 0; i < count(); ++i)
             if (m_stands[i]) m_leaving[place(i)].push_back(i);
         m_isTaken.resize(m_stands.size());
-        m_isClosed ? takeRings() : takeOpenChains(moved, check);
+        m_isClosed ? takeRings() : takeOpenChains(check);
     }
 
     const std::vector<Chain>& chains() const { return m_chains; }
@@ -177,6 +199,9 @@ class Parts {
             }
         if (count() > 0) bounds.push_back(m_bounds.back());
         m_bounds = std::move(bounds);
+        m_along.resize(m_bounds.size());
+        for (int i = 0; i < count(); ++i)
+            m_along[i + 1] = m_along[i] + zq_len_seg_Rom(&moved, m_bounds[i], m_bounds[i + 1], 1e-3);
     }
 
     void joinPlaces(const zq_spline& moved, const std::vector<zq_ccxd>& meetings) {
@@ -210,8 +235,29 @@ class Parts {
         }
     }
 
-    /// What goes on from something free may run too near to other turns of the curve, as long as it meets nothing else that
-    /// stands. Where the curve crosses itself its offset does so, too.
+    /// Corners stand out further than the distance. What comes in below them goes, though it is far enough from the curve.
+    void dropBelowCorners(const zq_spline& moved, const std::vector<zq_ccxd>& meetings,
+                          const MC_OffsetCheck& check) {
+        const auto stands = [&](int i) { return i >= 0 && i < count() && m_stands[i]; };
+        const auto dropBelow = [&](double corner, double t) {
+            const int at = boundAt(corner), passing = boundAt(t);
+            if (!stands(at - 1) && !stands(at)) return;
+            const double side = check.sideOfCorner(moved, corner, t);
+            const int below = side > 0 ? passing - 1 : passing;
+            if (side != 0 && stands(below)) m_stands[below] = false, m_lies[below] = Lie::Turned;
+        };
+        for (const zq_ccxd& at : meetings) {
+            // Directions mean nothing in loops that come from the deviation.
+            const double loop = std::abs(m_along[boundAt(at.t2)] - m_along[boundAt(at.t1)]),
+                         size = m_isClosed ? std::min(loop, m_along.back() - loop) : loop;
+            if (at.overlap || size < 4 * check.leastSize()) continue;
+            dropBelow(at.t1, at.t2);
+            dropBelow(at.t2, at.t1);
+        }
+    }
+
+    /// What goes on from something free may run too near to other turns of the curve, as long as it crosses neither these nor
+    /// anything else that stands. Where the curve crosses itself its offset does so, too.
     void passTurns(const MC_OffsetCheck& check) {
         if (std::ranges::find(m_stands, true) == m_stands.end()) return;
         std::vector<int> touching(m_bounds.size());
@@ -223,15 +269,16 @@ class Parts {
             m_isClosed ? static_cast<int>(std::ranges::find(m_stands, true) - m_stands.begin()) : 0;
         const auto part = [&](int k) { return (first + k) % count(); };
         for (int k = 0, end; k < count(); k = end + 1) {
-            const auto isNear = [&](int i) { return !m_stands[i] && m_lies[i] == Lie::Near; };
-            for (end = k; end < count() && isNear(part(end));) ++end;
+            bool isAcross = false;
+            for (end = k; end < count() && !m_stands[part(end)] && m_lies[part(end)] < Lie::Turned; ++end)
+                isAcross |= m_lies[part(end)] == Lie::Across;
             if (end == k) continue;
             const bool isBegun = k > 0 && m_stands[part(k - 1)],
                        isGoingOn = end < count() ? m_stands[part(end)] : m_isClosed;
             if (!isBegun && !isGoingOn) continue;
             int met = touching[place(part(k))] - isBegun;
             for (int i = k; i < end; ++i) met += touching[place(part(i) + 1)];
-            if (met > isGoingOn) {
+            if (isAcross || met > isGoingOn) {
                 if (!isBegun || !isGoingOn) continue;
                 if (!m_isCrossed && !(m_isCrossed = check.isCurveCrossed())) return;
             }
@@ -252,7 +299,7 @@ class Parts {
     }
 
     /// Short parts may stand by mistake, so each goes on where most follows.
-    void takeOpenChains(const zq_spline& moved, const MC_OffsetCheck& check) {
+    void takeOpenChains(const MC_OffsetCheck& check) {
         std::vector<int> next(m_stands.size(), -1);
         std::vector<double> length(m_stands.size());
         for (int i = count() - 1; i >= 0; --i) {
@@ -260,8 +307,7 @@ class Parts {
             for (const int way : m_leaving[place(i + 1)])
                 if (way > i && (next[i] < 0 || length[way] > length[next[i]] - check.leastSize()))
                     next[i] = way;
-            length[i] = zq_len_seg_Rom(&moved, m_bounds[i], m_bounds[i + 1], 1e-3) +
-                        (next[i] >= 0 ? length[next[i]] : 0);
+            length[i] = m_along[i + 1] - m_along[i] + (next[i] >= 0 ? length[next[i]] : 0);
         }
         for (int first = 0; first < count(); ++first) {
             if (!m_stands[first] || m_isTaken[first]) continue;
@@ -319,7 +365,8 @@ class Parts {
     const bool m_isClosed;
     bool m_isCrossed = false;
     std::vector<double> m_bounds;
-    std::vector<int> m_places;  ///< of each bound, another bound at the same place, or itself
+    std::vector<double> m_along;  ///< the length up to each of them
+    std::vector<int> m_places;    ///< of each bound, another bound at the same place, or itself
     std::vector<Lie> m_lies;
     std::vector<bool> m_stands;
     std::vector<std::vector<int>> m_leaving;  ///< the parts that stand and begin at a place

@@ -16,6 +16,7 @@ class MC_OffsetCheck {
     enum class Lie {
         Free,    ///< as far from all of the curve as it has to be
         Near,    ///< too near to another turn of it
+        Across,  ///< on the way to that one's other side
         Turned,  ///< too near, and running back: the curve bends more sharply there than the distance allows
     };
     struct Part : CurveStretch {
@@ -23,12 +24,17 @@ class MC_OffsetCheck {
     };
     /// A stretch between places where the offset meets itself.
     std::vector<Part> parts(const zq_spline& moved, const CurveStretch& stretch) const;
+    /// Above 0 where the offset, at t, comes out from below a corner that it passes there, too, and below 0 where it goes in. 0 where
+    /// there is no corner that stands out.
+    double sideOfCorner(const zq_spline& moved, double corner, double t) const;
     bool isCurveCrossed() const;  ///< by itself
     /// What is smaller can't be told from what the deviation leaves of loops.
     double leastSize() const;
 
  private:
     Lie lieAt(const zq_spline& moved, double t) const;
+    /// Whether the way back along the normal leads to the curve: not where the offset has turned round, or runs on to a corner.
+    bool isBeside(const qxLinear::Vector& place, const qxLinear::Vector& tangent, double tolerance) const;
 
     const ZqOwned<zq_spline> m_flat;
     const nurbs::CurveSearch m_search;
