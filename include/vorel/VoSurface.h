@@ -121,7 +121,8 @@ class VOREL_API VoSurface : public VoObject {
     VoStatusCode CVsUnaffectedPosition(double CVs[][4], int uMultiplicity[], int vMultiplicity[]) const;
     VoStatusCode CVsUnaffectedPositionInclMultiples(double CVs[][4]) const;
 
-    // ---- Points and measures, in the node's own space or in that of the world
+    // ---- Points and measures, in the node's own space or in that of the world. VoSurfaceExt::domain tells the ranges of u and v,
+    // VoZQExt::rma_clspt_srf the place nearest to a point.
 
     /// The point, the derivatives and the unit normal. Each may be null. Where the surface has an edge, the side flags ask
     /// for what lies before the parameter. kFailure where the surface has no normal and one is asked for.

@@ -1,5 +1,7 @@
 #include "packets/references.h"
 
+#include <cstring>
+
 #include "base/memory.h"
 #include "packets/registry.h"
 

@@ -5,8 +5,10 @@
 #include <functional>
 #include <vector>
 
-#include "packets/packets.h"
+#include "packets/context.h"
 #include "packets/table.h"
+
+class ioPacketType;
 
 namespace io_detail {
 
