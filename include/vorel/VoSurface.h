@@ -61,7 +61,8 @@ class VOREL_API VoSurface : public VoObject {
     /// tube, which count from the outer side. Angles are radians.
     VoStatusCode createTorus(const double* centre, const double* axis, double majorRadius, double minorRadius,
                              const double* start, double uStart, double uEnd, double vStart, double vEnd);
-    /// The curve moved over a distance. kFailure for a curve without a spline, here and below.
+    /// The curve moved over a distance. kFailure for a curve without a spline, and for a line along which it would move, or about which
+    /// it would turn, here and below.
     VoStatusCode createLinearExtrusionSurface(const double* direction, double distance, const VoCurve* curve);
     /// The curve turned about the axis through two points: all round (u is the angle), or from one angle to another in degrees (v is).
     VoStatusCode createRevolvedSurface(const double* axisStart, const double* axisEnd, const VoCurve* curve);

@@ -23,7 +23,7 @@
 //         wheels.push_back(client.io.readRecord<Wheel>());
 //     });
 //     in->readFile();
-//     if (in->isGood()) in->keepObjects();  // otherwise they go with the context
+//     if (in->isGood()) in->keepUsedObjects();  // otherwise they go with the context
 //
 // What a field becomes follows from its type: numbers and enumerations a value; `std::string` and `char*`
 // (tracked memory) a text; vectors, arrays and points one block of numbers; a pointer a reference; a

@@ -24,10 +24,6 @@ int ioReadContext::getStatus() const {
     return m_status;
 }
 
-void ioReadContext::keepObjects() {
-    m_impl->references.keepAll();
-}
-
 void ioReadContext::keepUsedObjects() {
     m_impl->references.keepUsed();
 }

@@ -14,17 +14,15 @@ class ioReadContext final : public ioContext {
     static constexpr bool isReading = true;
 
     ioReadContext(ioBufferedStreamInput& stream, ioPacketRegistry* registry);
-    /// Frees what `keepObjects` didn't release.
+    /// Frees what `keepUsedObjects` didn't release.
     ~ioReadContext() override;
     int getStatus() const override;
 
     /// Hands each packet to the type of its name, up to the end of the packets or the first failure.
     void readFile(ioClientReadContext* client = nullptr);
-    /// To be called after a good read: what the packets defined now belongs to the caller. Without it, the
-    /// context frees each object that was defined with a way to free it.
-    void keepObjects();
-    /// The same for readers who get hold of their objects by references: others are freed, unless their type says that
-    /// they are as they should be.
+    /// To be called after a good read: what the packets defined, and something refers to, now belongs to the caller. Others are
+    /// freed, unless their type says that they are as they should be. Without this call the context frees each object that was
+    /// defined with a way to free it.
     void keepUsedObjects();
 
     /// The open packet as a record with `fields`, made with `new` and defined as the packet's object.
