@@ -29,27 +29,6 @@ using Splines = std::vector<ZqOwned<zq_spline>>;
 
 // ---- Surfaces
 
-/// A surface lies between its control points, so a plane with all of them on one side misses it. `toWorld` isn't applied to them:
-/// the plane is looked at from where they are.
-bool canMeet(const zq_surface& surface, const qxLinear::AffineMatrix& toWorld, const Plane& plane,
-             double tolerance) {
-    if (surface.dim != 3) return false;
-    const double origin = plane.eval(Point(0, 0, 0) * toWorld);
-    const double rise[] = {plane.eval(Point(1, 0, 0) * toWorld) - origin,
-                           plane.eval(Point(0, 1, 0) * toWorld) - origin,
-                           plane.eval(Point(0, 0, 1) * toWorld) - origin};
-    bool isAbove = false, isBelow = false;
-    const int stride = surface.stride();
-    for (size_t i = 0; i + stride <= surface.cvs.size() && !(isAbove && isBelow); i += stride) {
-        const double* cv = &surface.cvs[i];
-        const double weight = surface.rational ? cv[3] : 1;
-        const double height = rise[0] * cv[0] + rise[1] * cv[1] + rise[2] * cv[2] + origin * weight;
-        isAbove |= height > -tolerance * weight;
-        isBelow |= height < tolerance * weight;
-    }
-    return isAbove && isBelow;
-}
-
 /// On all cores, and only what the plane can meet. False when a part couldn't be cut.
 bool cutSurfaces(const DagNodeInstance& instance, const Plane& plane, double tolerance, Splines& curves) {
     struct Part {
@@ -61,7 +40,8 @@ bool cutSurfaces(const DagNodeInstance& instance, const Plane& plane, double tol
     std::vector<Part> parts;
     const qxLinear::AffineMatrix toWorld = instance.worldMatrix();
     const auto add = [&](const zq_surface* surface, const zq_face* face) {
-        if (surface && canMeet(*surface, toWorld, plane, tolerance)) parts.push_back({surface, face, {}});
+        if (surface && MS_can_meet_plane(*surface, toWorld, plane, tolerance))
+            parts.push_back({surface, face, {}});
     };
     const zq_face* faces = DAG_get_first_trim_region(instance.node());
     if (!faces) add(DAG_get_zq_surface(instance.node()), nullptr);
