@@ -12,6 +12,7 @@
 #include "base/join.h"
 #include "base/tasks.h"
 #include "geometry/curves/loops.h"
+#include "geometry/curves/offset_polygon.h"
 #include "geometry/curves/offset_trim.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -286,54 +287,6 @@ ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& 
 
 namespace {
 
-Vector controlPoint(const zq_spline& spline, int i) {
-    Vector point;
-    const double weight = spline.rational > 0 ? spline.cv(i)[spline.dim] : 1;
-    for (int c = 0; c < spline.dim; ++c) point[c] = spline.cv(i)[c] / weight;
-    return point;
-}
-
-}  // namespace
-
-bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double distance) {
-    if (!nurbs::isSound(spline) || spline->dim > 3) return false;
-    const int count = spline->cvCount();
-    const auto place = [&](int i) { return controlPoint(*spline, i); };
-    // To which side each leg of the polygon goes. Legs without a length go with the one before.
-    std::vector<Vector> sides;
-    Vector latest;
-    for (int i = 0; i + 1 < count; ++i) {
-        Vector side = cross(normal, place(i + 1) - place(i));
-        if (side.normalize()) latest = side;
-        sides.push_back(latest);
-    }
-    if (!(latest.length2() > 0)) return false;
-    for (auto side = sides.rbegin(); side != sides.rend(); ++side)
-        if (side->length2() > 0)
-            latest = *side;
-        else
-            *side = latest;
-
-    const bool isClosed = spline->form > ZQ_FORM_OPEN || (place(0) - place(count - 1)).length() < ZQ_tol_dist;
-    std::vector<Vector> moved;
-    for (int i = 0; i < count; ++i) {
-        const Vector& before = i > 0 ? sides[i - 1] : isClosed ? sides.back() : sides.front();
-        const Vector& behind = i + 1 < count ? sides[i] : isClosed ? sides.front() : sides.back();
-        // Where the sides meet; where they all but turn back, that is anywhere.
-        constexpr double kSharpest = 0.01;
-        const double cosine = 1 + dot(before, behind);
-        moved.push_back(place(i) + (cosine > kSharpest ? (before + behind) / cosine : before) * distance);
-    }
-    for (int i = 0; i < count; ++i) {
-        const double weight = spline->rational > 0 ? spline->cv(i)[spline->dim] : 1;
-        for (int c = 0; c < spline->dim; ++c) spline->cv(i)[c] = moved[i][c] * weight;
-    }
-    zq_boxdel(spline);
-    return true;
-}
-
-namespace {
-
 /// So many times the distance may corners stand out.
 constexpr double kReach = 4;
 
@@ -403,19 +356,6 @@ void close(zq_spline* piece, const MC_Offset& offset) {
     if (isMeeting(piece, piece, offset)) zq_bs_join_ends(piece, piece);
 }
 
-/// Whether all sides of a moved polygon run as they did. Shorter ones than their corners take turn round.
-bool keepsSides(const zq_spline& polygon, const zq_spline& moved) {
-    constexpr double kParallel = 1 - 1e-6;
-    for (int i = 0; i + 1 < polygon.cvCount(); ++i) {
-        const Vector before = controlPoint(polygon, i + 1) - controlPoint(polygon, i),
-                     after = controlPoint(moved, i + 1) - controlPoint(moved, i);
-        if (before.length() > ZQ_tol_dist &&
-            !(dot(before, after) > kParallel * before.length() * after.length()))
-            return false;
-    }
-    return true;
-}
-
 /// The offset of all segments in as few pieces as possible. `inPlane`: the distance is a plain one there.
 std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Offset& offset,
                                             const MC_MoveSegment& move, bool inPlane, double& deviation) {
@@ -423,7 +363,7 @@ std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Of
     if (spline.degree == 1) {
         pieces.emplace_back(zq_bs_copy(&spline));
         if (!MO_offset_control_polygon(pieces.front().get(), offset.normal, offset.distance)) return {};
-        if (!inPlane || !offset.cutLoops || keepsSides(spline, *pieces.front())) return pieces;
+        if (!inPlane || !offset.cutLoops || MC_keeps_sides(spline, *pieces.front())) return pieces;
         pieces.clear();
     }
     constexpr double kCorner = 0.9999;  // more than a degree

@@ -39,6 +39,3 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset,
 /// The first one for a curve without corners, loops and all.
 ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& offset,
                                      double* deviation = nullptr);
-
-/// Moves the sides of a control polygon by the distance. The number of points stays.
-bool MO_offset_control_polygon(zq_spline* spline, const qxLinear::Vector& normal, double distance);
