@@ -10,10 +10,21 @@
 
 namespace qxThread {
 
+namespace {
+thread_local bool worksForOthers = false;
+}
+
+bool isWorker() {
+    return worksForOthers;
+}
+
 qxUtil::Error Thread::start() {
     if (m_thread.joinable()) return qxUtil::Error::ofSystem(EBUSY);
     try {
-        m_thread = std::thread(m_body);
+        m_thread = std::thread([body = m_body] {
+            worksForOthers = true;
+            body();
+        });
     } catch (const std::system_error& error) {
         return qxUtil::Error::ofSystem(error.code().value());
     }
@@ -28,6 +39,7 @@ namespace Std {
 
 struct Pool::Impl {
     void serve(int worker) {
+        worksForOthers = true;
         std::unique_lock lock(mutex);
         while (true) {
             arrived.wait(lock, [this] { return closing || !queue.empty(); });

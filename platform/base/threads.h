@@ -13,6 +13,9 @@
 
 namespace qxThread {
 
+/// Whether this thread is one of those below, which work for others. What programs start are none of them.
+bool isWorker();
+
 /// One job on a thread of its own.
 class Thread {
  public:
