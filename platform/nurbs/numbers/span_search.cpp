@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/quick_basis.h"
 #include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 
@@ -13,7 +13,7 @@ namespace nurbs {
 void evaluatePolygon(const Polygon& p, double t, double* out) {
     double values[kMaxDegree + 1];
     const int span = findSpan(p.knots.data(), p.degree, p.spans, t);
-    basisValues(p.knots.data(), p.degree, span, t, values);
+    quickBasisValues(p.knots.data(), p.degree, span, t, values);
     std::fill_n(out, p.size, 0.0);
     for (int i = 0; i <= p.degree; ++i) {
         const double* cv = p.cv(span + i);
@@ -109,16 +109,21 @@ class Bending {
  public:
     explicit Bending(const Polygon& p) {
         const double* knot = p.knots.data() + p.degree - 1;
-        std::vector<double> last(static_cast<size_t>(p.spans) * p.size);
-        m_bounds.push_back(knot[0]);
         const int n = p.degree;
-        std::vector<double> table((n + 1) * (n + 1));
+        std::vector<double> last =
+            p.cvs;  // each derivative's points are differences of those of the one before
+        for (int order = 0; order < n; ++order)
+            for (int i = 0; i < p.cvCount() - order - 1; ++i) {
+                const double apart = p.knots[i + n] - p.knots[i + order];
+                double* here = &last[static_cast<size_t>(i) * p.size];
+                zq_V_AmB(here + p.size, here, here, p.size);
+                zq_V_aA(apart > 0 ? (n - order) / apart : 0, here, here, p.size);
+            }
+        m_bounds.push_back(knot[0]);
         for (int i = 0; i < p.spans; ++i) {
             if (!(knot[i + 1] > knot[i])) continue;
-            basisDerivatives(p.knots.data(), n, i, (knot[i] + knot[i + 1]) / 2, n, table.data());
-            double* out = last.data() + (m_bounds.size() - 1) * p.size;
-            for (int k = 0; k <= n; ++k)
-                for (int c = 0; c < p.size; ++c) out[c] += table[n * (n + 1) + k] * p.cv(i + k)[c];
+            std::copy_n(&last[static_cast<size_t>(i) * p.size], p.size,
+                        &last[(m_bounds.size() - 1) * p.size]);
             m_bounds.push_back(knot[i + 1]);
         }
         const int count = static_cast<int>(m_bounds.size()) - 1;
@@ -186,7 +191,7 @@ std::optional<Polygon> SpanSearch::runLike(const Polygon& shape, double toleranc
 
     // Spread alike, their errors fall with that power of their number.
     constexpr int kAttempts = 3;
-    int next = 1 + static_cast<int>(spans), tooFew = 0;
+    int tooFew = fewestSpans() - 1, next = std::max(tooFew, static_cast<int>(spans)) + 1;
     for (int k = 0; k < kAttempts; ++k) {
         Polygon spline;
         const bool passes = attempt(spread(bending, next), spline);
@@ -204,9 +209,8 @@ std::optional<Polygon> SpanSearch::runLike(const Polygon& shape, double toleranc
 std::optional<Polygon> SpanSearch::run(int mostSpans, std::vector<double> start, int fewest) {
     std::vector<double> knots{m_from};
     for (const Break& b : m_breaks) knots.insert(knots.end(), b.copies(m_degree), b.t);
-    // With fewer a periodic spline meets its own end within a span.
-    if (m_periodic)
-        for (int i = 1; i <= m_degree; ++i) knots.push_back(m_from + i * (m_to - m_from) / (m_degree + 1));
+    for (int i = 1; i < fewestSpans(); ++i)
+        knots.push_back(std::lerp(m_from, m_to, static_cast<double>(i) / fewestSpans()));
     knots.push_back(m_to);
     fewest = std::max(fewest, static_cast<int>(knots.size()) - 1);
     if (!start.empty()) knots = std::move(start);

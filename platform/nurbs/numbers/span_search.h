@@ -53,6 +53,8 @@ class SpanSearch {
     bool divideFailing(const Polygon& spline, std::vector<double>& knots) const;
     /// How many spans would do if all were off by as much as they may.
     double spansWanted() const;
+    /// With fewer a periodic spline meets its own end within a span.
+    int fewestSpans() const { return m_periodic ? m_degree + 1 : 1; }
     std::vector<double> spread(const Bending& bending, int spans) const;
     int fewerSpans(int spares) const;
     Polygon thinnedOut(Polygon best, int tooFew);
