@@ -72,52 +72,58 @@ class ChainFit {
                 spline = search.run(mostSpans, boundsOf(*m_found), m_found->spans);
         }
         if (!spline) return spline;
-        const bool isSure = search.widestGap(*spline) <= 1.0 / (2 * m_asked.degree + 2);
-        if (!isSure && search.strays(*spline)) return std::nullopt;
+        const double gap = search.widestGap(*spline);
+        if (!isSureWith(gap) && search.strays(*spline)) return std::nullopt;
         m_found = spline;
         m_course = search.course();
-        m_isSure = isSure;
+        m_widestGap = gap;
         return spline;
     }
 
-    /// How far the last spline found is off other points of the chain at most, in tolerances.
-    double farthest(const Chain& points) const {
+    /// How far a spline is off other points of the chain at most, in tolerances; infinite without one.
+    double farthest(const std::optional<Polygon>& spline, const Chain& points) const {
         PointSearch search = searchAmong(points);
-        search.follow(m_course);
-        return search.farthest(*m_found);
+        if (m_found) search.follow(m_course);
+        return spline ? search.farthest(*spline) : HUGE_VAL;
     }
     /// The points tell where the last spline found has to be all along: a polynomial can't stray between them.
-    bool isSure() const { return m_isSure; }
+    bool isSure() const { return isSureWith(m_widestGap); }
+    /// There are a few in each span.
+    bool isHeld() const { return m_widestGap < 0.5; }
     bool hasFound() const { return m_found.has_value(); }
     void forget() { m_found.reset(); }
 
-    Polygon cubicThrough(const Chain& points) const {
-        return nurbs::cubicThrough(points.lengths, points.points, points.isPeriodic, orNull(m_asked.start),
-                                   orNull(m_asked.end));
+    /// A spline through all points that doesn't stray between them.
+    Polygon through(const Chain& points) const {
+        Polygon cubic = cubicThrough(points.lengths, points.points, points.isPeriodic, orNull(m_asked.start),
+                                     orNull(m_asked.end));
+        if (m_asked.degree <= 3) return cubic;
+        const Chain dense = denser(points, cubic, 0);
+        const double mayStray = 0.002 * points.lengths.back() / points.count();
+        PointSearch search = searchAmong(points);
+        std::optional<Polygon> spline = search.through();
+        if (!spline || searchAmong(dense).farthest(*spline) * m_asked.tolerance > mayStray)
+            spline = search.throughAlong(dense);
+        if (spline && search.farthest(*spline) < 0.5) return *spline;
+        // Points may jump about too closely for it.
+        while (cubic.degree < m_asked.degree) cubic = raised(cubic);
+        return cubic;
     }
 
-    /// A spline through all points that runs much like the cubic through them; there are more points of that in `dense`.
-    std::optional<Polygon> passAll(const Chain& points, const Chain& dense) const {
+    /// The same with fewer knots, as far as the tolerance allows. Nothing where the points are too near for it.
+    std::optional<Polygon> passAll(const Chain& points) const {
         PointSearch search = searchAmong(points);
-        const double mayStray = 0.05 * points.lengths.back() / points.count();
-        const auto runsAlong = [&](const std::optional<Polygon>& spline) {
-            return spline && m_asked.tolerance * searchAmong(dense).farthest(*spline) <= mayStray;
-        };
-        std::optional<Polygon> spline;
-        if (m_asked.degree != 3) spline = search.through();
-        if (m_asked.degree > 3 && !runsAlong(spline)) spline = search.calmlyThrough();
-        if (m_asked.degree == 3 || (m_asked.degree > 3 && !runsAlong(spline))) {
-            spline = cubicThrough(points);
-            while (spline->degree < m_asked.degree) spline = raised(*spline);
-        }
-        // Some knots it can do without, but for those that keep the directions.
-        if (spline && !points.isPeriodic && m_asked.start.empty() && m_asked.end.empty())
+        std::optional<Polygon> spline = m_asked.degree == 2 ? search.through() : through(points);
+        if (!spline) return spline;
+        // Those that keep the directions stay.
+        if (!points.isPeriodic && m_asked.start.empty() && m_asked.end.empty())
             removeRedundant(*spline, m_asked.tolerance);
-        if (spline && search.farthest(*spline) > 1) spline.reset();
+        if (search.farthest(*spline) > 1) spline.reset();
         return spline;
     }
 
  private:
+    bool isSureWith(double gap) const { return gap <= 1.0 / (2 * m_asked.degree + 2); }
     /// Where the spans start and end.
     static std::vector<double> boundsOf(const Polygon& spline) {
         const auto first = spline.knots.begin() + spline.degree - 1;
@@ -132,7 +138,7 @@ class ChainFit {
     const Request& m_asked;
     std::optional<Polygon> m_found;
     PointSearch::Course m_course;
-    bool m_isSure = false;
+    double m_widestGap = 0;  ///< between points, in shares of its spans
 };
 
 std::optional<Polygon> fitChain(const Chain& chain, const Request& request) {
@@ -147,7 +153,7 @@ std::optional<Polygon> fitChain(const Chain& chain, const Request& request) {
     for (; step > 0; step /= kMore) {
         const Chain thin = step > 1 ? thinned(chain, step) : Chain();
         const Chain& some = step > 1 ? thin : chain;
-        if (!fit.hasFound()) through = fit.cubicThrough(some);
+        if (!fit.hasFound()) through = fit.through(some);
         found = fit.search(some, std::min(count / step / kInSpan, most), through);
     }
     if (found && fit.isSure()) return found;
@@ -155,16 +161,23 @@ std::optional<Polygon> fitChain(const Chain& chain, const Request& request) {
     // Between the points it should run like a cubic through them. Neighbours that are hardly told apart would lead that astray.
     constexpr double kToldApart = 10;
     const Chain guides = spaced(chain, kToldApart * request.tolerance);
-    if (guides.count() > 3 || !chain.isPeriodic) through = fit.cubicThrough(guides);
+    const bool hasThrough = guides.count() == count && count < kFew * kMore;
+    if (!hasThrough && (guides.count() > 3 || !chain.isPeriodic)) through = fit.through(guides);
     const Chain dense = denser(chain, *through, kToldApart * request.tolerance);
     if (!found) fit.forget();
     // Where the points jump about within the tolerance it would take many more spans.
     constexpr double kJumping = 8;
-    const bool isNear = found && fit.farthest(dense) < kJumping;
+    const bool isNear = fit.farthest(found, dense) < kJumping;
     const int mostBetween = isNear ? found->spans + found->spans / 3 + 4 : 3 * count / 4;
-    if (std::optional<Polygon> closer = fit.search(dense, std::min(mostBetween, most), through))
-        return closer;
-    return isNear ? found : fit.passAll(chain, dense);
+    const std::optional<Polygon> closer = fit.search(dense, std::min(mostBetween, most), through);
+    if (closer && fit.isHeld()) return closer;
+    // Where it has spans between two points, still more of them tell how far it strays there.
+    const Chain denserStill = denser(dense, *through, 0);
+    const double strays = fit.farthest(closer, denserStill);
+    if (strays < kJumping) return closer;
+    if (isNear) return found;
+    std::optional<Polygon> all = fit.passAll(chain);
+    return fit.farthest(all, denserStill) <= strays ? all : closer;
 }
 
 /// Far out numbers can't hold what a smaller tolerance asks for.

@@ -100,9 +100,31 @@ std::optional<Polygon> PointSearch::through() {
     return spline;
 }
 
-std::optional<Polygon> PointSearch::calmlyThrough() {
-    Polygon spline = polygonOver(m_chordal, m_degree, m_size, m_periodic);
-    if (!solve(spline, m_chordal)) return std::nullopt;
+std::optional<Polygon> PointSearch::throughAlong(const Chain& dense) const {
+    // Those of even degrees swing when their knots lie at the points.
+    std::vector<double> bounds = m_chordal;
+    if (m_degree % 2 == 0 && bounds.size() > 3) {
+        for (size_t i = 1; i + 2 < bounds.size(); ++i) bounds[i] = (bounds[i] + bounds[i + 1]) / 2;
+        bounds.erase(bounds.end() - 2);
+    }
+    Polygon spline = polygonOver(bounds, m_degree, m_size, m_periodic);
+    PointSearch along(dense, m_tolerance, m_degree);
+    along.startDirection = startDirection, along.endDirection = endDirection;
+    if (!along.solve(spline, dense.lengths)) return std::nullopt;
+
+    // What is missing at the points is small, and taken up with as little bending as can be.
+    Chain missing{m_points, m_chordal, m_periodic};
+    std::vector<double> at(m_size), none(m_size);
+    for (int i = 0; i < missing.count(); ++i) {
+        evaluatePolygon(spline, m_chordal[i], at.data());
+        zq_V_AmB(m_points.point(i), at.data(), missing.points.point(i), m_size);
+    }
+    PointSearch rest(missing, m_tolerance, m_degree);
+    rest.startDirection = startDirection ? none.data() : nullptr;
+    rest.endDirection = endDirection ? none.data() : nullptr;
+    Polygon step = spline;
+    if (!rest.solve(step, m_chordal)) return std::nullopt;
+    for (size_t i = 0; i < step.cvs.size(); ++i) spline.cvs[i] += step.cvs[i];
     return spline;
 }
 

@@ -56,8 +56,8 @@ class PointSearch final : public SpanSearch {
     /// The spline through all points, each with a control point of its own: knots are means of neighbouring parameters ("The
     /// NURBS Book", 9.2.1). In higher degrees it may stray far between points that are spaced unevenly.
     std::optional<Polygon> through();
-    /// With a knot at every point there is more freedom than they take, and the rest goes into a calm course.
-    std::optional<Polygon> calmlyThrough();
+    /// With a knot at every point there is more freedom than they take: it runs as near as it can to other points between them.
+    std::optional<Polygon> throughAlong(const Chain& dense) const;
 
     /// How far the farthest point is off, in tolerances.
     double farthest(const Polygon& spline);
