@@ -115,14 +115,49 @@ double MC_cpl_max_dev_srf_crv(const zq_spline* uvCurve, const zq_surface* surfac
                            [&](double t, double* place) { return onSurface(uvCurve, surface, t, place); });
 }
 
+namespace {
+
+double largestDistance(zq_cpl& points, const zq_spline* reference, double* at) {
+    return MC_cpl_set_cls_params(reference, points) ? MC_cpl_max_dev_crv(reference, points, at) : -1;
+}
+
+/// Where a curve turns back between two samples it may stick out of all that they tell.
+void addTips(const zq_spline& spline, zq_cpl& samples) {
+    const nurbs::SplineView view(spline);
+    const auto direction = [&](double t, nurbs::Side side, double* out) {
+        double d[2 * kMostDim];
+        nurbs::evaluate(view, t, 1, d, side);
+        std::copy_n(d + spline.dim, spline.dim, out);
+    };
+    for (int i = samples.count() - 1; i > 0; --i) {
+        double from = samples.point(i - 1)[3], to = samples.point(i)[3], leaving[kMostDim], there[kMostDim];
+        direction(from, nurbs::Side::Right, leaving);
+        direction(to, nurbs::Side::Left, there);
+        if (!(zq_v_dot(leaving, there, spline.dim) < 0)) continue;
+        constexpr int kHalvings = 40;
+        for (int k = 0; k < kHalvings; ++k) {
+            const double middle = (from + to) / 2;
+            direction(middle, nurbs::Side::Right, there);
+            (zq_v_dot(leaving, there, spline.dim) < 0 ? to : from) = middle;
+        }
+        double* tip = zq_cpl_app_pt(&samples, nullptr);
+        zq_eval_bs_0(to, &spline, tip);
+        tip[3] = to;
+    }
+}
+
+}  // namespace
+
 double MO_crv_deviation(const zq_spline* spline, const zq_spline* reference, int inSpan, double* at) {
     zq_cpl points = MC_cpl_sample_bs(spline, inSpan);
-    return MC_cpl_set_cls_params(reference, points) ? MC_cpl_max_dev_crv(reference, points, at) : -1;
+    return largestDistance(points, reference, at);
 }
 
 double MC_off_at_most(const zq_spline* spline, const zq_spline* reference) {
     if (!nurbs::isSound(spline) || !nurbs::isSound(reference)) return -1;
-    return MO_crv_deviation(spline, reference, 10 * (1 + reference->spans / spline->spans));
+    zq_cpl points = MC_cpl_sample_bs(spline, 10 * (1 + reference->spans / spline->spans));
+    if (points.count() > 0) addTips(*spline, points);
+    return largestDistance(points, reference, nullptr);
 }
 
 double MC_apart_at_most(const zq_spline* a, const zq_spline* b) {
