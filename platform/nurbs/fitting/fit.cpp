@@ -16,6 +16,7 @@
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/rounding.h"
+#include "nurbs/numbers/span_needs.h"
 #include "nurbs/numbers/vectors.h"
 
 using namespace nurbs;
@@ -53,19 +54,27 @@ const double* orNull(const std::vector<double>& unit) {
     return unit.empty() ? nullptr : unit.data();
 }
 
+/// A spline through some points, which tells about how others run that pass them.
+struct Guide {
+    Chain points;
+    Polygon spline;
+    SpanNeeds needs;
+};
+
 /// Fits a spline to few points of a chain, and goes on with more of them from what it found.
 class ChainFit {
  public:
     explicit ChainFit(const Request& request) : m_asked(request) {}
 
-    /// Nothing when it takes more spans than that; what was found before then stays. The first search begins with spans as a
-    /// shape like the one to be found has them.
-    std::optional<Polygon> search(const Chain& points, int mostSpans, const std::optional<Polygon>& shape) {
+    /// Nothing when it takes more spans than that; what was found before then stays. The first search begins with spans as the
+    /// guide needs them.
+    std::optional<Polygon> search(const Chain& points, int mostSpans, const Guide& guide) {
         PointSearch search = searchAmong(points);
         std::optional<Polygon> spline = m_found;
         if (!m_found) {
-            spline = m_asked.degree == shape->degree ? search.runLike(*shape, m_asked.tolerance, mostSpans)
-                                                     : search.run(mostSpans);
+            spline = m_asked.degree == guide.spline.degree
+                         ? search.runLike(guide.needs, m_asked.tolerance, mostSpans)
+                         : search.run(mostSpans);
         } else {
             search.follow(m_course);
             if (search.farthest(*m_found) > 1)
@@ -73,7 +82,7 @@ class ChainFit {
         }
         if (!spline) return spline;
         const double gap = search.widestGap(*spline);
-        if (!isSureWith(gap) && search.strays(*spline)) return std::nullopt;
+        if (gap > kHeld && search.strays(*spline)) return std::nullopt;
         m_found = spline;
         m_course = search.course();
         m_widestGap = gap;
@@ -87,9 +96,9 @@ class ChainFit {
         return spline ? search.farthest(*spline) : HUGE_VAL;
     }
     /// The points tell where the last spline found has to be all along: a polynomial can't stray between them.
-    bool isSure() const { return isSureWith(m_widestGap); }
+    bool isSure() const { return m_widestGap <= 1.0 / (2 * m_asked.degree + 2); }
     /// There are a few in each span.
-    bool isHeld() const { return m_widestGap < 0.5; }
+    bool isHeld() const { return m_widestGap <= kHeld; }
     bool hasFound() const { return m_found.has_value(); }
     void forget() { m_found.reset(); }
 
@@ -110,6 +119,12 @@ class ChainFit {
         return cubic;
     }
 
+    Guide guide(Chain&& points) const {
+        Polygon spline = through(points);
+        SpanNeeds needs(spline);
+        return {std::move(points), std::move(spline), std::move(needs)};
+    }
+
     /// The same with fewer knots, as far as the tolerance allows. Nothing where the points are too near for it.
     std::optional<Polygon> passAll(const Chain& points) const {
         PointSearch search = searchAmong(points);
@@ -123,7 +138,8 @@ class ChainFit {
     }
 
  private:
-    bool isSureWith(double gap) const { return gap <= 1.0 / (2 * m_asked.degree + 2); }
+    static constexpr double kHeld = 0.5;
+
     /// Where the spans start and end.
     static std::vector<double> boundsOf(const Polygon& spline) {
         const auto first = spline.knots.begin() + spline.degree - 1;
@@ -141,43 +157,45 @@ class ChainFit {
     double m_widestGap = 0;  ///< between points, in shares of its spans
 };
 
-std::optional<Polygon> fitChain(const Chain& chain, const Request& request) {
-    const int count = chain.count(), most = request.mostSpans > 0 ? request.mostSpans : count;
+std::optional<Polygon> fitChain(const Chain& chordal, const Request& request) {
+    const int count = chordal.count(), most = request.mostSpans > 0 ? request.mostSpans : count;
+    // Neighbours that are hardly told apart jump about. Their way counts for nothing, and no curve is drawn from one to the next.
+    constexpr double kToldApart = 10;
+    const double apart = kToldApart * request.tolerance;
+    const Chain chain = calmed(chordal, apart);
     ChainFit fit(request);
 
     // Of many points a few tell about where the spans have to be. Where there are few in a span they tell nothing.
     constexpr int kFew = 64, kMore = 4, kInSpan = 4;
     int step = 1;
     while (count / (step * kMore) >= kFew) step *= kMore;
-    std::optional<Polygon> through, found;
+    std::optional<Guide> guide;
+    std::optional<Polygon> found;
     for (; step > 0; step /= kMore) {
         const Chain thin = step > 1 ? thinned(chain, step) : Chain();
         const Chain& some = step > 1 ? thin : chain;
-        if (!fit.hasFound()) through = fit.through(some);
-        found = fit.search(some, std::min(count / step / kInSpan, most), through);
+        if (!fit.hasFound()) guide = fit.guide(spaced(some, apart));
+        found = fit.search(some, std::min(count / step / kInSpan, most), *guide);
     }
     if (found && fit.isSure()) return found;
 
-    // Between the points it should run like a cubic through them. Neighbours that are hardly told apart would lead that astray.
-    constexpr double kToldApart = 10;
-    const Chain guides = spaced(chain, kToldApart * request.tolerance);
-    const bool hasThrough = guides.count() == count && count < kFew * kMore;
-    if (!hasThrough && (guides.count() > 3 || !chain.isPeriodic)) through = fit.through(guides);
-    const Chain dense = denser(chain, *through, kToldApart * request.tolerance);
+    // Between the points it should run like a cubic through them.
+    if (count >= kFew * kMore) guide = fit.guide(spaced(chain, apart));
+    const Chain dense = denser(chain, guide->spline, apart);
     if (!found) fit.forget();
     // Where the points jump about within the tolerance it would take many more spans.
     constexpr double kJumping = 8;
     const bool isNear = fit.farthest(found, dense) < kJumping;
     const int mostBetween = isNear ? found->spans + found->spans / 3 + 4 : 3 * count / 4;
-    const std::optional<Polygon> closer = fit.search(dense, std::min(mostBetween, most), through);
-    if (closer && fit.isHeld()) return closer;
+    const std::optional<Polygon> closer = fit.search(dense, std::min(mostBetween, most), *guide);
     // Where it has spans between two points, still more of them tell how far it strays there.
-    const Chain denserStill = denser(dense, *through, 0);
-    const double strays = fit.farthest(closer, denserStill);
-    if (strays < kJumping) return closer;
+    if (closer && (fit.isHeld() || fit.farthest(closer, denser(dense, guide->spline, 0)) < kJumping))
+        return closer;
     if (isNear) return found;
-    std::optional<Polygon> all = fit.passAll(chain);
-    return fit.farthest(all, denserStill) <= strays ? all : closer;
+
+    std::optional<Polygon> all = fit.passAll(guide->points);
+    if (fit.farthest(all, chain) <= 1) return all;
+    return closer ? closer : fit.passAll(chordal);
 }
 
 /// Far out numbers can't hold what a smaller tolerance asks for.

@@ -49,19 +49,32 @@ Chain thinned(const Chain& chain, int step) {
     return thin;
 }
 
+Chain calmed(const Chain& chain, double within) {
+    Chain calm = chain;
+    const zq_cpl& points = chain.points;
+    for (int i = 1, before = 0; i < chain.count(); ++i) {
+        const double way = zq_v_dist(points.point(i), points.point(before), points.dim);
+        calm.lengths[i] = std::max(calm.lengths[i - 1], calm.lengths[before] + way);
+        if (way > within) before = i;
+    }
+    return calm;
+}
+
 Chain spaced(const Chain& chain, double apart) {
     Chain some{{chain.points.dim, {}}, {}, chain.isPeriodic};
-    const int last = chain.count() - 1;
-    for (int i = 0; i < last; ++i)
-        if (i == 0 ||
-            std::min(chain.lengths[i] - some.lengths.back(), chain.lengths[last] - chain.lengths[i]) > apart)
+    const double length = chain.lengths.back(), atLeast = std::min(apart, length / 8);
+    some.add(chain.points.point(0), 0);
+    for (int i = 1; i + 1 < chain.count(); ++i)
+        if (std::min(chain.lengths[i] - some.lengths.back(), length - chain.lengths[i]) > atLeast)
             some.add(chain.points.point(i), chain.lengths[i]);
-    some.add(chain.points.point(last), chain.lengths[last]);
+    some.add(chain.points.point(chain.count() - 1), length);
     return some;
 }
 
 Chain denser(const Chain& chain, const Polygon& guide, double apart) {
     Chain dense{{chain.points.dim, {}}, {}, chain.isPeriodic};
+    dense.points.values.reserve(3 * chain.points.values.size());
+    dense.lengths.reserve(3 * chain.lengths.size());
     std::vector<double> between(chain.points.dim);
     for (int i = 0; i < chain.count(); ++i) {
         if (i > 0 && chain.lengths[i] - chain.lengths[i - 1] > apart)

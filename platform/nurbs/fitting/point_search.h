@@ -27,6 +27,8 @@ Chain chainOf(const zq_cpl* points, double apart);
 Chain periodicChainOf(const zq_cpl* points, double apart, double closing);
 /// Every so many of them, and the last one.
 Chain thinned(const Chain& chain, int step);
+/// With lengths that don't count how points jump about within a distance.
+Chain calmed(const Chain& chain, double within);
 /// Without those that follow another one sooner than that.
 Chain spaced(const Chain& chain, double apart);
 /// The same with points of a spline between those that are farther apart.
