@@ -202,15 +202,12 @@ TEST(Fit, GapsBetweenPointsAreCrossedCalmly) {
     // A bend that begins and ends between points, many of which stand close together elsewhere.
     const Shape bend{"bend", [](double t) { return Point{100 * t, 20 * std::atan(60 * (t - 0.4)), 0}; }, 0};
     for (const int degree : {3, 5})
-        for (const int count : {65, 276}) {
+        for (const auto& [count, mayStray] : {std::pair(65, 0.7), std::pair(276, 1e-3)}) {
             const zq_cpl points = sampled(bend, Spacing::Crowded, count, 0);
-            const Spline fit(zq_bs_fit_cpl(&points, degree, 0, 1e-4)), through(zq_bs_cub_intp_cpl(&points));
-            ASSERT_TRUE(fit && through);
-            for (int i = 0; i <= 2000; ++i) {
-                double P[3];
-                zq_eval_bs_0(std::lerp(through->start(), through->end(), i / 2000.0), through.get(), P);
-                ASSERT_LE(distanceTo(*fit, P), 0.05) << degree << ", " << count << " points, " << i;
-            }
+            const Spline fit(zq_bs_fit_cpl(&points, degree, 0, 1e-4));
+            ASSERT_TRUE(fit);
+            for (int i = 0; i <= 2000; ++i)
+                ASSERT_LE(distanceTo(*fit, bend.at(i / 2000.0).data()), mayStray) << degree << ", " << count;
         }
 }
 
