@@ -253,6 +253,25 @@ std::optional<nurbs::Polygon> fittedInParts(const zq_spline& curve, const ExactO
     return whole;
 }
 
+/// How far a fit is off that had too few spans: it looked no closer than a fit has to that passes.
+double farthest(const zq_spline& made, const ExactOffset& exact) {
+    constexpr int kInSpan = 32;
+    const nurbs::SplineView view(made);
+    int span = 0;
+    const auto distance = [&](double t) {
+        double there[3], here[3];
+        return exact.at(t, there, span) && nurbs::evaluate(view, t, 0, here)
+                   ? zq_v_dist(there, here, made.dim)
+                   : 0;
+    };
+    double most = 0;
+    for (int i = 0; i < made.spans; ++i) {
+        const double *knots = made.knots.data() + made.degree - 1 + i, step = (knots[1] - knots[0]) / kInSpan;
+        for (int k = 0; k <= kInSpan && step > 0; ++k) most = std::max(most, distance(knots[0] + k * step));
+    }
+    return most;
+}
+
 }  // namespace
 
 ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& offset, double* deviation) {
@@ -282,6 +301,7 @@ ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& 
     ZqOwned<zq_spline> made(
         zq_bld_bs(segment->dim, nullptr, nullptr, 0, 3, polygon->spans, 0, segment->form));
     nurbs::setPolygon(*made, std::move(*polygon));
+    if (deviation && *deviation > offset.tolerance) *deviation = std::max(*deviation, farthest(*made, exact));
     return made;
 }
 
