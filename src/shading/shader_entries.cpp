@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 #include "animation/item_life.h"
 #include "application/undo.h"
@@ -150,21 +151,41 @@ IR_ShaderEntry* defaultEntry(const IR_ShaderList* list) {
 
 }  // namespace
 
+namespace {
+
+/// A program may delete a stage while it hears of one of its shaders: they wait until nobody looks at them any more.
+struct FreedEntries final : qxUndo::Command {
+    ~FreedEntries() override {
+        for (IR_ShaderEntry* entry : entries) {
+            if (!entry->parent) kindOf(entry).free(entry->record);
+            delete entry;
+        }
+    }
+    bool apply() override { return true; }
+    bool undo() override { return false; }
+
+    std::vector<IR_ShaderEntry*> entries;
+};
+
+}  // namespace
+
 /// The universe is going, or has given away what was worth keeping. Names go with it.
 IR_ShaderList::~IR_ShaderList() {
-    const auto free = [](IR_ShaderEntry* entry, auto& freeMembers) -> void {
-        while (entry) {
+    auto freed = std::make_unique<FreedEntries>();
+    const auto free = [&](IR_ShaderEntry* entry, auto& freeMembers) -> void {
+        for (; entry; entry = entry->next) {
             leaveOthers(entry);
             freeMembers(entry->members, freeMembers);
             kindOf(entry).entryIn(entry->record) = nullptr;
             if (entry->kind == IR_RenderInfoType::Texture)
                 Ir_delete_texture_dag(static_cast<AR_TextureInfo*>(entry->record));
-            if (!entry->parent) kindOf(entry).free(entry->record);
-            free_hanger_list(entry->hangers);
-            delete std::exchange(entry, entry->next);
+            free_hanger_list(std::exchange(entry->hangers, nullptr));
+            freed->entries.push_back(entry);
         }
     };
     free(first, free);
+    const qxHearthBase::RecordsStay stay;
+    qxHearthBase::RecordsStay::finish(std::move(freed));
 }
 
 // ---- Filing

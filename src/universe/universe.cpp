@@ -50,8 +50,24 @@ VO_Universe* VO_allocUniverse() {
     MSG_startListening();
     return new VO_Universe;
 }
+
+namespace {
+
+/// The record of a scene waits as those of its nodes do, until nobody looks at them any more.
+struct FreedUniverse final : qxUndo::Command {
+    explicit FreedUniverse(VO_Universe* universe) : m_universe(universe) {}
+    bool apply() override { return true; }
+    bool undo() override { return false; }
+
+ private:
+    const std::unique_ptr<VO_Universe> m_universe;
+};
+
+}  // namespace
+
 void VO_deallocUniverse(VO_Universe* universe) {
-    delete universe;
+    const qxHearthBase::RecordsStay stay;
+    qxHearthBase::RecordsStay::finish(std::make_unique<FreedUniverse>(universe));
 }
 
 VO_Universe* VO_insertUniverse() {
@@ -79,7 +95,8 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
         const qxHearthBase::Unrecorded unrecorded;
         freed->shaders.reset();  // with the nodes that place textures, which no deletion of nodes takes along
         DAG_delete_list(DAG_get_next(freed->world));
-        const nesting::Silence silence;  // what programs added in answer goes without another word
+        VO_setUniverse(freed);           // whatever programs did in answer,
+        const nesting::Silence silence;  // and what they added goes without another word
         DAG_delete_list(DAG_get_next(freed->world));
         DAG_delete_node(std::exchange(freed->world, nullptr));
     }
@@ -132,6 +149,11 @@ void VO_returnToUniverse(const void* universe) {
     VO_Universe* listed = VO_getFirstUniverse();
     while (listed && listed != universe) listed = listed->next;
     if (listed || !universe) VO_setUniverse(listed);
+}
+bool VO_isListed(const VO_Universe* universe) {
+    const VO_Universe* listed = universes.first;
+    while (listed && listed != universe) listed = listed->next;
+    return listed;
 }
 
 bool VO_hasSeveralUniverses() {
