@@ -231,10 +231,11 @@ VO_Universe* VO_StageAPI_create(const char* name) {
 
 bool VO_StageAPI_setActive(VO_Stage* stage) {
     if (!stage) return false;
+    VO_Universe* const universe = stage->universe();
     VO_Stage::setActiveStage(stage);
     stage->setLoaded();
-    VO_changeUniverse(stage->universe());
-    return stage->universe() != nullptr;
+    VO_changeUniverse(universe);
+    return universe;
 }
 
 bool VO_StageAPI_setActive(const char* name) {

@@ -241,6 +241,29 @@ TEST_F(ProgramClusters, StayWhatTheyAreWhenTheirNodeGoesToAnotherPlace) {
 }
 
 /// What is held elsewhere can't be a path, also when a cluster is between the two.
+/// A pivot moves a group by no more than rounding errors, and those are there after an undo too.
+TEST_F(ProgramClusters, AreUndoneToTheLastBitInGroupsWithOtherPivots) {
+    VoCluster nose;
+    ASSERT_EQ(nose.create(), kSuccess);
+    const std::unique_ptr<VoClusterNode> held(nose.clusterNode());
+    VoGroupNode group;
+    ASSERT_EQ(group.create(), kSuccess);
+    ASSERT_EQ(group.addChildNode(held.get()), kSuccess);
+    ASSERT_EQ(group.setRotation(20, 30, 40), kSuccess);
+    ASSERT_EQ(group.setTranslation(0.1, 0.2, 0.3), kSuccess);
+    ASSERT_EQ(vertices.back()->addToCluster(&nose, 0.3), kSuccess);
+    for (int i = 0; i < 20; ++i) {
+        ASSERT_EQ(group.setScalePivot(i / 7.0, i / 3.0, -i / 9.0), kSuccess);
+        const double before = x(*vertices.back());
+        {
+            const VoUndoStep step("turn");
+            held->setRotation(10, 0, 50);
+        }
+        EXPECT_TRUE(VoUndo::undo());
+        EXPECT_EQ(x(*vertices.back()), before) << i;
+    }
+}
+
 TEST_F(ProgramClusters, PassOnThatTheyAreHeld) {
     VoCluster cluster;
     ASSERT_EQ(cluster.create(), kSuccess);
