@@ -37,8 +37,9 @@ zq_cpl listOf(std::span<const Point> points) {
 /// The closest curve with so many spans, of those that `fit` answers for a tolerance. It answers null for spans that don't suffice.
 template <class Fit>
 zq_spline* withFewSpans(const MO_FitRecord& record, Fit fit) {
-    constexpr int kAttempts = 40, kRefinements = 3;
-    double tooFine = record.tolerance, enough = tooFine;
+    constexpr double kFinest = 1e-10;  // for those who want it as near as can be
+    constexpr int kAttempts = 60, kRefinements = 3;
+    double tooFine = std::max(record.tolerance, kFinest), enough = tooFine;
     ZqOwned<zq_spline> best(fit(enough));
     if (best) return best.release();
     for (int i = 0; i < kAttempts && !best; ++i) {
