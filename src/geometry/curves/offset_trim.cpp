@@ -300,10 +300,8 @@ class Parts {
             if (!isBegun && !isGoingOn) continue;
             int met = touching[place(part(k))] - isBegun;
             for (int i = k; i < end; ++i) met += touching[place(part(i) + 1)];
-            if (isAcross || met > isGoingOn) {
-                if (!isBegun || !isGoingOn) continue;
-                if (!isCurveCrossed(check)) return;
-            }
+            const bool isMeeting = isAcross || met > isGoingOn;
+            if (isMeeting && !(isBegun && isGoingOn && isCurveCrossed(check))) continue;
             for (int i = k; i < end; ++i) m_stands[part(i)] = true, touch(part(i));
         }
     }
