@@ -85,6 +85,12 @@ struct Polygon;
 Polygon cubicThrough(std::vector<double> parameters, const zq_cpl& points, bool periodic,
                      const double* startDerivative = nullptr, const double* endDerivative = nullptr);
 
+/// The same with a small rounding between points that have a corner between them, each told by the point before it. The curve
+/// through all points would swing to and fro on both sides of it. `roundings` receives the knots that shape them.
+Polygon cubicAroundCorners(const std::vector<double>& parameters, const zq_cpl& points,
+                           const std::vector<int>& corners, const double* startDerivative,
+                           const double* endDerivative, std::vector<double>& roundings);
+
 /// How a direction of a surface is to be: this degree, with so many spans of the same length. No spans: it stays as it is.
 struct EvenSpans {
     int degree = 0, spans = 0;

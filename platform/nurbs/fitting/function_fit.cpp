@@ -14,6 +14,15 @@
 namespace nurbs {
 namespace {
 
+/// Where what is fitted isn't smooth: from this derivative on, 1 for a corner and 2 for a jump of the curvature.
+struct Break {
+    double t;
+    int derivative;
+
+    /// How many knots lie there.
+    int copies(int degree) const { return std::max(1, degree + 1 - derivative); }
+};
+
 /// How much the first two derivatives at t differ between its sides, in shares of their length. They are taken from four
 /// points a step apart.
 struct Jumps {
