@@ -101,7 +101,6 @@ class ChainFit {
     bool isSure() const { return m_widestGap <= 1.0 / (2 * m_asked.degree + 2); }
     /// There are a few in each span.
     bool isHeld() const { return m_widestGap <= kHeld; }
-    bool hasFound() const { return m_found.has_value(); }
     void forget() { m_found.reset(); }
 
     /// A spline through all points that doesn't stray between them.
@@ -162,57 +161,71 @@ class ChainFit {
     const Request& m_asked;
     std::optional<Polygon> m_found;
     PointSearch::Course m_course;
-    double m_widestGap = 0;  ///< between points, in shares of its spans
+    double m_widestGap = HUGE_VAL;  ///< between points, in shares of its spans
 };
 
-std::optional<Polygon> fitChain(Chain chain, const Request& request) {
-    const int count = chain.count(), most = request.mostSpans > 0 ? request.mostSpans : count;
-    // Neighbours that are hardly told apart jump about. Their way counts for nothing, and no curve is drawn from one to the next.
-    constexpr double kToldApart = 4;
-    const double apart = kToldApart * request.tolerance;
-    const std::vector<double> chordal = chain.lengths;
-    calmDown(chain, apart);
-    ChainFit fit(request);
+/// What was found among the points alone, and what tells of the way between them.
+struct Draft {
+    std::optional<Polygon> spline;
+    std::optional<Guide> guide;
+};
 
-    // Of many points a few tell about where the spans have to be. Where there are few in a span they tell nothing.
+/// Of many points a few tell about where the spans have to be. Where there are few in a span they tell nothing.
+Draft draftAmong(const Chain& chain, double apart, int mostSpans, ChainFit& fit) {
     constexpr int kFew = 64, kMore = 4, kInSpan = 4;
+    const int count = chain.count();
     int step = 1;
     while (count / (step * kMore) >= kFew) step *= kMore;
-    std::optional<Guide> guide;
-    std::optional<Polygon> found;
+    Draft draft;
     for (; step > 0; step /= kMore) {
         const Chain thin = step > 1 ? thinned(chain, step) : Chain();
         const Chain& some = step > 1 ? thin : chain;
-        if (!fit.hasFound() || !guide->roundings.empty()) guide = fit.guide(spaced(some, apart));
-        found = fit.search(some, std::min(count / step / kInSpan, most), *guide);
+        const bool isGuided = draft.spline && draft.guide->roundings.empty();
+        if (!isGuided) draft.guide = fit.guide(spaced(some, apart));
+        draft.spline = fit.search(some, std::min(count / step / kInSpan, mostSpans), *draft.guide);
     }
-    if (found && fit.isSure()) return found;
+    if (count >= kFew * kMore && !fit.isSure()) draft.guide = fit.guide(spaced(chain, apart));
+    return draft;
+}
 
-    // Between the points it should run like a cubic through them.
-    if (count >= kFew * kMore) guide = fit.guide(spaced(chain, apart));
-    const Chain dense = denser(chain, guide->spline, apart);
-    if (!found) fit.forget();
+/// Between the points it should run like a cubic through them. Nothing where that takes too many spans.
+std::optional<Polygon> heldBetween(const Chain& chain, const Draft& draft, double apart, int mostSpans,
+                                   double tolerance, ChainFit& fit) {
+    const Polygon& guide = draft.guide->spline;
+    const Chain dense = denser(chain, guide, apart);
+    if (!draft.spline) fit.forget();
     // Where the points jump about within the tolerance it would take many more spans.
     constexpr double kJumping = 8;
-    const bool isNear = fit.farthest(found, dense) < kJumping;
-    const int mostBetween = isNear ? found->spans + found->spans / 3 + 4 : 3 * count / 4;
-    const std::optional<Polygon> closer = fit.search(dense, std::min(mostBetween, most), *guide);
-    // Where it has spans between two points, still more of them tell how far it strays there: a little is better than a span for
-    // each point.
-    const double mayStray = std::max(kJumping, 0.1 * chain.lengths.back() / count / request.tolerance);
-    if (closer && (fit.isHeld() || fit.farthest(closer, denser(dense, guide->spline, 0)) < mayStray))
-        return closer;
-    if (isNear) return found;
-    if (!guide->roundings.empty()) {
+    const bool isNear = fit.farthest(draft.spline, dense) < kJumping;
+    const int count = chain.count(), spans = draft.spline ? draft.spline->spans : 0;
+    const int mostBetween = std::min(isNear ? spans + spans / 3 + 4 : 3 * count / 4, mostSpans);
+    const std::optional<Polygon> closer = fit.search(dense, mostBetween, *draft.guide);
+    if (!closer || fit.isHeld()) return closer || !isNear ? closer : draft.spline;
+    // With spans between two points it may stray there. A little is better than a span for each point.
+    const double mayStray = std::max(kJumping, 0.1 * chain.lengths.back() / count / tolerance);
+    if (fit.farthest(closer, denser(dense, guide, 0)) < mayStray) return closer;
+    return isNear ? draft.spline : std::nullopt;
+}
+
+std::optional<Polygon> fitChain(Chain chain, const Request& request) {
+    const int most = request.mostSpans > 0 ? request.mostSpans : chain.count();
+    // Neighbours that are hardly told apart jump about. Their way counts for nothing, and no curve is drawn from one to the next.
+    const double apart = 4 * request.tolerance;
+    const std::vector<double> chordal = chain.lengths;
+    calmDown(chain, apart);
+
+    ChainFit fit(request);
+    const Draft draft = draftAmong(chain, apart, most, fit);
+    if (draft.spline && fit.isSure()) return draft.spline;
+    if (auto held = heldBetween(chain, draft, apart, most, request.tolerance, fit)) return held;
+    if (!draft.guide->roundings.empty()) {
         Request without = request;
         without.roundsCorners = false;
         chain.lengths = chordal;
         return fitChain(std::move(chain), without);
     }
-
-    std::optional<Polygon> all = fit.passAll(guide->points);
+    std::optional<Polygon> all = fit.passAll(draft.guide->points);
     if (fit.farthest(all, chain) <= 1) return all;
-    if (closer) return closer;
     chain.lengths = chordal;
     return fit.passAll(chain);
 }

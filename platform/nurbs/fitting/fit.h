@@ -37,7 +37,8 @@ inline zq_spline* zq_bs_cub_ph(const double* P, const double* P1, const double* 
 
 // Within a tolerance, with few spans
 
-/// A cubic that passes every point within the tolerance, the first and the last exactly. Its curvature is continuous.
+/// A cubic that passes every point within the tolerance, the first and the last exactly. Its curvature is continuous; a corner
+/// is rounded between the two points beside it.
 zq_spline* zq_bs_cub_fit_cpl(const zq_cpl* points, double tolerance, const double* startDirection = nullptr,
                              const double* endDirection = nullptr);
 /// The same in another degree, from 2 on. Null when it takes more than so many spans; 0 sets no limit.
