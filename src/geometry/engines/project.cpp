@@ -168,23 +168,43 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
     UvCurves found;
     if (curve.spans < 1 || curve.dim != 3) return found;
     Normals normals(curve, surface, tolerance);
-    constexpr int kMostSamples = 20000;
-    int left = 2 * kMostSamples;  // for all stretches together
+    const auto thrown = [&](double from, const double* uv, double to) {
+        zq_spline* part = nullptr;
+        rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, 0, &part);
+        return ZqOwned<zq_spline>(part);
+    };
+    // Up to where the foot leaps unseen, or where many places are as near, and on from there
+    const auto throwInParts = [&](Normals::Stretch part) {
+        const double shortest = 1e-9 * (curve.end() - curve.start());
+        for (const double* uv = part.uv; part.to - part.from > shortest; uv = nullptr) {
+            ZqOwned<zq_spline> longest = thrown(part.from, uv, part.to);
+            double end = longest ? part.to : part.from, beyond = part.to;
+            while (beyond - end > shortest) {
+                const double middle = std::midpoint(end, beyond);
+                if (ZqOwned<zq_spline> longer = thrown(part.from, uv, middle))
+                    longest = std::move(longer), end = middle;
+                else
+                    beyond = middle;
+            }
+            if (longest) found.push_back(std::move(longest));
+            part.from = beyond;
+        }
+    };
+    constexpr int kMostSamples = 4096;
     const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples) -> void {
-        left -= samples;
         for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
-            zq_spline* uv = nullptr;
             if (!(stretch.to > stretch.from)) continue;
-            if (rma_pullback(&surface, &curve, stretch.from, stretch.uv, nullptr, stretch.to, nullptr,
-                             nullptr, tolerance, 0, &uv) == 0)
-                found.emplace_back(uv);
-            else if (samples < kMostSamples && left > 0)
+            if (ZqOwned<zq_spline> whole = thrown(stretch.from, stretch.uv, stretch.to))
+                found.push_back(std::move(whole));
+            else if (samples < kMostSamples)
                 again(again, stretch, 4 * samples);  // there is a leap that wasn't seen
+            else
+                throwInParts(stretch);
         }
     };
     const int samples = 16 * (curve.spans + surface.u.spans + surface.v.spans);
     throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}},
-              std::clamp(samples, 256, 4096));
+              std::clamp(samples, 256, kMostSamples));
     return found;
 }
 
