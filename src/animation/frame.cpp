@@ -5,7 +5,6 @@
 #include "animation/copies.h"
 #include "animation/data.h"
 #include "animation/expressions/expressions.h"
-#include "animation/expressions/node_names.h"
 #include "animation/item_life.h"
 #include "base/signals.h"
 #include "events/events.h"
@@ -15,7 +14,6 @@
 #include "universe/universe.h"
 
 void AN_listen() {
-    AN_listen_for_names();
     AX_connect();
     AI_connect_item_life();
     AN_connect_copies();

@@ -172,6 +172,10 @@ TEST(Offset, LoopsOfTheCurveItselfStay) {
     const auto beside = MC_offset_bs(bow.get(), {.distance = 1, .spanFactor = 50});
     ASSERT_TRUE(beside && beside->pieces == 1);
     EXPECT_NEAR(zq_len_crv(beside.get(), 1e-6), zq_len_bs(bow.get(), 1e-6), 10);
+    // However little of it lies near to the other turn
+    const auto close = MC_offset_bs(bow.get(), {.distance = 0.05, .spanFactor = 50});
+    ASSERT_TRUE(close && close->pieces == 1);
+    EXPECT_NEAR(zq_len_crv(close.get(), 1e-6), zq_len_bs(bow.get(), 1e-6), 0.5);
 }
 
 TEST(Offset, WhatHasNoRoomIsGone) {

@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <ranges>
+#include <optional>
 #include <span>
+#include <unordered_map>
 
 #include "geometry/curves/loops.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
-#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
@@ -34,34 +34,42 @@ ZqOwned<zq_spline> flattened(const zq_spline& curve, const Vector& normal) {
 }  // namespace
 
 MC_OffsetCheck::MC_OffsetCheck(const zq_spline& curve, const MC_Offset& offset, double deviation)
-    : m_flat(flattened(curve, Normal(offset.normal))),
-      m_search(m_flat.get()),
+    : MC_OffsetCheck(
+          flattened(curve, Normal(offset.normal)),
+          [normal = Vector(Normal(offset.normal)), distance = offset.distance](
+              const zq_spline& moved, double t) -> std::optional<MC_WayBack> {
+              Vector place, tangent;
+              if (zq_eval_bs_1(t, &moved, place.data(), tangent.data()) != 0) return std::nullopt;
+              place -= normal * dot(place, normal);
+              Vector side = cross(normal, tangent);
+              side.normalize();
+              return MC_WayBack{place, place - side * distance};
+          },
+          offset, deviation) {}
+
+MC_OffsetCheck::MC_OffsetCheck(ZqOwned<zq_spline> curve, MC_FindWayBack wayBack, const MC_Offset& offset,
+                               double deviation)
+    : m_curve(std::move(curve)),
+      m_search(m_curve.get()),
+      m_wayBack(std::move(wayBack)),
       m_normal(Normal(offset.normal)),
       m_distance(offset.distance),
       m_slack(2 * deviation + 1e-4 * std::abs(offset.distance)) {}
 
-namespace {
-
-constexpr double kBeside = 0.1;  // of the distance
-
-}  // namespace
-
 MC_OffsetCheck::Lie MC_OffsetCheck::lieAt(const zq_spline& moved, double t) const {
-    Vector place, tangent;
-    if (zq_eval_bs_1(t, &moved, place.data(), tangent.data()) != 0) return Lie::Turned;
-    place -= m_normal * dot(place, m_normal);
+    const auto back = m_wayBack(moved, t);
+    if (!back) return Lie::Turned;
     nurbs::CurvePoint nearest;
-    if (!m_search.closest(place.data(), nearest, std::abs(m_distance) - m_slack)) return Lie::Free;
-    const Lie near = 2 * nearest.distance < std::abs(m_distance) ? Lie::Across : Lie::Near;
-    return isBeside(place, tangent, m_slack + kBeside * std::abs(m_distance)) ? near : Lie::Turned;
+    const double distance = (back->place - back->foot).length();
+    if (!m_search.closest(back->place.data(), nearest, distance - m_slack)) return Lie::Free;
+    if (!isOnCurve(back->foot)) return Lie::Turned;
+    return 2 * nearest.distance < distance ? Lie::Across : Lie::Near;
 }
 
-bool MC_OffsetCheck::isBeside(const Vector& place, const Vector& tangent, double tolerance) const {
-    Vector side = cross(m_normal, tangent);
-    if (!side.normalize()) return true;
-    const Vector back = place - m_normal * dot(place, m_normal) - side * m_distance;
+bool MC_OffsetCheck::isOnCurve(const Vector& foot) const {
+    constexpr double kNear = 0.1;
     nurbs::CurvePoint nearest;
-    return m_search.closest(back.data(), nearest, tolerance);
+    return m_search.closest(foot.data(), nearest, m_slack + kNear * std::abs(m_distance));
 }
 
 std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
@@ -94,12 +102,7 @@ std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
     };
     for (size_t i = 1; i < places.size(); ++i) divide(divide, places[i - 1], places[i], lies[i]);
     // Behind a crossing it takes a while until an offset is seen to be too near.
-    const auto isShort = [&](const Part& part) {
-        Vector from, to;
-        zq_eval_bs_0(part.from, &moved, from.data());
-        zq_eval_bs_0(part.to, &moved, to.data());
-        return (to - from).length() < leastSize();
-    };
+    const auto isShort = [&](const Part& part) { return length(moved, part) < leastSize(); };
     if (parts.size() > 1) {
         if (parts.front().lie == Lie::Free && isShort(parts.front())) parts.front().lie = parts[1].lie;
         if (parts.back().lie == Lie::Free && isShort(parts.back())) parts.back().lie = parts.end()[-2].lie;
@@ -109,11 +112,23 @@ std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
 
 double MC_OffsetCheck::sideOfCorner(const zq_spline& moved, double corner, double t) const {
     Vector place, along, passing;
-    if (zq_eval_bs_1(corner, &moved, place.data(), along.data()) != 0 ||
-        isBeside(place, along, m_slack + kBeside * std::abs(m_distance)) ||
+    const auto back = m_wayBack(moved, corner);
+    if (!back || isOnCurve(back->foot) || zq_eval_bs_1(corner, &moved, place.data(), along.data()) != 0 ||
         zq_eval_bs_1(t, &moved, place.data(), passing.data()) != 0)
         return 0;
     return dot(cross(along, passing), m_normal) * m_distance;
+}
+
+double MC_OffsetCheck::length(const zq_spline& moved, const CurveStretch& stretch) const {
+    constexpr int kSteps = 8;
+    double length = 0;
+    std::optional<MC_WayBack> before;
+    for (int i = 0; i <= kSteps; ++i) {
+        const auto at = m_wayBack(moved, std::lerp(stretch.from, stretch.to, double(i) / kSteps));
+        if (at && before) length += (at->place - before->place).length();
+        before = at;
+    }
+    return length;
 }
 
 double MC_OffsetCheck::leastSize() const {
@@ -121,7 +136,7 @@ double MC_OffsetCheck::leastSize() const {
 }
 
 bool MC_OffsetCheck::isCurveCrossed() const {
-    const auto meetings = MC_self_meetings(m_flat.get());
+    const auto meetings = MC_self_meetings(m_curve.get());
     return meetings && !meetings->empty();
 }
 
@@ -150,15 +165,18 @@ class Parts {
         for (int i = 0; i < count(); ++i)
             if (m_stands[i]) m_leaving[place(i)].push_back(i);
         m_isTaken.resize(m_stands.size());
-        m_isClosed ? takeRings() : takeOpenChains(check);
+        m_isClosed ? takeRings(check) : takeOpenChains(check);
     }
 
     const std::vector<Chain>& chains() const { return m_chains; }
-    /// The curve crosses itself, and its offset may do so, too.
-    bool isCrossed() const { return m_isCrossed; }
 
  private:
     int count() const { return static_cast<int>(m_bounds.size()) - 1; }
+    double lengthOf(std::span<const int> parts) const {
+        double length = 0;
+        for (const int i : parts) length += m_along[i + 1] - m_along[i];
+        return length;
+    }
     int boundAt(double t) const {
         const auto behind =
             std::clamp(std::ranges::lower_bound(m_bounds, t), m_bounds.begin() + 1, m_bounds.end() - 1);
@@ -201,7 +219,7 @@ class Parts {
         m_bounds = std::move(bounds);
         m_along.resize(m_bounds.size());
         for (int i = 0; i < count(); ++i)
-            m_along[i + 1] = m_along[i] + zq_len_seg_Rom(&moved, m_bounds[i], m_bounds[i + 1], 1e-3);
+            m_along[i + 1] = m_along[i] + check.length(moved, {m_bounds[i], m_bounds[i + 1]});
     }
 
     void joinPlaces(const zq_spline& moved, const std::vector<zq_ccxd>& meetings) {
@@ -280,22 +298,49 @@ class Parts {
             for (int i = k; i < end; ++i) met += touching[place(part(i) + 1)];
             if (isAcross || met > isGoingOn) {
                 if (!isBegun || !isGoingOn) continue;
-                if (!m_isCrossed && !(m_isCrossed = check.isCurveCrossed())) return;
+                if (!isCurveCrossed(check)) return;
             }
             for (int i = k; i < end; ++i) m_stands[part(i)] = true, touch(part(i));
         }
     }
 
-    void addChain(const std::vector<int>& parts, bool isRing) {
+    bool isCurveCrossed(const MC_OffsetCheck& check) {
+        if (!m_isCurveCrossed) m_isCurveCrossed = check.isCurveCrossed();
+        return *m_isCurveCrossed;
+    }
+
+    void addChain(std::vector<int> parts, bool isRing) {
+        std::ranges::sort(parts);
         Chain& chain = m_chains.emplace_back();
         chain.isRing = isRing;
-        for (const int i : parts) {
-            m_isTaken[i] = true;
+        for (const int i : parts)
             if (!chain.stretches.empty() && chain.stretches.back().to == m_bounds[i])
                 chain.stretches.back().to = m_bounds[i + 1];
             else
                 chain.stretches.push_back({m_bounds[i], m_bounds[i + 1]});
+    }
+
+    /// A way that comes by a place again has a loop there. Small ones come from the deviation. Others are rings of their own,
+    /// unless the curve has loops itself.
+    void addWay(const std::vector<int>& way, const MC_OffsetCheck& check) {
+        std::vector<int> open;
+        std::unordered_map<int, size_t> passed;
+        for (const int part : way) {
+            m_isTaken[part] = true;
+            passed[place(part)] = open.size();
+            open.push_back(part);
+            const auto found = passed.find(place(part + 1));
+            if (found == passed.end() || found->second >= open.size() ||
+                place(open[found->second]) != found->first)
+                continue;
+            const auto start = open.begin() + static_cast<std::ptrdiff_t>(found->second);
+            const bool isSmall = lengthOf({start, open.end()}) < 2 * check.leastSize(),
+                       isWhole = start == open.begin() && part == way.back();
+            if (!isSmall && !isWhole && isCurveCrossed(check)) continue;
+            if (!isSmall) addChain({start, open.end()}, true);
+            open.erase(start, open.end());
         }
+        if (lengthOf(open) > check.leastSize()) addChain(std::move(open), false);
     }
 
     /// Short parts may stand by mistake, so each goes on where most follows.
@@ -307,13 +352,13 @@ class Parts {
             for (const int way : m_leaving[place(i + 1)])
                 if (way > i && (next[i] < 0 || length[way] > length[next[i]] - check.leastSize()))
                     next[i] = way;
-            length[i] = m_along[i + 1] - m_along[i] + (next[i] >= 0 ? length[next[i]] : 0);
+            length[i] = lengthOf({&i, 1}) + (next[i] >= 0 ? length[next[i]] : 0);
         }
         for (int first = 0; first < count(); ++first) {
             if (!m_stands[first] || m_isTaken[first]) continue;
             std::vector<int> parts;
             for (int i = first; i >= 0 && !m_isTaken[i]; i = next[i]) parts.push_back(i);
-            addChain(parts, place(first) == place(parts.back() + 1));
+            addWay(parts, check);
         }
     }
 
@@ -332,6 +377,7 @@ class Parts {
                 std::vector<int> ring{i};
                 while (ring.back() != first) ring.push_back(before[ring.back()]);
                 forget();
+                std::ranges::reverse(ring);
                 return ring;
             }
             const auto goOn = [&](int next) {
@@ -348,7 +394,7 @@ class Parts {
         return {};
     }
 
-    void takeRings() {
+    void takeRings(const MC_OffsetCheck& check) {
         std::vector<int> longestFirst(m_stands.size());
         std::iota(longestFirst.begin(), longestFirst.end(), 0);
         std::ranges::stable_sort(longestFirst, std::greater(),
@@ -356,14 +402,11 @@ class Parts {
         std::vector<int> before(m_stands.size(), -1);
         for (const int first : longestFirst) {
             if (m_isTaken[first] || !m_stands[first]) continue;
-            std::vector<int> ring = ringFrom(first, before);
-            std::ranges::sort(ring);
-            if (!ring.empty()) addChain(ring, true);
+            addWay(ringFrom(first, before), check);
         }
     }
 
     const bool m_isClosed;
-    bool m_isCrossed = false;
     std::vector<double> m_bounds;
     std::vector<double> m_along;  ///< the length up to each of them
     std::vector<int> m_places;    ///< of each bound, another bound at the same place, or itself
@@ -372,12 +415,8 @@ class Parts {
     std::vector<std::vector<int>> m_leaving;  ///< the parts that stand and begin at a place
     std::vector<Chain> m_chains;
     std::vector<bool> m_isTaken;  ///< by a chain
+    std::optional<bool> m_isCurveCrossed;
 };
-
-double sizeOf(const ZqOwned<zq_spline>& piece) {
-    const zq_mmbox* box = zq_box(piece.get());
-    return zq_v_dist(box->min, box->max, piece->dim);
-}
 
 }  // namespace
 
@@ -389,14 +428,8 @@ std::vector<ZqOwned<zq_spline>> MC_trim_offset(ZqOwned<zq_spline> moved, bool cl
     const Parts parts(*moved, *meetings, closed, check);
     std::vector<ZqOwned<zq_spline>> made;
     for (const Chain& chain : parts.chains()) {
-        ZqOwned<zq_spline> piece = MC_join_stretches(*moved, chain.stretches, chain.isRing, cornerRadius);
-        if (!piece) return {};
-        if (sizeOf(piece) < check.leastSize()) continue;
-        // Loops that are too small to be told from the deviation
-        if (!meetings->empty() && !parts.isCrossed() &&
-            MC_cut_self_intersections(piece.get(), chain.isRing, LOOPS_JOINED, cornerRadius) < 0)
-            return {};
-        made.push_back(std::move(piece));
+        made.push_back(MC_join_stretches(*moved, chain.stretches, chain.isRing, cornerRadius));
+        if (!made.back()) return {};
     }
     return made;
 }
