@@ -422,8 +422,26 @@ ZqOwned<zq_curve> curveOf(std::vector<ZqOwned<zq_spline>>& pieces, int dim) {
     return result;
 }
 
-bool canOffset(const zq_spline* spline) {
-    return nurbs::isSound(spline) && spline->dim >= 2 && spline->dim <= 3;
+ZqOwned<zq_curve> offsetBy(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
+                           const MC_MakeOffsetCheck& makeCheck, bool inPlane, double* deviation) {
+    if (!nurbs::isSound(spline) || spline->dim < 2 || spline->dim > 3) return nullptr;
+    double worst = 0;
+    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, inPlane, worst);
+    if (deviation) *deviation = worst;
+    if (pieces.empty() || !offset.cutLoops) return curveOf(pieces, spline->dim);
+
+    const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
+    if (const auto check = makeCheck ? makeCheck(worst) : nullptr) {
+        std::vector<ZqOwned<zq_spline>> standing;
+        for (ZqOwned<zq_spline>& piece : pieces)
+            std::ranges::move(MC_trim_offset(std::move(piece), isClosed, *check, offset.cornerRadius),
+                              std::back_inserter(standing));
+        return curveOf(standing, spline->dim);
+    }
+    for (const ZqOwned<zq_spline>& piece : pieces)
+        if (MC_cut_self_intersections(piece.get(), isClosed, LOOPS_JOINED, offset.cornerRadius) < 0)
+            return nullptr;
+    return curveOf(pieces, spline->dim);
 }
 
 }  // namespace
@@ -437,32 +455,15 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& asked, 
         if (!MO_offset_control_polygon(moved.get(), offset.normal, offset.distance)) moved.reset();
         return moved;
     };
-    if (!offset.planar || offset.distance == 0) return MC_offset_bs(spline, offset, move, deviation);
-    if (!canOffset(spline)) return nullptr;
-    double worst = 0;
-    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, true, worst);
-    if (deviation) *deviation = worst;
-    if (pieces.empty() || !offset.cutLoops) return curveOf(pieces, spline->dim);
-
-    const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
-    const MC_OffsetCheck check(*spline, offset, worst);
-    std::vector<ZqOwned<zq_spline>> standing;
-    for (ZqOwned<zq_spline>& piece : pieces)
-        std::ranges::move(MC_trim_offset(std::move(piece), isClosed, check, offset.cornerRadius),
-                          std::back_inserter(standing));
-    return curveOf(standing, spline->dim);
+    if (!offset.planar || offset.distance == 0)
+        return offsetBy(spline, offset, move, nullptr, false, deviation);
+    const auto check = [&](double off) {
+        return std::make_unique<const MC_OffsetCheck>(*spline, offset, off);
+    };
+    return offsetBy(spline, offset, move, check, true, deviation);
 }
 
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
-                               double* deviation) {
-    if (!canOffset(spline)) return nullptr;
-    double worst = 0;
-    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, false, worst);
-    if (deviation) *deviation = worst;
-    const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
-    if (offset.cutLoops)
-        for (const ZqOwned<zq_spline>& piece : pieces)
-            if (MC_cut_self_intersections(piece.get(), isClosed, LOOPS_JOINED, offset.cornerRadius) < 0)
-                return nullptr;
-    return curveOf(pieces, spline->dim);
+                               const MC_MakeOffsetCheck& check, double* deviation) {
+    return offsetBy(spline, offset, move, check, false, deviation);
 }

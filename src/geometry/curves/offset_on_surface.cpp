@@ -6,7 +6,9 @@
 #include <optional>
 #include <utility>
 
+#include "geometry/curves/offset_trim.h"
 #include "geometry/transforms.h"
+#include "nurbs/closest/pullback.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -133,6 +135,20 @@ class OffsetOnSurface {
         return m_walk.end({d[0], d[1]}, {d[m_curve.dim], d[m_curve.dim + 1]});
     }
 
+    /// From a place of the offset along its own normal.
+    std::optional<MC_WayBack> wayBack(const zq_spline& moved, double t) const {
+        double d[2 * 5];
+        MC_WayBack back;
+        if (!nurbs::evaluate(nurbs::SplineView(moved), t, 1, d)) return std::nullopt;
+        Walk walk = m_walk;
+        walk.distance = -m_offset.distance;
+        const auto foot = walk.end({d[0], d[1]}, {d[moved.dim], d[moved.dim + 1]});
+        if (!foot || zq_eval_srf_0(d[0], d[1], &m_surface, back.place.data()) != 0 ||
+            zq_eval_srf_0((*foot)[0], (*foot)[1], &m_surface, back.foot.data()) != 0)
+            return std::nullopt;
+        return back;
+    }
+
     /// As many steps on each way as it takes, and how far a unit of each parameter leads in space. False where there is no offset.
     bool prepare() {
         constexpr int kPlaces = 12, kMostSteps = 512;
@@ -227,8 +243,8 @@ class OffsetOnSurface {
         return made;
     }
 
-    /// The least that a unit of a parameter leads over where the curve is.
-    double leastReach() const { return std::min(m_reach[0], m_reach[1]); }
+    /// How far a unit of each parameter leads, at most, where the curve is.
+    const Uv& reach() const { return m_reach; }
 
  private:
     /// The direction from a corner to the next one, as long as 1 in space.
@@ -329,14 +345,26 @@ ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surfac
         return corners ? ZqOwned<zq_curve>(zq_crv_bs(corners.release())) : nullptr;
     }
     if (!whole.prepare()) return nullptr;
-    inPlane.distance /= whole.leastReach();
+    const auto check = [&](double off) -> std::unique_ptr<const MC_OffsetCheck> {
+        // Only straight ways lead back to where they came from.
+        zq_spline* inSpace = nullptr;
+        if (offset.way != MO_CosOffset::Straight ||
+            rma_pushforward(&surface, uvCurve, 0.1 * offset.tolerance, &inSpace) != 0)
+            return nullptr;
+        return std::make_unique<const MC_OffsetCheck>(
+            ZqOwned<zq_spline>(inSpace),
+            [&](const zq_spline& moved, double t) { return whole.wayBack(moved, t); },
+            MC_Offset{.distance = offset.distance}, off + 0.1 * offset.tolerance);
+    };
+    inPlane.distance /= std::ranges::min(whole.reach());
+    inPlane.tolerance /= std::ranges::max(whole.reach());
     return MC_offset_bs(
         uvCurve, inPlane,
         [&](const zq_spline& segment, double* off) -> ZqOwned<zq_spline> {
             OffsetOnSurface exact(segment, surface, offset);
             return exact.prepare() ? exact.fit(off) : nullptr;
         },
-        deviation);
+        check, deviation);
 }
 
 std::vector<MO_Curve_on_Surface*> MO_cos_offset(const MO_Curve_on_Surface* curve, const MO_CosOffset& offset,

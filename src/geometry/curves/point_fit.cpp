@@ -37,8 +37,9 @@ zq_cpl listOf(std::span<const Point> points) {
 /// The closest curve with so many spans, of those that `fit` answers for a tolerance. It answers null for spans that don't suffice.
 template <class Fit>
 zq_spline* withFewSpans(const MO_FitRecord& record, Fit fit) {
-    constexpr int kAttempts = 40, kRefinements = 3;
-    double tooFine = record.tolerance, enough = tooFine;
+    constexpr double kFinest = 1e-10;  // for those who want it as near as can be
+    constexpr int kAttempts = 60, kRefinements = 3;
+    double tooFine = std::max(record.tolerance, kFinest), enough = tooFine;
     ZqOwned<zq_spline> best(fit(enough));
     if (best) return best.release();
     for (int i = 0; i < kAttempts && !best; ++i) {
@@ -152,26 +153,27 @@ MO_FittedCurve MO_fit_curve_geometry(std::span<const Point> points, const MO_Fit
                                      std::span<const double> parameters) {
     const zq_cpl list = listOf(points);
     const ZqOwned<zq_spline> polyline(zq_bs_linear(&list));
-    MO_FittedCurve result{nullptr, HUGE_VAL};
-    if (!polyline) return result;
-    zq_spline* curve = nullptr;
+    if (!polyline) return {nullptr, HUGE_VAL};
+    const auto measured = [&](zq_spline* curve) {
+        return MO_FittedCurve{ZqOwned<zq_spline>(curve), MO_fit_curve_deviation(curve, points)};
+    };
     switch (record.method) {
         case FIT_CUBIC:
-            curve = zq_bs_cub_fit_cpl(&list, record.tolerance);
-            break;
+            return measured(zq_bs_cub_fit_cpl(&list, record.tolerance));
         case FIT_UNIFORM:
-            curve = MC_rebuild_curve_uniform(polyline.get(), record.mostSpans, record.degree, true);
-            break;
-        case FIT_HULL:
-            curve = record.degree == 1 ? fewCorners(*polyline, record) : fewSpans(list, record);
-            break;
+            return measured(MC_rebuild_curve_uniform(polyline.get(), record.mostSpans, record.degree, true));
+        case FIT_HULL: {
+            if (record.degree == 1) return measured(fewCorners(*polyline, record));
+            MO_FittedCurve direct = measured(fewSpans(list, record));
+            if (direct.deviation <= record.tolerance || record.startTangent || record.endTangent)
+                return direct;
+            // Where the spans don't suffice, those of the smooth curve through all may come nearer.
+            MO_FittedCurve smooth = measured(rebuilt(list, record));
+            return smooth.deviation < direct.deviation ? std::move(smooth) : std::move(direct);
+        }
         case FIT_REBUILT:
-            curve = rebuilt(list, record);
-            break;
+            return measured(rebuilt(list, record));
         default:
             return leastSquares(points, parameters, record);
     }
-    result.curve.reset(curve);
-    result.deviation = MO_fit_curve_deviation(curve, points);
-    return result;
 }
