@@ -160,6 +160,22 @@ TEST(Offset, GoesRoundACornerBesideSharpBends) {
         }
 }
 
+TEST(Offset, GoesRoundWhereTheCurveRunsBack) {
+    // To (5, 2) and back, in a single span.
+    const double knots[] = {0, 1}, plain[] = {0, 0, 0, 10, 4, 0, 0, 0, 0},
+                 weighted[] = {0, 0, 0, 1, 15, 6, 0, 1.5, 0, 0, 0, 0.7};
+    for (const Spline& line :
+         {Spline(zq_bs_data(3, 2, 1, 0, knots, plain)), Spline(zq_bs_data(3, 2, 1, 1, knots, weighted))})
+        for (const double distance : {1.0, -1.0, 30.0}) {
+            const auto made = MC_offset_bs(line.get(), {.distance = distance, .connection = CONNECT_ROUND});
+            ASSERT_TRUE(made && made->pieces == 1) << distance;
+            EXPECT_TRUE(zq_q_bs_clsd(made->first));
+            const auto [least, most] = distances(*made->first, *line);
+            EXPECT_NEAR(least, std::abs(distance), 3e-3);
+            EXPECT_NEAR(most, std::abs(distance), 3e-3);
+        }
+}
+
 TEST(Offset, LoopsOfTheCurveItselfStay) {
     // A drop that isn't quite closed: inside, the ends of its offset cross each other.
     const Spline drop = through({{0, 0.1}, {4, 2.6}, {8, 5}, {12, 0}, {8, -5}, {4, -2.6}, {0, -0.1}});

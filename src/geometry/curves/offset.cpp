@@ -14,6 +14,7 @@
 #include "geometry/curves/loops.h"
 #include "geometry/curves/offset_polygon.h"
 #include "geometry/curves/offset_trim.h"
+#include "geometry/curves/reversals.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
@@ -376,6 +377,22 @@ void close(zq_spline* piece, const MC_Offset& offset) {
     if (isMeeting(piece, piece, offset)) zq_bs_join_ends(piece, piece);
 }
 
+/// The segments of a sound curve between corners, and between places where it runs back.
+std::vector<ZqOwned<zq_curve>> smoothParts(const zq_spline& spline) {
+    constexpr double kCorner = 0.9999;  // more than a degree
+    std::vector<ZqOwned<zq_curve>> parts;
+    ZqOwned<zq_spline> rest;
+    for (const double t : MC_reversals(spline)) {
+        if (!rest) rest.reset(zq_bs_copy(&spline));
+        ZqOwned<zq_spline> behind(zq_bs_split_keep(rest.get(), t));
+        if (!behind) continue;
+        parts.emplace_back(MC_split_at_kinks(rest.get(), kCorner));
+        rest = std::move(behind);
+    }
+    parts.emplace_back(MC_split_at_kinks(rest ? rest.get() : &spline, kCorner));
+    return parts;
+}
+
 /// The offset of all segments in as few pieces as possible. `inPlane`: the distance is a plain one there.
 std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Offset& offset,
                                             const MC_MoveSegment& move, bool inPlane, double& deviation) {
@@ -387,18 +404,17 @@ std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Of
             return pieces;
         pieces.clear();
     }
-    constexpr double kCorner = 0.9999;  // more than a degree
-    const ZqOwned<zq_curve> segments(MC_split_at_kinks(&spline, kCorner));
-    if (!segments) return pieces;
     bool isWhole = true;
     std::vector<const zq_spline*> moved;
-    zq_for_ring(segments->first, [&](const zq_spline* segment) {
-        moved.push_back(segment);
-        double off = 0;
-        pieces.push_back(move(*segment, &off));
-        isWhole &= pieces.back() != nullptr;
-        deviation = std::max(deviation, off);
-    });
+    const std::vector<ZqOwned<zq_curve>> parts = smoothParts(spline);
+    for (const ZqOwned<zq_curve>& part : parts)
+        zq_for_ring(part->first, [&](const zq_spline* segment) {
+            moved.push_back(segment);
+            double off = 0;
+            pieces.push_back(move(*segment, &off));
+            isWhole &= pieces.back() != nullptr;
+            deviation = std::max(deviation, off);
+        });
     if (!isWhole) return {};
     const bool isClosed = zq_q_bs_clsd(&spline);
     const size_t joints = pieces.size() - !isClosed;
