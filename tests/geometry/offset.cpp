@@ -134,6 +134,17 @@ TEST(Offset, PolygonsMayHaveSharpCornersAndShortSides) {
         }
 }
 
+TEST(Offset, SharpCornersLeaveARoomOpen) {
+    // A spike comes down into a room, with a gap of the width 3 below it.
+    for (const int degree : {1, 3}) {
+        const Spline room =
+            polygon({{0, 0}, {20, 0}, {20, 10}, {10.5, 10}, {10, 3}, {9.5, 10}, {0, 10}, {0, 0}}, degree);
+        const auto made = MC_offset_bs(room.get(), {.distance = 1});
+        ASSERT_TRUE(made && made->pieces == 1) << degree;
+        EXPECT_NEAR(distances(*made->first, *room).first, 1, 1e-3);
+    }
+}
+
 TEST(Offset, GoesRoundACornerBesideSharpBends) {
     // An onion: the sides bend the other way next to its tip, where their offsets turn back.
     const double up[] = {0.3, 1, 0}, down[] = {0.3, -1, 0};
