@@ -77,8 +77,9 @@ bool trimAgain(const Dag_node* surface, Trims& trims, int stage) {
         if (selector->stage == stage - 1) selectors.push_back(selector.get());
     if (selectors.empty() || selectors[0]->side > static_cast<uint32_t>(TrimSide::Discard)) return true;
 
-    // A hole that has come to lie in an older one cuts nothing, for as long as it is there.
     std::vector<MO_Curve_on_Surface*> curves = boundariesOf(surface, stage);
+    for (trim_selector* selector : selectors) MO_trim_follow_drawers(*selector, curves);
+    // A hole that has come to lie in an older one cuts nothing, for as long as it is there.
     const auto isInFaces = [&](const MO_Curve_on_Surface* curve) {
         return !trims.faces || runsThrough(*curve->spline, trims.faces.get());
     };
@@ -98,15 +99,26 @@ bool trimAgain(const Dag_node* surface, Trims& trims, int stage) {
     }
     std::vector<bool> isPicked(cut.regions.size(), false);
     std::vector<std::vector<size_t>> picked;
+    bool areSomeMeant = false;  // older holes may have taken others
+    const std::vector<size_t> apart = trims.faces ? cut.regionsApart() : std::vector<size_t>();
+    std::optional<TrimCut> whole;
+    if (!apart.empty()) whole.emplace(surface, nullptr, boundariesOf(surface, stage));
     for (const trim_selector* selector : selectors) {
-        const std::vector<size_t>& found = picked.emplace_back(cut.regionsOf(*selector));
+        std::vector<size_t>& found = picked.emplace_back(cut.regionsOf(*selector));
+        if (whole && !selector->edges.empty()) {
+            const auto isOutside = [&, meant = whole->regionsOf(*selector)](size_t number) {
+                return !cut.liesIn(number, *whole, meant);
+            };
+            std::ranges::remove_copy_if(apart, std::back_inserter(found), isOutside);
+        }
         const auto isCutting = [&](const trim_selector::Edge& edge) {
             return std::ranges::find(cut.curves, edge.curve) != cut.curves.end();
         };
         const bool isWaiting = !selector->edges.empty() && std::ranges::none_of(selector->edges, isCutting);
-        if (found.empty() && !isWaiting) return false;
+        areSomeMeant |= !found.empty() || isWaiting;
         for (const size_t number : found) isPicked[number] = true;
     }
+    if (!areSomeMeant) return false;
     const bool picksStay = selectors[0]->side == static_cast<uint32_t>(TrimSide::Keep);
     const auto staying = static_cast<size_t>(std::ranges::count(isPicked, picksStay));
     if (staying == 0 || (staying == cut.regions.size() && !areSomeIdle)) return false;
@@ -137,7 +149,10 @@ Trims trimsAgain(Dag_node* surface, int last) {
 std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface) {
     const Trim_info* now = DAG_get_trim_face(surface, true);
     std::unique_ptr<Trim_info> next = MO_trim_record_clone_header(now);
-    for (size_t i = 0; i < now->selectors.size(); ++i) next->selectors[i]->edges = now->selectors[i]->edges;
+    for (size_t i = 0; i < now->selectors.size(); ++i) {
+        next->selectors[i]->edges = now->selectors[i]->edges;
+        std::ranges::for_each(next->selectors[i]->edges, MO_trim_edge_follow);
+    }
     for (zq_face* faces : now->stageFaces) next->stageFaces.push_back(TR_face_list_copy(faces));
     if (!now->face || MO_trim_cmd_find(surface)) return next;
     next->face = TR_face_list_copy(now->face);
