@@ -20,74 +20,84 @@ inline std::unique_ptr<VoMesh> meshOfScene() {
     return std::unique_ptr<VoMesh>(newest->asMeshNodePtr()->mesh());
 }
 
-/// Writes a BMP file, which everything can show. False when the disk refuses.
-inline bool writePicture(const VoMesh& mesh, const char* fileName, int width = 1200, int height = 600) {
-    // Where a point lies on the picture, and how near it is.
-    const auto project = [](const float* p, double* out) {
-        constexpr double kTurn = 0.5, kTilt = 0.25;
+struct Picture {
+    int width, height;
+    std::vector<uint8_t> pixels = std::vector<uint8_t>(3ull * width * height, 255);       ///< white
+    std::vector<double> nearest = std::vector<double>(1ull * width * height, -HUGE_VAL);  ///< what is drawn
+};
+
+/// Where the vertices lie on the picture, and how near they are. The whole mesh fits in.
+inline std::vector<double> placesOnPicture(const VoMesh& mesh, const Picture& picture) {
+    constexpr double kTurn = 0.5, kTilt = 0.25;
+    std::vector<double> places;
+    double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
+    for (int i = 0; i < mesh.numberOfVertices(); ++i) {
+        const float* p = mesh.vertices() + 3 * i;
         const double x = p[0] * std::cos(kTurn) - p[1] * std::sin(kTurn);
         const double y = p[0] * std::sin(kTurn) + p[1] * std::cos(kTurn);
-        out[0] = x;
-        out[1] = p[2] * std::cos(kTilt) - y * std::sin(kTilt);
-        out[2] = p[2] * std::sin(kTilt) + y * std::cos(kTilt);
+        const double place[] = {x, p[2] * std::cos(kTilt) - y * std::sin(kTilt),
+                                p[2] * std::sin(kTilt) + y * std::cos(kTilt)};
+        places.insert(places.end(), place, place + 3);
+        for (const int k : {0, 1}) low[k] = std::min(low[k], place[k]), high[k] = std::max(high[k], place[k]);
+    }
+    const double size[] = {1. * picture.width, 1. * picture.height};
+    const double scale = 0.9 * std::min(size[0] / (high[0] - low[0]), size[1] / (high[1] - low[1]));
+    for (size_t i = 0; i < places.size(); i += 3)
+        for (const int k : {0, 1})
+            places[i + k] = size[k] / 2 + (places[i + k] - (low[k] + high[k]) / 2) * scale;
+    return places;
+}
+
+struct Corner {
+    const double* place;  ///< on the picture
+    const float* normal;
+};
+
+inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, Picture& picture) {
+    // Twice the area between two sides; above 0 when they turn to the left.
+    const auto area = [](const double* from, const double* to, double x, double y) {
+        return (to[0] - from[0]) * (y - from[1]) - (to[1] - from[1]) * (x - from[0]);
     };
-    const int count = mesh.numberOfVertices();
-    std::vector<double> points(3 * count);
-    double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
-    for (int i = 0; i < count; ++i) {
-        project(mesh.vertices() + 3 * i, &points[3 * i]);
-        for (const int k : {0, 1}) {
-            low[k] = std::min(low[k], points[3 * i + k]);
-            high[k] = std::max(high[k], points[3 * i + k]);
+    const double whole = area(a.place, b.place, c.place[0], c.place[1]);
+    if (whole == 0) return;
+    const auto [left, right] = std::minmax({a.place[0], b.place[0], c.place[0]});
+    const auto [low, high] = std::minmax({a.place[1], b.place[1], c.place[1]});
+    for (int y = std::max(0, int(low)); y <= std::min(picture.height - 1, int(high) + 1); ++y)
+        for (int x = std::max(0, int(left)); x <= std::min(picture.width - 1, int(right) + 1); ++x) {
+            const double w = area(a.place, b.place, x, y) / whole, v = area(c.place, a.place, x, y) / whole;
+            const double u = 1 - v - w, depth = u * a.place[2] + v * b.place[2] + w * c.place[2];
+            const size_t pixel = 1ull * y * picture.width + x;
+            if (u < 0 || v < 0 || w < 0 || depth <= picture.nearest[pixel]) continue;
+            picture.nearest[pixel] = depth;
+            constexpr double kLight[] = {0.3, 0.6, 0.74};
+            double light = 0;
+            for (int k = 0; k < 3; ++k)
+                light += kLight[k] * (u * a.normal[k] + v * b.normal[k] + w * c.normal[k]);
+            for (int k = 0; k < 3; ++k)
+                picture.pixels[3 * pixel + k] = uint8_t(60 + 170 * std::abs(light) - 12 * (2 - k));
         }
-    }
-    const double scale = 0.9 * std::min(width / (high[0] - low[0]), height / (high[1] - low[1]));
-    for (int i = 0; i < count; ++i) {
-        points[3 * i] = width / 2.0 + (points[3 * i] - (low[0] + high[0]) / 2) * scale;
-        points[3 * i + 1] = height / 2.0 + (points[3 * i + 1] - (low[1] + high[1]) / 2) * scale;
-    }
+}
 
-    std::vector<uint8_t> pixels(3ull * width * height, 255);
-    std::vector<double> nearest(1ull * width * height, -HUGE_VAL);
-    const float* normals = mesh.normals();
-    for (int t = 0; t < mesh.numberOfTriangles(); ++t) {
-        const int* corners = mesh.triangles() + 3 * t;
-        const double *a = &points[3 * corners[0]], *b = &points[3 * corners[1]], *c = &points[3 * corners[2]];
-        const double area = (b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0]);
-        if (area == 0) continue;
-        const auto range = [&](int k, int size, int& from, int& to) {
-            from = std::max(0, static_cast<int>(std::min({a[k], b[k], c[k]})));
-            to = std::min(size - 1, static_cast<int>(std::max({a[k], b[k], c[k]})) + 1);
-        };
-        int x0, x1, y0, y1;
-        range(0, width, x0, x1);
-        range(1, height, y0, y1);
-        for (int y = y0; y <= y1; ++y)
-            for (int x = x0; x <= x1; ++x) {
-                const double v = ((x - a[0]) * (c[1] - a[1]) - (y - a[1]) * (c[0] - a[0])) / area;
-                const double w = ((b[0] - a[0]) * (y - a[1]) - (b[1] - a[1]) * (x - a[0])) / area;
-                const double u = 1 - v - w, depth = u * a[2] + v * b[2] + w * c[2];
-                const size_t pixel = 1ull * y * width + x;
-                if (u < 0 || v < 0 || w < 0 || depth <= nearest[pixel]) continue;
-                nearest[pixel] = depth;
-                double light = 0;
-                constexpr double kLight[] = {0.3, 0.6, 0.74};
-                for (int k = 0; k < 3; ++k)
-                    light += kLight[k] * (u * normals[3 * corners[0] + k] + v * normals[3 * corners[1] + k] +
-                                          w * normals[3 * corners[2] + k]);
-                const double shade = 60 + 170 * std::abs(light);
-                for (int k = 0; k < 3; ++k)
-                    pixels[3 * pixel + k] = static_cast<uint8_t>(shade - 12 * (2 - k));
-            }
-    }
-
-    const uint32_t size = static_cast<uint32_t>(pixels.size());
-    const uint32_t header[] = {54 + size, 0, 54, 40, uint32_t(width), uint32_t(height), 1 | 24 << 16, 0, size,
-                               0,         0, 0,  0};
+/// As a BMP file, which everything can show. False when the disk refuses.
+inline bool save(const Picture& picture, const char* fileName) {
+    const uint32_t size = uint32_t(picture.pixels.size()), width = picture.width, height = picture.height;
+    const uint32_t header[] = {54 + size, 0, 54, 40, width, height, 1 | 24 << 16, 0, size, 0, 0, 0, 0};
     std::FILE* file = std::fopen(fileName, "wb");
     if (!file) return false;
     const bool done = std::fwrite("BM", 2, 1, file) == 1 &&
                       std::fwrite(header, sizeof header, 1, file) == 1 &&
-                      std::fwrite(pixels.data(), pixels.size(), 1, file) == 1;
+                      std::fwrite(picture.pixels.data(), size, 1, file) == 1;
     return std::fclose(file) == 0 && done;
+}
+
+/// False when the disk refuses.
+inline bool writePicture(const VoMesh& mesh, const char* fileName, int width = 1200, int height = 600) {
+    Picture picture{width, height};
+    const std::vector<double> places = placesOnPicture(mesh, picture);
+    const auto corner = [&](int vertex) { return Corner{&places[3 * vertex], mesh.normals() + 3 * vertex}; };
+    for (int t = 0; t < mesh.numberOfTriangles(); ++t) {
+        const int* corners = mesh.triangles() + 3 * t;
+        drawTriangle(corner(corners[0]), corner(corners[1]), corner(corners[2]), picture);
+    }
+    return save(picture, fileName);
 }

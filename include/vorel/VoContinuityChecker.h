@@ -1,4 +1,5 @@
-// How well surfaces meet: what the checks of a model have found. Lengths are in centimetres, angles in radians.
+// How well surfaces meet: what the checks of a model have found. Lengths are in centimetres, angles in radians. The checks come with
+// scene files: programs can't add any. Without them VoSurface::eval tells, as in examples/check_joint.cpp.
 #pragma once
 #include <memory>
 #include <vector>

@@ -43,7 +43,7 @@ class VOREL_API VoCurve : public VoObject {
     VoObject* copyWrapper() const override;
 
     // ---- Making curves. The wrapper stands for the new curve afterwards; the curve that it stood for goes on existing.
-    // When an operation fails nothing changes. kNotCreated: no memory.
+    // When an operation fails nothing changes. kNotCreated: no memory. Curves through points are those of VoBlendCurve.
 
     /// From control vertices and the knots of the edit points. An open or closed curve has `numControlPts - deg` spans,
     /// and a closed one ends in its first vertex; a periodic one has a span for each vertex. `numKnots` is one more than
@@ -132,7 +132,8 @@ class VOREL_API VoCurve : public VoObject {
     VoStatusCode setCVsUnaffectedPosition(const double CVs[][4]);
     VoStatusCode setCVsUnaffectedPositionInclMultiples(const double CVs[][4]);
 
-    // ---- Points and measures, in the node's own space or in that of the world. Tolerances have to be above 0.
+    // ---- Points and measures, in the node's own space or in that of the world. Tolerances have to be above 0. VoCurveExt::domain
+    // tells the range of the parameter.
 
     /// The point at a parameter, and the first derivative. Either may be null.
     VoStatusCode eval(double t, bool worldSpace, double P[3], double dP[3]) const;

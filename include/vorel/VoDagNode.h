@@ -161,7 +161,7 @@ class VOREL_API VoDagNode : public VoObject,
     VoStatusCode getSurfaceOrientation(bool& turned) const;
     VoStatusCode setSurfaceOrientation(bool turned);
     /// The corners (x, y, z, 1) in the world, x changing slowest and z fastest. kFailure unless the node shows its
-    /// bounding box.
+    /// bounding box. VoDagNodeExt::getBoundingBox always answers, in the node's own space.
     VoStatusCode boundingBox(double corners[8][4]) const;
 
     // ---- A program's own data on the node, under a number of its choice. The bytes stay the program's: the node keeps

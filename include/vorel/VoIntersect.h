@@ -74,6 +74,7 @@ class VOREL_API VoIntersect {
     /// kSuccess all the same. Trims don't count: VoSurface::intersect draws on both what these leave. The curves keep so close that they
     /// have hundreds of vertices; VoCurveExt::curvatureRebuild makes them light.
     static VoStatusCode intersect(const VoSurface* a, const VoSurface* b, VoIntersectSurfSurfInfo& info);
+    /// VoNurbsPlaneIntersection.h cuts what trims leave.
     static VoStatusCode intersect(const VoSurface* surface, const double point[3], const double normal[3],
                                   VoIntersectSurfSurfInfo& info);
     /// Only whether the plane misses the surface, and the middle of the box around the section. `ignored` has no effect, and `second` is

@@ -61,7 +61,8 @@ class VOREL_API VoSurface : public VoObject {
     /// tube, which count from the outer side. Angles are radians.
     VoStatusCode createTorus(const double* centre, const double* axis, double majorRadius, double minorRadius,
                              const double* start, double uStart, double uEnd, double vStart, double vEnd);
-    /// The curve moved over a distance. kFailure for a curve without a spline, here and below.
+    /// The curve moved over a distance. kFailure for a curve without a spline, and for a line along which it would move, or about which
+    /// it would turn, here and below.
     VoStatusCode createLinearExtrusionSurface(const double* direction, double distance, const VoCurve* curve);
     /// The curve turned about the axis through two points: all round (u is the angle), or from one angle to another in degrees (v is).
     VoStatusCode createRevolvedSurface(const double* axisStart, const double* axisEnd, const VoCurve* curve);
@@ -121,7 +122,8 @@ class VOREL_API VoSurface : public VoObject {
     VoStatusCode CVsUnaffectedPosition(double CVs[][4], int uMultiplicity[], int vMultiplicity[]) const;
     VoStatusCode CVsUnaffectedPositionInclMultiples(double CVs[][4]) const;
 
-    // ---- Points and measures, in the node's own space or in that of the world
+    // ---- Points and measures, in the node's own space or in that of the world. VoSurfaceExt::domain tells the ranges of u and v,
+    // VoZQExt::rma_clspt_srf the place nearest to a point.
 
     /// The point, the derivatives and the unit normal. Each may be null. Where the surface has an edge, the side flags ask
     /// for what lies before the parameter. kFailure where the surface has no normal and one is asked for.

@@ -52,7 +52,8 @@ enum VoFrameRangeType : int {
 class VOREL_API VoUniverse {
  public:
     /// Comes before everything else: until then wrappers stand for nothing and operations fail. The arguments have no
-    /// effect. kAlreadyCreated when the library has been started.
+    /// effect. kAlreadyCreated when the library has been started. From then on any thread may call the library, but only one at
+    /// a time; it spreads heavy work over the cores by itself.
     static VoStatusCode initialize(int coordinateSystem = 0, bool flag = false);
     static bool isInitialized();
 

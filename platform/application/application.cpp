@@ -1,15 +1,14 @@
 #include "application/application.h"
 
-#include <atomic>
 #include <cstdarg>
 #include <map>
 #include <string_view>
-#include <thread>
 #include <utility>
 
 #include "base/report.h"
 #include "base/system.h"
 #include "base/text.h"
+#include "base/threads.h"
 
 int Vo_err_ignore = 0;
 
@@ -29,16 +28,8 @@ int VO_warning(const qxHearthBase::VorelWarningParams& params) {
     return params.defaultButton;
 }
 
-namespace {
-std::atomic<std::thread::id> modelThread;
-}
-
-void VO_setModelThread() {
-    modelThread = std::this_thread::get_id();
-}
 bool VO_isModelThread() {
-    const std::thread::id thread = modelThread;
-    return thread == std::thread::id() || thread == std::this_thread::get_id();
+    return !qxThread::isWorker();
 }
 
 bool qxHearthBase_get_update_pending() {

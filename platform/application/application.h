@@ -26,9 +26,8 @@ bool qxHearthBase_get_update_pending();
 void qxHearthBase_set_update_pending();
 void qxHearthBase_clear_update_pending();
 
-/// The model belongs to one thread: the one that started the library, and until then any. Others free what they have made for
+/// A program may change the model from any thread, one at a time. The library's own workers never do: they free what they have made for
 /// themselves, of which nobody can have heard.
-void VO_setModelThread();
 bool VO_isModelThread();
 
 /// What the product is called.

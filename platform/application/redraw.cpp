@@ -6,7 +6,6 @@ namespace {
 
 struct {
     std::function<void()> draw;
-    uint64_t count = 0;
     int disabled = 0;
     bool pending = false;
 } requests;
@@ -17,7 +16,6 @@ void (*freeBranchItermats)(Dag_node*, int, int) = nullptr;
 }  // namespace
 
 void redraw_all() {
-    ++requests.count;
     requests.pending = true;
 }
 
@@ -37,10 +35,6 @@ void redraw_disable() {
 
 void redraw_enable() {
     if (requests.disabled) --requests.disabled;
-}
-
-uint64_t redraw_request_count() {
-    return requests.count;
 }
 
 void redraw_set_hook(std::function<void()> draw) {

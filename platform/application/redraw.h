@@ -1,7 +1,6 @@
 // Requests for pictures: redraws and wireframes. This library draws nothing itself; what draws installs
 // itself here.
 #pragma once
-#include <cstdint>
 #include <functional>
 
 struct Dag_node;
@@ -16,8 +15,6 @@ void redraw_any_pending();
 void redraw_disable();
 void redraw_enable();
 
-/// The number of requests so far: tells whether an operation asked for a new picture.
-uint64_t redraw_request_count();
 void redraw_set_hook(std::function<void()> draw);
 
 // Wireframes of nodes ("iteration matrices") are built by the display room; until it installs itself, nothing

@@ -13,6 +13,9 @@
 
 namespace qxThread {
 
+/// Whether this thread is one of those below, which work for others. What programs start are none of them.
+bool isWorker();
+
 /// One job on a thread of its own.
 class Thread {
  public:
@@ -49,7 +52,7 @@ class Pool {
     /// The pool of the process, made on first use: with the thread that waits for it, it fills the machine.
     static Pool& shared();
 
-    int workers() const;
+    int workers() const { return m_workers; }
 
     /// Queues the work for up to `times` workers at once.
     void add(const Work& work, int times = 1);
@@ -65,6 +68,9 @@ class Pool {
 
  private:
     struct Impl;
+    void start();
+
+    int m_workers;
     std::unique_ptr<Impl> m_impl;
 };
 

@@ -117,7 +117,8 @@ int zq_crv_app_bs(zq_curve* curve, zq_spline* spline) {
         curve->first = spline;
     curve->dim = spline->dim;
     curve->form = ZQ_FORM_INVALID;
-    zq_box_set(curve, nullptr);  // the pieces keep theirs: appending a thousand would ask all of them each time
+    // The pieces keep their boxes: appending a thousand would ask all of them each time.
+    zq_box_set(curve, nullptr);
     return 0;
 }
 

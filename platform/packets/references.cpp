@@ -1,5 +1,7 @@
 #include "packets/references.h"
 
+#include <cstring>
+
 #include "base/memory.h"
 #include "packets/registry.h"
 
@@ -27,7 +29,7 @@ void References::keepUsed() {
     m_definitions.forEach([this](uint64_t, Definition& definition) {
         if (!definition.used) discard(definition);
     });
-    keepAll();
+    m_kept = true;
 }
 
 void References::discard(Definition& definition) {

@@ -5,8 +5,10 @@
 #include <functional>
 #include <vector>
 
-#include "packets/packets.h"
+#include "packets/context.h"
 #include "packets/table.h"
+
+class ioPacketType;
 
 namespace io_detail {
 
@@ -35,7 +37,6 @@ class References {
     void fill(void* slot, uint32_t number, const char* mark, int field, bool passing);
     void forget(const void* object);
 
-    void keepAll() { m_kept = true; }
     /// Discards what has no owner and nobody referred to, and keeps the rest.
     void keepUsed();
     /// Whether a field was to point at something of another type.

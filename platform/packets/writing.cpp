@@ -1,3 +1,5 @@
+#include "packets/writing.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
@@ -6,7 +8,6 @@
 
 #include "packets/blocks.h"
 #include "packets/layout.h"
-#include "packets/packets.h"
 #include "packets/registry.h"
 #include "packets/streams.h"
 #include "packets/table.h"

@@ -74,10 +74,39 @@ int MC_eval_snapped_deriv2(double t, const zq_spline* spline, double* P, double*
     return evaluateSnapped(t, spline, 2, {P, P1, P2});
 }
 
+namespace {
+
+/// From the place of a standstill towards the next control point, or from the last one before; at an end the only way there
+/// is.
+bool directionOfPolygon(const zq_spline& spline, double t, bool leaving, const double* P, double* tangent) {
+    const int dim = spline.dim, spans = spline.spans;
+    const int span = nurbs::findSpan(spline.knots.data(), spline.degree, spans, t,
+                                     leaving ? nurbs::Side::Right : nurbs::Side::Left);
+    const auto look = [&](bool ahead) {
+        for (int k = 0; k < spline.cvCount(); ++k) {
+            int i = ahead ? span + k : span + spline.degree - k;
+            if (spline.form == ZQ_FORM_PERIODIC) i = (i % spans + spans) % spans;
+            if (i < 0 || i >= spline.cvCount()) return false;
+            const double sign = ahead ? 1 : -1, weight = spline.rational > 0 ? spline.cv(i)[dim] : 1;
+            double way[3];
+            zq_V_aApbB(sign / weight, spline.cv(i), -sign, P, way, dim);
+            if (zq_V_unit_eps(way, dim, ZQ_tol_dist) != 0) continue;
+            std::copy_n(way, dim, tangent);
+            return true;
+        }
+        return false;
+    };
+    return look(leaving) || look(!leaving);
+}
+
+}  // namespace
+
 bool MC_unit_tangent_at(const zq_spline* spline, double t, int side, double* P, double* tangent) {
     if (!nurbs::isSound(spline) || spline->dim > 3 || !(t >= spline->start() && t <= spline->end()))
         return false;
     const bool leaving = side != 0;
+    if (spline->form == ZQ_FORM_PERIODIC && t == (leaving ? spline->end() : spline->start()))
+        t = leaving ? spline->start() : spline->end();
     double derivatives[12] = {};
     if (!nurbs::evaluate(nurbs::SplineView(*spline), t, std::min(3, nurbs::kMaxOrder), derivatives,
                          leaving ? nurbs::Side::Right : nurbs::Side::Left))
@@ -93,7 +122,7 @@ bool MC_unit_tangent_at(const zq_spline* spline, double t, int side, double* P, 
         std::copy_n(unit, spline->dim, tangent);
         return true;
     }
-    return false;
+    return directionOfPolygon(*spline, t, leaving, P, tangent);
 }
 
 int MC_eval_frenet_guarded(double t, const zq_spline* spline, double* tangent, double* curvature,

@@ -45,7 +45,7 @@ int MC_eval_snapped(double t, const zq_spline* spline, double* P);
 int MC_eval_snapped_deriv(double t, const zq_spline* spline, double* P, double* P1);
 int MC_eval_snapped_deriv2(double t, const zq_spline* spline, double* P, double* P1, double* P2);
 /// The unit tangent that arrives at t (side 0) or leaves it (1). Where the spline stands still, it is the limit from that
-/// side.
+/// side. False when there is no more of it than a point.
 bool MC_unit_tangent_at(const zq_spline* spline, double t, int side, double* P, double* tangent);
 
 /// What `zq_eval_bs_frenet` answers, but 1 on a straight stretch, where normal and binormal mean nothing.

@@ -42,7 +42,6 @@ static constinit const Question<void()> listeners[] = {
     MO_points_listen,
     MO_playback_listen,
     VO_listenToRetrieves,
-    notBuilt,  // what curves were built as
     DAG_version_install_handlers,
     MO_symm_listen,
     ST_listen,

@@ -10,17 +10,11 @@
 #include "base/tasks.h"
 #include "events/followers.h"
 #include "events/node_changes.h"
-#include "geometry/curves/pieces.h"
 #include "geometry/meshes.h"
+#include "geometry/surfaces/plane_sections.h"
 #include "geometry/transforms.h"
-#include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/points.h"
-#include "nurbs/evaluate/evaluate.h"
-#include "nurbs/faces/region.h"
-#include "nurbs/meeting/intersect.h"
-#include "nurbs/meeting/sections.h"
-#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -33,88 +27,7 @@ namespace {
 /// On their way to a section; any thread may make them.
 using Splines = std::vector<ZqOwned<zq_spline>>;
 
-void keep(zq_spline* curve, Splines& curves) {
-    if (!curve) return;
-    zq_bs_chv_ln01(curve);
-    curves.emplace_back(curve);
-}
-
 // ---- Surfaces
-
-/// The stretches of a curve in the parameter plane that lie in the face. Between two places where it meets the boundaries it
-/// does or doesn't all along.
-std::vector<std::pair<double, double>> partsInside(const zq_curve* curve, const zq_spline& merged,
-                                                   const zq_face* face) {
-    std::vector<double> cuts{merged.start(), merged.end()};
-    zq_for_face_edges(face, [&](const zq_tedge* edge) {
-        const auto meetings = zq_bld_ccxh(curve, edge->pedge);
-        if (!meetings || zq_x_crv_crv(meetings.get()) != 0) return;
-        for (const zq_ccxd& hit : meetings->hits) {
-            cuts.push_back(hit.t1);
-            if (hit.overlap) cuts.push_back(hit.end1);
-        }
-    });
-    std::ranges::sort(cuts);
-    const nurbs::Region region(face);
-    std::vector<std::pair<double, double>> parts;
-    double from = cuts.front();
-    for (const double to : cuts) {
-        if (to - from <= ZQ_tol_knot) continue;
-        double uv[2];
-        const bool isInside =
-            zq_eval_bs_0((from + to) / 2, &merged, uv) == 0 && region.contains(uv[0], uv[1], ZQ_tol_knot);
-        if (isInside && !parts.empty() && parts.back().second == from)
-            parts.back().second = to;
-        else if (isInside)
-            parts.emplace_back(from, to);
-        from = to;
-    }
-    return parts;
-}
-
-/// The surface stands in the world already. Without a face it is cut whole. False when a curve couldn't be followed to its end.
-bool cutSurface(const zq_surface* surface, const zq_face* face, const Plane& plane, double tolerance,
-                Splines& curves) {
-    zq_Hsegs found;
-    const int status =
-        zq_srf_contour_2crv(surface, plane.point().data(), plane.normal().data(), tolerance, &found);
-    if (status != ZQ_SECTION_DONE) return status != ZQ_SECTION_UNFINISHED;
-    for (const zq_xseg& branch : found.segments) {
-        zq_spline* whole = branch.space ? MC_merge_to_single_bspline(branch.space) : nullptr;
-        if (!whole || !face || !face->outer) {
-            keep(whole, curves);
-            continue;
-        }
-        if (zq_spline* inParameters = MC_merge_to_single_bspline(branch.curve1)) {
-            for (const auto& [from, to] : partsInside(branch.curve1, *inParameters, face))
-                keep(zq_bs_trim(from, to, whole), curves);
-            zq_delete(&inParameters);
-        }
-        zq_delete(&whole);
-    }
-    return true;
-}
-
-/// A surface lies between its control points, so a plane with all of them on one side misses it. `toWorld` isn't applied to them:
-/// the plane is looked at from where they are.
-bool canMeet(const zq_surface& surface, const qxLinear::AffineMatrix& toWorld, const Plane& plane,
-             double tolerance) {
-    if (surface.dim != 3) return false;
-    const double origin = plane.eval(Point(0, 0, 0) * toWorld);
-    const double rise[] = {plane.eval(Point(1, 0, 0) * toWorld) - origin,
-                           plane.eval(Point(0, 1, 0) * toWorld) - origin,
-                           plane.eval(Point(0, 0, 1) * toWorld) - origin};
-    bool isAbove = false, isBelow = false;
-    const int stride = surface.stride();
-    for (size_t i = 0; i + stride <= surface.cvs.size() && !(isAbove && isBelow); i += stride) {
-        const double* cv = &surface.cvs[i];
-        const double weight = surface.rational ? cv[3] : 1;
-        const double height = rise[0] * cv[0] + rise[1] * cv[1] + rise[2] * cv[2] + origin * weight;
-        isAbove |= height > -tolerance * weight;
-        isBelow |= height < tolerance * weight;
-    }
-    return isAbove && isBelow;
-}
 
 /// On all cores, and only what the plane can meet. False when a part couldn't be cut.
 bool cutSurfaces(const DagNodeInstance& instance, const Plane& plane, double tolerance, Splines& curves) {
@@ -127,7 +40,8 @@ bool cutSurfaces(const DagNodeInstance& instance, const Plane& plane, double tol
     std::vector<Part> parts;
     const qxLinear::AffineMatrix toWorld = instance.worldMatrix();
     const auto add = [&](const zq_surface* surface, const zq_face* face) {
-        if (surface && canMeet(*surface, toWorld, plane, tolerance)) parts.push_back({surface, face, {}});
+        if (surface && MS_can_meet_plane(*surface, toWorld, plane, tolerance))
+            parts.push_back({surface, face, {}});
     };
     const zq_face* faces = DAG_get_first_trim_region(instance.node());
     if (!faces) add(DAG_get_zq_surface(instance.node()), nullptr);
@@ -137,9 +51,8 @@ bool cutSurfaces(const DagNodeInstance& instance, const Plane& plane, double tol
     toWorld.get(matrix);
     qxUtil::parallelFor(parts.size(), 1, [&](size_t i) {
         const ZqOwned<zq_surface> inWorld(zq_copy(parts[i].surface));
-        if (!inWorld) return;
         MO_transform_zq_surface(matrix, inWorld.get());
-        parts[i].isCut = cutSurface(inWorld.get(), parts[i].face, plane, tolerance, parts[i].curves);
+        parts[i].isCut = MS_cut_with_plane(inWorld.get(), parts[i].face, plane, tolerance, parts[i].curves);
     });
     for (Part& part : parts)
         curves.insert(curves.end(), std::make_move_iterator(part.curves.begin()),
@@ -206,7 +119,7 @@ void cutMesh(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& toWo
             add(at);
         }
         zq_cpl_rem_red(&line, tolerance);
-        keep(zq_bs_linear(&line), curves);
+        if (zq_spline* curve = zq_bs_linear(&line)) curves.emplace_back(curve);
     }
 }
 
@@ -232,7 +145,10 @@ const XSection::Curves& XSection::computeSections(double tolerance) {
     else if (const MO_Mesh* mesh = DAG_get_mesh(node.node()))
         cutMesh(mesh->mesh, node.worldMatrix(), m_plane, m_tolerance, found);
     if (!m_isWhole) return m_curves;
-    for (ZqOwned<zq_spline>& curve : found) m_curves.emplace_back(curve.release());
+    for (ZqOwned<zq_spline>& curve : found) {
+        zq_bs_chv_ln01(curve.get());
+        m_curves.emplace_back(curve.release());
+    }
     return m_curves;
 }
 void XSection::dropCurves() {

@@ -1,12 +1,11 @@
 #include "picking/pick_lists.h"
 
-#include <atomic>
 #include <memory>
 #include <set>
-#include <thread>
 #include <unordered_set>
 #include <utility>
 
+#include "application/application.h"
 #include "application/undo.h"
 #include "base/report.h"
 #include "events/asks.h"
@@ -95,9 +94,6 @@ PickState state;
 constinit int changes = 0;
 constinit uint64_t lastPick = 0, lastMarked = 0;  ///< picks are numbered as long as the program runs
 constinit bool isMixingAllowed = false;
-
-/// Faces and splines that other threads make for themselves also end there, and were never picked.
-std::atomic<std::thread::id> pickingThread;
 
 Selection& selectionOfMode() {
     return state.mode == PickListMode::Active ? active : current;
@@ -287,7 +283,6 @@ bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* 
     auto item = std::make_unique<Pick_item>(kind, object, DagNodeInstance(parent, path));
     if (DAG_get_state_0040(item->dagNode()) || isTemplated(*item)) return false;
 
-    pickingThread = std::this_thread::get_id();
     item->isBoundToPath = path;
     item->serial = MO_next_model_serial();
     const bool isAlone = !mayJoin(listOfMode(), *item) && unpickAll();
@@ -436,7 +431,7 @@ int nodeLeaves(Dag_node* node) {
 
 template <class Record>
 int recordLeaves(Record* record) {
-    if (pickingThread.load() != std::this_thread::get_id()) return 0;
+    if (!VO_isModelThread()) return 0;
     return announceLater(forget(&PickList::byObject, record, isPart));
 }
 

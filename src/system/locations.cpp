@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <charconv>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -133,7 +134,9 @@ std::string newestPredecessor(const std::string& folder) {
     for (auto& entry : fs::directory_iterator(folder, error)) {
         const std::string name = entry.path().filename();
         if (!name.starts_with(kPrefsPrefix) || !entry.is_directory(error)) continue;
-        const double release = std::atof(name.c_str() + std::char_traits<char>::length(kPrefsPrefix));
+        double release = 0;
+        std::from_chars(name.data() + std::char_traits<char>::length(kPrefsPrefix), name.data() + name.size(),
+                        release);
         if (release <= bestRelease || release >= kRelease) continue;
         best = entry.path();
         bestRelease = release;

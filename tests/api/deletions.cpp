@@ -1,5 +1,6 @@
 // Wrappers turn invalid with their records, whichever way these go.
 #include <functional>
+#include <thread>
 #include <vector>
 
 #include "../scene/shapes.h"
@@ -102,6 +103,13 @@ TEST_F(Deletions, CommandThatCanBeUndone) {
     m_scene.wrap();
     redo();
     m_scene.expectInvalid("a deletion that was redone");
+}
+
+/// Threads of a program may take turns.
+TEST_F(Deletions, ByAnotherThread) {
+    m_scene.make();
+    std::thread([&] { DAG_delete_node(m_scene.group); }).join();
+    m_scene.expectInvalid("a deletion by another thread");
 }
 
 TEST_F(Deletions, WithoutEvents) {

@@ -38,6 +38,22 @@ namespace {
 using std::numbers::pi;
 using Nodes = std::list<VoDagNode*>;
 
+/// -1 where the plane can't cut the object.
+template <class Object>
+double lengthOfSection(const Object* object, const double* point, const double* normal) {
+    std::list<VoCurve*> pieces;
+    if (VoNurbsPlaneIntersection::intersect(object, point, normal, 1e-4, pieces) != kSuccess) return -1;
+    double whole = 0;
+    for (VoCurve* piece : pieces) {
+        double length = 0;
+        EXPECT_EQ(piece->length(length, false, 1e-6), kSuccess);
+        whole += length;
+        piece->deleteObject();
+        delete piece;
+    }
+    return whole;
+}
+
 class Stitched : public surface_tests::Surfaces {
  protected:
     Stitched() { VoUniverse::initialize(); }
@@ -227,13 +243,13 @@ TEST_F(Stitched, PartsOfATrimmedSurfaceMeetAgain) {
 
     // A plane cuts a circle out of whatever is left of the tube.
     const double middle[] = {0, 0, 2}, up[] = {0, 0, 1};
+    EXPECT_NEAR(lengthOfSection(shell.get(), middle, up), 2 * pi * 2, 1e-3);
+    const double beyond[] = {0, 0, 9};
+    EXPECT_EQ(lengthOfSection(shell.get(), beyond, up), 0);
     const ZqOwned<zq_curve> section(
         VoNurbsPlaneIntersection::intersect(VoShellExt::getShellPtr(shell.get()), middle, up, 1e-4));
     ASSERT_TRUE(section);
     EXPECT_NEAR(zq_len_crv(section.get(), 1e-6), 2 * pi * 2, 1e-3);
-    const double beyond[] = {0, 0, 9};
-    EXPECT_EQ(VoNurbsPlaneIntersection::intersect(VoShellExt::getShellPtr(shell.get()), beyond, up, 1e-4),
-              nullptr);
 }
 
 TEST_F(Stitched, PlanesCutWhatTrimsLeave) {
@@ -261,10 +277,7 @@ TEST_F(Stitched, PlanesCutWhatTrimsLeave) {
     const double across[] = {1, 0, 0};
     for (const auto& [x, length] : {std::pair(10., 120.), {50., 70.}}) {
         const double place[] = {x, 0, 0};
-        const ZqOwned<zq_curve> section(
-            VoNurbsPlaneIntersection::intersect(VoSurfaceExt::getFacePtr(&door), place, across, 1e-4));
-        ASSERT_TRUE(section) << x;
-        EXPECT_NEAR(zq_len_crv(section.get(), 1e-6), length, 1e-2) << x;
+        EXPECT_NEAR(lengthOfSection(&door, place, across), length, 1e-2) << x;
     }
     for (VoCurve& side : sides) side.deleteObject();
     window.deleteObject(), loops[0].deleteObject(), loops[1].deleteObject();

@@ -202,6 +202,13 @@ TEST_F(Surfaces, OfShapesNeedRealOnes) {
     EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 47042);
     EXPECT_EQ(s.createRevolvedSurface(kOrigin, kZ, 0, 90, nullptr), kInvalidArgument);
     EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 47043);
+
+    // A line that moves along itself, or turns about itself, leaves nothing behind.
+    constexpr double from[] = {0, 0, 1}, to[] = {0, 0, 3};
+    const std::unique_ptr<VoCurve> line(newCurve(zq_bs_line_2pt(from, to)));
+    EXPECT_EQ(s.createLinearExtrusionSurface(kZ, 1, line.get()), kFailure);
+    EXPECT_EQ(s.createRevolvedSurface(kOrigin, kZ, line.get()), kFailure);
+    EXPECT_EQ(s.createRevolvedSurface(kOrigin, kZ, 0, 90, line.get()), kFailure);
     EXPECT_FALSE(VoIsValid(&s));
 }
 

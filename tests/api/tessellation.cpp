@@ -5,6 +5,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <locale>
 #include <map>
 #include <numbers>
 
@@ -388,12 +389,16 @@ TEST_F(Tessellation, TextThatIsNoSolidIsRefused) {
         EXPECT_EQ(stlReadAscii(stream), nullptr) << text;
     }
     std::istringstream stream(
-        "solid C:\\parts\\door\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\n"
+        "solid C:\\parts\\door\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1.5 0 0\nvertex 0 1 0\n"
         "endloop\nendfacet\nendsolid\n");
+    struct Comma : std::numpunct<char> {
+        char do_decimal_point() const override { return ','; }
+    };
+    stream.imbue(std::locale(std::locale::classic(), new Comma));  // as programs may have it everywhere
     Dag_node* node = stlReadAscii(stream, StlUnits::Inch);
     ASSERT_NE(node, nullptr);
     EXPECT_EQ(node->name, "door");
-    EXPECT_FLOAT_EQ(DAG_get_mesh(node)->mesh.vertices[1][0], 2.54f);
+    EXPECT_FLOAT_EQ(DAG_get_mesh(node)->mesh.vertices[1][0], 1.5f * 2.54f);
     DAG_delete_node(node);
 }
 

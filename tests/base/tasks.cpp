@@ -1,6 +1,8 @@
 #include "base/tasks.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <functional>
@@ -185,6 +187,19 @@ TEST(Pool, FuturesCarryResultsAndExceptions) {
     for (auto& result : results) sum += result.get();
     EXPECT_EQ(sum, 4950);
     EXPECT_THROW(pool.submit([] { throw std::runtime_error("lost"); }).get(), std::runtime_error);
+}
+
+/// A process that forks leaves its threads behind.
+TEST(Pool, ServesChildrenToo) {
+    qxThread::Std::Pool::shared();
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(10);
+        std::exit(qxThread::Std::Pool::shared().submit([] { return 7; }).get());
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 7) << status;
 }
 
 }  // namespace

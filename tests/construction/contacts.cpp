@@ -177,7 +177,10 @@ TEST_F(Contacts, KeepToWhatIsLeftOfTheirSurface) {
 
     // The lower edge takes the middle half of this curve, against its direction.
     const double from[] = {4, 0.25, 0}, to[] = {0, 0.25, 0};
+    const MoContact across(surface, MO_CmdContact::AtU, 2);
     MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(node, zq_bs_line_2pt(from, to));
+    EXPECT_EQ(DAG_get_trim_face(node)->stageCount, 1) << "asked how the surface was trimmed";
+    EXPECT_NEAR(across.uvCurve()->start(), 0.25, 1e-6);
     const auto partOf = [&](double min, double max) {
         MO_CmdContact part{.type = MO_CmdContact::CurveOnSurface, .curve = curve, .min = min, .max = max};
         return MoContact(PickRecord{part, surface});

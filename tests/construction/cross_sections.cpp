@@ -1,6 +1,9 @@
 #include "construction/cross_sections.h"
 
+#include <algorithm>
+#include <cmath>
 #include <numbers>
+#include <numeric>
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
@@ -122,6 +125,28 @@ TEST_F(CrossSections, HaveTheLengthsOfWhatIsCut) {
         XSectionObject object{DagNodeInstance(each.node)};
         EXPECT_NEAR(lengthOf(object.findOrAdd(each.plane)), each.length, 1e-3) << each.what;
     }
+}
+
+/// Of eight spans that run round without an end, the trim leaves the last one and the first.
+TEST_F(CrossSections, RunOnAcrossSeams) {
+    Surface tube(zq_bld_srf(3, 3, 1, 8, 1, 0, ZQ_FORM_PERIODIC, ZQ_FORM_OPEN));
+    for (auto* d : {&tube->u, &tube->v}) std::iota(d->knots.begin(), d->knots.end(), 1 - d->degree);
+    for (int j = 0; j < 2; ++j)
+        for (int i = 0; i < tube->u.cvCount(); ++i) {
+            const double angle = i % 8 * std::numbers::pi / 4;
+            const double place[] = {10 * std::cos(angle), 10 * std::sin(angle), 10. * j};
+            std::copy_n(place, 3, tube->cv(i, j));
+        }
+    Dag_node* node = DAG_new_surface_node(tube.release());
+    const DagNodeInstance shown = show(node);
+    const auto length = [&] {
+        XSectionObject object(shown);
+        return lengthOf(object.findOrAdd(Plane({0, 0, 10}, Normal(0, 0, 1))));
+    };
+    const double whole = length();
+    const auto window = makeLoop({{7, 0.2}, {9, 0.2}, {9, 0.8}, {7, 0.8}});
+    DAG_add_zq_face(node, makeFace(DAG_get_zq_surface(node), {window}).release());
+    EXPECT_NEAR(length(), whole / 4, 1e-4);
 }
 
 TEST_F(CrossSections, GoRoundMeshes) {

@@ -128,5 +128,14 @@ TEST(PointFit, EveryMethodTellsItsTrueDeviation) {
         EXPECT_LT(angle(leaving, up), method == FIT_HULL ? 1e-6 : 0.3);
         EXPECT_LT(angle(entering, back), method == FIT_HULL ? 1e-6 : 0.3);
     }
+    // The nearest polyline with six lines, and the nearest curve with six spans
+    for (const MO_FitMethod method : {FIT_UNIFORM, FIT_LEAST_SQUARES, FIT_HULL, FIT_REBUILT})
+        for (const int degree : {1, 3, 5}) {
+            const MO_FittedCurve fit = MO_fit_curve_geometry(
+                points, {.method = method, .degree = degree, .mostSpans = 6, .tolerance = 1e-9});
+            ASSERT_TRUE(fit.curve) << method << " " << degree;
+            EXPECT_LE(fit.curve->spans, 6);
+            EXPECT_LT(fit.deviation, degree == 1 ? 0.4 : 0.1) << method << " " << degree;
+        }
     EXPECT_EQ(MO_fit_curve_geometry({}, {}).deviation, HUGE_VAL);
 }

@@ -120,6 +120,20 @@ TEST(Offset, CornersAreJoinedOutsideAndCutInside) {
         }
 }
 
+TEST(Offset, PolygonsMayHaveSharpCornersAndShortSides) {
+    for (const auto& corners : std::vector<std::vector<std::pair<double, double>>>{
+             {{0, 0}, {10, 0}, {0, 0}},                                      // there and back
+             {{8, 0}, {4, 9}, {1, 1}, {7, 1}, {8, 0}},                       // with a tip
+             {{0, 0}, {9, 0}, {9, 9}, {5, 9}, {4.9, 8.8}, {0, 8}, {0, 0}}})  // with a step
+        for (const double distance : {1.0, -1.0, -3.0}) {
+            const Spline polyline = polygon(corners);
+            const auto made = MC_offset_bs(polyline.get(), {.distance = distance});
+            ASSERT_TRUE(made && made->pieces == 1) << corners.size() << " " << distance;
+            EXPECT_TRUE(zq_q_bs_clsd(made->first));
+            EXPECT_NEAR(distances(*made->first, *polyline).first, std::abs(distance), 1e-3);
+        }
+}
+
 TEST(Offset, GoesRoundACornerBesideSharpBends) {
     // An onion: the sides bend the other way next to its tip, where their offsets turn back.
     const double up[] = {0.3, 1, 0}, down[] = {0.3, -1, 0};
@@ -158,6 +172,10 @@ TEST(Offset, LoopsOfTheCurveItselfStay) {
     const auto beside = MC_offset_bs(bow.get(), {.distance = 1, .spanFactor = 50});
     ASSERT_TRUE(beside && beside->pieces == 1);
     EXPECT_NEAR(zq_len_crv(beside.get(), 1e-6), zq_len_bs(bow.get(), 1e-6), 10);
+    // However little of it lies near to the other turn
+    const auto close = MC_offset_bs(bow.get(), {.distance = 0.05, .spanFactor = 50});
+    ASSERT_TRUE(close && close->pieces == 1);
+    EXPECT_NEAR(zq_len_crv(close.get(), 1e-6), zq_len_bs(bow.get(), 1e-6), 0.5);
 }
 
 TEST(Offset, WhatHasNoRoomIsGone) {
@@ -224,6 +242,38 @@ TEST(Offset, EndsThatTurnRoundInATightBendAreCutOff) {
         for (const double start : {-0.1, -0.2, -0.4})
             EXPECT_NEAR(lengthFrom(start, distance), whole, 0.01) << distance << " from " << start;
     }
+}
+
+TEST(Offset, OpenCurvesKeepAllThatIsFarEnoughFromThem) {
+    const std::vector<Spline> curves = [] {
+        std::vector<Spline> made;
+        made.push_back(through({{0, 0}, {10, 0}, {14, 3}, {10, 6}, {7, 3}}));
+        made.push_back(through({{0, 0}, {3, -4}, {9, -4}, {12, 0}, {9, 5}, {3, 6}, {0, 10}, {3, 14}}));
+        made.push_back(through({{0, 0}, {1, 9}, {4, 1}, {6, 8}, {9, 0}, {11, 9}}));
+        return made;
+    }();
+    for (const Spline& s : curves)
+        for (const double distance : {0.7, 1.5, 2.5, 4.0, 6.0, 9.0, -0.7, -1.5, -2.5, -4.0, -6.0, -9.0}) {
+            const auto made =
+                MC_offset_bs(s.get(), {.distance = distance, .spanFactor = 50, .connection = CONNECT_ROUND});
+            const nurbs::CurveSearch onCurve(s.get()), onResult(made.get());
+            int missing = 0;
+            for (int i = 0; i <= 400; ++i) {
+                Vector place, tangent;
+                zq_eval_bs_1(std::lerp(s->start(), s->end(), i / 400.0), s.get(), place.data(),
+                             tangent.data());
+                place += cross(Vector(0, 0, 1), tangent) * (distance / tangent.length());
+                nurbs::CurvePoint nearest;
+                missing += !onCurve.closest(place.data(), nearest, std::abs(distance) - 1e-9) &&
+                           !onResult.closest(place.data(), nearest, 3e-3);
+            }
+            EXPECT_EQ(missing, 0) << &s - curves.data() << " " << distance;
+            if (made)
+                zq_for_ring(made->first, [&](const zq_spline* piece) {
+                    EXPECT_TRUE(MC_self_intersection_pairs(piece).empty())
+                        << &s - curves.data() << " " << distance;
+                });
+        }
 }
 
 TEST(Offset, HeightStaysAndSpaceCurvesKeepTheirDistance) {

@@ -101,31 +101,33 @@ TEST(AlignToReference, MovesOnlyWhereItMay) {
 }
 
 TEST(AlignToContact, CurvesLeaveSurfacesWithTheirCurvature) {
-    const double centre[3] = {};
-    const ZqOwned<zq_surface> ball(zq_srf_sph(centre, 5));
-    const double u = (ball->u.start() + ball->u.end()) / 2,
-                 v0 = std::lerp(ball->v.start(), ball->v.end(), 0.3),
-                 v1 = std::lerp(ball->v.start(), ball->v.end(), 0.7), from[] = {u, v0}, to[] = {u, v1};
-    const Spline uv(zq_bs_line_2pt(from, to, 2));
-    double P[3];
-    zq_eval_srf_0(u, (v0 + v1) / 2, ball.get(), P);
     using Contact = MO_SurfaceContact;
-    for (const auto leave :
-         {Contact::ACROSS_IN_PARAMETERS, Contact::ACROSS, Contact::AT_ANGLE, Contact::AS_IT_DOES})
-        for (const bool mayLean : {false, true}) {
-            const Spline s = makeSpline({3, 3, true, Clamped}, 5, 3);
-            double way[3];
-            zq_V_aApbB(1, P, -1 / s->cv(0)[3], s->cv(0), way, 3);
-            zq_translate(s.get(), way);
-            ASSERT_EQ(MO_align_crv_to_contact(s.get(), 0, {ball.get(), uv.get(), leave, 60, mayLean}, 3),
-                      ALIGN_DONE);
-            Vector at, first, second;
-            zq_eval_bs_2(s->start(), s.get(), at.data(), first.data(), second.data());
-            EXPECT_LT((at - Vector(P)).length(), 1e-12);
-            EXPECT_NEAR(dot(first, at) / first.length(), 0, 1e-9);  // along the ball
-            // Its curvature towards the centre is the ball's.
-            EXPECT_NEAR(-dot(second, at) / 5 / first.length2(), 0.2, 1e-6) << leave << mayLean;
-        }
+    const double centre[3] = {};
+    for (const double radius : {5.0, 5e-4}) {
+        const ZqOwned<zq_surface> ball(zq_srf_sph(centre, radius));
+        const double u = (ball->u.start() + ball->u.end()) / 2,
+                     v0 = std::lerp(ball->v.start(), ball->v.end(), 0.3),
+                     v1 = std::lerp(ball->v.start(), ball->v.end(), 0.7), from[] = {u, v0}, to[] = {u, v1};
+        const Spline uv(zq_bs_line_2pt(from, to, 2));
+        double P[3];
+        zq_eval_srf_0(u, std::lerp(v0, v1, 0.4), ball.get(), P);
+        for (const auto leave :
+             {Contact::ACROSS_IN_PARAMETERS, Contact::ACROSS, Contact::AT_ANGLE, Contact::AS_IT_DOES})
+            for (const bool mayLean : {false, true}) {
+                const Spline s = makeSpline({3, 3, true, Clamped}, 5, 3);
+                double way[3];
+                zq_V_aApbB(1, P, -1 / s->cv(0)[3], s->cv(0), way, 3);
+                zq_translate(s.get(), way);
+                ASSERT_EQ(MO_align_crv_to_contact(s.get(), 0, {ball.get(), uv.get(), leave, 60, mayLean}, 3),
+                          ALIGN_DONE);
+                Vector at, first, second;
+                zq_eval_bs_2(s->start(), s.get(), at.data(), first.data(), second.data());
+                EXPECT_LT((at - Vector(P)).length(), 1e-12);
+                EXPECT_NEAR(dot(first, at) / first.length() / radius, 0, 1e-9);  // along the ball
+                // Its curvature towards the centre is the ball's.
+                EXPECT_NEAR(-dot(second, at) / first.length2(), 1, 1e-6) << leave << mayLean;
+            }
+    }
     const Spline s = makeSpline({3, 3, false, Clamped}), contact = makeSpline({3, 3, false, Clamped}, 7, 9);
     EXPECT_EQ(MO_align_crv_to_contact(s.get(), 1, contact.get(), 1), ALIGN_DONE);
     EXPECT_EQ(MO_align_crv_to_contact(s.get(), 1, nullptr, 1), ALIGN_NO_CURVE);

@@ -53,6 +53,16 @@ TEST(CurvatureRebuild, KeepsWithinTheToleranceAtAnEvenSpeed) {
                 }
 }
 
+TEST(CurvatureRebuild, IsNeverRefusedForItsTolerance) {
+    for (const unsigned seed : {1, 2, 3, 4})
+        for (double tolerance = 1e-2; tolerance > 1e-6; tolerance /= 3) {
+            const Spline s = makeSpline({3, 3, false, Clamped}, 8, seed);
+            zq_spline* made;
+            EXPECT_EQ(AM_curvature_rebuild(s.get(), &made, {5, 0, tolerance}), REBUILT) << tolerance;
+            zq_delete(&made);
+        }
+}
+
 TEST(CurvatureRebuild, TakesNoMoreSpansThanAllowed) {
     const Spline s = makeSpline({3, 3, false, Clamped}, 12);
     zq_spline* made;

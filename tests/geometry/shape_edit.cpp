@@ -66,7 +66,7 @@ TEST(PointDrag, MovesThePlaceAndKeepsWhatItWasAskedTo) {
     for (const auto ends : {Clamped, Periodic})
         for (const bool rational : {false, true})
             for (const int continuity : {0, 1, 2})
-                for (const int extra : {0, 2})
+                for (const int extra : {0, 2, 9})
                     for (const double share : {0.0, 0.41, 1.0}) {
                         const Spline s = makeSpline({3, 3, rational, ends}), before(zq_bs_copy(s.get()));
                         const double t = std::lerp(s->start(), s->end(), share);

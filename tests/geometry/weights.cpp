@@ -1,10 +1,9 @@
 #include "geometry/curves/weights.h"
 
-#include <gtest/gtest.h>
-
 #include <cmath>
 #include <utility>
 
+#include "../nurbs/fixtures.h"
 #include "geometry/offset_matrix.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
@@ -45,6 +44,19 @@ TEST(Weights, ThoseNextToOneBecomeOne) {
     EXPECT_EQ(line->degree, 1);
     zq_delete(&line);
     EXPECT_FALSE(MO_make_curve_nonrational(nullptr, 0.01));
+}
+
+TEST(Weights, PlainCurvesBecomeCubicsExactly) {
+    for (const int degree : {1, 2, 3})
+        for (const bool rational : {false, true})
+            for (const auto ends : {Kind::Clamped, Kind::Periodic}) {
+                const Spline before = makeSpline({degree, 3, false, ends}), cubic(zq_copy(before.get()));
+                if (rational) MC_make_rational(cubic.get());
+                ASSERT_TRUE(MO_make_curve_cubic(cubic.get(), 1e-3));
+                EXPECT_EQ(cubic->degree, 3);
+                EXPECT_EQ(cubic->stride(), 3);
+                EXPECT_LT(deviation(*before, *cubic), 1e-12) << degree << rational << ends;
+            }
 }
 
 TEST(Weights, StayOrGoAsTheUserWantsIt) {

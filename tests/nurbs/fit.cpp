@@ -129,6 +129,7 @@ TEST(Fit, FewPointsHoldACurveOfAnyDegree) {
             const zq_cpl points = sampled(kShapes[0], Spacing::Random, count, 0);
             const Spline fit(zq_bs_fit_cpl(&points, degree, 0, kTolerance));
             ASSERT_TRUE(fit);
+            EXPECT_LT(fit->spans, count);
             for (int i = 0; i < count; ++i) ASSERT_LE(distanceTo(*fit, points.point(i)), kTolerance) << i;
             const double apart = 150.0 / count;
             for (int i = 0; i <= 500; ++i) {
@@ -173,6 +174,41 @@ TEST(Fit, PeriodicOnesHaveNoSeam) {
             ASSERT_NEAR(std::hypot(P[0], P[1]), 50, std::max(tolerance, 1e-5));
         }
     }
+}
+
+TEST(Fit, ClosedCurvesTakeFewSpansWhereverTheyStart) {
+    const Shape ellipse{"ellipse",
+                        [](double t) {
+                            return Point{50 * std::cos(2 * M_PI * t), 20 * std::sin(2 * M_PI * t), 1};
+                        },
+                        0};
+    constexpr double kTolerance = 0.1;
+    for (const Spacing spacing : {Spacing::Even, Spacing::Random, Spacing::Crowded})
+        for (const double noise : {0.0, 0.2 * kTolerance})
+            for (const int count : {60, 200, 900}) {
+                SCOPED_TRACE(testing::Message() << "spacing " << static_cast<int>(spacing) << ", noise "
+                                                << noise << ", " << count << " points");
+                const zq_cpl points = sampled(ellipse, spacing, count, noise);
+                const Spline fit(zq_bsp_cub_fit_cpl(&points, kTolerance));
+                ASSERT_TRUE(fit);
+                EXPECT_LE(fit->spans, 20);
+                for (int i = 0; i < count; ++i) ASSERT_LE(distanceTo(*fit, points.point(i)), kTolerance) << i;
+                for (int i = 0; i <= 2000; ++i)
+                    ASSERT_LE(distanceTo(*fit, ellipse.at(i / 2000.0).data()), 1.2 * kTolerance + noise) << i;
+            }
+}
+
+TEST(Fit, GapsBetweenPointsAreCrossedCalmly) {
+    // A bend that begins and ends between points, many of which stand close together elsewhere.
+    const Shape bend{"bend", [](double t) { return Point{100 * t, 20 * std::atan(60 * (t - 0.4)), 0}; }, 0};
+    for (const int degree : {3, 5})
+        for (const auto& [count, mayStray] : {std::pair(65, 0.7), std::pair(276, 1e-3)}) {
+            const zq_cpl points = sampled(bend, Spacing::Crowded, count, 0);
+            const Spline fit(zq_bs_fit_cpl(&points, degree, 0, 1e-4));
+            ASSERT_TRUE(fit);
+            for (int i = 0; i <= 2000; ++i)
+                ASSERT_LE(distanceTo(*fit, bend.at(i / 2000.0).data()), mayStray) << degree << ", " << count;
+        }
 }
 
 TEST(Fit, InterpolationPassesItsPoints) {

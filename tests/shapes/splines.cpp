@@ -51,6 +51,16 @@ TEST(Splines, TangentsExistWhereTheSplineStandsStill) {
         EXPECT_NEAR(T[0], 1, 1e-12) << side;
     }
     EXPECT_FALSE(MC_unit_tangent_at(s.get(), 1.1, 1, P, T));
+
+    // A polyline with its corner and its end twice
+    const double knots[] = {0, 1, 2, 3, 4}, corners[][2] = {{0, 0}, {1, 0}, {1, 0}, {1, 2}, {1, 2}};
+    const Spline line(zq_bs_data(2, 1, 4, 0, knots, corners[0]));
+    for (const auto& [t, side, x] :
+         {std::tuple{1.5, 0, 1}, {1.5, 1, 0}, {1.0, 1, 0}, {2.0, 0, 1}, {4.0, 0, 0}}) {
+        ASSERT_TRUE(MC_unit_tangent_at(line.get(), t, side, P, T));
+        EXPECT_EQ(T[0], x) << t << " " << side;
+        EXPECT_EQ(T[1], 1 - x);
+    }
 }
 
 TEST(Splines, LinesOfConstantParameterTellTheirRange) {

@@ -296,27 +296,26 @@ double TvarMetric::minimizeVariableMetric(std::span<const TvarLimit> limits, siz
 
 double TvarMetric::minimizeNewton(std::span<const TvarLimit> limits, size_t equalities, std::span<double> x,
                                   std::span<const size_t> blocks, const EvaluateHessian& evaluate) {
-    const Function function = {
-        .evaluate = [&](const VectorXd& at,
-                        VectorXd& gradient) { return evaluate(all(at), all(gradient), {}); },
-        .inverseCurvature =
-            [&](const VectorXd& at, const Indices& free) {
-                VectorXd gradient(at.size());
-                RowMatrix hessian = RowMatrix::Zero(at.size(), at.size());
-                evaluate(all(at), all(gradient), all(hessian));
-                MatrixXd inverse = MatrixXd::Zero(at.size(), at.size());
-                auto next = free.begin();
-                Eigen::Index end = 0;
-                for (size_t block = 0; next != free.end(); ++block) {
-                    end = block < blocks.size() ? end + static_cast<Eigen::Index>(blocks[block]) : at.size();
-                    const auto first = next;
-                    next = std::lower_bound(first, free.end(), end);
-                    const Indices part(first, next);
-                    if (!part.empty()) place(inverse, part, inverseUpwards(hessian(part, part)));
-                }
-                return inverse;
-            },
-        .knowsCurvature = true};
+    const auto valueAndGradient = [&](const VectorXd& at, VectorXd& gradient) {
+        return evaluate(all(at), all(gradient), {});
+    };
+    const auto inverseCurvature = [&](const VectorXd& at, const Indices& free) {
+        VectorXd gradient(at.size());
+        RowMatrix hessian = RowMatrix::Zero(at.size(), at.size());
+        evaluate(all(at), all(gradient), all(hessian));
+        MatrixXd inverse = MatrixXd::Zero(at.size(), at.size());
+        auto next = free.begin();
+        Eigen::Index end = 0;
+        for (size_t block = 0; next != free.end(); ++block) {
+            end = block < blocks.size() ? end + static_cast<Eigen::Index>(blocks[block]) : at.size();
+            const auto first = next;
+            next = std::lower_bound(first, free.end(), end);
+            const Indices part(first, next);
+            if (!part.empty()) place(inverse, part, inverseUpwards(hessian(part, part)));
+        }
+        return inverse;
+    };
+    const Function function = {valueAndGradient, inverseCurvature, true};
     return Minimisation(*this, function, x).run(limits, equalities);
 }
 
@@ -329,26 +328,21 @@ double TvarMetric::minimizeLeastSquares(std::span<const TvarLimit> limits, size_
     const auto look = [&](const VectorXd& at) {
         return evaluate(all(at), all(residual), all(upper), all(jacobian));
     };
-    const Function function = {.evaluate =
-                                   [&](const VectorXd& at, VectorXd& gradient) {
-                                       const double value = look(at);
-                                       gradient = jacobian * residual;
-                                       return value;
-                                   },
-                               .inverseCurvature =
-                                   [&](const VectorXd& at, const Indices& free) {
-                                       look(at);
-                                       MatrixXd weights(count, count);
-                                       for (Eigen::Index i = 0, next = 0; i < count; ++i)
-                                           for (Eigen::Index j = i; j < count; ++j)
-                                               weights(i, j) = weights(j, i) = upper[next++];
-                                       const MatrixXd rows = jacobian(free, Eigen::all);
-                                       MatrixXd inverse = MatrixXd::Zero(at.size(), at.size());
-                                       if (!free.empty())
-                                           place(inverse, free,
-                                                 inverseUpwards(rows * weights * rows.transpose()));
-                                       return inverse;
-                                   },
-                               .knowsCurvature = true};
+    const auto valueAndGradient = [&](const VectorXd& at, VectorXd& gradient) {
+        const double value = look(at);
+        gradient = jacobian * residual;
+        return value;
+    };
+    const auto inverseCurvature = [&](const VectorXd& at, const Indices& free) {
+        look(at);
+        MatrixXd weights(count, count);
+        for (Eigen::Index i = 0, next = 0; i < count; ++i)
+            for (Eigen::Index j = i; j < count; ++j) weights(i, j) = weights(j, i) = upper[next++];
+        const MatrixXd rows = jacobian(free, Eigen::all);
+        MatrixXd inverse = MatrixXd::Zero(at.size(), at.size());
+        if (!free.empty()) place(inverse, free, inverseUpwards(rows * weights * rows.transpose()));
+        return inverse;
+    };
+    const Function function = {valueAndGradient, inverseCurvature, true};
     return Minimisation(*this, function, x).run(limits, equalities);
 }

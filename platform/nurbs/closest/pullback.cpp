@@ -5,13 +5,14 @@
 
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/closest/unrolled.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/hermite.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/records.h"
-#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 
 using namespace nurbs;
@@ -24,45 +25,6 @@ constexpr double kStandsStill = 1e-7;
 constexpr double kSteps = 1e-9;
 /// The same for slopes. They only shape the curve between its points, so that a poor one is better than half of one.
 constexpr double kSlopes = 1e-12;
-
-/// A surface whose closed directions go round without end.
-class Unrolled {
- public:
-    explicit Unrolled(const zq_surface& surface) : m_view(surface) {
-        const zq_surface::Direction* directions[2] = {&surface.u, &surface.v};
-        int forms[2] = {};  // of its shape: it may say less of itself
-        zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-        for (int i = 0; i < 2; ++i) {
-            m_start[i] = directions[i]->start(), m_end[i] = directions[i]->end();
-            m_period[i] = forms[i] == ZQ_FORM_OPEN ? 0 : m_end[i] - m_start[i];
-        }
-    }
-
-    bool at(const double* uv, int order, double* out) const {
-        double inside[2];
-        for (int i = 0; i < 2; ++i) {
-            inside[i] = uv[i];
-            if (m_period[i] > 0 && (uv[i] < m_start[i] || uv[i] > m_start[i] + m_period[i]))
-                inside[i] -= m_period[i] * std::floor((uv[i] - m_start[i]) / m_period[i]);
-        }
-        return evaluate(m_view, inside[0], inside[1], order, out);
-    }
-
-    /// Not on a border either, where the nearest place needn't be a foot.
-    bool isInside(double u, double v) const {
-        return u > m_start[0] && u < m_end[0] && v > m_start[1] && v < m_end[1];
-    }
-
-    /// Moves parameters by whole periods to where they lie nearest to others.
-    void moveNear(const double* near, double* uv) const {
-        for (int i = 0; i < 2; ++i)
-            if (m_period[i] > 0) uv[i] += m_period[i] * std::round((near[i] - uv[i]) / m_period[i]);
-    }
-
- private:
-    SurfaceView m_view;
-    double m_start[2], m_end[2], m_period[2];
-};
 
 std::vector<double> distinctKnots(const zq_spline& s, double from, double to) {
     std::vector<double> values = {from};
@@ -104,14 +66,16 @@ class Feet {
             const auto isFast = [&] {
                 double p[3], q[3];
                 zq_eval_bs_0(a.t, &m_spline, p), zq_eval_bs_0(b.t, &m_spline, q);
-                return apart(a, b) > zq_v_dist(p, q, 3) + tolerance;
+                return m_surface.wayBetween(a.uv, b.uv) > zq_v_dist(p, q, 3) + tolerance;
             };
             // Feet that run faster than the curve still come together between steps that are short enough.
             int halvings = 0;
             for (; halvings < 40 && isFast(); ++halvings) {
                 Step middle{0.5 * (a.t + b.t), {}};
                 if (!footAt(middle.t, a.uv, middle.uv)) return true;
-                (apart(a, middle) > apart(middle, b) ? b : a) = middle;
+                const bool isBefore =
+                    m_surface.wayBetween(a.uv, middle.uv) > m_surface.wayBetween(middle.uv, b.uv);
+                (isBefore ? b : a) = middle;
             }
             if (halvings == 40) return true;
         }
@@ -126,7 +90,8 @@ class Feet {
         for (const bool behind : {false, true}) {
             if (!evaluate(SplineView(m_spline), t, 1, p, behind ? Side::Right : Side::Left)) return false;
             if (!m_surface.at(node.place, 2, s)) return false;
-            slope(p, s, behind ? node.after : node.before);
+            const bool isHeld[] = {isHeldAtBorder(node.place, p, s, 0), isHeldAtBorder(node.place, p, s, 1)};
+            slope(p, s, isHeld, behind ? node.after : node.before);
         }
         return true;
     }
@@ -143,12 +108,6 @@ class Feet {
     struct Step {
         double t, uv[2];
     };
-
-    /// How far the surface's points at two steps lie from each other.
-    double apart(const Step& a, const Step& b) const {
-        double p[3], q[3];
-        return m_surface.at(a.uv, 0, p) && m_surface.at(b.uv, 0, q) ? zq_v_dist(p, q, 3) : HUGE_VAL;
-    }
 
     void turnAt(double t, double* uv) const {
         const auto next = std::upper_bound(m_steps.begin() + 1, m_steps.end() - 1, t,
@@ -176,13 +135,16 @@ class Feet {
     }
 
     /// The distance tells a foot to half of all digits only. Where it stands upright tells the rest: Newton steps inside the
-    /// domain, as long as they shrink.
+    /// domain, as long as they shrink. On a crease, where no foot stands upright, they would lead away.
     void polish(const double* point, double* uv) const {
-        double last = HUGE_VAL;
+        double at[2] = {uv[0], uv[1]}, nearest = HUGE_VAL, last = HUGE_VAL;
         for (int step = 0; step < 8; ++step) {
             double s[18], r[3];
-            if (!m_surface.at(uv, 2, s)) return;
+            if (!m_surface.at(at, 2, s)) return;
             zq_V_ApbB(s, -1, point, r, 3);
+            const double distance = zq_v_len(r, 3);
+            if (distance > nearest + kRounding * (distance + zq_v_len(point, 3))) return;
+            std::copy_n(at, 2, uv), nearest = std::min(nearest, distance);
             const double *u = s + 3, *v = s + 6;
             const double a = zq_v_dot(u, u, 3) + zq_v_dot(r, s + 9, 3),
                          b = zq_v_dot(u, v, 3) + zq_v_dot(r, s + 12, 3),
@@ -191,13 +153,23 @@ class Feet {
             const double gu = zq_v_dot(r, u, 3), gv = zq_v_dot(r, v, 3);
             const double du = (b * gv - c * gu) / det, dv = (b * gu - a * gv) / det;
             const double size = std::hypot(du * zq_v_len(u, 3), dv * zq_v_len(v, 3));
-            if (!(size < 0.5 * last) || !m_surface.isInside(uv[0] + du, uv[1] + dv)) return;
-            uv[0] += du, uv[1] += dv, last = size;
+            if (!(size < 0.5 * last) || !m_surface.isInside(at[0] + du, at[1] + dv)) return;
+            at[0] += du, at[1] += dv, last = size;
         }
     }
 
-    /// How the foot moves with the curve's point p, whose derivative follows it.
-    static void slope(const double* p, const double* s, double* out) {
+    /// The surface would come nearer to the point if it didn't end.
+    bool isHeldAtBorder(const double* uv, const double* point, const double* s, int direction) const {
+        constexpr double kUpright = 1e-6;
+        const double* way = s + 3 * (1 + direction);
+        double r[3];
+        zq_V_ApbB(s, -1, point, r, 3);
+        return m_surface.isOnBorder(uv, direction) &&
+               std::abs(zq_v_dot(r, way, 3)) > kUpright * zq_v_len(r, 3) * zq_v_len(way, 3);
+    }
+
+    /// How the foot moves with the curve's point p, whose derivative follows it. At a border it slides along that.
+    static void slope(const double* p, const double* s, const bool* isHeld, double* out) {
         double a = 0, b = 0, c = 0, gu = 0, gv = 0, uu = 0, vv = 0;
         for (int k = 0; k < 3; ++k) {
             const double r = s[k] - p[k], su = s[3 + k], sv = s[6 + k];
@@ -206,7 +178,9 @@ class Feet {
             gu += su * p[3 + k], gv += sv * p[3 + k];
         }
         const double det = a * c - b * b;
-        if (std::abs(det) > kSlopes * uu * vv) {
+        if (isHeld[0] || isHeld[1]) {
+            out[0] = isHeld[0] ? 0 : gu / a, out[1] = isHeld[1] ? 0 : gv / c;
+        } else if (std::abs(det) > kSlopes * uu * vv) {
             out[0] = (c * gu - b * gv) / det, out[1] = (a * gv - b * gu) / det;
         } else {
             out[0] = uu > vv ? gu / uu : 0, out[1] = vv > uu ? gv / vv : 0;

@@ -80,10 +80,11 @@ class FunctionSearch {
         const double share = (static_cast<double>(knots.size()) - 1) / m_mostSpans;
         if (share > 1 && share < 1.5) knots = guess(m_tolerance * std::pow(share, m_degree + 1));
 
-        constexpr int kRounds = 24;
+        // Spans that are spread anew may fail elsewhere, round after round, unless there are ever more of them.
+        constexpr int kRounds = 24, kRoundsToShrink = 6;
         if (knots.empty() || !fitOver(knots)) return std::nullopt;
         for (int round = 0; worst() > 1; ++round)
-            if (round == kRounds || !mend()) return std::nullopt;
+            if (round == kRounds || !mend(round < kRoundsToShrink)) return std::nullopt;
         return std::move(m_spline);
     }
 
@@ -168,7 +169,7 @@ class FunctionSearch {
 
     /// Other spans take the place of those that fail and their neighbours. What lies a little further away stays as it is: there
     /// a spline hardly feels what is done to it here.
-    bool mend() {
+    bool mend(bool mayShrink) {
         const int count = m_spline.spans, margin = 2 * m_degree + 2;
         std::vector<int> failing{0};  // before each span
         for (const double error : m_errors) failing.push_back(failing.back() + (error > 1));
@@ -179,7 +180,7 @@ class FunctionSearch {
         const bool isAtSeam = m_f.periodic && (isNear.front() || isNear.back());
         if (!isAtSeam && 2 * std::ranges::count(isNear, 1) <= count) return mendParts(isNear);
         std::vector<double> knots{m_f.from};
-        spread(0, count, spansWanted(true), knots);
+        spread(0, count, spansWanted(true, mayShrink), knots);
         return fitOver(knots);
     }
 
@@ -231,14 +232,15 @@ class FunctionSearch {
     }
 
     /// How many spans should take the place of each, by its error.
-    std::vector<double> spansWanted(bool ofWhole) const {
+    std::vector<double> spansWanted(bool ofWhole, bool mayShrink = false) const {
         // Aiming at the tolerance itself would leave every other one just above it.
         constexpr double kAim = 0.7, kMost = 6;
+        const double fewest = mayShrink ? 0.8 : 1;
         std::vector<double> wanted;
         for (const double error : m_errors)
             wanted.push_back(!ofWhole && error <= 1
                                  ? 1
-                                 : std::clamp(std::pow(error / kAim, 1.0 / (m_degree + 1)), 0.8, kMost));
+                                 : std::clamp(std::pow(error / kAim, 1.0 / (m_degree + 1)), fewest, kMost));
         if (ofWhole) return wanted;
         // A span suffers from a much shorter one beside it: lengths change little by little.
         const auto follow = [](double& next, double last) {

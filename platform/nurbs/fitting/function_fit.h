@@ -29,6 +29,8 @@ struct FittedFunction {
 /// most.
 std::optional<Polygon> fitFunction(const FittedFunction& function, double tolerance, int mostSpans = 4000,
                                    double* deviation = nullptr);
+/// A polygon without weights as a spline of its own.
+zq_spline* asSpline(Polygon&& polygon, bool periodic = false);
 
 /// A surface that is known by its points alone. It goes over the parameters of one that is there, has its forms, and is smooth
 /// but at its knots.

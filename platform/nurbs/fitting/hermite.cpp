@@ -1,6 +1,7 @@
 #include "nurbs/fitting/hermite.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "nurbs/build.h"
@@ -14,6 +15,11 @@ void cubicAt(const HermiteNode& a, const HermiteNode& b, double t, int dim, doub
     const double atA = r * r * (1 + 2 * s), atB = s * s * (1 + 2 * r);
     for (int c = 0; c < dim; ++c)
         out[c] = atA * a.place[c] + atB * b.place[c] + length * s * r * (r * a.after[c] - s * b.before[c]);
+}
+
+/// Where a place runs infinitely fast for a moment, its derivatives next to that lead anywhere.
+void straighten(HermiteNode& a, HermiteNode& b, int dim) {
+    for (int c = 0; c < dim; ++c) a.after[c] = b.before[c] = (b.place[c] - a.place[c]) / (b.t - a.t);
 }
 
 /// Of the derivatives' length: those of smooth functions agree better on both sides.
@@ -54,6 +60,15 @@ zq_spline* hermiteFit(const HermiteTask& task) {
     const size_t most = task.spans > 0 ? std::min<size_t>(task.spans + 1, kMostNodes) : kMostNodes;
     const double shortest = kSameParameter * (task.breaks.back() - task.breaks.front());
 
+    const auto isClose = [&](const HermiteNode& a, const HermiteNode& b) {
+        return std::ranges::all_of(std::array{0.5, 0.2, 0.8}, [&](double share) {
+            double place[3];
+            const double t = a.t + share * (b.t - a.t);
+            cubicAt(a, b, t, task.dim, place);
+            return task.off(t, place) <= task.tolerance;
+        });
+    };
+
     std::vector<HermiteNode> nodes(1), waiting;
     if (!task.at(task.breaks[0], nullptr, nodes[0])) return nullptr;
     for (size_t next = 1; next < task.breaks.size() || !waiting.empty();) {
@@ -61,21 +76,19 @@ zq_spline* hermiteFit(const HermiteTask& task) {
             waiting.emplace_back();
             if (!task.at(task.breaks[next++], nodes.back().place, waiting.back())) return nullptr;
         }
-        const HermiteNode &a = nodes.back(), &b = waiting.back();
-        double place[3];
-        bool isClose = true;
-        for (const double share : {0.5, 0.2, 0.8}) {
-            const double t = a.t + share * (b.t - a.t);
-            cubicAt(a, b, t, task.dim, place);
-            isClose = isClose && task.off(t, place) <= task.tolerance;
+        HermiteNode &a = nodes.back(), &b = waiting.back();
+        if (b.t - a.t < shortest && !isClose(a, b)) {
+            straighten(a, b, task.dim);
+            if (!isClose(a, b)) return nullptr;
         }
-        if (isClose || b.t - a.t < shortest) {
-            if (!isClose || nodes.size() >= most) return nullptr;
+        if (isClose(a, b)) {
+            if (nodes.size() >= most) return nullptr;
             nodes.push_back(b);
             waiting.pop_back();
             continue;
         }
         HermiteNode middle;
+        double place[3];
         const double t = 0.5 * (a.t + b.t);
         cubicAt(a, b, t, task.dim, place);
         if (nodes.size() + waiting.size() >= most || !task.at(t, place, middle)) return nullptr;

@@ -31,6 +31,9 @@ class Locus {
         double distance = 0;  ///< from the curve
         /// Followed along the curve, the direction never turns back, so that a jump onto the way back shows.
         bool keepsSide = true;
+
+        /// Where surfaces touch, their normals' cross product is no direction any more.
+        bool crosses() const { return sine > 1e-5; }
     };
     virtual Frame frameAt(const PairPlace& x) const = 0;
 

@@ -3,14 +3,12 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/meeting/edge_seeds.h"
 #include "nurbs/meeting/gap_model.h"
-#include "nurbs/meeting/intersect.h"
 #include "nurbs/meeting/meetings.h"
 #include "nurbs/meeting/patches.h"
 #include "nurbs/records.h"
-#include "nurbs/surfaces/surfaces.h"
 
 namespace nurbs {
 namespace {
@@ -22,122 +20,23 @@ constexpr int kMostSteps = 400000;
 constexpr double kFlat = 0.35;
 /// Parts of the tolerance: patches of this size hold nothing that could be told apart, and feet lie on the normal this exactly.
 constexpr double kSmallest = 0.25, kExactly = 0.01;
+/// A ridge is followed so far beyond the middle of a patch's square, whose edges are at 1.
+constexpr double kBorder = 1.3;
 
 class SeedSearch {
  public:
-    SeedSearch(const zq_surface& a, const zq_surface& b, const SurfacePair& pair, Seeds& seeds)
-        : m_pair(pair), m_ridge(pair), m_searchA(&a), m_searchB(&b), m_seeds(seeds) {}
+    SeedSearch(const SurfacePair& pair, const SurfaceSearch& onA, const SurfaceSearch& onB, Seeds& seeds)
+        : m_pair(pair), m_ridge(pair), m_onA(onA), m_onB(onB), m_seeds(seeds) {}
 
     void run() {
-        const std::vector<Patch> a = patches(m_searchA, 0), b = patches(m_searchB, 1);
+        const std::vector<Patch> a = patches(m_onA, 0), b = patches(m_onB, 1);
         for (const Patch& p : a)
             for (const Patch& q : b)
                 if (!m_seeds.coincident) meet(p, q);
         m_seeds.complete = m_steps < kMostSteps;
     }
 
-    /// Where the edges of one surface meet the other: the ends of all branches that have any.
-    void addEdges(const zq_surface& edged, const zq_surface& other, bool swapped) {
-        for (int edge = 0; edge < 4; ++edge) {
-            zq_spline* spline = zq_bs_srf_e(&edged, edge);
-            zq_csxh header;
-            header.tolerance = m_pair.tolerance();
-            if (zq_x_bs_srf_spec_eps(spline, &other, &header) == 0)
-                for (const zq_csxd& hit : header.hits) {
-                    PairPlace x;
-                    // Both sides of a seam are looked at anyway.
-                    const bool isEdge = !m_pair.isSeam((swapped ? 2 : 0) + (edge % 2 == 0));
-                    if (hit.overlap && isEdge)
-                        addEdge(edged, *spline, edge, hit, swapped);
-                    else if (placeAt(edged, edge, 0.5 * (hit.t + hit.end), swapped, x))
-                        m_seeds.places.push_back(x);
-                }
-            zq_delete(&spline);
-        }
-    }
-
  private:
-    /// The place of an edge and the one under it on the other surface.
-    bool placeAt(const zq_surface& edged, int edge, double t, bool swapped, PairPlace& x) const {
-        const double u = edge == 1 ? edged.u.end() : edge == 3 ? edged.u.start() : t;
-        const double v = edge == 0 ? edged.v.start() : edge == 2 ? edged.v.end() : t;
-        double place[3];
-        SurfacePoint foot;
-        if (zq_eval_srf_0(u, v, &edged, place) != 0 ||
-            !(swapped ? m_searchA : m_searchB).closest(place, foot))
-            return false;
-        x = swapped ? PairPlace{foot.u, foot.v, u, v} : PairPlace{u, v, foot.u, foot.v};
-        return true;
-    }
-
-    /// A branch ends where it crosses the other surface's seam or pole, and the next one starts there.
-    void addEdge(const zq_surface& edged, const zq_spline& spline, int edge, const zq_csxd& hit,
-                 bool swapped) {
-        constexpr int kPoints = 16;
-        const PairPlace &from = m_pair.from(), &to = m_pair.to();
-        struct Station {
-            double t;
-            PairPlace before, after;  ///< the parameters of the branches that end and start here
-            Vector3 direction;
-        };
-        const auto stationAt = [&](double t, Station& station) {
-            double place[3];
-            Vector3 slope;
-            PairPlace x;
-            if (!placeAt(edged, edge, t, swapped, x) || zq_eval_bs_1(t, &spline, place, slope.data()) != 0 ||
-                length(slope) == 0)
-                return false;  // a pole of its own
-            const Vector3 direction = unit(slope);
-            station = {t, m_pair.entered(x, -1 * direction), m_pair.entered(x, direction), direction};
-            return true;
-        };
-        const auto leaps = [&](const PairPlace& a, const PairPlace& b) {
-            for (int i = 0; i < 4; ++i)
-                if (std::abs(a[i] - b[i]) > 0.4 * (to[i] - from[i])) return true;
-            return false;
-        };
-        zq_xseg branch;
-        const auto append = [&](const PairPlace& x, const Vector3& direction) {
-            branch.points.push_back(m_pair.pointAt(m_pair.frameAt(x), direction));
-        };
-        const auto startAnew = [&] {
-            if (branch.points.size() > 1) m_seeds.edges.push_back(std::move(branch));
-            branch = {};
-        };
-        Station last;
-        if (!stationAt(hit.t, last)) return;
-        append(last.after, last.direction);
-        for (int i = 1; i <= kPoints; ++i) {
-            Station next;
-            if (!stationAt(i == kPoints ? hit.end : hit.t + (hit.end - hit.t) * i / kPoints, next)) return;
-            if (leaps(last.after, next.before)) {
-                Station low = last, high = next, middle;
-                while (high.t - low.t > 1e-12 * (hit.end - hit.t)) {
-                    const double half = 0.5 * (low.t + high.t);
-                    if (half <= low.t || half >= high.t || !stationAt(half, middle)) break;
-                    (leaps(last.after, middle.before) ? high : low) = middle;
-                }
-                PairPlace before = low.t > last.t ? low.before : last.after, after = high.before;
-                for (int k = 0; k < 4; ++k) {
-                    // Over a pole it may leap from anywhere.
-                    if (std::abs(before[k] - after[k]) <= 0.9 * (to[k] - from[k])) continue;
-                    const bool upwards = before[k] > after[k];
-                    before[k] = upwards ? to[k] : from[k], after[k] = upwards ? from[k] : to[k];
-                }
-                if (low.t > last.t) append(before, low.direction);
-                if (leaps(before, after)) startAnew();
-                if (high.t < next.t) append(after, high.direction);
-            }
-            append(next.before, next.direction);
-            if (i < kPoints && leaps(next.before, next.after)) {
-                startAnew();
-                append(next.after, next.direction);
-            }
-            last = next;
-        }
-        startAnew();
-    }
-
     /// Edges are searched for themselves. Surfaces that touch so near an edge also keep together on it, unless they bend by
     /// less than a thousandth of their size.
     bool isLeftToEdges(const Patch& a, const Patch& b) const {
@@ -338,54 +237,85 @@ class SeedSearch {
                 }
     }
 
+    /// Where the gap over a patch turns round: a straight line over the square, so far aside from its middle.
+    struct RidgeLine {
+        const Patch& patch;
+        const Gaps& gaps;
+        GapModel::Axes axes;
+        double aside;
+    };
+    struct RidgeStation {
+        PairPlace x;
+        double run, depth;
+    };
+
+    PairPlace placeBeside(const RidgeLine& ridge, double run, double off) const {
+        const auto& [p, q] = ridge.axes.directions;
+        const double aside = ridge.aside + off;
+        return placeIn(ridge.patch, ridge.gaps, aside * p[0] + run * q[0], aside * p[1] + run * q[1]);
+    }
+
+    /// Where the line enters and leaves the square. What lies near the border is looked at from both sides.
+    static bool crossesSquare(const RidgeLine& ridge, double& low, double& high) {
+        const auto& [p, q] = ridge.axes.directions;
+        low = -HUGE_VAL, high = HUGE_VAL;
+        for (int i = 0; i < 2; ++i) {
+            const double off = ridge.aside * p[i];
+            if (q[i] == 0 && std::abs(off) > kBorder) return false;
+            if (q[i] == 0) continue;
+            const double edges[2] = {(-kBorder - off) / q[i], (kBorder - off) / q[i]};
+            low = std::max(low, std::min(edges[0], edges[1]));
+            high = std::min(high, std::max(edges[0], edges[1]));
+        }
+        return low < high;
+    }
+
+    /// An exact place on the ridge, and how deep it lies there.
+    bool stationAt(const RidgeLine& ridge, double run, RidgeStation& station) const {
+        const PairPlace &first = m_pair.from(), &last = m_pair.to();
+        const auto& q = ridge.axes.directions[1];
+        PairPlace x = placeBeside(ridge, run, 0), from, to;
+        Vector3 d[3];
+        if (!gapAt(x, station.depth)) return false;
+        evaluate(m_pair.surface(0), x[0], x[1], 1, d[0].data());
+        const Window& w = ridge.patch.window;
+        const Vector3 along = unit(q[0] * (w.to[0] - w.from[0]) * d[1] + q[1] * (w.to[1] - w.from[1]) * d[2]);
+        for (int i = 0; i < 4; ++i) {
+            const double room = 0.25 * (last[i] - first[i]);
+            from[i] = first[i] - room, to[i] = last[i] + room;
+        }
+        if (!(m_ridge.join(x, from, to, &d[0], along) < HUGE_VAL)) return false;
+        station.x = x, station.run = run;
+        return gapAt(station.x, station.depth);
+    }
+
+    /// What the depth at a place on the ridge tells: it is met there, or on both sides of it, or not at all.
+    void addBeside(const RidgeLine& ridge, const RidgeStation& station) {
+        if (std::abs(station.depth) <= m_pair.tolerance()) {
+            if (isInDomain(station.x)) m_seeds.places.push_back(station.x);
+        } else if (const double off = std::sqrt(-2 * station.depth / ridge.axes.bends[0]); off > 0) {
+            for (const double side : {off, -off}) addCrossing(placeBeside(ridge, station.run, side));
+        }
+    }
+
     /// Where the gap bends one way all over there is one ridge. A few exact places on it tell how deep it lies all along,
     /// and so what is on it or on both sides of it. False when they don't yet.
     bool addRidge(const Patch& a, const Gaps& gaps, const GapModel& model) {
         const GapModel::Axes axes = model.axes();
-        const auto& [p, q] = axes.directions;
+        const auto& p = axes.directions[0];
         const double bend = axes.bends[0], tolerance = m_pair.tolerance();
         if (!(std::abs(bend) > 32 * model.error)) return false;
-        const double aside = -(model.slope[0] * p[0] + model.slope[1] * p[1]) / bend;
-        struct Station {
-            PairPlace x;
-            double run, depth;
-        };
-        const auto stationAt = [&](double run, Station& station) {
-            PairPlace x = placeIn(a, gaps, aside * p[0] + run * q[0], aside * p[1] + run * q[1]);
-            Vector3 d[3];
-            if (!gapAt(x, station.depth)) return false;
-            evaluate(m_pair.surface(0), x[0], x[1], 1, d[0].data());
-            const Window& w = a.window;
-            const Vector3 along =
-                unit(q[0] * (w.to[0] - w.from[0]) * d[1] + q[1] * (w.to[1] - w.from[1]) * d[2]);
-            PairPlace from, to;
-            for (int i = 0; i < 4; ++i) {
-                const double room = 0.25 * (m_pair.to()[i] - m_pair.from()[i]);
-                from[i] = m_pair.from()[i] - room, to[i] = m_pair.to()[i] + room;
-            }
-            if (!(m_ridge.join(x, from, to, &d[0], along) < HUGE_VAL)) return false;
-            station.x = x, station.run = run;
-            return gapAt(station.x, station.depth);
-        };
-        // From one side of the square to the other; a ridge beside it belongs to the neighbours. What lies near the border
-        // is looked at from both sides.
-        constexpr double kBorder = 1.3;
-        double low = -HUGE_VAL, high = HUGE_VAL;
-        for (int i = 0; i < 2; ++i) {
-            const double edges[2] = {(-kBorder - aside * p[i]) / q[i], (kBorder - aside * p[i]) / q[i]};
-            if (q[i] == 0 && std::abs(aside * p[i]) > kBorder) return true;
-            if (q[i] == 0) continue;
-            low = std::max(low, std::min(edges[0], edges[1])),
-            high = std::min(high, std::max(edges[0], edges[1]));
-        }
-        if (!(low < high)) return true;
-        constexpr int kStations = GapModel::kSteps;
+        const RidgeLine ridge{a, gaps, axes, -(model.slope[0] * p[0] + model.slope[1] * p[1]) / bend};
+        double low, high;
+        if (!crossesSquare(ridge, low, high)) return true;  // it belongs to the neighbours
+
         const double middle = 0.5 * (low + high), half = 0.5 * (high - low);
-        std::vector<Station> stations(kStations);
-        for (int i = 0; i < kStations; ++i)
-            if (!stationAt(middle + half * GapModel::kPlaces[i], stations[i])) return false;
+        std::vector<RidgeStation> stations(GapModel::kSteps);
         GapModel::Samples depths;
-        for (int i = 0; i < kStations; ++i) depths[i].fill(stations[i].depth);
+        for (int i = 0; i < GapModel::kSteps; ++i) {
+            if (!stationAt(ridge, middle + half * GapModel::kPlaces[i], stations[i])) return false;
+            depths[i].fill(stations[i].depth);
+        }
         const GapModel profile(depths);
         const auto [lowest, highest] = profile.range();
         const double error = 2 * profile.error;
@@ -396,18 +326,10 @@ class SeedSearch {
             return false;
         }
         if (const double top = -profile.slope[0] / profile.bend[0]; std::abs(top) < kBorder) {
-            Station station;
-            if (stationAt(middle + half * top, station)) stations.push_back(station);
+            RidgeStation station;
+            if (stationAt(ridge, middle + half * top, station)) stations.push_back(station);
         }
-        for (const Station& station : stations) {
-            if (std::abs(station.depth) <= tolerance) {
-                if (isInDomain(station.x)) m_seeds.places.push_back(station.x);
-            } else if (const double off = std::sqrt(-2 * station.depth / bend); off > 0) {
-                for (const double side : {off, -off})
-                    addCrossing(placeIn(a, gaps, (aside + side) * p[0] + station.run * q[0],
-                                        (aside + side) * p[1] + station.run * q[1]));
-            }
-        }
+        for (const RidgeStation& station : stations) addBeside(ridge, station);
         return true;
     }
 
@@ -453,7 +375,7 @@ class SeedSearch {
 
     const SurfacePair& m_pair;
     const Ridge m_ridge;
-    const SurfaceSearch m_searchA, m_searchB;
+    const SurfaceSearch &m_onA, &m_onB;
     Seeds& m_seeds;
     std::unordered_map<const Patch*, std::vector<Window>>
         m_examined;  ///< feet under patches that are understood
@@ -463,14 +385,14 @@ class SeedSearch {
 }  // namespace
 
 Seeds findSeeds(const zq_surface& a, const zq_surface& b, const SurfacePair& pair) {
+    const SurfaceSearch onA(&a), onB(&b);
     Seeds seeds;
-    SeedSearch search(a, b, pair, seeds);
-    search.run();
+    SeedSearch(pair, onA, onB, seeds).run();
     if (seeds.coincident) return seeds;
     std::vector<PairPlace> inside;
     inside.swap(seeds.places);
-    search.addEdges(a, b, false);
-    search.addEdges(b, a, true);
+    addEdgeSeeds({pair, a, b, onB, false}, seeds);
+    addEdgeSeeds({pair, b, a, onA, true}, seeds);
     seeds.places.insert(seeds.places.end(), inside.begin(), inside.end());
     return seeds;
 }

@@ -4,8 +4,9 @@
 #include <cmath>
 #include <numbers>
 
-#include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/quick_basis.h"
 #include "nurbs/numbers/rounding.h"
+#include "nurbs/numbers/span_needs.h"
 #include "nurbs/numbers/vectors.h"
 
 namespace nurbs {
@@ -13,7 +14,7 @@ namespace nurbs {
 void evaluatePolygon(const Polygon& p, double t, double* out) {
     double values[kMaxDegree + 1];
     const int span = findSpan(p.knots.data(), p.degree, p.spans, t);
-    basisValues(p.knots.data(), p.degree, span, t, values);
+    quickBasisValues(p.knots.data(), p.degree, span, t, values);
     std::fill_n(out, p.size, 0.0);
     for (int i = 0; i <= p.degree; ++i) {
         const double* cv = p.cv(span + i);
@@ -103,67 +104,14 @@ double SpanSearch::spansWanted() const {
     return sum;
 }
 
-/// How many spans the parts of a spline take, up to a factor. The last derivative, of a cubic the third, is constant in each
-/// span; how it jumps between them tells the next one, which the error goes by.
-class Bending {
- public:
-    explicit Bending(const Polygon& p) {
-        const double* knot = p.knots.data() + p.degree - 1;
-        std::vector<double> last(static_cast<size_t>(p.spans) * p.size);
-        m_bounds.push_back(knot[0]);
-        const int n = p.degree;
-        std::vector<double> table((n + 1) * (n + 1));
-        for (int i = 0; i < p.spans; ++i) {
-            if (!(knot[i + 1] > knot[i])) continue;
-            basisDerivatives(p.knots.data(), n, i, (knot[i] + knot[i + 1]) / 2, n, table.data());
-            double* out = last.data() + (m_bounds.size() - 1) * p.size;
-            for (int k = 0; k <= n; ++k)
-                for (int c = 0; c < p.size; ++c) out[c] += table[n * (n + 1) + k] * p.cv(i + k)[c];
-            m_bounds.push_back(knot[i + 1]);
-        }
-        const int count = static_cast<int>(m_bounds.size()) - 1;
-        std::vector<double> jumps(count + 1), density(count), jump(p.size), before(p.size);
-        for (int i = 1; i < count; ++i, jump.swap(before)) {
-            const double* here = &last[static_cast<size_t>(i) * p.size];
-            zq_V_AmB(here, here - p.size, jump.data(), p.size);
-            jumps[i] = 2 * zq_v_len(jump.data(), p.size) / (m_bounds[i + 1] - m_bounds[i - 1]);
-            if (zq_v_dot(jump.data(), before.data(), p.size) < 0) ++m_turns;
-        }
-        jumps.front() = count > 1 ? jumps[1] : 1, jumps.back() = count > 1 ? jumps[count - 1] : 1;
-        for (int i = 0; i < count; ++i) density[i] = std::pow((jumps[i] + jumps[i + 1]) / 2, 1.0 / (n + 1));
-        // Where it hardly bends some spans are needed all the same, but never many beside the others.
-        double whole = 0;
-        for (int i = 0; i < count; ++i) whole += density[i] * (m_bounds[i + 1] - m_bounds[i]);
-        const double least = std::max(0.1 * whole / (m_bounds.back() - m_bounds.front()), 1e-100);
-        for (int i = 0; i < count; ++i)
-            m_sums.push_back(m_sums.back() + std::max(density[i], least) * (m_bounds[i + 1] - m_bounds[i]));
-    }
-
-    /// What passes through points that are somewhat off bends to and fro.
-    bool isNoise() const { return 3 * m_turns > static_cast<int>(m_bounds.size()); }
-    double whole() const { return m_sums.back(); }
-    double upTo(double t) const { return between(m_bounds, m_sums, t); }
-    double placeOf(double sum) const { return between(m_sums, m_bounds, sum); }
-
- private:
-    static double between(const std::vector<double>& from, const std::vector<double>& to, double x) {
-        const auto next = std::upper_bound(from.begin() + 1, from.end() - 1, x);
-        const auto i = next - from.begin();
-        return to[i - 1] + (to[i] - to[i - 1]) * (x - from[i - 1]) / (from[i] - from[i - 1]);
-    }
-
-    std::vector<double> m_bounds, m_sums{0.0};
-    int m_turns = 0;
-};
-
-std::vector<double> SpanSearch::spread(const Bending& bending, int spans) const {
+std::vector<double> SpanSearch::spread(const SpanNeeds& needs, int spans) const {
     std::vector<double> knots{m_from};
     const auto fill = [&](double to) {
-        const double from = knots.back(), start = bending.upTo(from), end = bending.upTo(to);
+        const double from = knots.back(), start = needs.upTo(from), end = needs.upTo(to);
         // Between breaks each part has to do by itself.
         const int parts =
-            std::max(1, static_cast<int>(std::ceil(spans * (end - start) / bending.whole() - 0.1)));
-        for (int k = 1; k < parts; ++k) knots.push_back(bending.placeOf(start + (end - start) * k / parts));
+            std::max(1, static_cast<int>(std::ceil(spans * (end - start) / needs.whole() - 0.1)));
+        for (int k = 1; k < parts; ++k) knots.push_back(needs.placeOf(start + (end - start) * k / parts));
     };
     for (const Break& b : m_breaks) {
         fill(b.t);
@@ -174,22 +122,21 @@ std::vector<double> SpanSearch::spread(const Bending& bending, int spans) const 
     return knots;
 }
 
-std::optional<Polygon> SpanSearch::runLike(const Polygon& shape, double tolerance, int mostSpans) {
-    const Bending bending(shape);
-    if (bending.isNoise()) return run(mostSpans);
+std::optional<Polygon> SpanSearch::runLike(const SpanNeeds& needs, double tolerance, int mostSpans) {
+    if (needs.isNoise()) return run(mostSpans);
     // So far the nearest spline with even knots is from a polynomial of the next degree.
     const int order = m_degree + 1;
     const double error = 2 * std::pow(2 * std::numbers::pi, -order);
     // A few more cost less than an attempt in vain.
-    const double spans = 1.05 * bending.whole() * std::pow(error / tolerance, 1.0 / order);
+    const double spans = 1.05 * needs.whole() * std::pow(error / tolerance, 1.0 / order);
     if (!(spans < mostSpans)) return std::nullopt;
 
     // Spread alike, their errors fall with that power of their number.
     constexpr int kAttempts = 3;
-    int next = 1 + static_cast<int>(spans), tooFew = 0;
+    int tooFew = fewestSpans() - 1, next = std::max(tooFew, static_cast<int>(spans)) + 1;
     for (int k = 0; k < kAttempts; ++k) {
         Polygon spline;
-        const bool passes = attempt(spread(bending, next), spline);
+        const bool passes = attempt(spread(needs, next), spline);
         const double worst = *std::max_element(m_errors.begin(), m_errors.end());
         const double enough = next * std::pow(worst, 1.0 / order);
         if (passes) return thinnedOut(std::move(spline), std::max(tooFew, static_cast<int>(enough)));
@@ -198,15 +145,14 @@ std::optional<Polygon> SpanSearch::runLike(const Polygon& shape, double toleranc
             static_cast<int>(std::min<double>(mostSpans, 1 + (1 + kSpare) * std::max<double>(enough, next)));
         if (next <= tooFew) return std::nullopt;
     }
-    return run(mostSpans, spread(bending, next));
+    return run(mostSpans, spread(needs, next));
 }
 
 std::optional<Polygon> SpanSearch::run(int mostSpans, std::vector<double> start, int fewest) {
     std::vector<double> knots{m_from};
     for (const Break& b : m_breaks) knots.insert(knots.end(), b.copies(m_degree), b.t);
-    // With fewer a periodic spline meets its own end within a span.
-    if (m_periodic)
-        for (int i = 1; i <= m_degree; ++i) knots.push_back(m_from + i * (m_to - m_from) / (m_degree + 1));
+    for (int i = 1; i < fewestSpans(); ++i)
+        knots.push_back(std::lerp(m_from, m_to, static_cast<double>(i) / fewestSpans()));
     knots.push_back(m_to);
     fewest = std::max(fewest, static_cast<int>(knots.size()) - 1);
     if (!start.empty()) knots = std::move(start);
@@ -223,7 +169,7 @@ std::optional<Polygon> SpanSearch::run(int mostSpans, std::vector<double> start,
         if (worst < kNear && spansWanted() > 1.2 * mostSpans) return std::nullopt;
         const bool isFree = static_cast<int>(m_breaks.size()) < spline.spans / 8;  // to move knots
         if (isFree && worst > 0 && worst < kNear && spreads < kSpreads) {
-            knots = spread(Bending(spline), std::max(fewest, fewerSpans(++spreads)));
+            knots = spread(SpanNeeds(spline), std::max(fewest, fewerSpans(++spreads)));
         } else if (!divideFailing(spline, knots)) {
             return std::nullopt;
         }
@@ -245,7 +191,7 @@ Polygon SpanSearch::thinnedOut(Polygon best, int tooFew) {
         int next = fewerSpans(1);
         if (next >= best.spans) break;
         if (next <= tooFew) next = (tooFew + best.spans) / 2;
-        const std::vector<double> fewer = spread(Bending(best), next);
+        const std::vector<double> fewer = spread(SpanNeeds(best), next);
         Polygon made;
         if (static_cast<int>(fewer.size()) - 1 < best.spans && attempt(fewer, made))
             best = std::move(made);

@@ -21,7 +21,7 @@ struct Break {
 /// A polygon over spans between these knots, with all points yet to be found.
 Polygon polygonOver(const std::vector<double>& knots, int degree, int size, bool periodic);
 
-class Bending;
+class SpanNeeds;
 
 class SpanSearch {
  public:
@@ -33,9 +33,9 @@ class SpanSearch {
     /// The search starts with spans between these places, or with as few as can be. `fewest` is what it takes at least.
     std::optional<Polygon> run(int mostSpans, std::vector<double> start = {}, int fewest = 1);
 
-    /// For a spline that runs like this one, of the same degree: the search starts with as many spans as that takes within the
-    /// tolerance, placed as it bends.
-    std::optional<Polygon> runLike(const Polygon& shape, double tolerance, int mostSpans);
+    /// For a spline that runs like another one of the same degree: the search starts with as many spans as that one needs within
+    /// the tolerance, and places them alike.
+    std::optional<Polygon> runLike(const SpanNeeds& needs, double tolerance, int mostSpans);
 
  protected:
     /// Fills the points, and each span's error in units of the tolerance. False when there is no such spline.
@@ -53,7 +53,9 @@ class SpanSearch {
     bool divideFailing(const Polygon& spline, std::vector<double>& knots) const;
     /// How many spans would do if all were off by as much as they may.
     double spansWanted() const;
-    std::vector<double> spread(const Bending& bending, int spans) const;
+    /// With fewer a periodic spline meets its own end within a span.
+    int fewestSpans() const { return m_periodic ? m_degree + 1 : 1; }
+    std::vector<double> spread(const SpanNeeds& needs, int spans) const;
     int fewerSpans(int spares) const;
     Polygon thinnedOut(Polygon best, int tooFew);
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <fstream>
+#include <locale>
 #include <memory>
 #include <numeric>
 
@@ -65,6 +66,7 @@ int zq_zuz_write_setup(const zq_zuz_setup* setup, const std::string& filename) {
     if (!setup) return -1;
     std::ofstream file(filename, std::ios::binary);
     const nurbs::MeshLimits& l = setup->limits;
+    file.imbue(std::locale::classic());
     file.precision(17);
     file << "chord " << l.chord << "\nturn " << l.turn << "\nmaximum edge " << l.maxEdge << "\nmaximum level "
          << l.maxHalvings << "\nminimum samples " << l.minSamples << '\n';

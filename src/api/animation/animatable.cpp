@@ -7,18 +7,15 @@
 #include "animation/channels.h"
 #include "animation/controls.h"
 #include "animation/data.h"
+#include "api/animation/items.h"
 #include "api/scene/walks.h"
 #include "vorel/VoChannel.h"
 #include "vorel/VoList.h"
 #include "vorel/VoParamItem.h"
 
-namespace {
+using api::itemOf;
 
-AI_Item itemOf(const VoAnimatable* object) {
-    AI_Item item;
-    void* parent = nullptr;
-    return VoFriend::extractType(object, item.kind, item.record, parent) ? item : AI_Item();
-}
+namespace {
 
 /// The one at the place, or the first one behind it, or before it for -1, that doesn't rest.
 Aa_Channel* fromPlace(const AI_AnimNode& node, ptrdiff_t place, int step) {
@@ -89,6 +86,8 @@ VoStatusCode VoAnimatable::deleteAnimation() {
 }
 
 // ---- Parameters
+
+using api::itemOf;
 
 namespace {
 

@@ -8,10 +8,9 @@
 #include "animation/channels.h"
 #include "animation/data.h"
 #include "animation/frame.h"
-#include "api/core/guards.h"
+#include "api/animation/items.h"
 #include "base/linear/matrix.h"
 #include "scene/places/world_matrices.h"
-#include "vorel/VoAnimatable.h"
 
 using Frame = VoAnimatableExt::FrameParameters;
 
@@ -55,10 +54,8 @@ void sample(const AI_AnimNode& node, std::vector<Frame>& frames) {
 
 VoAnimatableExt::AnimationParameters* VoAnimatableExt::animationParameters(const VoAnimatable* object) {
     auto* result = new Frames;
-    AI_Item item;
-    void* parent = nullptr;
-    if (!VoFriend::extractType(object, item.kind, item.record, parent) || item.kind != ITEM_NODE)
-        return result;
+    const AI_Item item = api::itemOf(object);
+    if (item.kind != ITEM_NODE) return result;
     if (const AI_AnimNode* node = AI_anim_node(item)) {
         for (const float time : keyTimes(*node)) result->frames.push_back({.time = time});
         sample(*node, result->frames);

@@ -4,18 +4,15 @@
 #include "animation/constraints/constraints.h"
 #include "animation/expressions/expressions.h"
 #include "animation/frame.h"
+#include "api/animation/items.h"
 #include "api/core/guards.h"
 #include "events/events.h"
 #include "vorel/VoAnimatable.h"
 #include "vorel/VoParamAction.h"
 
-namespace {
+using api::itemOf;
 
-AI_Item itemOf(VoAnimatable* object) {
-    AI_Item item;
-    void* parent = nullptr;
-    return VoFriend::extractType(object, item.kind, item.record, parent) ? item : AI_Item();
-}
+namespace {
 
 /// What is wrong with an expression, as programs know it.
 VoStatusCode statusOf(uint32_t expressionError) {

@@ -203,7 +203,6 @@ void installDeletionHooks() {
     api_set_contents_deleted_hook(contentsDeleted);
     api_set_spline_surface_deleted_hook(geometryDeleted);
     api_set_exchanged_surface_deleted_hook(surfaceExchanged);
-    VO_setModelThread();
     api_set_trim_deleted_hook(trimDeleted);
     for (const Listener& listener : kListeners) listener.listen(true);
     MSG_connect_metadata_pre_delete(metadataDeleted);

@@ -22,10 +22,6 @@ void shareKnots(std::vector<double>& knots) {
         if (knots[i] - knots[i - 1] <= ZQ_tol_knot) knots[i] = knots[i - 1];
 }
 
-ZqForm kernelForm(curveFormType form) {
-    return form == kPeriodic ? ZQ_FORM_PERIODIC : form == kClosed ? ZQ_FORM_CLOSED : ZQ_FORM_OPEN;
-}
-
 zq_spline* finish(zq_spline* spline, std::vector<double> knots) {
     shareKnots(knots);
     spline->knots = std::move(knots);
@@ -36,6 +32,10 @@ zq_spline* finish(zq_spline* spline, std::vector<double> knots) {
 }
 
 }  // namespace
+
+ZqForm kernelForm(curveFormType form) {
+    return form == kPeriodic ? ZQ_FORM_PERIODIC : form == kClosed ? ZQ_FORM_CLOSED : ZQ_FORM_OPEN;
+}
 
 bool equivalentPoint4(const double* a, const double* b) {
     return zq_v_dist2(a, b, 4) < ZQ_tol_dist * ZQ_tol_dist;

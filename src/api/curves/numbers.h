@@ -3,10 +3,13 @@
 #include <span>
 #include <vector>
 
-#include "nurbs/fwd.h"
+#include "nurbs/records.h"
 #include "vorel/VoCurveFormType.h"
 
 namespace api {
+
+/// As the kernel has it.
+ZqForm kernelForm(curveFormType form);
 
 /// Two points with their weights are the same, within the kernel's tolerance.
 bool equivalentPoint4(const double* a, const double* b);

@@ -4,13 +4,13 @@
 #include <vector>
 
 #include "animation/frame.h"
+#include "api/animation/items.h"
 #include "api/core/guards.h"
 #include "api/core/updates.h"
 #include "nurbs/records.h"
 #include "scene/item_kinds.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
-#include "vorel/VoAnimatable.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoUniverse.h"
@@ -42,10 +42,8 @@ VoStatusCode VoViewFrame::viewFrame(double frame) {
 }
 
 VoStatusCode VoViewFrame::viewFrame(const VoAnimatable* object, double frame, Options options) {
-    AI_Item item;
-    void* parent = nullptr;
-    if (!object || !VoFriend::extractType(object, item.kind, item.record, parent)) return kFailure;
-    return show({item}, frame, options);
+    const AI_Item item = api::itemOf(object);
+    return item ? show({item}, frame, options) : kFailure;
 }
 
 // Control vertices that nobody has asked for have no nodes, and no animation.

@@ -170,7 +170,7 @@ VoStatusCode VoDagNode::addJoint() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     AN_make_joint(node);
-    performUpdate(m_immediate, m_pending);  // others may follow its axes
+    performUpdate(m_immediate, m_pending);                    // others may follow its axes
     return AN_get_joint(dagNode()) ? kSuccess : fail(20009);  // a handler may have deleted it
 }
 VoStatusCode VoDagNode::removeJoint() {

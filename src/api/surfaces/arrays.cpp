@@ -165,14 +165,10 @@ bool setKnots(zq_surface::Direction& to, const Side& side) {
     return true;
 }
 
-ZqForm kernelForm(curveFormType form) {
-    return form == kPeriodic ? ZQ_FORM_PERIODIC : form == kClosed ? ZQ_FORM_CLOSED : ZQ_FORM_OPEN;
-}
-
 /// Null, and the flaw, when it can't be built.
 zq_surface* build(const SurfaceArrays& arrays, const Side& u, const Side& v, Flaw& flaw) {
-    zq_surface* surface = zq_bld_srf(3, u.d.degree, v.d.degree, u.spans, v.spans, 1, kernelForm(u.d.form),
-                                     kernelForm(v.d.form));
+    zq_surface* surface = zq_bld_srf(3, u.d.degree, v.d.degree, u.spans, v.spans, 1,
+                                     api::kernelForm(u.d.form), api::kernelForm(v.d.form));
     flaw = surface ? setPoints(*surface, arrays) : Flaw::Memory;
     if (flaw == Flaw::None)
         flaw = !setKnots(surface->u, u) ? Flaw::KnotsU : !setKnots(surface->v, v) ? Flaw::KnotsV : flaw;

@@ -201,5 +201,5 @@ VoSurface* VoSurfaceExtFriend::createSurfaceOfLinearExtrusion(const double direc
 }
 VoSurface* VoSurfaceExtFriend::createSurfaceOfRevolution(const double axisStart[3], const double axisEnd[3],
                                                          const zq_spline* curve) {
-    return api::newSurface(zq_srf_rev_fit(curve, axisStart, axisEnd));
+    return api::newSurface(api::newRevolution(axisStart, axisEnd, curve));
 }

@@ -64,7 +64,7 @@ ZqOwned<zq_surface> worldSurface(const VoSurface* surface) {
     return ZqOwned<zq_surface>(own ? zq_copy(own) : nullptr);
 }
 
-/// Items in a new list; `addItem` is called for each place, and for both ends of an overlap.
+/// Items in a new list; `newItem` makes one for each place, and for both ends of an overlap.
 template <class Hits, class NewItem>
 VoStatusCode listOf(const Hits& hits, VoList*& list, NewItem newItem) {
     if (hits.empty()) return kFailure;

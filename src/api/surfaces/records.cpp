@@ -3,8 +3,11 @@
 #include <cmath>
 
 #include "api/core/friend.h"
+#include "base/linear/points.h"
 #include "construction/trim_records.h"
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/contents_swap.h"
 #include "scene/shapes/geometry.h"
@@ -48,8 +51,29 @@ void replaceSurface(Spline_surface* record, zq_surface* surface) {
     zq_delete(&before);
 }
 
+bool keepsTo(const double* point, const double* direction, const zq_spline* curve) {
+    if (!point || !direction || !curve || curve->dim != 3) return false;
+    const qxLinear::Vector way(direction);
+    for (int i = 0; i < curve->cvCount(); ++i) {
+        const double* cv = curve->cv(i);
+        const qxLinear::Vector off =
+            qxLinear::Vector(cv) / (curve->rational ? cv[3] : 1) - qxLinear::Vector(point);
+        if (cross(off, way).length() > ZQ_tol_dist * way.length()) return false;
+    }
+    return true;
+}
+
 zq_surface* newExtrusion(const double* direction, double distance, const zq_spline* curve) {
+    double start[3] = {};
+    if (!curve || zq_eval_bs_0(curve->start(), curve, start) != 0) return nullptr;
+    if (keepsTo(start, direction, curve)) return nullptr;
     return zq_srf_extr_bs(curve, direction, distance, 0, std::abs(distance));
+}
+
+zq_surface* newRevolution(const double* axisStart, const double* axisEnd, const zq_spline* curve) {
+    if (!axisStart || !axisEnd) return nullptr;
+    const qxLinear::Vector axis = qxLinear::Vector(axisEnd) - qxLinear::Vector(axisStart);
+    return keepsTo(axisStart, axis.data(), curve) ? nullptr : zq_srf_rev_fit(curve, axisStart, axisEnd);
 }
 
 }  // namespace api

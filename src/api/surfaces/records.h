@@ -18,7 +18,11 @@ VoSurface* newTrimmedSurface(zq_face* faces);
 /// Gives a record another surface in place of its own, undoably where a node shows it. Trims lie on the new one then.
 void replaceSurface(Spline_surface* record, zq_surface* surface);
 
+/// Whether a curve lies on a line: what moves along it, or turns about it, leaves no surface behind.
+bool keepsTo(const double* point, const double* direction, const zq_spline* curve);
 /// The curve moved over a distance, which is the range of v. Below 0 it moves the other way.
 zq_surface* newExtrusion(const double* direction, double distance, const zq_spline* curve);
+/// The curve turned all round the axis.
+zq_surface* newRevolution(const double* axisStart, const double* axisEnd, const zq_spline* curve);
 
 }  // namespace api

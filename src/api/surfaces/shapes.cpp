@@ -59,7 +59,7 @@ VoStatusCode VoSurface::createLinearExtrusionSurface(const double* direction, do
 VoStatusCode VoSurface::createRevolvedSurface(const double* axisStart, const double* axisEnd,
                                               const VoCurve* curve) {
     if (!axisStart || !axisEnd || !VoIsValid(curve)) return kInvalidArgument;
-    return standFor(zq_srf_rev_fit(VoFriend::getSplinePtr(curve), axisStart, axisEnd));
+    return standFor(api::newRevolution(axisStart, axisEnd, VoFriend::getSplinePtr(curve)));
 }
 
 VoStatusCode VoSurface::createRevolvedSurface(const double* axisStart, const double* axisEnd,
@@ -67,7 +67,8 @@ VoStatusCode VoSurface::createRevolvedSurface(const double* axisStart, const dou
     if (!axisStart || !axisEnd) return fail(47042, kInvalidArgument);
     if (!VoIsValid(curve)) return fail(47043, kInvalidArgument);
     const zq_spline* profile = VoFriend::getSplinePtr(curve);
-    if (!profile) return kFailure;
+    const double axis[] = {axisEnd[0] - axisStart[0], axisEnd[1] - axisStart[1], axisEnd[2] - axisStart[2]};
+    if (!profile || api::keepsTo(axisStart, axis, profile)) return kFailure;
     zq_surface* surface = MO_revolve_curve(axisStart, axisEnd, qxLinear::toRadians(startAngle),
                                            qxLinear::toRadians(endAngle), profile);
     return surface ? standFor(surface) : kNotCreated;

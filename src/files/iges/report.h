@@ -19,8 +19,6 @@ class Report {
     void countEntity(int type, int form) { ++m_entities[{type, form}]; }
     void skip(Thing thing, Missing why, int times = 1) { m_skippedThings[{thing, why}] += times; }
     void skipEntity(int type, int form, Missing why) { ++m_skippedEntities[{type, form, why}]; }
-    /// It turned out to be something else.
-    void uncount(Thing thing) { m_things.erase(thing); }
 
     std::vector<std::string> messages;  ///< what the user was told
     std::vector<std::string> warnings;  ///< whole paragraphs

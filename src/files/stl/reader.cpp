@@ -1,6 +1,8 @@
 #include "files/stl/reader.h"
 
 #include <cstdio>
+#include <istream>
+#include <locale>
 #include <string>
 
 #include "base/report.h"
@@ -36,7 +38,9 @@ float centimetresIn(StlUnits units) {
 
 class Reader {
  public:
-    Reader(std::istream& stream, float scale) : m_stream(stream), m_scale(scale) {}
+    Reader(std::istream& stream, float scale) : m_stream(stream), m_scale(scale) {
+        m_stream.imbue(std::locale::classic());  // the program's may have commas in numbers
+    }
 
     Dag_node* read() {
         if (!expect("solid", "solid...") || !readName() || !readFacets()) return nullptr;

@@ -14,6 +14,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/transform.h"
 #include "shapes/splines.h"
 
@@ -295,12 +296,24 @@ struct SurfaceAt {
     }
 };
 
-/// The parameter of a curve on a surface next to a place: on the surface first, then along the curve.
+/// The parameter of a curve on a surface next to a place: roughly along its shape in space, then on the surface itself.
 bool nearestOnCurve(const MO_SurfaceContact& contact, const Vector& place, double& t) {
-    constexpr double kTolerance = 1e-4;
+    constexpr double kShareOfSize = 1e-5;
+    constexpr int kSteps = 4;
+    const zq_mmbox* box = zq_box(contact.surface);
     const ZqOwned<zq_spline> flat(MC_copy_to_xy(contact.uvCurve));
-    const ZqOwned<zq_curve> inSpace(zq_crv_fit_bs_uv(flat.get(), contact.surface, kTolerance));
-    return inSpace && zq_cls_pt_crv(inSpace.get(), place.data(), &t) == 1;
+    const ZqOwned<zq_curve> inSpace(
+        zq_crv_fit_bs_uv(flat.get(), contact.surface, kShareOfSize * zq_v_dist(box->min, box->max, 3)));
+    if (!inSpace || zq_cls_pt_crv(inSpace.get(), place.data(), &t) != 1) return false;
+    for (int step = 0; step < kSteps; ++step) {
+        Vector uv, along, there, u, v;
+        MC_eval_snapped_deriv(t, flat.get(), uv.data(), along.data());
+        if (zq_eval2_1(uv.x(), uv.y(), contact.surface, there.data(), u.data(), v.data()) != 0) return false;
+        const Vector onSurface = u * along.x() + v * along.y();
+        if (!(onSurface.length2() > 0)) break;
+        t = std::clamp(t + dot(place - there, onSurface) / onSurface.length2(), flat->start(), flat->end());
+    }
+    return true;
 }
 
 }  // namespace

@@ -147,6 +147,27 @@ ZqOwned<zq_spline> MC_join_stretches(const zq_spline& spline, const std::vector<
     return result;
 }
 
+namespace {
+
+/// What is left, and the curve stands still where a loop was, also where that held the seam.
+ZqOwned<zq_spline> withStandstills(const zq_spline& whole, const std::vector<CurveStretch>& kept,
+                                   bool closed) {
+    ZqOwned<zq_spline> result = joined(whole, kept, {LOOPS_STILL, 0});
+    if (!result) return nullptr;
+    if (result->end() < whole.end() &&
+        !merge(result.get(), standstill(*result, 1, result->end(), whole.end())))
+        return nullptr;
+    if (kept.front().from > whole.start()) {
+        ZqOwned<zq_spline> still(standstill(*result, 0, whole.start(), kept.front().from));
+        if (!merge(still.get(), result.release())) return nullptr;
+        result = std::move(still);
+    }
+    if (closed) zq_bs_join_ends(result.get(), result.get());
+    return result;
+}
+
+}  // namespace
+
 int MC_cut_self_intersections(zq_spline* spline, bool closed, MC_LoopCut cut, double radius) {
     const auto meetings = MC_self_meetings(spline);
     if (!meetings) return -1;
@@ -159,23 +180,11 @@ int MC_cut_self_intersections(zq_spline* spline, bool closed, MC_LoopCut cut, do
     loops = closed ? shortLoops(*whole, std::move(loops)) : apart(loops);
 
     const std::vector<CurveStretch> kept = between(*whole, loops);
-    if (kept.empty()) return -1;
-    ZqOwned<zq_spline> result = joined(*whole, kept, {cut, radius});
+    ZqOwned<zq_spline> result;
+    if (!kept.empty())
+        result = cut == LOOPS_STILL ? withStandstills(*whole, kept, closed)
+                                    : MC_join_stretches(*whole, kept, closed, radius);
     if (!result) return -1;
-    const bool isSeamCut = kept.front().from > whole->start();
-    if (cut == LOOPS_STILL) {
-        // What the seam's loop leaves at both ends
-        if (result->end() < whole->end() &&
-            !merge(result.get(), standstill(*result, 1, result->end(), whole->end())))
-            return -1;
-        if (isSeamCut) {
-            ZqOwned<zq_spline> still(standstill(*result, 0, whole->start(), kept.front().from));
-            if (!merge(still.get(), result.release())) return -1;
-            result = std::move(still);
-        }
-    } else if (closed && radius > 0 && isSeamCut) {
-        if (!merge(result.get(), MC_round_corner(result.get(), result.get(), radius))) return -1;
-    }
     zq_spline* made = result.release();
     zq_set_form_bs(made);
     zq_bs_transfer(&made, spline);

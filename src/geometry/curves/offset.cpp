@@ -12,6 +12,7 @@
 #include "base/join.h"
 #include "base/tasks.h"
 #include "geometry/curves/loops.h"
+#include "geometry/curves/offset_polygon.h"
 #include "geometry/curves/offset_trim.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -284,48 +285,6 @@ ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& 
     return made;
 }
 
-bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double distance) {
-    if (!nurbs::isSound(spline) || spline->dim > 3) return false;
-    const int count = spline->cvCount();
-    const auto place = [&](int i) {
-        Vector point;
-        const double weight = spline->rational > 0 ? spline->cv(i)[spline->dim] : 1;
-        for (int c = 0; c < spline->dim; ++c) point[c] = spline->cv(i)[c] / weight;
-        return point;
-    };
-    // To which side each leg of the polygon goes. Legs without a length go with the one before.
-    std::vector<Vector> sides;
-    Vector latest;
-    for (int i = 0; i + 1 < count; ++i) {
-        Vector side = cross(normal, place(i + 1) - place(i));
-        if (side.normalize()) latest = side;
-        sides.push_back(latest);
-    }
-    if (!(latest.length2() > 0)) return false;
-    for (auto side = sides.rbegin(); side != sides.rend(); ++side)
-        if (side->length2() > 0)
-            latest = *side;
-        else
-            *side = latest;
-
-    const bool isClosed = spline->form > ZQ_FORM_OPEN || (place(0) - place(count - 1)).length() < ZQ_tol_dist;
-    std::vector<Vector> moved;
-    for (int i = 0; i < count; ++i) {
-        const Vector& before = i > 0 ? sides[i - 1] : isClosed ? sides.back() : sides.front();
-        const Vector& behind = i + 1 < count ? sides[i] : isClosed ? sides.front() : sides.back();
-        // Where the sides meet; where they all but turn back, that is anywhere.
-        constexpr double kSharpest = 0.01;
-        const double cosine = 1 + dot(before, behind);
-        moved.push_back(place(i) + (cosine > kSharpest ? (before + behind) / cosine : before) * distance);
-    }
-    for (int i = 0; i < count; ++i) {
-        const double weight = spline->rational > 0 ? spline->cv(i)[spline->dim] : 1;
-        for (int c = 0; c < spline->dim; ++c) spline->cv(i)[c] = moved[i][c] * weight;
-    }
-    zq_boxdel(spline);
-    return true;
-}
-
 namespace {
 
 /// So many times the distance may corners stand out.
@@ -350,8 +309,10 @@ void goRound(zq_spline* piece, const zq_spline& before, const zq_spline& behind,
     const Normal normal(offset.normal);
     Vector from = cross(normal, arriving), to = cross(normal, leaving);
     if (!from.normalize() || !to.normalize()) return;
-    const double turn = std::atan2(dot(cross(from, to), normal), dot(from, to)),
-                 distance = std::abs(offset.distance);
+    const double distance = std::abs(offset.distance);
+    double turn = std::atan2(dot(cross(from, to), normal), dot(from, to));
+    constexpr double kBack = 3.14159;  // there is no telling to which side
+    if (std::abs(turn) > kBack) turn = std::copysign(turn, -offset.distance);
     if (!(turn * offset.distance < 0)) return;
 
     zq_spline* way;
@@ -401,8 +362,9 @@ std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Of
     std::vector<ZqOwned<zq_spline>> pieces;
     if (spline.degree == 1) {
         pieces.emplace_back(zq_bs_copy(&spline));
-        if (!MO_offset_control_polygon(pieces.front().get(), offset.normal, offset.distance)) pieces.clear();
-        return pieces;
+        if (!MO_offset_control_polygon(pieces.front().get(), offset.normal, offset.distance)) return {};
+        if (!inPlane || !offset.cutLoops || MC_keeps_sides(spline, *pieces.front())) return pieces;
+        pieces.clear();
     }
     constexpr double kCorner = 0.9999;  // more than a degree
     const ZqOwned<zq_curve> segments(MC_split_at_kinks(&spline, kCorner));
@@ -446,9 +408,14 @@ bool canOffset(const zq_spline* spline) {
 
 }  // namespace
 
-ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation) {
+ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& asked, double* deviation) {
+    MC_Offset offset = asked;
+    if (spline && spline->degree == 1) offset.connection = CONNECT_STRAIGHT;
     const auto move = [&](const zq_spline& segment, double* off) {
-        return MC_offset_segment(&segment, offset, off);
+        if (segment.degree > 1 || !offset.planar) return MC_offset_segment(&segment, offset, off);
+        ZqOwned<zq_spline> moved(zq_bs_copy(&segment));
+        if (!MO_offset_control_polygon(moved.get(), offset.normal, offset.distance)) moved.reset();
+        return moved;
     };
     if (!offset.planar || offset.distance == 0) return MC_offset_bs(spline, offset, move, deviation);
     if (!canOffset(spline)) return nullptr;
@@ -458,7 +425,7 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset,
     if (pieces.empty() || !offset.cutLoops) return curveOf(pieces, spline->dim);
 
     const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
-    const MC_OffsetCheck check(*spline, isClosed, offset, worst);
+    const MC_OffsetCheck check(*spline, offset, worst);
     std::vector<ZqOwned<zq_spline>> standing;
     for (ZqOwned<zq_spline>& piece : pieces)
         std::ranges::move(MC_trim_offset(std::move(piece), isClosed, check, offset.cornerRadius),

@@ -26,7 +26,8 @@ struct MC_Offset {
 /// aside. Null for unusable curves, and for those that run along the normal.
 ///
 /// In a plane, a closed curve keeps what no part of it is nearer to than the distance, which can be several rings. Of an
-/// open one loops go, and ends that have turned round. Null where nothing is left then, or no one curve.
+/// open one loops go, and what has turned round. Where a curve crosses itself its offset does so, too. Null where nothing is
+/// left then.
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation = nullptr);
 
 /// The same where something else moves the parts between corners, as on surfaces. The distance then only tells how far these may
@@ -38,6 +39,3 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset,
 /// The first one for a curve without corners, loops and all.
 ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& offset,
                                      double* deviation = nullptr);
-
-/// Moves the sides of a control polygon by the distance. The number of points stays.
-bool MO_offset_control_polygon(zq_spline* spline, const qxLinear::Vector& normal, double distance);

@@ -3,13 +3,15 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <ranges>
+#include <optional>
 #include <span>
+#include <unordered_map>
 
 #include "geometry/curves/loops.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
@@ -32,60 +34,41 @@ ZqOwned<zq_spline> flattened(const zq_spline& curve, const Vector& normal) {
 
 }  // namespace
 
-MC_OffsetCheck::MC_OffsetCheck(const zq_spline& curve, bool closed, const MC_Offset& offset, double deviation)
+MC_OffsetCheck::MC_OffsetCheck(const zq_spline& curve, const MC_Offset& offset, double deviation)
     : m_flat(flattened(curve, Normal(offset.normal))),
       m_search(m_flat.get()),
       m_normal(Normal(offset.normal)),
       m_distance(offset.distance),
-      m_slack(2 * deviation + 1e-4 * std::abs(offset.distance)),
-      m_isClosed(closed) {}
+      m_slack(2 * deviation + 1e-4 * std::abs(offset.distance)) {}
 
-bool MC_OffsetCheck::isTooNear(const Vector& place) const {
-    nurbs::CurvePoint nearest;
-    return m_search.closest(place.data(), nearest, std::abs(m_distance) - m_slack);
-}
+namespace {
 
-bool MC_OffsetCheck::isWrongAt(const zq_spline& moved, double t) const {
+constexpr double kBeside = 0.1;  // of the distance
+
+}  // namespace
+
+MC_OffsetCheck::Lie MC_OffsetCheck::lieAt(const zq_spline& moved, double t) const {
     Vector place, tangent;
-    if (zq_eval_bs_1(t, &moved, place.data(), tangent.data()) != 0) return true;
+    if (zq_eval_bs_1(t, &moved, place.data(), tangent.data()) != 0) return Lie::Turned;
     place -= m_normal * dot(place, m_normal);
-    if (!isTooNear(place)) return false;
-    if (m_isClosed) return true;
-    // The way back along the normal leads to the curve, unless the offset has turned round.
-    Vector side = cross(m_normal, tangent);
-    if (!side.normalize()) return false;
-    const Vector back = place - side * m_distance;
     nurbs::CurvePoint nearest;
-    constexpr double kNear = 0.1;
-    return !m_search.closest(back.data(), nearest, m_slack + kNear * std::abs(m_distance));
+    if (!m_search.closest(place.data(), nearest, std::abs(m_distance) - m_slack)) return Lie::Free;
+    const Lie near = 2 * nearest.distance < std::abs(m_distance) ? Lie::Across : Lie::Near;
+    return isBeside(place, tangent, m_slack + kBeside * std::abs(m_distance)) ? near : Lie::Turned;
 }
 
-double MC_OffsetCheck::leastSize() const {
-    return m_isClosed ? std::sqrt(2 * std::abs(m_distance) * m_slack) : std::abs(m_distance);
+bool MC_OffsetCheck::isBeside(const Vector& place, const Vector& tangent, double tolerance) const {
+    Vector side = cross(m_normal, tangent);
+    if (!side.normalize()) return true;
+    const Vector back = place - m_normal * dot(place, m_normal) - side * m_distance;
+    nurbs::CurvePoint nearest;
+    return m_search.closest(back.data(), nearest, tolerance);
 }
 
-double MC_OffsetCheck::freeLength(const zq_spline& moved, const CurveStretch& stretch, double& length) const {
-    constexpr int kPlaces = 16;
-    double free = 0;
-    length = 0;
-    Vector before;
-    for (int i = 0; i <= 2 * kPlaces; ++i) {
-        Vector place;
-        zq_eval_bs_0(std::lerp(stretch.from, stretch.to, i / (2.0 * kPlaces)), &moved, place.data());
-        place -= m_normal * dot(place, m_normal);
-        const double step = i > 0 ? (place - before).length() : 0;
-        length += step;
-        // Each place in the middle speaks for the steps on both of its sides.
-        if (i % 2 == 1 && !isTooNear(place)) free += 2 * step;
-        before = place;
-    }
-    return std::min(free, length);
-}
-
-std::vector<CurveStretch> MC_OffsetCheck::standing(const zq_spline& moved,
-                                                   const CurveStretch& stretch) const {
+std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
+                                                        const CurveStretch& stretch) const {
     constexpr int kLeast = 6;
-    std::vector<double> places;
+    std::vector<double> places{stretch.from, stretch.to};
     for (int i = 0; i < kLeast; ++i)
         places.push_back(std::lerp(stretch.from, stretch.to, (i + 0.5) / kLeast));
     const auto end = std::ranges::lower_bound(moved.knots, stretch.to);
@@ -94,31 +77,59 @@ std::vector<CurveStretch> MC_OffsetCheck::standing(const zq_spline& moved,
         places.push_back(std::midpoint(knot[0], knot[1]));
     std::ranges::sort(places);
 
-    const auto edge = [&](double wrong, double right) {
-        for (int i = 0; i < 40; ++i) {
-            const double middle = std::midpoint(wrong, right);
-            (isWrongAt(moved, middle) ? wrong : right) = middle;
+    std::vector<Lie> lies;
+    for (const double t : places) lies.push_back(lieAt(moved, t));
+    if (std::ranges::find(lies, Lie::Free) == lies.end()) return {{stretch, std::ranges::max(lies)}};
+    std::vector<Part> parts{{stretch, lies[0]}};
+    const double exact = 1e-9 * (stretch.to - stretch.from);
+    const auto divide = [&](const auto& self, double from, double to, Lie behind) -> void {
+        if (parts.back().lie == behind) return;
+        const double middle = std::midpoint(from, to);
+        if (to - from > exact) {
+            self(self, from, middle, lieAt(moved, middle));
+            self(self, middle, to, behind);
+        } else {
+            parts.back().to = middle;
+            parts.push_back({{middle, stretch.to}, behind});
         }
-        return right;
     };
-    std::vector<CurveStretch> parts;
-    bool isInside = false;
-    for (size_t i = 0; i < places.size(); ++i) {
-        const bool isWrong = isWrongAt(moved, places[i]);
-        if (isWrong && m_isClosed) return {};
-        if (!isWrong && !isInside)
-            parts.push_back({i > 0 ? edge(places[i - 1], places[i]) : stretch.from, stretch.to});
-        if (isWrong && isInside) parts.back().to = edge(places[i], places[i - 1]);
-        isInside = !isWrong;
+    for (size_t i = 1; i < places.size(); ++i) divide(divide, places[i - 1], places[i], lies[i]);
+    // Behind a crossing it takes a while until an offset is seen to be too near.
+    const auto isShort = [&](const Part& part) {
+        return zq_len_seg_Rom(&moved, part.from, part.to, 1e-3) < leastSize();
+    };
+    if (parts.size() > 1) {
+        if (parts.front().lie == Lie::Free && isShort(parts.front())) parts.front().lie = parts[1].lie;
+        if (parts.back().lie == Lie::Free && isShort(parts.back())) parts.back().lie = parts.end()[-2].lie;
     }
     return parts;
 }
 
+double MC_OffsetCheck::sideOfCorner(const zq_spline& moved, double corner, double t) const {
+    Vector place, along, passing;
+    if (zq_eval_bs_1(corner, &moved, place.data(), along.data()) != 0 ||
+        isBeside(place, along, m_slack + kBeside * std::abs(m_distance)) ||
+        zq_eval_bs_1(t, &moved, place.data(), passing.data()) != 0)
+        return 0;
+    return dot(cross(along, passing), m_normal) * m_distance;
+}
+
+double MC_OffsetCheck::leastSize() const {
+    return std::sqrt(2 * std::abs(m_distance) * m_slack);
+}
+
+bool MC_OffsetCheck::isCurveCrossed() const {
+    const auto meetings = MC_self_meetings(m_flat.get());
+    return meetings && !meetings->empty();
+}
+
 namespace {
+
+using Lie = MC_OffsetCheck::Lie;
 
 struct Chain {
     std::vector<CurveStretch> stretches;
-    bool hasLoop = false;  ///< that is right
+    bool isRing = false;
 };
 
 /// The parts between all places where an offset meets itself, and how those that stand hang together.
@@ -131,16 +142,24 @@ class Parts {
         judge(moved, check);
         joinPlaces(moved, meetings);
         if (count() > 0) dropDoubles(meetings);
+        dropBelowCorners(moved, meetings, check);
+        passTurns(check);
         m_leaving.resize(m_bounds.size());
         for (int i = 0; i < count(); ++i)
             if (m_stands[i]) m_leaving[place(i)].push_back(i);
-        if (!m_isClosed) chooseWays(moved, check);
+        m_isTaken.resize(m_stands.size());
+        m_isClosed ? takeRings(check) : takeOpenChains(check);
     }
 
-    std::vector<Chain> chains() const { return m_isClosed ? rings() : openChains(); }
+    const std::vector<Chain>& chains() const { return m_chains; }
 
  private:
     int count() const { return static_cast<int>(m_bounds.size()) - 1; }
+    double lengthOf(std::span<const int> parts) const {
+        double length = 0;
+        for (const int i : parts) length += m_along[i + 1] - m_along[i];
+        return length;
+    }
     int boundAt(double t) const {
         const auto behind =
             std::clamp(std::ranges::lower_bound(m_bounds, t), m_bounds.begin() + 1, m_bounds.end() - 1);
@@ -171,29 +190,19 @@ class Parts {
         if (m_bounds.size() > 1) m_bounds.back() = std::max(m_bounds.back(), moved.end());
     }
 
-    /// Parts stand as a whole, but for the ends of an open curve: no other part may have to go on from there.
     void judge(const zq_spline& moved, const MC_OffsetCheck& check) {
         std::vector<double> bounds;
-        const auto add = [&](double to, bool stands) {
-            if (!(to > bounds.back())) return;
-            bounds.push_back(to);
-            m_stands.push_back(stands);
-        };
-        for (int i = 0; i < count(); ++i) {
-            const CurveStretch part{m_bounds[i], m_bounds[i + 1]};
-            if (i == 0) bounds.push_back(part.from);
-            const std::vector<CurveStretch> standing = check.standing(moved, part);
-            const bool isEnd = !m_isClosed && (i == 0 || i + 1 == count());
-            const bool isWhole =
-                !standing.empty() && standing[0].from == part.from && standing[0].to == part.to;
-            for (const CurveStretch& some : standing)
-                if (isEnd || isWhole) add(some.from, false), add(some.to, true);
-            add(part.to, false);
-        }
+        for (int i = 0; i < count(); ++i)
+            for (const MC_OffsetCheck::Part& part : check.parts(moved, {m_bounds[i], m_bounds[i + 1]})) {
+                bounds.push_back(part.from);
+                m_lies.push_back(part.lie);
+                m_stands.push_back(part.lie == Lie::Free);
+            }
+        if (count() > 0) bounds.push_back(m_bounds.back());
         m_bounds = std::move(bounds);
-        // The seam of a closed curve lies within one part.
-        if (m_isClosed && count() > 0)
-            m_stands.front() = m_stands.back() = m_stands.front() && m_stands.back();
+        m_along.resize(m_bounds.size());
+        for (int i = 0; i < count(); ++i)
+            m_along[i + 1] = m_along[i] + zq_len_seg_Rom(&moved, m_bounds[i], m_bounds[i + 1], 1e-3);
     }
 
     void joinPlaces(const zq_spline& moved, const std::vector<zq_ccxd>& meetings) {
@@ -227,61 +236,118 @@ class Parts {
         }
     }
 
-    void append(Chain& chain, int i) const {
-        std::vector<CurveStretch>& stretches = chain.stretches;
-        if (!stretches.empty() && stretches.back().to == m_bounds[i])
-            stretches.back().to = m_bounds[i + 1];
-        else
-            stretches.push_back({m_bounds[i], m_bounds[i + 1]});
+    /// Corners stand out further than the distance. What comes in below them goes, though it is far enough from the curve.
+    void dropBelowCorners(const zq_spline& moved, const std::vector<zq_ccxd>& meetings,
+                          const MC_OffsetCheck& check) {
+        const auto stands = [&](int i) { return i >= 0 && i < count() && m_stands[i]; };
+        const auto dropBelow = [&](double corner, double t) {
+            const int at = boundAt(corner), passing = boundAt(t);
+            if (!stands(at - 1) && !stands(at)) return;
+            const double side = check.sideOfCorner(moved, corner, t);
+            const int below = side > 0 ? passing - 1 : passing;
+            if (side != 0 && stands(below)) m_stands[below] = false, m_lies[below] = Lie::Turned;
+        };
+        for (const zq_ccxd& at : meetings) {
+            // Directions mean nothing in loops that come from the deviation.
+            const double loop = std::abs(m_along[boundAt(at.t2)] - m_along[boundAt(at.t1)]),
+                         size = m_isClosed ? std::min(loop, m_along.back() - loop) : loop;
+            if (at.overlap || size < 4 * check.leastSize()) continue;
+            dropBelow(at.t1, at.t2);
+            dropBelow(at.t2, at.t1);
+        }
     }
 
-    /// How an open offset goes on behind each part. What lies between two passages of a place goes, unless much of that is right:
-    /// then the curve has a loop itself, or its ends nearly meet.
-    void chooseWays(const zq_spline& moved, const MC_OffsetCheck& check) {
-        m_next.assign(m_stands.size(), -1);
-        m_isNear.assign(m_stands.size(), false);
-        std::vector<double> freeBehind(m_stands.size());
+    /// What goes on from something free may run too near to other turns of the curve, as long as it crosses neither these nor
+    /// anything else that stands. Where the curve crosses itself its offset does so, too.
+    void passTurns(const MC_OffsetCheck& check) {
+        if (std::ranges::find(m_stands, true) == m_stands.end()) return;
+        std::vector<int> touching(m_bounds.size());
+        const auto touch = [&](int i) { ++touching[place(i)], ++touching[place(i + 1)]; };
+        for (int i = 0; i < count(); ++i)
+            if (m_stands[i]) touch(i);
+        // Once round, from a part that stands where there is no start
+        const int first =
+            m_isClosed ? static_cast<int>(std::ranges::find(m_stands, true) - m_stands.begin()) : 0;
+        const auto part = [&](int k) { return (first + k) % count(); };
+        for (int k = 0, end; k < count(); k = end + 1) {
+            bool isAcross = false;
+            for (end = k; end < count() && !m_stands[part(end)] && m_lies[part(end)] < Lie::Turned; ++end)
+                isAcross |= m_lies[part(end)] == Lie::Across;
+            if (end == k) continue;
+            const bool isBegun = k > 0 && m_stands[part(k - 1)],
+                       isGoingOn = end < count() ? m_stands[part(end)] : m_isClosed;
+            if (!isBegun && !isGoingOn) continue;
+            int met = touching[place(part(k))] - isBegun;
+            for (int i = k; i < end; ++i) met += touching[place(part(i) + 1)];
+            if (isAcross || met > isGoingOn) {
+                if (!isBegun || !isGoingOn) continue;
+                if (!isCurveCrossed(check)) return;
+            }
+            for (int i = k; i < end; ++i) m_stands[part(i)] = true, touch(part(i));
+        }
+    }
+
+    bool isCurveCrossed(const MC_OffsetCheck& check) {
+        if (!m_isCurveCrossed) m_isCurveCrossed = check.isCurveCrossed();
+        return *m_isCurveCrossed;
+    }
+
+    void addChain(std::vector<int> parts, bool isRing) {
+        std::ranges::sort(parts);
+        Chain& chain = m_chains.emplace_back();
+        chain.isRing = isRing;
+        for (const int i : parts)
+            if (!chain.stretches.empty() && chain.stretches.back().to == m_bounds[i])
+                chain.stretches.back().to = m_bounds[i + 1];
+            else
+                chain.stretches.push_back({m_bounds[i], m_bounds[i + 1]});
+    }
+
+    /// A way that comes by a place again has a loop there. Small ones come from the deviation. Others are rings of their own,
+    /// unless the curve has loops itself.
+    void addWay(const std::vector<int>& way, const MC_OffsetCheck& check) {
+        std::vector<int> open;
+        std::unordered_map<int, size_t> passed;
+        for (const int part : way) {
+            m_isTaken[part] = true;
+            passed[place(part)] = open.size();
+            open.push_back(part);
+            const auto found = passed.find(place(part + 1));
+            if (found == passed.end() || found->second >= open.size() ||
+                place(open[found->second]) != found->first)
+                continue;
+            const auto start = open.begin() + static_cast<std::ptrdiff_t>(found->second);
+            const bool isSmall = lengthOf({start, open.end()}) < 2 * check.leastSize(),
+                       isWhole = start == open.begin() && part == way.back();
+            if (!isSmall && !isWhole && isCurveCrossed(check)) continue;
+            if (!isSmall) addChain({start, open.end()}, true);
+            open.erase(start, open.end());
+        }
+        if (lengthOf(open) > check.leastSize()) addChain(std::move(open), false);
+    }
+
+    /// Short parts may stand by mistake, so each goes on where most follows.
+    void takeOpenChains(const MC_OffsetCheck& check) {
+        std::vector<int> next(m_stands.size(), -1);
+        std::vector<double> length(m_stands.size());
         for (int i = count() - 1; i >= 0; --i) {
             if (!m_stands[i]) continue;
-            const std::vector<int>& ways = m_leaving[place(i + 1)];
-            if (!ways.empty() && ways.back() > i) m_next[i] = ways.back();
-            for (const int way : ways)
-                if (way > i && freeBehind[way] > freeBehind[m_next[i]] + check.leastSize()) m_next[i] = way;
-            double length;
-            const double free = check.freeLength(moved, {m_bounds[i], m_bounds[i + 1]}, length);
-            m_isNear[i] = 4 * free < length;
-            freeBehind[i] = free + (m_next[i] >= 0 ? freeBehind[m_next[i]] : 0);
+            for (const int way : m_leaving[place(i + 1)])
+                if (way > i && (next[i] < 0 || length[way] > length[next[i]] - check.leastSize()))
+                    next[i] = way;
+            length[i] = lengthOf({&i, 1}) + (next[i] >= 0 ? length[next[i]] : 0);
         }
-    }
-
-    /// Where there is no way on, another chain begins.
-    std::vector<Chain> openChains() const {
-        std::vector<Chain> chains;
-        const auto standingFrom = [&](int i) {
-            return static_cast<int>(std::find(m_stands.begin() + i, m_stands.end(), true) - m_stands.begin());
-        };
-        for (int i = standingFrom(0); i < count(); i = standingFrom(i + 1)) {
-            std::vector<int> parts{i};
-            while (m_next[i] >= 0) parts.push_back(i = m_next[i]);
-            // Ends that have crossed each other lie too near to the curve from there on.
-            std::span<const int> kept = parts;
-            while (kept.size() > 2 && m_isNear[kept.front()] && m_isNear[kept.back()] &&
-                   place(kept.front() + 1) == place(kept.back()))
-                kept = kept.subspan(1, kept.size() - 2);
-            Chain& chain = chains.emplace_back();
-            for (const int part : kept) {
-                append(chain, part);
-                // It comes back to where it could have left out all until then.
-                const int latest = part == kept.back() ? -1 : m_leaving[place(part + 1)].back();
-                chain.hasLoop |= latest > m_next[part] && latest <= kept.back();
-            }
+        for (int first = 0; first < count(); ++first) {
+            if (!m_stands[first] || m_isTaken[first]) continue;
+            std::vector<int> parts;
+            for (int i = first; i >= 0 && !m_isTaken[i]; i = next[i]) parts.push_back(i);
+            addWay(parts, check);
         }
-        return chains;
     }
 
     /// The parts from one on until it comes again; none where it never does. Short parts may stand by mistake, so there can be
     /// several ways on: straight first.
-    std::vector<int> ringFrom(int first, const std::vector<bool>& isTaken, std::vector<int>& before) const {
+    std::vector<int> ringFrom(int first, std::vector<int>& before) const {
         std::vector<int> open{first}, seen;
         const auto forget = [&] {
             for (const int i : seen) before[i] = -1;
@@ -294,10 +360,11 @@ class Parts {
                 std::vector<int> ring{i};
                 while (ring.back() != first) ring.push_back(before[ring.back()]);
                 forget();
+                std::ranges::reverse(ring);
                 return ring;
             }
             const auto goOn = [&](int next) {
-                if (isTaken[next] || before[next] >= 0) return;
+                if (m_isTaken[next] || before[next] >= 0) return;
                 before[next] = i;
                 seen.push_back(next);
                 open.push_back(next);
@@ -310,43 +377,29 @@ class Parts {
         return {};
     }
 
-    std::vector<Chain> rings() const {
+    void takeRings(const MC_OffsetCheck& check) {
         std::vector<int> longestFirst(m_stands.size());
         std::iota(longestFirst.begin(), longestFirst.end(), 0);
         std::ranges::stable_sort(longestFirst, std::greater(),
                                  [&](int i) { return m_bounds[i + 1] - m_bounds[i]; });
-        std::vector<Chain> rings;
-        std::vector<bool> isTaken(m_stands.size());
         std::vector<int> before(m_stands.size(), -1);
         for (const int first : longestFirst) {
-            if (isTaken[first] || !m_stands[first]) continue;
-            std::vector<int> ring = ringFrom(first, isTaken, before);
-            std::ranges::sort(ring);
-            for (const int i : ring) isTaken[i] = true;
-            if (ring.empty()) continue;
-            append(rings.emplace_back(), ring.front());
-            for (size_t i = 1; i < ring.size(); ++i) append(rings.back(), ring[i]);
+            if (m_isTaken[first] || !m_stands[first]) continue;
+            addWay(ringFrom(first, before), check);
         }
-        return rings;
     }
 
     const bool m_isClosed;
     std::vector<double> m_bounds;
-    std::vector<int> m_places;  ///< of each bound, another bound at the same place, or itself
+    std::vector<double> m_along;  ///< the length up to each of them
+    std::vector<int> m_places;    ///< of each bound, another bound at the same place, or itself
+    std::vector<Lie> m_lies;
     std::vector<bool> m_stands;
     std::vector<std::vector<int>> m_leaving;  ///< the parts that stand and begin at a place
-    std::vector<int> m_next;     ///< of an open offset that meets itself, behind each part; -1 for none
-    std::vector<bool> m_isNear;  ///< most of the part lies too near to the curve
+    std::vector<Chain> m_chains;
+    std::vector<bool> m_isTaken;  ///< by a chain
+    std::optional<bool> m_isCurveCrossed;
 };
-
-}  // namespace
-
-namespace {
-
-double sizeOf(const ZqOwned<zq_spline>& piece) {
-    const zq_mmbox* box = zq_box(piece.get());
-    return zq_v_dist(box->min, box->max, piece->dim);
-}
 
 }  // namespace
 
@@ -355,22 +408,11 @@ std::vector<ZqOwned<zq_spline>> MC_trim_offset(ZqOwned<zq_spline> moved, bool cl
     zq_bs_end_trim(moved.get());
     const auto meetings = MC_self_meetings(moved.get());
     if (!meetings) return {};
+    const Parts parts(*moved, *meetings, closed, check);
     std::vector<ZqOwned<zq_spline>> made;
-    std::vector<const zq_spline*> withLoops;
-    for (const Chain& chain : Parts(*moved, *meetings, closed, check).chains()) {
-        made.push_back(MC_join_stretches(*moved, chain.stretches, closed, cornerRadius));
+    for (const Chain& chain : parts.chains()) {
+        made.push_back(MC_join_stretches(*moved, chain.stretches, chain.isRing, cornerRadius));
         if (!made.back()) return {};
-        if (chain.hasLoop) withLoops.push_back(made.back().get());
     }
-    double least = check.leastSize();
-    if (!closed && !made.empty())
-        least = std::min(least, std::ranges::max(made | std::views::transform(sizeOf)));
-    std::erase_if(made, [&](const auto& piece) { return sizeOf(piece) < least; });
-
-    // Loops that are too small to be told from the deviation
-    for (const ZqOwned<zq_spline>& piece : made)
-        if (!meetings->empty() && std::ranges::find(withLoops, piece.get()) == withLoops.end() &&
-            MC_cut_self_intersections(piece.get(), closed, LOOPS_JOINED, cornerRadius) < 0)
-            return {};
     return made;
 }

@@ -7,31 +7,39 @@
 #include "geometry/curves/uv_clip.h"
 #include "nurbs/closest/closest.h"
 
-/// Tells the places that an offset in a plane must not have.
+/// Tells which places an offset in a plane may have.
 class MC_OffsetCheck {
  public:
     /// `deviation` is how far the offset is off anyway. The curve has to outlive the check.
-    MC_OffsetCheck(const zq_spline& curve, bool closed, const MC_Offset& offset, double deviation);
+    MC_OffsetCheck(const zq_spline& curve, const MC_Offset& offset, double deviation);
 
-    /// The parts of a stretch that lie nowhere nearer to the curve than the distance; of a closed curve all or none. Open ones
-    /// may be near to their other turns, as long as the offset runs the way that they do.
-    std::vector<CurveStretch> standing(const zq_spline& moved, const CurveStretch& stretch) const;
-    /// Smaller rings can't be told from what the deviation leaves of loops. Smaller pieces of an open curve are what its end
-    /// leaves of one, but for the largest.
+    enum class Lie {
+        Free,    ///< as far from all of the curve as it has to be
+        Near,    ///< too near to another turn of it
+        Across,  ///< on the way to that one's other side
+        Turned,  ///< too near, and running back: the curve bends more sharply there than the distance allows
+    };
+    struct Part : CurveStretch {
+        Lie lie;
+    };
+    /// A stretch between places where the offset meets itself.
+    std::vector<Part> parts(const zq_spline& moved, const CurveStretch& stretch) const;
+    /// Above 0 where the offset, at t, comes out from below a corner that it passes there, too, and below 0 where it goes in. 0 where
+    /// there is no corner that stands out.
+    double sideOfCorner(const zq_spline& moved, double corner, double t) const;
+    bool isCurveCrossed() const;  ///< by itself
+    /// What is smaller can't be told from what the deviation leaves of loops.
     double leastSize() const;
-    /// How much of a stretch lies nowhere nearer to the curve than the distance, whichever way it runs; `length` is that of the
-    /// whole stretch.
-    double freeLength(const zq_spline& moved, const CurveStretch& stretch, double& length) const;
 
  private:
-    bool isTooNear(const qxLinear::Vector& place) const;  ///< a place in the plane
-    bool isWrongAt(const zq_spline& moved, double t) const;
+    Lie lieAt(const zq_spline& moved, double t) const;
+    /// Whether the way back along the normal leads to the curve: not where the offset has turned round, or runs on to a corner.
+    bool isBeside(const qxLinear::Vector& place, const qxLinear::Vector& tangent, double tolerance) const;
 
     const ZqOwned<zq_spline> m_flat;
     const nurbs::CurveSearch m_search;
     const qxLinear::Vector m_normal;
     const double m_distance, m_slack;  ///< so much nearer is still right
-    const bool m_isClosed;
 };
 
 /// The parts of an offset that stand, each in one piece with a corner wherever something between is gone, rounded where

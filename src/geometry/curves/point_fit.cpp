@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "geometry/curves/polylines.h"
 #include "geometry/rebuild/curvature_rebuild.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
@@ -33,17 +34,51 @@ zq_cpl listOf(std::span<const Point> points) {
     return list;
 }
 
-/// With a looser tolerance until the spans suffice.
-zq_spline* withFewSpans(const zq_cpl& points, const MO_FitRecord& record) {
-    constexpr int kAttempts = 40;
+/// The closest curve with so many spans, of those that `fit` answers for a tolerance. It answers null for spans that don't suffice.
+template <class Fit>
+zq_spline* withFewSpans(const MO_FitRecord& record, Fit fit) {
+    constexpr int kAttempts = 40, kRefinements = 3;
+    double tooFine = record.tolerance, enough = tooFine;
+    ZqOwned<zq_spline> best(fit(enough));
+    if (best) return best.release();
+    for (int i = 0; i < kAttempts && !best; ++i) {
+        tooFine = enough, enough *= 2;
+        best.reset(fit(enough));
+    }
+    for (int i = 0; i < kRefinements && best; ++i) {
+        const double between = std::sqrt(tooFine * enough);
+        ZqOwned<zq_spline> closer(fit(between));
+        (closer ? enough : tooFine) = between;
+        if (closer) best = std::move(closer);
+    }
+    return best.release();
+}
+
+zq_spline* fewCorners(const zq_spline& polyline, const MO_FitRecord& record) {
+    return withFewSpans(record, [&](double tolerance) -> zq_spline* {
+        constexpr double kAnyTurn = 180;
+        ZqOwned<zq_spline> thinned(zq_bs_copy(&polyline));
+        MC_simplify_polyline(thinned.get(), {kAnyTurn, tolerance});
+        return thinned->spans <= record.mostSpans ? thinned.release() : nullptr;
+    });
+}
+
+zq_spline* fewSpans(const zq_cpl& points, const MO_FitRecord& record) {
     const Vector arriving = record.endTangent ? -*record.endTangent : Vector();
-    double tolerance = record.tolerance;
-    for (int i = 0; i < kAttempts; ++i, tolerance *= 2)
-        if (zq_spline* curve = zq_bs_fit_cpl(&points, record.degree, record.mostSpans, tolerance,
-                                             record.startTangent ? record.startTangent->data() : nullptr,
-                                             record.endTangent ? arriving.data() : nullptr))
-            return curve;
-    return nullptr;
+    return withFewSpans(record, [&](double tolerance) {
+        return zq_bs_fit_cpl(&points, record.degree, record.mostSpans, tolerance,
+                             record.startTangent ? record.startTangent->data() : nullptr,
+                             record.endTangent ? arriving.data() : nullptr);
+    });
+}
+
+zq_spline* rebuilt(const zq_cpl& points, const MO_FitRecord& record) {
+    const ZqOwned<zq_spline> through(zq_bs_cub_intp_cpl(&points));
+    return withFewSpans(record, [&](double tolerance) {
+        zq_spline* curve;
+        AM_curvature_rebuild(through.get(), &curve, {record.degree, record.mostSpans, tolerance});
+        return curve;
+    });
 }
 
 std::vector<double> byChords(std::span<const Point> points) {
@@ -128,13 +163,11 @@ MO_FittedCurve MO_fit_curve_geometry(std::span<const Point> points, const MO_Fit
             curve = MC_rebuild_curve_uniform(polyline.get(), record.mostSpans, record.degree, true);
             break;
         case FIT_HULL:
-            curve = withFewSpans(list, record);
+            curve = record.degree == 1 ? fewCorners(*polyline, record) : fewSpans(list, record);
             break;
-        case FIT_REBUILT: {
-            const ZqOwned<zq_spline> through(zq_bs_cub_intp_cpl(&list));
-            AM_curvature_rebuild(through.get(), &curve, {record.degree, record.mostSpans, record.tolerance});
+        case FIT_REBUILT:
+            curve = rebuilt(list, record);
             break;
-        }
         default:
             return leastSquares(points, parameters, record);
     }

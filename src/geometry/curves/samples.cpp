@@ -1,7 +1,9 @@
 #include "geometry/curves/samples.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <functional>
 
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
@@ -120,9 +122,78 @@ double MO_crv_deviation(const zq_spline* spline, const zq_spline* reference, int
     return MC_cpl_set_cls_params(reference, points) ? MC_cpl_max_dev_crv(reference, points, at) : -1;
 }
 
+namespace {
+
+/// Adds the tips at which a curve turns back between two of its parameters: there it may stick out of all that those tell.
+void addTips(const zq_spline& spline, std::vector<double>& parameters) {
+    const nurbs::SplineView view(spline);
+    const auto direction = [&](double t, nurbs::Side side) {
+        double d[2 * kMostDim];
+        nurbs::evaluate(view, t, 1, d, side);
+        std::array<double, kMostDim> first{};
+        std::copy_n(d + spline.dim, spline.dim, first.begin());
+        return first;
+    };
+    const size_t count = parameters.size();
+    for (size_t i = 1; i < count; ++i) {
+        double from = parameters[i - 1], to = parameters[i];
+        const auto leaving = direction(from, nurbs::Side::Right);
+        const auto turnsBackBefore = [&](double t, nurbs::Side side) {
+            return zq_v_dot(leaving.data(), direction(t, side).data(), spline.dim) < 0;
+        };
+        if (!turnsBackBefore(to, nurbs::Side::Left)) continue;
+        constexpr int kHalvings = 40;
+        for (int k = 0; k < kHalvings; ++k) {
+            const double middle = (from + to) / 2;
+            (turnsBackBefore(middle, nurbs::Side::Right) ? to : from) = middle;
+        }
+        parameters.push_back(to);
+    }
+    std::ranges::sort(parameters);
+}
+
+/// The largest value of a function that rises and falls once between two parameters.
+template <class Function>
+double peakBetween(double from, double to, int rounds, Function valueAt) {
+    double largest = -HUGE_VAL;
+    for (int round = 0; round < rounds; ++round) {
+        const double low = std::lerp(from, to, 0.4), high = std::lerp(from, to, 0.6);
+        const double atLow = valueAt(low), atHigh = valueAt(high);
+        largest = std::max({largest, atLow, atHigh});
+        (atLow > atHigh ? to : from) = atLow > atHigh ? high : low;
+    }
+    return largest;
+}
+
+}  // namespace
+
 double MC_off_at_most(const zq_spline* spline, const zq_spline* reference) {
-    if (!nurbs::isSound(spline) || !nurbs::isSound(reference)) return -1;
-    return MO_crv_deviation(spline, reference, 10 * (1 + reference->spans / spline->spans));
+    if (!nurbs::isSound(spline) || !nurbs::isSound(reference) || spline->dim != reference->dim) return -1;
+    const zq_cpl samples = MC_cpl_sample_bs(spline, 10 * (1 + reference->spans / spline->spans));
+    std::vector<double> parameters, distances;
+    for (int i = 0; i < samples.count(); ++i) parameters.push_back(samples.point(i)[3]);
+    addTips(*spline, parameters);
+
+    const nurbs::CurveSearch search(reference);
+    const auto distanceAt = [&](double t) {
+        double place[kMostDim];
+        nurbs::CurvePoint nearest;
+        return MC_eval_snapped(t, spline, place) && search.closest(place, nearest) ? nearest.distance : -1;
+    };
+    for (const double t : parameters) distances.push_back(distanceAt(t));
+
+    // Where it changes from one passage of the reference to another one, the distance has a sharp peak between two samples.
+    std::vector<size_t> peaks;
+    for (size_t i = 1; i + 1 < distances.size(); ++i)
+        if (distances[i] >= distances[i - 1] && distances[i] >= distances[i + 1]) peaks.push_back(i);
+    constexpr size_t kHighest = 8;
+    constexpr int kRounds = 12;
+    const auto end = peaks.begin() + std::min(peaks.size(), kHighest);
+    std::ranges::partial_sort(peaks, end, std::greater(), [&](size_t i) { return distances[i]; });
+    double most = std::ranges::max(distances);
+    for (auto i = peaks.begin(); i != end; ++i)
+        most = std::max(most, peakBetween(parameters[*i - 1], parameters[*i + 1], kRounds, distanceAt));
+    return most;
 }
 
 double MC_apart_at_most(const zq_spline* a, const zq_spline* b) {
@@ -150,23 +221,18 @@ double leastDistance(const zq_spline& curve, const zq_spline& other, double know
     for (int i = 0; i < count; ++i)
         if (search.closest(samples.point(i), nearest, least + 2 * std::max(step(i - 1), step(i))))
             distances[i] = nearest.distance;
-    const auto distanceAt = [&](double t) {
+    const auto nearnessAt = [&](double t) {
         double place[kMostDim];
-        return MC_eval_snapped(t, &curve, place) && search.closest(place, nearest) ? nearest.distance
-                                                                                   : HUGE_VAL;
+        return MC_eval_snapped(t, &curve, place) && search.closest(place, nearest) ? -nearest.distance
+                                                                                   : -HUGE_VAL;
     };
     for (int i = 0; i < count; ++i) {
         const int before = std::max(i - 1, 0), behind = std::min(i + 1, count - 1);
         if (distances[i] == HUGE_VAL || distances[before] < distances[i] || distances[behind] < distances[i])
             continue;
-        double from = samples.point(before)[3], to = samples.point(behind)[3];
         constexpr int kRounds = 45;
-        for (int round = 0; round < kRounds; ++round) {
-            const double low = std::lerp(from, to, 0.4), high = std::lerp(from, to, 0.6);
-            const double atLow = distanceAt(low), atHigh = distanceAt(high);
-            least = std::min({least, atLow, atHigh});
-            (atLow < atHigh ? to : from) = atLow < atHigh ? high : low;
-        }
+        least = std::min(
+            least, -peakBetween(samples.point(before)[3], samples.point(behind)[3], kRounds, nearnessAt));
     }
     return least;
 }

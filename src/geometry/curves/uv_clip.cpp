@@ -155,28 +155,33 @@ void addMeetings(const zq_spline& curve, const zq_face& face, double tolerance, 
         }
 }
 
-double largestTolerance(const zq_face* faces) {
-    double largest = ZQ_tol_dist;
-    zq_for_ring_edges(faces, [&](const zq_tedge* edge) { largest = std::max(largest, edge->tol2d); });
-    return largest;
+std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, const zq_spline* uvCurve) {
+    if (!isUvCurve(uvCurve) || faces.empty() || !faces[0]->surface) return {};
+    double tolerance = ZQ_tol_dist;
+    for (const zq_face* face : faces)
+        zq_for_face_edges(face, [&](const zq_tedge* edge) { tolerance = std::max(tolerance, edge->tol2d); });
+    const Spline flat(MC_copy_to_xy(uvCurve));
+    std::vector<double> cuts;
+    std::vector<nurbs::Region> regions;
+    for (const zq_face* face : faces) {
+        addMeetings(*flat, *face, tolerance, cuts);
+        regions.emplace_back(face);
+    }
+    return stretchesBetween(std::move(cuts), *uvCurve, [&](const double* uv) {
+        return std::ranges::any_of(
+            regions, [&](const nurbs::Region& region) { return region.contains(uv[0], uv[1], tolerance); });
+    });
 }
 
 }  // namespace
 
 std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces) {
-    if (!isUvCurve(uvCurve) || !faces || !faces->surface) return {};
-    const Spline flat(MC_copy_to_xy(uvCurve));
-    const double tolerance = largestTolerance(faces);
-    std::vector<double> cuts;
-    std::vector<nurbs::Region> regions;
-    zq_for_ring(faces, [&](const zq_face* face) {
-        addMeetings(*flat, *face, tolerance, cuts);
-        regions.emplace_back(face);
-    });
-    return stretchesBetween(std::move(cuts), *uvCurve, [&](const double* uv) {
-        return std::ranges::any_of(
-            regions, [&](const nurbs::Region& region) { return region.contains(uv[0], uv[1], tolerance); });
-    });
+    std::vector<const zq_face*> all;
+    zq_for_ring(faces, [&](const zq_face* face) { all.push_back(face); });
+    return stretchesIn(all, uvCurve);
+}
+std::vector<CurveStretch> MO_uv_stretches_in_face(const zq_spline* uvCurve, const zq_face* face) {
+    return face ? stretchesIn({face}, uvCurve) : std::vector<CurveStretch>();
 }
 
 ZqOwned<zq_curve> MO_clip_uv_curve_to_domain(const zq_spline* uvCurve, const zq_surface* surface,

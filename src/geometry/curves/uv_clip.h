@@ -19,6 +19,8 @@ std::vector<CurveStretch> MO_uv_stretches_in_domain(const zq_spline* uvCurve, co
                                                     bool acrossSeams = false);
 /// Of a ring of faces on one surface.
 std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces);
+/// Of one face alone.
+std::vector<CurveStretch> MO_uv_stretches_in_face(const zq_spline* uvCurve, const zq_face* face);
 
 /// Two curves with one parameter, each on its own surface: where both lie in their faces. Without any, all of the surface counts.
 std::vector<CurveStretch> MO_meeting_within_faces(const zq_face* a, const zq_spline& onA, const zq_face* b,

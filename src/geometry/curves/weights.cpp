@@ -18,6 +18,14 @@ constexpr double kWeightMatters = 1e-4;
 
 bool MO_make_curve_cubic(zq_spline* spline, double tolerance) {
     if (!nurbs::isSound(spline)) return false;
+    constexpr int kCubic = 3;
+    if (spline->degree <= kCubic && !MC_is_rational(spline, 0)) {
+        if (zq_set_deg_bs(spline, kCubic) != 0) return false;
+        // Weights that are all 1 are one more coordinate, which isn't needed.
+        const int dim = spline->dim;
+        if (spline->rational) spline->rational = 0, ++spline->dim;
+        return zq_bs_dim_down(spline, dim) == 0;
+    }
     nurbs::FittedFunction curve;
     curve.value = [&](double t, double* point) { return zq_eval_bs_0(t, spline, point) == 0; };
     curve.from = spline->start(), curve.to = spline->end();

@@ -10,6 +10,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/pullback.h"
+#include "nurbs/closest/unrolled.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/meeting/sections.h"
@@ -38,7 +39,8 @@ double reach(const zq_spline& curve, const zq_surface& surface) {
 struct Foot {
     double t;
     bool hits;
-    Point from, place;
+    Point from;
+    double uv[2];
 };
 
 /// Finds the stretches of a curve on which the foot moves without a leap: over a valley it goes from one side to the other at
@@ -50,7 +52,12 @@ class Normals {
     };
 
     Normals(const zq_spline& curve, const zq_surface& surface, double tolerance)
-        : m_curve(curve), m_surface(surface), m_tolerance(tolerance), m_range(curve.end() - curve.start()) {}
+        : m_curve(curve),
+          m_surface(surface),
+          m_unrolled(surface),
+          m_search(&surface),
+          m_tolerance(tolerance),
+          m_range(curve.end() - curve.start()) {}
 
     /// Leaps that are no longer than a few steps from sample to sample may stay unseen.
     std::vector<Stretch> stretches(const Stretch& part, int samples) {
@@ -68,13 +75,14 @@ class Normals {
 
  private:
     Foot at(double t) const {
-        double point[4], uv[2], place[4], normal[4];
+        double point[4], place[4], normal[4];
         zq_eval1_0(t, &m_curve, point);
         Foot foot{t, false, Point(point), {}};
-        if (!zq_cls_pt_srf(&m_surface, point, uv)) return foot;
-        zq_eval2_0normal(uv[0], uv[1], &m_surface, place, normal);
-        foot.place = Point(place);
-        const Vector way = foot.from - foot.place;
+        nurbs::SurfacePoint nearest;
+        if (!m_search.closest(point, nearest)) return foot;
+        foot.uv[0] = nearest.u, foot.uv[1] = nearest.v;
+        zq_eval2_0normal(nearest.u, nearest.v, &m_surface, place, normal);
+        const Vector way = foot.from - Point(place);
         const double length = way.length();
         constexpr double kNear = 1e-4;
         const double kAligned = std::cos(qxLinear::toRadians(0.1));
@@ -85,7 +93,7 @@ class Normals {
     bool areTogether(const Foot& a, const Foot& b) const {
         constexpr double kFast = 4;
         if (a.hits != b.hits || !a.hits) return a.hits == b.hits;
-        return distance(a.place, b.place) <= kFast * distance(a.from, b.from) + m_tolerance;
+        return m_unrolled.wayBetween(a.uv, b.uv) <= kFast * distance(a.from, b.from) + m_tolerance;
     }
 
     /// Notes what happens between two places.
@@ -109,6 +117,8 @@ class Normals {
 
     const zq_spline& m_curve;
     const zq_surface& m_surface;
+    const nurbs::Unrolled m_unrolled;
+    const nurbs::SurfaceSearch m_search;
     const double m_tolerance, m_range;
     std::vector<Stretch> m_found;
 };

@@ -54,11 +54,15 @@ void EvenSpeed::addStretch(double from, double to, double length, int depth) {
     Stretch stretch{{from, first[0], second[0] / 2, 10 * step - 4 * slope + bend / 2,
                      -15 * step + 7 * slope - bend, 6 * step - 3 * slope + bend / 2}};
 
-    constexpr double kUneven = 1e-3;
+    // One place alone is right by chance now and then: the middle where a curve runs back as it came.
+    constexpr double kUneven = 6e-4;
     constexpr int kDeepest = 8;
-    const double middle = valueOf(stretch.coefficients, 0.5);
-    const bool isEven = middle > from && middle < to &&
-                        std::abs(lengthOf(m_curve, from, middle) - length / 2) < kUneven * length;
+    const auto isRightAt = [&](double share) {
+        const double there = valueOf(stretch.coefficients, share);
+        return there > from && there < to &&
+               std::abs(lengthOf(m_curve, from, there) - share * length) < kUneven * length;
+    };
+    const bool isEven = isRightAt(0.3) && isRightAt(0.7);
     if (!isEven && depth < kDeepest) {
         const double half = (from + to) / 2, before = lengthOf(m_curve, from, half),
                      behind = lengthOf(m_curve, half, to);

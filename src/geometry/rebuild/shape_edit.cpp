@@ -127,32 +127,35 @@ bool MC_ShapeEdit::moveEnd(const Vector& way, bool keepTangent) {
 
 MC_PointDrag::MC_PointDrag(zq_spline* curve, double t, int continuity, int extraPoints) : m_curve(curve) {
     if (!nurbs::isSound(curve) || curve->dim > 3 || !(t >= curve->start() && t <= curve->end())) return;
-    const int degree = curve->degree, count = degree + 1;
-    const int order = std::clamp(continuity, 0, std::min(2, degree - 1));
+    const int order = std::clamp(continuity, 0, std::min(2, curve->degree - 1));
     PlaceShares shares(*curve, t, order);
+    // A span of a short periodic curve may hold its first point once more as its last one.
+    const bool isPeriodic = curve->form == ZQ_FORM_PERIODIC;
+    const int spans = curve->spans, count = isPeriodic ? std::min(shares.count, spans) : shares.count;
+    for (int k = 0; k <= order; ++k)
+        for (int i = count; i < shares.count; ++i) shares.row(k)[i - spans] += shares.row(k)[i];
 
     // The least moves that bring the place there and leave the derivatives alone: the shares, less what they do to those.
     double* moves = shares.row(0);
     for (int k = 1; k <= order; ++k) {
-        double* row = moves + k * count;
+        double* row = shares.row(k);
         for (int j = 1; j < k; ++j)
-            zq_V_AmbB(row, zq_v_dot(row, moves + j * count, count), moves + j * count, row, count);
+            zq_V_AmbB(row, zq_v_dot(row, shares.row(j), count), shares.row(j), row, count);
         if (zq_V_unit_eps(row, count, 0) != 0) zq_V_aA(0, row, row, count);
     }
     std::vector<double> least(moves, moves + count);
     for (int k = 1; k <= order; ++k)
-        zq_V_AmbB(least.data(), zq_v_dot(moves, moves + k * count, count), moves + k * count, least.data(),
-                  count);
+        zq_V_AmbB(least.data(), zq_v_dot(moves, shares.row(k), count), shares.row(k), least.data(), count);
     const double reach = zq_v_dot(least.data(), moves, count);
     if (!(reach > 1e-12)) return;
     for (double& share : least) share /= reach;
 
-    // Further points follow their neighbour, ever less.
-    const int extra = std::max(extraPoints, 0);
+    // Further points follow their neighbour, ever less; round a periodic curve as far as there are any.
+    const int extra = std::clamp(extraPoints, 0, isPeriodic ? (spans - count) / 2 : curve->cvCount());
     m_first = shares.first - extra;
     for (int i = -extra; i < count + extra; ++i) {
-        const int outside = std::max({-i, i - degree, 0});
-        m_shares.push_back(least[std::clamp(i, 0, degree)] * (1 - outside / (extra + 1.0)));
+        const int outside = std::max({-i, i - (count - 1), 0});
+        m_shares.push_back(least[std::clamp(i, 0, count - 1)] * (1 - outside / (extra + 1.0)));
     }
 }
 

@@ -46,11 +46,87 @@ struct Opposite {
         if (v && !u) outward = v * normal.cross(Pu).normalized();
         return true;
     }
+
+    /// Asks the patch to leave the joint at an angle from upright.
+    void leanBy(double angle, const Vector3d& inward) {
+        Vector3d upright = normal.cross(tangent);
+        if (upright.dot(inward) < 0) upright = -upright;
+        aside = std::cos(angle) * normal.cross(upright) - std::sin(angle) * upright;
+    }
+
+ private:
     static int endOf(const zq_surface::Direction& d, double t) {
         const double near = 1e-9 * (d.end() - d.start());
         if (d.form == ZQ_FORM_PERIODIC || d.form == ZQ_FORM_CLOSED) return 0;  // it runs on across its seam
         return t > d.end() - near ? 1 : t < d.start() + near ? -1 : 0;
     }
+};
+
+/// The vertices next to an edge of a patch, and how the patch and its first two derivatives across the edge come from them.
+class EdgeStrip {
+ public:
+    EdgeStrip(const zq_surface& patch, int edge) : m_patch(patch), m_edge(patchEdge(edge)) {
+        const zq_surface::Direction& d = across();
+        nurbs::basisDerivatives(d.knots.data(), d.degree, m_edge.atEnd ? d.spans - 1 : 0, fixed(), 2,
+                                m_across);
+    }
+
+    const zq_surface::Direction& along() const { return m_edge.constantV ? m_patch.u : m_patch.v; }
+
+    /// Of one span, row by row inwards.
+    std::vector<int> vertices(int span) const {
+        std::vector<int> result;
+        for (int row = 0; row < rows(); ++row)
+            for (int i = 0; i <= along().degree; ++i) {
+                const auto [column, line] = placeOf(span, row, i);
+                result.push_back(line * m_patch.u.cvCount() + column);
+            }
+        return result;
+    }
+
+    /// A row for the patch and each derivative, a column for each of the span's vertices.
+    Eigen::Matrix3Xd basis(int span, double t) const {
+        const int p = along().degree, q = across().degree;
+        double alongTable[nurbs::kMaxDegree + 1];
+        nurbs::basisValues(along().knots.data(), p, span, t, alongTable);
+        Eigen::Matrix3Xd basis(3, rows() * (p + 1));
+        for (int order = 0; order < 3; ++order)
+            for (int v = 0; v < basis.cols(); ++v) {
+                const int row = v / (p + 1), i = v % (p + 1);
+                const auto [column, line] = placeOf(span, row, i);
+                const double weight = m_patch.rational ? m_patch.cv(column, line)[3] : 1;
+                basis(order, v) =
+                    m_across[order * (q + 1) + (m_edge.atEnd ? q - row : row)] * alongTable[i] * weight;
+            }
+        // With weights the basis functions are quotients.
+        const Vector3d w = m_patch.rational ? Vector3d(basis.rowwise().sum()) : Vector3d(1, 0, 0);
+        basis.row(0) /= w[0];
+        basis.row(1) = (basis.row(1) - w[1] * basis.row(0)) / w[0];
+        basis.row(2) = (basis.row(2) - 2 * w[1] * basis.row(1) - w[2] * basis.row(0)) / w[0];
+        return basis;
+    }
+
+    /// The patch's derivatives along the edge and across it.
+    std::pair<Vector3d, Vector3d> directions(double t) const {
+        Vector3d P, Pu, Pv;
+        const bool isRow = m_edge.constantV;
+        zq_eval2_1(isRow ? t : fixed(), isRow ? fixed() : t, &m_patch, P.data(), Pu.data(), Pv.data());
+        return isRow ? std::pair(Pu, Pv) : std::pair(Pv, Pu);
+    }
+
+ private:
+    const zq_surface::Direction& across() const { return m_edge.constantV ? m_patch.v : m_patch.u; }
+    double fixed() const { return m_edge.atEnd ? across().end() : across().start(); }
+    int rows() const { return std::min(across().degree, 2) + 1; }
+    /// Column and row in the patch.
+    std::pair<int, int> placeOf(int span, int row, int i) const {
+        const int inwards = m_edge.atEnd ? across().cvCount() - 1 - row : row;
+        return m_edge.constantV ? std::pair(span + i, inwards) : std::pair(inwards, span + i);
+    }
+
+    const zq_surface& m_patch;
+    const SurfaceEdge m_edge;
+    double m_across[3 * (nurbs::kMaxDegree + 1)];
 };
 
 /// The places along one span of a joint, and how the derivatives across it come from the vertices nearby.
@@ -165,56 +241,27 @@ class Net {
 };
 
 void Net::addJoint(int edge, const PatchNeighbour& neighbour) {
-    const auto [constantV, atEnd] = patchEdge(edge);
-    const auto& along = constantV ? m_patch.u : m_patch.v;
-    const auto& across = constantV ? m_patch.v : m_patch.u;
-    const int p = along.degree, q = across.degree, rows = std::min(q, 2) + 1, count = rows * (p + 1);
-    double acrossTable[3 * (nurbs::kMaxDegree + 1)], alongTable[nurbs::kMaxDegree + 1];
-    nurbs::basisDerivatives(across.knots.data(), q, atEnd ? across.spans - 1 : 0,
-                            atEnd ? across.end() : across.start(), 2, acrossTable);
+    const EdgeStrip strip(m_patch, edge);
+    const zq_surface::Direction& along = strip.along();
     for (int number = 0; number < along.spans; ++number) {
-        const double from = along.knots[p - 1 + number], to = along.knots[p + number];
+        const double from = along.knots[along.degree - 1 + number], to = along.knots[along.degree + number];
         if (!(to > from)) continue;
-        JointSpan span{edge, neighbour.order, {}, {}, {}, {}};
-        for (int row = 0; row < rows; ++row)
-            for (int i = 0; i <= p; ++i) {
-                const int r = atEnd ? across.cvCount() - 1 - row : row, c = number + i;
-                span.vertices.push_back(constantV ? r * m_columns + c : c * m_columns + r);
-            }
-        const int steps = 3 * (p + 1);
+        JointSpan span{edge, neighbour.order, strip.vertices(number), {}, {}, {}};
+        const int steps = 3 * (along.degree + 1), count = static_cast<int>(span.vertices.size());
         span.first.resize(steps + 1, count);
         span.second.resize(steps + 1, count);
         for (int k = 0; k <= steps; ++k) {
             const double t = from + (to - from) * k / steps;
-            Opposite place;
             const double share = (t - along.start()) / (along.end() - along.start());
+            Opposite place;
             if (!place.read(neighbour.joint, share)) continue;
-            nurbs::basisValues(along.knots.data(), p, number, t, alongTable);
-            // With weights the basis functions are quotients.
-            Eigen::Matrix3Xd basis(3, count);
-            for (int order = 0; order < 3; ++order)
-                for (int v = 0; v < count; ++v) {
-                    const int row = atEnd ? q - v / (p + 1) : v / (p + 1);
-                    basis(order, v) = acrossTable[order * (q + 1) + row] * alongTable[v % (p + 1)] *
-                                      weight(span.vertices[v]);
-                }
-            const Vector3d w = m_patch.rational ? Vector3d(basis.rowwise().sum()) : Vector3d(1, 0, 0);
-            basis.row(0) /= w[0];
-            basis.row(1) = (basis.row(1) - w[1] * basis.row(0)) / w[0];
-            basis.row(2) = (basis.row(2) - 2 * w[1] * basis.row(1) - w[2] * basis.row(0)) / w[0];
+            const Eigen::Matrix3Xd basis = strip.basis(number, t);
             span.first.row(span.places.size()) = basis.row(1);
             span.second.row(span.places.size()) = basis.row(2);
-            const double fixed = atEnd ? across.end() : across.start();
-            Vector3d P, Pu, Pv;
-            zq_eval2_1(constantV ? t : fixed, constantV ? fixed : t, &m_patch, P.data(), Pu.data(),
-                       Pv.data());
-            place.tangent = (constantV ? Pu : Pv).normalized();
-            if (neighbour.leans) {
-                const double lean = std::lerp(neighbour.leans[0], neighbour.leans[1], share);
-                Vector3d upright = place.normal.cross(place.tangent);
-                if (upright.dot(constantV ? Pv : Pu) < 0) upright = -upright;
-                place.aside = std::cos(lean) * place.normal.cross(upright) - std::sin(lean) * upright;
-            }
+            const auto [tangent, inward] = strip.directions(t);
+            place.tangent = tangent.normalized();
+            if (neighbour.leans)
+                place.leanBy(std::lerp(neighbour.leans[0], neighbour.leans[1], share), inward);
             span.places.push_back(place);
         }
         span.first.conservativeResize(span.places.size(), count);

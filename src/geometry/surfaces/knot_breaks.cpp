@@ -22,10 +22,6 @@ using qxLinear::Vector;
 
 namespace {
 
-double angleBetween(const Vector& a, const Vector& b) {
-    return std::atan2(cross(a, b).length(), dot(a, b));
-}
-
 /// The surface next to a knot, as one of the knot's sides has it.
 struct Brink {
     Point point;
@@ -88,10 +84,10 @@ bool isBroken(const Brink& a, const Brink& b, const MS_BreakLimits& limits) {
     if (limits.gap && distance(a.point, b.point) > *limits.gap) return true;
     const double before = a.across.length(), after = b.across.length();
     if (limits.speed && std::max(before, after) > *limits.speed * std::min(before, after)) return true;
-    if (limits.tangents && before > 0 && after > 0 && angleBetween(a.across, b.across) > *limits.tangents)
+    if (limits.tangents && before > 0 && after > 0 && angle(a.across, b.across) > *limits.tangents)
         return true;
     if (!(a.normal.length2() > 0 && b.normal.length2() > 0)) return false;
-    if (limits.normals && angleBetween(a.normal, b.normal) > *limits.normals) return true;
+    if (limits.normals && angle(a.normal, b.normal) > *limits.normals) return true;
     return limits.curvature && MO_G2_deviation_across(a.bend(), b.bend()) > *limits.curvature;
 }
 

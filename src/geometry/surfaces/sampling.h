@@ -29,8 +29,8 @@ struct UvLandmark {
     double value = 0;     ///< of the other parameter, where the place is
 };
 /// Trim edges count before lines, and lines of constant u before the others. `faces` may be null.
-std::optional<UvLandmark> MS_classify_uv_point(const Spline_surface* record, zq_face* faces, const double uv[2],
-                                            double tolerance);
+std::optional<UvLandmark> MS_classify_uv_point(const Spline_surface* record, zq_face* faces,
+                                               const double uv[2], double tolerance);
 
 /// The control point of a curve that lies nearest to a surface.
 struct NearestCv {

@@ -1,6 +1,7 @@
 #include "render/expressions/scalars.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -199,10 +200,14 @@ bool AR_Literal::compute(std::span<const RR_ExpValue>, RR_ExpValue& result) cons
 /// As short as people write it where that reads back as the same number.
 bool AR_Literal::write(IR_SdlWriter& out, size_t) const {
     char text[32];
+    const char* end;
+    float again = 0;
     int digits = 6;
-    do std::snprintf(text, sizeof text, "%.*g", digits, static_cast<double>(value));
-    while (std::strtof(text, nullptr) != value && ++digits <= 9);
-    out.write(text);
+    do {
+        end = std::to_chars(text, std::end(text), value, std::chars_format::general, digits).ptr;
+        std::from_chars(text, end, again);
+    } while (again != value && ++digits <= 9);
+    out.write({text, end});
     return true;
 }
 

@@ -1,6 +1,7 @@
 #include "render/expressions/sdl_writer.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdarg>
 #include <cstdio>
 #include <limits>
@@ -66,9 +67,8 @@ std::string Ir_sdl_clean_name(std::string_view name) {
 std::string Ir_sdl_number_text(double value) {
     constexpr double kLargest = std::numeric_limits<float>::max();
     char text[64];
-    std::snprintf(text, sizeof text, "%f",
-                  static_cast<double>(static_cast<float>(std::clamp(value, -kLargest, kLargest))));
-    std::string number = text;
+    const auto rounded = static_cast<float>(std::clamp(value, -kLargest, kLargest));
+    std::string number(text, std::to_chars(text, std::end(text), rounded, std::chars_format::fixed, 6).ptr);
     while (number.ends_with('0') && !number.ends_with(".0")) number.pop_back();
     return number;
 }

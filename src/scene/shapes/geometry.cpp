@@ -117,12 +117,6 @@ void DAG_prepare_zq_shell(zq_shell* shell) {
 
 // ---- Leaving the node
 
-namespace {
-
-Dag_node* nodeLosingGeometry = nullptr;
-
-}  // namespace
-
 void DAG_vertex_left(zq_cnode* cv) {
     api_notify_curve_cv_deleted(cv);
     if (VO_isModelThread()) MSG_send_vertex_left(ITEM_CURVE_CV, cv);
@@ -189,10 +183,8 @@ void DAG_free_spline_surface(Dag_node* node, Spline_surface* ss, bool deleteGeom
     MO_cos_free_list(&ss->curvesOnSurface);
     ss->trimInfo.reset();
     if (deleteGeometry) {
-        Dag_node* outer = std::exchange(nodeLosingGeometry, node);
         DAG_release_cvs(node, ss->geometry);
         zq_delete(&ss->geometry);
-        nodeLosingGeometry = outer;
     }
     if (ss->tessData) sceneAsks.freeTessellation(ss->tessData);
     if (ss->renderInfo) sceneAsks.freeRenderInfo(ss->renderInfo);
@@ -200,10 +192,6 @@ void DAG_free_spline_surface(Dag_node* node, Spline_surface* ss, bool deleteGeom
     DAG_forget_record(ss);
     qxHearthBase::undoForget(ss);
     qx::freeRecord(ss);
-}
-
-Dag_node* DAG_get_node_losing_geometry() {
-    return nodeLosingGeometry;
 }
 
 // ---- Sizes

@@ -82,5 +82,3 @@ void DAG_vertex_left(zq_snode* cv);
 
 /// Frees a record that no node shows any more, with its geometry unless told otherwise.
 void DAG_free_spline_surface(Dag_node* node, Spline_surface* ss, bool deleteGeometry = true);
-/// While that runs: the node, for those who hear of the control nodes that go.
-Dag_node* DAG_get_node_losing_geometry();

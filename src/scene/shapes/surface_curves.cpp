@@ -433,14 +433,19 @@ zq_face* DAG_get_first_trim_region(const Dag_node* node) {
     return DAG_ss_get_first_trim_region(surfaceRecord(node));
 }
 
+/// Faces count as a stage, also where nobody has recorded how they came about.
+static int32_t firstStageOf(const Trim_info& trims) {
+    return trims.face ? 1 : 0;
+}
+
 int DAG_get_trim_face_count(const Dag_node* node) {
     const Trim_info* trims = DAG_get_trim_face(node);
-    return trims ? trims->currentStage : 0;
+    return trims ? std::max(trims->currentStage, firstStageOf(*trims)) : 0;
 }
 
 int DAG_get_trim_face_list(const Dag_node* node) {
     const Trim_info* trims = DAG_get_trim_face(node);
-    return trims ? trims->stageCount : 0;
+    return trims ? std::max(trims->stageCount, firstStageOf(*trims)) : 0;
 }
 
 bool DAG_add_zq_face(Dag_node* node, zq_face* face) {

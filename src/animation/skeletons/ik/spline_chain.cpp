@@ -169,6 +169,28 @@ double placeRoot(const TikSplineSolve& solve, const Way& way, Tjoint& root, cons
     return t;
 }
 
+AffineMatrix ownMatrix(const Tjoint& joint) {
+    AffineMatrix turn;
+    turn.rotateZ(joint.rotation[2]), turn.rotateY(joint.rotation[1]), turn.rotateX(joint.rotation[0]);
+    turn.setTranslation(Point(joint.pivot + joint.translation));
+    return joint.inner * turn;
+}
+Point placeOf(const Tjoint& joint, const AffineMatrix& toWorld) {
+    return Point(joint.pivot + joint.translation) * toWorld;
+}
+
+/// From each joint's parent to the joint.
+std::vector<double> boneLengths(const TikHandleGroup& group) {
+    std::vector<double> bones(group.joints.size(), 0.0);
+    AffineMatrix toWorld = group.joints[0].toAbove;
+    for (size_t i = 1; i < bones.size(); ++i) {
+        const Point above = placeOf(group.joints[i - 1], toWorld);
+        toWorld = group.joints[i].toAbove * ownMatrix(group.joints[i - 1]) * toWorld;
+        bones[i] = distance(above, placeOf(group.joints[i], toWorld));
+    }
+    return bones;
+}
+
 }  // namespace
 
 bool IK_solve_spline_chain(TikHandleGroup& group, TikSplineSolve& solve) {
@@ -177,33 +199,15 @@ bool IK_solve_spline_chain(TikHandleGroup& group, TikSplineSolve& solve) {
     const auto rootFromWorld = group.joints[0].toAbove.inverse();
     if (!(way.length() >= kTolerance) || !rootFromWorld) return false;
 
-    // The lengths of the bones, before anything moves
-    const size_t count = group.joints.size();
-    std::vector<double> bones(count, 0.0);
-    const auto ownMatrix = [](const Tjoint& joint) {
-        AffineMatrix turn;
-        turn.rotateZ(joint.rotation[2]), turn.rotateY(joint.rotation[1]), turn.rotateX(joint.rotation[0]);
-        turn.setTranslation(Point(joint.pivot + joint.translation));
-        return joint.inner * turn;
-    };
-    const auto placeOf = [](const Tjoint& joint, const AffineMatrix& toWorld) {
-        return Point(joint.pivot + joint.translation) * toWorld;
-    };
-    AffineMatrix toWorld = group.joints[0].toAbove;
-    for (size_t i = 1; i < count; ++i) {
-        const Point above = placeOf(group.joints[i - 1], toWorld);
-        toWorld = group.joints[i].toAbove * ownMatrix(group.joints[i - 1]) * toWorld;
-        bones[i] = distance(above, placeOf(group.joints[i], toWorld));
-    }
-
+    const std::vector<double> bones = boneLengths(group);  // before anything moves
     double t = placeRoot(solve, way, group.joints[0], *rootFromWorld);
     solve.rootAt = way.toPercent(t, solve.byLength);
-    const std::vector<double> twists = twistsOf(solve, count);
-    toWorld = group.joints[0].toAbove;
+    const std::vector<double> twists = twistsOf(solve, bones.size());
+    AffineMatrix toWorld = group.joints[0].toAbove;
     Point current = placeOf(group.joints[0], toWorld);
     if (!way.through(current)) solve.rootAt.reset();
     Vector onwards;  // along the last bone
-    for (size_t i = 0; i + 1 < count; ++i) {
+    for (size_t i = 0; i + 1 < bones.size(); ++i) {
         Tjoint &joint = group.joints[i], &child = group.joints[i + 1];
         const auto fromWorld = toWorld.inverse();
         if (fromWorld && bones[i + 1] > kTolerance) {

@@ -1,0 +1,342 @@
+// Branches, followed step by step.
+#include <algorithm>
+
+#include "nurbs/meeting/locus.h"
+#include "nurbs/numbers/vectors.h"
+
+namespace nurbs {
+namespace {
+
+/// Cosines of the angle by which the way turns in a step. From a quarter of a radian on it is halved, below a tenth the next
+/// one is longer.
+constexpr double kTurned = 0.97, kStraight = 0.995;
+/// Steps grow up to this share of the smaller surface's size. The first one is a share of that: nothing is known yet of how the
+/// way turns.
+constexpr double kLongest = 0.05, kFirst = 0.1;
+/// Shares of a parameter's range, or of the smaller surface's size, that rounding alone can make.
+constexpr double kRounding = 1e-9;
+/// A curve takes some hundred steps. More than this are taken only where one winds without end between extreme weights.
+constexpr int kMostSteps = 20000;
+
+class Tracer {
+ public:
+    explicit Tracer(const Locus& locus) : m_locus(locus), m_longest(kLongest * locus.size()) {}
+
+    /// Whether the way so far is long enough to have come back.
+    bool hasLeft() const { return m_run > 2 * kSamePlace * m_locus.tolerance(); }
+
+    /// From a place to an edge, or back to where the whole curve started.
+    BranchEnd run(const Locus::Frame& from, Vector3 direction, const Locus::Frame& start,
+                  std::vector<zq_xseg::Point>& points) {
+        Locus::Frame here = from;
+        double step = kFirst * m_longest;
+        points.push_back(m_locus.pointAt(here, direction));
+        while (++m_steps < kMostSteps) {
+            Locus::Frame next;
+            const int edge = advance(here, direction, step, next);
+            if (edge >= 0 && leadsIn(here, direction, edge) && step > m_locus.tolerance()) {
+                // It comes in here, but the whole step lies beyond its end: a short arc across a corner or an edge.
+                step *= 0.5;
+                continue;
+            }
+            const Vector3 turned = directionAt(next, here, direction);
+            const double cosine = dot(turned, direction);
+            const Vector3 way = next.place - here.place;
+            const double moved = length(way);
+            // The chord turns less than the curve. What lies behind is another place on the same edge.
+            const bool isAhead = dot(way, direction) >= kTurned * moved - m_locus.tolerance();
+            if (next.distance > m_locus.tolerance() || cosine < kTurned || moved > 1.5 * step || !isAhead ||
+                isRough(here, next, step) || leaps(here, next)) {
+                step *= 0.5;
+                if (step > (m_locus.endsWhereItParts() ? 1 : 1e-3) * m_locus.tolerance()) continue;
+                m_edge = edgeAhead(here, direction);
+                if (m_edge >= 0) return BranchEnd::Edge;
+                return m_locus.endsWhereItParts() && next.distance > m_locus.tolerance() ? BranchEnd::Parted
+                                                                                         : BranchEnd::Lost;
+            }
+            const bool isShort = step < kSamePlace * m_locus.tolerance();
+            if ((edge < 0 || !isShort) && strays(here, direction, next, turned)) {
+                if (isShort) {
+                    m_edge = -1;
+                    return BranchEnd::Edge;
+                }
+                step *= 0.5;
+                continue;
+            }
+            Locus::Frame back;
+            if (hasLeft() && passes(start, here, next, edge, back)) {
+                points.push_back(m_locus.pointAt(back, directionAt(back, here, direction)));
+                return BranchEnd::Closed;
+            }
+            m_run += moved;
+            if (moved > kRounding * m_locus.size()) points.push_back(m_locus.pointAt(next, turned));
+            if (edge >= 0) {
+                m_edge = edge;
+                return BranchEnd::Edge;
+            }
+            here = next, direction = turned;
+            if (cosine > kStraight) step = std::min(1.6 * step, m_longest);
+        }
+        return BranchEnd::Lost;
+    }
+
+    /// The parameter at whose border the branch ended; -1 where it only grazes one.
+    int edge() const { return m_edge; }
+
+ private:
+    /// One step, shortened where it meets an edge. Answers the parameter whose edge that is, or -1.
+    int advance(const Locus::Frame& here, const Vector3& direction, double step, Locus::Frame& next) const {
+        const PairPlace change = m_locus.along(here.x, direction);
+        PairPlace x = here.x;
+        for (int i = 0; i < 4; ++i) x[i] += step * change[i];
+        const PairPlace &from = m_locus.from(), &to = m_locus.to();
+        // A little room beyond the edges shows that the curve goes on there.
+        PairPlace low, high;
+        for (int i = 0; i < 4; ++i) {
+            const double room = 2 * step * std::abs(change[i]) + 1e-3 * (to[i] - from[i]);
+            low[i] = from[i] - room, high[i] = to[i] + room;
+        }
+        const Vector3 plane = here.place + step * direction;
+        m_locus.join(x, low, high, &plane, direction);
+        int edge = -1;
+        double share = 1;
+        for (int i = 0; i < 4; ++i) {
+            const double limit = x[i] < from[i] ? from[i] : to[i];
+            if (x[i] >= from[i] && x[i] <= to[i]) continue;
+            const double part = x[i] != here.x[i] ? (limit - here.x[i]) / (x[i] - here.x[i]) : 0;
+            // Along an edge rounding alone leads out.
+            const double slack = 0.1 * m_locus.tolerance() * std::abs(x[i] - here.x[i]) / step;
+            if (std::abs(x[i] - limit) <= std::max(slack, 1e-10 * (to[i] - from[i]))) {
+                x[i] = limit;
+                continue;
+            }
+            if (part < share) share = part, edge = i;
+        }
+        if (edge >= 0) {
+            const double limit = x[edge] < from[edge] ? from[edge] : to[edge];
+            for (int i = 0; i < 4; ++i)
+                x[i] = std::clamp(here.x[i] + share * (x[i] - here.x[i]), from[i], to[i]);
+            x[edge] = limit;
+            PairPlace lowEdge = from, highEdge = to;
+            lowEdge[edge] = highEdge[edge] = limit;
+            m_locus.join(x, lowEdge, highEdge);
+            x = arrived(x, here, direction);
+        }
+        next = m_locus.frameAt(x);
+        return edge;
+    }
+
+    /// A place with the parameters by which the way came to it.
+    PairPlace arrived(const PairPlace& x, const Locus::Frame& here, const Vector3& direction) const {
+        const Vector3 chord = unit(m_locus.frameAt(x).place - here.place);
+        if (chord == Vector3{}) return x;
+        return m_locus.arrived(x, here.x, 2 * dot(chord, direction) * chord - direction);
+    }
+
+    /// The border on which a place lies and over which a direction leads, or -1.
+    int edgeAhead(const Locus::Frame& here, const Vector3& direction) const {
+        const PairPlace change = m_locus.along(here.x, direction);
+        for (int i = 0; i < 4; ++i) {
+            const double from = m_locus.from()[i], to = m_locus.to()[i], near = kRounding * (to - from);
+            if ((here.x[i] <= from + near && change[i] < -near) ||
+                (here.x[i] >= to - near && change[i] > near))
+                return i;
+        }
+        return -1;
+    }
+
+    /// Whether a branch that stands on an edge goes into the domain from there.
+    bool leadsIn(const Locus::Frame& here, const Vector3& direction, int edge) const {
+        const double from = m_locus.from()[edge], to = m_locus.to()[edge], near = kRounding * (to - from);
+        const double change = m_locus.along(here.x, direction)[edge];
+        return (here.x[edge] <= from + near && change > near) ||
+               (here.x[edge] >= to - near && change < -near);
+    }
+
+    /// Whether the curve leaves the domain between two places inside and comes back. It ends where it leaves.
+    bool strays(const Locus::Frame& here, const Vector3& direction, const Locus::Frame& next,
+                const Vector3& turned) const {
+        const double length = nurbs::length(next.place - here.place);
+        const PairPlace a = m_locus.along(here.x, direction), b = m_locus.along(next.x, turned);
+        for (int i = 0; i < 4; ++i) {
+            const double from = m_locus.from()[i], to = m_locus.to()[i];
+            const double slack =
+                2 * m_locus.tolerance() * std::max(std::abs(a[i]), std::abs(b[i])) + kRounding * (to - from);
+            // Where the cubic with these ends turns round.
+            const double da = length * a[i], db = length * b[i], rise = next.x[i] - here.x[i];
+            const double square = 3 * (da + db - 2 * rise), half = 3 * rise - 2 * da - db;
+            const double root = std::sqrt(std::max(0.0, half * half - square * da));
+            for (const double s : {da / (-half - root), da / (-half + root)}) {
+                if (!(s > 0 && s < 1)) continue;
+                const double r = 1 - s;
+                const double x = here.x[i] + s * s * (1 + 2 * r) * rise + s * r * (r * da - s * db);
+                if (x < from - slack || x > to + slack) return true;
+            }
+        }
+        return false;
+    }
+
+    /// The way on. The normals' cross product keeps its side along a branch, so that a step that landed on the way back
+    /// or on a neighbour shows. It changes only where branches cross: there the surfaces touch, and the way so far tells the
+    /// direction. Steps shorten until one lands there, so branches that hardly miss each other aren't taken for crossing.
+    static Vector3 directionAt(const Locus::Frame& next, const Locus::Frame& here, const Vector3& direction) {
+        const Vector3 chord = unit(next.place - here.place);
+        if (chord == Vector3{}) return direction;
+        if (next.keepsSide && next.crosses() && here.crosses())
+            return dot(here.direction, direction) < 0 ? -1 * next.direction : next.direction;
+        if (next.crosses())
+            return dot(next.direction, next.keepsSide ? direction : chord) < 0 ? -1 * next.direction
+                                                                               : next.direction;
+        // On an arc the tangent turns as far behind the chord as before it.
+        return unit(2 * dot(chord, direction) * chord - direction);
+    }
+
+    /// A step that jumped to another branch leaves the direction it took.
+    static bool isRough(const Locus::Frame& here, const Locus::Frame& next, double step) {
+        for (int i = 0; i < 2; ++i)
+            if (dot(here.normals[i], next.normals[i]) < 0.9 && here.normals[i] != Vector3{} &&
+                next.normals[i] != Vector3{})
+                return length(next.place - here.place) > 0.01 * step;
+        return false;
+    }
+
+    /// Whether the parameters went somewhere else than the places: across a seam, or round a pole.
+    bool leaps(const Locus::Frame& here, const Locus::Frame& next) const {
+        PairPlace middle;
+        for (int i = 0; i < 4; ++i) middle[i] = 0.5 * (here.x[i] + next.x[i]);
+        return m_locus.off(middle, 0.5 * (here.place + next.place)) >
+               0.5 * length(next.place - here.place) + m_locus.tolerance();
+    }
+
+    /// Whether the branch comes back to its start between two places, and the parameters with which it does.
+    bool passes(const Locus::Frame& start, const Locus::Frame& here, const Locus::Frame& next, int edge,
+                Locus::Frame& back) const {
+        const Vector3 chord = next.place - here.place, way = start.place - here.place;
+        const double run = dot(way, chord) / dot(chord, chord);
+        if (!(run >= -1e-6 && run <= 1 + 1e-6) || length(way - run * chord) > 0.2 * length(chord))
+            return false;
+        PairPlace x;
+        for (int i = 0; i < 4; ++i) x[i] = here.x[i] + run * (next.x[i] - here.x[i]);
+        const Vector3 across = unit(chord);
+        m_locus.join(x, m_locus.from(), m_locus.to(), &start.place, across);
+        x = arrived(x, here, across);
+        // Over a seam the branch ends, and the next one comes to the start.
+        for (int i = 0; i < 4; ++i)
+            if (std::abs(x[i] - start.x[i]) > 0.1 * (m_locus.to()[i] - m_locus.from()[i]) &&
+                (i == edge || !m_locus.isSeam(i)))
+                return false;
+        back = m_locus.frameAt(x);
+        // A start between the surfaces lies beside the branch, the further the flatter they cross.
+        const double beside = start.crosses() ? start.distance / start.sine : 0;
+        return length(back.place - start.place) <= 2 * m_locus.tolerance() + 1e-3 * length(chord) + beside;
+    }
+
+    const Locus& m_locus;
+    const double m_longest;
+    int m_edge = -1;
+    double m_run = 0;  ///< over all parts, like the steps
+    int m_steps = 0;
+};
+
+using Points = std::vector<zq_xseg::Point>;
+
+/// One way from the start, part by part.
+struct Chase {
+    std::vector<Points> parts;
+    BranchEnd end;
+};
+
+Chase chase(const Locus& locus, const Locus::Frame& start, Vector3 direction) {
+    constexpr int kMostParts = 64;
+    Tracer tracer(locus);
+    Chase chase;
+    Locus::Frame from = start;
+    from.x = locus.entered(start.x, direction);
+    while (chase.parts.size() < kMostParts) {
+        Points& points = chase.parts.emplace_back();
+        chase.end = tracer.run(from, direction, start, points);
+        if (chase.end != BranchEnd::Edge) return chase;
+        const zq_xseg::Point& last = points.back();
+        PairPlace x = {last.uv1[0], last.uv1[1], last.uv2[0], last.uv2[1]};
+        direction = {last.direction[0], last.direction[1], last.direction[2]};
+        if (tracer.edge() < 0 || !locus.passBorder(tracer.edge(), x, direction)) return chase;
+        from = locus.frameAt(x);
+        // Between two seams the last part can be as short as the tolerance.
+        const Vector3 left = start.place - from.place;
+        const bool isHere =
+            length(left) <= 2 * locus.tolerance() && dot(left, direction) <= 1e-3 * locus.tolerance();
+        if (!tracer.hasLeft() || !isHere) continue;
+        chase.end = BranchEnd::Closed;
+        return chase;
+    }
+    chase.end = BranchEnd::Lost;
+    return chase;
+}
+
+void turnRound(Points& points) {
+    std::reverse(points.begin(), points.end());
+    for (zq_xseg::Point& p : points) {
+        for (double* d : {p.duv1, p.duv2}) d[0] = -d[0], d[1] = -d[1];
+        for (double& d : p.direction) d = -d;
+    }
+}
+
+/// Whether the same place has the same parameters, and not those on two sides of a seam.
+bool goesOn(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::Point& b) {
+    for (int i = 0; i < 4; ++i) {
+        const double x = i < 2 ? a.uv1[i] : a.uv2[i - 2], y = i < 2 ? b.uv1[i] : b.uv2[i - 2];
+        if (std::abs(x - y) > 0.01 * (locus.to()[i] - locus.from()[i])) return false;
+    }
+    return true;
+}
+
+bool join(const Locus& locus, Points& first, const Points& second) {
+    if (!goesOn(locus, first.back(), second.front())) return false;
+    first.insert(first.end(), second.begin() + 1, second.end());
+    return true;
+}
+
+/// Places next to an end, within the tolerance, may lie on either side of it. The branch would turn back there.
+void clearEnds(const Locus& locus, Points& points) {
+    const auto isNear = [&](const zq_xseg::Point& a, const zq_xseg::Point& b) {
+        return zq_v_dist(a.place, b.place, 3) <= locus.tolerance();
+    };
+    while (points.size() > 2 && isNear(points[0], points[1])) points.erase(points.begin() + 1);
+    while (points.size() > 2 && isNear(points.back(), points.end()[-2])) points.erase(points.end() - 2);
+}
+
+}  // namespace
+
+BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& branches) {
+    const Locus::Frame start = locus.frameAt(x);
+    if (start.direction == Vector3{}) return {BranchEnd::Lost, BranchEnd::Lost};
+    Chase ahead = chase(locus, start, start.direction);
+    std::vector<Points>& parts = ahead.parts;
+    BranchEnds ends{ahead.end, ahead.end};
+    const bool isLoop = ahead.end == BranchEnd::Closed && parts.size() == 1;
+    if (ahead.end == BranchEnd::Closed) {
+        // The last part ends where the first one begins, in the middle of a part.
+        if (!isLoop && join(locus, parts.back(), parts.front()))
+            parts.front() = std::move(parts.back()), parts.pop_back();
+    } else {
+        Chase back = chase(locus, start, -1 * start.direction);
+        ends.back = back.end;
+        if (back.end == BranchEnd::Closed) parts.clear(), ends.ahead = back.end;  // all the way round
+        for (Points& part : back.parts) turnRound(part);
+        if (!parts.empty() && join(locus, back.parts.front(), parts.front())) {
+            parts.front() = std::move(back.parts.front());
+            back.parts.erase(back.parts.begin());
+        }
+        for (Points& part : back.parts) parts.push_back(std::move(part));
+    }
+    for (Points& part : parts) {
+        if (part.size() < 2) continue;
+        clearEnds(locus, part);
+        zq_xseg& branch = branches.emplace_back();
+        branch.points = std::move(part);
+        branch.closed = isLoop && goesOn(locus, branch.points.back(), branch.points.front());
+    }
+    return ends;
+}
+
+}  // namespace nurbs

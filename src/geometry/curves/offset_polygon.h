@@ -1,0 +1,11 @@
+// Polygons at a distance from others.
+#pragma once
+#include "base/linear/points.h"
+#include "nurbs/fwd.h"
+
+/// Moves the sides of a control polygon by the distance. The number of points stays.
+bool MO_offset_control_polygon(zq_spline* spline, const qxLinear::Vector& normal, double distance);
+
+/// Whether all sides of a moved polygon run as they did. Those that are shorter than their corners take turn round, and some at
+/// sharp corners go anywhere.
+bool MC_keeps_sides(const zq_spline& polygon, const zq_spline& moved);
