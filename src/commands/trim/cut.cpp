@@ -124,42 +124,47 @@ TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
             return findInside(face, u, v);
         });
     });
+    m_stretches.resize(curves.size());
+    for (size_t i = 0; i < regions.size(); ++i)
+        zq_for_ring_edges(regions[i].get(), [&](const zq_tedge* edge) {
+            if (const auto stretch = stretchAt(edge, curves))
+                m_stretches[stretch->first].push_back({i, stretch->second});
+        });
 }
 
 std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
-    std::vector<Ranges> remembered(curves.size());
+    std::vector<size_t> found;
+    if (selector.edges.empty()) {
+        for (const size_t i : regionsApart())
+            if (holds(regions[i], selector)) found.push_back(i);
+        return found;
+    }
+    std::map<size_t, std::pair<bool, bool>> isOnSide;  // the wrong one of a curve, and the right one
     for (const trim_selector::Edge& edge : selector.edges) {
         const auto curve = std::ranges::find(curves, edge.curve);
-        if (curve != curves.end()) remembered[curve - curves.begin()] = edge.ranges;
+        if (curve == curves.end()) continue;
+        std::map<size_t, double> agreements;
+        for (const auto& [region, stretch] : m_stretches[curve - curves.begin()])
+            for (const TrimEdgeRange& range : edge.ranges)
+                agreements[region] +=
+                    common(range, stretch) * (range.increasing == stretch.increasing ? 1 : -1);
+        for (const auto& [region, agreement] : agreements) {
+            isOnSide[region].first |= agreement < 0;
+            isOnSide[region].second |= agreement > 0;
+        }
     }
-    const bool wasCutOff = !selector.edges.empty();
-    std::vector<size_t> found;
-    for (size_t i = 0; i < regions.size(); ++i) {
-        std::map<size_t, double> agreements;  // of each curve that bounds the region
-        zq_for_ring_edges(regions[i].get(), [&](const zq_tedge* edge) {
-            const auto stretch = stretchAt(edge, curves);
-            if (!stretch) return;
-            double& agreement = agreements[stretch->first];
-            for (const TrimEdgeRange& range : remembered[stretch->first])
-                agreement += common(range, stretch->second) *
-                             (range.increasing == stretch->second.increasing ? 1 : -1);
-        });
-        // It lies on the wrong side of none, and on the right one of some.
-        const auto sides = std::views::values(agreements);
-        const bool isMeant = std::ranges::none_of(sides, [](double side) { return side < 0; }) &&
-                             std::ranges::any_of(sides, [](double side) { return side > 0; });
-        if (wasCutOff ? isMeant : agreements.empty() && holds(regions[i], selector)) found.push_back(i);
-    }
+    for (const auto& [region, sides] : isOnSide)
+        if (sides.second && !sides.first) found.push_back(region);
     return found;
 }
 
 std::vector<size_t> TrimCut::regionsApart() const {
+    std::vector<bool> isBounded(regions.size(), false);
+    for (const auto& stretches : m_stretches)
+        for (const Stretch& stretch : stretches) isBounded[stretch.region] = true;
     std::vector<size_t> apart;
-    for (size_t i = 0; i < regions.size(); ++i) {
-        bool isBounded = false;
-        zq_for_ring_edges(regions[i].get(), [&](const zq_tedge* edge) { isBounded |= edge->mark != 0; });
-        if (!isBounded) apart.push_back(i);
-    }
+    for (size_t i = 0; i < regions.size(); ++i)
+        if (!isBounded[i]) apart.push_back(i);
     return apart;
 }
 
@@ -174,30 +179,26 @@ bool TrimCut::liesIn(size_t number, const TrimCut& whole, const std::vector<size
 void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbers) const {
     if (std::ranges::none_of(numbers, [&](size_t i) { return holds(regions[i], selector); }))
         findInside(regions[numbers[0]].get(), selector.u, selector.v);
-    // What lies between two of them doesn't bound them.
-    std::vector<std::map<std::pair<double, double>, int>> sides(curves.size());
-    std::vector<Ranges> others(curves.size());
     std::vector<bool> isMeant(regions.size(), false);
     for (const size_t i : numbers) isMeant[i] = true;
-    for (size_t i = 0; i < regions.size(); ++i)
-        zq_for_ring_edges(regions[i].get(), [&](const zq_tedge* edge) {
-            const auto stretch = stretchAt(edge, curves);
-            if (!stretch) return;
-            const auto& [curve, range] = *stretch;
-            if (isMeant[i])
-                sides[curve][{range.low, range.high}] += range.increasing ? 1 : -1;
-            else
-                others[curve].push_back(range);
-        });
     const bool isNew = selector.edges.empty();
-    for (size_t i = 0; i < curves.size(); ++i) {
+    const auto others = [&](size_t i) {
         Ranges ranges;
-        for (const auto& [range, side] : sides[i])
+        for (const auto& [region, range] : m_stretches[i])
+            if (!isMeant[region]) ranges.push_back(range);
+        return ranges;
+    };
+    for (size_t i = 0; i < curves.size(); ++i) {
+        std::map<std::pair<double, double>, int> sides;  // what lies between two of them doesn't bound them
+        for (const auto& [region, range] : m_stretches[i])
+            if (isMeant[region]) sides[{range.low, range.high}] += range.increasing ? 1 : -1;
+        Ranges ranges;
+        for (const auto& [range, side] : sides)
             if (side != 0) ranges.push_back({range.first, range.second, side > 0});
         if (ranges.empty()) continue;
         trim_selector::Edge& edge = edgeAlong(selector, curves[i]);
         // It lies on that side also of what is covered by now.
-        if (isNew) edge.ranges = rest(ranges[0].increasing, others[i]);
+        if (isNew) edge.ranges = rest(ranges[0].increasing, others(i));
         if (areOnOneSide(ranges, edge.ranges)) ranges = joined(std::move(ranges), edge.ranges);
         edge = {curves[i], std::move(ranges), MO_trim_course(*curves[i])};
     }
@@ -207,20 +208,15 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     for (size_t i = count; i < selector.edges.size(); ++i) {
         trim_selector::Edge& edge = selector.edges[i];
         edge.ranges =
-            rest(edge.ranges[0].increasing, others[std::ranges::find(curves, edge.curve) - curves.begin()]);
+            rest(edge.ranges[0].increasing, others(std::ranges::find(curves, edge.curve) - curves.begin()));
     }
 }
 
-std::vector<MO_Curve_on_Surface*> TrimCut::lostCurves() const {
-    std::vector<bool> cuts(curves.size(), false);
-    for (const UvRegion& region : regions)
-        zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
-            if (const auto stretch = stretchAt(edge, curves)) cuts[stretch->first] = true;
-        });
-    std::vector<MO_Curve_on_Surface*> lost;
+std::vector<MO_Curve_on_Surface*> TrimCut::idleCurves() const {
+    std::vector<MO_Curve_on_Surface*> idle;
     for (size_t i = 0; i < curves.size(); ++i)
-        if (curves[i]->flags & COS_TRIM_EDGE && !cuts[i]) lost.push_back(curves[i]);
-    return lost;
+        if (m_stretches[i].empty()) idle.push_back(curves[i]);
+    return idle;
 }
 
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,

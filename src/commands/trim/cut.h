@@ -11,8 +11,8 @@ struct TrimCut {
     /// Without faces the whole surface is cut.
     TrimCut(const Dag_node* surface, const zq_face* faces, std::vector<MO_Curve_on_Surface*> cuttingCurves);
 
-    /// Those that have bounded the trim before, and cut nothing off now.
-    std::vector<MO_Curve_on_Surface*> lostCurves() const;
+    /// Those that cut nothing off.
+    std::vector<MO_Curve_on_Surface*> idleCurves() const;
     /// The regions that lie on the sides of the curves that the selector remembers, by their numbers. There are several where curves
     /// cross now that didn't then, and none where they no longer cut anything off.
     std::vector<size_t> regionsOf(const trim_selector& selector) const;
@@ -25,6 +25,13 @@ struct TrimCut {
 
     std::vector<MO_Curve_on_Surface*> curves;
     std::vector<UvRegion> regions;
+
+ private:
+    struct Stretch {
+        size_t region;
+        TrimEdgeRange range;
+    };
+    std::vector<std::vector<Stretch>> m_stretches;  ///< of each curve, that bound something
 };
 
 /// Commands may have drawn further curves since. What the selector stands for lies inside or outside of them like it does of the others
