@@ -141,7 +141,7 @@ struct HoleStage {
 
 /// The stages from this one on that discard what their curves enclose, each in a place of its own.
 std::vector<HoleStage> holesFrom(const Dag_node* surface, const TrimsAgain& trims, int stage, int last) {
-    constexpr double kMargin = 0.01;
+    constexpr double kMargin = 0.005;  // lest one reaches for its neighbour to close a gap
     double d[4];
     if (zq_domain(DAG_get_zq_surface(surface), d) != 0) return {};
     const double margin = kMargin * std::min(d[2] - d[0], d[3] - d[1]);
@@ -156,10 +156,11 @@ std::vector<HoleStage> holesFrom(const Dag_node* surface, const TrimsAgain& trim
         zq_set_box_init(&next.box, 2);
         for (const MO_Curve_on_Surface* curve : next.curves)
             zq_box_box_join(&next.box, zq_box(curve->spline), &next.box, 2);
-        if (std::ranges::any_of(stages, [&](const HoleStage& other) {
-                return zq_box_Xover(&other.box, &next.box, 2, margin);
-            }))
-            break;
+        for (const int axis : {0, 1}) next.box.min[axis] -= margin, next.box.max[axis] += margin;
+        const auto reachesTo = [&](const HoleStage& other) {
+            return zq_box_box_meet(&other.box, &next.box, 2) != 0;
+        };
+        if (std::ranges::any_of(stages, reachesTo)) break;
         stages.push_back(std::move(next));
     }
     return stages;
