@@ -307,6 +307,10 @@ const Row rows[] = {
      [](Things& t) {
          for (const auto& node : t.nodes) node->setName("door");
      }},
+    {"find nodes by their names", makeNodes,
+     [](Things& t) {
+         for (const auto& node : t.nodes) delete t.group->searchBelow(node->name());
+     }},
     {"walk nodes backwards", makeNodes,
      [](Things& t) {
          walk(t.nodes.back()->copyWrapper()->asDagNodePtr(), [](auto& n) { return n.prevNode(); });

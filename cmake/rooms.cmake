@@ -71,7 +71,7 @@ function(add_vorel_library)
   set_target_properties(vorel_api PROPERTIES LINK_DEPENDS ${exports})
   target_include_directories(vorel_api INTERFACE $<BUILD_INTERFACE:${CMAKE_CURRENT_SOURCE_DIR}/include>
                                                  $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
-  target_compile_features(vorel_api INTERFACE cxx_std_20)
+  target_compile_features(vorel_api INTERFACE cxx_std_17)
 
   add_library(vorel_inside INTERFACE)
   target_sources(vorel_inside INTERFACE ${objects})

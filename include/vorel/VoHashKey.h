@@ -10,7 +10,10 @@ class VOREL_API VoHashKey {
     VoHashKey(const void* record, const void* second, int index = 0)
         : m_record(record), m_second(second), m_index(index) {}
 
-    bool operator==(const VoHashKey&) const = default;
+    bool operator==(const VoHashKey& other) const {
+        return m_record == other.m_record && m_second == other.m_second && m_index == other.m_index;
+    }
+    bool operator!=(const VoHashKey& other) const { return !(*this == other); }
     /// 1 for a key that isn't empty.
     operator int() const { return m_record || m_second || m_index; }
 

@@ -23,10 +23,13 @@ class Raised {
 int Covered::s_depth = 0;
 
 bool Command::doIt() {
-    std::unique_ptr<Command> filed(m_group ? this : nullptr);
-    const size_t place = m_group ? m_group->count() : 0;
+    if (!m_group) return redoIt();
+    std::unique_ptr<Command> filed(this);
+    const size_t place = m_group->count();
+    ++m_group->m_atWork;
     const bool applied = redoIt();
-    if (filed) m_group->add(std::move(filed), place);  // before what listeners did in answer to it
+    --m_group->m_atWork;
+    m_group->add(std::move(filed), place);  // before what listeners did in answer to it
     return applied;
 }
 

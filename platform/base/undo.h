@@ -107,6 +107,8 @@ class Group : public Command {
 
     bool isEmpty() const { return m_commands.empty(); }
     size_t count() const { return m_commands.size(); }
+    /// What was done right before. Null in an empty group, and while a command is at work that comes between.
+    Command* last() const { return isEmpty() || m_atWork ? nullptr : m_commands.back().get(); }
     const std::string& name() const { return m_name; }
 
     bool apply() override;
@@ -114,10 +116,12 @@ class Group : public Command {
     size_t getNumBytesUsed() const override;
 
  private:
+    friend class Command;
     friend class Manager;
 
     std::string m_name;
     std::vector<std::unique_ptr<Command>> m_commands;
+    int m_atWork = 0;    ///< commands that will be filed once they are done
     size_t m_bytes = 0;  ///< of the commands, as they were when they were filed
     void* m_surroundings;
 };

@@ -40,13 +40,23 @@ std::vector<Weight> weightsOf(const KnotRow& row) {
     return weights;
 }
 
-int nearest(const std::vector<Weight>& weights, double at) {
-    const auto next = std::ranges::lower_bound(weights, at, {}, &Weight::at);
-    if (next == weights.end()) return static_cast<int>(weights.size()) - 1;
-    const bool before = next != weights.begin() && at - std::prev(next)->at < next->at - at;
-    const double found = before ? std::prev(next)->at : next->at;
-    return static_cast<int>(std::ranges::lower_bound(weights, found, {}, &Weight::at) - weights.begin());
-}
+/// The nearest vertex for each of many places, which ascend. Of those at one place it is the first.
+class Nearest {
+ public:
+    explicit Nearest(const std::vector<Weight>& weights) : m_weights(weights) {}
+    size_t operator()(double at) {
+        for (; m_next < m_weights.size() && m_weights[m_next].at < at; ++m_next)
+            if (m_next == 0 || m_weights[m_next].at != m_weights[m_before].at) m_before = m_next;
+        if (m_next == m_weights.size()) return m_next - 1;
+        const bool before = m_next && at - m_weights[m_before].at < m_weights[m_next].at - at;
+        return before ? m_before : m_next;
+    }
+
+ private:
+    const std::vector<Weight>& m_weights;
+    size_t m_next = 0;    ///< the first that isn't in front of the place
+    size_t m_before = 0;  ///< the first of those that lie nearest in front of it
+};
 
 /// Pairs of vertices that are each other's nearest, and between these the others in their order.
 std::vector<int> follow(const KnotRow& before, const KnotRow& after) {
@@ -68,9 +78,10 @@ std::vector<int> follow(const KnotRow& before, const KnotRow& after) {
     const auto pairBetween = [&](size_t endI, size_t endJ) {
         for (; i < endI && j < endJ; ++i, ++j) former[now[j].vertex] = old[i].vertex;
     };
+    Nearest nearestOld(old), nearestNow(now);
     for (size_t k = 0; k < now.size(); ++k) {
-        const size_t partner = nearest(old, now[k].at);
-        if (partner < i || nearest(now, old[partner].at) != static_cast<int>(k)) continue;
+        const size_t partner = nearestOld(now[k].at);
+        if (partner < i || nearestNow(old[partner].at) != k) continue;
         pairBetween(partner, k);
         former[now[k].vertex] = old[partner].vertex;
         i = partner + 1, j = k + 1;
@@ -131,7 +142,9 @@ VertexEdit<Shape>::VertexEdit(Shape& shape) : m_shape(shape), m_before(std::make
 
 template <class Shape>
 VertexEdit<Shape>::~VertexEdit() {
-    if (m_before) m_shape.nodes = std::move(m_before->nodes);
+    if (!m_before) return;
+    m_shape.nodes = std::move(m_before->nodes);
+    currentNodes(m_shape);  // an edit that failed may have left the points at another place in memory
 }
 
 namespace {
@@ -187,6 +200,7 @@ OtherNodes<Shape>::~OtherNodes() {
     if (!m_pool) return;
     const ZqKernelLock lock;
     dropNodes(*m_pool, m_waiting);
+    dropNodes(*m_pool, m_between);
 }
 
 template <class Shape>
@@ -224,6 +238,18 @@ template <class Shape>
 void OtherNodes<Shape>::exchange(Shape& shape, Shape& former) {
     shape.nodes = std::move(former.nodes);
     exchange(shape);
+}
+
+template <class Shape>
+bool OtherNodes<Shape>::goOn(OtherNodes& next) {
+    if (next.areTheSame()) return true;
+    if (!areTheSame() && m_pool != next.m_pool) return false;
+    if (areTheSame()) m_order = std::move(next.m_order);
+    m_pool = std::move(next.m_pool);
+    if (next.m_waiting.empty()) return true;
+    const std::unordered_set<Node*> former(m_order.begin(), m_order.end());
+    for (Node* node : next.m_waiting) (former.contains(node) ? m_waiting : m_between).push_back(node);
+    return true;
 }
 
 template <class Shape>

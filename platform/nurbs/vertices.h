@@ -64,6 +64,7 @@ class OtherNodes {
     OtherNodes& operator=(OtherNodes&& other) noexcept {
         std::swap(m_order, other.m_order), std::swap(m_waiting, other.m_waiting);
         std::swap(m_returned, other.m_returned), std::swap(m_pool, other.m_pool);
+        std::swap(m_between, other.m_between);
         return *this;
     }
     ~OtherNodes();
@@ -73,6 +74,9 @@ class OtherNodes {
     void exchange(Shape& shape, Shape& former);
     /// Tells those who stand by the nodes which have gone and which are back. Call it once the edit is whole.
     void announce();
+    /// Two edits in a row become one: these are the nodes before the first, and `next` those before the second, which only
+    /// announces from now on. False, and nothing happens, when somebody took the shape away in between.
+    bool goOn(OtherNodes& next);
 
     bool areTheSame() const { return m_order.empty(); }
     size_t bytes() const { return (m_order.capacity() + m_waiting.capacity()) * sizeof(Node*); }
@@ -83,6 +87,7 @@ class OtherNodes {
 
     std::vector<Node*> m_order;  ///< empty: the same in both states
     std::vector<Node*> m_waiting, m_returned;
+    std::vector<Node*> m_between;  ///< neither state has them, but somebody may still know them
     std::shared_ptr<NodePool<Node>> m_pool;
 };
 

@@ -3,6 +3,7 @@
 
 #include "construction/dependence.h"
 #include "scene/node.h"
+#include "scene/walks/named_nodes.h"
 
 void AN_joints_listen();
 void AN_listen();
@@ -28,6 +29,7 @@ static constinit const Question<void()> listeners[] = {
     LY_listen,
     MO_planes_listen,
     AN_joints_listen,  // before those that tell joints among the copies
+    DAG_listen_for_names,
     AN_listen,
     CL_listen,
     IK_listen,

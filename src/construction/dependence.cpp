@@ -368,6 +368,7 @@ void Dependent::runFor(const std::vector<Dependent*>& others) {
 
 unsigned Dependence::update(uint64_t cycle) {
     if (m_isUpdating || VO_undo_is_active() || (m_waiting.empty() && m_behind.empty())) return 0;
+    const qxHearthBase::RecordsStay stay;  // a program that hears of a result may delete the whole stage
     m_isUpdating = true;
     const qxHearthBase::Recording recording(MSG_isCycleRecorded());
     // What only follows from the last step belongs to that: undo takes both back.

@@ -85,8 +85,10 @@ AR_LightInfo* make_light(AR_LightType type, double x, double y, double z) {
     }
     const DAG_LightNodes nodes = DAG_get_light_handles(light->node);
     DAG_record_new_branch({group, nodes.light, nodes.view, nodes.up});
-    DAG_insert_beside(VO_getWorld(), group);
-    if (DAG_get_state_0040(group)) return nullptr;  // a message handler deleted it
-    Ir_get_shader_entry_for_light(light);
-    return light;
+    {
+        const nesting::Postponed messages;
+        DAG_insert_beside(VO_getWorld(), group);
+        Ir_get_shader_entry_for_light(light);
+    }
+    return DAG_get_state_0040(nodes.light) ? nullptr : light;  // a message handler deleted it
 }

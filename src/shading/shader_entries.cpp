@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 #include "animation/item_life.h"
 #include "application/undo.h"
@@ -113,13 +114,18 @@ void leaveOthers(IR_ShaderEntry* entry) {
     if (entry == pickedShader) pickedShader = nullptr;
 }
 
-/// Frees the entry and its members; the record is unfiled then. Whoever holds on to one of them hears of it first.
-void removeEntry(IR_ShaderEntry* entry) {
+/// Frees the entry and its members; the record is unfiled then. Whoever holds on to one of them hears of it first. False where a
+/// program that heard of it deleted the whole stage: the record goes with that.
+bool removeEntry(IR_ShaderEntry* entry) {
     const EntryKind& kind = kindOf(entry);
     entry->isGoing = true;
-    if (isLinked(entry)) kind.deleted(entry);
+    if (isLinked(entry)) {
+        kind.deleted(entry);
+        if (!entry->list) return false;
+    }
     leaveOthers(entry);
-    while (entry->members) removeEntry(entry->members);
+    while (entry->members)
+        if (!removeEntry(entry->members)) return false;
     if (entry->kind == IR_RenderInfoType::Texture)
         Ir_delete_texture_dag(static_cast<AR_TextureInfo*>(entry->record));
     unlink(entry);
@@ -129,6 +135,7 @@ void removeEntry(IR_ShaderEntry* entry) {
     qxHearthBase::undoForget(entry->record);
     qxHearthBase::undoForget(entry);
     delete entry;
+    return true;
 }
 
 /// Of the current universe; null without one.
@@ -150,21 +157,42 @@ IR_ShaderEntry* defaultEntry(const IR_ShaderList* list) {
 
 }  // namespace
 
+namespace {
+
+/// A program may delete a stage while it hears of one of its shaders: they wait until nobody looks at them any more.
+struct FreedEntries final : qxUndo::Command {
+    ~FreedEntries() override {
+        for (IR_ShaderEntry* entry : entries) {
+            if (!entry->parent) kindOf(entry).free(entry->record);
+            delete entry;
+        }
+    }
+    bool apply() override { return true; }
+    bool undo() override { return false; }
+
+    std::vector<IR_ShaderEntry*> entries;
+};
+
+}  // namespace
+
 /// The universe is going, or has given away what was worth keeping. Names go with it.
 IR_ShaderList::~IR_ShaderList() {
-    const auto free = [](IR_ShaderEntry* entry, auto& freeMembers) -> void {
-        while (entry) {
+    auto freed = std::make_unique<FreedEntries>();
+    const auto free = [&](IR_ShaderEntry* entry, auto& freeMembers) -> void {
+        for (; entry; entry = entry->next) {
             leaveOthers(entry);
             freeMembers(entry->members, freeMembers);
             kindOf(entry).entryIn(entry->record) = nullptr;
             if (entry->kind == IR_RenderInfoType::Texture)
                 Ir_delete_texture_dag(static_cast<AR_TextureInfo*>(entry->record));
-            if (!entry->parent) kindOf(entry).free(entry->record);
-            free_hanger_list(entry->hangers);
-            delete std::exchange(entry, entry->next);
+            free_hanger_list(std::exchange(entry->hangers, nullptr));
+            entry->list = nullptr;
+            freed->entries.push_back(entry);
         }
     };
     free(first, free);
+    const qxHearthBase::RecordsStay stay;
+    qxHearthBase::RecordsStay::finish(std::move(freed));
 }
 
 // ---- Filing
@@ -229,8 +257,7 @@ template IR_ShaderEntry* Ir_append_shader_entry(AR_SwitchShaderInfo*);
 static void removeWithRecord(IR_ShaderEntry* entry) {
     const EntryKind& kind = kindOf(entry);
     void* record = entry->record;
-    removeEntry(entry);
-    kind.free(record);
+    if (removeEntry(entry)) kind.free(record);
 }
 
 void Ir_take_entry_place(IR_ShaderEntry* entry, IR_ShaderEntry* from) {
@@ -361,8 +388,7 @@ bool Ir_delete_shader_entry(IR_ShaderEntry* entry) {
         Ir_detach_layered_shader(static_cast<AR_LayeredShaderInfo*>(record));
     if (entry->kind == IR_RenderInfoType::SwitchShader)
         Ir_detach_switch_shader(static_cast<AR_SwitchShaderInfo*>(record));
-    removeEntry(entry);
-    kind.free(record);
+    if (removeEntry(entry)) kind.free(record);
     return true;
 }
 
@@ -380,8 +406,10 @@ void Ir_delete_all_shaders() {
     Ir_activate_environment_entry(Ir_new_shader_entry(new AR_EnvironmentInfo));
     // Whoever hears of a deletion may delete others: the list is asked anew each time. Lights go with their nodes, and those may have to
     // stay until a command that is at work has ended.
+    const VO_Universe* const universe = VO_getUniverse();
     std::unordered_set<const IR_ShaderEntry*> asked;
-    const auto next = [&] {
+    const auto next = [&]() -> IR_ShaderEntry* {
+        if (VO_getUniverse() != universe) return nullptr;  // a program deleted the whole stage
         IR_ShaderEntry* entry = VO_getShaderList()->list->last;
         while (entry && asked.contains(entry)) entry = entry->prev;
         return entry;
@@ -390,6 +418,7 @@ void Ir_delete_all_shaders() {
         asked.insert(entry);
         Ir_delete_shader_entry(entry);
     }
+    if (VO_getUniverse() != universe) return;
 
     const nesting::Postponed messages;
     AR_ShaderInfo* before = Ir_get_default_shader();

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "application/redraw.h"
+#include "application/undo.h"
 #include "base/files.h"
 #include "base/report.h"
 #include "base/system.h"
@@ -202,9 +203,10 @@ bool readSceneFileDriver(const char* fileName) {
         return false;
     }
 
+    const qxHearthBase::RecordsStay stay;  // programs that hear of it may delete any stage
     MSG_send_pre_retrieve(fileName);
     const bool isScene = kind == 0 || kind == kModelFile;
-    VO_Stage* const stage = VO_Stage::activeStage();
+    const VO_Universe* const before = VO_getUniverse();
     VO_Universe* fresh = nullptr;
     if (hpf_retrieveOptions.newStage && isScene) {
         VO_createUniverse(false);
@@ -213,10 +215,10 @@ bool readSceneFileDriver(const char* fileName) {
     VO_Universe* window = VO_getWindowUniverse();
     VO_setWindowUniverse(VO_getUniverse());
     const bool retrieved = read(path, fileName, kind);
-    VO_assignWindowUniverse(window);
+    if (VO_isListed(window)) VO_assignWindowUniverse(window);
     if (fresh && !retrieved) {
         VO_deleteUniverse(&fresh);
-        VO_StageAPI_setActive(stage);
+        if (VO_isListed(before)) VO_StageAPI_setActive(before->name.c_str());
     }
     MSG_send_post_retrieve();
     return retrieved;

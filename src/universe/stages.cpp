@@ -1,6 +1,7 @@
 #include "universe/stages.h"
 
 #include <utility>
+#include <vector>
 
 #include "application/redraw.h"
 #include "application/undo.h"
@@ -12,6 +13,7 @@
 #include "options/global.h"
 #include "scene/flags.h"
 #include "shading/shader_entries.h"
+#include "system/nesting.h"
 #include "system/user_messages.h"
 #include "universe/asks.h"
 #include "universe/merge.h"
@@ -149,6 +151,7 @@ void VO_Stage::unlink(VO_Stage* stage) {
 }
 
 bool VO_Stage::remove(VO_Stage* stage) {
+    const nesting::Postponed messages;
     const bool wasActive = stages.active == stage, gaveWindows = stages.window == stage,
                gaveBackground = stages.background == stage;
     VO_Stage* successor = before(stage) ? before(stage) : stage->m_next;
@@ -213,6 +216,7 @@ void VO_StageSetWireFile(VO_Stage* stage, const char* wireFile) {
 // ---- The interface's operations
 
 VO_Universe* VO_StageAPI_create(const char* name) {
+    const nesting::Postponed messages;
     auto* stage = new VO_Stage(name, nullptr, true);
     VO_Universe* universe = stage->universe();
     if (!universe) {
@@ -227,10 +231,11 @@ VO_Universe* VO_StageAPI_create(const char* name) {
 
 bool VO_StageAPI_setActive(VO_Stage* stage) {
     if (!stage) return false;
+    VO_Universe* const universe = stage->universe();
     VO_Stage::setActiveStage(stage);
     stage->setLoaded();
-    VO_changeUniverse(stage->universe());
-    return stage->universe() != nullptr;
+    VO_changeUniverse(universe);
+    return universe;
 }
 
 bool VO_StageAPI_setActive(const char* name) {
@@ -248,10 +253,10 @@ bool VO_StageAPI_delete(const char* name) {
 bool VO_StageAPI_deleteAll() {
     if (!VO_getUniverse()) return false;
     rptUser("Deleting...");
-    while (VO_Stage* stage = stages.top) {
-        VO_Universe* universe = stage->universe();
-        if (!universe || !VO_deleteUniverse(&universe)) break;
-    }
+    const qxHearthBase::RecordsStay stay;
+    std::vector<VO_Universe*> all;  // not the fresh one, nor what programs make in answer
+    for (const VO_Stage* stage = stages.top; stage; stage = stage->next()) all.push_back(stage->universe());
+    for (VO_Universe* universe : all) VO_deleteUniverse(&universe);
     return true;
 }
 
@@ -259,7 +264,8 @@ bool VO_StageAPI_merge(const char* name) {
     VO_Stage* source = VO_Stage::find(name);
     VO_Universe* target = VO_getUniverse();
     VO_Universe* merged = source ? source->universe() : nullptr;
-    if (!merged || !target || merged == target) return false;
+    if (!merged || !target || merged == target || VO_isGoing(merged) || VO_isGoing(target)) return false;
+    const nesting::Postponed messages;
     const bool hadWindows = source == stages.window;
     const bool hadBackground = source == stages.background;
     const bool joined = mergeUniverseInto(merged, target, true);
@@ -278,12 +284,11 @@ bool VO_StageAPI_merge(const char* name) {
 bool VO_StageAPI_mergeAll() {
     VO_Stage::setWindowStage(stages.active);
     VO_Stage::setBackgroundStage(stages.active);
+    std::vector<std::string> others;
+    for (const VO_Stage* stage = stages.top; stage; stage = stage->next())
+        if (stage != stages.active) others.push_back(stage->name());
     bool merged = false;
-    for (VO_Stage* stage = stages.top; stage;) {
-        VO_Stage* next = stage->next();
-        if (stage != stages.active) merged |= VO_StageAPI_merge(std::string(stage->name()).c_str());
-        stage = next;
-    }
+    for (const std::string& name : others) merged |= VO_StageAPI_merge(name.c_str());
     return merged;
 }
 

@@ -72,6 +72,14 @@ class VO_Stage {
     bool m_fileChanged = false;
 };
 
+// ---- Programs may delete any stage while they hear of a change. Whoever goes on with a universe keeps records
+// (`qxHearthBase::RecordsStay`), and looks again.
+
+/// False for null and for one that is deleted.
+bool VO_isListed(const VO_Universe* universe);
+/// Its deletion has begun, and programs hear of that of its nodes.
+bool VO_isGoing(const VO_Universe* universe);
+
 /// The active stage's for null.
 const char* VO_StageGetName(const VO_Stage* stage);
 void VO_StageSetWireFile(VO_Stage* stage, const char* wireFile);

@@ -1,5 +1,7 @@
 // Making, switching and deleting universes: the operations that also move roles and stages.
+#include <algorithm>
 #include <memory>
+#include <vector>
 
 #include "animation/frame.h"
 #include "application/undo.h"
@@ -63,6 +65,7 @@ void VO_deactivateCurrentUniverse() {
 
 void VO_changeUniverse(VO_Universe* universe) {
     if (!universe) return;
+    const nesting::Postponed messages;  // programs may change or delete it at once
     MSG_send_universe_modified_pre(VO_getUniverse());
     if (!universe->windowLayers) WIN_create_standard_layers(universe);
     if (universe == VO_getUniverse()) return;
@@ -73,18 +76,26 @@ void VO_changeUniverse(VO_Universe* universe) {
     VO_activateCurrentUniverse();
 }
 
+static std::vector<const VO_Universe*> going;
+
+bool VO_isGoing(const VO_Universe* universe) {
+    return std::ranges::count(going, universe);
+}
+
 VO_Universe* VO_deleteUniverse(VO_Universe** universe) {
     VO_Universe* deleted = universe ? *universe : nullptr;
-    VO_Universe* listed = VO_getFirstUniverse();
-    while (listed && listed != deleted) listed = listed->next;
-    if (!listed) return VO_getUniverse();
+    if (!VO_isListed(deleted) || VO_isGoing(deleted)) return VO_getUniverse();
 
+    const nesting::Postponed messages;
     VO_Stage* stage = VO_Stage::find(deleted->name.c_str());
     VO_Universe* previous = VO_getUniverse() == deleted ? nullptr : VO_getUniverse();
     VO_changeUniverse(deleted);
     if (VO_getEnvironmentUniverse() == deleted) VO_setEnvironmentUniverse(nullptr);
     VO_deactivateCurrentUniverse();
+    going.push_back(deleted);
     VO_freeUniverse(universe, true);
+    going.pop_back();
+    if (!VO_isListed(previous)) previous = nullptr;  // a program that heard of the nodes deleted it too
 
     const bool replaced = stage && !VO_Stage::remove(stage);
     // The active stage has a successor by now, whose universe goes on.

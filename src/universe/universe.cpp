@@ -1,6 +1,7 @@
 #include "universe/universe.h"
 
 #include <utility>
+#include <vector>
 
 #include "application/undo.h"
 #include "display/windows.h"
@@ -50,8 +51,31 @@ VO_Universe* VO_allocUniverse() {
     MSG_startListening();
     return new VO_Universe;
 }
+
+namespace {
+
+/// The record of a scene waits as those of its nodes do, until nobody looks at them any more. When a program deletes a stage in
+/// answer to a change of it, that is when another one goes.
+struct FreedUniverse final : qxUndo::Command {
+    explicit FreedUniverse(VO_Universe* universe) : m_universe(universe) {}
+    ~FreedUniverse() override {
+        static std::vector<std::unique_ptr<VO_Universe>> waiting;
+        waiting.push_back(std::move(m_universe));
+        if (!m_isAnswer) waiting.clear();
+    }
+    bool apply() override { return true; }
+    bool undo() override { return false; }
+
+ private:
+    std::unique_ptr<VO_Universe> m_universe;
+    const bool m_isAnswer = nesting::programHandlers > 0;
+};
+
+}  // namespace
+
 void VO_deallocUniverse(VO_Universe* universe) {
-    delete universe;
+    const qxHearthBase::RecordsStay stay;
+    qxHearthBase::RecordsStay::finish(std::make_unique<FreedUniverse>(universe));
 }
 
 VO_Universe* VO_insertUniverse() {
@@ -79,7 +103,8 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
         const qxHearthBase::Unrecorded unrecorded;
         freed->shaders.reset();  // with the nodes that place textures, which no deletion of nodes takes along
         DAG_delete_list(DAG_get_next(freed->world));
-        const nesting::Silence silence;  // what programs added in answer goes without another word
+        VO_setUniverse(freed);           // whatever programs did in answer,
+        const nesting::Silence silence;  // and what they added goes without another word
         DAG_delete_list(DAG_get_next(freed->world));
         DAG_delete_node(std::exchange(freed->world, nullptr));
     }
@@ -98,14 +123,25 @@ void MO_delete_all() {
     const VO_Universe* outer = std::exchange(emptied, universe);
     VO_undo_call_unsupported("MO_delete_all");
     const qxHearthBase::Unrecorded unrecorded;
-    PK_clear_picks();
-    Ir_delete_all_shaders();  // first: they have nodes in the scene
-    MSG_send_delete_all(1);
-    DAG_delete_list(DAG_get_next(universe->world));
-    WIN_delete_windows(universe);
-    MSG_send_delete_all(0);
-    ST_deleteAllSets();
-    free_hanger_list(std::exchange(universe->hangers, nullptr));
+    static constexpr void (*steps[])(VO_Universe*) = {
+        [](VO_Universe*) { PK_clear_picks(); },
+        [](VO_Universe*) { Ir_delete_all_shaders(); },  // they have nodes in the scene
+        [](VO_Universe*) { MSG_send_delete_all(1); },
+        [](VO_Universe* scene) { DAG_delete_list(DAG_get_next(scene->world)); },
+        WIN_delete_windows,
+        [](VO_Universe*) { MSG_send_delete_all(0); },
+        [](VO_Universe*) { ST_deleteAllSets(); },
+        [](VO_Universe* scene) { free_hanger_list(std::exchange(scene->hangers, nullptr)); },
+    };
+    // Programs hear of each, and may go to another stage, or delete this one.
+    const qxHearthBase::RecordsStay stay;
+    for (const auto& step : steps) {
+        if (!universe->world) break;
+        const VO_Universe* const chosen = VO_getUniverse();
+        VO_setUniverse(universe);
+        step(universe);
+        if (VO_getUniverse() == universe) VO_returnToUniverse(chosen);
+    }
     emptied = outer;
 }
 
@@ -132,6 +168,11 @@ void VO_returnToUniverse(const void* universe) {
     VO_Universe* listed = VO_getFirstUniverse();
     while (listed && listed != universe) listed = listed->next;
     if (listed || !universe) VO_setUniverse(listed);
+}
+bool VO_isListed(const VO_Universe* universe) {
+    const VO_Universe* listed = universes.first;
+    while (listed && listed != universe) listed = listed->next;
+    return listed;
 }
 
 bool VO_hasSeveralUniverses() {

@@ -241,6 +241,54 @@ TEST_F(ProgramClusters, StayWhatTheyAreWhenTheirNodeGoesToAnotherPlace) {
 }
 
 /// What is held elsewhere can't be a path, also when a cluster is between the two.
+/// A pivot moves a group by no more than rounding errors, and those are there after an undo too.
+TEST_F(ProgramClusters, AreUndoneToTheLastBitInGroupsWithOtherPivots) {
+    VoCluster nose;
+    ASSERT_EQ(nose.create(), kSuccess);
+    const std::unique_ptr<VoClusterNode> held(nose.clusterNode());
+    VoGroupNode group;
+    ASSERT_EQ(group.create(), kSuccess);
+    ASSERT_EQ(group.addChildNode(held.get()), kSuccess);
+    ASSERT_EQ(group.setRotation(20, 30, 40), kSuccess);
+    ASSERT_EQ(group.setTranslation(0.1, 0.2, 0.3), kSuccess);
+    ASSERT_EQ(vertices.back()->addToCluster(&nose, 0.3), kSuccess);
+    for (int i = 0; i < 20; ++i) {
+        ASSERT_EQ(group.setScalePivot(i / 7.0, i / 3.0, -i / 9.0), kSuccess);
+        const double before = x(*vertices.back());
+        {
+            const VoUndoStep step("turn");
+            held->setRotation(10, 0, 50);
+        }
+        EXPECT_TRUE(VoUndo::undo());
+        EXPECT_EQ(x(*vertices.back()), before) << i;
+    }
+}
+
+/// Where a periodic curve repeats its first vertex there is one more when it is opened, and none when that is undone.
+TEST_F(ProgramClusters, AreUndoneOnCurvesThatAreOpened) {
+    const double knots[] = {0, 1, 2, 3, 4};
+    const double points[][4] = {{1, 0, 0, 1}, {0, 1, 0, 1}, {-1, 0, 0, 1}, {0, -1, 0, 1}};
+    const double others[][4] = {{2, 0, 0, 1}, {0, 2, 0, 1}, {-2, 0, 0, 1}, {0, -2, 0, 1}, {2, 0, 0, 1}};
+    VoCurve square;
+    ASSERT_EQ(square.create(1, kPeriodic, 5, knots, 4, points), kSuccess);
+    VoCurveNode shown;
+    ASSERT_EQ(shown.create(&square), kSuccess);
+    VoCluster nose;
+    ASSERT_EQ(nose.create(), kSuccess);
+    ASSERT_EQ(shown.addToCluster(&nose, 1), kSuccess);
+    ASSERT_EQ(std::unique_ptr<VoClusterNode>(nose.clusterNode())->setTranslation(10, 0, 0), kSuccess);
+    {
+        const VoUndoStep step("larger, and open");
+        double end[4];
+        ASSERT_EQ(square.setCVsUnaffectedPositionInclMultiples(others), kSuccess);
+        ASSERT_EQ(square.extendCurve(1, end), kSuccess);
+    }
+    EXPECT_TRUE(VoUndo::undo());
+    double found[5][4];
+    ASSERT_EQ(square.CVsUnaffectedPositionInclMultiples(found), kSuccess);
+    for (int i = 0; i < 5; ++i) EXPECT_TRUE(std::equal(found[i], found[i] + 4, points[i % 4])) << i;
+}
+
 TEST_F(ProgramClusters, PassOnThatTheyAreHeld) {
     VoCluster cluster;
     ASSERT_EQ(cluster.create(), kSuccess);

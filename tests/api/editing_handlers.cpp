@@ -186,6 +186,37 @@ TEST_F(EditingHandlers, DeleteWhatIsBeingMade) {
     }
 }
 
+/// Any stage, also the one that goes already.
+TEST_F(EditingHandlers, DeleteAndMergeStagesWhileOneGoes) {
+    static const std::function<void()> answers[] = {
+        [] { VoUniverse::deleteStage(nullptr); },
+        [] { VoUniverse::deleteStage("other"); },
+        [] { VoUniverse::deleteAllStages(); },
+        [] { VoUniverse::mergeAllStages(); },
+        [] { VoUniverse::setCurrentStage("other"); },
+        [] {
+            const char* name = nullptr;
+            VoUniverse::createNewStage("third", name);
+        },
+    };
+    for (size_t i = 0; i < std::size(answers); ++i) {
+        SCOPED_TRACE(i);
+        const char* name = nullptr;
+        for (const char* stage : {"other", "going"}) {
+            EXPECT_EQ(VoUniverse::createNewStage(stage, name), kSuccess);
+            newGroup("first"), newGroup("second");
+        }
+        listen(kDagDeletedMessage, [&](VoDagNode*) { answers[i](); });
+        EXPECT_EQ(VoUniverse::deleteStage("going"), kSuccess);
+        listen(0, nullptr);
+        EXPECT_EQ(VoUniverse::setCurrentStage("going"), kFailure);
+        ASSERT_NE(VoUniverse::currentStage(), nullptr);
+        newGroup("first");
+        VoUniverse::deleteAllStages();
+        EXPECT_STREQ(VoUniverse::currentStage(), "DefaultStage");
+    }
+}
+
 TEST_F(EditingHandlers, PutWhatGetsOtherVerticesIntoAClusterOrTakeItOut) {
     const double knots[] = {0, 1};
     double points[4][4] = {{0, 0, 0, 1}, {0, 1, 0, 1}, {1, 0, 0, 1}, {1, 1, 0, 1}};

@@ -50,6 +50,30 @@ TEST_F(Nodes, AreMadeMovedAndFound) {
     EXPECT_EQ(Group(car->parentNode()), nullptr);
 }
 
+TEST_F(Nodes, AreFoundByWhatTheyAreCalledNow) {
+    const Group car = make("car"), door = make("door", car.get()), knob = make("knob", door.get());
+    const Group road = make("road");
+    const auto finds = [](const VoDagNode& from, const char* name) {
+        return Node(from.searchAcross(name)) != nullptr;
+    };
+    EXPECT_TRUE(finds(*road, "knob") && finds(*car, "knob"));
+    EXPECT_FALSE(finds(*car, "road")) << "that lies in front of it";
+    {
+        const VoUndoStep step("rename and move");
+        knob->setName("handle");
+        road->addChildNode(door.get());
+    }
+    EXPECT_TRUE(finds(*road, "handle"));
+    EXPECT_FALSE(finds(*road, "knob") || finds(*car, "handle"));
+    VoUndo::undo();
+    EXPECT_TRUE(finds(*car, "knob"));
+
+    VoDagNode::VoCopyOptions asInstance;
+    asInstance.setInstanceCopy(true);
+    const Node second(door->copyObject(&asInstance));
+    EXPECT_TRUE(VoAreEqual(Node(second->searchBelow("knob")).get(), knob.get()));
+}
+
 TEST_F(Nodes, TellWhatBecameOfTheirNames) {
     const Group car = make("car"), node = make("node#7");
     const struct {

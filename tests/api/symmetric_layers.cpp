@@ -180,6 +180,30 @@ TEST_F(SymmetricLayers, AreFollowedByWhatCameToThemOutsideOfSteps) {
     EXPECT_FALSE(VoUndo::canRedo()) << "what steps bring back there would be shown as it was";
 }
 
+// Its own reflection would cover the original.
+TEST_F(SymmetricLayers, LeaveACopyOfAReflectionAloneAfterAnUndoToo) {
+    VoLayer layer;
+    layer.create();
+    layer.setSymmetric(true);
+    VoGroupNode group;
+    ASSERT_EQ(group.create(), kSuccess);
+    addLine(&group);
+    const auto line = std::unique_ptr<VoDagNode>(group.childNode());
+    ASSERT_EQ(line->setLayer(&layer), kSuccess);
+    ASSERT_EQ(line->createSymmetricGeometry(), kSuccess);
+    const std::string before = state();
+    for (const auto& edit : {+[](VoLayer& each) { each.setSymmetric(false); },
+                             +[](VoLayer& each) { each.setSymmetricOrigin(0, 3, 0); }}) {
+        {
+            const VoUndoStep step("change the layer");
+            edit(layer);
+        }
+        EXPECT_NE(state(), before);
+        EXPECT_TRUE(VoUndo::undo());
+        EXPECT_EQ(state(), before);
+    }
+}
+
 TEST_F(SymmetricLayers, ReflectWhatExpandedInstancesGet) {
     VoLayer layer;
     layer.create();

@@ -1,10 +1,15 @@
 // Steps of the history stay sound whatever a program does between them.
+#include <array>
+#include <vector>
+
+#include "base/undo.h"
 #include "nodes.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/hanging/metadata.h"
 #include "scene/look/colour.h"
 #include "vorel/VoCurve.h"
+#include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoFace.h"
 #include "vorel/VoFaceNode.h"
@@ -147,6 +152,43 @@ TEST_F(Undo, CopiedAttributesGoAsAWhole) {
     EXPECT_EQ(state(), std::tuple(false, false, false));
     VoUndo::redo();
     EXPECT_EQ(state(), std::tuple(true, true, true));
+}
+
+TEST_F(Undo, ACurveDrawnPointByPointKeepsOneFormerShape) {
+    const double knots[] = {0, 1, 2}, corners[][4] = {{0, 0, 0, 1}, {1, 1, 0, 1}, {2, 0, 0, 1}};
+    VoCurve line;
+    ASSERT_EQ(line.create(1, kOpen, 3, knots, 3, corners), kSuccess);
+    VoCurveNode node;
+    ASSERT_EQ(node.create(&line), kSuccess);
+    const std::unique_ptr<VoCurve> curve(node.curve());
+    VoSet set;
+    set.create();
+    const std::unique_ptr<VoCurveCV> first(curve->firstCV());
+    first->addToSet(&set);
+    const auto shape = [&] {
+        std::vector<std::array<double, 4>> cvs(curve->numberOfCVs());
+        curve->CVsUnaffectedPositionInclMultiples(reinterpret_cast<double(*)[4]>(cvs.data()));
+        return std::pair(cvs, set.numberOfMembers());
+    };
+
+    const auto before = shape();
+    step([&] {
+        for (int i = 3; i < 300; ++i) {
+            const double point[] = {double(i), double(i % 2), 0, 1};
+            EXPECT_EQ(curve->append(point, kCV), kSuccess);
+        }
+        EXPECT_EQ(curve->trimCurve(1.5, 200.5), kSuccess);
+        EXPECT_EQ(curve->insert(100.5), kSuccess);
+    });
+    const auto after = shape();
+    EXPECT_EQ(after.second, 0) << "its vertex was cut off";
+    EXPECT_LT(qxUndo::getInstalledManager()->bytesUsed(), 20'000u);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(VoUndo::undo());
+        EXPECT_EQ(shape(), before);
+        EXPECT_TRUE(VoUndo::redo());
+        EXPECT_EQ(shape(), after);
+    }
 }
 
 }  // namespace

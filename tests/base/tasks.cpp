@@ -195,7 +195,7 @@ TEST(Pool, ServesChildrenToo) {
     const pid_t child = fork();
     if (child == 0) {
         alarm(10);
-        std::exit(qxThread::Std::Pool::shared().submit([] { return 7; }).get());
+        _exit(qxThread::Std::Pool::shared().submit([] { return 7; }).get());
     }
     int status = 0;
     waitpid(child, &status, 0);

@@ -132,7 +132,7 @@ TEST(PointFit, EveryMethodTellsItsTrueDeviation) {
     for (const MO_FitMethod method : {FIT_UNIFORM, FIT_LEAST_SQUARES, FIT_HULL, FIT_REBUILT})
         for (const int degree : {1, 3, 5}) {
             const MO_FittedCurve fit = MO_fit_curve_geometry(
-                points, {.method = method, .degree = degree, .mostSpans = 6, .tolerance = 1e-9});
+                points, {.method = method, .degree = degree, .mostSpans = 6, .tolerance = 0});
             ASSERT_TRUE(fit.curve) << method << " " << degree;
             EXPECT_LE(fit.curve->spans, 6);
             EXPECT_LT(fit.deviation, degree == 1 ? 0.4 : 0.1) << method << " " << degree;

@@ -2,8 +2,10 @@
 
 #include "../nurbs/surface_fixtures.h"
 #include "../scene/scene.h"
+#include "geometry/curves/curves_on_surface.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
@@ -62,6 +64,28 @@ TEST(OffsetOnSurface, KeepsItsDistanceOverASphere) {
         EXPECT_NEAR(least, 0.5, 1e-4);
     }
     EXPECT_FALSE(MO_cos_offset_spline(nullptr, *sphere, {.distance = 1}));
+}
+
+TEST(OffsetOnSurface, WhatHasNoRoomIsGone) {
+    // A plane with parameters that run unevenly, and an ellipse with sharp bends
+    const double A[] = {0, 0, 0}, B[] = {0, 10, 0}, C[] = {40, 0, 0}, D[] = {40, 10, 0};
+    const Surface plane(zq_srf_bilin(A, B, C, D));
+    const double centre[] = {0.5 * plane->u.end(), 0.5 * plane->v.end()}, a[] = {0.125 * plane->u.end(), 0},
+                 b[] = {0, 0.2 * plane->v.end()}, flat[] = {20, 5, 0}, long5[] = {5, 0, 0},
+                 short2[] = {0, 2, 0};
+    const ZqOwned<zq_spline> onPlane(zq_bs_ell(centre, a, b, 0.3, 0.3 + 2 * M_PI, 2)),
+        inPlane(zq_bs_ell(flat, long5, short2, 0.3, 0.3 + 2 * M_PI));
+    for (const double distance : {-1.0, 0.5, 1.0, 1.8, 2.1, 6.0}) {
+        const auto made =
+            MO_cos_offset_spline(onPlane.get(), *plane, {.distance = distance, .spanFactor = 50});
+        const auto expected = MC_offset_bs(inPlane.get(), {.distance = distance, .spanFactor = 50});
+        ASSERT_EQ(made != nullptr, distance < 2) << distance;
+        if (!made) continue;
+        EXPECT_EQ(made->pieces, 1);
+        EXPECT_TRUE(zq_q_bs_clsd(made->first));
+        EXPECT_NEAR(MO_uv_curve_length(made->first, plane.get(), made->first->start(), made->first->end()),
+                    zq_len_crv(expected.get(), 1e-6), 0.02);
+    }
 }
 
 TEST(OffsetOnSurface, PolylinesKeepTheirCorners) {

@@ -26,7 +26,7 @@ with_cmake/program | tee cmake.txt
 PKG_CONFIG_PATH=$(dirname "$(find "$outside/installed" -name vorel.pc)")
 export PKG_CONFIG_PATH
 # pkg-config escapes what is special in a path, for the shell to read.
-eval "'$compiler' -std=c++20 $flags program.cpp $(pkg-config --cflags --libs vorel) -o with_pkg_config"
+eval "'$compiler' -std=c++17 $flags program.cpp $(pkg-config --cflags --libs vorel) -o with_pkg_config"
 LD_LIBRARY_PATH=$(dirname "$PKG_CONFIG_PATH") ./with_pkg_config | tee pkg_config.txt
 
 [ -s cmake.txt ] || { echo "The program printed nothing"; exit 1; }

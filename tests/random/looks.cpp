@@ -117,8 +117,10 @@ const std::vector<Program::Action> Program::finalLooks = {
         if (!read || known != kSuccess || command->create("random lift") != kSuccess) return;
         line.createLine(p.point().data(), p.point().data());
         made.create(&line);
-        command->userCommand()->addConstructorRef(read);
-        command->userCommand()->addTargetRef(&made);
+        VoUserCommand* own = command->userCommand();
+        if (!own) return;  // a handler deleted the stage
+        own->addConstructorRef(read);
+        own->addTargetRef(&made);
         if (command->install() != kSuccess) return void(command->deleteObject());
         command->execute();
         p.keepPart(command.release());

@@ -287,17 +287,22 @@ void onTransformApplied(int, Dag_node* node, const double matrix[4][4]) {
     cl::setFrames(std::move(frames));
 }
 
-void onModified(int, Dag_node* node) {
-    if (Cl_Cluster* cluster = DAG_get_cluster(node)) cl::Changes().moved(cluster);
-}
-/// Clusters are in use or out of it together with all that lies above them.
-void onUseChanged(int, Dag_node* node, bool) {
+void branchChanged(Dag_node* node) {
     if (!areThereAny()) return;
     cl::Changes changes;
     for (const Cl_Cluster* cluster : CL_clusters_in_branch(node)) changes.moved(cluster);
 }
+/// Percentages turn and scale about them. The places of groups stay but for rounding errors, and those count: an undo has to find
+/// what a later move of the cluster starts from.
+void onPivotModified(int, Dag_node* node) {
+    branchChanged(node);
+}
+/// Clusters are in use or out of it together with all that lies above them.
+void onUseChanged(int, Dag_node* node, bool) {
+    branchChanged(node);
+}
 void onLayerAssigned(int, Dag_node* node, int, int) {
-    onUseChanged(0, node, false);
+    branchChanged(node);
 }
 void onLayerChanged(int, int layer, int) {
     cl::Changes changes;
@@ -329,7 +334,7 @@ void CL_listen() {
     MSG_connect_dag_modified_geometry(onGeometryModified);
     MSG_connect_dag_replace_geometry(onGeometryReplaced);
     MSG_connect_dag_apply_transform(onTransformApplied);
-    MSG_connect_dag_pivot_modified(onModified);  // percentages turn and scale about them
+    MSG_connect_dag_pivot_modified(onPivotModified);
     MSG_connect_dag_templated(onUseChanged);
     MSG_connect_layer_assign_dag(onLayerAssigned);
     MSG_connect_layer_state_modified(onLayerChanged);

@@ -230,7 +230,8 @@ MO_constraint_s* tie(const MO_constraint_s& like, Dag_node* source) {
     CN_constraint_apply(*constraint);
     const qxHearthBase::RecordsStay stay;
     qxHearthBase::runCommand<TieCommand>(constraint, true);
-    return constraint->isTied ? constraint : nullptr;  // or a handler deleted it
+    const bool isThere = constraint->isTied && !DAG_get_state_0040(source);
+    return isThere ? constraint : nullptr;  // or a handler deleted it
 }
 
 /// One that isn't tied to a place on the destination.

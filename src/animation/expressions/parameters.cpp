@@ -4,11 +4,11 @@
 #include <charconv>
 #include <cstring>
 
-#include "animation/expressions/node_names.h"
 #include "nurbs/records.h"
 #include "render/expressions/sdl_writer.h"
 #include "scene/node.h"
 #include "scene/shapes/geometry.h"
+#include "scene/walks/named_nodes.h"
 #include "universe/universe.h"
 
 namespace {
@@ -92,10 +92,10 @@ AN_ParamStatus AN_param_from_string(const std::string& text, const AI_Item& cont
         param = {context, 0, levelOf(item)};
     } else {
         // A node's name may hold points itself.
-        Dag_node* node = AN_find_node(item);
+        Dag_node* node = DAG_find_spelt(item);
         param = {{ITEM_NODE, node}, 0, AN_Param::kAbsolute};
         if (const size_t point = item.rfind('.'); !node && point != std::string::npos) {
-            node = AN_find_node(item.substr(0, point));
+            node = DAG_find_spelt(item.substr(0, point));
             if (node) param.item = findVertex(node, std::string_view(item).substr(point + 1));
             if (node && !param.item) return AN_ParamStatus::NoVertex;
         }

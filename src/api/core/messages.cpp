@@ -207,10 +207,11 @@ constexpr bool canWait() {
     for (const int before : {MSG_code_dag_deleted, MSG_code_dag_replace_geometry_pre, MSG_code_shader_deleted,
                              MSG_code_texture_deleted})
         if (event == before) return false;
-    for (const int told : {MSG_code_dag_instanced, MSG_code_layer_assign, MSG_code_layer_symmetry_modified,
-                           MSG_code_layer_state_modified, MSG_code_layer_visibility_modified,
-                           MSG_code_layer_added, MSG_code_layer_minor_attribute_modified,
-                           MSG_code_pick_list_modified, MSG_code_universe_created, MSG_code_universe_active})
+    for (const int told :
+         {MSG_code_dag_instanced, MSG_code_layer_assign, MSG_code_layer_symmetry_modified,
+          MSG_code_layer_state_modified, MSG_code_layer_visibility_modified, MSG_code_layer_added,
+          MSG_code_layer_minor_attribute_modified, MSG_code_pick_list_modified, MSG_code_universe_created,
+          MSG_code_universe_active, MSG_code_universe_merged, MSG_code_universe_deleted})
         if (event == told) return true;
     constexpr bool isKnown = std::is_same_v<First, Dag_node*> || std::is_same_v<First, IR_ShaderEntry*>;
     return isKnown && (std::is_arithmetic_v<Rest> && ...);

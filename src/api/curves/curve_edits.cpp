@@ -6,6 +6,7 @@
 #include "api/core/updates.h"
 #include "api/curves/numbers.h"
 #include "api/curves/splines.h"
+#include "application/undo.h"
 #include "events/events.h"
 #include "geometry/curves/growing.h"
 #include "geometry/unmoved_places.h"
@@ -105,6 +106,7 @@ VoStatusCode VoCurve::append(const double position[4], VoPointType type) {
     MO_get_inverse_global_matrix(record->node, matrix, true);
     api::transformed(position, matrix, point);
     const auto appendPoint = type == kCV ? MC_append_cv : MC_append_edit_point;
+    const qxHearthBase::RecordsStay stay;
     const bool grown =
         DAG_edit_zq_spline(record, Vertices::Keep, [&](zq_spline* s) { return appendPoint(s, point); });
     if (grown) MSG_send_dag_modified_geometry(record->node);

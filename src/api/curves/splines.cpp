@@ -38,8 +38,11 @@ std::vector<double*> unaffectedPositions(zq_spline* spline) {
     for (size_t i = 0; i < positions.size(); ++i) positions[i] = spline->cv(static_cast<int>(i));
     // Only vertices that somebody has asked for can be in a cluster.
     if (!spline || !spline->nodes) return positions;
-    for (size_t i = 0; i < positions.size(); ++i)
-        positions[i] = curveCVUnaffectedPosition(zq_cv_node(spline, static_cast<int>(i)));
+    const int own = nurbs::ownPoints(*spline);
+    for (int i = 0; i < own; ++i) positions[i] = curveCVUnaffectedPosition(zq_cv_node(spline, i));
+    // A periodic curve repeats its first vertices, but clusters keep one place for both.
+    for (int i = own; i < spline->cvCount(); ++i)
+        if (positions[i - own] != spline->cv(i - own)) positions[i] = positions[i - own];
     return positions;
 }
 

@@ -6,6 +6,7 @@
 #include "api/core/guards.h"
 #include "api/look/worn.h"
 #include "api/scene/graph.h"
+#include "application/undo.h"
 #include "base/linear/matrix.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
@@ -230,6 +231,7 @@ VoMesh* VoMeshNode::mesh() const {
 VoPolysetNode* VoMeshNode::copyAsPolyset() const {
     const MO_Mesh* mesh = DAG_get_mesh(dagNode());
     if (!mesh || !VO_getWorld()) return nullptr;
+    const qxHearthBase::RecordsStay stay;
     qxGeom::CompactMesh copy = mesh->mesh;
     double matrix[4][4];
     globalTransformationMatrix(matrix);

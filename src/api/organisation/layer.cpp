@@ -6,6 +6,7 @@
 #include "api/core/updates.h"
 #include "scene/layers/layers.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "system/nesting.h"
 
 namespace {
 
@@ -45,6 +46,7 @@ VoStatusCode VoLayer::bind(int number, const char* name) {
 
 VoStatusCode VoLayer::create(int& number, const char* name) {
     if (isValid()) return kAlreadyCreated;
+    const nesting::Postponed messages;
     number = LY_create(true);
     return bind(number, name);
 }
@@ -54,10 +56,12 @@ VoStatusCode VoLayer::create(const char* name) {
 }
 VoStatusCode VoLayer::create(int number) {
     if (isValid() || LY_exists(number)) return kAlreadyCreated;
+    const nesting::Postponed messages;
     return LY_ensure_layer(number) ? bind(number, nullptr) : kFailure;
 }
 VoStatusCode VoLayer::createFolder(int& number, const char* name) {
     if (isValid()) return kAlreadyCreated;
+    const nesting::Postponed messages;
     number = LY_create_folder();
     return bind(number, name);
 }

@@ -16,7 +16,7 @@
 #include "scene/item_kinds.h"
 #include "scene/look/render_info.h"
 #include "scene/symmetry/symmetry_view.h"
-#include "scene/walks/walkers.h"
+#include "scene/walks/named_nodes.h"
 #include "universe/universe.h"
 #include "vorel/VoGroupNode.h"
 
@@ -116,23 +116,19 @@ VoGroupNode* VoDagNode::parentNode() const {
 
 namespace {
 
-VoDagNode* search(Dag_node* first, std::string_view name) {
-    DagEachNodeOnceWalker walk(first, true);
-    for (; walk.notAtEnd(); walk.nextSkipInstances()) {
-        Dag_node* node = walk.current();
-        if (node->name != name || DAG_get_symmetric(node)) continue;
-        return DI_is_node_drawable(node) ? VoFriend::constructDagNode(node) : nullptr;
-    }
-    return nullptr;
+VoDagNode* search(Dag_node* first, const char* name) {
+    Dag_node* node = name ? DAG_find_named(first, name) : nullptr;
+    const bool isSeen = node && !DAG_get_symmetric(node) && DI_is_node_drawable(node);
+    return isSeen ? VoFriend::constructDagNode(node) : nullptr;
 }
 
 }  // namespace
 
 VoDagNode* VoDagNode::searchAcross(const char* name) const {
-    return name ? search(MO_symm_place(dagNode()), name) : nullptr;
+    return search(MO_symm_place(dagNode()), name);
 }
 VoDagNode* VoDagNode::searchBelow(const char* name) const {
-    return name ? search(DAG_get_first_child(dagNode()), name) : nullptr;
+    return search(DAG_get_first_child(dagNode()), name);
 }
 
 VoStatusCode VoDagNode::addSiblingNode(VoDagNode* sibling) {

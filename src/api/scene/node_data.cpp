@@ -37,8 +37,11 @@ VoLayer* VoDagNode::layer() const {
 VoStatusCode VoDagNode::setLayer(int number) {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
-    if (!layer_assign_node(node, number)) return kFailure;
-    MO_symm_assign_layer(node);
+    {
+        const nesting::Postponed messages;
+        if (!layer_assign_node(node, number)) return kFailure;
+        MO_symm_assign_layer(node);
+    }
     performUpdate(m_immediate, m_pending);
     return kSuccess;
 }

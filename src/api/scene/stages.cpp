@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "api/core/guards.h"
+#include "application/undo.h"
 #include "universe/stages.h"
 #include "universe/universe.h"
 #include "vorel/VoList.h"
@@ -23,8 +24,9 @@ const char* nameOf(const VO_Universe* universe) {
 
 VoStatusCode VoUniverse::createNewStage(const char* name, const char*& actualName) {
     if (!name) return kInvalidArgument;
+    const qxHearthBase::RecordsStay stay;
     const VO_Universe* universe = VO_StageAPI_create(name);
-    if (!universe) return kFailure;
+    if (!VO_isListed(universe)) return kFailure;  // a program that heard of it deleted it
     actualName = nameOf(universe);
     return universe->name == name ? kSuccess : kNameMadeUnique;
 }

@@ -108,17 +108,20 @@ void retrieve(hearthPacketFile& packetFile, VO_Universe* target, const std::stri
     if (!target) return packetFile.setStatus(hpfNoUniverse);
     const hpfRetrieveOptions options = hpf_retrieveOptions;
     SR_WireFileAttributes file{packetFile.header, options, nullptr, target};
-    run(hpfRetrieveStep::Begin, file);
-    file.read = read();
-    if (file.read) mergeRetrievedUniverse(packetFile, file);
-    run(hpfRetrieveStep::End, file);
-    reportStoreRetrieveMessages(file.succeeded ? SR_NOTE | SR_WARNING : SR_ERROR);
-    clearStoreRetrieveMessages();
-
-    const int32_t kind = packetFile.header.getKind();
-    if (file.succeeded && kind == kModelFile && options.newStage) VO_setUniverseName(target, name.c_str());
-    run(hpfRetrieveStep::Refresh, file);
+    {
+        const nesting::Postponed messages;  // programs may delete at once what came, or the whole stage
+        run(hpfRetrieveStep::Begin, file);
+        file.read = read();
+        if (file.read) mergeRetrievedUniverse(packetFile, file);
+        run(hpfRetrieveStep::End, file);
+        reportStoreRetrieveMessages(file.succeeded ? SR_NOTE | SR_WARNING : SR_ERROR);
+        clearStoreRetrieveMessages();
+        if (file.succeeded && packetFile.header.getKind() == kModelFile && options.newStage)
+            VO_setUniverseName(target, name.c_str());
+        run(hpfRetrieveStep::Refresh, file);
+    }
     MSG_send_update();
+    const int32_t kind = packetFile.header.getKind();
     if (!keepShading && (kind == kModelFile || kind == kVisualStateFile))
         run(hpfRetrieveStep::ValidateShading, file);
 }

@@ -253,6 +253,25 @@ std::optional<nurbs::Polygon> fittedInParts(const zq_spline& curve, const ExactO
     return whole;
 }
 
+/// How far a fit is off that had too few spans: it looked no closer than a fit has to that passes.
+double farthest(const zq_spline& made, const ExactOffset& exact) {
+    constexpr int kInSpan = 32;
+    const nurbs::SplineView view(made);
+    int span = 0;
+    const auto distance = [&](double t) {
+        double there[3], here[3];
+        return exact.at(t, there, span) && nurbs::evaluate(view, t, 0, here)
+                   ? zq_v_dist(there, here, made.dim)
+                   : 0;
+    };
+    double most = 0;
+    for (int i = 0; i < made.spans; ++i) {
+        const double *knots = made.knots.data() + made.degree - 1 + i, step = (knots[1] - knots[0]) / kInSpan;
+        for (int k = 0; k <= kInSpan && step > 0; ++k) most = std::max(most, distance(knots[0] + k * step));
+    }
+    return most;
+}
+
 }  // namespace
 
 ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& offset, double* deviation) {
@@ -282,6 +301,7 @@ ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& 
     ZqOwned<zq_spline> made(
         zq_bld_bs(segment->dim, nullptr, nullptr, 0, 3, polygon->spans, 0, segment->form));
     nurbs::setPolygon(*made, std::move(*polygon));
+    if (deviation && *deviation > offset.tolerance) *deviation = std::max(*deviation, farthest(*made, exact));
     return made;
 }
 
@@ -363,7 +383,8 @@ std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Of
     if (spline.degree == 1) {
         pieces.emplace_back(zq_bs_copy(&spline));
         if (!MO_offset_control_polygon(pieces.front().get(), offset.normal, offset.distance)) return {};
-        if (!inPlane || !offset.cutLoops || MC_keeps_sides(spline, *pieces.front())) return pieces;
+        if (!inPlane || !offset.cutLoops || MC_keeps_sides(spline, *pieces.front(), offset.normal))
+            return pieces;
         pieces.clear();
     }
     constexpr double kCorner = 0.9999;  // more than a degree
@@ -402,8 +423,26 @@ ZqOwned<zq_curve> curveOf(std::vector<ZqOwned<zq_spline>>& pieces, int dim) {
     return result;
 }
 
-bool canOffset(const zq_spline* spline) {
-    return nurbs::isSound(spline) && spline->dim >= 2 && spline->dim <= 3;
+ZqOwned<zq_curve> offsetBy(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
+                           const MC_MakeOffsetCheck& makeCheck, bool inPlane, double* deviation) {
+    if (!nurbs::isSound(spline) || spline->dim < 2 || spline->dim > 3) return nullptr;
+    double worst = 0;
+    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, inPlane, worst);
+    if (deviation) *deviation = worst;
+    if (pieces.empty() || !offset.cutLoops) return curveOf(pieces, spline->dim);
+
+    const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
+    if (const auto check = makeCheck ? makeCheck(worst) : nullptr) {
+        std::vector<ZqOwned<zq_spline>> standing;
+        for (ZqOwned<zq_spline>& piece : pieces)
+            std::ranges::move(MC_trim_offset(std::move(piece), isClosed, *check, offset.cornerRadius),
+                              std::back_inserter(standing));
+        return curveOf(standing, spline->dim);
+    }
+    for (const ZqOwned<zq_spline>& piece : pieces)
+        if (MC_cut_self_intersections(piece.get(), isClosed, LOOPS_JOINED, offset.cornerRadius) < 0)
+            return nullptr;
+    return curveOf(pieces, spline->dim);
 }
 
 }  // namespace
@@ -417,32 +456,15 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& asked, 
         if (!MO_offset_control_polygon(moved.get(), offset.normal, offset.distance)) moved.reset();
         return moved;
     };
-    if (!offset.planar || offset.distance == 0) return MC_offset_bs(spline, offset, move, deviation);
-    if (!canOffset(spline)) return nullptr;
-    double worst = 0;
-    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, true, worst);
-    if (deviation) *deviation = worst;
-    if (pieces.empty() || !offset.cutLoops) return curveOf(pieces, spline->dim);
-
-    const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
-    const MC_OffsetCheck check(*spline, offset, worst);
-    std::vector<ZqOwned<zq_spline>> standing;
-    for (ZqOwned<zq_spline>& piece : pieces)
-        std::ranges::move(MC_trim_offset(std::move(piece), isClosed, check, offset.cornerRadius),
-                          std::back_inserter(standing));
-    return curveOf(standing, spline->dim);
+    if (!offset.planar || offset.distance == 0)
+        return offsetBy(spline, offset, move, nullptr, false, deviation);
+    const auto check = [&](double off) {
+        return std::make_unique<const MC_OffsetCheck>(*spline, offset, off);
+    };
+    return offsetBy(spline, offset, move, check, true, deviation);
 }
 
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
-                               double* deviation) {
-    if (!canOffset(spline)) return nullptr;
-    double worst = 0;
-    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, false, worst);
-    if (deviation) *deviation = worst;
-    const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
-    if (offset.cutLoops)
-        for (const ZqOwned<zq_spline>& piece : pieces)
-            if (MC_cut_self_intersections(piece.get(), isClosed, LOOPS_JOINED, offset.cornerRadius) < 0)
-                return nullptr;
-    return curveOf(pieces, spline->dim);
+                               const MC_MakeOffsetCheck& check, double* deviation) {
+    return offsetBy(spline, offset, move, check, false, deviation);
 }

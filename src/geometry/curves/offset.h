@@ -1,10 +1,13 @@
 // Curves at a distance from others: each point lies on the curve's normal.
 #pragma once
 #include <functional>
+#include <memory>
 
 #include "base/linear/points.h"
 #include "geometry/curves/connect.h"
 #include "nurbs/build.h"
+
+class MC_OffsetCheck;
 
 struct MC_Offset {
     double distance = 0;  ///< to the left, seen from where the normal points to; to the right when negative
@@ -30,11 +33,13 @@ struct MC_Offset {
 /// left then.
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation = nullptr);
 
-/// The same where something else moves the parts between corners, as on surfaces. The distance then only tells how far these may
-/// run on until they meet again, and loops are all that goes.
+/// The same where something else moves the parts between corners, as on surfaces, and tells which places may stay, for an offset
+/// that is so far off. Without a check loops are all that goes. The distance then only tells how far the parts may run on until
+/// they meet again.
 using MC_MoveSegment = std::function<ZqOwned<zq_spline>(const zq_spline& segment, double* deviation)>;
+using MC_MakeOffsetCheck = std::function<std::unique_ptr<const MC_OffsetCheck>(double deviation)>;
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
-                               double* deviation = nullptr);
+                               const MC_MakeOffsetCheck& check, double* deviation = nullptr);
 
 /// The first one for a curve without corners, loops and all.
 ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& offset,

@@ -6,7 +6,9 @@
 #include <optional>
 #include <utility>
 
+#include "geometry/curves/offset_trim.h"
 #include "geometry/transforms.h"
+#include "nurbs/closest/pullback.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -133,6 +135,21 @@ class OffsetOnSurface {
         return m_walk.end({d[0], d[1]}, {d[m_curve.dim], d[m_curve.dim + 1]});
     }
 
+    /// From a place of the offset along its own normal. `toUv` makes parameters of its coordinates.
+    std::optional<MC_WayBack> wayBack(const zq_spline& moved, double t, const Uv& toUv) const {
+        double d[2 * 5];
+        MC_WayBack back;
+        if (!nurbs::evaluate(nurbs::SplineView(moved), t, 1, d)) return std::nullopt;
+        for (const int c : {0, 1}) d[c] *= toUv[c], d[moved.dim + c] *= toUv[c];
+        Walk walk = m_walk;
+        walk.distance = -m_offset.distance;
+        const auto foot = walk.end({d[0], d[1]}, {d[moved.dim], d[moved.dim + 1]});
+        if (!foot || zq_eval_srf_0(d[0], d[1], &m_surface, back.place.data()) != 0 ||
+            zq_eval_srf_0((*foot)[0], (*foot)[1], &m_surface, back.foot.data()) != 0)
+            return std::nullopt;
+        return back;
+    }
+
     /// As many steps on each way as it takes, and how far a unit of each parameter leads in space. False where there is no offset.
     bool prepare() {
         constexpr int kPlaces = 12, kMostSteps = 512;
@@ -227,8 +244,8 @@ class OffsetOnSurface {
         return made;
     }
 
-    /// The least that a unit of a parameter leads over where the curve is.
-    double leastReach() const { return std::min(m_reach[0], m_reach[1]); }
+    /// How far a unit of each parameter leads, at most, where the curve is.
+    const Uv& reach() const { return m_reach; }
 
  private:
     /// The direction from a corner to the next one, as long as 1 in space.
@@ -307,6 +324,17 @@ class OffsetOnSurface {
     Uv m_reach{};
 };
 
+void stretch(zq_spline& uvCurve, const Uv& by) {
+    for (int i = 0; i < uvCurve.cvCount(); ++i)
+        for (const int c : {0, 1}) uvCurve.cv(i)[c] *= by[c];
+    zq_boxdel(&uvCurve);
+}
+ZqOwned<zq_spline> stretched(const zq_spline& uvCurve, const Uv& by) {
+    ZqOwned<zq_spline> copy(zq_bs_copy(&uvCurve));
+    stretch(*copy, by);
+    return copy;
+}
+
 }  // namespace
 
 ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surface& surface,
@@ -329,14 +357,29 @@ ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surfac
         return corners ? ZqOwned<zq_curve>(zq_crv_bs(corners.release())) : nullptr;
     }
     if (!whole.prepare()) return nullptr;
-    inPlane.distance /= whole.leastReach();
-    return MC_offset_bs(
-        uvCurve, inPlane,
-        [&](const zq_spline& segment, double* off) -> ZqOwned<zq_spline> {
-            OffsetOnSurface exact(segment, surface, offset);
-            return exact.prepare() ? exact.fit(off) : nullptr;
-        },
-        deviation);
+    // Pieces meet, cross and are joined on the scale of space.
+    const Uv toSpace = whole.reach(), toUv{1 / toSpace[0], 1 / toSpace[1]};
+    const auto move = [&](const zq_spline& segment, double* off) {
+        const ZqOwned<zq_spline> uvSegment = stretched(segment, toUv);
+        OffsetOnSurface exact(*uvSegment, surface, offset);
+        const ZqOwned<zq_spline> moved = exact.prepare() ? exact.fit(off) : nullptr;
+        return moved ? stretched(*moved, toSpace) : nullptr;
+    };
+    const auto check = [&](double off) -> std::unique_ptr<const MC_OffsetCheck> {
+        // Only straight ways lead back to where they came from.
+        zq_spline* inSpace = nullptr;
+        if (offset.way != MO_CosOffset::Straight ||
+            rma_pushforward(&surface, uvCurve, 0.1 * offset.tolerance, &inSpace) != 0)
+            return nullptr;
+        return std::make_unique<const MC_OffsetCheck>(
+            ZqOwned<zq_spline>(inSpace),
+            [&](const zq_spline& moved, double t) { return whole.wayBack(moved, t, toUv); }, inPlane,
+            off + 0.1 * offset.tolerance);
+    };
+    ZqOwned<zq_curve> made =
+        MC_offset_bs(stretched(*uvCurve, toSpace).get(), inPlane, move, check, deviation);
+    if (made) zq_for_ring(made->first, [&](zq_spline* piece) { stretch(*piece, toUv); });
+    return made;
 }
 
 std::vector<MO_Curve_on_Surface*> MO_cos_offset(const MO_Curve_on_Surface* curve, const MO_CosOffset& offset,

@@ -11,7 +11,6 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
-#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
@@ -35,34 +34,42 @@ ZqOwned<zq_spline> flattened(const zq_spline& curve, const Vector& normal) {
 }  // namespace
 
 MC_OffsetCheck::MC_OffsetCheck(const zq_spline& curve, const MC_Offset& offset, double deviation)
-    : m_flat(flattened(curve, Normal(offset.normal))),
-      m_search(m_flat.get()),
+    : MC_OffsetCheck(
+          flattened(curve, Normal(offset.normal)),
+          [normal = Vector(Normal(offset.normal)), distance = offset.distance](
+              const zq_spline& moved, double t) -> std::optional<MC_WayBack> {
+              Vector place, tangent;
+              if (zq_eval_bs_1(t, &moved, place.data(), tangent.data()) != 0) return std::nullopt;
+              place -= normal * dot(place, normal);
+              Vector side = cross(normal, tangent);
+              side.normalize();
+              return MC_WayBack{place, place - side * distance};
+          },
+          offset, deviation) {}
+
+MC_OffsetCheck::MC_OffsetCheck(ZqOwned<zq_spline> curve, MC_FindWayBack wayBack, const MC_Offset& offset,
+                               double deviation)
+    : m_curve(std::move(curve)),
+      m_search(m_curve.get()),
+      m_wayBack(std::move(wayBack)),
       m_normal(Normal(offset.normal)),
       m_distance(offset.distance),
       m_slack(2 * deviation + 1e-4 * std::abs(offset.distance)) {}
 
-namespace {
-
-constexpr double kBeside = 0.1;  // of the distance
-
-}  // namespace
-
 MC_OffsetCheck::Lie MC_OffsetCheck::lieAt(const zq_spline& moved, double t) const {
-    Vector place, tangent;
-    if (zq_eval_bs_1(t, &moved, place.data(), tangent.data()) != 0) return Lie::Turned;
-    place -= m_normal * dot(place, m_normal);
+    const auto back = m_wayBack(moved, t);
+    if (!back) return Lie::Turned;
     nurbs::CurvePoint nearest;
-    if (!m_search.closest(place.data(), nearest, std::abs(m_distance) - m_slack)) return Lie::Free;
-    const Lie near = 2 * nearest.distance < std::abs(m_distance) ? Lie::Across : Lie::Near;
-    return isBeside(place, tangent, m_slack + kBeside * std::abs(m_distance)) ? near : Lie::Turned;
+    const double distance = (back->place - back->foot).length();
+    if (!m_search.closest(back->place.data(), nearest, distance - m_slack)) return Lie::Free;
+    if (!isOnCurve(back->foot)) return Lie::Turned;
+    return 2 * nearest.distance < distance ? Lie::Across : Lie::Near;
 }
 
-bool MC_OffsetCheck::isBeside(const Vector& place, const Vector& tangent, double tolerance) const {
-    Vector side = cross(m_normal, tangent);
-    if (!side.normalize()) return true;
-    const Vector back = place - m_normal * dot(place, m_normal) - side * m_distance;
+bool MC_OffsetCheck::isOnCurve(const Vector& foot) const {
+    constexpr double kNear = 0.1;
     nurbs::CurvePoint nearest;
-    return m_search.closest(back.data(), nearest, tolerance);
+    return m_search.closest(foot.data(), nearest, m_slack + kNear * std::abs(m_distance));
 }
 
 std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
@@ -85,7 +92,7 @@ std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
     const auto divide = [&](const auto& self, double from, double to, Lie behind) -> void {
         if (parts.back().lie == behind) return;
         const double middle = std::midpoint(from, to);
-        if (to - from > exact) {
+        if (to - from > exact && from < middle && middle < to) {
             self(self, from, middle, lieAt(moved, middle));
             self(self, middle, to, behind);
         } else {
@@ -95,9 +102,7 @@ std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
     };
     for (size_t i = 1; i < places.size(); ++i) divide(divide, places[i - 1], places[i], lies[i]);
     // Behind a crossing it takes a while until an offset is seen to be too near.
-    const auto isShort = [&](const Part& part) {
-        return zq_len_seg_Rom(&moved, part.from, part.to, 1e-3) < leastSize();
-    };
+    const auto isShort = [&](const Part& part) { return length(moved, part) < leastSize(); };
     if (parts.size() > 1) {
         if (parts.front().lie == Lie::Free && isShort(parts.front())) parts.front().lie = parts[1].lie;
         if (parts.back().lie == Lie::Free && isShort(parts.back())) parts.back().lie = parts.end()[-2].lie;
@@ -107,19 +112,35 @@ std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
 
 double MC_OffsetCheck::sideOfCorner(const zq_spline& moved, double corner, double t) const {
     Vector place, along, passing;
-    if (zq_eval_bs_1(corner, &moved, place.data(), along.data()) != 0 ||
-        isBeside(place, along, m_slack + kBeside * std::abs(m_distance)) ||
+    const auto back = m_wayBack(moved, corner);
+    if (!back || isOnCurve(back->foot) || zq_eval_bs_1(corner, &moved, place.data(), along.data()) != 0 ||
         zq_eval_bs_1(t, &moved, place.data(), passing.data()) != 0)
         return 0;
     return dot(cross(along, passing), m_normal) * m_distance;
+}
+
+double MC_OffsetCheck::length(const zq_spline& moved, const CurveStretch& stretch) const {
+    constexpr int kSteps = 8;
+    double length = 0;
+    std::optional<MC_WayBack> before;
+    for (int i = 0; i <= kSteps; ++i) {
+        const auto at = m_wayBack(moved, std::lerp(stretch.from, stretch.to, double(i) / kSteps));
+        if (at && before) length += (at->place - before->place).length();
+        before = at;
+    }
+    return length;
 }
 
 double MC_OffsetCheck::leastSize() const {
     return std::sqrt(2 * std::abs(m_distance) * m_slack);
 }
 
+std::optional<std::vector<zq_ccxd>> MC_OffsetCheck::selfMeetings(const zq_spline& moved) const {
+    return MC_self_meetings(flattened(moved, m_normal).get());
+}
+
 bool MC_OffsetCheck::isCurveCrossed() const {
-    const auto meetings = MC_self_meetings(m_flat.get());
+    const auto meetings = MC_self_meetings(m_curve.get());
     return meetings && !meetings->empty();
 }
 
@@ -202,7 +223,7 @@ class Parts {
         m_bounds = std::move(bounds);
         m_along.resize(m_bounds.size());
         for (int i = 0; i < count(); ++i)
-            m_along[i + 1] = m_along[i] + zq_len_seg_Rom(&moved, m_bounds[i], m_bounds[i + 1], 1e-3);
+            m_along[i + 1] = m_along[i] + check.length(moved, {m_bounds[i], m_bounds[i + 1]});
     }
 
     void joinPlaces(const zq_spline& moved, const std::vector<zq_ccxd>& meetings) {
@@ -279,10 +300,8 @@ class Parts {
             if (!isBegun && !isGoingOn) continue;
             int met = touching[place(part(k))] - isBegun;
             for (int i = k; i < end; ++i) met += touching[place(part(i) + 1)];
-            if (isAcross || met > isGoingOn) {
-                if (!isBegun || !isGoingOn) continue;
-                if (!isCurveCrossed(check)) return;
-            }
+            const bool isMeeting = isAcross || met > isGoingOn;
+            if (isMeeting && !(isBegun && isGoingOn && isCurveCrossed(check))) continue;
             for (int i = k; i < end; ++i) m_stands[part(i)] = true, touch(part(i));
         }
     }
@@ -406,7 +425,7 @@ class Parts {
 std::vector<ZqOwned<zq_spline>> MC_trim_offset(ZqOwned<zq_spline> moved, bool closed,
                                                const MC_OffsetCheck& check, double cornerRadius) {
     zq_bs_end_trim(moved.get());
-    const auto meetings = MC_self_meetings(moved.get());
+    const auto meetings = check.selfMeetings(*moved);
     if (!meetings) return {};
     const Parts parts(*moved, *meetings, closed, check);
     std::vector<ZqOwned<zq_spline>> made;

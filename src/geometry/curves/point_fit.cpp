@@ -8,6 +8,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/fitting/least_squares.h"
 #include "shapes/rebuild.h"
@@ -37,8 +38,9 @@ zq_cpl listOf(std::span<const Point> points) {
 /// The closest curve with so many spans, of those that `fit` answers for a tolerance. It answers null for spans that don't suffice.
 template <class Fit>
 zq_spline* withFewSpans(const MO_FitRecord& record, Fit fit) {
-    constexpr int kAttempts = 40, kRefinements = 3;
-    double tooFine = record.tolerance, enough = tooFine;
+    constexpr double kFinest = 1e-10;  // for those who want it as near as can be
+    constexpr int kAttempts = 60, kRefinements = 3;
+    double tooFine = std::max(record.tolerance, kFinest), enough = tooFine;
     ZqOwned<zq_spline> best(fit(enough));
     if (best) return best.release();
     for (int i = 0; i < kAttempts && !best; ++i) {
@@ -116,6 +118,18 @@ ZqOwned<zq_spline> faired(std::span<const Point> points, const std::vector<doubl
     return curve;
 }
 
+/// True when the curve leaves the way from one point to the next by more than its length: spans without points do what they like.
+bool strays(const zq_spline& curve, std::span<const Point> points, const std::vector<double>& parameters,
+            double deviation) {
+    for (size_t i = 1; i < points.size(); ++i) {
+        Point at;
+        zq_eval_bs_0((parameters[i - 1] + parameters[i]) / 2, &curve, at.data());
+        const double way = distance(points[i - 1], points[i]);
+        if (distance(at, points[i - 1]) + distance(at, points[i]) > 3 * way + 4 * deviation) return true;
+    }
+    return false;
+}
+
 /// Spans grow by steps and shrink again to as few as will do.
 MO_FittedCurve leastSquares(std::span<const Point> points, std::span<const double> given,
                             const MO_FitRecord& record) {
@@ -124,6 +138,8 @@ MO_FittedCurve leastSquares(std::span<const Point> points, std::span<const doubl
     const auto fit = [&](int spans) {
         MO_FittedCurve result{faired(points, parameters, record, spans)};
         result.deviation = MO_fit_curve_deviation(result.curve.get(), points);
+        const double mayBeOff = std::max(result.deviation, record.tolerance);
+        if (result.curve && strays(*result.curve, points, parameters, mayBeOff)) result.deviation = HUGE_VAL;
         return result;
     };
     const int most = std::max(record.mostSpans, 1);
@@ -143,6 +159,7 @@ MO_FittedCurve leastSquares(std::span<const Point> points, std::span<const doubl
         else
             tooFew = middle;
     }
+    if (best.deviation == HUGE_VAL) best.deviation = MO_fit_curve_deviation(best.curve.get(), points);
     return best;
 }
 
@@ -152,26 +169,27 @@ MO_FittedCurve MO_fit_curve_geometry(std::span<const Point> points, const MO_Fit
                                      std::span<const double> parameters) {
     const zq_cpl list = listOf(points);
     const ZqOwned<zq_spline> polyline(zq_bs_linear(&list));
-    MO_FittedCurve result{nullptr, HUGE_VAL};
-    if (!polyline) return result;
-    zq_spline* curve = nullptr;
+    if (!polyline) return {nullptr, HUGE_VAL};
+    const auto measured = [&](zq_spline* curve) {
+        return MO_FittedCurve{ZqOwned<zq_spline>(curve), MO_fit_curve_deviation(curve, points)};
+    };
     switch (record.method) {
         case FIT_CUBIC:
-            curve = zq_bs_cub_fit_cpl(&list, record.tolerance);
-            break;
+            return measured(zq_bs_cub_fit_cpl(&list, record.tolerance));
         case FIT_UNIFORM:
-            curve = MC_rebuild_curve_uniform(polyline.get(), record.mostSpans, record.degree, true);
-            break;
-        case FIT_HULL:
-            curve = record.degree == 1 ? fewCorners(*polyline, record) : fewSpans(list, record);
-            break;
+            return measured(MC_rebuild_curve_uniform(polyline.get(), record.mostSpans, record.degree, true));
+        case FIT_HULL: {
+            if (record.degree == 1) return measured(fewCorners(*polyline, record));
+            MO_FittedCurve direct = measured(fewSpans(list, record));
+            if (direct.deviation <= record.tolerance || record.startTangent || record.endTangent)
+                return direct;
+            // Where the spans don't suffice, those of the smooth curve through all may come nearer.
+            MO_FittedCurve smooth = measured(rebuilt(list, record));
+            return smooth.deviation < direct.deviation ? std::move(smooth) : std::move(direct);
+        }
         case FIT_REBUILT:
-            curve = rebuilt(list, record);
-            break;
+            return measured(rebuilt(list, record));
         default:
             return leastSquares(points, parameters, record);
     }
-    result.curve.reset(curve);
-    result.deviation = MO_fit_curve_deviation(curve, points);
-    return result;
 }

@@ -170,6 +170,7 @@ double peakBetween(double from, double to, int rounds, Function valueAt) {
 double MC_off_at_most(const zq_spline* spline, const zq_spline* reference) {
     if (!nurbs::isSound(spline) || !nurbs::isSound(reference) || spline->dim != reference->dim) return -1;
     const zq_cpl samples = MC_cpl_sample_bs(spline, 10 * (1 + reference->spans / spline->spans));
+    if (samples.count() == 0) return -1;
     std::vector<double> parameters, distances;
     for (int i = 0; i < samples.count(); ++i) parameters.push_back(samples.point(i)[3]);
     addTips(*spline, parameters);

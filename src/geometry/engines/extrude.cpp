@@ -50,6 +50,7 @@ Extruded MO_extrude_surface(const zq_spline& profile, const zq_spline& path, Ext
     const auto [along, sections] = MO_tube_sections(path, farthestFrom(centre, profile), tolerance);
     Extruded made;
     made.surface.reset(zq_bld_srf_uv_bs(&profile, along.get()));
+    if (!made.surface) return {};
     zq_surface& surface = *made.surface;
     for (int j = 0; j < along->cvCount(); ++j)
         for (int i = 0; i < profile.cvCount(); ++i) {

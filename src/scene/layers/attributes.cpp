@@ -9,6 +9,7 @@
 #include "scene/layers/cache.h"
 #include "scene/layers/notices.h"
 #include "scene/layers/places.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
 #include "scene/walks/walkers.h"
 #include "universe/names.h"
@@ -82,6 +83,17 @@ std::vector<int> layerNumbersFrom(const MO_Layer& layer) {
     return numbers;
 }
 
+namespace {
+
+void announceSymmetry(const LayerTable& table, const MO_Layer& layer) {
+    announceWithContents(table, layer, [](int number) {
+        MO_symm_layer_switched(number);
+        MSG_send_layer_symmetry_modified(number);
+    });
+}
+
+}  // namespace
+
 LayerNotices::Look::Look(const MO_Layer& layer) : parent(layer.parent), prev(layer.prev) {
     const LayerCacheData is = LY_layer_states(layer);
     visible = is.effectivelyVisible;
@@ -106,8 +118,7 @@ void LayerNotices::send() {
     const Look now(m_layer);
     if (now.visible != before.visible)
         announceWithContents(m_table, m_layer, MSG_send_layer_visibility_modified);
-    if (now.symmetric != before.symmetric)
-        announceWithContents(m_table, m_layer, MSG_send_layer_symmetry_modified);
+    if (now.symmetric != before.symmetric) announceSymmetry(m_table, m_layer);
     if (now.selected != before.selected) MSG_send_layer_selected_modified(m_layer.number);
     if (now.pickable != before.pickable || now.snappable != before.snappable)
         announceState(m_table, m_layer, kPickability | kSnappability);
@@ -226,7 +237,7 @@ void switchSymmetry(const LayerTable& table, MO_Layer& layer, bool on) {
 
     layer_set_symmetry_mark(layer, on ? LY_SYMMETRY_OFF_MARK : LY_SYMMETRY_ON_MARK, false);
     layer_set_symmetry_mark(layer, on ? LY_SYMMETRY_ON_MARK : LY_SYMMETRY_OFF_MARK, true);
-    announceWithContents(table, layer, MSG_send_layer_symmetry_modified);
+    announceSymmetry(table, layer);
 }
 
 /// The reflections that come and go with a layer's symmetry are recorded, so this is too.

@@ -42,6 +42,15 @@ class SplineState {
         for (std::vector<double>* numbers : {&m_knots, &m_cvs}) *numbers = std::vector<double>();
     }
 
+    /// For the state before the first of two edits in a row, with that before the second, which is still whole: stands alone.
+    void goOn(SplineState& next) {
+        if (!m_few) return;
+        m_few->exchange(next.m_cvs);
+        m_few.reset();
+        m_knots.swap(next.m_knots);
+        m_cvs.swap(next.m_cvs);
+    }
+
     void exchange(zq_spline& s) {
         if (m_few) {
             m_few->exchange(s.cvs);
@@ -76,6 +85,7 @@ class OtherAttributes {
     OtherAttributes(OtherAttributes&& other) noexcept : m_list(std::exchange(other.m_list, nullptr)) {}
     ~OtherAttributes() { MO_free_attribute_list(m_list); }
 
+    bool areNone() const { return !m_list; }
     /// Gets those of the present state and answers the others.
     Attributes* exchange(Attributes* present) { return std::exchange(m_list, present); }
     /// Tells of those that are gone. Call it once the edit is whole: programs may edit the curve in answer.
@@ -139,6 +149,14 @@ class EditSplineCommand final : public ModelCommand<EditSplineCommand<Descriptio
     bool undo() override { return exchange(); }
     size_t getNumBytesUsed() const override { return sizeof(*this) + m_other.bytes() + m_nodes.bytes(); }
 
+    /// Takes in the edit that follows. False for one that can't be.
+    bool goOn(const Spline_surface* ss, SplineState& before, OtherNodes& nodes) {
+        if (m_record != ss || !m_nodes.goOn(nodes)) return false;
+        m_other.goOn(before);
+        if (m_nodes.areTheSame()) m_other.keepDifference(*DAG_ss_get_zq_spline(ss));
+        return true;
+    }
+
  private:
     bool exchange() {
         auto* spline = reinterpret_cast<zq_spline*>(m_record->geometry);
@@ -168,6 +186,18 @@ void file(Spline_surface* ss, SplineState before, OtherNodes nodes, Description 
                                                              std::move(description));
 }
 
+/// One command is enough for edits in a row: it would take a copy for each point to undo a curve that was drawn point by point.
+bool belongsToLastEdit(Spline_surface* ss, SplineState& before, OtherNodes& nodes) {
+    const qxUndo::Group* group = qxHearthBase::undoGetGroup();
+    auto* last = dynamic_cast<EditSplineCommand<OtherAttributes>*>(group ? group->last() : nullptr);
+    if (!last || !last->goOn(ss, before, nodes)) return false;
+    const qxHearthBase::RecordsStay stay;
+    const qxUndo::Covered covered;
+    nodes.announce();
+    show(*ss);
+    return true;
+}
+
 }  // namespace
 
 int DAG_count_curve_cvs(const Spline_surface* ss) {
@@ -195,6 +225,7 @@ bool DAG_edit_zq_spline(Spline_surface* ss, Vertices vertices, const std::functi
     MO_attach_attribute(spline, done ? attributes.exchange(former) : former);
     if (!done) return false;
     zq_boxdel(spline);
+    if (attributes.areNone() && belongsToLastEdit(ss, state, others)) return true;
     file(ss, std::move(state), std::move(others), std::move(attributes));
     return true;
 }

@@ -1,6 +1,7 @@
 #include "scene/symmetry/symmetry_upkeep.h"
 
 #include <algorithm>
+#include <iterator>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -20,6 +21,7 @@
 #include "universe/universe.h"
 
 using qxHearthBase::ModelCommand;
+using qxHearthBase::TouchedAll;
 
 namespace {
 
@@ -136,12 +138,42 @@ void MO_symm_assign_layer(Dag_node* node) {
     }
 }
 
+namespace {
+
+// Undo and redo know of the leaves that lay on a layer in their steps. Others have come for good.
+std::unordered_set<int> replayedLayers;
+std::unordered_set<const Dag_node*> replayedStrays;
+std::unordered_set<const Dag_node*> replayedLoners;
+
+/// A layer isn't symmetric any more, on which these leaves had no reflection before either. They don't get one when it is again.
+class LonersCommand final : public ModelCommand<LonersCommand> {
+ public:
+    LonersCommand(qxUndo::Group* group, const std::vector<Dag_node*>& loners)
+        : ModelCommand(group), m_loners(this, loners) {}
+    bool apply() override { return true; }
+    bool undo() override {
+        replayedLoners.insert(m_loners->begin(), m_loners->end());
+        return true;
+    }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + m_loners->size() * sizeof(Dag_node*); }
+
+ private:
+    TouchedAll<std::vector<Dag_node*>> m_loners;
+};
+
+}  // namespace
+
 void MO_symm_follow_layer(const MO_Layer* layer) {
     const nesting::Postponed messages;
-    for (Dag_node* leaf : find(VO_getWorld(), true, [=](const Dag_node* node) {
-             return MO_symm_node_may_be_symmetric(node) && layer_node_in_layer(node, layer);
-         }))
-        MO_symm_assign_layer(leaf);
+    const auto leaves = find(VO_getWorld(), true, [=](const Dag_node* node) {
+        return MO_symm_node_may_be_symmetric(node) && layer_node_in_layer(node, layer);
+    });
+    std::vector<Dag_node*> loners;
+    std::ranges::copy_if(leaves, std::back_inserter(loners), [](const Dag_node* leaf) {
+        return MO_symm_state(leaf) == SymmetryState::None && !isOnSymmetricLayer(leaf);
+    });
+    if (!loners.empty()) qxHearthBase::runCommand<LonersCommand>(loners);
+    std::ranges::for_each(leaves, MO_symm_assign_layer);
 }
 
 void MO_symm_node_came(Dag_node* node) {
@@ -310,18 +342,15 @@ void restore() {
     DAG_restore_symmetric_leaves(std::exchange(lifted, {}));
 }
 
-// Undo and redo know of the leaves that lay on a layer in their steps. Others have come for good.
-std::unordered_set<int> replayedLayers;
-std::unordered_set<const Dag_node*> replayedStrays;
-
 void settleAfterReplay() {
     const auto layers = std::exchange(replayedLayers, {});
     const auto strays = std::exchange(replayedStrays, {});
+    const auto loners = std::exchange(replayedLoners, {});
     if (layers.empty() && strays.empty()) return;
     const qxHearthBase::Unrecorded unrecorded;
     const nesting::Postponed messages;
     for (Dag_node* leaf : find(VO_getWorld(), true, [&](const Dag_node* node) {
-             return MO_symm_node_may_be_symmetric(node) &&
+             return MO_symm_node_may_be_symmetric(node) && !loners.contains(node) &&
                     (MO_symm_state(node) != SymmetryState::None) != isOnSymmetricLayer(node) &&
                     (layers.contains(LY_node_layer_number(node)) || strays.contains(node));
          }))
@@ -334,6 +363,9 @@ void followTheOriginal(Dag_node* node) {
 
 }  // namespace
 
+void MO_symm_layer_switched(int layer) {
+    if (VO_undo_is_active()) replayedLayers.insert(layer);
+}
 void MO_symm_stray_moved(const Dag_node* node) {
     replayedStrays.insert(node);
 }
@@ -341,9 +373,6 @@ void MO_symm_stray_moved(const Dag_node* node) {
 void MO_symm_listen() {
     MSG_connect_dag_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
     MSG_connect_dag_group_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
-    MSG_connect_layer_symmetry_modified([](int, int layer) {
-        if (VO_undo_is_active()) replayedLayers.insert(layer);
-    });
     const auto whenEnded = [](int, bool ended) {
         if (ended) settleAfterReplay();
     };

@@ -40,6 +40,9 @@ void MO_symm_update_node(Dag_node* node);
 void MO_symm_assign_layer(Dag_node* node);
 /// For a layer, with those inside it, that has become symmetric or isn't any more, by itself or by its folders.
 void MO_symm_follow_layer(const MO_Layer* layer);
+/// For a layer that has become symmetric or isn't any more. When an undo or redo did it, what has come to the layer since is
+/// reflected at the end of that, or not.
+void MO_symm_layer_switched(int layer);
 /// For a node that an undo or redo has put on another layer, for want of its own. It is reflected at the end of that, or not.
 void MO_symm_stray_moved(const Dag_node* node);
 /// For a node that an edit has put into the scene or elsewhere in it: it gets the layer of its group, if that has one, and a

@@ -1,5 +1,6 @@
-#include "animation/expressions/node_names.h"
+#include "scene/walks/named_nodes.h"
 
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -15,7 +16,8 @@ namespace {
 
 class NodeNames {
  public:
-    Dag_node* find(const std::string& name) {
+    /// All that are spelt so, deleted ones among them.
+    std::span<Dag_node* const> spelt(const std::string& name) {
         if (m_scene != VO_getUniverse()) {
             clear();
             m_scene = VO_getUniverse();
@@ -25,14 +27,8 @@ class NodeNames {
         for (Dag_node* node : std::exchange(m_changed, {})) addBelow(node);
 
         const auto found = m_nodes.find(name);
-        if (found == m_nodes.end()) return nullptr;
-        Dag_node* spelt = nullptr;
-        for (Dag_node* node : found->second) {
-            if (DAG_get_state_0040(node)) continue;
-            if (node->name == name) return node;
-            if (!spelt) spelt = node;
-        }
-        return spelt;
+        if (found == m_nodes.end()) return {};
+        return found->second;
     }
 
     void noteChange(Dag_node* node) {
@@ -83,13 +79,49 @@ NodeNames& names() {
     return instance;
 }
 
-}  // namespace
-
-Dag_node* AN_find_node(const std::string& name) {
-    return VO_getWorld() ? names().find(name) : nullptr;
+/// Of two in one row. It looks both ways at once: searches mostly begin near an end.
+bool isBehind(const Dag_node* node, const Dag_node* first) {
+    const Dag_node *after = first, *before = first;
+    while (after && before) {
+        after = after->next;
+        before = before->prev;
+        if (after == node) return true;
+        if (before == node) return false;
+    }
+    return !before;
 }
 
-void AN_listen_for_names() {
+/// Upwards from the node, which takes the way through first instances, as the walk does but for its start.
+bool isMetFrom(const Dag_node* first, const Dag_node* node) {
+    for (const Dag_node* at = node; at; at = at->parent) {
+        const bool isInstanceOfFirst = at != node && at->down == first->down;
+        if (at == first || isInstanceOfFirst) return true;
+        if (at->parent == first->parent && isBehind(at, first)) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+Dag_node* DAG_find_named(Dag_node* first, const std::string& name) {
+    if (!first || !VO_getWorld()) return nullptr;
+    for (Dag_node* node : names().spelt(Ir_sdl_clean_name(name)))
+        if (node->name == name && !DAG_get_state_0040(node) && isMetFrom(first, node)) return node;
+    return nullptr;
+}
+
+Dag_node* DAG_find_spelt(const std::string& name) {
+    if (!VO_getWorld()) return nullptr;
+    Dag_node* spelt = nullptr;
+    for (Dag_node* node : names().spelt(name)) {
+        if (DAG_get_state_0040(node)) continue;
+        if (node->name == name) return node;
+        if (!spelt) spelt = node;
+    }
+    return spelt;
+}
+
+void DAG_listen_for_names() {
     const auto change = [](int, Dag_node* node, auto...) { names().noteChange(node); };
     MSG_connect_dag_inserted(change);
     MSG_connect_dag_undeleted(change);
