@@ -40,7 +40,7 @@ double reachOf(double turn, double distance, const std::function<bool(double)>& 
     const double step = distance / 4;
     for (double by = distance; by < most;) {
         by = std::min(by + step, most);
-        if (!hasRoom(by)) return distance;
+        if (!hasRoom(by)) return distance * std::tan(turn / 4);
     }
     return most;
 }
