@@ -359,7 +359,7 @@ std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Of
             deviation = std::max(deviation, off);
         });
     if (!isWhole) return {};
-    if (inPlane && offset.connection != CONNECT_DIRECTLY) {
+    if (offset.planar && offset.connection != CONNECT_DIRECTLY) {
         const auto check = mayRunOut && moved.size() > 1 ? makeCheck(deviation) : nullptr;
         MC_go_round_corners(pieces, moved, isClosed, offset, check.get());
     }
