@@ -35,7 +35,7 @@ bool isMeeting(const zq_spline* piece, const zq_spline* next, const MC_Offset& o
 }
 
 /// How far both sides of a corner run on before it is cut off: to where they meet, unless that is beyond all reach. A sharp corner
-/// that comes too near to another part of the curve on the way stands out no further than a right angle.
+/// that comes too near to another part of the curve on the way is cut off as closely as can be.
 double reachOf(double turn, double distance, const std::function<bool(double)>& hasRoom) {
     const double most = std::min(distance * std::tan(turn / 2), kReach * distance);
     // Nothing that is too near lasts for less than such a step.
