@@ -6,6 +6,7 @@
 #include "animation/data.h"
 #include "animation/expressions/expressions.h"
 #include "animation/item_life.h"
+#include "application/undo.h"
 #include "base/signals.h"
 #include "events/events.h"
 #include "render/expressions/symbols.h"
@@ -166,6 +167,7 @@ void AN_Player::write(const Whole& whole) {
 
 /// A scene's own frame, if it follows a channel, is the frame of everything else in it.
 void AN_Player::viewFrame(float frame, bool update) {
+    const qxHearthBase::RecordsStay stay;
     AN_set_current_frame(frame);
     write(m_scene);
     for (const Whole& whole : m_moving) write(whole);
