@@ -1,6 +1,7 @@
 #include "base/undo.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace qxUndo {
@@ -82,6 +83,19 @@ void Group::add(std::unique_ptr<Command> command, size_t place) {
     for (Group* group = this; group; group = group->group()) group->m_bytes += bytes;
     m_commands.insert(m_commands.begin() + static_cast<ptrdiff_t>(std::min(place, count())),
                       std::move(command));
+}
+
+// While a command is at work, it comes between those that are there and those that follow.
+std::unique_ptr<Command> Group::joinLast() {
+    if (count() < 2 || m_atWork) return nullptr;
+    Command &former = **std::prev(m_commands.end(), 2), &last = *m_commands.back();
+    const size_t apart = former.getNumBytesUsed() + last.getNumBytesUsed();
+    if (!former.takeIn(last)) return nullptr;
+    const size_t joined = former.getNumBytesUsed();
+    for (Group* group = this; group; group = group->group()) group->m_bytes += joined - apart;
+    std::unique_ptr<Command> taken = std::move(m_commands.back());
+    m_commands.pop_back();
+    return taken;
 }
 
 bool Group::apply() {
