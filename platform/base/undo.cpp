@@ -1,7 +1,6 @@
 #include "base/undo.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 namespace qxUndo {
@@ -88,14 +87,12 @@ void Group::add(std::unique_ptr<Command> command, size_t place) {
 // While a command is at work, it comes between those that are there and those that follow.
 std::unique_ptr<Command> Group::joinLast() {
     if (count() < 2 || m_atWork) return nullptr;
-    Command &former = **std::prev(m_commands.end(), 2), &last = *m_commands.back();
-    const size_t apart = former.getNumBytesUsed() + last.getNumBytesUsed();
-    if (!former.takeIn(last)) return nullptr;
-    const size_t joined = former.getNumBytesUsed();
-    for (Group* group = this; group; group = group->group()) group->m_bytes += joined - apart;
-    std::unique_ptr<Command> taken = std::move(m_commands.back());
+    if (!m_commands[count() - 2]->takeIn(*m_commands.back())) return nullptr;
+    std::unique_ptr<Command> last = std::move(m_commands.back());
     m_commands.pop_back();
-    return taken;
+    const size_t bytes = last->getNumBytesUsed();
+    for (Group* group = this; group; group = group->group()) group->m_bytes -= bytes;
+    return last;
 }
 
 bool Group::apply() {
