@@ -5,22 +5,18 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "application/tolerances.h"
-#include "base/join.h"
 #include "base/tasks.h"
 #include "geometry/curves/loops.h"
 #include "geometry/curves/offset_corners.h"
 #include "geometry/curves/offset_polygon.h"
 #include "geometry/curves/offset_trim.h"
 #include "geometry/curves/reversals.h"
-#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
-#include "nurbs/curves/points.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/knot_removal.h"
