@@ -229,7 +229,10 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     const uint32_t stage = isFollowed ? first->trimStage : 0;
     double d[4] = {};
     zq_domain(DAG_get_zq_surface(surface), d);
-    if (outputs.size() > parts.size()) std::ranges::stable_partition(outputs, bounds);  // they live on
+    if (outputs.size() > parts.size()) {  // those that bound a trim live on rather than others
+        const auto others = std::ranges::stable_partition(outputs, bounds);
+        keepFirst(std::max(parts.size(), outputs.size() - others.size()), outputs);
+    }
     follow(parts, 0.01 * std::hypot(d[2] - d[0], d[3] - d[1]), outputs);
     keepFirst(parts.size(), outputs);
     outputs.resize(parts.size());
