@@ -16,11 +16,20 @@ using qxLinear::Vector;
 
 namespace {
 
-/// The middle of a curve on a surface.
+/// The middle of its longest span: corners lie at knots.
+double farFromCorners(const zq_spline& curve) {
+    const auto length = [&](size_t span) { return curve.knots[span + 1] - curve.knots[span]; };
+    size_t longest = 0;
+    for (size_t span = 1; span + 1 < curve.knots.size(); ++span)
+        if (length(span) > length(longest)) longest = span;
+    return std::midpoint(curve.knots[longest], curve.knots[longest + 1]);
+}
+
+/// A place in the midst of a curve on a surface.
 struct Middle {
     Middle(const zq_surface& surface, const zq_spline& uvCurve) {
         double uv[4], along[4], at[4], u[4], v[4];
-        zq_eval_bs_1(std::midpoint(uvCurve.start(), uvCurve.end()), &uvCurve, uv, along);
+        zq_eval_bs_1(farFromCorners(uvCurve), &uvCurve, uv, along);
         zq_eval2_1(uv[0], uv[1], &surface, at, u, v);
         place = Point(at);
         normal = cross(Vector(u), Vector(v));
