@@ -39,8 +39,8 @@ void mirrorFallenKnots(std::vector<double>& knots);
 
 /// Takes copies of multiple knots away while the shape stays within the tolerance, which shrinks with a spline below size 1.
 void MC_remove_redundant_knots(zq_spline* spline, double tolerance);
-/// Takes all copies away, whatever that does to the shape; each removal changes it as little as it can. False, and no change,
-/// where the curve would run to infinity.
+/// Takes all copies away, whatever that does to the shape; it changes as little as it can. Where it has to, weights become 1.
+/// False, and no change, for unusable splines.
 bool MC_remove_multiple_knots(zq_spline* spline);
 /// Raises every multiple knot to the degree.
 void MC_fill_multiple_knots(zq_spline* spline);

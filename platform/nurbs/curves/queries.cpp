@@ -249,11 +249,9 @@ int zq_q_G1(const zq_ob* object) {
     if (!object) return 0;
     switch (object->kind) {
         case ZqKind::Spline: {
-            const auto& s = *static_cast<const zq_spline*>(object);
-            if (!isSound(&s)) return 0;
-            for (int i = s.degree - 1; i < s.degree + s.spans; ++i)
-                if (!zq_q_G1_at_t(s.knots[i], &s, ZQ_tol_parall)) return 0;
-            return 1;
+            const auto* s = static_cast<const zq_spline*>(object);
+            return isSound(s) && zq_q_G1_at_t(s->start(), s, ZQ_tol_parall) &&
+                   nurbs::kinks(s, ZQ_tol_parall).empty();
         }
         case ZqKind::Curve: {
             const zq_spline* first = static_cast<const zq_curve*>(object)->first;
