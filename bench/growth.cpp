@@ -586,6 +586,18 @@ const Row rows[] = {
          for (int i = 0; i + 1 < t.count; ++i) t.one->asCurvePtr()->insert(i + 0.5);
      },
      1'000},
+    {"draw a curve point by point",
+     [](Things& t) {
+         t.nodes.push_back(newCurve(2));
+         t.one.reset(t.nodes[0]->asCurveNodePtr()->curve());
+     },
+     [](Things& t) {
+         for (int i = 0; i < t.count; ++i) {
+             const double point[] = {double(i), double(i % 7), 0, 1};
+             t.one->asCurvePtr()->append(point, kEditPoint);
+         }
+     },
+     1'000},
     {"vertices of polygons, one by one", nothing,
      [](Things& t) {
          VoPolyset polyset;

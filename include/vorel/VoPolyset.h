@@ -58,6 +58,8 @@ class VOREL_API VoPolyset : public VoObject {
     /// number; kFailure where there is no such polygon, and what has been added so far stays.
     VoStatusCode newVertices(int count, const double* xyz, const int* polygons = nullptr);
 
+    // Those behind get new numbers, which takes as long for one as for thousands: delete many in one call.
+
     /// Polygons lose the corner. Numbers that there aren't are passed over.
     VoStatusCode deleteVertex(int vertex);
     VoStatusCode deleteVertices(int count, const int* vertices);

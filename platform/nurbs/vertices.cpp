@@ -142,7 +142,9 @@ VertexEdit<Shape>::VertexEdit(Shape& shape) : m_shape(shape), m_before(std::make
 
 template <class Shape>
 VertexEdit<Shape>::~VertexEdit() {
-    if (m_before) m_shape.nodes = std::move(m_before->nodes);
+    if (!m_before) return;
+    m_shape.nodes = std::move(m_before->nodes);
+    currentNodes(m_shape);  // an edit that failed may have left the points at another place in memory
 }
 
 namespace {

@@ -6,6 +6,7 @@
 #include "animation/data.h"
 #include "animation/expressions/expressions.h"
 #include "animation/item_life.h"
+#include "application/undo.h"
 #include "base/signals.h"
 #include "events/events.h"
 #include "render/expressions/symbols.h"
@@ -106,14 +107,14 @@ void AN_Player::collect(const AnimationData& data, const AN_Selection& selection
     std::unordered_map<const void*, size_t>
         places;  // of the wholes; none for those that rest or aren't shown
     for (const AI_AnimNode& node : data.items) {
-        if (AI_is_vertex_away(node.item.record)) continue;
+        if (!selected.contains(node.item) || AI_is_vertex_away(node.item.record)) continue;
         const auto [place, isNew] = places.try_emplace(AI_whole_of(node.item), kNone);
         if (isNew && !AI_is_resting(node.item) && AI_get_display_state(node.item) != AI_Shown::No) {
             place->second = m_moving.size();
             m_moving.emplace_back();
             m_still.emplace_back();
         }
-        if (place->second == kNone || !selected.contains(node.item)) continue;
+        if (place->second == kNone) continue;
         for (const auto& channel : node.channels) {
             if (channel->data() != Aa_Channel::Keyframed) continue;  // expressions follow by themselves
             if (!passes(selection.filter, *channel)) continue;
@@ -166,6 +167,7 @@ void AN_Player::write(const Whole& whole) {
 
 /// A scene's own frame, if it follows a channel, is the frame of everything else in it.
 void AN_Player::viewFrame(float frame, bool update) {
+    const qxHearthBase::RecordsStay stay;
     AN_set_current_frame(frame);
     write(m_scene);
     for (const Whole& whole : m_moving) write(whole);

@@ -293,6 +293,14 @@ TEST(Offset, HeightStaysAndSpaceCurvesKeepTheirDistance) {
         EXPECT_NEAR((B - P).length(), 0.4, 2e-5);
         EXPECT_NEAR(dot(B - P, T), 0, 3e-5);
     }
+    // Loops go where they cross seen from above.
+    for (const double height : {0.0, 0.7}) {
+        const auto trimmed = MC_offset_bs(wave(1, height).get(), {.distance = 1.5, .spanFactor = 20});
+        ASSERT_TRUE(trimmed && trimmed->pieces == 1);
+        for (int i = 0; i < trimmed->first->cvCount(); ++i) trimmed->first->cv(i)[2] = 0;
+        zq_boxdel(trimmed->first);
+        EXPECT_TRUE(MC_self_intersection_pairs(trimmed->first).empty()) << height;
+    }
     // A closed curve in space has a closed offset.
     const Spline ring = makeSpline({3, 3, false, Periodic});
     const auto around = MC_offset_segment(ring.get(), {.distance = 0.1, .planar = false, .spanFactor = 50});

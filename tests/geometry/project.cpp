@@ -28,10 +28,14 @@ Spline through(const std::vector<Point>& cvs, int degree) {
 Spline circle(const Point& centre, double radius, const Vector& normal) {
     return Spline(zq_bs_cir_CrN(centre.data(), radius, normal.data()));
 }
-ZqOwned<zq_surface> skin(const std::vector<Spline>& sections, bool isClosed = false) {
+ZqOwned<zq_surface> skin(const std::vector<Spline>& sections, bool isClosed = false, bool isLinear = false) {
     std::vector<const zq_spline*> row;
     for (const Spline& section : sections) row.push_back(section.get());
-    return MO_skin_surface(row, {.isClosed = isClosed});
+    return MO_skin_surface(row, {.isLinear = isLinear, .isClosed = isClosed});
+}
+
+Spline bow(double x) {
+    return through({{x, 0, 0}, {x + 0.3, 1, 0.7}, {x - 0.4, 2, -0.3}, {x, 4, 0.1}}, 3);
 }
 
 /// Wherever the nearest place of the surface is the foot of a perpendicular, a part shows it.
@@ -86,6 +90,13 @@ TEST(ProjectNormal, LeavesNothingOutOnSurfacesThatFold) {
                                             {{5.384, 0, 0}, {-0.72, 0, 1}}, {.to = 2.278}, 0.001);
     expectWhole("the foot leaps where the surface runs through itself", *crossed,
                 *through({{-0.826, -0.445, -2.969}, {2.232, -2.339, -0.765}}, 1));
+}
+
+TEST(ProjectNormal, StaysOnOneOfTwoSheetsInTheSamePlace) {
+    std::vector<Spline> thereAndBack;
+    for (const double x : {0, 4, 0}) thereAndBack.push_back(bow(x));
+    const auto folded = skin(thereAndBack, false, true);
+    EXPECT_EQ(MO_project_normal(*through({{1, 1, 3}, {3, 3, 2}}, 1), *folded, 0.01).size(), 1U);
 }
 
 }  // namespace

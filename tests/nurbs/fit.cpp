@@ -198,6 +198,30 @@ TEST(Fit, ClosedCurvesTakeFewSpansWhereverTheyStart) {
             }
 }
 
+TEST(Fit, CornersTakeFewSpans) {
+    const Shape angle{
+        "angle",
+        [](double t) {
+            return t < 0.37 ? Point{100 * t, 0, 0} : Point{37, 150 * (t - 0.37), 20 * (t - 0.37)};
+        },
+        0};
+    for (const int count : {40, 200, 2000})
+        for (const double tolerance : {1e-4, 1e-2})
+            for (const double noise : {0.0, 0.3 * tolerance}) {
+                SCOPED_TRACE(testing::Message()
+                             << count << " points within " << tolerance << ", noise " << noise);
+                const zq_cpl points = sampled(angle, Spacing::Random, count, noise);
+                const Spline fit(zq_bs_cub_fit_cpl(&points, tolerance));
+                ASSERT_TRUE(fit);
+                EXPECT_LE(fit->spans, noise > 0 ? 18 : 9);
+                for (int i = 0; i < count; ++i) ASSERT_LE(distanceTo(*fit, points.point(i)), tolerance) << i;
+                // Between the points beside the corner the curve has to turn somehow.
+                for (int i = 0; i <= 2000; ++i)
+                    ASSERT_LE(distanceTo(*fit, angle.at(i / 2000.0).data()), 70.0 / count + 2 * tolerance)
+                        << i;
+            }
+}
+
 TEST(Fit, GapsBetweenPointsAreCrossedCalmly) {
     // A bend that begins and ends between points, many of which stand close together elsewhere.
     const Shape bend{"bend", [](double t) { return Point{100 * t, 20 * std::atan(60 * (t - 0.4)), 0}; }, 0};

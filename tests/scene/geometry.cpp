@@ -301,6 +301,17 @@ TEST_F(Geometry, IsCopiedWithItsNode) {
     EXPECT_EQ(DAG_get_spline_surface(copy)->drawFlags, 7);
 }
 
+TEST_F(Geometry, VerticesFindTheirPointsAfterAnEditThatFailed) {
+    zq_spline* spline = newSpline();
+    const Dag_node* node = show(DAG_new_spline_node(spline));
+    const zq_cnode* first = zq_cv_node(spline, 0);
+    EXPECT_FALSE(DAG_edit_zq_spline(DAG_get_spline_surface(node), Vertices::Keep, [](zq_spline* changed) {
+        changed->cvs = std::vector<double>(1000);
+        return false;
+    }));
+    EXPECT_EQ(first->Pw, spline->cv(0));
+}
+
 TEST_F(Geometry, AChangeOfAFewNumbersKeepsNoMore) {
     constexpr int kSpans = 100;
     zq_surface* surface = newSurface(kSpans);

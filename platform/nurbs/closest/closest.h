@@ -100,8 +100,9 @@ class SurfaceSearch {
 
     bool isUsable() const;  ///< false for null and damaged surfaces, which have no closest point
 
-    /// The closest point that lies nearer than `within`. `start` (may be null) is a guess. `accept` may turn places
-    /// down; what remains are the closest point of all, or local ones, that it lets pass.
+    /// The closest point that lies nearer than `within`. `start` (may be null) is a guess: of sheets that lie in the same
+    /// place, the way down from there finds one. `accept` may turn places down; what remains are the closest point of all, or
+    /// local ones, that it lets pass.
     using Accept = std::function<bool(double u, double v)>;
     bool closest(const double* point, SurfacePoint& found, double within = 1e300,
                  const double* start = nullptr, const Accept* accept = nullptr) const;

@@ -195,7 +195,10 @@ class Search {
                      std::clamp(start[1], all.from[1], all.to[1]));
         else
             startAtNearestPoint(all);
+        const SurfacePoint first = m_best;
+        const bool isGuessed = start && m_found;
         if (m_best.distance > m_same) searchPatches();
+        if (isGuessed && first.distance <= m_best.distance + m_same) m_best = first;
         if (m_found) found = m_best;
         return m_found;
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
@@ -120,7 +121,10 @@ class Feet {
     bool footAt(double t, const double* near, double* uv) const {
         double point[3];
         SurfacePoint foot;
-        if (zq_eval_bs_0(t, &m_spline, point) != 0 || !m_search.closest(point, foot)) return false;
+        if (zq_eval_bs_0(t, &m_spline, point) != 0) return false;
+        // Where the surface lies on itself, the search stays on the sheet on which it starts.
+        const auto start = near ? std::optional(m_surface.rolledUp(near)) : std::nullopt;
+        if (!m_search.closest(point, foot, HUGE_VAL, start ? start->data() : nullptr)) return false;
         uv[0] = foot.u, uv[1] = foot.v;
         polish(point, uv);
         if (!near) return true;

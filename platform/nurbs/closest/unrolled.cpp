@@ -20,14 +20,17 @@ Unrolled::Unrolled(const zq_surface& surface) : m_view(surface) {
     }
 }
 
-bool Unrolled::at(const double* uv, int order, double* out) const {
-    double inside[2];
-    for (int i = 0; i < 2; ++i) {
-        inside[i] = uv[i];
+std::array<double, 2> Unrolled::rolledUp(const double* uv) const {
+    std::array inside = {uv[0], uv[1]};
+    for (int i = 0; i < 2; ++i)
         if (m_period[i] > 0 && (uv[i] < m_start[i] || uv[i] > m_start[i] + m_period[i]))
             inside[i] -= m_period[i] * std::floor((uv[i] - m_start[i]) / m_period[i]);
-    }
-    return evaluate(m_view, inside[0], inside[1], order, out);
+    return inside;
+}
+
+bool Unrolled::at(const double* uv, int order, double* out) const {
+    const auto [u, v] = rolledUp(uv);
+    return evaluate(m_view, u, v, order, out);
 }
 
 void Unrolled::moveNear(const double* near, double* uv) const {

@@ -1,5 +1,7 @@
 // A surface whose closed directions go round without end: a way over a seam runs on in its parameters.
 #pragma once
+#include <array>
+
 #include "nurbs/evaluate/evaluate.h"
 
 namespace nurbs {
@@ -9,6 +11,8 @@ class Unrolled {
     explicit Unrolled(const zq_surface& surface);
 
     bool at(const double* uv, int order, double* out) const;
+    /// Where parameters that have gone round lie in the domain.
+    std::array<double, 2> rolledUp(const double* uv) const;
     /// Not on a border either, where the nearest place needn't be a foot.
     bool isInside(double u, double v) const {
         return u > m_start[0] && u < m_end[0] && v > m_start[1] && v < m_end[1];

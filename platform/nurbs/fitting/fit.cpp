@@ -42,6 +42,7 @@ struct Request {
     int degree = 3, mostSpans = 0;  ///< 0 sets no limit
     double tolerance = 0;
     std::vector<double> start = {}, end = {};  ///< directions of length 1, empty where an end is free
+    bool roundsCorners = true;
 };
 
 std::vector<double> unitOf(const double* direction, int dim) {
@@ -58,6 +59,7 @@ const double* orNull(const std::vector<double>& unit) {
 struct Guide {
     Chain points;
     Polygon spline;
+    std::vector<double> roundings;  ///< knots that shape its corners
     SpanNeeds needs;
 };
 
@@ -69,9 +71,9 @@ class ChainFit {
     /// Nothing when it takes more spans than that; what was found before then stays. The first search begins with spans as the
     /// guide needs them.
     std::optional<Polygon> search(const Chain& points, int mostSpans, const Guide& guide) {
-        PointSearch search = searchAmong(points);
+        PointSearch search = searchAmong(points, guide.roundings);
         std::optional<Polygon> spline = m_found;
-        if (!m_found) {
+        if (!m_found || !guide.roundings.empty()) {
             spline = m_asked.degree == guide.spline.degree
                          ? search.runLike(guide.needs, m_asked.tolerance, mostSpans)
                          : search.run(mostSpans);
@@ -99,7 +101,6 @@ class ChainFit {
     bool isSure() const { return m_widestGap <= 1.0 / (2 * m_asked.degree + 2); }
     /// There are a few in each span.
     bool isHeld() const { return m_widestGap <= kHeld; }
-    bool hasFound() const { return m_found.has_value(); }
     void forget() { m_found.reset(); }
 
     /// A spline through all points that doesn't stray between them.
@@ -120,9 +121,15 @@ class ChainFit {
     }
 
     Guide guide(Chain&& points) const {
-        Polygon spline = through(points);
-        SpanNeeds needs(spline);
-        return {std::move(points), std::move(spline), std::move(needs)};
+        const std::vector<int> corners =
+            m_asked.roundsCorners && m_asked.degree == 3 ? cornersOf(points) : std::vector<int>();
+        std::vector<double> roundings;
+        Polygon spline = corners.empty()
+                             ? through(points)
+                             : cubicAroundCorners(points.lengths, points.points, corners,
+                                                  orNull(m_asked.start), orNull(m_asked.end), roundings);
+        SpanNeeds needs(spline, roundings);
+        return {std::move(points), std::move(spline), std::move(roundings), std::move(needs)};
     }
 
     /// The same with fewer knots, as far as the tolerance allows. Nothing where the points are too near for it.
@@ -145,8 +152,8 @@ class ChainFit {
         const auto first = spline.knots.begin() + spline.degree - 1;
         return {first, first + spline.spans + 1};
     }
-    PointSearch searchAmong(const Chain& points) const {
-        PointSearch search(points, m_asked.tolerance, m_asked.degree);
+    PointSearch searchAmong(const Chain& points, std::vector<double> fixedKnots = {}) const {
+        PointSearch search(points, m_asked.tolerance, m_asked.degree, std::move(fixedKnots));
         search.startDirection = orNull(m_asked.start), search.endDirection = orNull(m_asked.end);
         return search;
     }
@@ -154,48 +161,73 @@ class ChainFit {
     const Request& m_asked;
     std::optional<Polygon> m_found;
     PointSearch::Course m_course;
-    double m_widestGap = 0;  ///< between points, in shares of its spans
+    double m_widestGap = HUGE_VAL;  ///< between points, in shares of its spans
 };
 
-std::optional<Polygon> fitChain(const Chain& chordal, const Request& request) {
-    const int count = chordal.count(), most = request.mostSpans > 0 ? request.mostSpans : count;
-    // Neighbours that are hardly told apart jump about. Their way counts for nothing, and no curve is drawn from one to the next.
-    constexpr double kToldApart = 10;
-    const double apart = kToldApart * request.tolerance;
-    const Chain chain = calmed(chordal, apart);
-    ChainFit fit(request);
+/// What was found among the points alone, and what tells of the way between them.
+struct Draft {
+    std::optional<Polygon> spline;
+    std::optional<Guide> guide;
+};
 
-    // Of many points a few tell about where the spans have to be. Where there are few in a span they tell nothing.
+/// Of many points a few tell about where the spans have to be. Where there are few in a span they tell nothing.
+Draft draftAmong(const Chain& chain, double apart, int mostSpans, ChainFit& fit) {
     constexpr int kFew = 64, kMore = 4, kInSpan = 4;
+    const int count = chain.count();
     int step = 1;
     while (count / (step * kMore) >= kFew) step *= kMore;
-    std::optional<Guide> guide;
-    std::optional<Polygon> found;
+    Draft draft;
     for (; step > 0; step /= kMore) {
         const Chain thin = step > 1 ? thinned(chain, step) : Chain();
         const Chain& some = step > 1 ? thin : chain;
-        if (!fit.hasFound()) guide = fit.guide(spaced(some, apart));
-        found = fit.search(some, std::min(count / step / kInSpan, most), *guide);
+        const bool isGuided = draft.spline && draft.guide->roundings.empty();
+        if (!isGuided) draft.guide = fit.guide(spaced(some, apart));
+        draft.spline = fit.search(some, std::min(count / step / kInSpan, mostSpans), *draft.guide);
     }
-    if (found && fit.isSure()) return found;
+    if (count >= kFew * kMore && !fit.isSure()) draft.guide = fit.guide(spaced(chain, apart));
+    return draft;
+}
 
-    // Between the points it should run like a cubic through them.
-    if (count >= kFew * kMore) guide = fit.guide(spaced(chain, apart));
-    const Chain dense = denser(chain, guide->spline, apart);
-    if (!found) fit.forget();
+/// Between the points it should run like a cubic through them. Nothing where that takes too many spans.
+std::optional<Polygon> heldBetween(const Chain& chain, const Draft& draft, double apart, int mostSpans,
+                                   double tolerance, ChainFit& fit) {
+    const Polygon& guide = draft.guide->spline;
+    const Chain dense = denser(chain, guide, apart);
+    if (!draft.spline) fit.forget();
     // Where the points jump about within the tolerance it would take many more spans.
     constexpr double kJumping = 8;
-    const bool isNear = fit.farthest(found, dense) < kJumping;
-    const int mostBetween = isNear ? found->spans + found->spans / 3 + 4 : 3 * count / 4;
-    const std::optional<Polygon> closer = fit.search(dense, std::min(mostBetween, most), *guide);
-    // Where it has spans between two points, still more of them tell how far it strays there.
-    if (closer && (fit.isHeld() || fit.farthest(closer, denser(dense, guide->spline, 0)) < kJumping))
-        return closer;
-    if (isNear) return found;
+    const bool isNear = fit.farthest(draft.spline, dense) < kJumping;
+    const int count = chain.count(), spans = draft.spline ? draft.spline->spans : 0;
+    const int mostBetween = std::min(isNear ? spans + spans / 3 + 4 : 3 * count / 4, mostSpans);
+    const std::optional<Polygon> closer = fit.search(dense, mostBetween, *draft.guide);
+    if (!closer || fit.isHeld()) return closer || !isNear ? closer : draft.spline;
+    // With spans between two points it may stray there. A little is better than a span for each point.
+    const double mayStray = std::max(kJumping, 0.1 * chain.lengths.back() / count / tolerance);
+    if (fit.farthest(closer, denser(dense, guide, 0)) < mayStray) return closer;
+    return isNear ? draft.spline : std::nullopt;
+}
 
-    std::optional<Polygon> all = fit.passAll(guide->points);
+std::optional<Polygon> fitChain(Chain chain, const Request& request) {
+    const int most = request.mostSpans > 0 ? request.mostSpans : chain.count();
+    // Neighbours that are hardly told apart jump about. Their way counts for nothing, and no curve is drawn from one to the next.
+    const double apart = 4 * request.tolerance;
+    const std::vector<double> chordal = chain.lengths;
+    calmDown(chain, apart);
+
+    ChainFit fit(request);
+    const Draft draft = draftAmong(chain, apart, most, fit);
+    if (draft.spline && fit.isSure()) return draft.spline;
+    if (auto held = heldBetween(chain, draft, apart, most, request.tolerance, fit)) return held;
+    if (!draft.guide->roundings.empty()) {
+        Request without = request;
+        without.roundsCorners = false;
+        chain.lengths = chordal;
+        return fitChain(std::move(chain), without);
+    }
+    std::optional<Polygon> all = fit.passAll(draft.guide->points);
     if (fit.farthest(all, chain) <= 1) return all;
-    return closer ? closer : fit.passAll(chordal);
+    chain.lengths = chordal;
+    return fit.passAll(chain);
 }
 
 /// Far out numbers can't hold what a smaller tolerance asks for.
@@ -218,12 +250,12 @@ zq_spline* zq_bs_fit_cpl(const zq_cpl* points, int degree, int mostSpans, double
     if (degree < 2 || degree > kMaxDegree) return nullptr;
     if (!(tolerance > 0) && degree == 3 && mostSpans <= 0)
         return zq_bs_cub_intp_cpl(points, startDirection, endDirection);
-    const Chain chain = chainOf(points, kShareForNeighbours * tolerance);
+    Chain chain = chainOf(points, kShareForNeighbours * tolerance);
     const int dim = chain.points.dim;
     if (chain.count() < 2 || !(chain.lengths.back() > 0)) return nullptr;
     const Request request{degree, mostSpans, whatCanBeKept(chain, tolerance), unitOf(startDirection, dim),
                           unitOf(endDirection, dim)};
-    std::optional<Polygon> spline = fitChain(chain, request);
+    std::optional<Polygon> spline = fitChain(std::move(chain), request);
     if (!spline || (mostSpans > 0 && spline->spans > mostSpans)) return nullptr;
     return asSpline(std::move(*spline));
 }
@@ -237,9 +269,10 @@ zq_spline* zq_bsp_cub_fit_cpl(const zq_cpl* points, double tolerance) {
     // it as well.
     const double apart = kShareForNeighbours * tolerance;
     for (const double closing : {tolerance, apart}) {
-        const Chain chain = periodicChainOf(points, apart, closing);
+        Chain chain = periodicChainOf(points, apart, closing);
         if (chain.count() <= 3) continue;
-        std::optional<Polygon> found = fitChain(chain, {.tolerance = whatCanBeKept(chain, tolerance)});
+        const Request request{.tolerance = whatCanBeKept(chain, tolerance)};
+        std::optional<Polygon> found = fitChain(std::move(chain), request);
         zq_spline* spline = found ? asSpline(std::move(*found), true) : nullptr;
         double t;
         if (closing == apart || zq_pt_on_bs(points->point(points->count() - 1), spline, tolerance, &t) == 1)

@@ -37,7 +37,8 @@ inline zq_spline* zq_bs_cub_ph(const double* P, const double* P1, const double* 
 
 // Within a tolerance, with few spans
 
-/// A cubic that passes every point within the tolerance, the first and the last exactly. Its curvature is continuous.
+/// A cubic that passes every point within the tolerance, the first and the last exactly. Its curvature is continuous; a corner
+/// is rounded between the two points beside it.
 zq_spline* zq_bs_cub_fit_cpl(const zq_cpl* points, double tolerance, const double* startDirection = nullptr,
                              const double* endDirection = nullptr);
 /// The same in another degree, from 2 on. Null when it takes more than so many spans; 0 sets no limit.
@@ -84,6 +85,12 @@ struct Polygon;
 /// the last.
 Polygon cubicThrough(std::vector<double> parameters, const zq_cpl& points, bool periodic,
                      const double* startDerivative = nullptr, const double* endDerivative = nullptr);
+
+/// The same with a small rounding between points that have a corner between them, each told by the point before it. The curve
+/// through all points would swing to and fro on both sides of it. `roundings` receives the knots that shape them.
+Polygon cubicAroundCorners(const std::vector<double>& parameters, const zq_cpl& points,
+                           const std::vector<int>& corners, const double* startDerivative,
+                           const double* endDerivative, std::vector<double>& roundings);
 
 /// How a direction of a surface is to be: this degree, with so many spans of the same length. No spans: it stays as it is.
 struct EvenSpans {

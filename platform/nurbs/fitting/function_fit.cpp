@@ -14,6 +14,15 @@
 namespace nurbs {
 namespace {
 
+/// Where what is fitted isn't smooth: from this derivative on, 1 for a corner and 2 for a jump of the curvature.
+struct Break {
+    double t;
+    int derivative;
+
+    /// How many knots lie there.
+    int copies(int degree) const { return std::max(1, degree + 1 - derivative); }
+};
+
 /// How much the first two derivatives at t differ between its sides, in shares of their length. They are taken from four
 /// points a step apart.
 struct Jumps {
@@ -61,6 +70,25 @@ std::vector<Break> breaksOf(const FittedFunction& f) {
     }
     return breaks;
 }
+
+/// A spline put together from spans of others, which have the knots and points in common where they meet.
+struct Mended {
+    Polygon spline;
+    std::vector<double> errors;
+
+    explicit Mended(const Polygon& like) {
+        spline.degree = like.degree, spline.size = like.size;
+        spline.knots.assign(like.knots.begin(), like.knots.begin() + like.degree - 1);
+    }
+    /// Each span brings the knot that it starts at and its first point; the last one of all also what lies behind.
+    void append(const Polygon& from, const std::vector<double>& itsErrors, int first, int end, bool isLast) {
+        const auto knot = from.knots.begin() + from.degree - 1;
+        spline.knots.insert(spline.knots.end(), knot + first, isLast ? from.knots.end() : knot + end);
+        spline.cvs.insert(spline.cvs.end(), from.cv(first), from.cv(isLast ? from.cvCount() : end));
+        errors.insert(errors.end(), itsErrors.begin() + first, itsErrors.begin() + end);
+        spline.spans += end - first;
+    }
+};
 
 /// The search for few spans. How the function bends tells nearly right where they have to end. Where some fail others take
 /// their place, and only what lies around them is fitted anew.
@@ -184,35 +212,23 @@ class FunctionSearch {
         return fitOver(knots);
     }
 
+    /// What is near a failing span is fitted anew, with its neighbours held.
     bool mendParts(const std::vector<char>& isNear) {
         const std::vector<double> wanted = spansWanted(false);
         const int count = m_spline.spans;
-        Polygon whole;
-        whole.degree = m_degree, whole.size = m_size;
-        whole.knots.assign(m_spline.knots.begin(), m_spline.knots.begin() + m_degree - 1);
-        std::vector<double> errors;
-        // Each span brings the knot that it starts at and its first point; the last one of all also what lies behind.
-        const auto append = [&](const Polygon& from, const std::vector<double>& itsErrors, int first, int end,
-                                bool isLast) {
-            const auto knot = from.knots.begin() + m_degree - 1;
-            whole.knots.insert(whole.knots.end(), knot + first, isLast ? from.knots.end() : knot + end);
-            whole.cvs.insert(whole.cvs.end(), from.cv(first), from.cv(isLast ? from.cvCount() : end));
-            errors.insert(errors.end(), itsErrors.begin() + first, itsErrors.begin() + end);
-            whole.spans += end - first;
-        };
-        for (int i = 0; i < count;) {
-            const int first = i;
-            while (i < count && isNear[i] == isNear[first]) ++i;
+        Mended mended(m_spline);
+        for (int first = 0, end = 0; first < count; first = end) {
+            while (end < count && isNear[end] == isNear[first]) ++end;
             if (!isNear[first]) {
-                append(m_spline, m_errors, first, i, i == count);
+                mended.append(m_spline, m_errors, first, end, end == count);
                 continue;
             }
-            Polygon part = partBetween(first, i, wanted);
+            Polygon part = partBetween(first, end, wanted);
             std::vector<double> itsErrors;
-            if (!fit(part, first == 0, i == count, itsErrors)) return false;
-            append(part, itsErrors, 0, part.spans, i == count);
+            if (!fit(part, first == 0, end == count, itsErrors)) return false;
+            mended.append(part, itsErrors, 0, part.spans, end == count);
         }
-        m_spline = std::move(whole), m_errors = std::move(errors);
+        m_spline = std::move(mended.spline), m_errors = std::move(mended.errors);
         return m_spline.spans <= m_mostSpans;
     }
 

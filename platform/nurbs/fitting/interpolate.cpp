@@ -3,6 +3,7 @@
 #include <Eigen/Sparse>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <vector>
 
 #include "base/finite.h"
@@ -14,6 +15,7 @@
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/rounding.h"
+#include "nurbs/numbers/span_search.h"
 #include "nurbs/numbers/vectors.h"
 
 using namespace nurbs;
@@ -25,6 +27,17 @@ class CubicThrough {
  public:
     CubicThrough(std::vector<double> parameters, const double* points, int dim)
         : m_t(std::move(parameters)), m_points(points), m_dim(dim), m_slopes(m_t.size() * dim) {}
+    CubicThrough(std::vector<double> parameters, const double* points, int dim, std::vector<double> slopes)
+        : m_t(std::move(parameters)), m_points(points), m_dim(dim), m_slopes(std::move(slopes)) {}
+
+    const std::vector<double>& parameters() const { return m_t; }
+    const std::vector<double>& slopes() const { return m_slopes; }
+    /// The second derivative at the start or the end.
+    double curvature(bool atEnd, int c) const {
+        const int i = atEnd ? static_cast<int>(m_t.size()) - 2 : 0;
+        const double toChord = atEnd ? 2 * slope(i + 1)[c] + slope(i)[c] : -2 * slope(i)[c] - slope(i + 1)[c];
+        return 2 / step(i) * (toChord + (atEnd ? -3 : 3) * chord(i, c));
+    }
 
     void findSlopes(const double* atStart, const double* atEnd) {
         const int last = static_cast<int>(m_t.size()) - 1;
@@ -178,6 +191,70 @@ Polygon nurbs::cubicThrough(std::vector<double> parameters, const zq_cpl& points
     CubicThrough cubic(std::move(parameters), points.values.data(), points.dim);
     periodic ? cubic.findPeriodicSlopes() : cubic.findSlopes(startDerivative, endDerivative);
     setControlPoints(cubic, p, periodic);
+    return p;
+}
+
+namespace {
+
+/// Cubics one after the other, known by their points and slopes at their knots.
+struct Parts {
+    std::vector<double> t, points, slopes;
+
+    void append(const CubicThrough& part, const double* itsPoints, int dim) {
+        t.insert(t.end(), part.parameters().begin(), part.parameters().end());
+        points.insert(points.end(), itsPoints, itsPoints + part.parameters().size() * dim);
+        slopes.insert(slopes.end(), part.slopes().begin(), part.slopes().end());
+    }
+
+    /// Three spans that go on from the last one and meet the next part, all with the same curvature where they touch.
+    void round(const CubicThrough& before, const CubicThrough& next, const double* end, int dim) {
+        const double from = t.back(), h = next.parameters().front() - from;
+        const double *P = &points[points.size() - dim], *S = &slopes[slopes.size() - dim];
+        std::vector<double> places, directions;
+        for (const double u : {1 / 3.0, 2 / 3.0}) {
+            for (int c = 0; c < dim; ++c) {
+                // What the parabola that leaves the last part lacks at the end, and the cubes that make up for it
+                const double K = before.curvature(true, c) * h * h, slope = S[c] * h;
+                const double value = end[c] - P[c] - slope - K / 2;
+                const double first = (next.slopes()[c] * h - slope - K) / 3;
+                const double second = (next.curvature(false, c) * h * h - K) / 6;
+                const double b = 13.5 * (first - value) - 4.5 * (second - first);
+                const double a = second - b / 3 - 1.5 * (second - first);
+                const double v = std::max(0.0, u - 1 / 3.0);
+                places.push_back(P[c] + slope * u + K / 2 * u * u + a * u * u * u + b * v * v * v);
+                directions.push_back((slope + K * u + 3 * a * u * u + 3 * b * v * v) / h);
+            }
+            t.push_back(from + u * h);
+        }
+        points.insert(points.end(), places.begin(), places.end());
+        slopes.insert(slopes.end(), directions.begin(), directions.end());
+    }
+};
+
+}  // namespace
+
+Polygon nurbs::cubicAroundCorners(const std::vector<double>& parameters, const zq_cpl& points,
+                                  const std::vector<int>& corners, const double* startDerivative,
+                                  const double* endDerivative, std::vector<double>& roundings) {
+    const int dim = points.dim, last = points.count() - 1;
+    Parts parts;
+    std::optional<CubicThrough> before;
+    for (size_t i = 0, first = 0; i <= corners.size(); ++i) {
+        const int end = i < corners.size() ? corners[i] : last;
+        CubicThrough part({&parameters[first], &parameters[end] + 1}, points.point(first), dim);
+        part.findSlopes(i == 0 ? startDerivative : nullptr, end == last ? endDerivative : nullptr);
+        if (before) {
+            parts.round(*before, part, points.point(first), dim);
+            roundings.insert(roundings.end(), parts.t.end() - 3, parts.t.end());
+            roundings.push_back(parameters[first]);
+        }
+        parts.append(part, points.point(first), dim);
+        before.emplace(std::move(part));
+        first = end + 1;
+    }
+    const CubicThrough whole(parts.t, parts.points.data(), dim, parts.slopes);
+    Polygon p = polygonOver(parts.t, 3, dim, false);
+    setControlPoints(whole, p, false);
     return p;
 }
 

@@ -49,15 +49,13 @@ Chain thinned(const Chain& chain, int step) {
     return thin;
 }
 
-Chain calmed(const Chain& chain, double within) {
-    Chain calm = chain;
+void calmDown(Chain& chain, double within) {
     const zq_cpl& points = chain.points;
     for (int i = 1, before = 0; i < chain.count(); ++i) {
         const double way = zq_v_dist(points.point(i), points.point(before), points.dim);
-        calm.lengths[i] = std::max(calm.lengths[i - 1], calm.lengths[before] + way);
+        chain.lengths[i] = std::max(chain.lengths[i - 1], chain.lengths[before] + way);
         if (way > within) before = i;
     }
-    return calm;
 }
 
 Chain spaced(const Chain& chain, double apart) {
@@ -69,6 +67,32 @@ Chain spaced(const Chain& chain, double apart) {
             some.add(chain.points.point(i), chain.lengths[i]);
     some.add(chain.points.point(chain.count() - 1), length);
     return some;
+}
+
+std::vector<int> cornersOf(const Chain& chain) {
+    constexpr double kSharp = 0.3, kStandsOut = 5;
+    constexpr int kBeside = 3;  // points that tell how the way runs on either side
+    const int count = chain.count(), dim = chain.points.dim;
+    if (chain.isPeriodic || count < 2 * kBeside) return {};
+    std::vector<double> turns(count), before(dim), behind(dim);
+    for (int i = 0; i + 1 < count; ++i, before.swap(behind)) {
+        zq_V_AmB(chain.points.point(i + 1), chain.points.point(i), behind.data(), dim);
+        zq_V_unit_eps(behind.data(), dim, 0);
+        if (i > 0) turns[i] = zq_v_dist(before.data(), behind.data(), dim);
+    }
+    const auto bend = [&](int from, int to) {  // of the way between two points, their own turns included
+        double turn = 0;
+        for (int i = from; i <= to; ++i) turn += turns[i];
+        return turn / (chain.lengths[to + 1] - chain.lengths[from - 1]);
+    };
+    std::vector<int> corners;
+    for (int i = kBeside - 1; i + kBeside < count; ++i) {
+        if (turns[i] + turns[i + 1] < kSharp || (!corners.empty() && i - corners.back() < kBeside)) continue;
+        if (turns[i + 2] > turns[i]) continue;  // it rather lies behind the next point
+        const double beside = std::max(bend(i - 1, i - 1), bend(i + 2, i + 2));
+        if (bend(i, i + 1) > kStandsOut * beside) corners.push_back(i);
+    }
+    return corners;
 }
 
 Chain denser(const Chain& chain, const Polygon& guide, double apart) {

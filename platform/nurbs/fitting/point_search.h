@@ -27,17 +27,20 @@ Chain chainOf(const zq_cpl* points, double apart);
 Chain periodicChainOf(const zq_cpl* points, double apart, double closing);
 /// Every so many of them, and the last one.
 Chain thinned(const Chain& chain, int step);
-/// With lengths that don't count how points jump about within a distance.
-Chain calmed(const Chain& chain, double within);
+/// Lengths don't count any more how points jump about within a distance.
+void calmDown(Chain& chain, double within);
 /// Without those that follow another one sooner than that.
 Chain spaced(const Chain& chain, double apart);
+/// Points that have a corner between them and the next one: the way turns there, and hardly before and behind.
+std::vector<int> cornersOf(const Chain& chain);
 /// The same with points of a spline between those that are farther apart.
 Chain denser(const Chain& chain, const Polygon& guide, double apart);
 
 class PointSearch final : public SpanSearch {
  public:
-    PointSearch(const Chain& chain, double tolerance, int degree)
-        : SpanSearch(0, chain.lengths.back(), chain.points.dim, chain.isPeriodic, {}, degree),
+    PointSearch(const Chain& chain, double tolerance, int degree, std::vector<double> fixedKnots = {})
+        : SpanSearch(0, chain.lengths.back(), chain.points.dim, chain.isPeriodic, degree,
+                     std::move(fixedKnots)),
           m_points(chain.points),
           m_chordal(chain.lengths),
           m_tolerance(tolerance),

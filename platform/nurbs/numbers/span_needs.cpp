@@ -24,7 +24,7 @@ std::vector<double> lastDerivatives(const Polygon& p) {
 
 }  // namespace
 
-SpanNeeds::SpanNeeds(const Polygon& p) {
+SpanNeeds::SpanNeeds(const Polygon& p, const std::vector<double>& fixed) {
     const double* knot = p.knots.data() + p.degree - 1;
     std::vector<double> last = lastDerivatives(p);
     m_bounds.push_back(knot[0]);
@@ -39,6 +39,7 @@ SpanNeeds::SpanNeeds(const Polygon& p) {
         const double* here = &last[static_cast<size_t>(i) * p.size];
         zq_V_AmB(here, here - p.size, jump.data(), p.size);
         jumps[i] = 2 * zq_v_len(jump.data(), p.size) / (m_bounds[i + 1] - m_bounds[i - 1]);
+        if (std::ranges::binary_search(fixed, m_bounds[i])) jumps[i] = 0;
         if (zq_v_dot(jump.data(), before.data(), p.size) < 0) ++m_turns;
     }
     jumps.front() = count > 1 ? jumps[1] : 1, jumps.back() = count > 1 ? jumps[count - 1] : 1;

@@ -11,7 +11,8 @@ namespace nurbs {
 /// span; how it jumps between them tells the next one, which the error goes by.
 class SpanNeeds {
  public:
-    explicit SpanNeeds(const Polygon& polygon);
+    /// Others have the `fixed` knots as well, so that it takes nothing to follow the jumps there.
+    explicit SpanNeeds(const Polygon& polygon, const std::vector<double>& fixed = {});
 
     /// What passes through points that are somewhat off bends to and fro.
     bool isNoise() const { return 3 * m_turns > static_cast<int>(m_bounds.size()); }

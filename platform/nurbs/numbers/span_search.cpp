@@ -22,15 +22,13 @@ void evaluatePolygon(const Polygon& p, double t, double* out) {
     }
 }
 
-SpanSearch::SpanSearch(double from, double to, int size, bool periodic, std::vector<Break> breaks, int degree)
+SpanSearch::SpanSearch(double from, double to, int size, bool periodic, int degree, std::vector<double> fixed)
     : m_from(from),
       m_to(to),
       m_size(size),
       m_degree(degree),
       m_periodic(periodic),
-      m_breaks(std::move(breaks)) {
-    std::sort(m_breaks.begin(), m_breaks.end(), [](const Break& a, const Break& b) { return a.t < b.t; });
-}
+      m_fixed(std::move(fixed)) {}
 
 Polygon polygonOver(const std::vector<double>& knots, int degree, int size, bool periodic) {
     Polygon p;
@@ -108,15 +106,12 @@ std::vector<double> SpanSearch::spread(const SpanNeeds& needs, int spans) const 
     std::vector<double> knots{m_from};
     const auto fill = [&](double to) {
         const double from = knots.back(), start = needs.upTo(from), end = needs.upTo(to);
-        // Between breaks each part has to do by itself.
+        // Each part has to do by itself.
         const int parts =
             std::max(1, static_cast<int>(std::ceil(spans * (end - start) / needs.whole() - 0.1)));
         for (int k = 1; k < parts; ++k) knots.push_back(needs.placeOf(start + (end - start) * k / parts));
     };
-    for (const Break& b : m_breaks) {
-        fill(b.t);
-        knots.insert(knots.end(), b.copies(m_degree), b.t);
-    }
+    for (const double t : m_fixed) fill(t), knots.push_back(t);
     fill(m_to);
     knots.push_back(m_to);
     return knots;
@@ -150,7 +145,7 @@ std::optional<Polygon> SpanSearch::runLike(const SpanNeeds& needs, double tolera
 
 std::optional<Polygon> SpanSearch::run(int mostSpans, std::vector<double> start, int fewest) {
     std::vector<double> knots{m_from};
-    for (const Break& b : m_breaks) knots.insert(knots.end(), b.copies(m_degree), b.t);
+    knots.insert(knots.end(), m_fixed.begin(), m_fixed.end());
     for (int i = 1; i < fewestSpans(); ++i)
         knots.push_back(std::lerp(m_from, m_to, static_cast<double>(i) / fewestSpans()));
     knots.push_back(m_to);
@@ -167,9 +162,9 @@ std::optional<Polygon> SpanSearch::run(int mostSpans, std::vector<double> start,
         if (static_cast<int>(knots.size()) > mostSpans) return std::nullopt;
         const double worst = *std::max_element(m_errors.begin(), m_errors.end());
         if (worst < kNear && spansWanted() > 1.2 * mostSpans) return std::nullopt;
-        const bool isFree = static_cast<int>(m_breaks.size()) < spline.spans / 8;  // to move knots
+        const bool isFree = spline.spans - static_cast<int>(m_fixed.size()) >= 8;  // to move knots
         if (isFree && worst > 0 && worst < kNear && spreads < kSpreads) {
-            knots = spread(SpanNeeds(spline), std::max(fewest, fewerSpans(++spreads)));
+            knots = spread(SpanNeeds(spline, m_fixed), std::max(fewest, fewerSpans(++spreads)));
         } else if (!divideFailing(spline, knots)) {
             return std::nullopt;
         }
@@ -191,7 +186,7 @@ Polygon SpanSearch::thinnedOut(Polygon best, int tooFew) {
         int next = fewerSpans(1);
         if (next >= best.spans) break;
         if (next <= tooFew) next = (tooFew + best.spans) / 2;
-        const std::vector<double> fewer = spread(SpanNeeds(best), next);
+        const std::vector<double> fewer = spread(SpanNeeds(best, m_fixed), next);
         Polygon made;
         if (static_cast<int>(fewer.size()) - 1 < best.spans && attempt(fewer, made))
             best = std::move(made);

@@ -9,15 +9,6 @@
 
 namespace nurbs {
 
-/// Where what is fitted isn't smooth: from this derivative on, 1 for a corner and 2 for a jump of the curvature.
-struct Break {
-    double t;
-    int derivative;
-
-    /// How many knots lie there.
-    int copies(int degree) const { return std::max(1, degree + 1 - derivative); }
-};
-
 /// A polygon over spans between these knots, with all points yet to be found.
 Polygon polygonOver(const std::vector<double>& knots, int degree, int size, bool periodic);
 
@@ -25,8 +16,8 @@ class SpanNeeds;
 
 class SpanSearch {
  public:
-    SpanSearch(double from, double to, int size, bool periodic, std::vector<Break> breaks = {},
-               int degree = 3);
+    /// Ascending `fixed` places get a knot whatever happens.
+    SpanSearch(double from, double to, int size, bool periodic, int degree, std::vector<double> fixed = {});
     virtual ~SpanSearch() = default;
 
     /// Nothing when spans fail that can't be divided, or with more than so many.
@@ -59,7 +50,7 @@ class SpanSearch {
     int fewerSpans(int spares) const;
     Polygon thinnedOut(Polygon best, int tooFew);
 
-    std::vector<Break> m_breaks;
+    const std::vector<double> m_fixed;
     std::vector<double> m_errors;
 };
 

@@ -383,7 +383,8 @@ std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Of
     if (spline.degree == 1) {
         pieces.emplace_back(zq_bs_copy(&spline));
         if (!MO_offset_control_polygon(pieces.front().get(), offset.normal, offset.distance)) return {};
-        if (!inPlane || !offset.cutLoops || MC_keeps_sides(spline, *pieces.front())) return pieces;
+        if (!inPlane || !offset.cutLoops || MC_keeps_sides(spline, *pieces.front(), offset.normal))
+            return pieces;
         pieces.clear();
     }
     constexpr double kCorner = 0.9999;  // more than a degree

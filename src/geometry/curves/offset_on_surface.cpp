@@ -135,11 +135,12 @@ class OffsetOnSurface {
         return m_walk.end({d[0], d[1]}, {d[m_curve.dim], d[m_curve.dim + 1]});
     }
 
-    /// From a place of the offset along its own normal.
-    std::optional<MC_WayBack> wayBack(const zq_spline& moved, double t) const {
+    /// From a place of the offset along its own normal. `toUv` makes parameters of its coordinates.
+    std::optional<MC_WayBack> wayBack(const zq_spline& moved, double t, const Uv& toUv) const {
         double d[2 * 5];
         MC_WayBack back;
         if (!nurbs::evaluate(nurbs::SplineView(moved), t, 1, d)) return std::nullopt;
+        for (const int c : {0, 1}) d[c] *= toUv[c], d[moved.dim + c] *= toUv[c];
         Walk walk = m_walk;
         walk.distance = -m_offset.distance;
         const auto foot = walk.end({d[0], d[1]}, {d[moved.dim], d[moved.dim + 1]});
@@ -323,6 +324,17 @@ class OffsetOnSurface {
     Uv m_reach{};
 };
 
+void stretch(zq_spline& uvCurve, const Uv& by) {
+    for (int i = 0; i < uvCurve.cvCount(); ++i)
+        for (const int c : {0, 1}) uvCurve.cv(i)[c] *= by[c];
+    zq_boxdel(&uvCurve);
+}
+ZqOwned<zq_spline> stretched(const zq_spline& uvCurve, const Uv& by) {
+    ZqOwned<zq_spline> copy(zq_bs_copy(&uvCurve));
+    stretch(*copy, by);
+    return copy;
+}
+
 }  // namespace
 
 ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surface& surface,
@@ -345,6 +357,14 @@ ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surfac
         return corners ? ZqOwned<zq_curve>(zq_crv_bs(corners.release())) : nullptr;
     }
     if (!whole.prepare()) return nullptr;
+    // Pieces meet, cross and are joined on the scale of space.
+    const Uv toSpace = whole.reach(), toUv{1 / toSpace[0], 1 / toSpace[1]};
+    const auto move = [&](const zq_spline& segment, double* off) {
+        const ZqOwned<zq_spline> uvSegment = stretched(segment, toUv);
+        OffsetOnSurface exact(*uvSegment, surface, offset);
+        const ZqOwned<zq_spline> moved = exact.prepare() ? exact.fit(off) : nullptr;
+        return moved ? stretched(*moved, toSpace) : nullptr;
+    };
     const auto check = [&](double off) -> std::unique_ptr<const MC_OffsetCheck> {
         // Only straight ways lead back to where they came from.
         zq_spline* inSpace = nullptr;
@@ -353,18 +373,13 @@ ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surfac
             return nullptr;
         return std::make_unique<const MC_OffsetCheck>(
             ZqOwned<zq_spline>(inSpace),
-            [&](const zq_spline& moved, double t) { return whole.wayBack(moved, t); },
-            MC_Offset{.distance = offset.distance}, off + 0.1 * offset.tolerance);
+            [&](const zq_spline& moved, double t) { return whole.wayBack(moved, t, toUv); }, inPlane,
+            off + 0.1 * offset.tolerance);
     };
-    inPlane.distance /= std::ranges::min(whole.reach());
-    inPlane.tolerance /= std::ranges::max(whole.reach());
-    return MC_offset_bs(
-        uvCurve, inPlane,
-        [&](const zq_spline& segment, double* off) -> ZqOwned<zq_spline> {
-            OffsetOnSurface exact(segment, surface, offset);
-            return exact.prepare() ? exact.fit(off) : nullptr;
-        },
-        check, deviation);
+    ZqOwned<zq_curve> made =
+        MC_offset_bs(stretched(*uvCurve, toSpace).get(), inPlane, move, check, deviation);
+    if (made) zq_for_ring(made->first, [&](zq_spline* piece) { stretch(*piece, toUv); });
+    return made;
 }
 
 std::vector<MO_Curve_on_Surface*> MO_cos_offset(const MO_Curve_on_Surface* curve, const MO_CosOffset& offset,

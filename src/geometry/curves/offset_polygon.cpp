@@ -56,12 +56,15 @@ bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double d
     return true;
 }
 
-bool MC_keeps_sides(const zq_spline& polygon, const zq_spline& moved) {
+bool MC_keeps_sides(const zq_spline& polygon, const zq_spline& moved, const Vector& normal) {
     constexpr double kParallel = 1 - 1e-6;
+    // Seen along the normal: heights stay, whatever length a side has then.
+    const auto sideOf = [&](const zq_spline& spline, int i) {
+        return cross(normal, controlPoint(spline, i + 1) - controlPoint(spline, i));
+    };
     for (int i = 0; i + 1 < polygon.cvCount(); ++i) {
-        const Vector before = controlPoint(polygon, i + 1) - controlPoint(polygon, i),
-                     after = controlPoint(moved, i + 1) - controlPoint(moved, i);
-        if (before.length() > ZQ_tol_dist &&
+        const Vector before = sideOf(polygon, i), after = sideOf(moved, i);
+        if (before.length() > ZQ_tol_dist * normal.length() &&
             !(dot(before, after) > kParallel * before.length() * after.length()))
             return false;
     }

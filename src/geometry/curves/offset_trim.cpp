@@ -92,7 +92,7 @@ std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
     const auto divide = [&](const auto& self, double from, double to, Lie behind) -> void {
         if (parts.back().lie == behind) return;
         const double middle = std::midpoint(from, to);
-        if (to - from > exact) {
+        if (to - from > exact && from < middle && middle < to) {
             self(self, from, middle, lieAt(moved, middle));
             self(self, middle, to, behind);
         } else {
@@ -133,6 +133,10 @@ double MC_OffsetCheck::length(const zq_spline& moved, const CurveStretch& stretc
 
 double MC_OffsetCheck::leastSize() const {
     return std::sqrt(2 * std::abs(m_distance) * m_slack);
+}
+
+std::optional<std::vector<zq_ccxd>> MC_OffsetCheck::selfMeetings(const zq_spline& moved) const {
+    return MC_self_meetings(flattened(moved, m_normal).get());
 }
 
 bool MC_OffsetCheck::isCurveCrossed() const {
@@ -296,10 +300,8 @@ class Parts {
             if (!isBegun && !isGoingOn) continue;
             int met = touching[place(part(k))] - isBegun;
             for (int i = k; i < end; ++i) met += touching[place(part(i) + 1)];
-            if (isAcross || met > isGoingOn) {
-                if (!isBegun || !isGoingOn) continue;
-                if (!isCurveCrossed(check)) return;
-            }
+            const bool isMeeting = isAcross || met > isGoingOn;
+            if (isMeeting && !(isBegun && isGoingOn && isCurveCrossed(check))) continue;
             for (int i = k; i < end; ++i) m_stands[part(i)] = true, touch(part(i));
         }
     }
@@ -423,7 +425,7 @@ class Parts {
 std::vector<ZqOwned<zq_spline>> MC_trim_offset(ZqOwned<zq_spline> moved, bool closed,
                                                const MC_OffsetCheck& check, double cornerRadius) {
     zq_bs_end_trim(moved.get());
-    const auto meetings = MC_self_meetings(moved.get());
+    const auto meetings = check.selfMeetings(*moved);
     if (!meetings) return {};
     const Parts parts(*moved, *meetings, closed, check);
     std::vector<ZqOwned<zq_spline>> made;

@@ -8,6 +8,7 @@
 #include "geometry/curves/offset.h"
 #include "geometry/curves/uv_clip.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/meeting/intersect.h"
 
 /// A place of an offset, and where the way back along its normal ends: on the curve, unless the offset has turned round there or
 /// runs on to a corner.
@@ -40,7 +41,9 @@ class MC_OffsetCheck {
     /// there is no corner that stands out.
     double sideOfCorner(const zq_spline& moved, double corner, double t) const;
     double length(const zq_spline& moved, const CurveStretch& stretch) const;  ///< about
-    bool isCurveCrossed() const;                                               ///< by itself
+    /// Seen along the normal.
+    std::optional<std::vector<zq_ccxd>> selfMeetings(const zq_spline& moved) const;
+    bool isCurveCrossed() const;  ///< by itself
     /// What is smaller can't be told from what the deviation leaves of loops.
     double leastSize() const;
 

@@ -8,6 +8,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/fitting/least_squares.h"
 #include "shapes/rebuild.h"
@@ -117,6 +118,18 @@ ZqOwned<zq_spline> faired(std::span<const Point> points, const std::vector<doubl
     return curve;
 }
 
+/// True when the curve leaves the way from one point to the next by more than its length: spans without points do what they like.
+bool strays(const zq_spline& curve, std::span<const Point> points, const std::vector<double>& parameters,
+            double deviation) {
+    for (size_t i = 1; i < points.size(); ++i) {
+        Point at;
+        zq_eval_bs_0((parameters[i - 1] + parameters[i]) / 2, &curve, at.data());
+        const double way = distance(points[i - 1], points[i]);
+        if (distance(at, points[i - 1]) + distance(at, points[i]) > 3 * way + 4 * deviation) return true;
+    }
+    return false;
+}
+
 /// Spans grow by steps and shrink again to as few as will do.
 MO_FittedCurve leastSquares(std::span<const Point> points, std::span<const double> given,
                             const MO_FitRecord& record) {
@@ -125,6 +138,8 @@ MO_FittedCurve leastSquares(std::span<const Point> points, std::span<const doubl
     const auto fit = [&](int spans) {
         MO_FittedCurve result{faired(points, parameters, record, spans)};
         result.deviation = MO_fit_curve_deviation(result.curve.get(), points);
+        const double mayBeOff = std::max(result.deviation, record.tolerance);
+        if (result.curve && strays(*result.curve, points, parameters, mayBeOff)) result.deviation = HUGE_VAL;
         return result;
     };
     const int most = std::max(record.mostSpans, 1);
@@ -144,6 +159,7 @@ MO_FittedCurve leastSquares(std::span<const Point> points, std::span<const doubl
         else
             tooFew = middle;
     }
+    if (best.deviation == HUGE_VAL) best.deviation = MO_fit_curve_deviation(best.curve.get(), points);
     return best;
 }
 

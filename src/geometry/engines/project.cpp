@@ -48,6 +48,7 @@ class Normals {
  public:
     struct Stretch {
         double from, to;
+        double uv[2];  ///< the first foot
     };
 
     Normals(const zq_spline& curve, const zq_surface& surface, double tolerance)
@@ -61,10 +62,10 @@ class Normals {
     /// Leaps that are no longer than a few steps from sample to sample may stay unseen.
     std::vector<Stretch> stretches(const Stretch& part, int samples) {
         m_found.clear();
-        Foot last = at(part.from);
+        Foot last = at(part.from, part.uv);
         begin(last);
         for (int i = 1; i <= samples; ++i) {
-            const Foot next = at(std::lerp(part.from, part.to, static_cast<double>(i) / samples));
+            const Foot next = at(std::lerp(part.from, part.to, static_cast<double>(i) / samples), last.uv);
             follow(last, next);
             last = next;
         }
@@ -73,12 +74,13 @@ class Normals {
     }
 
  private:
-    Foot at(double t) const {
+    /// Where the surface lies on itself, the search stays on the sheet on which it starts.
+    Foot at(double t, const double* start) const {
         double point[4], place[4], normal[4];
         zq_eval1_0(t, &m_curve, point);
         Foot foot{t, false, Point(point), {}};
         nurbs::SurfacePoint nearest;
-        if (!m_search.closest(point, nearest)) return foot;
+        if (!m_search.closest(point, nearest, HUGE_VAL, start)) return foot;
         foot.uv[0] = nearest.u, foot.uv[1] = nearest.v;
         zq_eval2_0normal(nearest.u, nearest.v, &m_surface, place, normal);
         const Vector way = foot.from - Point(place);
@@ -99,7 +101,7 @@ class Normals {
     void follow(const Foot& from, const Foot& to) {
         if (areTogether(from, to)) return;
         if (to.t - from.t > 1e-12 * m_range) {
-            const Foot middle = at(std::midpoint(from.t, to.t));
+            const Foot middle = at(std::midpoint(from.t, to.t), from.uv);
             follow(from, middle);
             follow(middle, to);
         } else {
@@ -108,7 +110,7 @@ class Normals {
         }
     }
     void begin(const Foot& foot) {
-        if (foot.hits) m_found.push_back({foot.t, foot.t});
+        if (foot.hits) m_found.push_back({foot.t, foot.t, {foot.uv[0], foot.uv[1]}});
     }
     void end(const Foot& foot) {
         if (foot.hits) m_found.back().to = foot.t;
@@ -166,22 +168,43 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
     UvCurves found;
     if (curve.spans < 1 || curve.dim != 3) return found;
     Normals normals(curve, surface, tolerance);
-    constexpr int kMostSamples = 20000;
-    int left = 2 * kMostSamples;  // for all stretches together
+    const auto thrown = [&](double from, const double* uv, double to) {
+        zq_spline* part = nullptr;
+        rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, 0, &part);
+        return ZqOwned<zq_spline>(part);
+    };
+    // Up to where the foot leaps unseen, or where many places are as near, and on from there
+    const auto throwInParts = [&](Normals::Stretch part) {
+        const double shortest = 1e-9 * (curve.end() - curve.start());
+        for (const double* uv = part.uv; part.to - part.from > shortest; uv = nullptr) {
+            ZqOwned<zq_spline> longest = thrown(part.from, uv, part.to);
+            double end = longest ? part.to : part.from, beyond = part.to;
+            while (beyond - end > shortest) {
+                const double middle = std::midpoint(end, beyond);
+                if (ZqOwned<zq_spline> longer = thrown(part.from, uv, middle))
+                    longest = std::move(longer), end = middle;
+                else
+                    beyond = middle;
+            }
+            if (longest) found.push_back(std::move(longest));
+            part.from = beyond;
+        }
+    };
+    constexpr int kMostSamples = 4096;
     const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples) -> void {
-        left -= samples;
         for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
-            zq_spline* uv = nullptr;
             if (!(stretch.to > stretch.from)) continue;
-            if (rma_pullback(&surface, &curve, stretch.from, nullptr, nullptr, stretch.to, nullptr, nullptr,
-                             tolerance, 0, &uv) == 0)
-                found.emplace_back(uv);
-            else if (samples < kMostSamples && left > 0)
+            if (ZqOwned<zq_spline> whole = thrown(stretch.from, stretch.uv, stretch.to))
+                found.push_back(std::move(whole));
+            else if (samples < kMostSamples)
                 again(again, stretch, 4 * samples);  // there is a leap that wasn't seen
+            else
+                throwInParts(stretch);
         }
     };
     const int samples = 16 * (curve.spans + surface.u.spans + surface.v.spans);
-    throwPart(throwPart, {curve.start(), curve.end()}, std::clamp(samples, 256, 4096));
+    throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}},
+              std::clamp(samples, 256, kMostSamples));
     return found;
 }
 
