@@ -221,16 +221,20 @@ void follow(const std::vector<zq_spline*>& curves, double slack, CurveOutputs& o
 }  // namespace
 
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
-                         std::vector<ZqOwned<zq_spline>> curves) {
+                         UvCurves curves) {
     const MO_Curve_on_Surface* first = outputs.empty() ? nullptr : outputs[0].value;
     const bool boundTrim = first && first->surfaceNode == surface && MO_cos_is_trim_boundary(first);
     const bool isFollowed = MO_is_trimmed_along(surface, first);
     std::vector<zq_spline*> parts;
-    for (const ZqOwned<zq_spline>& curve : curves)
+    std::vector<CosInside> insides;
+    for (const auto& [spline, inside] : curves)
         if (const ZqOwned<zq_curve> shown =
-                boundTrim ? MO_clip_uv_curve_to_domain(curve.get(), DAG_get_zq_surface(surface))
-                          : MO_clip_uv_curve_for_node(surface, curve.get()))
-            zq_for_ring(shown->first, [&](const zq_spline* part) { parts.push_back(zq_copy(part)); });
+                boundTrim ? MO_clip_uv_curve_to_domain(spline.get(), DAG_get_zq_surface(surface))
+                          : MO_clip_uv_curve_for_node(surface, spline.get()))
+            zq_for_ring(shown->first, [&](const zq_spline* part) {
+                parts.push_back(zq_copy(part));
+                insides.push_back(inside);
+            });
 
     if (parts.empty()) return false;
     const bool isNewBound = isFollowed && outputs.size() < parts.size();
@@ -242,12 +246,13 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     outputs.resize(parts.size());
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
-            DAG_replace_curve_on_surface(standing, parts[i]);
+            DAG_replace_curve_on_surface(standing, parts[i], insides[i]);
             continue;
         }
         outputs[i].value = DAG_create_curve_on_surface(surface, parts[i]);
         if (!outputs[i]) continue;
         outputs[i]->ownerKey = command();
+        MO_cos_set_inside(outputs[i], insides[i]);
         if (!isFollowed) continue;
         outputs[i]->flags |= COS_TRIM_CURVE;
         outputs[i]->trimStage = stage;

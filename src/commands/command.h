@@ -28,6 +28,7 @@
 
 #include "base/fields.h"
 #include "commands/references.h"
+#include "geometry/curves/uv_curve.h"
 #include "nurbs/build.h"
 #include "packets/packets.h"
 
@@ -181,8 +182,7 @@ class BaseCommand {
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves);
     /// The same with curves in the parameters of the node's surface, as far as the node shows it. Those that it is trimmed along lie on
     /// all of it.
-    bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
-                std::vector<ZqOwned<zq_spline>> curves);
+    bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs, UvCurves curves);
     /// Those behind the first ones go.
     template <class Record>
     void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);

@@ -110,8 +110,9 @@ void MO_cmd_follow_range(Dag_node* surface, const std::array<double, 4>& before)
 void MO_cmd_follow_exchange(Dag_node* surface);
 /// Between commands of one kind. False when there is nothing to take over.
 bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to);
-/// Other things to read or make. It doesn't run for that.
-void MO_cmd_edit_references(MO_Command* command, const std::function<void()>& edit);
+/// One more thing to read or make; none any more. It doesn't run for that.
+void MO_cmd_name(MO_Command* command, DependenceLink::Role role, const CommandThing& thing);
+void MO_cmd_name_nothing(MO_Command* command);
 
 // ---- Stopping them. What goes on has to run when it may again.
 

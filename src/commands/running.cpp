@@ -129,17 +129,19 @@ class Witness final : public Dependent {
  public:
     explicit Witness(const Knowledge& known) {
         for (const auto* things : {&known.constructors, &known.targets})
-            for (const CommandThing& thing : *things) {
-                watch(thing.node), watch(thing.curve);
-                watch<void>(thing.displayable), watch<void>(thing.cloud);
-            }
+            for (const CommandThing& thing : *things) watch(thing);
     }
+    explicit Witness(const CommandThing& thing) { watch(thing); }
     bool isThere() const override { return false; }
     void forget(const void*) override { isAllThere = false; }
     bool isAllThere = true;
 
  private:
     void run() override {}
+    void watch(const CommandThing& thing) {
+        watch(thing.node), watch(thing.curve);
+        watch<void>(thing.displayable), watch<void>(thing.cloud);
+    }
     template <class Record>
     void watch(const Record* record) {
         if (record) m_links.emplace_front(*this, DependenceLink::Names, record);
@@ -172,6 +174,50 @@ class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeComman
 
     std::shared_ptr<Dependent*> m_command;
     Knowledge m_other;
+    std::optional<Witness> m_witness;
+};
+
+/// False where it names the thing already.
+bool addReference(MO_Command& command, DependenceLink::Role role, const CommandThing& thing) {
+    return role == DependenceLink::Reads ? MO_cmd_add_constructor(&command, thing)
+                                         : MO_cmd_add_target(&command, thing);
+}
+
+/// One more thing to read or make. A command may get thousands of them in a step: nothing else of it is kept.
+class NamingCommand final : public qxHearthBase::ModelCommand<NamingCommand> {
+ public:
+    NamingCommand(qxUndo::Group* group, MO_Command& command, DependenceLink::Role role, CommandThing thing)
+        : ModelCommand(group),
+          m_command(command.handle()),
+          m_role(role),
+          m_thing(std::move(thing)),
+          m_witness(m_thing) {}
+    bool apply() override { return !hasBeenDone() || exchange(true); }
+    bool undo() override { return exchange(false); }
+
+ private:
+    bool exchange(bool isNamed) {
+        if (!*m_command) return true;
+        auto& command = static_cast<MO_Command&>(**m_command);
+        if (!m_witness->isAllThere || (isNamed && m_witness->hasSeenChangesForGood()))
+            command.mistrustInputs();
+        if (m_witness->isAllThere) {
+            if (isNamed)
+                addReference(command, m_role, m_thing);
+            else if (m_role == DependenceLink::Reads)
+                MO_cmd_remove_constructor(&command, m_thing);
+            else
+                MO_cmd_remove_target(&command, m_thing);
+            m_witness.emplace(m_thing);
+        }
+        command.touch();
+        command.graph().wake();  // to look at all inputs for each one would take too long
+        return true;
+    }
+
+    std::shared_ptr<Dependent*> m_command;
+    const DependenceLink::Role m_role;
+    const CommandThing m_thing;
     std::optional<Witness> m_witness;
 };
 
@@ -302,12 +348,30 @@ bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to) {
     return MO_cmd_edit(to, [&](BaseCommand& object) { return object.copySettings(*from->object); });
 }
 
-void MO_cmd_edit_references(MO_Command* command, const std::function<void()>& edit) {
-    // Until it is installed they are its maker's, and what a run changes is recorded with it.
-    if (!command->isThere() || command == atWork) return edit();
+namespace {
+
+/// Until it is installed, what it names is its maker's. What a run changes is recorded with that.
+bool isRecordedAlone(const MO_Command* command) {
+    return command->isThere() && command != atWork;
+}
+
+}  // namespace
+
+void MO_cmd_name(MO_Command* command, DependenceLink::Role role, const CommandThing& thing) {
     const CommandsInUse inUse;
-    const Recorder recorder(*command);
-    edit();
+    qxUndo::Group* const group = isRecordedAlone(command) ? qxHearthBase::undoGetGroup() : nullptr;
+    const size_t place = group ? group->count() : 0;
+    if (!addReference(*command, role, thing) || !group) return;
+    auto naming = std::make_unique<NamingCommand>(group, *command, role, thing);
+    naming->redoIt();
+    group->add(std::move(naming), place);
+}
+
+void MO_cmd_name_nothing(MO_Command* command) {
+    const CommandsInUse inUse;
+    std::optional<Recorder> recorder;
+    if (isRecordedAlone(command)) recorder.emplace(*command);
+    MO_cmd_clear_references(command);
 }
 
 // ---- Stopping them

@@ -191,6 +191,7 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
                 for (auto* end : {&edge.course.start, &edge.course.end}) move((*end)[0], (*end)[1]);
                 if (!isMirrored) continue;
                 edge.course.bulge *= -1;  // what lay to the left of the curve lies to its right
+                edge.course.inside = MO_other_side(edge.course.inside);
                 for (TrimEdgeRange& range : edge.ranges) range.increasing = !range.increasing;
             }
         }
@@ -200,7 +201,8 @@ bool TrimCourse::isClosed() const {
     return std::hypot(end[0] - start[0], end[1] - start[1]) <= 1e-3 * std::abs(bulge);
 }
 
-TrimCourse MO_trim_course(const zq_spline& curve) {
+TrimCourse MO_trim_course(const MO_Curve_on_Surface& cos) {
+    const zq_spline& curve = *cos.spline;
     const int steps = 8 * curve.spans;
     double first[4] = {}, before[4] = {}, at[4] = {};
     zq_eval_bs_0(curve.start(), &curve, first);
@@ -213,7 +215,36 @@ TrimCourse MO_trim_course(const zq_spline& curve) {
         length += std::hypot(at[0] - before[0], at[1] - before[1]);
         std::ranges::copy(at, before);
     }
-    return {{first[0], first[1]}, {at[0], at[1]}, length > 0 ? area / length : 0};
+    return {{first[0], first[1]}, {at[0], at[1]}, length > 0 ? area / length : 0, MO_cos_inside(&cos)};
+}
+
+namespace {
+
+/// Whoever draws a curve may know its inside. Else one that was closed bulges to the other side now, and one that leads across the
+/// surface leads the other way, however far it was moved.
+bool isTurnedRound(const TrimCourse& before, const TrimCourse& now) {
+    if (before.inside != CosInside::Unknown && now.inside != CosInside::Unknown)
+        return before.inside != now.inside;
+    if (before.isClosed() || now.isClosed()) {
+        const auto [less, more] = std::minmax({std::abs(before.bulge), std::abs(now.bulge)});
+        return before.bulge * now.bulge < 0 && less > 0.25 * more;
+    }
+    const auto along = [&](int axis) {
+        return (before.end[axis] - before.start[axis]) * (now.end[axis] - now.start[axis]);
+    };
+    return along(0) + along(1) < 0;
+}
+
+}  // namespace
+
+void MO_trim_edge_follow(trim_selector::Edge& edge) {
+    TrimCourse now = MO_trim_course(*edge.curve);
+    const bool isTurned = isTurnedRound(edge.course, now);
+    if (now.inside == CosInside::Unknown)
+        now.inside = isTurned ? MO_other_side(edge.course.inside) : edge.course.inside;
+    edge.course = now;
+    if (!isTurned) return;
+    for (TrimEdgeRange& range : edge.ranges) range = {1 - range.high, 1 - range.low, !range.increasing};
 }
 
 // ---- What a stage leaves behind

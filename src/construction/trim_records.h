@@ -12,6 +12,7 @@
 
 #include "base/linear/fwd.h"
 #include "scene/records.h"
+#include "scene/shapes/surface_curves.h"
 
 /// The piece that a divide split off, and which of its curves came from which curve of the divided surface.
 struct TrimDivideMap {
@@ -38,14 +39,15 @@ struct TrimEdgeRange {
     bool increasing = true;  ///< the trim edge runs with the curve's parameter
 };
 
-/// Where a curve in a surface's parameters runs.
+/// Where a curve on a surface runs.
 struct TrimCourse {
     std::array<double, 2> start{}, end{};
     double bulge = 0;  ///< to its right
+    CosInside inside = CosInside::Unknown;
 
     bool isClosed() const;
 };
-TrimCourse MO_trim_course(const zq_spline& curve);
+TrimCourse MO_trim_course(const MO_Curve_on_Surface& curve);
 
 /// A point that the user picked to say which regions a trim is about.
 struct trim_selector {
@@ -125,6 +127,8 @@ bool MO_trim_record_stage_has_history(const Trim_info* trims, int32_t stage);
 
 /// No selector remembers the curve any more, neither as a bound of its region nor as one that a divide handed on.
 void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curve);
+/// The curve runs as it does now. It may have been turned round.
+void MO_trim_edge_follow(trim_selector::Edge& edge);
 void MO_trim_record_replace_history(Trim_info* trims, const void* history, void* replacement);
 constexpr int32_t kEveryTrimStage = -1;
 void MO_trim_record_set_history(Trim_info* trims, void* history, int32_t stage = kEveryTrimStage);

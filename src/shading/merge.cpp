@@ -13,6 +13,7 @@
 #include "shading/assignment.h"
 #include "shading/content_hash.h"
 #include "shading/records.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 void VO_mergeShaders(VO_Merge& merge);
@@ -166,6 +167,7 @@ void VO_mergeShaders(VO_Merge& merge) {
         noteObjectImages(coming[i], merge);
         for (const auto& [successor, before] : successors) {
             if (successor != coming[i] || !isOnlyForm(before, merge.target)) continue;
+            const nesting::Silence silence;  // programs might merge other scenes in the middle of this one
             Ir_take_entry_place(successor, before);
             Ir_set_entry_name(successor, name.c_str());
         }

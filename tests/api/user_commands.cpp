@@ -335,13 +335,39 @@ TEST_F(UserCommands, NameOtherThingsUndoably) {
     {
         const VoUndoStep step("read another");
         object.addConstructorRef(other.get());
+        object.addConstructorRef(input.get());
     }
     EXPECT_TRUE(object.isDagNodeAConstructor(other.get()));
     VoUndo::undo();
     EXPECT_FALSE(object.isDagNodeAConstructor(other.get()));
     EXPECT_TRUE(object.isDagNodeAConstructor(input.get()));
+    other->setTranslation(0, 5, 0);
     VoUndo::redo();
     EXPECT_TRUE(object.isDagNodeAConstructor(other.get()));
+    EXPECT_EQ(heightOf(object.firstTargetRef()), 6) << "it has moved meanwhile, for good";
+}
+
+TEST_F(UserCommands, NameAnyNumberOfThingsInAStep) {
+    VoCommand command;
+    const Owned<VoCurveNode> input = newPoint(0);
+    Above& object = above(*input, command);
+    constexpr int kCount = 10000;  // takes minutes when each one costs as much as all before it
+    {
+        const VoUndoStep step("read new ones");
+        for (int i = 1; i <= kCount; ++i) object.addConstructorRef(newPoint(i).get());
+    }
+    const auto named = [&] {
+        std::vector<double> heights;
+        for (Owned<VoCommandRef> each(object.firstConstructorRef()); each; each.reset(each->nextRef()))
+            heights.push_back(*heightOf(static_cast<VoCommandRef*>(each->copyWrapper())));
+        return heights;
+    };
+    const std::vector<double> before = named();
+    EXPECT_EQ(before.size(), kCount + 1U);
+    VoUndo::undo();
+    EXPECT_EQ(named(), std::vector<double>{0});
+    VoUndo::redo();
+    EXPECT_EQ(named(), before);
 }
 
 TEST_F(UserCommands, AreStoredWithWhatTheyKeep) {

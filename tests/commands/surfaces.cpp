@@ -182,6 +182,12 @@ TEST_F(SurfaceCommands, RevolvedBodiesHaveTheirAreas) {
     EXPECT_NEAR(area(0), 2 * M_PI * 2 * 5, 0.1);
     revolve.command()->surfaces = CommandSurfaces::AsBuilt;
 
+    change(&revolve, &Revolve::to, 3 * M_PI);
+    MSG_send_update();
+    EXPECT_EQ(revolve.command()->status, 0);
+    EXPECT_NEAR(area(0), 3 * M_PI * 2 * 5, 1e-4) << "once and a half round";
+    EXPECT_NEAR(at(revolve.surfaces[0], 0, 2.5 * M_PI)[1], 2, 1e-9);
+
     change(&revolve, &Revolve::pitch, 1.);
     MSG_send_update();
     EXPECT_NEAR(at(revolve.surfaces[0], DAG_get_zq_surface(revolve.surfaces[0])->u.start(), M_PI)[2], 0.5,

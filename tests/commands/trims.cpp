@@ -90,26 +90,39 @@ class Holes : public FollowedTrims {
         Dag_node* ring;
         Project& project;
     };
-    Hole cut(double x, double y, double radius) {
+    Hole draw(double x, double y, double radius) {
         const double centre[3] = {x, y, 3}, normal[3] = {0, 0, 1};
         Dag_node* ring = show(DAG_new_spline_node(zq_bs_cir_CrN(centre, radius, normal), "ring"));
         auto made = std::make_unique<Project>();
         made->curves = {MoContact(DagNodeInstance(ring))};
         made->surface = sheet;
         made->tolerance = 1e-4;
-        Project& project = install(std::move(made));
+        return {ring, install(std::move(made))};
+    }
+    void discardAt(double x, double y) {
         const zq_surface& plane = *DAG_get_zq_surface(sheet);
         const std::pair place(std::lerp(plane.u.start(), plane.u.end(), (x + 5) / 10),
                               std::lerp(plane.v.start(), plane.v.end(), (y + 5) / 10));
         EXPECT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&place, 1}));
-        return {ring, project};
     }
-    static void widen(Dag_node* ring, double width) {
+    Hole cut(double x, double y, double radius) {
+        const Hole hole = draw(x, y, radius);
+        discardAt(x, y);
+        return hole;
+    }
+    template <class Edit>
+    static void transform(Dag_node* ring, Edit edit) {
         DagTransform transform = DAG_transform_get(ring);
-        transform.scale[1] = width;
+        edit(transform);
         DAG_transform_set(ring, transform);
         MSG_send_dag_modified(ring);
         MSG_send_update();
+    }
+    static void widen(Dag_node* ring, double width) {
+        transform(ring, [=](DagTransform& its) { its.scale[1] = width; });
+    }
+    static void move(Dag_node* ring, double x, double y) {
+        transform(ring, [=](DagTransform& its) { its.translation[0] = x, its.translation[1] = y; });
     }
     static void turnRound(Dag_node* ring) {
         zq_spline* reversed = zq_bs_copy(DAG_get_zq_spline(ring));
@@ -172,24 +185,32 @@ TEST_F(Holes, MayOverlapAndTurnRound) {
 
 TEST_F(Holes, GoToAnotherEdge) {
     const Hole hole = cut(-3.146, 4.945, 1.776);  // the ring begins just inside the edge
-    DagTransform transform = DAG_transform_get(hole.ring);
-    transform.translation[0] = 7.423, transform.translation[1] = -8.871;
-    DAG_transform_set(hole.ring, transform);
-    MSG_send_dag_modified(hole.ring);
-    MSG_send_update();
+    move(hole.ring, 7.423, -8.871);
     EXPECT_NEAR(area(), 93.715, 1e-3);
 }
 
 TEST_F(Holes, GoOverCorners) {
     const Hole hole = cut(-2.397, -4.417, 1.952);  // over one edge, in a long part and a short one
-    DagTransform transform = DAG_transform_get(hole.ring);
-    transform.translation[0] = -0.811;
-    transform.translation[1] = 0.732;
-    DAG_transform_set(hole.ring, transform);
-    MSG_send_dag_modified(hole.ring);
-    MSG_send_update();
+    move(hole.ring, -0.811, 0.732);
     ASSERT_EQ(hole.project.results.size(), 3) << "the corner itself stays";
     EXPECT_NEAR(area(), 89.468, 1e-2);
+}
+
+TEST_F(Holes, StayHolesWhenTheyTurnRoundBesideTheSheet) {
+    const Hole hole = cut(5, 0, 1);  // half of it
+    move(hole.ring, 9, 0);
+    turnRound(hole.ring);
+    move(hole.ring, -5, 5);
+    EXPECT_NEAR(area(), 100 - M_PI / 2, 1e-2);
+}
+
+TEST_F(Holes, TakeIslandsThatTheyOutgrow) {
+    draw(0, 0, 1);
+    draw(0, 0, 3);
+    discardAt(2, 0);
+    const Hole onIsland = cut(0, 0, 0.5);
+    transform(onIsland.ring, [](DagTransform& its) { its.scale[0] = its.scale[1] = 4; });
+    EXPECT_NEAR(area(), 100 - 9 * M_PI, 1e-2);
 }
 
 TEST_F(Holes, LetCurvesThroughAgainWhenTheyClose) {

@@ -55,9 +55,9 @@ void expectWhole(const char* name, const zq_surface& surface, const zq_spline& c
         if (std::abs(dot(Point(point) - Point(place), Vector(normal))) < (1 - 1e-7) * nearest) continue;
         ++feet;
         const auto part = std::ranges::find_if(
-            parts, [=](const auto& each) { return t >= each->start() && t <= each->end(); });
+            parts, [=](const auto& each) { return t >= each.spline->start() && t <= each.spline->end(); });
         ASSERT_NE(part, parts.end()) << name << " at " << t;
-        zq_eval1_0(t, part->get(), uv);
+        zq_eval1_0(t, part->spline.get(), uv);
         unrolled.at(uv, 0, place);
         EXPECT_LT(distance(Point(point), Point(place)), nearest + kTolerance) << name << " at " << t;
     }

@@ -177,6 +177,7 @@ TEST(SweptSurfaces, HelixClimbsEvenly) {
         zq_eval_srf_0(0, sign * last, s.get(), p);
         EXPECT_NEAR(p[2], 3 * (last - 1) / (2 * pi), kExact * 10);
     }
+    EXPECT_EQ(zq_srf_rev_seg_fit_helix(spoke.get(), origin, z, 3, 0, 1e12, 1e-5), nullptr);
 }
 
 TEST(SweptSurfaces, ExtrudedAndRuled) {

@@ -1,4 +1,7 @@
 #include <algorithm>
+#include <array>
+#include <cstddef>
+#include <memory_resource>
 #include <vector>
 
 #include "nurbs/closest/closest_search.h"
@@ -26,14 +29,12 @@ class Search {
  public:
     Search(const SplineView& spline, const double* point, double within, double from, double to)
         : m_spline(spline), m_point(point), m_from(from), m_to(to), m_best{from, within} {
-        const int order = spline.degree + 1;
-        m_weights.resize(order * order);
-        m_bezier.resize(order * kMaxStride);
-        m_squares.resize(4 * order);
+        m_pieces.reserve(kFewPieces);
     }
 
     bool run(CurvePoint& found) {
         listSpans();
+        if (m_pieces.empty() && m_from < m_to) return false;
         offer(m_from, Side::Right);
         offer(m_to, Side::Left);
         std::make_heap(m_pieces.begin(), m_pieces.end());
@@ -86,7 +87,8 @@ class Search {
                 const double gap = std::max({0.0, low - m_point[c], m_point[c] - high});
                 bound += gap * gap;
             }
-            m_pieces.push_back({positive ? bound : 0, span, from, to});
+            if (!positive) bound = 0;
+            if (bound < m_best.distance * m_best.distance) m_pieces.push_back({bound, span, from, to});
         }
         m_same = 10 * kRounding * size;
     }
@@ -105,7 +107,7 @@ class Search {
     void examine(const Piece& piece) {
         const int count = 2 * m_spline.degree + 1;
         setSquares(piece);
-        const double *square = m_squares.data(), *weight = square + count;
+        const double *square = m_squares, *weight = square + count;
         double bound = HUGE_VAL;
         int nearest = 0;
         for (int k = 0; k < count; ++k) {
@@ -129,9 +131,9 @@ class Search {
         const int degree = m_spline.degree, dim = m_spline.dim, count = 2 * degree + 1;
         const bool rational = m_spline.stride > dim;
         const double *binomial = binomials(degree), *square = binomials(2 * degree);
-        bezierWeights(m_spline.knots, degree, piece.span, piece.from, piece.to, m_weights.data());
+        bezierWeights(m_spline.knots, degree, piece.span, piece.from, piece.to, m_weights);
         for (int j = 0; j <= degree; ++j) {
-            double* b = m_bezier.data() + j * kMaxStride;
+            double* b = m_bezier + j * kMaxStride;
             std::fill_n(b, kMaxStride, 0.0);
             const double* cv = m_spline.cvs + static_cast<size_t>(piece.span) * m_spline.stride;
             for (int i = 0; i <= degree; ++i, cv += m_spline.stride) {
@@ -141,14 +143,15 @@ class Search {
                 b[dim] += share * weight;
             }
         }
-        std::fill(m_squares.begin(), m_squares.end(), 0.0);
+        std::fill_n(m_squares, 2 * count, 0.0);
         for (int i = 0; i <= degree; ++i)
-            for (int j = 0; j <= degree; ++j) {
-                const double *a = m_bezier.data() + i * kMaxStride, *b = m_bezier.data() + j * kMaxStride;
+            for (int j = i; j <= degree; ++j) {
+                const double *a = m_bezier + i * kMaxStride, *b = m_bezier + j * kMaxStride;
+                const int times = i == j ? 1 : 2;
                 double sum = 0;
                 for (int c = 0; c < dim; ++c) sum += a[c] * b[c];
-                m_squares[i + j] += sum;
-                m_squares[count + i + j] += a[dim] * b[dim];
+                m_squares[i + j] += times * sum;
+                m_squares[count + i + j] += times * a[dim] * b[dim];
             }
         for (int k = 0; k < count; ++k) m_squares[k] /= square[k], m_squares[count + k] /= square[k];
     }
@@ -198,8 +201,13 @@ class Search {
     CurvePoint m_best;
     bool m_found = false;
     double m_same = 0;  ///< distances this close are one: what rounding leaves of coordinates of this size
-    std::vector<Piece> m_pieces;
-    std::vector<double> m_weights, m_bezier, m_squares;
+    // Most searches are over before they need more room than there is here.
+    static constexpr int kFewPieces = 16;
+    alignas(Piece) std::array<std::byte, kFewPieces * sizeof(Piece)> m_room;
+    std::pmr::monotonic_buffer_resource m_memory{m_room.data(), m_room.size()};
+    std::pmr::vector<Piece> m_pieces{&m_memory};
+    double m_weights[(kMaxDegree + 1) * (kMaxDegree + 1)], m_bezier[(kMaxDegree + 1) * kMaxStride];
+    double m_squares[2 * (2 * kMaxDegree + 1)];
 };
 
 }  // namespace

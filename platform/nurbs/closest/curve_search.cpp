@@ -5,6 +5,7 @@
 
 #include "nurbs/closest/closest_search.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/numbers/bezier_weights.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 
@@ -12,7 +13,6 @@ namespace nurbs {
 namespace {
 
 constexpr int kMostDim = 5;
-constexpr int kSpansInStretch = 8;
 
 struct Box {
     double min[kMostDim], max[kMostDim];
@@ -31,63 +31,102 @@ struct Box {
     }
 };
 
-struct Stretch {
+/// One span, which lies within a distance from the line between its ends.
+struct Span {
     const SplineView* piece;
     double from, to;
+    double start[kMostDim], way[kMostDim];
+    double width;
+
+    /// No place of it is nearer.
+    double distance(const double* point) const {
+        const int dim = piece->dim;
+        double along = 0, length2 = 0;
+        for (int c = 0; c < dim; ++c) along += (point[c] - start[c]) * way[c], length2 += way[c] * way[c];
+        const double share = length2 > 0 ? std::clamp(along / length2, 0.0, 1.0) : 0;
+        double square = 0;
+        for (int c = 0; c < dim; ++c) {
+            const double gap = start[c] + share * way[c] - point[c];
+            square += gap * gap;
+        }
+        return std::sqrt(square) - width;
+    }
 };
 
 }  // namespace
 
-/// Stretches of a few spans, and above them a tree of boxes: node i lies over 2 i and 2 i + 1, the stretches come last.
+/// The spans, and above them a tree of boxes: node i lies over 2 i and 2 i + 1, the spans come last.
 struct CurveSearch::Data {
     std::vector<SplineView> pieces;
-    std::vector<Stretch> stretches;
+    std::vector<Span> spans;
     std::vector<Box> boxes;
-    size_t firstLeaf = 1;
+    size_t firstSpan = 1;
 
-    void add(const SplineView& piece) {
-        const double* knots = piece.knots + piece.degree - 1;
-        for (int i = 0; i < piece.spans; i += kSpansInStretch)
-            stretches.push_back({&piece, knots[i], knots[std::min(i + kSpansInStretch, piece.spans)]});
+    /// Its own control points lie closer to a span than those that it shares with its neighbours.
+    void add(const SplineView& piece, int index) {
+        const int dim = piece.dim, order = piece.degree + 1;
+        const double* knots = piece.knots + piece.degree - 1 + index;
+        if (!(knots[0] < knots[1])) return;
+        double weights[(kMaxDegree + 1) * (kMaxDegree + 1)], points[(kMaxDegree + 1) * kMostDim];
+        bezierWeights(piece.knots, piece.degree, index, knots[0], knots[1], weights);
+        bool isBetween = true;
+        for (int j = 0; j < order; ++j) {
+            double point[kMostDim + 1] = {};
+            const double* cv = piece.cvs + static_cast<size_t>(index) * piece.stride;
+            for (int i = 0; i < order; ++i, cv += piece.stride)
+                for (int c = 0; c < piece.stride; ++c) point[c] += weights[j * order + i] * cv[c];
+            const double weight = piece.stride > dim ? point[dim] : 1;
+            isBetween &= weight > 0;
+            for (int c = 0; c < dim; ++c) points[j * dim + c] = point[c] / (weight > 0 ? weight : 1);
+        }
+        Span& span = spans.emplace_back(&piece, knots[0], knots[1]);
+        const double* last = points + piece.degree * dim;
+        for (int c = 0; c < dim; ++c) span.start[c] = points[c], span.way[c] = last[c] - points[c];
+        double width = 0;
+        for (int j = 1; j < piece.degree; ++j) width = std::max(width, span.distance(points + j * dim));
+        // Points of no or negative weight don't hold the curve between them.
+        span.width = isBetween ? width : HUGE_VAL;
     }
 
-    Box boxOf(const SplineView& piece, int firstSpan) const {
+    Box boxOf(size_t node) const {
         Box box;
-        const int points = std::min(kSpansInStretch, piece.spans - firstSpan) + piece.degree;
-        const double* cv = piece.cvs + static_cast<size_t>(firstSpan) * piece.stride;
-        for (int i = 0; i < points; ++i, cv += piece.stride) {
-            const double weight = piece.stride > piece.dim ? cv[piece.dim] : 1;
-            for (int c = 0; c < piece.dim; ++c) {
-                // Points of no or negative weight don't hold the curve between them.
-                box.min[c] = weight > 0 ? std::min(box.min[c], cv[c] / weight) : -HUGE_VAL;
-                box.max[c] = weight > 0 ? std::max(box.max[c], cv[c] / weight) : HUGE_VAL;
-            }
+        if (node < firstSpan) return boxes[node];
+        if (node - firstSpan >= spans.size()) return box;
+        const Span& span = spans[node - firstSpan];
+        for (int c = 0; c < span.piece->dim; ++c) {
+            const auto [low, high] = std::minmax({span.start[c], span.start[c] + span.way[c]});
+            box.min[c] = low - span.width, box.max[c] = high + span.width;
         }
         return box;
     }
 
     void build() {
-        for (const SplineView& piece : pieces) add(piece);
-        firstLeaf = std::bit_ceil(stretches.size());
-        boxes.resize(2 * firstLeaf);
-        size_t leaf = firstLeaf;
+        size_t count = 0;
+        for (const SplineView& piece : pieces) count += piece.spans;
+        spans.reserve(count);
         for (const SplineView& piece : pieces)
-            for (int i = 0; i < piece.spans; i += kSpansInStretch) boxes[leaf++] = boxOf(piece, i);
-        for (size_t i = firstLeaf - 1; i > 0; --i) {
-            boxes[i].add(boxes[2 * i]);
-            boxes[i].add(boxes[2 * i + 1]);
+            for (int i = 0; i < piece.spans; ++i) add(piece, i);
+        firstSpan = std::bit_ceil(spans.size());
+        boxes.resize(firstSpan);
+        for (size_t i = firstSpan - 1; i > 0; --i) {
+            boxes[i] = boxOf(2 * i);
+            boxes[i].add(boxOf(2 * i + 1));
         }
     }
 
+    double distance(size_t node, const double* point) const {
+        if (node < firstSpan) return boxes[node].distance(point, pieces.front().dim);
+        return node - firstSpan < spans.size() ? spans[node - firstSpan].distance(point) : HUGE_VAL;
+    }
+
     void search(size_t node, const double* point, CurvePoint& best) const {
-        if (node >= firstLeaf) {
-            const Stretch& stretch = stretches[node - firstLeaf];
-            closestOnSpline(*stretch.piece, point, best, best.distance, stretch.from, stretch.to);
+        if (node >= firstSpan) {
+            const Span& span = spans[node - firstSpan];
+            closestOnSpline(*span.piece, point, best, best.distance, span.from, span.to);
             return;
         }
-        const int dim = pieces.front().dim;
         size_t near = 2 * node, far = near + 1;
-        double nearBound = boxes[near].distance(point, dim), farBound = boxes[far].distance(point, dim);
+        double nearBound = distance(near, point), farBound = distance(far, point);
         if (farBound < nearBound) std::swap(near, far), std::swap(nearBound, farBound);
         if (nearBound < best.distance) search(near, point, best);
         if (farBound < best.distance) search(far, point, best);
@@ -123,7 +162,7 @@ bool CurveSearch::isUsable() const {
 }
 
 bool CurveSearch::closest(const double* point, CurvePoint& found, double within) const {
-    if (!m_data || !point) return false;
+    if (!m_data || m_data->spans.empty() || !point) return false;
     for (int c = 0; c < m_data->pieces.front().dim; ++c)
         if (!std::isfinite(point[c])) return false;
     CurvePoint best{0, within};

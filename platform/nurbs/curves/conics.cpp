@@ -215,8 +215,10 @@ zq_spline* zq_bs_cir_CrN(const double* centre, double radius, const double* norm
 
 // A piece climbs from one end to the other without knowing its angle in between; short ones do it evenly enough.
 zq_spline* zq_bs_helix(double pitch, double angle0, double angle1, double tolerance) {
+    constexpr int kMostPieces = 1 << 16;
     const double direction = angle1 < angle0 ? -1 : 1, sweep = std::abs(angle1 - angle0);
-    if (!std::isfinite(pitch) || !std::isfinite(sweep) || !(sweep > ZQ_tol_mach) || !(tolerance > 0))
+    if (!std::isfinite(pitch) || !(sweep <= kMostPieces * pi / 2) || !(sweep > ZQ_tol_mach) ||
+        !(tolerance > 0))
         return nullptr;
     const auto unevenness = [&](int pieces) {
         const double angle = sweep / pieces, w = std::cos(angle / 2);
@@ -230,7 +232,6 @@ zq_spline* zq_bs_helix(double pitch, double angle0, double angle1, double tolera
         return worst * std::abs(pitch) * angle / (2 * pi);
     };
     int pieces = std::max(1, static_cast<int>(std::ceil(sweep / (pi / 2) - nurbs::kSameAngle)));
-    constexpr int kMostPieces = 1 << 16;
     while (pieces < kMostPieces && unevenness(pieces) > tolerance) pieces += (pieces + 1) / 2;
 
     const double t0 = direction * angle0, t1 = direction * angle1, weight = std::cos(sweep / pieces / 2);

@@ -210,27 +210,26 @@ int zq_set_bnd_mono(zq_boundary* boundary, int* error) {
     if (error) *error = status;
     if (status) return status;
     zq_for_ring(boundary->first, [](zq_tedge* edge) {
-        // Control points that never turn back prove it for the curve; samples find the rest.
-        int monotone = 3;
         if (!edge->pedge) return;
-        for (int c = 0; c < 2; ++c) {
-            bool up = true, down = true;
-            double last = NAN;
-            zq_for_ring(edge->pedge->first, [&](const zq_spline* piece) {
-                const int steps = piece->degree == 1 ? piece->spans : 16 * piece->spans;
-                for (int i = 0; i <= steps; ++i) {
-                    double p[5];
-                    const double t = piece->degree == 1
-                                         ? piece->knots[i]
-                                         : piece->start() + (piece->end() - piece->start()) * i / steps;
-                    if (zq_eval_bs_0(t, piece, p) != 0) continue;
-                    up = up && !(p[c] < last - ZQ_tol_knot), down = down && !(p[c] > last + ZQ_tol_knot);
-                    last = p[c];
+        bool up[2] = {true, true}, down[2] = {true, true};
+        double last[2] = {NAN, NAN};
+        const auto turnsBack = [&](int c) { return !up[c] && !down[c]; };
+        zq_for_ring(edge->pedge->first, [&](const zq_spline* piece) {
+            const int steps = piece->degree == 1 ? piece->spans : 16 * piece->spans;
+            for (int i = 0; i <= steps && !(turnsBack(0) && turnsBack(1)); ++i) {
+                double p[5];
+                const double t = piece->degree == 1
+                                     ? piece->knots[i]
+                                     : piece->start() + (piece->end() - piece->start()) * i / steps;
+                if (zq_eval_bs_0(t, piece, p) != 0) continue;
+                for (const int c : {0, 1}) {
+                    up[c] = up[c] && !(p[c] < last[c] - ZQ_tol_knot);
+                    down[c] = down[c] && !(p[c] > last[c] + ZQ_tol_knot);
+                    last[c] = p[c];
                 }
-            });
-            if (!up && !down) monotone &= ~(1 << c);
-        }
-        edge->monotone = monotone;
+            }
+        });
+        edge->monotone = (turnsBack(0) ? 0 : 1) | (turnsBack(1) ? 0 : 2);
     });
     return 0;
 }

@@ -12,6 +12,8 @@
 #include "vorel/VoOutput.h"
 #include "vorel/VoUserCommandGeneric.h"
 
+using enum DependenceLink::Role;
+
 VoUserCommand::VoUserCommand() = default;
 VoUserCommand::~VoUserCommand() = default;
 
@@ -81,36 +83,33 @@ MO_Command* commandOf(const ProgramCommand* owner) {
 }
 
 /// A node or a curve.
-template <class Record, class Add>
-VoStatusCode name(MO_Command* command, Record* record, Add add) {
+template <class Record>
+VoStatusCode name(MO_Command* command, DependenceLink::Role role, Record* record) {
     if (!command) return kInvalidWrapper;
     if (!record) return kInvalidArgument;
-    MO_cmd_edit_references(command, [&] { add(command, CommandThing(record)); });
+    MO_cmd_name(command, role, record);
     return kSuccess;
 }
-constexpr auto kAddConstructor = [](MO_Command* command, CommandThing thing) {
-    MO_cmd_add_constructor(command, std::move(thing));
-};
 
 }  // namespace
 
 VoStatusCode VoUserCommand::addConstructorRef(const VoDagNode* node) {
-    return ::name(commandOf(m_owner), VoFriend::getDagNode(node), kAddConstructor);
+    return ::name(commandOf(m_owner), Reads, VoFriend::getDagNode(node));
 }
 VoStatusCode VoUserCommand::addConstructorRef(const VoCurveOnSurface* curve) {
-    return ::name(commandOf(m_owner), VoFriend::getCurveOnSurfacePtr(curve), kAddConstructor);
+    return ::name(commandOf(m_owner), Reads, VoFriend::getCurveOnSurfacePtr(curve));
 }
 VoStatusCode VoUserCommand::addTargetRef(const VoDagNode* node) {
-    return ::name(commandOf(m_owner), VoFriend::getDagNode(node), MO_cmd_add_target);
+    return ::name(commandOf(m_owner), Makes, VoFriend::getDagNode(node));
 }
 VoStatusCode VoUserCommand::addTargetRef(const VoCurveOnSurface* curve) {
-    return ::name(commandOf(m_owner), VoFriend::getCurveOnSurfacePtr(curve), MO_cmd_add_target);
+    return ::name(commandOf(m_owner), Makes, VoFriend::getCurveOnSurfacePtr(curve));
 }
 
 namespace {
 
-template <class Add>
-VoStatusCode nameContact(MO_Command* command, Dag_node* node, const MoContact* place, Add add) {
+VoStatusCode nameContact(MO_Command* command, DependenceLink::Role role, Dag_node* node,
+                         const MoContact* place) {
     if (!command) return kInvalidWrapper;
     if (!node || !place || !place->isValid()) return kInvalidArgument;
     MoContact contact = *place;
@@ -119,25 +118,22 @@ VoStatusCode nameContact(MO_Command* command, Dag_node* node, const MoContact* p
         contact = MoContact(PickRecord{place->contact(), DagNodeInstance(node)});
     }
     if (!contact.hasPlace()) return kInvalidArgument;
-    MO_cmd_edit_references(command, [&] { add(command, CommandThing(contact)); });
+    MO_cmd_name(command, role, contact);
     return kSuccess;
 }
 
 }  // namespace
 
 VoStatusCode VoUserCommand::addConstructorContact(const VoDagNode* node, const VoContact* contact) {
-    return nameContact(commandOf(m_owner), VoFriend::getDagNode(node), recordOf<MoContact>(contact),
-                       kAddConstructor);
+    return nameContact(commandOf(m_owner), Reads, VoFriend::getDagNode(node), recordOf<MoContact>(contact));
 }
 VoStatusCode VoUserCommand::addTargetContact(const VoDagNode* node, const VoContact* contact) {
-    return nameContact(commandOf(m_owner), VoFriend::getDagNode(node), recordOf<MoContact>(contact),
-                       MO_cmd_add_target);
+    return nameContact(commandOf(m_owner), Makes, VoFriend::getDagNode(node), recordOf<MoContact>(contact));
 }
 
 VoStatusCode VoUserCommand::deleteAllReferences() {
     if (!commandOf(m_owner)) return kInvalidWrapper;
-    MO_Command* command = m_owner->command();
-    MO_cmd_edit_references(command, [=] { MO_cmd_clear_references(command); });
+    MO_cmd_name_nothing(m_owner->command());
     return kSuccess;
 }
 

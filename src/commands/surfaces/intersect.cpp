@@ -3,6 +3,7 @@
 #include "commands/registry.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/curves/uv_clip.h"
+#include "geometry/engines/insides.h"
 #include "geometry/engines/project.h"
 #include "geometry/surfaces/world_copies.h"
 #include "nurbs/curves/curves.h"
@@ -28,10 +29,17 @@ int Intersect::run() {
     if (!a || !b || !MO_intersect_surfaces(*a, *b, tolerance, onA, onB)) return 1;
     UvCurves shownOnA, shownOnB;
     for (size_t i = 0; i < onA.size(); ++i) {
-        for (const CurveStretch& part : MO_meeting_within_faces(nullptr, *onA[i], facesOfB.get(), *onB[i]))
-            shownOnA.emplace_back(zq_bs_trim(part.from, part.to, onA[i].get()));
-        for (const CurveStretch& part : MO_meeting_within_faces(facesOfA.get(), *onA[i], nullptr, *onB[i]))
-            shownOnB.emplace_back(zq_bs_trim(part.from, part.to, onB[i].get()));
+        const zq_spline &its = *onA[i].spline, &others = *onB[i].spline;
+        const auto addPart = [](const CurveStretch& part, const zq_spline& curve, const zq_surface& surface,
+                                const zq_surface& other, UvCurves& shown) {
+            ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
+            const CosInside inside = MO_inside_of_body(other, surface, *its);
+            shown.push_back({std::move(its), inside});
+        };
+        for (const CurveStretch& part : MO_meeting_within_faces(nullptr, its, facesOfB.get(), others))
+            addPart(part, its, *a, *b, shownOnA);
+        for (const CurveStretch& part : MO_meeting_within_faces(facesOfA.get(), its, nullptr, others))
+            addPart(part, others, *b, *a, shownOnB);
     }
     if (!showOn(target, onTarget, std::move(shownOnA))) return 1;
     if (!isOnBoth)

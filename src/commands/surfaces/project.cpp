@@ -24,15 +24,14 @@ int ProjectionOf<Kind>::run() {
     UvCurves onSurface;
     for (const Input<MoContact>& curve : curves)
         if (const zq_spline* spline = curve->xyzCurve(true))
-            for (ZqOwned<zq_spline>& part : this->self().thrown(*spline, *inWorld))
-                onSurface.push_back(std::move(part));
+            for (UvCurve& part : this->self().thrown(*spline, *inWorld)) onSurface.push_back(std::move(part));
 
     std::vector<ZqOwned<zq_spline>> inSpace;
     if (isInSpace) {
         const zq_spline* first = matchesInput ? curves.front()->xyzCurve(true) : nullptr;
         const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
-        for (const ZqOwned<zq_spline>& curve : std::exchange(onSurface, {}))
-            if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(surface, curve.get()))
+        for (const UvCurve& curve : std::exchange(onSurface, {}))
+            if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(surface, curve.spline.get()))
                 zq_for_ring(shown->first, [&](const zq_spline* part) {
                     if (auto made = MO_uv_curve_in_space(*part, *inWorld, tolerance, wanted))
                         inSpace.push_back(std::move(made));

@@ -6,9 +6,12 @@
 #include <map>
 #include <optional>
 #include <ranges>
+#include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "application/tolerances.h"
+#include "commands/history.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
@@ -22,19 +25,6 @@ bool findInside(const zq_face* face, double& u, double& v) {
     return zq_uv_f_act(face, &u, &v, 100 * ZQ_tol_knot) != 0;
 }
 
-/// A closed curve bulges to the other side now; so does one of which only a part lay on the surface, if that was large enough to tell.
-/// Another curve runs back where it came from: its ends lie much nearer to each other's places than to their own. However else a
-/// curve leads by now, it was moved there.
-bool isTurnedRound(const TrimCourse& before, const TrimCourse& now) {
-    if (before.isClosed() || now.isClosed()) {
-        const auto [less, more] = std::minmax({std::abs(before.bulge), std::abs(now.bulge)});
-        return before.bulge * now.bulge < 0 && less > 0.25 * more;
-    }
-    const auto far = [](const auto& a, const auto& b) { return std::hypot(a[0] - b[0], a[1] - b[1]); };
-    const double back = far(before.start, now.end) + far(before.end, now.start);
-    return back < 0.5 * (far(before.start, now.start) + far(before.end, now.end));
-}
-
 /// The curve's number, from 0 on, and the stretch of it that the edge runs along.
 std::optional<std::pair<size_t, TrimEdgeRange>> stretchAt(const zq_tedge* edge,
                                                           const std::vector<MO_Curve_on_Surface*>& curves) {
@@ -45,22 +35,16 @@ std::optional<std::pair<size_t, TrimEdgeRange>> stretchAt(const zq_tedge* edge,
     return std::pair(number, TrimEdgeRange{share(part.start()), share(part.end()), edge->mark > 0});
 }
 
-/// As ranges of the curve as it runs now.
-std::vector<TrimEdgeRange> rangesNow(const trim_selector::Edge& edge) {
-    std::vector<TrimEdgeRange> ranges = edge.ranges;
-    if (isTurnedRound(edge.course, MO_trim_course(*edge.curve->spline)))
-        for (TrimEdgeRange& range : ranges) range = {1 - range.high, 1 - range.low, !range.increasing};
-    return ranges;
+using Ranges = std::vector<TrimEdgeRange>;
+
+/// All stretches have the region on the same side of the curve.
+bool areOnOneSide(const Ranges& a, const Ranges& b) {
+    const auto isOther = [&](const TrimEdgeRange& range) { return range.increasing != a[0].increasing; };
+    return !a.empty() && std::ranges::none_of(a, isOther) && std::ranges::none_of(b, isOther);
 }
 
-/// Adds what was known of a closed curve's other stretches: a region lies inside of all of it, or outside, also where another one
-/// covers it now.
-void addKnown(const std::vector<TrimEdgeRange>& known, const zq_spline& curve,
-              std::vector<TrimEdgeRange>& ranges) {
-    const bool isClosed = MO_trim_course(curve).isClosed();
-    const auto isOther = [&](const TrimEdgeRange& range) { return range.increasing != ranges[0].increasing; };
-    if (!isClosed || std::ranges::any_of(known, isOther) || std::ranges::any_of(ranges, isOther)) return;
-    ranges.insert(ranges.end(), known.begin(), known.end());
+Ranges joined(Ranges ranges, const Ranges& more) {
+    ranges.insert(ranges.end(), more.begin(), more.end());
     std::ranges::sort(ranges, {}, &TrimEdgeRange::low);
     size_t last = 0;
     for (const TrimEdgeRange& range : ranges)
@@ -69,6 +53,31 @@ void addKnown(const std::vector<TrimEdgeRange>& known, const zq_spline& curve,
         else
             ranges[++last] = range;
     ranges.resize(last + 1);
+    return ranges;
+}
+
+/// The whole curve without the stretches that have others on that side.
+Ranges rest(bool increasing, Ranges others) {
+    std::erase_if(others, [=](const TrimEdgeRange& range) { return range.increasing != increasing; });
+    std::ranges::sort(others, {}, &TrimEdgeRange::low);
+    others.push_back({1, 1});
+    Ranges left;
+    double from = 0;
+    for (const TrimEdgeRange& other : others) {
+        if (other.low > from + ZQ_tol_knot) left.push_back({from, other.low, increasing});
+        from = std::max(from, other.high);
+    }
+    return left;
+}
+
+const MO_Command* drawerOf(const MO_Curve_on_Surface* curve) {
+    const std::vector<MO_Command*> drawers = MO_cmd_users(curve, NodeUse::Made);
+    return drawers.empty() ? nullptr : drawers[0];
+}
+
+trim_selector::Edge& edgeAlong(trim_selector& selector, MO_Curve_on_Surface* curve) {
+    const auto its = std::ranges::find(selector.edges, curve, &trim_selector::Edge::curve);
+    return its != selector.edges.end() ? *its : selector.edges.emplace_back(curve);
 }
 
 double common(const TrimEdgeRange& a, const TrimEdgeRange& b) {
@@ -81,6 +90,24 @@ bool holds(const UvRegion& region, const trim_selector& selector) {
 }
 
 }  // namespace
+
+void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves) {
+    std::unordered_map<const MO_Command*, bool> isInside;  // of what the command draws
+    std::unordered_set<const MO_Curve_on_Surface*> known;
+    for (const trim_selector::Edge& edge : selector.edges) {
+        known.insert(edge.curve);
+        const MO_Command* drawer = drawerOf(edge.curve);
+        if (drawer && edge.course.inside != CosInside::Unknown && areOnOneSide(edge.ranges, {}))
+            isInside.emplace(drawer, edge.ranges[0].increasing == (edge.course.inside == CosInside::Left));
+    }
+    for (MO_Curve_on_Surface* curve : curves) {
+        const CosInside inside = MO_cos_inside(curve);
+        if (inside == CosInside::Unknown || known.contains(curve)) continue;
+        if (const auto its = isInside.find(drawerOf(curve)); its != isInside.end())
+            selector.edges.push_back(
+                {curve, {{0, 1, its->second == (inside == CosInside::Left)}}, MO_trim_course(*curve)});
+    }
+}
 
 TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
                  std::vector<MO_Curve_on_Surface*> cuttingCurves)
@@ -97,73 +124,99 @@ TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
             return findInside(face, u, v);
         });
     });
+    m_stretches.resize(curves.size());
+    for (size_t i = 0; i < regions.size(); ++i)
+        zq_for_ring_edges(regions[i].get(), [&](const zq_tedge* edge) {
+            if (const auto stretch = stretchAt(edge, curves))
+                m_stretches[stretch->first].push_back({i, stretch->second});
+        });
 }
 
 std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
-    std::vector<std::vector<TrimEdgeRange>> remembered(curves.size());
+    std::vector<size_t> found;
+    if (selector.edges.empty()) {
+        for (const size_t i : regionsApart())
+            if (holds(regions[i], selector)) found.push_back(i);
+        return found;
+    }
+    std::map<size_t, std::pair<bool, bool>> isOnSide;  // the wrong one of a curve, and the right one
     for (const trim_selector::Edge& edge : selector.edges) {
         const auto curve = std::ranges::find(curves, edge.curve);
         if (curve == curves.end()) continue;
-        remembered[curve - curves.begin()] = rangesNow(edge);
+        std::map<size_t, double> agreements;
+        for (const auto& [region, stretch] : m_stretches[curve - curves.begin()])
+            for (const TrimEdgeRange& range : edge.ranges)
+                agreements[region] +=
+                    common(range, stretch) * (range.increasing == stretch.increasing ? 1 : -1);
+        for (const auto& [region, agreement] : agreements) {
+            isOnSide[region].first |= agreement < 0;
+            isOnSide[region].second |= agreement > 0;
+        }
     }
-    const bool wasCutOff = !selector.edges.empty();
-    std::vector<size_t> found;
-    for (size_t i = 0; i < regions.size(); ++i) {
-        std::map<size_t, double> agreements;  // of each curve that bounds the region
-        zq_for_ring_edges(regions[i].get(), [&](const zq_tedge* edge) {
-            const auto stretch = stretchAt(edge, curves);
-            if (!stretch) return;
-            double& agreement = agreements[stretch->first];
-            for (const TrimEdgeRange& range : remembered[stretch->first])
-                agreement += common(range, stretch->second) *
-                             (range.increasing == stretch->second.increasing ? 1 : -1);
-        });
-        // It lies on the wrong side of none, and on the right one of some.
-        const auto sides = std::views::values(agreements);
-        const bool isMeant = std::ranges::none_of(sides, [](double side) { return side < 0; }) &&
-                             std::ranges::any_of(sides, [](double side) { return side > 0; });
-        if (wasCutOff ? isMeant : agreements.empty() && holds(regions[i], selector)) found.push_back(i);
-    }
+    for (const auto& [region, sides] : isOnSide)
+        if (sides.second && !sides.first) found.push_back(region);
     return found;
+}
+
+std::vector<size_t> TrimCut::regionsApart() const {
+    std::vector<bool> isBounded(regions.size(), false);
+    for (const auto& stretches : m_stretches)
+        for (const Stretch& stretch : stretches) isBounded[stretch.region] = true;
+    std::vector<size_t> apart;
+    for (size_t i = 0; i < regions.size(); ++i)
+        if (!isBounded[i]) apart.push_back(i);
+    return apart;
+}
+
+bool TrimCut::liesIn(size_t number, const TrimCut& whole, const std::vector<size_t>& numbers) const {
+    std::pair<double, double> place;
+    findInside(regions[number].get(), place.first, place.second);
+    return std::ranges::any_of(numbers, [&](size_t i) {
+        return !MO_uv_region_points(whole.regions[i], {&place, 1}).empty();
+    });
 }
 
 void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbers) const {
     if (std::ranges::none_of(numbers, [&](size_t i) { return holds(regions[i], selector); }))
         findInside(regions[numbers[0]].get(), selector.u, selector.v);
-    // What lies between two of them doesn't bound them.
-    std::vector<std::map<std::pair<double, double>, int>> sides(curves.size());
-    for (const size_t i : numbers)
-        zq_for_ring_edges(regions[i].get(), [&](const zq_tedge* edge) {
-            if (const auto stretch = stretchAt(edge, curves))
-                sides[stretch->first][{stretch->second.low, stretch->second.high}] +=
-                    stretch->second.increasing ? 1 : -1;
-        });
-    std::vector<trim_selector::Edge> before = std::exchange(selector.edges, {});
+    std::vector<bool> isMeant(regions.size(), false);
+    for (const size_t i : numbers) isMeant[i] = true;
+    const bool isNew = selector.edges.empty();
+    const auto others = [&](size_t i) {
+        Ranges ranges;
+        for (const auto& [region, range] : m_stretches[i])
+            if (!isMeant[region]) ranges.push_back(range);
+        return ranges;
+    };
     for (size_t i = 0; i < curves.size(); ++i) {
-        std::vector<TrimEdgeRange> ranges;
-        for (const auto& [range, side] : sides[i])
+        std::map<std::pair<double, double>, int> sides;  // what lies between two of them doesn't bound them
+        for (const auto& [region, range] : m_stretches[i])
+            if (isMeant[region]) sides[{range.low, range.high}] += range.increasing ? 1 : -1;
+        Ranges ranges;
+        for (const auto& [range, side] : sides)
             if (side != 0) ranges.push_back({range.first, range.second, side > 0});
         if (ranges.empty()) continue;
-        const auto known = std::ranges::find(before, curves[i], &trim_selector::Edge::curve);
-        if (known != before.end()) {
-            addKnown(rangesNow(*known), *curves[i]->spline, ranges);
-            before.erase(known);
-        }
-        selector.edges.push_back({curves[i], std::move(ranges), MO_trim_course(*curves[i]->spline)});
+        trim_selector::Edge& edge = edgeAlong(selector, curves[i]);
+        // It lies on that side also of what is covered by now.
+        if (isNew) edge.ranges = rest(ranges[0].increasing, others(i));
+        if (areOnOneSide(ranges, edge.ranges)) ranges = joined(std::move(ranges), edge.ranges);
+        edge = {curves[i], std::move(ranges), MO_trim_course(*curves[i])};
     }
-    std::ranges::move(before, std::back_inserter(selector.edges));  // they may come to it again
+    if (!isNew) return;
+    const size_t count = selector.edges.size();
+    MO_trim_follow_drawers(selector, curves);
+    for (size_t i = count; i < selector.edges.size(); ++i) {
+        trim_selector::Edge& edge = selector.edges[i];
+        edge.ranges =
+            rest(edge.ranges[0].increasing, others(std::ranges::find(curves, edge.curve) - curves.begin()));
+    }
 }
 
-std::vector<MO_Curve_on_Surface*> TrimCut::lostCurves() const {
-    std::vector<bool> cuts(curves.size(), false);
-    for (const UvRegion& region : regions)
-        zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
-            if (const auto stretch = stretchAt(edge, curves)) cuts[stretch->first] = true;
-        });
-    std::vector<MO_Curve_on_Surface*> lost;
+std::vector<MO_Curve_on_Surface*> TrimCut::idleCurves() const {
+    std::vector<MO_Curve_on_Surface*> idle;
     for (size_t i = 0; i < curves.size(); ++i)
-        if (curves[i]->flags & COS_TRIM_EDGE && !cuts[i]) lost.push_back(curves[i]);
-    return lost;
+        if (m_stretches[i].empty()) idle.push_back(curves[i]);
+    return idle;
 }
 
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,

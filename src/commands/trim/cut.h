@@ -11,17 +11,32 @@ struct TrimCut {
     /// Without faces the whole surface is cut.
     TrimCut(const Dag_node* surface, const zq_face* faces, std::vector<MO_Curve_on_Surface*> cuttingCurves);
 
-    /// Those that have bounded the trim before, and cut nothing off now.
-    std::vector<MO_Curve_on_Surface*> lostCurves() const;
+    /// Those that cut nothing off.
+    std::vector<MO_Curve_on_Surface*> idleCurves() const;
     /// The regions that lie on the sides of the curves that the selector remembers, by their numbers. There are several where curves
     /// cross now that didn't then, and none where they no longer cut anything off.
     std::vector<size_t> regionsOf(const trim_selector& selector) const;
+    /// Those that the curves don't bound: older trims alone do.
+    std::vector<size_t> regionsApart() const;
+    /// The region is a part of these, which the curves cut out of the whole surface.
+    bool liesIn(size_t number, const TrimCut& whole, const std::vector<size_t>& numbers) const;
     /// The selector stands for these from now on, and its point lies there.
     void remember(trim_selector& selector, const std::vector<size_t>& numbers) const;
 
     std::vector<MO_Curve_on_Surface*> curves;
     std::vector<UvRegion> regions;
+
+ private:
+    struct Stretch {
+        size_t region;
+        TrimEdgeRange range;
+    };
+    std::vector<std::vector<Stretch>> m_stretches;  ///< of each curve, that bound something
 };
+
+/// Commands may have drawn further curves since. What the selector stands for lies inside or outside of them like it does of the others
+/// that the command draws.
+void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves);
 
 /// What the curves of a stage do from then on: they bound the faces that it has left, or would if these came to them again. Clears the marks of the edges.
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,

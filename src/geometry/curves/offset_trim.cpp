@@ -72,8 +72,10 @@ bool MC_OffsetCheck::isOnCurve(const Vector& foot) const {
     return m_search.closest(foot.data(), nearest, m_slack + kNear * std::abs(m_distance));
 }
 
-std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
-                                                        const CurveStretch& stretch) const {
+namespace {
+
+/// Where a stretch is looked at: its ends, some places between them, and each of its spans.
+std::vector<double> placesIn(const zq_spline& moved, const CurveStretch& stretch) {
     constexpr int kLeast = 6;
     std::vector<double> places{stretch.from, stretch.to};
     for (int i = 0; i < kLeast; ++i)
@@ -83,7 +85,31 @@ std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
          ++knot)
         places.push_back(std::midpoint(knot[0], knot[1]));
     std::ranges::sort(places);
+    return places;
+}
 
+}  // namespace
+
+bool MC_OffsetCheck::isWhole(const zq_spline& moved) const {
+    const CurveStretch whole{moved.start(), moved.end()};
+    // From a third of the distance further on, the curve can only be so near where it comes back, or where the offset has
+    // turned round: then that is the way towards the curve.
+    constexpr double kFurther = 1.0 / 3, kNear = 0.5 + kFurther;
+    const auto isClear = [&](double t) {
+        const auto back = m_wayBack(moved, t);
+        if (!back) return false;
+        const Vector out = back->place - back->foot, further = back->place + out * kFurther;
+        nurbs::CurvePoint nearest;
+        return !m_search.closest(further.data(), nearest, kNear * out.length());
+    };
+    const std::vector<double> places = placesIn(moved, whole);
+    return std::ranges::all_of(places, isClear) && length(moved, whole) > 4 * leastSize() &&
+           std::ranges::any_of(places, [&](double t) { return lieAt(moved, t) == Lie::Free; });
+}
+
+std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
+                                                        const CurveStretch& stretch) const {
+    const std::vector<double> places = placesIn(moved, stretch);
     std::vector<Lie> lies;
     for (const double t : places) lies.push_back(lieAt(moved, t));
     if (std::ranges::find(lies, Lie::Free) == lies.end()) return {{stretch, std::ranges::max(lies)}};
@@ -427,9 +453,13 @@ std::vector<ZqOwned<zq_spline>> MC_trim_offset(ZqOwned<zq_spline> moved, bool cl
     zq_bs_end_trim(moved.get());
     const auto meetings = check.selfMeetings(*moved);
     if (!meetings) return {};
-    const Parts parts(*moved, *meetings, closed, check);
+    std::vector<Chain> chains;
+    if (meetings->empty() && check.isWhole(*moved))
+        chains.push_back({{{moved->start(), moved->end()}}, closed});
+    else
+        chains = Parts(*moved, *meetings, closed, check).chains();
     std::vector<ZqOwned<zq_spline>> made;
-    for (const Chain& chain : parts.chains()) {
+    for (const Chain& chain : chains) {
         made.push_back(MC_join_stretches(*moved, chain.stretches, chain.isRing, cornerRadius));
         if (!made.back()) return {};
     }

@@ -35,6 +35,8 @@ class MC_OffsetCheck {
     struct Part : CurveStretch {
         Lie lie;
     };
+    /// Whether all of an offset that never meets itself stands, as most do. False where that takes a closer look.
+    bool isWhole(const zq_spline& moved) const;
     /// A stretch between places where the offset meets itself.
     std::vector<Part> parts(const zq_spline& moved, const CurveStretch& stretch) const;
     /// Above 0 where the offset, at t, comes out from below a corner that it passes there, too, and below 0 where it goes in. 0 where

@@ -6,6 +6,7 @@
 
 #include "geometry/curves/pieces.h"
 #include "geometry/curves/refit.h"
+#include "geometry/engines/insides.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/pullback.h"
@@ -131,7 +132,7 @@ class Normals {
 UvCurves inOrder(UvCurves parts, const UvCurves& onSheet) {
     const auto beginning = [&](size_t i) {
         constexpr double kTogether = 1e-6;
-        return std::pair(std::round(onSheet[i]->cv(0)[0] / kTogether), onSheet[i]->cv(0)[1]);
+        return std::pair(std::round(onSheet[i].spline->cv(0)[0] / kTogether), onSheet[i].spline->cv(0)[1]);
     };
     std::vector<size_t> order(parts.size());
     std::iota(order.begin(), order.end(), size_t(0));
@@ -156,10 +157,12 @@ UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, con
     UvCurves found, onSheet;
     if (!sheet || !MO_intersect_surfaces(surface, *sheet, tolerance, found, onSheet)) return {};
     for (size_t i = 0; i < found.size(); ++i) {
-        const zq_spline& along = *onSheet[i];
-        if (along.cv(0)[0] <= along.cv(along.cvCount() - 1)[0]) continue;
-        zq_bs_rev_dir(found[i].get());
-        zq_bs_rev_dir(onSheet[i].get());
+        const zq_spline& along = *onSheet[i].spline;
+        if (along.cv(0)[0] > along.cv(along.cvCount() - 1)[0]) {
+            zq_bs_rev_dir(found[i].spline.get());
+            zq_bs_rev_dir(onSheet[i].spline.get());
+        }
+        found[i].inside = MO_inside_of_curve(curve, way, surface, *found[i].spline);
     }
     return inOrder(std::move(found), onSheet);
 }
@@ -186,7 +189,7 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
                 else
                     beyond = middle;
             }
-            if (longest) found.push_back(std::move(longest));
+            if (longest) found.push_back({std::move(longest)});
             part.from = beyond;
         }
     };
@@ -195,7 +198,7 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
         for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
             if (!(stretch.to > stretch.from)) continue;
             if (ZqOwned<zq_spline> whole = thrown(stretch.from, stretch.uv, stretch.to))
-                found.push_back(std::move(whole));
+                found.push_back({std::move(whole)});
             else if (samples < kMostSamples)
                 again(again, stretch, 4 * samples);  // there is a leap that wasn't seen
             else
@@ -205,6 +208,7 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
     const int samples = 16 * (curve.spans + surface.u.spans + surface.v.spans);
     throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}},
               std::clamp(samples, 256, kMostSamples));
+    for (UvCurve& part : found) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
     return found;
 }
 
@@ -224,8 +228,8 @@ bool MO_intersect_surfaces(const zq_surface& a, const zq_surface& b, double tole
     const auto meeting = zq_bld_ssxh(&a, &b, tolerance);
     if (!meeting || zq_x_srf_srf_eps(meeting.get()) != ZQ_SECTION_DONE) return false;
     for (const zq_xseg& segment : meeting->segments) {
-        onA.emplace_back(MC_merge_to_single_bspline(segment.curve1));
-        onB.emplace_back(MC_merge_to_single_bspline(segment.curve2));
+        onA.push_back({ZqOwned<zq_spline>(MC_merge_to_single_bspline(segment.curve1))});
+        onB.push_back({ZqOwned<zq_spline>(MC_merge_to_single_bspline(segment.curve2))});
     }
     return true;
 }

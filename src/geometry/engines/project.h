@@ -1,12 +1,8 @@
 // Curves brought onto a surface, and those in which surfaces meet: as curves in the surface's parameters.
 #pragma once
-#include <vector>
-
 #include "base/linear/points.h"
-#include "nurbs/build.h"
+#include "geometry/curves/uv_curve.h"
 #include "nurbs/fitting/fit.h"
-
-using UvCurves = std::vector<ZqOwned<zq_spline>>;
 
 /// Where the curve meets the surface when it moves along a direction, forwards or back. The parts run as the curve does,
 /// and stand in its order.

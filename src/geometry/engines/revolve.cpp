@@ -9,6 +9,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -81,11 +82,13 @@ ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAx
         const ZqOwned<zq_spline> arc = sectionedArc(sweep);
         return ZqOwned<zq_surface>(zq_srf_rev_along(&profile, arc.get(), point, direction.data()));
     }
+    // Beyond a whole turn it goes round again, as it does with a pitch or in sections: the curve stands at its angle everywhere.
+    const bool isWithinTurn = std::abs(sweep.to - sweep.from) <= 2 * std::numbers::pi + nurbs::kSameAngle;
     ZqOwned<zq_surface> surface(
-        std::abs(sweep.pitch) <= ZQ_tol_dist
+        std::abs(sweep.pitch) <= ZQ_tol_dist && isWithinTurn
             ? zq_srf_rev_seg_fit(&profile, point, direction.data(), sweep.from, sweep.to)
             : zq_srf_rev_seg_fit_helix(&profile, point, direction.data(), sweep.pitch, sweep.from, sweep.to,
-                                       tolerance));
+                                       std::max(tolerance, ZQ_tol_dist)));
     if (surface)
         zq_srf_up_mu_mv(surface.get(), surface->u.degree, std::max<int>(sweep.degree, surface->v.degree));
     return surface;

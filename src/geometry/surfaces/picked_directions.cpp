@@ -34,7 +34,7 @@ namespace {
 bool reverseCurveOnSurface(MO_Curve_on_Surface* curve) {
     zq_spline* turned = zq_copy(DAG_cos_get_spline(curve));
     if (zq_bs_dir_rev(turned) != 0) return zq_delete(&turned), false;
-    DAG_replace_curve_on_surface(curve, turned);
+    DAG_replace_curve_on_surface(curve, turned, MO_other_side(MO_cos_inside(curve)));
     return true;
 }
 

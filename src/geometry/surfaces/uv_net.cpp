@@ -134,41 +134,41 @@ class Net {
 
     // ---- Walking
 
-    /// The ways that leave each place, counter-clockwise: by the directions in which they reach a circle around it. Inside the circle
-    /// none ends, so this is their order however closely they touch at the place itself.
     void sortWays() {
+        m_leaving.assign(m_places.size(), {});
+        for (size_t i = 0; i < m_parts.size(); ++i)
+            for (const bool back : {false, true})
+                m_leaving[m_parts[i].ends[back]].push_back({static_cast<int>(i), back});
+        for (size_t i = 0; i < m_places.size(); ++i)
+            if (m_leaving[i].size() > 2) sortAround(m_places[i], m_leaving[i]);
+    }
+
+    /// The ways that leave a place, counter-clockwise: by the directions in which they reach a circle around it. Inside the circle none
+    /// ends, so this is their order however closely they touch at the place itself.
+    void sortAround(const Point& place, std::vector<Way>& ways) const {
         struct Leaving {
             Way way;
             std::vector<Point> points;  // along it, from the place on
             double reach = 0, angle = 0;
         };
-        m_leaving.assign(m_places.size(), {});
-        std::vector<std::vector<Leaving>> all(m_places.size());
-        for (size_t i = 0; i < m_parts.size(); ++i)
-            for (const bool back : {false, true}) {
-                const Part& part = m_parts[i];
-                Leaving leaving{{static_cast<int>(i), back}, {}};
-                const Point& place = m_places[part.ends[back]];
-                const int steps = 16 * part.curve->spans;
-                for (int step = 0; step <= steps; ++step) {
-                    const double share = static_cast<double>(back ? steps - step : step) / steps;
-                    leaving.points.push_back(
-                        pointAt(*part.curve, std::lerp(part.curve->start(), part.curve->end(), share)));
-                    leaving.reach = std::max(leaving.reach, distance(leaving.points.back(), place));
-                }
-                all[part.ends[back]].push_back(std::move(leaving));
+        std::vector<Leaving> all;
+        for (const Way& way : ways) {
+            Leaving& leaving = all.emplace_back(Leaving{way, {}});
+            const zq_spline& curve = *m_parts[way.part].curve;
+            const int steps = 16 * curve.spans;
+            for (int step = 0; step <= steps; ++step) {
+                const double share = static_cast<double>(way.back ? steps - step : step) / steps;
+                leaving.points.push_back(pointAt(curve, std::lerp(curve.start(), curve.end(), share)));
+                leaving.reach = std::max(leaving.reach, distance(leaving.points.back(), place));
             }
-        for (size_t i = 0; i < all.size(); ++i) {
-            if (all[i].empty()) continue;
-            const Point& place = m_places[i];
-            const double radius = std::ranges::min(all[i], {}, &Leaving::reach).reach / 2;
-            for (Leaving& leaving : all[i]) {
-                const Point there = firstAt(radius, place, leaving.way, leaving.points);
-                leaving.angle = std::atan2(there[1] - place[1], there[0] - place[0]);
-            }
-            std::ranges::sort(all[i], {}, &Leaving::angle);
-            for (const Leaving& leaving : all[i]) m_leaving[i].push_back(leaving.way);
         }
+        const double radius = std::ranges::min(all, {}, &Leaving::reach).reach / 2;
+        for (Leaving& leaving : all) {
+            const Point there = firstAt(radius, place, leaving.way, leaving.points);
+            leaving.angle = std::atan2(there[1] - place[1], there[0] - place[0]);
+        }
+        std::ranges::sort(all, {}, &Leaving::angle);
+        std::ranges::transform(all, ways.begin(), &Leaving::way);
     }
 
     Point firstAt(double radius, const Point& place, Way way, const std::vector<Point>& points) const {

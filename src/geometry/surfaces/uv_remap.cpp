@@ -45,6 +45,7 @@ void MO_cos_list_remap_uv(MO_Curve_on_Surface* first, const AffineMatrix& map, c
         const qxLinear::Point moved = qxLinear::Point(curve->uvPoint[0], curve->uvPoint[1], 0) * map;
         curve->uvPoint[0] = moved[0], curve->uvPoint[1] = moved[1];
         curve->flags |= COS_CHANGED;
+        if (matrix.mirrors()) MO_cos_set_inside(curve, MO_other_side(MO_cos_inside(curve)));
     }
 }
 

@@ -197,8 +197,9 @@ class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
 
 class ReplaceSurfaceCurveCommand final : public ModelCommand<ReplaceSurfaceCurveCommand> {
  public:
-    ReplaceSurfaceCurveCommand(qxUndo::Group* group, MO_Curve_on_Surface* cos, zq_spline* spline, bool lends)
-        : ModelCommand(group), m_curve(this, cos), m_change(spline, lends) {
+    ReplaceSurfaceCurveCommand(qxUndo::Group* group, MO_Curve_on_Surface* cos, zq_spline* spline, bool lends,
+                               CosInside inside)
+        : ModelCommand(group), m_curve(this, cos), m_change(spline, lends), m_inside(inside) {
         Touched(this, cos->surfaceNode);
     }
     bool apply() override { return exchange(); }
@@ -211,6 +212,8 @@ class ReplaceSurfaceCurveCommand final : public ModelCommand<ReplaceSurfaceCurve
         m_change.exchange(spline);
         m_curve->spline = static_cast<zq_spline*>(spline);
         m_curve->flags |= COS_CHANGED;
+        const CosInside inside = MO_cos_inside(m_curve);
+        MO_cos_set_inside(m_curve, std::exchange(m_inside, inside));
         MSG_send_cos_modified(m_curve);
         sceneAsks.drawCurvesOnSurface(m_curve->surfaceNode);
         dag_undo_refresh(m_curve->surfaceNode);
@@ -219,6 +222,7 @@ class ReplaceSurfaceCurveCommand final : public ModelCommand<ReplaceSurfaceCurve
 
     Touched<MO_Curve_on_Surface> m_curve;
     GeometryChange m_change;
+    CosInside m_inside;
 };
 
 }  // namespace
@@ -268,12 +272,12 @@ void DAG_delete_loose_curves_on_surface() {
     for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, deleteLooseOnes);
 }
 
-void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline) {
+void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline, CosInside inside) {
     if (!cos || !cos->surfaceNode || !spline || cos->spline == spline) return;
     DAG_prepare_zq_spline(spline);
     if (MO_cos_is_trim_boundary(cos)) MSG_send_pre_cos_modified(cos);  // trim edges along it are about to go
     const bool lends = GeometryChange::haveSameMake(spline, cos->spline);
-    runCommand<ReplaceSurfaceCurveCommand>(cos, spline, lends);
+    runCommand<ReplaceSurfaceCurveCommand>(cos, spline, lends, inside);
 }
 void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
     DAG_replace_curve_on_surface(DAG_get_curve_on_surface_n(node, n), spline);
@@ -372,6 +376,10 @@ void MO_cos_set_spline(MO_Curve_on_Surface* cos, const zq_spline* spline) {
     zq_delete(&cos->spline);
     cos->spline = copy;
     cos->flags |= COS_CHANGED;
+}
+
+void MO_cos_set_inside(MO_Curve_on_Surface* cos, CosInside inside) {
+    cos->flags = (cos->flags & ~(COS_INSIDE_LEFT | COS_INSIDE_RIGHT)) | static_cast<uint32_t>(inside);
 }
 
 void MO_cos_take(MO_Curve_on_Surface* cos) {

@@ -15,6 +15,8 @@ enum CosFlags : uint32_t {
     COS_TRIM_CURVE = 0x4000,      ///< a trim is made along it
     COS_IN_NO_STAGE = 0x8000,     ///< no trim is made along it
     COS_LEAVING = 0x10000,        ///< only while its end is being announced
+    COS_INSIDE_LEFT = 0x20000,    ///< what it was drawn of encloses what lies to its left
+    COS_INSIDE_RIGHT = 0x40000,   ///< or to its right
 };
 
 // ---- Curves on surface: reading
@@ -46,6 +48,14 @@ inline bool MO_cos_is_hidden(const MO_Curve_on_Surface* cos) {
 }
 /// A trim's boundary, or a curve along which one is made.
 bool MO_cos_is_trim_boundary(const MO_Curve_on_Surface* cos);
+/// The side of the curve that is enclosed by what it was drawn of: it is the same place whichever way both run.
+enum class CosInside : uint32_t { Unknown = 0, Left = COS_INSIDE_LEFT, Right = COS_INSIDE_RIGHT };
+inline CosInside MO_cos_inside(const MO_Curve_on_Surface* cos) {
+    return static_cast<CosInside>(cos->flags & (COS_INSIDE_LEFT | COS_INSIDE_RIGHT));
+}
+inline CosInside MO_other_side(CosInside side) {
+    return side == CosInside::Unknown ? side : side == CosInside::Left ? CosInside::Right : CosInside::Left;
+}
 
 // ---- Curves on surface: undoable edits
 
@@ -60,7 +70,8 @@ void DAG_delete_curves_on_surface(Dag_node* node);
 void DAG_delete_loose_curves_on_surface();
 /// A spline of equal degree and span count lends its values to the one that is there; another one replaces it.
 /// Nothing happens, and the spline stays the caller's, where there is no such curve.
-void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline);
+void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline,
+                                  CosInside inside = CosInside::Unknown);
 void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline);
 
 // ---- Curves on surface: the records, without undo
@@ -81,6 +92,7 @@ void MO_cos_copy_list(const Spline_surface* from, Spline_surface* to);
 void DAG_copy_curves_on_surface(const Dag_node* from, Dag_node* to);
 /// Gives the record a copy of the spline.
 void MO_cos_set_spline(MO_Curve_on_Surface* cos, const zq_spline* spline);
+void MO_cos_set_inside(MO_Curve_on_Surface* cos, CosInside inside);
 
 /// Takes the record out of its surface's list. It is the caller's then.
 void MO_cos_take(MO_Curve_on_Surface* cos);

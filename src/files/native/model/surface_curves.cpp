@@ -137,7 +137,7 @@ void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface) {
     for (const auto& selector : surface.trimInfo->selectors) {
         std::erase_if(selector->edges,
                       [&](const trim_selector::Edge& edge) { return !own.contains(edge.curve); });
-        for (trim_selector::Edge& edge : selector->edges) edge.course = MO_trim_course(*edge.curve->spline);
+        for (trim_selector::Edge& edge : selector->edges) edge.course = MO_trim_course(*edge.curve);
     }
 }
 
