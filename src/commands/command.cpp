@@ -143,6 +143,22 @@ bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<Z
                     [&](auto& output, zq_spline* curve) { return show(output, curve); });
 }
 
+void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name) {
+    if (results.size() > 1) {
+        if (!isThere(group)) showNew(group, DAG_new_node(name));
+        for (Dag_node* result : results)
+            if (!DAG_get_parent(result)) DAG_group_general(group, result, true, true);
+        return;
+    }
+    Dag_node* const empty = isThere(group) ? group.value : nullptr;
+    group.value = nullptr;
+    if (!empty) return;
+    declare();  // who leaves a group that the command makes, too, would end it
+    for (Dag_node* result : results)
+        if (DAG_get_parent(result) == empty) DAG_group_node_beside(empty, result, true);
+    if (!DAG_get_first_child(empty)) command_fields::remove(empty);
+}
+
 namespace {
 
 using CurveOutputs = std::vector<Output<MO_Curve_on_Surface*>>;
