@@ -181,6 +181,8 @@ void mirrorFallenKnots(std::vector<double>& knots) {
 void MC_verify_spline(zq_spline* spline) {
     if (!hasRoom(spline)) return;
     mirrorFallenKnots(spline->knots);
+    if (!(spline->end() > spline->start()))
+        zq_set_bs_unif_kn(spline->start(), spline->start() + spline->spans, spline);
     MC_fix_weights(spline, false);
     MC_remove_excess_knots(spline, kLeastKnotTolerance);
     zq_boxdel(spline);

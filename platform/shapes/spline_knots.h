@@ -30,8 +30,8 @@ int MC_remove_excess_knots_rel(zq_spline* spline);
 int MC_fix_end_multiplicity(zq_spline* spline, bool collapse = false);
 /// Raises multiple knots to the degree and takes away what is in excess of it; 1 when something went.
 int MC_normalise_knot_multiplicities(zq_spline* spline);
-/// Puts a damaged spline right: knots that fall back are mirrored at the one before, weights near or below 0 become 1, knots
-/// in excess go.
+/// Puts a damaged spline right: knots that fall back are mirrored at the one before, a domain without length gets even spans,
+/// weights near or below 0 become 1, knots in excess go.
 void MC_verify_spline(zq_spline* spline);
 
 /// The same for any list of knots. Copies move together.
