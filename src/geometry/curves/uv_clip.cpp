@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "geometry/trim_curves.h"
 #include "nurbs/curves/curves.h"
@@ -50,14 +51,27 @@ std::vector<CurveStretch> stretchesBetween(std::vector<double> cuts, const zq_sp
     return inside;
 }
 
+void addParts(const zq_spline& curve, std::span<const CurveStretch> stretches, zq_curve& parts) {
+    // Each is cut out of what lies around it: to go through the whole curve for every one takes long when there are many.
+    constexpr size_t kFew = 16;
+    if (stretches.size() > kFew) {
+        const size_t half = stretches.size() / 2;
+        for (const auto& some : {stretches.first(half), stretches.subspan(half)})
+            if (const Spline around{zq_bs_trim(some.front().from, some.back().to, &curve)})
+                addParts(*around, some, parts);
+        return;
+    }
+    for (const auto& [from, to] : stretches) {
+        const bool isWhole = from == curve.start() && to == curve.end();
+        if (zq_spline* part = isWhole ? zq_bs_copy(&curve) : zq_bs_trim(from, to, &curve))
+            zq_crv_app_bs(&parts, part);
+    }
+}
+
 Curve partsOf(const zq_spline* curve, const std::vector<CurveStretch>& stretches) {
     if (stretches.empty()) return nullptr;
     Curve parts(zq_bld_crv(curve->dim));
-    for (const auto& [from, to] : stretches) {
-        const bool isWhole = from == curve->start() && to == curve->end();
-        if (zq_spline* part = isWhole ? zq_bs_copy(curve) : zq_bs_trim(from, to, curve))
-            zq_crv_app_bs(parts.get(), part);
-    }
+    addParts(*curve, stretches, *parts);
     if (!parts->first) return nullptr;
     return parts;
 }
