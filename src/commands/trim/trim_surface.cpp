@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 #include <utility>
 
 #include "application/undo.h"
@@ -10,9 +9,7 @@
 #include "commands/history.h"
 #include "commands/trim/cut.h"
 #include "commands/trim/replay.h"
-#include "commands/trim/stage.h"
 #include "construction/trim_records.h"
-#include "geometry/curves/uv_clip.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
