@@ -16,7 +16,6 @@
 #include "construction/dependence.h"
 #include "events/events.h"
 #include "nurbs/build.h"
-#include "nurbs/closest/closest.h"
 #include "picking/pick_flags.h"
 #include "scene/flags.h"
 #include "scene/node.h"
@@ -506,34 +505,4 @@ void IK_handle_fit_rest_rotation(IK_handle* handle) {
     change(handle, &IK_handle::rotateOrder, plane.axis);
     change(handle, &IK_handle::restRotation, degrees);
     setRotation(handle->node, plane.degrees);
-}
-
-// ---- Chains on curves
-
-std::optional<double> IK_spline_chain_twist(const IK_handle* handle) {
-    if (!handle || handle->kind != IK_SPLINE) return std::nullopt;
-    if (IK_is_one_joint(handle)) handle = IK_spline_sibling(handle);
-    if (!handle || handle->isDisabled) return std::nullopt;
-    return rotationOf(handle->node)[0];
-}
-
-std::optional<double> IK_spline_chain_roll(const IK_handle* handle) {
-    if (!handle || handle->kind != IK_SPLINE) return std::nullopt;
-    if (!IK_is_one_joint(handle)) handle = IK_spline_sibling(handle);
-    if (!handle) return 0;
-    if (handle->isDisabled) return std::nullopt;
-    return rotationOf(handle->node)[0];
-}
-
-std::optional<IK_CurvePlace> IK_spline_chain_position(const IK_handle* handle) {
-    if (!handle || handle->kind != IK_SPLINE || !handle->root || !handle->curve) return std::nullopt;
-    const IK_handle* start = IK_is_one_joint(handle) ? handle : IK_spline_sibling(handle);
-    if (start && !start->isDisabled)
-        return IK_CurvePlace{DAG_transform_ptr(start->node)->translation[0], start->isPlacedByLength};
-    const ZqOwned<zq_spline> curve(MO_copy_curve_transformed(handle->curve, nullptr, false));
-    constexpr double kTolerance = 0.001;
-    double t;
-    const Point root = MO_get_world_rotate_pivot(handle->root);
-    if (!curve || zq_pt_on_bs(root.data(), curve.get(), kTolerance, &t) != 1) return std::nullopt;
-    return IK_CurvePlace{100 * (t - curve->start()) / (curve->end() - curve->start()), false};
 }
