@@ -186,6 +186,8 @@ class BaseCommand {
     /// Those behind the first ones go.
     template <class Record>
     void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);
+    /// Several results lie in a group that is made for them; one alone needs none. Those that have been put elsewhere stay there.
+    void gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name);
 
  private:
     friend struct MO_Command;

@@ -29,6 +29,8 @@ struct {
 
 bool isShownTarget(const MO_Command& command, const CommandThing& target) {
     if (target.displayable) return !DISP_is_hidden(target.displayable);
+    const Dag_node* member = target.curve ? nullptr : DAG_get_first_child(target.node);
+    if (member && MO_cmd_is_target(&command, member, false)) return false;  // it is asked itself
     if (!target.curve) return DU_is_selectable(target.node);
     if (target.curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE))
         return !(command.row.traits & kMakesTrimBoundaries);

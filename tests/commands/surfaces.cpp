@@ -20,9 +20,11 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
@@ -160,6 +162,9 @@ TEST_F(SurfaceCommands, RevolvedBodiesHaveTheirAreas) {
     };
     ASSERT_EQ(revolve.surfaces.size(), 1U);
     EXPECT_NEAR(area(0), 2 * M_PI * 2 * 5, 1e-4);
+    const Attributes* known = MO_surface_first_attribute(DAG_get_zq_surface(revolve.surfaces[0]));
+    ASSERT_TRUE(known) << "it tells what it is";
+    EXPECT_EQ(static_cast<const RevolvedAttributes*>(known)->endAngle, 2 * M_PI);
 
     change(&revolve, &Revolve::pieces, 4);
     MSG_send_update();
@@ -187,6 +192,75 @@ TEST_F(SurfaceCommands, RevolvedBodiesHaveTheirAreas) {
     MSG_send_update();
     EXPECT_NEAR(at(revolve.surfaces[0], DAG_get_zq_surface(revolve.surfaces[0])->u.start(), M_PI)[2], 0.5,
                 1e-2);
+}
+
+TEST_F(SurfaceCommands, SeveralResultsLieInAGroup) {
+    const MoContact inner = on(line({{{2, 0, 0}}, {{2, 0, 5}}}));
+    auto made = std::make_unique<Revolve>();
+    made->profiles = {inner, on(line({{{3, 0, 0}}, {{3, 0, 5}}}))};
+    Revolve& revolve = install(std::move(made));
+    const std::string apart = children();
+    EXPECT_EQ(DAG_get_parent(revolve.surfaces[1]), revolve.group.value);
+    edit([&] {
+        change(&revolve, &Revolve::profiles, std::vector<Input<MoContact>>{inner});
+        MSG_send_update();
+    });
+    EXPECT_FALSE(revolve.group);
+    EXPECT_FALSE(DAG_get_parent(revolve.surfaces[0]));
+    EXPECT_TRUE(MO_cmd_is_installed(revolve.command()));
+    undo();
+    EXPECT_EQ(children(), apart);
+
+    lift(revolve.group, 7);
+    change(&revolve, &Revolve::pieces, 2);
+    MSG_send_update();
+    for (const auto& surface : revolve.surfaces) {
+        ASSERT_EQ(DAG_get_parent(surface), revolve.group.value);
+        const qxLinear::Point corner(at(surface, 0, 0).data());
+        EXPECT_NEAR((corner * MO_global_affine(surface, true)).z(), 0, 1e-9) << "in the world";
+    }
+}
+
+TEST_F(SurfaceCommands, TurnsInPiecesOfAnAngleLeaveTheRestToTheLast) {
+    auto made = std::make_unique<Revolve>();
+    made->profiles = {on(line({{{2, 0, 0}}, {{2, 0, 5}}}))};
+    made->pieces = 3;
+    made->to = -2 * M_PI;
+    Revolve& revolve = install(std::move(made));
+    const auto angles = [&](double angle) {
+        change(&revolve, &Revolve::pieceAngle, angle);
+        MSG_send_update();
+        std::vector<double> parts;
+        for (const auto& surface : revolve.surfaces)
+            parts.push_back(zq_area_srf(DAG_get_zq_surface(surface), 1e-8) / 10);
+        return parts;
+    };
+    using testing::DoubleNear, testing::ElementsAre;
+    EXPECT_THAT(angles(1),
+                ElementsAre(DoubleNear(1, 1e-6), DoubleNear(1, 1e-6), DoubleNear(2 * M_PI - 2, 1e-6)));
+    EXPECT_THAT(angles(M_PI), ElementsAre(DoubleNear(M_PI, 1e-6), DoubleNear(M_PI, 1e-6)));
+}
+
+TEST_F(SurfaceCommands, AnAxisThatMovesWithANodeIsTakenOverToTheProfiles) {
+    const auto profileAt = [](double x) {
+        Dag_node* profile = line({{{2, 0, 0}}, {{2, 0, 5}}});
+        DagTransform transform = DAG_transform_get(profile);
+        transform.translation[0] = x;
+        DAG_transform_set(profile, transform);
+        return profile;
+    };
+    Dag_node* const near = profileAt(10);
+    auto made = std::make_unique<Revolve>();
+    made->profiles = {on(near)};
+    made->axisNode.emplace(near);
+    made->point[0] = 1;
+    const Revolve& first = install(std::move(made));
+    made = std::make_unique<Revolve>();
+    made->profiles = {on(profileAt(50))};
+    Revolve& second = install(std::move(made));
+    EXPECT_TRUE(MO_cmd_copy_settings(first.command(), second.command()));
+    MSG_send_update();
+    EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(second.surfaces[0]), 1e-6), 2 * M_PI * 5, 1e-4);
 }
 
 TEST_F(SurfaceCommands, TurnsInSectionsComeNearTheCircle) {

@@ -93,6 +93,11 @@ bool Extrude::build() {
     const bool hasBack = canHaveCaps && caps == 2 && showCap(backCap, *profile, made.end, "back_cap");
     if (!hasFront && frontCap) command_fields::remove(std::exchange(frontCap.value, nullptr));
     if (!hasBack && backCap) command_fields::remove(std::exchange(backCap.value, nullptr));
+
+    std::vector<Dag_node*> all = {surface, frontCap, backCap};
+    all.insert(all.end(), otherSurfaces.begin(), otherSurfaces.end());
+    std::erase(all, nullptr);
+    gather(group, all, "extrude");
     return true;
 }
 

@@ -16,6 +16,7 @@ struct Extrude final : CommandOf<Extrude> {
     std::vector<Output<Dag_node*>> otherSurfaces;  ///< of the others
     Output<Dag_node*> frontCap;
     Output<Dag_node*> backCap;
+    Output<Dag_node*> group;  ///< of several surfaces
     ExtrudeForm form = ExtrudeForm::Tube;
     int32_t caps =
         0;  ///< 1: where the path begins; 2: at both ends. For closed shapes in a plane, on open paths
@@ -37,6 +38,7 @@ struct Extrude final : CommandOf<Extrude> {
         io("tolerance", tolerance, AtLeast(1e-6));
         io("decidesDirection", decidesDirection, NotCopied);
         io("isReversed", isReversed, NotCopied);
+        io("group", group, Since(2));
     }
 
     int run() override;

@@ -1,14 +1,36 @@
 #include "commands/surfaces/revolve.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "commands/registry.h"
 #include "geometry/transforms.h"
+#include "scene/described/described_surfaces.h"
+#include "scene/node.h"
+#include "scene/places/world_matrices.h"
 
 namespace {
 
 const CommandRow row(Revolve::kNumber, "Revolve", kKeepsDirection | kRestoresDirections,
                      makeCommand<Revolve>);
+
+/// Without construction points, in the world.
+RevolveAxis ownAxis(const Revolve& revolve) {
+    const qxLinear::AffineMatrix toWorld =
+        revolve.axisNode ? DagNodeInstance(*revolve.axisNode).worldMatrix() : qxLinear::AffineMatrix();
+    return {qxLinear::Point(revolve.point) * toWorld, qxLinear::Vector(revolve.direction) * toWorld};
+}
+
+/// What moves all profiles. Null where nothing does.
+Dag_node* holderOf(const Revolve& revolve) {
+    if (revolve.axisNode) return *revolve.axisNode;
+    if (revolve.profiles.empty()) return nullptr;
+    Dag_node* const first = revolve.profiles[0]->node();
+    if (revolve.profiles.size() == 1) return first;
+    Dag_node* const group = DAG_get_parent(first);
+    const auto isIn = [=](const MoContact& profile) { return DAG_get_parent(profile.node()) == group; };
+    return std::ranges::all_of(revolve.profiles, isIn) ? group : nullptr;
+}
 
 }  // namespace
 
@@ -24,23 +46,37 @@ RevolveAxis Revolve::axis() const {
         const qxLinear::Point from = (*points[0])->position();
         return {from, (*points[1])->position() - from};
     }
-    const qxLinear::AffineMatrix toWorld =
-        axisNode ? DagNodeInstance(*axisNode).worldMatrix() : qxLinear::AffineMatrix();
-    return {qxLinear::Point(point) * toWorld, qxLinear::Vector(direction) * toWorld};
+    return ownAxis(*this);
 }
 
-ZqOwned<zq_surface> Revolve::turn(const zq_spline& profile, const RevolveAxis& about, int32_t piece) const {
+std::vector<double> Revolve::cuts() const {
+    const double all = std::abs(to - from);
+    double angle = pieceAngle > 0 ? pieceAngle : all / pieces;
+    std::vector<double> cuts = {from};
+    for (int32_t piece = 1; piece < pieces && piece * angle < all - qxLinear::epsilonTol; ++piece)
+        cuts.push_back(from + std::copysign(piece * angle, to - from));
+    cuts.push_back(to);
+    return cuts;
+}
+
+ZqOwned<zq_surface> Revolve::turn(const zq_spline& profile, const RevolveAxis& about, double start,
+                                  double end) const {
     RevolveSweep part = *this;
-    part.from = std::lerp(from, to, static_cast<double>(piece) / pieces);
-    part.to = std::lerp(from, to, static_cast<double>(piece + 1) / pieces);
+    part.from = start;
+    part.to = end;
     ZqOwned<zq_surface> surface = MO_revolve_surface(profile, about, part, tolerance);
-    if (!surface || pitch == 0) return surface;
-    const qxLinear::Vector climb =
-        qxLinear::Normal(about.direction) * (pitch * (part.from - from) / (2 * std::numbers::pi));
-    qxLinear::AffineMatrix up;
-    up.translate(climb);
+    if (!surface) return surface;
+    const qxLinear::Vector up = qxLinear::Normal(about.direction);
+    if (pitch == 0) {
+        if (sections == 0)
+            MO_describe_as_revolved(surface.get(), about.point.data(), (about.point + up).data(), start, end,
+                                    &profile);
+        return surface;
+    }
+    qxLinear::AffineMatrix climb;
+    climb.translate(up * (pitch * (start - from) / (2 * std::numbers::pi)));
     double matrix[4][4];
-    up.get(matrix);
+    climb.get(matrix);
     MO_transform_zq_surface(matrix, surface.get());
     return surface;
 }
@@ -56,11 +92,32 @@ int Revolve::run() {
         arc = MO_revolve_profile_arc(places, about, arcFrom, arcTo);
         curves.push_back(arc.get());
     }
+    const std::vector<double> ends = cuts();
     std::vector<ZqOwned<zq_surface>> made;
     for (const zq_spline* curve : curves)
-        for (int32_t piece = 0; piece < pieces; ++piece) {
-            if (curve) made.push_back(turn(*curve, about, piece));
+        for (size_t piece = 1; piece < ends.size(); ++piece) {
+            if (curve) made.push_back(turn(*curve, about, ends[piece - 1], ends[piece]));
             if (!curve || !made.back()) return 1;
         }
-    return showAll(surfaces, std::move(made), "revolve") ? 0 : 1;
+    if (!showAll(surfaces, std::move(made), "revolve")) return 1;
+    gather(group, {surfaces.begin(), surfaces.end()}, "revolve");
+    return 0;
+}
+
+bool Revolve::copySettings(const BaseCommand& from) {
+    const auto& source = static_cast<const Revolve&>(from);
+    RevolveAxis taken = ownAxis(source);
+    Dag_node* const node = source.axisNode ? holderOf(*this) : nullptr;
+    if (source.axisNode && !node && !profiles.empty()) return false;
+    CommandOf::copySettings(from);
+    axisNode.reset();
+    if (node) {
+        axisNode.emplace(node);
+        taken.point += MO_get_world_rotate_pivot(node) - MO_get_world_rotate_pivot(*source.axisNode);
+        if (const auto toNode = DagNodeInstance(node).worldMatrix().inverse())
+            taken = {taken.point * *toNode, taken.direction * *toNode};
+    }
+    std::copy_n(taken.point.data(), 3, point);
+    std::copy_n(taken.direction.data(), 3, direction);
+    return true;
 }

@@ -17,8 +17,11 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     double point[3] = {0, 0, 0};                                           ///< on the axis
     double direction[3] = {0, 0, 1};
     std::optional<Input<Dag_node*>> axisNode;  ///< point and direction move with it
-    int32_t pieces = 1;                        ///< equal ones, for each profile
+    int32_t pieces = 1;                        ///< for each profile
+    double pieceAngle =
+        0;  ///< of each but the last, which takes the rest; so there may be fewer. 0: equal ones
     double tolerance = 0.001;
+    Output<Dag_node*> group;  ///< of several surfaces
 
     template <class Io>
     void fields(Io& io) {
@@ -37,14 +40,21 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
         io("sections", sections, Range(0, 10000));
         io("pieces", pieces, Range(1, 100));
         io("tolerance", tolerance, AtLeast(0));
+        io("pieceAngle", pieceAngle, AtLeast(0), Since(2));
+        io("group", group, Since(2));
     }
 
     int validate() const override;
     int run() override;
+    /// An axis that moves with a node there moves with the profiles here, and is as far from their pivot.
+    bool copySettings(const BaseCommand& from) override;
 
  private:
     bool isArc() const { return profiles.empty() && points.size() == 5; }
     RevolveAxis axis() const;
+    /// The angles where pieces begin and end.
+    std::vector<double> cuts() const;
     /// Null for one that can't be turned.
-    ZqOwned<zq_surface> turn(const zq_spline& profile, const RevolveAxis& about, int32_t piece) const;
+    ZqOwned<zq_surface> turn(const zq_spline& profile, const RevolveAxis& about, double start,
+                             double end) const;
 };

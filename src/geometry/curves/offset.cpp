@@ -5,22 +5,18 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "application/tolerances.h"
-#include "base/join.h"
 #include "base/tasks.h"
 #include "geometry/curves/loops.h"
 #include "geometry/curves/offset_corners.h"
 #include "geometry/curves/offset_polygon.h"
 #include "geometry/curves/offset_trim.h"
 #include "geometry/curves/reversals.h"
-#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
-#include "nurbs/curves/points.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/knot_removal.h"
@@ -359,7 +355,7 @@ std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Of
             deviation = std::max(deviation, off);
         });
     if (!isWhole) return {};
-    if (inPlane && offset.connection != CONNECT_DIRECTLY) {
+    if (offset.planar && offset.connection != CONNECT_DIRECTLY) {
         const auto check = mayRunOut && moved.size() > 1 ? makeCheck(deviation) : nullptr;
         MC_go_round_corners(pieces, moved, isClosed, offset, check.get());
     }

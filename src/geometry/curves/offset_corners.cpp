@@ -11,7 +11,9 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/curves/points.h"
+#include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/splines.h"
@@ -33,26 +35,46 @@ bool isMeeting(const zq_spline* piece, const zq_spline* next, const MC_Offset& o
 }
 
 /// How far both sides of a corner run on before it is cut off: to where they meet, unless that is beyond all reach. A sharp corner
-/// that comes too near to another part of the curve on the way stands out no further than a right angle.
+/// that comes too near to another part of the curve on the way is cut off as closely as can be.
 double reachOf(double turn, double distance, const std::function<bool(double)>& hasRoom) {
     const double most = std::min(distance * std::tan(turn / 2), kReach * distance);
     // Nothing that is too near lasts for less than such a step.
     const double step = distance / 4;
     for (double by = distance; by < most;) {
         by = std::min(by + step, most);
-        if (!hasRoom(by)) return distance;
+        if (!hasRoom(by)) return distance * std::tan(turn / 4);
     }
     return most;
 }
 
+/// A way made in the plane, from where one piece ends to where the next one starts. On surfaces these lie beside its ends.
+ZqOwned<zq_spline> between(const zq_spline& way, const Vector& from, const Vector& to, int dim) {
+    nurbs::Polygon polygon = nurbs::polygonOf(way);
+    const int count = polygon.cvCount(), size = dim + (way.rational > 0);
+    const auto place = [&](int i) { return Vector(way.cv(i)) / (way.rational > 0 ? way.cv(i)[way.dim] : 1); };
+    const Vector atStart = from - place(0), atEnd = to - place(count - 1);
+    std::vector<double> points;
+    for (int i = 0; i < count; ++i) {
+        const double share = double(i) / (count - 1), weight = way.rational > 0 ? way.cv(i)[way.dim] : 1;
+        const Vector moved = (place(i) + atStart * (1 - share) + atEnd * share) * weight;
+        points.insert(points.end(), moved.data(), moved.data() + dim);
+        if (way.rational > 0) points.push_back(weight);
+    }
+    polygon.size = size, polygon.cvs = std::move(points);
+    ZqOwned<zq_spline> made(
+        zq_bld_bs(dim, nullptr, nullptr, 0, way.degree, way.spans, way.rational, ZQ_FORM_OPEN));
+    nurbs::setPolygon(*made, std::move(polygon));
+    return made;
+}
+
 /// Lets a piece go on round a corner between two segments, as the curve's own directions there ask for: beside a sharp bend the
 /// ends of the moved pieces point backwards. There is nothing to go round inside of a corner.
-void goRound(zq_spline* piece, const zq_spline& before, const zq_spline& behind, const MC_Offset& offset,
-             const MC_OffsetCheck* check) {
-    Vector corner, arriving, leaving, end;
-    if (piece->dim != 3 || !MC_unit_tangent_at(&before, before.end(), 0, corner.data(), arriving.data()) ||
+void goRound(zq_spline* piece, const zq_spline* next, const zq_spline& before, const zq_spline& behind,
+             const MC_Offset& offset, const MC_OffsetCheck* check) {
+    Vector corner, arriving, leaving, pieceEnd, nextStart;
+    if (!MC_unit_tangent_at(&before, before.end(), 0, corner.data(), arriving.data()) ||
         !MC_unit_tangent_at(&behind, behind.start(), 1, corner.data(), leaving.data()) ||
-        zq_set_pt_soe_bs(piece, 1, end.data()) != 0)
+        zq_set_pt_soe_bs(piece, 1, pieceEnd.data()) != 0 || zq_set_pt_soe_bs(next, 0, nextStart.data()) != 0)
         return;
     const Normal normal(offset.normal);
     Vector from = cross(normal, arriving), to = cross(normal, leaving);
@@ -63,12 +85,12 @@ void goRound(zq_spline* piece, const zq_spline& before, const zq_spline& behind,
     if (std::abs(turn) > kBack) turn = std::copysign(turn, -offset.distance);
     if (!(turn * offset.distance < 0)) return;
 
-    zq_spline* way;
+    const Vector end = corner + from * offset.distance, start = corner + to * offset.distance;
+    ZqOwned<zq_spline> flat;
     if (offset.connection == CONNECT_ROUND) {
         const Vector axis = turn < 0 ? -normal : Vector(normal);
-        way = zq_bs_carc_ang(corner.data(), axis.data(), distance, end.data(), 0, std::abs(turn));
+        flat.reset(zq_bs_carc_ang(corner.data(), axis.data(), distance, end.data(), 0, std::abs(turn)));
     } else {
-        const Vector start = corner + to * offset.distance;
         const auto on = [&](double by) { return end + cross(from, normal) * by; };
         const auto back = [&](double by) { return start - cross(to, normal) * by; };
         const double reach = reachOf(std::abs(turn), distance, [&](double by) {
@@ -79,9 +101,11 @@ void goRound(zq_spline* piece, const zq_spline& before, const zq_spline& behind,
         zq_cpl_app_pt(&points, on(reach).data());
         if (reach < distance * std::tan(std::abs(turn) / 2)) zq_cpl_app_pt(&points, back(reach).data());
         zq_cpl_app_pt(&points, start.data());
-        way = zq_bs_linear(&points);
+        flat.reset(zq_bs_linear(&points));
     }
-    if (way && zq_bs_merge(piece, &way) != 0) zq_delete(&way);
+    if (!flat) return;
+    zq_spline* way = between(*flat, pieceEnd, nextStart, piece->dim).release();
+    if (zq_bs_merge(piece, &way) != 0) zq_delete(&way);
 }
 
 /// Joins the pieces that meet, and with a connection the others, too.
@@ -116,7 +140,7 @@ void MC_go_round_corners(std::vector<ZqOwned<zq_spline>>& pieces,
     for (size_t i = 0; i < corners; ++i) {
         const size_t next = (i + 1) % pieces.size();
         if (!isMeeting(pieces[i].get(), pieces[next].get(), offset))
-            goRound(pieces[i].get(), *segments[i], *segments[next], offset, check);
+            goRound(pieces[i].get(), pieces[next].get(), *segments[i], *segments[next], offset, check);
     }
 }
 

@@ -50,7 +50,12 @@ zq_surface* MO_revolve_curve(const double* axisStart, const double* axisEnd, dou
     if (!surface) return nullptr;
     MS_raise_degree_U(surface, 3);
     MS_raise_degree_V(surface, 3);
+    MO_describe_as_revolved(surface, axisStart, axisEnd, startAngle, endAngle, profile);
+    return surface;
+}
 
+void MO_describe_as_revolved(zq_surface* surface, const double* axisStart, const double* axisEnd,
+                             double startAngle, double endAngle, const zq_spline* profile) {
     auto* list = MO_new_attribute<RevolvedAttributes>();
     list->startAngle = startAngle;
     list->endAngle = endAngle;
@@ -60,5 +65,4 @@ zq_surface* MO_revolve_curve(const double* axisStart, const double* axisEnd, dou
     last->next = profileOf(profile);
     if (last->next) last->next->prev = last;
     MO_attach_attribute(surface, list);
-    return surface;
 }
