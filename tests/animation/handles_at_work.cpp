@@ -172,6 +172,36 @@ TEST_F(HandlesAtWork, NodesFollowChainsThatAreMovedOtherwise) {
     EXPECT_NE(DAG_transform_get(joints[2]), bent);
 }
 
+/// The chain has another way to reach the same place, which nobody asked for.
+TEST_F(HandlesAtWork, PosesMadeByHandComeBackAfterChangesForGood) {
+    for (const IK_Kind kind : {IK_SINGLE, IK_MULTI}) {
+        SCOPED_TRACE(kind);
+        Dag_node* body = make("body");
+        const Joints joints = makeChain(6, body);
+        ASSERT_TRUE(IK_handle_create(joints.front(), joints.back(), kind));
+        MSG_send_update();
+        const std::vector<double> before = pose(joints);
+        edit([&] {
+            DagTransform bent = DAG_transform_get(joints[2]);
+            bent.rotation[2] += 25;
+            DAG_transform_set(joints[2], bent);
+            MSG_send_dag_modified(joints[2]);
+            MSG_send_update();
+        });
+        const std::vector<double> after = pose(joints);
+        for (int i = 0; i < 2; ++i) {
+            for (const auto& [travel, expected] : {std::pair(&undo, before), std::pair(&redo, after)}) {
+                travel();
+                MSG_send_update();
+                EXPECT_EQ(pose(joints), expected);
+                moveAndUpdate(body, {1, 2, 3});
+                moveAndUpdate(body, {0, 0, 0});
+                EXPECT_EQ(pose(joints), expected);
+            }
+        }
+    }
+}
+
 TEST_F(HandlesAtWork, HandsThatShareASpineReachTogether) {
     Dag_node* body = make("body");
     const Joints spine = makeChain(3, body), left = makeChain(5, spine.back()),

@@ -16,7 +16,6 @@
 #include "construction/dependence.h"
 #include "events/events.h"
 #include "nurbs/build.h"
-#include "nurbs/closest/closest.h"
 #include "picking/pick_flags.h"
 #include "scene/flags.h"
 #include "scene/node.h"
@@ -98,6 +97,42 @@ TikHandle wishOf(const IK_handle& handle) {
         wish.twist = toRadians(rotationOf(handle.node)[handle.rotateOrder]);
     }
     return wish;
+}
+
+/// How the chain can bend, found out on a copy.
+bool findReach(IK_handle& handle) {
+    TikHandle wish;
+    wish.root = handle.root;
+    wish.end = handle.end_effector;
+    wish.position = MO_get_world_rotate_pivot(handle.end_effector);
+    TikHandleGroup group = IK_make_group({wish}, TikMotion::Rotations);
+    group.reach = handle.reach;
+    if (IK_solve_single_chain(group)) handle.reach = group.reach;
+    return handle.reach != nullptr;
+}
+
+/// How far the node of a single chain has to turn to tell the plane that the chain lies in.
+std::optional<double> twistToChain(IK_handle& handle) {
+    if (!findReach(handle)) return std::nullopt;
+    const Vector way =
+        (MO_get_world_rotate_pivot(handle.end_effector) - MO_get_world_rotate_pivot(handle.root)) *
+        MO_inverse_global_affine(handle.root, false);
+    const auto twist = IK_twist_angle(*handle.reach, planeVector(handle), way,
+                                      DAG_rotation_to_matrix(rotationOf(handle.root)));
+    if (!twist) return std::nullopt;
+    return std::remainder(*twist - rotationOf(handle.node)[handle.rotateOrder], 360);
+}
+
+/// The node stands where the chain would bring it.
+bool isAtEnd(IK_handle& handle) {
+    constexpr double kNear = 1e-9, kNearDegrees = 1e-6;
+    const AffineMatrix node = mo_lcl_axes_compute(handle.node),
+                       end = mo_lcl_axes_compute(handle.end_effector);
+    const double size = std::max(1.0, Vector(end.translation()).length());
+    if (distance(node.translation(), end.translation()) > kNear * size) return false;
+    if (handle.kind == IK_SINGLE) return std::abs(twistToChain(handle).value_or(0)) <= kNearDegrees;
+    return !handle.wantsOrientation ||
+           ((node.axis(0) - end.axis(0)).length() <= kNear && (node.axis(1) - end.axis(1)).length() <= kNear);
 }
 
 // ---- The three ways to solve a chain. True when something moved.
@@ -259,6 +294,9 @@ class Solver final : public Dependent {
                isHere(m_handle->root) && isHere(m_handle->end_effector) && !IK_is_one_joint(m_handle) &&
                (m_handle->kind != IK_SPLINE || isHere(m_handle->curve));
     }
+    void letGoAtEnd() {
+        if (m_handle->kind != IK_SPLINE && isAtEnd(*m_handle)) m_handle->isTouched = false;
+    }
     static inline std::unordered_set<Solver*> all;
 
  private:
@@ -297,9 +335,19 @@ class Solver final : public Dependent {
     std::forward_list<DependenceLink> m_links;
 };
 
+/// Of handles whose nodes an undo or redo has moved.
+std::vector<std::shared_ptr<Dependent*>> replayed;
+
+/// Where the chain came back as well, both stand as they did, and nobody pulls.
+void onReplayed(int, bool) {
+    for (const auto& solver : std::exchange(replayed, {}))
+        if (*solver && (*solver)->isThere()) static_cast<Solver&>(**solver).letGoAtEnd();
+}
+
 void onNodeMoved(int, Dag_node* node, bool) {
     if (IK_handle* handle = DAG_get_ik_handle(node)) {
         if (!isPlacing) handle->isTouched = true;
+        if (VO_undo_is_active() && handle->solver) replayed.push_back(handle->solver->handle());
         return;
     }
     for (IK_handle* handle : IK_handles_at(node, IK_HITEM_EE)) {
@@ -361,6 +409,8 @@ void IK_listen_for_moves() {
     MSG_connect_dag_pivot_modified([](int code, Dag_node* node) { onNodeMoved(code, node, true); });
     MSG_connect_dag_group_modified(onRegrouped);
     MSG_connect_joint_modified(onJointChanged);
+    MSG_connect_undo_called(onReplayed);
+    MSG_connect_redo_called(onReplayed);
     MSG_connect_list_modified_nodes(onListModified);
 }
 
@@ -393,32 +443,12 @@ void setRotation(Dag_node* node, const Vector& degrees) {
     DAG_transform_set(node, transform);
 }
 
-/// How the chain can bend, found out on a copy.
-bool findReach(IK_handle& handle) {
-    TikHandle wish;
-    wish.root = handle.root;
-    wish.end = handle.end_effector;
-    wish.position = MO_get_world_rotate_pivot(handle.end_effector);
-    TikHandleGroup group = IK_make_group({wish}, TikMotion::Rotations);
-    group.reach = handle.reach;
-    if (IK_solve_single_chain(group)) handle.reach = group.reach;
-    return handle.reach != nullptr;
-}
-
 /// The node tells the plane that the chain lies in.
 bool fitTwist(IK_handle& handle) {
-    if (!findReach(handle)) return false;
-    const Vector way =
-        (MO_get_world_rotate_pivot(handle.end_effector) - MO_get_world_rotate_pivot(handle.root)) *
-        MO_inverse_global_affine(handle.root, false);
-    const auto twist = IK_twist_angle(*handle.reach, planeVector(handle), way,
-                                      DAG_rotation_to_matrix(rotationOf(handle.root)));
-    if (!twist) return false;
+    const auto turn = twistToChain(handle);
+    if (!turn || std::abs(*turn) <= 1e-9) return false;
     Vector degrees = rotationOf(handle.node);
-    double& angle = degrees[handle.rotateOrder];
-    const double turn = std::remainder(*twist - angle, 360);
-    if (std::abs(turn) <= 1e-9) return false;
-    angle += turn;
+    degrees[handle.rotateOrder] += *turn;
     setRotation(handle.node, degrees);
     return true;
 }
@@ -475,34 +505,4 @@ void IK_handle_fit_rest_rotation(IK_handle* handle) {
     change(handle, &IK_handle::rotateOrder, plane.axis);
     change(handle, &IK_handle::restRotation, degrees);
     setRotation(handle->node, plane.degrees);
-}
-
-// ---- Chains on curves
-
-std::optional<double> IK_spline_chain_twist(const IK_handle* handle) {
-    if (!handle || handle->kind != IK_SPLINE) return std::nullopt;
-    if (IK_is_one_joint(handle)) handle = IK_spline_sibling(handle);
-    if (!handle || handle->isDisabled) return std::nullopt;
-    return rotationOf(handle->node)[0];
-}
-
-std::optional<double> IK_spline_chain_roll(const IK_handle* handle) {
-    if (!handle || handle->kind != IK_SPLINE) return std::nullopt;
-    if (!IK_is_one_joint(handle)) handle = IK_spline_sibling(handle);
-    if (!handle) return 0;
-    if (handle->isDisabled) return std::nullopt;
-    return rotationOf(handle->node)[0];
-}
-
-std::optional<IK_CurvePlace> IK_spline_chain_position(const IK_handle* handle) {
-    if (!handle || handle->kind != IK_SPLINE || !handle->root || !handle->curve) return std::nullopt;
-    const IK_handle* start = IK_is_one_joint(handle) ? handle : IK_spline_sibling(handle);
-    if (start && !start->isDisabled)
-        return IK_CurvePlace{DAG_transform_ptr(start->node)->translation[0], start->isPlacedByLength};
-    const ZqOwned<zq_spline> curve(MO_copy_curve_transformed(handle->curve, nullptr, false));
-    constexpr double kTolerance = 0.001;
-    double t;
-    const Point root = MO_get_world_rotate_pivot(handle->root);
-    if (!curve || zq_pt_on_bs(root.data(), curve.get(), kTolerance, &t) != 1) return std::nullopt;
-    return IK_CurvePlace{100 * (t - curve->start()) / (curve->end() - curve->start()), false};
 }
