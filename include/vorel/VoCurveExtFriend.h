@@ -29,7 +29,8 @@ class VOREL_API VoCurveExtFriend {
     static VoStatusCode numberOfNonTrivialSpans(const zq_spline* spline, int* count);
     /// A knot inside occurs more often than that.
     static bool hasInteriorMultipleKnots(const zq_spline* spline, double tolerance, int multiplicity);
-    /// kFailure when knots fall back or lie too close, or weights aren't above 0; with `fix`, that is put right.
+    /// kFailure when knots fall back or lie too close, the first span is empty, or weights aren't above 0; with `fix`, that is
+    /// put right.
     static VoStatusCode isCurveCorrect(zq_spline* spline, bool fix, double tolerance);
 
     // ---- Repairs and changes

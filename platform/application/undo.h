@@ -125,8 +125,11 @@ class RecordsStay {
 template <class Command, class... Args>
 bool runCommand(Args&&... args) {
     const RecordsStay stay;
-    if (qxUndo::Group* group = undoGetGroup())
-        return (new Command(group, std::forward<Args>(args)...))->doIt();
+    if (qxUndo::Group* group = undoGetGroup()) {
+        const bool done = (new Command(group, std::forward<Args>(args)...))->doIt();
+        if (auto joined = group->joinLast()) RecordsStay::finish(std::move(joined));
+        return done;
+    }
     qxUndo::Covered covered;
     auto command = std::make_unique<Command>(nullptr, std::forward<Args>(args)...);
     const bool done = command->doIt();

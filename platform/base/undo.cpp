@@ -84,6 +84,17 @@ void Group::add(std::unique_ptr<Command> command, size_t place) {
                       std::move(command));
 }
 
+// While a command is at work, it comes between those that are there and those that follow.
+std::unique_ptr<Command> Group::joinLast() {
+    if (count() < 2 || m_atWork) return nullptr;
+    if (!m_commands[count() - 2]->takeIn(*m_commands.back())) return nullptr;
+    std::unique_ptr<Command> last = std::move(m_commands.back());
+    m_commands.pop_back();
+    const size_t bytes = last->getNumBytesUsed();
+    for (Group* group = this; group; group = group->group()) group->m_bytes -= bytes;
+    return last;
+}
+
 bool Group::apply() {
     const Within within(m_surroundings);
     bool applied = true;

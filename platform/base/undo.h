@@ -48,6 +48,9 @@ class Command : public State {
     virtual bool apply() = 0;  ///< makes the change: the first time and on every redo
     virtual bool undo() = 0;
     virtual size_t getNumBytesUsed() const { return sizeof(*this); }
+    /// Goes for both from now on: for this one, and for the next one, which followed it at once. False, with nothing changed, where
+    /// it can't. Edits in a row that each keep a whole former shape need only the first.
+    virtual bool takeIn(Command& next) { return false; }
 
     /// Applies the command. With a group, the group owns it from then on, whatever the answer.
     bool doIt();
@@ -107,8 +110,8 @@ class Group : public Command {
 
     bool isEmpty() const { return m_commands.empty(); }
     size_t count() const { return m_commands.size(); }
-    /// What was done right before. Null in an empty group, and while a command is at work that comes between.
-    Command* last() const { return isEmpty() || m_atWork ? nullptr : m_commands.back().get(); }
+    /// Takes out the last command where the one before it takes it in. Null where it doesn't.
+    std::unique_ptr<Command> joinLast();
     const std::string& name() const { return m_name; }
 
     bool apply() override;

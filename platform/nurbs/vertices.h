@@ -74,8 +74,8 @@ class OtherNodes {
     void exchange(Shape& shape, Shape& former);
     /// Tells those who stand by the nodes which have gone and which are back. Call it once the edit is whole.
     void announce();
-    /// Two edits in a row become one: these are the nodes before the first, and `next` those before the second, which only
-    /// announces from now on. False, and nothing happens, when somebody took the shape away in between.
+    /// Two edits in a row become one: these are the nodes before the first, and `next` those before the second, which isn't needed
+    /// any more. False, and nothing happens, when somebody took the shape away in between.
     bool goOn(OtherNodes& next);
 
     bool areTheSame() const { return m_order.empty(); }

@@ -4,12 +4,14 @@
 #include <cmath>
 
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/node_store.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/rebuild.h"
 #include "shapes/weights.h"
 
 using nurbs::Polygon;
@@ -179,6 +181,8 @@ void mirrorFallenKnots(std::vector<double>& knots) {
 void MC_verify_spline(zq_spline* spline) {
     if (!hasRoom(spline)) return;
     mirrorFallenKnots(spline->knots);
+    if (!(spline->end() > spline->start()))
+        zq_set_bs_unif_kn(spline->start(), spline->start() + spline->spans, spline);
     MC_fix_weights(spline, false);
     MC_remove_excess_knots(spline, kLeastKnotTolerance);
     zq_boxdel(spline);
@@ -186,20 +190,43 @@ void MC_verify_spline(zq_spline* spline) {
 
 namespace {
 
-/// False, and no change, where a weight would fall to 0: the curve would run to infinity.
-bool removeMultiples(zq_spline& spline, double tolerance) {
+/// What is left of a spline without its copies of knots, and the points that went with them.
+struct Reduced {
+    Polygon polygon;
+    std::vector<int> gone;
+
+    /// Where a weight falls to 0, the curve runs to infinity.
+    bool isFinite(const zq_spline& from) const {
+        for (int i = 0; from.rational && i < polygon.cvCount(); ++i)
+            if (!(polygon.cv(i)[from.dim] > 0)) return false;
+        return true;
+    }
+    void moveTo(zq_spline& spline) {
+        nurbs::setPolygon(spline, std::move(polygon));
+        nurbs::pointsRemoved(spline, gone);
+    }
+};
+Reduced withoutMultiples(const zq_spline& spline, double tolerance) {
     const nurbs::RemovalBound bound(spline.cvs, {spline.dim, spline.stride(), spline.rational > 0},
                                     tolerance);
-    Polygon p = nurbs::polygonOf(spline);
-    bound.enter(p);
-    const std::vector<int> gone = nurbs::removeMultiples(p, spline.form == ZQ_FORM_PERIODIC, bound.allowed());
-    if (gone.empty()) return true;
-    bound.leave(p);
-    for (int i = 0; spline.rational && i < p.cvCount(); ++i)
-        if (!(p.cv(i)[spline.dim] > 0)) return false;
-    nurbs::setPolygon(spline, std::move(p));
-    nurbs::pointsRemoved(spline, gone);
-    return true;
+    Reduced result{nurbs::polygonOf(spline), {}};
+    bound.enter(result.polygon);
+    result.gone = nurbs::removeMultiples(result.polygon, spline.form == ZQ_FORM_PERIODIC, bound.allowed());
+    bound.leave(result.polygon);
+    return result;
+}
+
+/// How far two splines over the same parameters are apart at most, looked at in the first one's spans.
+double farthestApart(const zq_spline& a, const zq_spline& b) {
+    const int inSpan = 2 * a.degree;
+    double most = 0, P[5], Q[5];
+    for (int i = a.degree; i < a.degree + a.spans; ++i)
+        for (int k = 0; k < inSpan && a.knots[i] > a.knots[i - 1]; ++k) {
+            const double t = std::lerp(a.knots[i - 1], a.knots[i], (k + 0.5) / inSpan);
+            zq_eval_bs_0(t, &a, P), zq_eval_bs_0(t, &b, Q);
+            most = std::max(most, zq_v_dist(P, Q, a.dim));
+        }
+    return most;
 }
 
 }  // namespace
@@ -208,11 +235,27 @@ void MC_remove_redundant_knots(zq_spline* spline, double tolerance) {
     if (!nurbs::isSound(spline)) return;
     const zq_mmbox* box = zq_box(spline);
     const double size = zq_v_dist(box->min, box->max, std::min(spline->dim, 4));
-    removeMultiples(*spline, std::max(1e-10, size < 1 ? tolerance * size : tolerance));
+    Reduced reduced = withoutMultiples(*spline, std::max(1e-10, size < 1 ? tolerance * size : tolerance));
+    if (!reduced.gone.empty() && reduced.isFinite(*spline)) reduced.moveTo(*spline);
 }
 
 bool MC_remove_multiple_knots(zq_spline* spline) {
-    return nurbs::isSound(spline) && removeMultiples(*spline, HUGE_VAL);
+    if (!nurbs::isSound(spline)) return false;
+    Reduced reduced = withoutMultiples(*spline, HUGE_VAL);
+    if (reduced.gone.empty()) return true;
+
+    // Copies that the shape doesn't need leave it exact, weights and all. Where it has to change, one removal after the other
+    // throws curves of a high degree far off; the nearest curve on the knots that stay doesn't go anywhere.
+    const ZqOwned<zq_spline> asRemoved(zq_bs_copy(spline)), nearest(MC_remove_multiknots(spline, true));
+    if (spline->rational && nearest) MC_make_rational(nearest.get());
+    const bool fits = nearest && nearest->cvs.size() == reduced.polygon.cvs.size();
+    const bool isFinite = reduced.isFinite(*spline);
+    if (!isFinite && !fits) return false;
+    nurbs::setPolygon(*asRemoved, Polygon(reduced.polygon));
+    if (fits && (!isFinite || farthestApart(*spline, *nearest) < farthestApart(*spline, *asRemoved)))
+        reduced.polygon = nurbs::polygonOf(*nearest);
+    reduced.moveTo(*spline);
+    return true;
 }
 
 void MC_fill_multiple_knots(zq_spline* spline) {

@@ -30,8 +30,8 @@ int MC_remove_excess_knots_rel(zq_spline* spline);
 int MC_fix_end_multiplicity(zq_spline* spline, bool collapse = false);
 /// Raises multiple knots to the degree and takes away what is in excess of it; 1 when something went.
 int MC_normalise_knot_multiplicities(zq_spline* spline);
-/// Puts a damaged spline right: knots that fall back are mirrored at the one before, weights near or below 0 become 1, knots
-/// in excess go.
+/// Puts a damaged spline right: knots that fall back are mirrored at the one before, a domain without length gets even spans,
+/// weights near or below 0 become 1, knots in excess go.
 void MC_verify_spline(zq_spline* spline);
 
 /// The same for any list of knots. Copies move together.
@@ -39,8 +39,8 @@ void mirrorFallenKnots(std::vector<double>& knots);
 
 /// Takes copies of multiple knots away while the shape stays within the tolerance, which shrinks with a spline below size 1.
 void MC_remove_redundant_knots(zq_spline* spline, double tolerance);
-/// Takes all copies away, whatever that does to the shape; each removal changes it as little as it can. False, and no change,
-/// where the curve would run to infinity.
+/// Takes all copies away, whatever that does to the shape; it changes as little as it can. Where it has to, weights become 1.
+/// False, and no change, for unusable splines.
 bool MC_remove_multiple_knots(zq_spline* spline);
 /// Raises every multiple knot to the degree.
 void MC_fill_multiple_knots(zq_spline* spline);

@@ -222,8 +222,12 @@ void follow(const std::vector<zq_spline*>& curves, double slack, CurveOutputs& o
 
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                          UvCurves curves) {
-    const MO_Curve_on_Surface* first = outputs.empty() ? nullptr : outputs[0].value;
-    const bool boundTrim = first && first->surfaceNode == surface && MO_cos_is_trim_boundary(first);
+    const auto bounds = [=](const MO_Curve_on_Surface* curve) {
+        return curve && curve->surfaceNode == surface && MO_cos_is_trim_boundary(curve);
+    };
+    const auto bound = std::ranges::find_if(outputs, bounds);
+    const bool boundTrim = bound != outputs.end();
+    const MO_Curve_on_Surface* first = boundTrim ? bound->value : nullptr;
     const bool isFollowed = MO_is_trimmed_along(surface, first);
     std::vector<zq_spline*> parts;
     std::vector<CosInside> insides;
@@ -241,6 +245,10 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     const uint32_t stage = isFollowed ? first->trimStage : 0;
     double d[4] = {};
     zq_domain(DAG_get_zq_surface(surface), d);
+    if (outputs.size() > parts.size()) {  // those that bound a trim live on rather than others
+        const auto others = std::ranges::stable_partition(outputs, bounds);
+        keepFirst(std::max(parts.size(), outputs.size() - others.size()), outputs);
+    }
     follow(parts, 0.01 * std::hypot(d[2] - d[0], d[3] - d[1]), outputs);
     keepFirst(parts.size(), outputs);
     outputs.resize(parts.size());

@@ -61,7 +61,7 @@ void undress(AR_ObjectInfo& object) {
 }
 
 void layer(AR_ObjectInfo& object, AR_ShaderInfo* shader, AR_LayeredShaderInfo* through = nullptr) {
-    object.shaders.emplace_front(shader, through).object = &object;
+    object.shaders.emplace_front(&object, shader, through);
 }
 
 }  // namespace
@@ -91,7 +91,7 @@ void Ir_assign_switch_shader(Dag_node* node, AR_SwitchShaderInfo* switched) {
     if (!canBeWorn(shown)) return;
     editLooks("Ir_assign_switch_shader", node, [&](AR_ObjectInfo& object) {
         undress(object);
-        object.shaders.emplace_back(shown, nullptr, switched).object = &object;
+        object.shaders.emplace_back(&object, shown, nullptr, switched);
         return true;
     });
 }
@@ -231,20 +231,22 @@ void Ir_layer_shader_on_picked(AR_ShaderInfo* shader) {
 
 namespace {
 
-/// Changes the slots that show the shader, first those of objects, then its places among members, and tells of the objects.
-/// The edit leaves none of them with the shader.
+/// Changes the slots of objects that show the shader, and answers the objects' nodes.
 template <class Matches, class Edit>
-void editWearers(AR_ShaderInfo* shader, Matches matches, Edit edit) {
-    std::vector<AR_ShaderSlot*> worn, members;
-    for (AR_ShaderSlot* slot = shader->wearers; slot; slot = slot->nextWearer())
-        if (matches(*slot)) (slot->object ? worn : members).push_back(slot);
+std::vector<Dag_node*> editWearers(AR_ShaderInfo* shader, Matches matches, Edit edit) {
+    std::vector<AR_ShaderSlot*> worn;
+    for (AR_ShaderSlot* slot = shader->wearers; slot; slot = slot->next())
+        if (matches(*slot)) worn.push_back(slot);
     std::vector<Dag_node*> nodes;
     for (AR_ShaderSlot* slot : worn) {
         if (slot->object->node) nodes.push_back(slot->object->node);
         edit(slot);
     }
-    for (AR_ShaderSlot* slot : members) edit(slot);
-    announce(nodes);
+    return nodes;
+}
+
+bool all(const AR_ShaderSlot&) {
+    return true;
 }
 
 /// What stands in where an object has nothing else: the next member of a switch shader that stays, or the default shader.
@@ -267,50 +269,43 @@ template <class Combined>
 static std::set<Dag_node*> wearersThrough(Combined* combined, Combined* AR_ShaderSlot::*through) {
     std::set<Dag_node*> nodes;
     for (const AR_ShaderSlot& member : combined->members)
-        for (const AR_ShaderSlot* slot = member.shader()->wearers; slot; slot = slot->nextWearer())
-            if (slot->object && slot->object->node && slot->*through == combined)
-                nodes.insert(slot->object->node);
+        for (const AR_ShaderSlot* slot = member.shader()->wearers; slot; slot = slot->next())
+            if (slot->object->node && slot->*through == combined) nodes.insert(slot->object->node);
     return nodes;
 }
 
 void Ir_detach_shader(AR_ShaderInfo* shader) {
     if (!shader || shader == Ir_get_default_shader()) return;
-    const auto all = [](const AR_ShaderSlot&) { return true; };
-    editWearers(shader, all, [&](AR_ShaderSlot* slot) {
-        slot->object ? leave(slot, slot->switched) : Ir_members_with(*slot).erase(shader);
-    });
+    const auto nodes = editWearers(shader, all, [](AR_ShaderSlot* slot) { leave(slot, slot->switched); });
+    while (shader->memberships) Ir_members_with(*shader->memberships).erase(shader);
+    announce(nodes);
 }
 
 void Ir_detach_layered_shader(AR_LayeredShaderInfo* layered) {
-    const auto throughIt = [&](const AR_ShaderSlot& slot) { return slot.object && slot.layered == layered; };
+    const auto throughIt = [&](const AR_ShaderSlot& slot) { return slot.layered == layered; };
     for (const AR_ShaderSlot& member : layered->members)
-        editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); });
+        announce(editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); }));
 }
 
 void Ir_detach_switch_shader(AR_SwitchShaderInfo* switched) {
-    const auto throughIt = [&](const AR_ShaderSlot& slot) {
-        return slot.object && slot.switched == switched;
-    };
+    const auto throughIt = [&](const AR_ShaderSlot& slot) { return slot.switched == switched; };
     for (const AR_ShaderSlot& member : switched->members)
-        editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); });
+        announce(editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); }));
 }
 
 void Ir_follow_switch_shader(AR_SwitchShaderInfo* switched, AR_ShaderInfo* before) {
     AR_ShaderInfo* shown = Ir_switchshader_get_active_shader(switched);
     if (!before || !canBeWorn(shown) || shown == before) return;
     VO_undo_call_unsupported("Ir_follow_switch_shader", false);
-    const auto throughIt = [&](const AR_ShaderSlot& slot) {
-        return slot.object && slot.switched == switched;
-    };
-    editWearers(before, throughIt, [&](AR_ShaderSlot* slot) { slot->show(shown); });
+    const auto throughIt = [&](const AR_ShaderSlot& slot) { return slot.switched == switched; };
+    announce(editWearers(before, throughIt, [&](AR_ShaderSlot* slot) { slot->show(shown); }));
 }
 
 void Ir_replace_shader_everywhere(AR_ShaderInfo* from, AR_ShaderInfo* to) {
     if (!from || !to || from == to) return;
-    const auto all = [](const AR_ShaderSlot&) { return true; };
-    editWearers(from, all, [&](AR_ShaderSlot* slot) {
-        slot->object ? slot->show(to) : Ir_members_with(*slot).replace(from, to);
-    });
+    const auto nodes = editWearers(from, all, [&](AR_ShaderSlot* slot) { slot->show(to); });
+    while (from->memberships) Ir_members_with(*from->memberships).replace(from, to);
+    announce(nodes);
 }
 
 void Ir_replace_layered_shader_everywhere(AR_LayeredShaderInfo* from, AR_LayeredShaderInfo* to) {

@@ -20,8 +20,8 @@ void copyMembers(const Combined* from, Combined* to, bool (*add)(Combined*, AR_S
 /// Objects that wear the shader through this one go on wearing it for itself. Nothing is worn through one that hasn't got it.
 template <class Combined>
 void letGo(const AR_ShaderInfo* shader, const Combined* combined, Combined* AR_ShaderSlot::*through) {
-    for (AR_ShaderSlot* slot = shader->wearers; slot; slot = slot->nextWearer())
-        if (slot->object && slot->*through == combined) slot->*through = nullptr;
+    for (AR_ShaderSlot* slot = shader->wearers; slot; slot = slot->next())
+        if (slot->*through == combined) slot->*through = nullptr;
 }
 
 bool isSameShader(const AR_ShaderSlot& a, const AR_ShaderSlot& b, bool exactNames) {

@@ -17,7 +17,8 @@ bool AR_ShaderMembers::insert(Slots::const_iterator place, AR_ShaderInfo* shader
                               AR_LayeredShaderInfo* layered, AR_SwitchShaderInfo* switched) {
     if (!shader || contains(shader)) return false;
     m_isInOrder = m_isInOrder && place == m_slots.end();
-    m_places.emplace(shader, Place{m_slots.emplace(place, shader, layered, switched), ++m_lastPosition});
+    m_places.emplace(shader,
+                     Place{m_slots.emplace(place, nullptr, shader, layered, switched), ++m_lastPosition});
     return true;
 }
 

@@ -75,7 +75,7 @@ bool isOnlyForm(const IR_ShaderEntry* entry, const VO_Universe& universe) {
     if (entry->prev->prev || entry->kind != IR_RenderInfoType::Shader) return false;
     const auto* shader = static_cast<AR_ShaderInfo*>(entry->record);
     const std::unique_ptr<AR_ShaderInfo> standard(Ir_new_shader(nullptr));
-    return !shader->wearers && !qx::differingField(*shader, *standard);
+    return !shader->wearers && !shader->memberships && !qx::differingField(*shader, *standard);
 }
 
 /// A number that entries have in common when they are the same.

@@ -1,6 +1,7 @@
 #include "shading/render_info.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "nurbs/records.h"
 #include "scene/look/render_info.h"
@@ -10,16 +11,19 @@
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
 
+AR_ShaderSlot*& AR_ShaderSlot::firstOfShader() const {
+    return object ? m_shader->wearers : m_shader->memberships;
+}
+
 void AR_ShaderSlot::show(AR_ShaderInfo* shader) {
     if (m_shader) {
-        (m_prevWearer ? m_prevWearer->m_nextWearer : m_shader->wearers) = m_nextWearer;
-        if (m_nextWearer) m_nextWearer->m_prevWearer = m_prevWearer;
+        (m_prev ? m_prev->m_next : firstOfShader()) = m_next;
+        if (m_next) m_next->m_prev = m_prev;
     }
     m_shader = shader;
-    m_prevWearer = nullptr;
-    m_nextWearer = shader ? shader->wearers : nullptr;
-    if (m_nextWearer) m_nextWearer->m_prevWearer = this;
-    if (shader) shader->wearers = this;
+    m_prev = nullptr;
+    m_next = shader ? std::exchange(firstOfShader(), this) : nullptr;
+    if (m_next) m_next->m_prev = this;
 }
 
 namespace {
@@ -56,7 +60,7 @@ AR_ObjectInfo* IR_newRenderInfo(Dag_node* node) {
     auto* info = new AR_ObjectInfo;
     info->node = node;
     info->subdivision = subdivisionFor(node);
-    info->shaders.emplace_back(Ir_shader_of_new_objects()).object = info;
+    info->shaders.emplace_back(info, Ir_shader_of_new_objects());
     return info;
 }
 
@@ -65,7 +69,7 @@ AR_ObjectInfo* IR_copyRenderInfo(const AR_ObjectInfo* info) {
     auto* copy = new AR_ObjectInfo;
     qx::copyFields(*info, *copy);
     for (const AR_ShaderSlot& slot : info->shaders)
-        copy->shaders.emplace_back(slot.shader(), slot.layered, slot.switched).object = copy;
+        copy->shaders.emplace_back(copy, slot.shader(), slot.layered, slot.switched);
     for (const auto& part : info->parts) copy->parts.emplace_back(IR_copyRenderInfo(part.get()));
     for (const AR_LightLink& link : info->lights) IR_link_object_light(copy, link.light);
     return copy;

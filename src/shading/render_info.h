@@ -18,9 +18,9 @@ struct Dag_node;
 /// so that none is left with a shader that is gone.
 class AR_ShaderSlot {
  public:
-    explicit AR_ShaderSlot(AR_ShaderInfo* shader, AR_LayeredShaderInfo* throughLayered = nullptr,
-                           AR_SwitchShaderInfo* throughSwitch = nullptr)
-        : layered(throughLayered), switched(throughSwitch) {
+    AR_ShaderSlot(AR_ObjectInfo* owner, AR_ShaderInfo* shader, AR_LayeredShaderInfo* throughLayered = nullptr,
+                  AR_SwitchShaderInfo* throughSwitch = nullptr)
+        : object(owner), layered(throughLayered), switched(throughSwitch) {
         show(shader);
     }
     AR_ShaderSlot(const AR_ShaderSlot&) = delete;
@@ -28,16 +28,19 @@ class AR_ShaderSlot {
 
     AR_ShaderInfo* shader() const { return m_shader; }
     void show(AR_ShaderInfo* shader);
-    AR_ShaderSlot* nextWearer() const { return m_nextWearer; }
+    /// With the same shader: on an object as well, or among members.
+    AR_ShaderSlot* next() const { return m_next; }
 
-    AR_ObjectInfo* object = nullptr;  ///< null among members
-    AR_LayeredShaderInfo* layered;    ///< it came through this one, or is its member
+    AR_ObjectInfo* const object;    ///< null among members
+    AR_LayeredShaderInfo* layered;  ///< it came through this one, or is its member
     AR_SwitchShaderInfo* switched;
 
  private:
+    AR_ShaderSlot*& firstOfShader() const;
+
     AR_ShaderInfo* m_shader = nullptr;
-    AR_ShaderSlot* m_nextWearer = nullptr;
-    AR_ShaderSlot* m_prevWearer = nullptr;
+    AR_ShaderSlot* m_next = nullptr;
+    AR_ShaderSlot* m_prev = nullptr;
 };
 
 /// How finely the renderer divides a surface into triangles.

@@ -14,6 +14,7 @@ void announceChange(AR_ShaderInfo* shader) {
 
 AR_ShaderInfo::~AR_ShaderInfo() {
     while (wearers) wearers->show(nullptr);
+    while (memberships) memberships->show(nullptr);
 }
 
 AR_ShaderInfo* Ir_new_shader(const AR_ShaderInfo* source, bool defaultName) {

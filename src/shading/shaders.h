@@ -74,9 +74,10 @@ void fields(Io& io, AR_Shading& s) {
 }
 
 struct AR_ShaderInfo {
-    std::string name;                  ///< its own from when it is filed
-    IR_ShaderEntry* entry = nullptr;   ///< null while it isn't filed
-    AR_ShaderSlot* wearers = nullptr;  ///< the first of the slots that show it, wherever they are
+    std::string name;                      ///< its own from when it is filed
+    IR_ShaderEntry* entry = nullptr;       ///< null while it isn't filed
+    AR_ShaderSlot* wearers = nullptr;      ///< the first of its places on objects
+    AR_ShaderSlot* memberships = nullptr;  ///< the first of those in layered and switch shaders
 
     AR_Shading shading;
     bool reflectBackground = true;
@@ -143,6 +144,7 @@ void fields(Io& io, AR_ShaderInfo& s) {
     io("name", s.name, Label("Shader Name"), NotCopied);
     io("entry", s.entry, ByHand);
     io("wearers", s.wearers, ByHand);
+    io("memberships", s.memberships, ByHand);
 
     io("shading", s.shading);
     io("reflect_background", s.reflectBackground, Code(598), Label("Use Environment"), shiny);

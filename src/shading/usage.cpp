@@ -15,16 +15,16 @@
 
 namespace {
 
-/// By an object of the scene. Those that an undo may bring back don't count.
-bool isOnObject(const AR_ShaderSlot& slot) {
-    return slot.object && !DAG_test_state(slot.object->node, DAG_STATE_DELETED);
-}
-
 template <class Matches>
-bool hasWearer(const AR_ShaderInfo* shader, Matches matches) {
-    for (const AR_ShaderSlot* slot = shader->wearers; slot; slot = slot->nextWearer())
+bool any(const AR_ShaderSlot* slot, Matches matches) {
+    for (; slot; slot = slot->next())
         if (matches(*slot)) return true;
     return false;
+}
+
+/// In the scene. Those that an undo may bring back don't count.
+bool isOnObject(const AR_ShaderSlot& slot) {
+    return !DAG_test_state(slot.object->node, DAG_STATE_DELETED);
 }
 
 /// From the end: there is the member that a switch shader shows.
@@ -32,7 +32,7 @@ template <class Combined>
 bool isWornThrough(const Combined* combined, Combined* AR_ShaderSlot::*through) {
     return std::any_of(combined->members.rbegin(), combined->members.rend(),
                        [&](const AR_ShaderSlot& member) {
-                           return hasWearer(member.shader(), [&](const AR_ShaderSlot& slot) {
+                           return any(member.shader()->wearers, [&](const AR_ShaderSlot& slot) {
                                return isOnObject(slot) && slot.*through == combined;
                            });
                        });
@@ -44,10 +44,10 @@ bool isWorn(const IR_ShaderEntry* entry) {
         return isWornThrough(static_cast<AR_LayeredShaderInfo*>(entry->record), &AR_ShaderSlot::layered);
     if (entry->kind == IR_RenderInfoType::SwitchShader)
         return isWornThrough(static_cast<AR_SwitchShaderInfo*>(entry->record), &AR_ShaderSlot::switched);
-    return entry->kind == IR_RenderInfoType::Shader &&
-           hasWearer(static_cast<AR_ShaderInfo*>(entry->record), [](const AR_ShaderSlot& slot) {
-               return isOnObject(slot) || (!slot.object && slot.switched &&
-                                           isWornThrough(slot.switched, &AR_ShaderSlot::switched));
+    if (entry->kind != IR_RenderInfoType::Shader) return false;
+    const auto* shader = static_cast<AR_ShaderInfo*>(entry->record);
+    return any(shader->wearers, isOnObject) || any(shader->memberships, [](const AR_ShaderSlot& slot) {
+               return slot.switched && isWornThrough(slot.switched, &AR_ShaderSlot::switched);
            });
 }
 

@@ -86,6 +86,20 @@ TEST_F(CurveExtension, TheShapeStaysThroughRepairs) {
     curve.deleteObject();
 }
 
+TEST_F(CurveExtension, ACurveWithoutADomainGetsOne) {
+    const double cvs[4][4] = {{0, 0, 0, 1}, {1, 0, 0, 1}, {2, 0, 0, 1}, {3, 0, 0, 1}};
+    for (const std::vector<double>& knots : {std::vector<double>(8, 0.5), {0, 0, 0, 1, 1, 1, 1, 1}}) {
+        VoCurve* curve = Ext::forceCreate(3, kOpen, knots.data(), 4, cvs);
+        ASSERT_TRUE(curve);
+        double length = 0;
+        EXPECT_EQ(Ext::isCurveCorrect(curve, true, 1e-6), kFailure);
+        EXPECT_EQ(Ext::isCurveCorrect(curve, false, 1e-6), kSuccess);
+        EXPECT_EQ(Ext::length(curve, 1e-6, &length), kSuccess);
+        EXPECT_NEAR(length, 3, 1e-9);
+        keep(curve);
+    }
+}
+
 TEST_F(CurveExtension, PiecesRunAsAsked) {
     for (const curveFormType form : {kOpen, kPeriodic}) {
         VoCurve curve;

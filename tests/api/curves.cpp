@@ -116,6 +116,32 @@ TEST_F(Curves, PlaceVerticesInTheSpaceAsked) {
 }
 
 /// If each move cost what the whole curve does, this would take minutes.
+TEST_F(Curves, AreMeasuredWhereTheyStand) {
+    VoCurve curve;
+    VoCurveNode node;
+    makeCubic(curve, 6);
+    show(curve, node);
+    node.setTranslation(10, 20, 30);
+    node.setRotation(10, 20, 30);
+    for (const double inX : {1, 2, 5}) {  // longer everywhere, and then distorted
+        node.setScale(inX, 2, 2);
+        const double length = lengthOf(curve, true);
+        Point before{}, place{}, expected{};
+        double t = 0, way = 0;
+        constexpr int kSteps = 2000;
+        for (int i = 0; i <= kSteps; ++i, before = place) {
+            ASSERT_EQ(curve.eval(length * i / kSteps, place.data(), t, true, 1e-9), kSuccess);
+            ASSERT_EQ(curve.eval(t, true, expected.data(), nullptr), kSuccess);
+            expectNear(place, expected);
+            if (i == 0) continue;
+            const double step = std::hypot(place[0] - before[0], place[1] - before[1], place[2] - before[2]);
+            ASSERT_NEAR(step, length / kSteps, 1e-5 * length / kSteps) << "step " << i;
+            way += step;
+        }
+        EXPECT_NEAR(way, length, 1e-5 * length);
+    }
+}
+
 TEST_F(Curves, MoveVertexByVertexHoweverManyThereAre) {
     constexpr int kVertices = 60000;
     VoCurve curve;

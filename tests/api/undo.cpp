@@ -1,5 +1,7 @@
 // Steps of the history stay sound whatever a program does between them.
 #include <array>
+#include <functional>
+#include <random>
 #include <vector>
 
 #include "base/undo.h"
@@ -13,8 +15,13 @@
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoFace.h"
 #include "vorel/VoFaceNode.h"
+#include "vorel/VoGroupNode.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoSet.h"
+#include "vorel/VoSetMember.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceCV.h"
+#include "vorel/VoSurfaceNode.h"
 #include "vorel/VoUndo.h"
 
 namespace {
@@ -189,6 +196,144 @@ TEST_F(Undo, ACurveDrawnPointByPointKeepsOneFormerShape) {
         EXPECT_TRUE(VoUndo::redo());
         EXPECT_EQ(shape(), after);
     }
+}
+
+/// Any edits in any number of steps, back and forth. Vertices in a set show that they stay the same ones.
+template <class Shape, class State>
+void editAtRandom(unsigned seed, Shape& shape, const std::vector<std::function<void(Shape&)>>& edits,
+                  State state) {
+    std::mt19937 random(seed);
+    std::vector<decltype(state())> states = {state()};
+    size_t now = 0;
+    for (int round = 0; round < 60; ++round) {
+        if (random() % 2) {
+            const VoUndoStep step("step");
+            VoGroupNode().create();  // some edits change nothing, and an empty step is none
+            for (unsigned i = 1 + random() % 5; i > 0; --i) edits[random() % edits.size()](shape);
+            states.resize(++now);
+            states.push_back(state());
+        } else if (random() % 2 && now > 0) {
+            ASSERT_TRUE(VoUndo::undo()) << "seed " << seed << " round " << round;
+            --now;
+        } else if (now + 1 < states.size()) {
+            ASSERT_TRUE(VoUndo::redo()) << "seed " << seed << " round " << round;
+            ++now;
+        }
+        ASSERT_TRUE(state() == states[now]) << "seed " << seed << " round " << round;
+    }
+}
+
+TEST_F(Undo, SurfacesEditedManyTimesInAStepGoBackAndForth) {
+    for (unsigned seed = 0; seed < 60; ++seed) {
+        const double knots[] = {0, 1, 2};
+        std::array<std::array<double, 4>, 25> corners;
+        for (int i = 0; i < 25; ++i) corners[i] = {double(i / 5), double(i % 5), double(i % 3), 1};
+        VoSurface made;
+        ASSERT_EQ(made.create(3, 3, kOpen, kOpen, 3, 3, knots, knots, 5, 5,
+                              reinterpret_cast<const double(*)[4]>(corners.data())),
+                  kSuccess);
+        VoSurfaceNode node;
+        ASSERT_EQ(node.create(&made), kSuccess);
+        const std::unique_ptr<VoSurface> surface(node.surface());
+        VoSet set;
+        set.create();
+        std::mt19937 random(seed);
+        const auto place = [&] { return random() % 1000 * 0.002; };
+        const auto anyVertex = [&](VoSurface& s) {
+            return std::unique_ptr<VoSurfaceCV>(
+                s.getCV(int(random() % s.uNumberOfCVs()), int(random() % s.vNumberOfCVs())));
+        };
+        const auto points = [](const VoSurface& s) {
+            std::vector<std::array<double, 4>> cvs(size_t(s.uNumberOfCVsInclMultiples()) *
+                                                   s.vNumberOfCVsInclMultiples());
+            s.CVsUnaffectedPositionInclMultiples(reinterpret_cast<double(*)[4]>(cvs.data()));
+            return cvs;
+        };
+        const std::vector<std::function<void(VoSurface&)>> edits = {
+            [&](VoSurface& s) { s.insert(place(), VoSurface::kU); },
+            [&](VoSurface& s) { s.insert(place(), VoSurface::kV); },
+            [&](VoSurface& s) { s.reverseDirection(random() % 2, random() % 2); },
+            [&](VoSurface& s) { anyVertex(s)->setUnaffectedPosition(place(), place(), place(), 1); },
+            [&](VoSurface& s) {
+                auto cvs = points(s);
+                for (auto& cv : cvs) cv[2] += place();
+                s.setCVsUnaffectedPositionInclMultiples(reinterpret_cast<const double(*)[4]>(cvs.data()));
+            },
+            [&](VoSurface& s) { anyVertex(s)->addToSet(&set); },
+        };
+        const bool hasMembers = seed % 2;  // else only edits ask for vertices
+        editAtRandom<VoSurface>(seed, *surface, edits, [&] {
+            std::vector<bool> members;
+            for (int i = 0; hasMembers && i < surface->uNumberOfCVs(); ++i)
+                for (int j = 0; j < surface->vNumberOfCVs(); ++j) {
+                    const std::unique_ptr<VoSurfaceCV> cv(surface->getCV(i, j));
+                    members.push_back(std::unique_ptr<VoSetMember>(cv->isSetMember(&set)) != nullptr);
+                }
+            return std::tuple(points(*surface), members, set.numberOfMembers());
+        });
+        if (HasFatalFailure()) return;
+        VoUndo::clear();
+    }
+}
+
+TEST_F(Undo, CurvesEditedManyTimesInAStepGoBackAndForth) {
+    for (unsigned seed = 0; seed < 60; ++seed) {
+        const double knots[] = {0, 1, 2};
+        const double corners[][4] = {{0, 0, 0, 1}, {1, 2, 0, 1}, {2, 0, 1, 1}, {3, 1, 0, 1}, {4, 0, 0, 1}};
+        VoCurve made;
+        ASSERT_EQ(made.create(3, kOpen, 3, knots, 5, corners), kSuccess);
+        VoCurveNode node;
+        ASSERT_EQ(node.create(&made), kSuccess);
+        const std::unique_ptr<VoCurve> curve(node.curve());
+        VoSet set;
+        set.create();
+        std::mt19937 random(seed);
+        const auto place = [&] { return random() % 1000 * 0.002; };
+        const auto anyVertex = [&](VoCurve& c) {
+            return std::unique_ptr<VoCurveCV>(c.getCV(int(random() % c.numberOfCVs())));
+        };
+        const std::vector<std::function<void(VoCurve&)>> edits = {
+            [&](VoCurve& c) { c.insert(place()); },
+            [&](VoCurve& c) { c.reverseCurve(); },
+            [&](VoCurve& c) { c.trimCurve(0.1 * place(), 1 + 0.4 * place()); },
+            [&](VoCurve& c) {
+                const double point[] = {place(), place(), place(), 1};
+                c.append(point, random() % 2 ? kCV : kEditPoint);
+            },
+            [&](VoCurve& c) { anyVertex(c)->setUnaffectedPosition(place(), place(), place(), 1); },
+            [&](VoCurve& c) { anyVertex(c)->addToSet(&set); },
+        };
+        const bool hasMembers = seed % 2;
+        editAtRandom<VoCurve>(seed, *curve, edits, [&] {
+            std::vector<std::array<double, 4>> cvs(size_t(curve->numberOfCVsInclMultiples()));
+            curve->CVsUnaffectedPositionInclMultiples(reinterpret_cast<double(*)[4]>(cvs.data()));
+            std::vector<bool> members;
+            for (int i = 0; hasMembers && i < curve->numberOfCVs(); ++i) {
+                const std::unique_ptr<VoCurveCV> cv(curve->getCV(i));
+                members.push_back(std::unique_ptr<VoSetMember>(cv->isSetMember(&set)) != nullptr);
+            }
+            return std::tuple(cvs, members, set.numberOfMembers());
+        });
+        if (HasFatalFailure()) return;
+        VoUndo::clear();
+    }
+}
+
+TEST_F(Undo, ASurfaceEditedManyTimesKeepsOneFormerShape) {
+    const double knots[] = {0, 1}, corners[][4] = {{0, 0, 0, 1}, {0, 1, 0, 1}, {1, 0, 0, 1}, {1, 1, 0, 1}};
+    VoSurface made;
+    ASSERT_EQ(made.create(1, 1, kOpen, kOpen, 2, 2, knots, knots, 2, 2, corners), kSuccess);
+    VoSurfaceNode node;
+    ASSERT_EQ(node.create(&made), kSuccess);
+    const std::unique_ptr<VoSurface> surface(node.surface());
+    step([&] {
+        for (int i = 1; i < 300; ++i) EXPECT_EQ(surface->insert(i / 300.0, VoSurface::kU), kSuccess);
+    });
+    EXPECT_LT(qxUndo::getInstalledManager()->bytesUsed(), 20'000u);
+    EXPECT_TRUE(VoUndo::undo());
+    EXPECT_EQ(surface->uNumberOfSpans(), 1);
+    EXPECT_TRUE(VoUndo::redo());
+    EXPECT_EQ(surface->uNumberOfSpans(), 300);
 }
 
 }  // namespace

@@ -204,6 +204,15 @@ TEST_F(Holes, StayHolesWhenTheyTurnRoundBesideTheSheet) {
     EXPECT_NEAR(area(), 100 - M_PI / 2, 1e-2);
 }
 
+TEST_F(Holes, ComeOutWholeFromUnderOlderOnes) {
+    const Hole older = cut(0, 0, 1);
+    draw(1, 0, 1);
+    discardAt(1.5, 0);
+    MSG_send_update();
+    move(older.ring, -3, 0);
+    EXPECT_NEAR(area(), 100 - 2 * M_PI, 1e-2);
+}
+
 TEST_F(Holes, TakeIslandsThatTheyOutgrow) {
     draw(0, 0, 1);
     draw(0, 0, 3);

@@ -134,6 +134,17 @@ TEST(Offset, PolygonsMayHaveSharpCornersAndShortSides) {
         }
 }
 
+TEST(Offset, SharpCornersLeaveARoomOpen) {
+    // A spike comes down into a room, with a gap of the width 3 below it.
+    for (const int degree : {1, 3}) {
+        const Spline room =
+            polygon({{0, 0}, {20, 0}, {20, 10}, {10.5, 10}, {10, 3}, {9.5, 10}, {0, 10}, {0, 0}}, degree);
+        const auto made = MC_offset_bs(room.get(), {.distance = 1});
+        ASSERT_TRUE(made && made->pieces == 1) << degree;
+        EXPECT_NEAR(distances(*made->first, *room).first, 1, 1e-3);
+    }
+}
+
 TEST(Offset, GoesRoundACornerBesideSharpBends) {
     // An onion: the sides bend the other way next to its tip, where their offsets turn back.
     const double up[] = {0.3, 1, 0}, down[] = {0.3, -1, 0};
@@ -157,6 +168,22 @@ TEST(Offset, GoesRoundACornerBesideSharpBends) {
             const auto [least, most] = distances(*made->first, *onion);
             EXPECT_NEAR(least, -distance, 3e-3);
             EXPECT_TRUE(how == CONNECT_STRAIGHT || most < -distance + 3e-3) << most;
+        }
+}
+
+TEST(Offset, GoesRoundWhereTheCurveRunsBack) {
+    // To (5, 2) and back, in a single span.
+    const double knots[] = {0, 1}, plain[] = {0, 0, 0, 10, 4, 0, 0, 0, 0},
+                 weighted[] = {0, 0, 0, 1, 15, 6, 0, 1.5, 0, 0, 0, 0.7};
+    for (const Spline& line :
+         {Spline(zq_bs_data(3, 2, 1, 0, knots, plain)), Spline(zq_bs_data(3, 2, 1, 1, knots, weighted))})
+        for (const double distance : {1.0, -1.0, 30.0}) {
+            const auto made = MC_offset_bs(line.get(), {.distance = distance, .connection = CONNECT_ROUND});
+            ASSERT_TRUE(made && made->pieces == 1) << distance;
+            EXPECT_TRUE(zq_q_bs_clsd(made->first));
+            const auto [least, most] = distances(*made->first, *line);
+            EXPECT_NEAR(least, std::abs(distance), 3e-3);
+            EXPECT_NEAR(most, std::abs(distance), 3e-3);
         }
 }
 

@@ -1,5 +1,7 @@
 #include "geometry/curves/offset_on_surface.h"
 
+#include <span>
+
 #include "../nurbs/surface_fixtures.h"
 #include "../scene/scene.h"
 #include "geometry/curves/curves_on_surface.h"
@@ -86,6 +88,36 @@ TEST(OffsetOnSurface, WhatHasNoRoomIsGone) {
         EXPECT_NEAR(MO_uv_curve_length(made->first, plane.get(), made->first->start(), made->first->end()),
                     zq_len_crv(expected.get(), 1e-6), 0.02);
     }
+}
+
+TEST(OffsetOnSurface, GoesRoundCornersAsInThePlane) {
+    const double A[] = {0, 0, 0}, B[] = {0, 10, 0}, C[] = {40, 0, 0}, D[] = {40, 10, 0};
+    const Surface plane(zq_srf_bilin(A, B, C, D));
+    const double u = plane->u.end() / 40, v = plane->v.end() / 10, knots[] = {0, 1};
+    // 4 long to the right and back, in a single span; then a drop that bends sharply next to its tip.
+    const double line[] = {12, 5, 20, 5, 12, 5}, drop[] = {12, 5, 13, 8, 30, 5, 30, 5, 13, 2, 12, 5};
+    for (const std::span<const double> shape : {std::span<const double>(line), std::span<const double>(drop)})
+        for (const double distance : {1.0, -1.0}) {
+            std::vector<double> points(shape.begin(), shape.end()), flat;
+            for (size_t i = 0; i < points.size(); i += 2) {
+                flat.insert(flat.end(), {points[i], points[i + 1], 0});
+                points[i] *= u, points[i + 1] *= v;
+            }
+            const int degree = static_cast<int>(shape.size()) / 2 - 1;
+            const ZqOwned<zq_spline> onPlane(zq_bs_data(2, degree, 1, 0, knots, points.data())),
+                inPlane(zq_bs_data(3, degree, 1, 0, knots, flat.data()));
+            const auto made = MO_cos_offset_spline(
+                onPlane.get(), *plane, {.distance = distance, .spanFactor = 50, .connection = CONNECT_ROUND});
+            const auto expected = MC_offset_bs(
+                inPlane.get(), {.distance = distance, .spanFactor = 50, .connection = CONNECT_ROUND});
+            ASSERT_TRUE(made && expected && made->pieces == 1) << degree << " " << distance;
+            EXPECT_TRUE(zq_q_bs_clsd(made->first));
+            const double length = zq_len_crv(expected.get(), 1e-6);
+            EXPECT_NEAR(
+                MO_uv_curve_length(made->first, plane.get(), made->first->start(), made->first->end()),
+                length, 0.02);
+            EXPECT_TRUE(degree > 2 || std::abs(length - 8 - 2 * M_PI) < 0.02) << length;
+        }
 }
 
 TEST(OffsetOnSurface, PolylinesKeepTheirCorners) {

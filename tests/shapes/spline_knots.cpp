@@ -70,22 +70,23 @@ TEST(SplineKnots, MultipleKnotsGoWhereTheShapeDoesntNeedThem) {
     }
 }
 
-TEST(SplineKnots, MultipleKnotsStayWhereTheCurveWouldRunToInfinity) {
-    int refused = 0;
-    for (const double weight : {1., 0.1, 10., 100.}) {
-        const Spline s(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 2, 1, ZQ_FORM_OPEN, 1));
-        for (int i = 0; i < s->cvCount(); ++i) s->cv(i)[0] = i, s->cv(i)[3] = 1;
-        zq_bs_add_kn(1, 3, s.get());
-        s->cv(2)[3] = s->cv(4)[3] = weight;  // beside the corner
-        const std::vector<double> before = s->cvs;
-        if (!MC_remove_multiple_knots(s.get())) {
-            EXPECT_EQ(s->cvs, before);
-            ++refused;
+TEST(SplineKnots, CurvesStayNearWithoutTheirCorners) {
+    // Corners of any weight, also where taking knots away one by one would have the curve run to infinity
+    for (const int degree : {2, 3, 5, 7})
+        for (const double weight : {1., 0.1, 10., 100.}) {
+            const int spans = 8;
+            const Spline s(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, spans, 1, ZQ_FORM_OPEN, 1));
+            for (int i = 1; i < spans; ++i) zq_bs_add_kn(i, degree, s.get());
+            for (int i = 0; i < s->cvCount(); ++i) {
+                const double w = i % degree == 1 ? weight : 1;
+                s->cv(i)[0] = w * i, s->cv(i)[1] = w * (i * 7 % 5), s->cv(i)[3] = w;
+            }
+            const Spline original(zq_bs_copy(s.get()));
+            ASSERT_TRUE(MC_remove_multiple_knots(s.get()));
+            EXPECT_EQ(s->spans, spans);
+            for (int i = 0; i < s->cvCount(); ++i) EXPECT_GT(s->cv(i)[3], 0) << weight;
+            EXPECT_LT(deviation(*original, *s), 5) << degree << " " << weight;
         }
-        for (int i = 0; i < s->cvCount(); ++i) EXPECT_GT(s->cv(i)[3], 0) << weight;
-    }
-    EXPECT_GT(refused, 0);
-    EXPECT_LT(refused, 4);
 }
 
 TEST(SplineKnots, EvenSpansAreTold) {

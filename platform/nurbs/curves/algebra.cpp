@@ -58,16 +58,19 @@ struct Piece {
 };
 
 /// A spline in Bezier pieces, polynomial ones with the weight 1.
-std::vector<Piece> piecesOf(const zq_spline& s) {
+std::vector<Piece> piecesOf(const zq_spline& spline) {
+    const Owned split(zq_bs_copy(&spline));
+    zq_bs_mek(split.get());
+    zq_bs_Bez_spans(split.get());
+    const int m = split->degree, dim = split->dim;
     std::vector<Piece> pieces;
-    const Owned span(zq_Bez_get(s.degree, 0, 0, s.dim));
-    for (int i = 0; i < s.spans; ++i) {
-        if (zq_bs_sp_to_Bez(&s, i, span.get()) != 0) continue;
-        Piece piece{std::vector<Function>(s.dim, Function(s.degree + 1)), Function(s.degree + 1, 1.0),
-                    span->end() - span->start()};
-        for (int k = 0; k <= s.degree; ++k) {
-            for (int c = 0; c < s.dim; ++c) piece.coordinates[c][k] = span->cv(k)[c];
-            if (s.rational) piece.weight[k] = span->cv(k)[s.dim];
+    for (int first = 0; first + m < split->cvCount(); first += m) {
+        Piece piece{std::vector<Function>(dim, Function(m + 1)), Function(m + 1, 1.0),
+                    split->knots[first + m] - split->knots[first + m - 1]};
+        for (int k = 0; k <= m; ++k) {
+            const double* cv = split->cv(first + k);
+            for (int c = 0; c < dim; ++c) piece.coordinates[c][k] = cv[c];
+            if (split->rational) piece.weight[k] = cv[dim];
         }
         pieces.push_back(std::move(piece));
     }

@@ -14,6 +14,7 @@
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 
 using namespace nurbs;
@@ -209,8 +210,15 @@ int zq_q_crv_planar(const zq_curve* curve, double* normal) {
 std::vector<double> nurbs::kinks(const zq_spline* spline, double cosine) {
     std::vector<double> found;
     if (!isSound(spline)) return found;
+    // Where fewer knots coincide than a corner takes, only a curve that stands still can have one.
+    const auto isSmooth = [&](double t) {
+        const auto [first, last] = std::ranges::equal_range(spline->knots, t);
+        double place[5], direction[5];
+        return last - first < spline->degree && zq_eval_bs_1(t, spline, place, direction) == 0 &&
+               zq_v_len(direction, spline->dim) > ZQ_tol_dist;
+    };
     for (const double t : innerKnots(polygonOf(*spline), ZQ_tol_knot))
-        if (!agree(*spline, t, Side::Left, *spline, t, cosine)) found.push_back(t);
+        if (!isSmooth(t) && !agree(*spline, t, Side::Left, *spline, t, cosine)) found.push_back(t);
     return found;
 }
 
@@ -241,11 +249,9 @@ int zq_q_G1(const zq_ob* object) {
     if (!object) return 0;
     switch (object->kind) {
         case ZqKind::Spline: {
-            const auto& s = *static_cast<const zq_spline*>(object);
-            if (!isSound(&s)) return 0;
-            for (int i = s.degree - 1; i < s.degree + s.spans; ++i)
-                if (!zq_q_G1_at_t(s.knots[i], &s, ZQ_tol_parall)) return 0;
-            return 1;
+            const auto* s = static_cast<const zq_spline*>(object);
+            return isSound(s) && zq_q_G1_at_t(s->start(), s, ZQ_tol_parall) &&
+                   nurbs::kinks(s, ZQ_tol_parall).empty();
         }
         case ZqKind::Curve: {
             const zq_spline* first = static_cast<const zq_curve*>(object)->first;

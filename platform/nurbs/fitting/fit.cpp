@@ -318,9 +318,15 @@ int zq_bs_lsq_fit_1(zq_spline* spline, int count, const double* const* points, c
     }
     if (!equations.solve(p)) return -1;
 
-    if (spline->rational)
-        for (int i = last; i >= 0; --i)
-            p.cvs.insert(p.cvs.begin() + static_cast<std::ptrdiff_t>(i + 1) * dim, 1.0);
+    if (spline->rational) {
+        std::vector<double> weighted;
+        weighted.reserve(static_cast<size_t>(p.cvCount()) * (dim + 1));
+        for (int i = 0; i <= last; ++i) {
+            weighted.insert(weighted.end(), p.cv(i), p.cv(i) + dim);
+            weighted.push_back(1);
+        }
+        p.cvs = std::move(weighted);
+    }
     p.size = spline->stride();
     setPolygon(*spline, std::move(p));
     return 0;

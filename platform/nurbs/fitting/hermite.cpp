@@ -60,8 +60,10 @@ zq_spline* hermiteFit(const HermiteTask& task) {
     const size_t most = task.spans > 0 ? std::min<size_t>(task.spans + 1, kMostNodes) : kMostNodes;
     const double shortest = kSameParameter * (task.breaks.back() - task.breaks.front());
 
+    // Close enough together to see a bend in the middle of nowhere, as where a foot passes a knot of its surface
+    constexpr std::array kShares = {0.5, 0.35, 0.65, 0.2, 0.8};
     const auto isClose = [&](const HermiteNode& a, const HermiteNode& b) {
-        return std::ranges::all_of(std::array{0.5, 0.2, 0.8}, [&](double share) {
+        return std::ranges::all_of(kShares, [&](double share) {
             double place[3];
             const double t = a.t + share * (b.t - a.t);
             cubicAt(a, b, t, task.dim, place);

@@ -1,6 +1,7 @@
 // Messages as programs deal with them, and the types that they make themselves.
 #include <deque>
 #include <string>
+#include <unordered_map>
 
 #include "api/core/guards.h"
 #include "api/core/handlers.h"
@@ -12,7 +13,6 @@ struct ProgramMessage {
     using Function = VoMessageTypeHandle::Function;
 
     int type;
-    std::string name;
     HandlerList handlers;
     bool isSendLocked = false;
     bool isAddLocked = false;
@@ -29,6 +29,7 @@ struct ProgramMessage {
 namespace {
 
 std::deque<ProgramMessage> programMessages;  // handles point into it, and nothing is ever taken out
+std::unordered_map<std::string, int> typesByName;
 
 ProgramMessage* findMessage(int type) {
     const int index = type - kFirstUserMessage;
@@ -68,15 +69,15 @@ void VoMessage::startMessageHandlers() {
 VoMessageTypeHandle VoMessage::addMessageType(const char* name) {
     if (!name || getMessageType(name) >= 0) return VoMessageTypeHandle();
     const int type = kFirstUserMessage + static_cast<int>(programMessages.size());
-    programMessages.push_back({type, name, {}});
+    programMessages.push_back({type, {}});
+    typesByName.emplace(name, type);
     return VoMessageTypeHandle(&programMessages.back());
 }
 
 int VoMessage::getMessageType(const char* name) {
     if (!name) return -1;
-    for (const ProgramMessage& message : programMessages)
-        if (message.name == name) return message.type;
-    return -1;
+    const auto known = typesByName.find(name);
+    return known == typesByName.end() ? -1 : known->second;
 }
 
 VoStatusCode VoMessage::sendMessage(int type, void* data, VoPriorityType priority) {

@@ -1,5 +1,6 @@
 // VoCurve: what a curve is like.
 #include <algorithm>
+#include <cmath>
 #include <memory>
 
 #include "api/core/drawn_parts.h"
@@ -159,13 +160,28 @@ VoStatusCode VoCurve::CVsUnaffectedPositionInclMultiples(double CVs[][4]) const 
 
 namespace {
 
-/// The curve's spline where it is to be measured: the one that is there, or a copy in the world.
+/// By how much longer everything is behind the matrix; 0 where that depends on its direction.
+double commonScale(const qxLinear::AffineMatrix& m) {
+    constexpr double kRounding = 1e-12;
+    const double square = dot(m.axis(0), m.axis(0));
+    for (int i = 0; i < 3; ++i)
+        for (int j = 0; j <= i; ++j)
+            if (std::abs(dot(m.axis(i), m.axis(j)) - (i == j ? square : 0)) > kRounding * square) return 0;
+    return std::sqrt(square);
+}
+
+/// The curve's spline, which keeps its lengths once they are measured. Only where the world distorts it, it is a copy there.
 class Measured {
  public:
     Measured(const VoCurve* curve, bool inWorld) : m_spline(splineOf(curve)) {
         const Dag_node* node = VoFriend::getCurveDagNode(curve);
         if (!m_spline || !inWorld || !node) return;
-        m_copy = MO_copy_spline_transformed(m_spline, MO_global_affine(node, true), false);
+        const auto toWorld = MO_global_affine(node, true);
+        if (const double scale = commonScale(toWorld); scale > 0) {
+            unit = scale;
+            return;
+        }
+        m_copy = MO_copy_spline_transformed(m_spline, toWorld, false);
         m_spline = m_copy;
     }
     ~Measured() { zq_delete(&m_copy); }
@@ -173,6 +189,7 @@ class Measured {
     Measured& operator=(const Measured&) = delete;
 
     operator const zq_spline*() const { return m_spline; }
+    double unit = 1;  ///< what a length of 1 on the spline is where it is measured
 
  private:
     const zq_spline* m_spline;
@@ -197,8 +214,9 @@ VoStatusCode VoCurve::eval(double length, double P[3], double& t, bool worldSpac
     if (!spline) return kInvalidWrapper;
     if (!(tolerance > 0)) return kInvalidArgument;
     int error = 0;
-    zq_crvp_fs_bs(spline, length, tolerance, P, &t, &error);
-    return error ? kFailure : kSuccess;
+    zq_crvp_fs_bs(spline, length / spline.unit, tolerance, nullptr, &t, &error);
+    if (error) return kFailure;
+    return P ? eval(t, worldSpace, P, nullptr) : kSuccess;
 }
 
 VoStatusCode VoCurve::length(double& length, bool worldSpace, double tolerance) const {
@@ -206,7 +224,7 @@ VoStatusCode VoCurve::length(double& length, bool worldSpace, double tolerance) 
     if (!spline) return kInvalidWrapper;
     if (!(tolerance > 0)) return kInvalidArgument;
     int error = 0;
-    length = zq_len_bs(spline, tolerance, &error);
+    length = zq_len_bs(spline, tolerance, &error) * spline.unit;
     return error ? kFailure : kSuccess;
 }
 

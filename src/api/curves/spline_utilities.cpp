@@ -111,7 +111,7 @@ VoStatusCode VoCurveExtFriend::isCurveCorrect(zq_spline* spline, bool fix, doubl
     if (!spline) return kInvalidWrapper;
     if (!(tolerance > 0)) return kInvalidArgument;
     constexpr double kLeastWeight = 1e-6;
-    bool isCorrect = spline->spans > 0;
+    bool isCorrect = spline->spans > 0 && spline->knots[spline->degree] > spline->start();
     for (int i = 1; i < spline->knotCount(); ++i) {
         const double step = spline->knots[i] - spline->knots[i - 1];
         isCorrect &= step == 0 || step >= tolerance;
@@ -224,15 +224,13 @@ VoStatusCode VoCurveExtFriend::bSplineToBezierChordLength(zq_spline* spline) {
         if (zq_bs_Bez_spans(spline) != 0) return false;
         const nurbs::SplineView view(*spline);
         const double* ends = view.knots + view.degree - 1;
-        std::vector<double> chords;
-        for (int span = 0; span < view.spans; ++span) {
+        respace(*spline, [&](int span) {
             double P[5], Q[5];
             nurbs::evaluate(view, ends[span], 0, P), nurbs::evaluate(view, ends[span + 1], 0, Q);
             // A span that comes back to where it starts isn't gone.
             const double chord = zq_v_dist(P, Q, view.dim);
-            chords.push_back(chord > ZQ_tol_knot ? chord : zq_len_sp(spline, span, ZQ_tol_knot));
-        }
-        respace(*spline, [&](int span) { return chords[span]; });
+            return chord > ZQ_tol_knot ? chord : zq_len_sp(spline, span, ZQ_tol_knot);
+        });
         return spline->end() > spline->start();
     });
 }

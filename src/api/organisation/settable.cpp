@@ -1,7 +1,5 @@
 #include "vorel/VoSettable.h"
 
-#include <algorithm>
-
 #include "api/core/guards.h"
 #include "api/scene/walks.h"
 #include "construction/blend_curves.h"
@@ -43,14 +41,9 @@ std::vector<Set*> setsOf(const Member& member) {
     return member.item ? ST_setsContainingItem(member.type, member.item, member.node) : std::vector<Set*>();
 }
 
-/// Of the sets that hold the member, the one behind another set, which needn't hold it, or before that. Null for null.
 Set* neighbour(const Member& member, const Set* set, bool isBehind) {
-    if (!set) return nullptr;
-    const std::vector<Set*> sets = setsOf(member);
-    auto place = isBehind ? std::ranges::upper_bound(sets, set->name, {}, &Set::name)
-                          : std::ranges::lower_bound(sets, set->name, {}, &Set::name);
-    if (isBehind) return place == sets.end() ? nullptr : *place;
-    return place == sets.begin() ? nullptr : *std::prev(place);
+    if (!set || !member.item) return nullptr;
+    return ST_nextSetContainingItem(set, isBehind, member.type, member.item, member.node);
 }
 
 }  // namespace

@@ -3,7 +3,9 @@
 #include <memory>
 #include <tuple>
 
+#include "commands/history.h"
 #include "commands/trim/cut.h"
+#include "commands/trim/replay.h"
 #include "commands/trim/trim_surface.h"
 #include "construction/trim_records.h"
 #include "geometry/surfaces/trim_stages.h"
@@ -64,6 +66,11 @@ void install(Dag_node* surface, TrimCut& cut, const std::vector<size_t>& staying
     std::vector<CurveRole> roles = MO_trim_roles(cut.curves, trims->face, stage);
     DAG_replace_trims(surface, std::move(trims), std::move(roles));
     MO_trim_cmd_ensure(surface);
+    // Older trims may have covered a part of a curve, and may go away: from now on it is drawn there, too.
+    if (stage == 1) return;
+    for (const MO_Curve_on_Surface* curve : MO_trim_boundaries(surface, stage))
+        if (!MO_trim_course(*curve).isClosed())
+            for (MO_Command* drawer : MO_cmd_users(curve, NodeUse::Made)) drawer->touch();
 }
 
 bool canTrim(Dag_node* surface, UvPoints points) {

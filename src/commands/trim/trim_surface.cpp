@@ -167,8 +167,10 @@ bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* cur
 std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
                                                      const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
     using Faces = std::shared_ptr<const zq_face>;
-    const MO_Curve_on_Surface* first = drawn.empty() ? nullptr : drawn[0].value;
-    if (!MO_is_trimmed_along(surface, first)) return Faces(Faces(), DAG_get_first_trim_region(surface));
-    TrimsAgain trims = MO_trims_again(const_cast<Dag_node*>(surface), static_cast<int>(first->trimStage));
+    const auto bound = std::ranges::find_if(
+        drawn, [=](const MO_Curve_on_Surface* curve) { return MO_is_trimmed_along(surface, curve); });
+    if (bound == drawn.end()) return Faces(Faces(), DAG_get_first_trim_region(surface));
+    TrimsAgain trims =
+        MO_trims_again(const_cast<Dag_node*>(surface), static_cast<int>(bound->value->trimStage));
     return Faces(trims.faces.release(), [](zq_face* faces) { zq_db_face_l(&faces); });
 }

@@ -56,7 +56,8 @@ zq_spline* MO_circle_bs(double radius, int spans, double from, double to, int de
     constexpr double kNearlyWhole = 1e-5;
     const bool isWhole = std::abs(to - from) > 2 * pi - kNearlyWhole;
     if (isWhole) to = from + std::copysign(2 * pi, to - from);
-    return uniformArc(radius, 0, spans, from, to, degree, isWhole && degree > 1);
+    if (degree == 1) return MO_circle_polyline(radius, spans, from, to);
+    return uniformArc(radius, 0, spans, from, to, degree, isWhole);
 }
 zq_spline* MO_circle_polyline(double radius, int spans, double from, double to) {
     zq_spline* polyline = uniformArc(radius, 0, spans, from, to, 1, false);

@@ -5,20 +5,18 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "application/tolerances.h"
-#include "base/join.h"
 #include "base/tasks.h"
 #include "geometry/curves/loops.h"
+#include "geometry/curves/offset_corners.h"
 #include "geometry/curves/offset_polygon.h"
 #include "geometry/curves/offset_trim.h"
-#include "nurbs/curves/conics.h"
+#include "geometry/curves/reversals.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
-#include "nurbs/curves/points.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/knot_removal.h"
@@ -307,108 +305,61 @@ ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& 
 
 namespace {
 
-/// So many times the distance may corners stand out.
-constexpr double kReach = 4;
-
-/// Whether one piece ends where the next one starts, as nearly as was asked for.
-bool isMeeting(const zq_spline* piece, const zq_spline* next, const MC_Offset& offset) {
-    double end[3], start[3];
-    return zq_set_pt_soe_bs(piece, 1, end) == 0 && zq_set_pt_soe_bs(next, 0, start) == 0 &&
-           zq_v_dist(end, start, piece->dim) <=
-               std::max(ZQ_tol_dist, std::min(get_crv_fit_tolerance(), offset.tolerance));
-}
-
-/// Lets a piece go on round a corner between two segments, as the curve's own directions there ask for: beside a sharp bend the
-/// ends of the moved pieces point backwards. There is nothing to go round inside of a corner.
-void goRound(zq_spline* piece, const zq_spline& before, const zq_spline& behind, const MC_Offset& offset) {
-    Vector corner, arriving, leaving, end;
-    if (piece->dim != 3 || !MC_unit_tangent_at(&before, before.end(), 0, corner.data(), arriving.data()) ||
-        !MC_unit_tangent_at(&behind, behind.start(), 1, corner.data(), leaving.data()) ||
-        zq_set_pt_soe_bs(piece, 1, end.data()) != 0)
-        return;
-    const Normal normal(offset.normal);
-    Vector from = cross(normal, arriving), to = cross(normal, leaving);
-    if (!from.normalize() || !to.normalize()) return;
-    const double distance = std::abs(offset.distance);
-    double turn = std::atan2(dot(cross(from, to), normal), dot(from, to));
-    constexpr double kBack = 3.14159;  // there is no telling to which side
-    if (std::abs(turn) > kBack) turn = std::copysign(turn, -offset.distance);
-    if (!(turn * offset.distance < 0)) return;
-
-    zq_spline* way;
-    if (offset.connection == CONNECT_ROUND) {
-        const Vector axis = turn < 0 ? -normal : Vector(normal);
-        way = zq_bs_carc_ang(corner.data(), axis.data(), distance, end.data(), 0, std::abs(turn));
-    } else {
-        const double reach = distance * std::tan(std::abs(turn) / 2);
-        const Vector start = corner + to * offset.distance;
-        zq_cpl points;
-        zq_cpl_app_pt(&points, end.data());
-        zq_cpl_app_pt(&points, (end + cross(from, normal) * std::min(reach, kReach * distance)).data());
-        if (reach > kReach * distance)
-            zq_cpl_app_pt(&points, (start - cross(to, normal) * (kReach * distance)).data());
-        zq_cpl_app_pt(&points, start.data());
-        way = zq_bs_linear(&points);
+/// The segments of a sound curve between corners, and between places where it runs back.
+std::vector<ZqOwned<zq_curve>> smoothParts(const zq_spline& spline) {
+    constexpr double kCorner = 0.9999;  // more than a degree
+    std::vector<ZqOwned<zq_curve>> parts;
+    ZqOwned<zq_spline> rest;
+    for (const double t : MC_reversals(spline)) {
+        if (!rest) rest.reset(zq_bs_copy(&spline));
+        ZqOwned<zq_spline> behind(zq_bs_split_keep(rest.get(), t));
+        if (!behind) continue;
+        parts.emplace_back(MC_split_at_kinks(rest.get(), kCorner));
+        rest = std::move(behind);
     }
-    if (way && zq_bs_merge(piece, &way) != 0) zq_delete(&way);
+    parts.emplace_back(MC_split_at_kinks(rest ? rest.get() : &spline, kCorner));
+    return parts;
 }
 
-/// Joins the pieces that meet, and with a connection the others, too.
-void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
-    pieces = joinNeighbours(std::span(pieces), [&](ZqOwned<zq_spline>& a, ZqOwned<zq_spline>& b) {
-        const bool meets = isMeeting(a.get(), b.get(), offset);
-        if (!meets && offset.connection == CONNECT_DIRECTLY) return false;
-        zq_spline* next = b.release();
-        const bool isJoined = MO_connect_curves(meets ? CONNECT_DIRECTLY : offset.connection, a.get(), &next,
-                                                kReach * offset.distance);
-        b.reset(next);
-        return isJoined;
-    });
-}
-
-/// A single piece of a closed curve runs on to its own start.
-void close(zq_spline* piece, const MC_Offset& offset) {
-    if (!isMeeting(piece, piece, offset)) {
-        zq_spline* bridge = MO_connect_piece(offset.connection, piece, piece, kReach * offset.distance);
-        if (!bridge) return;
-        if (zq_bs_merge(piece, &bridge) != 0) zq_delete(&bridge);
-    }
-    if (isMeeting(piece, piece, offset)) zq_bs_join_ends(piece, piece);
+/// Whether a moved polygon can stay as it is: no side has turned round, and no sharp corner reaches across another side.
+bool isGoodPolygon(const zq_spline& polygon, const zq_spline& moved, const MC_Offset& offset, bool closed) {
+    if (!MC_keeps_sides(polygon, moved, offset.normal)) return false;
+    return !closed || !MC_has_sharp_corners(polygon, moved, offset.normal, offset.distance) ||
+           MC_self_intersection_pairs(&moved).empty();
 }
 
 /// The offset of all segments in as few pieces as possible. `inPlane`: the distance is a plain one there.
 std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Offset& offset,
-                                            const MC_MoveSegment& move, bool inPlane, double& deviation) {
+                                            const MC_MoveSegment& move, const MC_MakeOffsetCheck& makeCheck,
+                                            bool inPlane, double& deviation) {
     std::vector<ZqOwned<zq_spline>> pieces;
+    const bool isClosed = zq_q_bs_clsd(&spline);
+    // Only closed curves keep to what no part of them is nearer to.
+    const bool mayRunOut = inPlane && isClosed && offset.cutLoops && offset.connection == CONNECT_STRAIGHT;
     if (spline.degree == 1) {
         pieces.emplace_back(zq_bs_copy(&spline));
         if (!MO_offset_control_polygon(pieces.front().get(), offset.normal, offset.distance)) return {};
-        if (!inPlane || !offset.cutLoops || MC_keeps_sides(spline, *pieces.front(), offset.normal))
+        if (!inPlane || !offset.cutLoops || isGoodPolygon(spline, *pieces.front(), offset, isClosed))
             return pieces;
         pieces.clear();
     }
-    constexpr double kCorner = 0.9999;  // more than a degree
-    const ZqOwned<zq_curve> segments(MC_split_at_kinks(&spline, kCorner));
-    if (!segments) return pieces;
     bool isWhole = true;
     std::vector<const zq_spline*> moved;
-    zq_for_ring(segments->first, [&](const zq_spline* segment) {
-        moved.push_back(segment);
-        double off = 0;
-        pieces.push_back(move(*segment, &off));
-        isWhole &= pieces.back() != nullptr;
-        deviation = std::max(deviation, off);
-    });
+    const std::vector<ZqOwned<zq_curve>> parts = smoothParts(spline);
+    for (const ZqOwned<zq_curve>& part : parts)
+        zq_for_ring(part->first, [&](const zq_spline* segment) {
+            moved.push_back(segment);
+            double off = 0;
+            pieces.push_back(move(*segment, &off));
+            isWhole &= pieces.back() != nullptr;
+            deviation = std::max(deviation, off);
+        });
     if (!isWhole) return {};
-    const bool isClosed = zq_q_bs_clsd(&spline);
-    const size_t joints = pieces.size() - !isClosed;
-    for (size_t i = 0; i < joints && inPlane && offset.connection != CONNECT_DIRECTLY; ++i) {
-        const size_t next = (i + 1) % pieces.size();
-        if (!isMeeting(pieces[i].get(), pieces[next].get(), offset))
-            goRound(pieces[i].get(), *moved[i], *moved[next], offset);
+    if (offset.planar && offset.connection != CONNECT_DIRECTLY) {
+        const auto check = mayRunOut && moved.size() > 1 ? makeCheck(deviation) : nullptr;
+        MC_go_round_corners(pieces, moved, isClosed, offset, check.get());
     }
-    join(pieces, offset);
-    if (pieces.size() == 1 && isClosed) close(pieces.front().get(), offset);
+    MC_join_offset(pieces, isClosed, offset);
     return pieces;
 }
 
@@ -427,7 +378,7 @@ ZqOwned<zq_curve> offsetBy(const zq_spline* spline, const MC_Offset& offset, con
                            const MC_MakeOffsetCheck& makeCheck, bool inPlane, double* deviation) {
     if (!nurbs::isSound(spline) || spline->dim < 2 || spline->dim > 3) return nullptr;
     double worst = 0;
-    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, inPlane, worst);
+    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, makeCheck, inPlane, worst);
     if (deviation) *deviation = worst;
     if (pieces.empty() || !offset.cutLoops) return curveOf(pieces, spline->dim);
 

@@ -18,6 +18,7 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/splines.h"
 #include "system/user_messages.h"
 
 using qxLinear::Vector;
@@ -132,7 +133,14 @@ class OffsetOnSurface {
         if (!nurbs::evaluate(nurbs::SplineView(m_curve), t, 1, d,
                              t < m_curve.end() ? nurbs::Side::Right : nurbs::Side::Left))
             return std::nullopt;
-        return m_walk.end({d[0], d[1]}, {d[m_curve.dim], d[m_curve.dim + 1]});
+        Uv direction{d[m_curve.dim], d[m_curve.dim + 1]};
+        constexpr double kStill = 1e-9;
+        if (std::hypot(direction[0], direction[1]) <= kStill * (1 + std::hypot(d[0], d[1]))) {
+            double place[3], tangent[3];
+            if (!MC_unit_tangent_at(&m_curve, t, t < m_curve.end(), place, tangent)) return std::nullopt;
+            direction = {tangent[0], tangent[1]};
+        }
+        return m_walk.end({d[0], d[1]}, direction);
     }
 
     /// From a place of the offset along its own normal. `toUv` makes parameters of its coordinates.

@@ -1,5 +1,6 @@
 #include "geometry/curves/offset_polygon.h"
 
+#include <cmath>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -69,4 +70,14 @@ bool MC_keeps_sides(const zq_spline& polygon, const zq_spline& moved, const Vect
             return false;
     }
     return true;
+}
+
+bool MC_has_sharp_corners(const zq_spline& polygon, const zq_spline& moved, const Vector& normal,
+                          double distance) {
+    constexpr double kSharp = 1.5;
+    for (int i = 0; i < polygon.cvCount(); ++i) {
+        const Vector way = cross(normal, controlPoint(moved, i) - controlPoint(polygon, i));
+        if (way.length() > kSharp * std::abs(distance) * normal.length()) return true;
+    }
+    return false;
 }

@@ -9,3 +9,7 @@ bool MO_offset_control_polygon(zq_spline* spline, const qxLinear::Vector& normal
 /// Whether all sides of a moved polygon run as they did. Those that are shorter than their corners take turn round, and some at
 /// sharp corners go anywhere.
 bool MC_keeps_sides(const zq_spline& polygon, const zq_spline& moved, const qxLinear::Vector& normal);
+
+/// Whether a corner has moved much further than that of a right angle does.
+bool MC_has_sharp_corners(const zq_spline& polygon, const zq_spline& moved, const qxLinear::Vector& normal,
+                          double distance);

@@ -66,6 +66,12 @@ MC_OffsetCheck::Lie MC_OffsetCheck::lieAt(const zq_spline& moved, double t) cons
     return 2 * nearest.distance < distance ? Lie::Across : Lie::Near;
 }
 
+bool MC_OffsetCheck::hasRoom(const Vector& place) const {
+    const Vector low = place - m_normal * dot(place, m_normal);
+    nurbs::CurvePoint nearest;
+    return !m_search.closest(low.data(), nearest, std::abs(m_distance) - m_slack);
+}
+
 bool MC_OffsetCheck::isOnCurve(const Vector& foot) const {
     constexpr double kNear = 0.1;
     nurbs::CurvePoint nearest;

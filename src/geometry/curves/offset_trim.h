@@ -35,6 +35,8 @@ class MC_OffsetCheck {
     struct Part : CurveStretch {
         Lie lie;
     };
+    /// In a plane: whether a place is as far from all of the curve as an offset has to be.
+    bool hasRoom(const qxLinear::Vector& place) const;
     /// Whether all of an offset that never meets itself stands, as most do. False where that takes a closer look.
     bool isWhole(const zq_spline& moved) const;
     /// A stretch between places where the offset meets itself.

@@ -114,10 +114,10 @@ int MC_curve_quality_flags(const zq_spline* spline) {
         double P[5], P1[5];
         return zq_eval1_0tk(t, spline, side, P, P1) != 0 || zq_v_len(P1, spline->dim) < ZQ_tol_mach10;
     };
-    for (const CurveStretch& span : spans) {
+    for (const CurveStretch& span : spans)
         if (standsStill(span.from, 1) || standsStill(span.to, -1)) flags |= CURVE_STANDS_STILL;
-        if (!zq_q_G1_at_t(span.from, spline, kCorner)) flags |= CURVE_HAS_CORNERS;
-    }
+    const bool jointIsSmooth = zq_q_G1_at_t(spline->start(), spline, kCorner) != 0;
+    if (!jointIsSmooth || !nurbs::kinks(spline, kCorner).empty()) flags |= CURVE_HAS_CORNERS;
     return flags;
 }
 

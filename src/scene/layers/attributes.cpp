@@ -12,7 +12,6 @@
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
 #include "scene/walks/walkers.h"
-#include "universe/names.h"
 #include "universe/universe.h"
 
 using qxHearthBase::ModelCommand;
@@ -346,7 +345,7 @@ class LayerNameCommand final : public ModelCommand<LayerNameCommand> {
 
  private:
     bool give(const std::string& name) {
-        Ar_Release_Name(m_table->names.get(), m_layer->name.c_str());
+        releaseName(*m_table, *m_layer);
         nameLayer(*m_table, *m_layer, name);
         if (!m_table->loading) MSG_send_layer_minor_attribute_modified(m_layer->number, 0);
         return true;

@@ -65,7 +65,7 @@ void leave(LayerTable& table, MO_Layer& layer) {
     layer_unlink(&layer);
     if (!table.loading) MSG_send_layer_remove(&layer);
     LayerCache_invalidate_subtree(layer);
-    Ar_Release_Name(table.names.get(), layer.name.c_str());
+    releaseName(table, layer);
 
     table.byNumber[layer.number] = nullptr;
     while (!table.byNumber.empty() && !table.byNumber.back()) table.byNumber.pop_back();
@@ -167,6 +167,7 @@ void fileLayer(LayerTable& table, MO_Layer& layer) {
     const auto place = static_cast<size_t>(layer.number);
     if (place >= table.byNumber.size()) table.byNumber.resize(place + 1);
     table.byNumber[place] = &layer;
+    if (!layer.name.empty()) table.byName.emplace(layer.name, &layer);
 }
 
 void nameLayer(LayerTable& table, MO_Layer& layer, std::string_view name) {
@@ -174,4 +175,11 @@ void nameLayer(LayerTable& table, MO_Layer& layer, std::string_view name) {
     if (wanted.empty()) wanted = (layer.has(LY_FOLDER) ? "F" : "L") + std::to_string(layer.number);
     layer.name = wanted;
     Ar_New_Name_Unique(table.names.get(), wanted.c_str(), &layer.name);
+    table.byName[layer.name] = &layer;
+}
+
+void releaseName(LayerTable& table, const MO_Layer& layer) {
+    Ar_Release_Name(table.names.get(), layer.name.c_str());
+    const auto known = table.byName.find(layer.name);
+    if (known != table.byName.end() && known->second == &layer) table.byName.erase(known);
 }

@@ -25,11 +25,13 @@ void placeLayer(LayerTable& table, MO_Layer* layer, const LayerPlace& to);
 
 /// Puts a record into the tree and nothing else.
 void linkLayer(LayerTable& table, MO_Layer& layer, const LayerPlace& to);
-/// Makes the record known by its number.
+/// Makes the record known by its number and name.
 void fileLayer(LayerTable& table, MO_Layer& layer);
 
-/// Gives the layer a name that no other has, in place of its old one. An empty one stands for the default name.
+/// Gives the layer a name that no other has. An empty one stands for the default name.
 void nameLayer(LayerTable& table, MO_Layer& layer, std::string_view name);
+/// Its name is free for others. Comes before it goes or gets another one.
+void releaseName(LayerTable& table, const MO_Layer& layer);
 
 /// Hands over from the layer that is current, without a record.
 void makeCurrent(LayerTable& table, MO_Layer* layer);

@@ -173,11 +173,9 @@ int layer_reader_flag() {
 // ---- Finding
 
 MO_Layer* layer_table_find_by_name(const LayerTable& table, std::string_view name) {
-    for (LayerWalker walk(table.root, true); walk.notAtEnd(); walk.next()) {
-        const char* own = layer_name(walk.current());
-        if (own && name == own) return walk.current();
-    }
-    return nullptr;
+    if (table.root && name == layer_name(table.root)) return table.root;
+    const auto found = table.byName.find(std::string(name));
+    return found == table.byName.end() ? nullptr : found->second;
 }
 
 const char* layer_name(const MO_Layer* layer) {

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "base/uuid.h"
@@ -76,6 +77,7 @@ struct LayerTable {
     std::unique_ptr<NameSpace> names;
 
     std::vector<MO_Layer*> byNumber;  ///< ends with the highest number in use
+    std::unordered_map<std::string, MO_Layer*> byName;
 };
 
 // ---- Making tables
@@ -106,7 +108,7 @@ inline MO_Layer* layer_table_root(const LayerTable& table) {
 inline MO_Layer* layer_table_find(const LayerTable& table, int number) {
     return static_cast<size_t>(number) < table.byNumber.size() ? table.byNumber[number] : nullptr;
 }
-/// The first layer in tree order with exactly this name.
+/// The layer with exactly this name.
 MO_Layer* layer_table_find_by_name(const LayerTable& table, std::string_view name);
 /// As the user reads it: the default layer is called "DefaultLayer". Null for null and for a record without a name.
 const char* layer_name(const MO_Layer* layer);

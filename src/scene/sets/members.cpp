@@ -142,6 +142,19 @@ std::vector<Set*> ST_setsContainingItem(int type, void* item, Dag_node* node) {
     std::erase_if(sets, [&](const Set* set) { return !ST_itemInSet(set, type, item, node); });
     return sets;
 }
+Set* ST_nextSetContainingItem(const Set* from, bool isBehind, int type, void* item, Dag_node* node) {
+    const SetItem member = keyOf(type, item, node);
+    const auto isOnTheWay = [&](const Set* set, const Set* to) {
+        return isBehind ? from->name < set->name && (!to || set->name < to->name)
+                        : set->name < from->name && (!to || to->name < set->name);
+    };
+    Set* next = nullptr;
+    anySetWithNode(ST_nodeOf(member), [&](Set* set) {
+        if (isOnTheWay(set, next) && set->items.contains(member) && ST_isSet(set)) next = set;
+        return false;
+    });
+    return next;
+}
 bool ST_itemInAnySet(int type, void* item, Dag_node* node) {
     const SetItem member = keyOf(type, item, node);
     return anySetWithNode(ST_nodeOf(member), [&](const Set* set) { return set->items.contains(member); });

@@ -120,6 +120,8 @@ bool ST_itemInExclusiveSet(int type, void* item, Dag_node* node);
 std::vector<Set*> ST_setsWithNode(const Dag_node* node);
 /// ... and those that hold this very item.
 std::vector<Set*> ST_setsContainingItem(int type, void* item, Dag_node* node);
+/// Of these the next behind another set, which needn't hold it, or before that.
+Set* ST_nextSetContainingItem(const Set* from, bool isBehind, int type, void* item, Dag_node* node);
 
 /// Whatever else is in the set, and without a word to anybody: for sets that are read. False when it was there.
 bool ST_insertMember(Set& set, const SetItem& member);

@@ -132,6 +132,19 @@ void GeometryChange::exchange(zq_ob*& place) {
     zq_boxdel(m_geometry);
 }
 
+bool GeometryChange::takeIn(GeometryChange& next) {
+    const bool keepsWhole = m_geometry != nullptr;
+    if (!keepsWhole || takesNodesAlong() || next.takesNodesAlong() || next.m_description) return false;
+    if (next.m_lends) return true;
+    if (!m_lends) return m_nodes.goOn(next.m_nodes);
+    // What it lent its values to has left the place since.
+    m_lends = false;
+    m_vertices = next.m_vertices;
+    m_nodes = std::move(next.m_nodes);
+    m_hasPassedNodes = true;
+    return true;
+}
+
 bool GeometryChange::haveSameMake(const zq_ob* a, const zq_ob* b) {
     if (!a || !b || a->kind != b->kind) return false;
     if (a->kind == ZqKind::Spline) {

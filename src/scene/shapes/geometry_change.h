@@ -26,6 +26,8 @@ class GeometryChange {
     void exchange(zq_ob*& place);
     /// Tells of the control nodes that went and came. Call it once the place is whole.
     void announce() { m_nodes.announce(); }
+    /// Restores from now on what was before both changes, of which the next one came right behind this. False where it can't.
+    bool takeIn(GeometryChange& next);
 
     bool lends() const { return m_lends; }
     /// The control nodes of the geometry that leaves the place go with it.

@@ -43,6 +43,11 @@ class ReplaceGeometryCommand final : public ModelCommand<ReplaceGeometryCommand>
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
     size_t getNumBytesUsed() const override { return sizeof(*this) + m_change.bytes(); }
+    bool takeIn(qxUndo::Command& command) override {
+        auto* next = dynamic_cast<ReplaceGeometryCommand*>(&command);
+        return next && next->m_record == m_record && !m_isVoid && !next->m_isVoid &&
+               m_change.takeIn(next->m_change);
+    }
 
  private:
     /// As above.

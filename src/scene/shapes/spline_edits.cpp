@@ -42,14 +42,7 @@ class SplineState {
         for (std::vector<double>* numbers : {&m_knots, &m_cvs}) *numbers = std::vector<double>();
     }
 
-    /// For the state before the first of two edits in a row, with that before the second, which is still whole: stands alone.
-    void goOn(SplineState& next) {
-        if (!m_few) return;
-        m_few->exchange(next.m_cvs);
-        m_few.reset();
-        m_knots.swap(next.m_knots);
-        m_cvs.swap(next.m_cvs);
-    }
+    bool isWhole() const { return !m_few; }
 
     void exchange(zq_spline& s) {
         if (m_few) {
@@ -107,6 +100,7 @@ class OtherValues {
     OtherValues(OtherValues&& other) noexcept : m_values(std::exchange(other.m_values, nullptr)) {}
     ~OtherValues() { MO_free_attribute_list(m_values); }
 
+    bool areNone() const { return !m_values; }
     Attributes* exchange(Attributes* present) {
         Attributes* theirs = present;
         for (Attributes* ours = m_values; ours && theirs; ours = ours->next, theirs = theirs->next)
@@ -149,12 +143,10 @@ class EditSplineCommand final : public ModelCommand<EditSplineCommand<Descriptio
     bool undo() override { return exchange(); }
     size_t getNumBytesUsed() const override { return sizeof(*this) + m_other.bytes() + m_nodes.bytes(); }
 
-    /// Takes in the edit that follows. False for one that can't be.
-    bool goOn(const Spline_surface* ss, SplineState& before, OtherNodes& nodes) {
-        if (m_record != ss || !m_nodes.goOn(nodes)) return false;
-        m_other.goOn(before);
-        if (m_nodes.areTheSame()) m_other.keepDifference(*DAG_ss_get_zq_spline(ss));
-        return true;
+    bool takeIn(qxUndo::Command& command) override {
+        auto* next = dynamic_cast<EditSplineCommand*>(&command);
+        return next && next->m_record == m_record && m_other.isWhole() && next->m_description.areNone() &&
+               m_nodes.goOn(next->m_nodes);
     }
 
  private:
@@ -186,18 +178,6 @@ void file(Spline_surface* ss, SplineState before, OtherNodes nodes, Description 
                                                              std::move(description));
 }
 
-/// One command is enough for edits in a row: it would take a copy for each point to undo a curve that was drawn point by point.
-bool belongsToLastEdit(Spline_surface* ss, SplineState& before, OtherNodes& nodes) {
-    const qxUndo::Group* group = qxHearthBase::undoGetGroup();
-    auto* last = dynamic_cast<EditSplineCommand<OtherAttributes>*>(group ? group->last() : nullptr);
-    if (!last || !last->goOn(ss, before, nodes)) return false;
-    const qxHearthBase::RecordsStay stay;
-    const qxUndo::Covered covered;
-    nodes.announce();
-    show(*ss);
-    return true;
-}
-
 }  // namespace
 
 int DAG_count_curve_cvs(const Spline_surface* ss) {
@@ -225,7 +205,6 @@ bool DAG_edit_zq_spline(Spline_surface* ss, Vertices vertices, const std::functi
     MO_attach_attribute(spline, done ? attributes.exchange(former) : former);
     if (!done) return false;
     zq_boxdel(spline);
-    if (attributes.areNone() && belongsToLastEdit(ss, state, others)) return true;
     file(ss, std::move(state), std::move(others), std::move(attributes));
     return true;
 }

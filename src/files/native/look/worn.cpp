@@ -79,8 +79,7 @@ void readLook(hpfReadInterface& read, AR_ObjectInfo& object) {
         auto* layered = read.io.lookAtReference<AR_LayeredShaderInfo>();
         auto* switched = read.io.lookAtReference<AR_SwitchShaderInfo>();
         if (!shader) continue;
-        shaders.emplace_back(shader, withMember(layered, shader), withMember(switched, shader)).object =
-            &object;
+        shaders.emplace_back(&object, shader, withMember(layered, shader), withMember(switched, shader));
     }
     if (!shaders.empty()) object.shaders = std::move(shaders);
     while (read.io.getBool())
