@@ -204,7 +204,8 @@ UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface) {
             const double back[] = {-u, -v, 0};
             zq_tr_bs_trn(moved.get(), back);
             for (const CurveStretch& part : MO_uv_stretches_in_domain(moved.get(), &surface))
-                parts.push_back({ZqOwned<zq_spline>(zq_bs_trim(part.from, part.to, moved.get()))});
+                if (ZqOwned<zq_spline> inside{zq_bs_trim(part.from, part.to, moved.get())})
+                    parts.push_back({std::move(inside)});
         }
     std::ranges::sort(parts, {}, [](const UvCurve& part) { return part.spline->start(); });
     return parts;
