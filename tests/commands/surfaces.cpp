@@ -403,6 +403,27 @@ TEST_F(SurfaceCommands, ATubeKeepsItsWidthRoundCorners) {
     }
 }
 
+TEST_F(SurfaceCommands, CurvesGoOnAcrossTheSeamOfAClosedSurface) {
+    const double origin[3] = {0, 0, 0}, y[3] = {0, 1, 0}, z[3] = {0, 0, 1};
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(add(zq_bs_carc_ang(origin, y, 3, z, 0, M_PI)))};
+    Dag_node* const ball = install(std::move(turned)).surfaces[0];
+    const double above[3] = {0, 0, 4};
+    for (const double turn : {0., 0.3, 6.})
+        for (const double way : {1., -1.}) {
+            const double start[3] = {std::cos(turn), std::sin(turn), 4};
+            auto made = std::make_unique<ProjectNormal>();
+            made->curves = {on(add(zq_bs_carc_ang(above, z, 4, start, 0, way * 2 * M_PI)))};
+            made->surface = ball;
+            double around = 0;
+            for (const auto& curve : install(std::move(made)).results) {
+                const zq_spline& uv = *curve->spline;
+                around += std::abs(uv.cv(uv.cvCount() - 1)[1] - uv.cv(0)[1]);
+            }
+            EXPECT_NEAR(around, 2 * M_PI, 1e-6) << turn << ' ' << way;
+        }
+}
+
 TEST_F(SurfaceCommands, CurvesThrownOntoAPipeLieOnIt) {
     Dag_node* const profile = line({{{2, 0, -5}}, {{2, 0, 5}}});
     auto turned = std::make_unique<Revolve>();

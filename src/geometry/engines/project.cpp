@@ -6,6 +6,7 @@
 
 #include "geometry/curves/pieces.h"
 #include "geometry/curves/refit.h"
+#include "geometry/curves/uv_clip.h"
 #include "geometry/engines/insides.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
@@ -14,7 +15,10 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/meeting/sections.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/transform.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -167,6 +171,48 @@ UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, con
     return inOrder(std::move(found), onSheet);
 }
 
+namespace {
+
+/// By how much a way that has gone round in a closed direction has to come back: once for each time that it meets the domain.
+std::vector<double> waysBack(const zq_surface::Direction& direction, bool closes, double least, double most) {
+    const double start = direction.start(), period = direction.end() - start;
+    if (!closes) return {0};
+    std::vector<double> ways;
+    const double last = std::floor((most - start) / period - ZQ_tol_knot);
+    for (double k = std::floor((least - start) / period + ZQ_tol_knot); k <= last; ++k)
+        ways.push_back(k * period);
+    if (ways.empty()) ways.push_back(std::floor((least - start) / period) * period);
+    return ways;
+}
+
+/// The parts of a way over the seams of a closed surface, each in the domain, and in order.
+UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface) {
+    int forms[2] = {};  // of its shape: it may say less of itself
+    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    const zq_mmbox* box = zq_box(way.get());
+    UvCurves parts;
+    if (!box) return parts;
+    const auto backU = waysBack(surface.u, forms[0] != ZQ_FORM_OPEN, box->min[0], box->max[0]);
+    const auto backV = waysBack(surface.v, forms[1] != ZQ_FORM_OPEN, box->min[1], box->max[1]);
+    if (backU == std::vector{0.} && backV == std::vector{0.}) {
+        parts.push_back({std::move(way)});
+        return parts;
+    }
+    for (const double u : backU)
+        for (const double v : backV) {
+            const ZqOwned<zq_spline> moved(zq_bs_copy(way.get()));
+            const double back[] = {-u, -v, 0};
+            zq_tr_bs_trn(moved.get(), back);
+            for (const CurveStretch& part : MO_uv_stretches_in_domain(moved.get(), &surface))
+                if (ZqOwned<zq_spline> inside{zq_bs_trim(part.from, part.to, moved.get())})
+                    parts.push_back({std::move(inside)});
+        }
+    std::ranges::sort(parts, {}, [](const UvCurve& part) { return part.spline->start(); });
+    return parts;
+}
+
+}  // namespace
+
 UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
     UvCurves found;
     if (curve.spans < 1 || curve.dim != 3) return found;
@@ -208,8 +254,12 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
     const int samples = 16 * (curve.spans + surface.u.spans + surface.v.spans);
     throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}},
               std::clamp(samples, 256, kMostSamples));
-    for (UvCurve& part : found) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
-    return found;
+    UvCurves parts;
+    for (UvCurve& way : found)
+        for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface))
+            parts.push_back(std::move(part));
+    for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
+    return parts;
 }
 
 ZqOwned<zq_spline> MO_uv_curve_in_space(const zq_spline& uvCurve, const zq_surface& surface, double tolerance,
