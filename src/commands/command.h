@@ -23,11 +23,13 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string>
 #include <type_traits>
 #include <vector>
 
 #include "base/fields.h"
 #include "commands/references.h"
+#include "commands/trace.h"
 #include "geometry/curves/uv_curve.h"
 #include "nurbs/build.h"
 #include "packets/packets.h"
@@ -354,6 +356,16 @@ class CommandOf : public BaseCommand {
                 qx::copyValue(qx::field_detail::twin(field, self(), static_cast<const Kind&>(from)), field);
         });
         return true;
+    }
+    void print(const char* prefix) const override {
+        std::string text;
+        qx::eachField(self(), [&](auto& field, const qx::Field& about) {
+            const auto ignore = [](auto&) {};
+            if (!about.copied || command_fields::eachThing(field, ignore)) return;
+            text += std::string(text.empty() ? "" : ", ") + about.name + ' ';
+            qx::field_detail::printValue(text, field);
+        });
+        MO_cmd_print_settings(text, prefix);
     }
 
     void write(ioWriteContext& io) const override { io.walkRecord(io, self()); }

@@ -57,3 +57,6 @@ void MO_cmd_print(const MO_Command* command, const char* prefix) {
 void MO_cmd_print_all(const char* prefix) {
     for (const MO_Command* command : MO_commands(MO_commands::WithDeleted)) MO_cmd_print(command, prefix);
 }
+void MO_cmd_print_settings(const std::string& settings, const char* prefix) {
+    if (!settings.empty()) rptDebug(kDebugCode, "%sSettings: %s\n", prefix, settings.c_str());
+}

@@ -1,5 +1,6 @@
 // Commands tell what happens to them, while somebody wants to know: their lines have the debug code 50.
 #pragma once
+#include <string>
 
 struct MO_Command;
 
@@ -12,3 +13,5 @@ void MO_cmd_trace(const MO_Command& command, const char* event);
 void MO_cmd_print(const MO_Command* command, const char* prefix);
 /// All of the scene, also those that wait for an undo.
 void MO_cmd_print_all(const char* prefix);
+/// "degree 3, caps true", as one line.
+void MO_cmd_print_settings(const std::string& settings, const char* prefix);

@@ -203,8 +203,9 @@ TEST_F(Reactions, AreReportedOnRequest) {
     MSG_send_dag_modified(a);
     MO_cmd_print_all("> ");
     MO_cmd_set_trace(false);
-    for (const char* line : {": Command 'Push' <-- 'Execute'\n", ": Command 'Push' <-- 'Dag modified'\n",
-                             "> Command: Push  flags: MO_CMD_FLAG_PENDING_UPDATE \n> Constructors\n"})
+    for (const char* line :
+         {": Command 'Push' <-- 'Execute'\n", ": Command 'Push' <-- 'Dag modified'\n",
+          "> Command: Push  flags: MO_CMD_FLAG_PENDING_UPDATE \n> Constructors\n", "> Settings: factor 1\n"})
         EXPECT_THAT(report.text(), testing::HasSubstr(line));
 }
 
