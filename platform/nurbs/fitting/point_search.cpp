@@ -198,8 +198,8 @@ double PointSearch::widestGap(const Polygon& spline) const {
 bool PointSearch::fit(Polygon& spline, std::vector<double>& errors) {
     constexpr int kRounds = 8;
     constexpr double kHopeless = 30;  // moving parameters gains no more than that
-    constexpr double kSettled =
-        0.98;  // and once it gains as little as that, the next splines needn't try again
+    // Once it gains as little as that, the next splines needn't try again.
+    constexpr double kSettled = 0.98;
     if (startDirection && endDirection && spline.cvCount() < 4) {  // too few to hold both
         std::fill(errors.begin(), errors.end(), 2.0);
         return true;

@@ -87,8 +87,8 @@ VoStatusCode getRealKnots(const zq_surface* surface, bool v, double* knots) {
 double* unmovedPosition(const zq_surface* surface, int i, int j) {
     constexpr int kSurfaceVertex = 70;
     if (!surface->nodes) return nullptr;  // no cluster knows a vertex without one
-    i %= nurbs::ownPoints(surface->u),
-        j %= nurbs::ownPoints(surface->v);  // periodic ones repeat their first vertices
+    // Periodic ones repeat their first vertices.
+    i %= nurbs::ownPoints(surface->u), j %= nurbs::ownPoints(surface->v);
     return geometryAsks.unmovedPosition(kSurfaceVertex, zq_cv_node(const_cast<zq_surface*>(surface), i, j));
 }
 

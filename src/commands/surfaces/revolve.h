@@ -18,8 +18,8 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     double direction[3] = {0, 0, 1};
     std::optional<Input<Dag_node*>> axisNode;  ///< point and direction move with it
     int32_t pieces = 1;                        ///< for each profile
-    double pieceAngle =
-        0;  ///< of each but the last, which takes the rest; so there may be fewer. 0: equal ones
+    /// Of each but the last, which takes the rest; so there may be fewer. 0: equal ones
+    double pieceAngle = 0;
     double tolerance = 0.001;
     Output<Dag_node*> group;  ///< of several surfaces
 

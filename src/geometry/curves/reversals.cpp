@@ -35,8 +35,8 @@ Vector directionAt(const zq_spline& curve, double t) {
 /// Halves a stretch at whose ends the curve runs against itself. Where it only bends, some place between goes with both.
 void addReversal(const zq_spline& curve, double from, double to, std::vector<double>& found) {
     Vector before = directionAt(curve, from), behind = directionAt(curve, to);
-    constexpr double kStill =
-        1e-12;  // of the speed beside it: what has a direction there comes from rounding
+    // Of the speed beside it: what has a direction there comes from rounding.
+    constexpr double kStill = 1e-12;
     const double still = kStill * std::min(before.length(), behind.length());
     while (dot(before, behind) < 0) {
         const double middle = std::midpoint(from, to);

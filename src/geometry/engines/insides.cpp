@@ -6,6 +6,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
@@ -46,17 +47,10 @@ struct Middle {
     Vector left;  ///< from the curve, along the surface
 };
 
-bool isClosed(const zq_spline& curve) {
-    double start[4], end[4];
-    zq_eval_bs_0(curve.start(), &curve, start);
-    zq_eval_bs_0(curve.end(), &curve, end);
-    return distance(Point(start), Point(end)) <= ZQ_tol_dist;
-}
-
 /// Positive where it runs counter-clockwise for whom the direction points at, and 1 for a flat curve that lies across it.
 double roundness(const zq_spline& curve, const Vector& way) {
     double normal[3];
-    return isClosed(curve) && MC_cv_polygon_normal(&curve, normal) ? -dot(Vector(normal), way) : 0;
+    return zq_q_bs_clsd(&curve) && MC_cv_polygon_normal(&curve, normal) ? -dot(Vector(normal), way) : 0;
 }
 
 CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& middle, double leastRoundness) {
