@@ -52,9 +52,8 @@ void follow(benchmark::State& state, int spans) {
     state.counters["off"] = off;
 }
 
-void followRival(benchmark::State& state, int spans) {
+void followRival(benchmark::State& state, int spans, int count) {
     const ZqOwned<zq_surface> s = patch(spans, 250, 200);
-    const int count = getenv("N")?atoi(getenv("N")):8 * spans + 2;
     TColgp_Array2OfPnt grid(1, count, 1, count);
     Handle(Geom_BSplineSurface) fit;
     for (auto _ : state) {
@@ -79,9 +78,9 @@ void followRival(benchmark::State& state, int spans) {
     state.counters["off"] = off;
 }
 BENCHMARK_CAPTURE(follow, patch, 1)->Name("patch follows a bulge");
-BENCHMARK_CAPTURE(followRival, patch, 1)->Name("patch follows a bulge | Open CASCADE");
+BENCHMARK_CAPTURE(followRival, patch, 1, 10)->Name("patch follows a bulge | Open CASCADE");
 BENCHMARK_CAPTURE(follow, panel, 4)->Name("panel of 16 spans follows a bulge");
-BENCHMARK_CAPTURE(followRival, panel, 4)->Name("panel of 16 spans follows a bulge | Open CASCADE");
+BENCHMARK_CAPTURE(followRival, panel, 4, 30)->Name("panel of 16 spans follows a bulge | Open CASCADE");
 
 void followAll(benchmark::State& state) {
     std::vector<ZqOwned<zq_surface>> patches, fits(state.range(0));

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
@@ -149,6 +150,16 @@ TEST(FitWarped, NeighboursStillRunOnIntoEachOther) {
             EXPECT_LT(largest, 1e-3) << c.name;
         }
     }
+}
+
+TEST(FitWarped, RebuiltNeighboursKeepTheirJointToo) {
+    const ZqOwned<zq_surface> whole = panel(5), left = part(*whole, 0, 2, 1, 3),
+                              right = part(*whole, 2, 4, 1, 3);
+    const ZqOwned<zq_surface> a(nurbs::rebuilt(*left, {3, 2}, {3, 3})),
+        b(nurbs::rebuilt(*right, {3, 2}, {3, 3}));
+    const Joint joint = jointAt(*a, *b, 1, 3);
+    EXPECT_LT(joint.gap, 1e-9);
+    EXPECT_LT(joint.degrees, 0.005);
 }
 
 TEST(FitWarped, WhatRestsStaysAsItIs) {

@@ -66,26 +66,61 @@ void SampledFit::Sum::write(const std::vector<double>& samples, int size, double
     }
 }
 
-SampledFit::SampledFit(const Polygon& layout, bool periodic)
-    : m_degree(layout.degree), m_spans(layout.spans), m_periodic(periodic), m_knots(layout.knots) {
+void SampledFit::findBreaks() {
     const int first = m_degree - 1, last = first + m_spans;
     for (int i = first; i <= last; ++i) {
         if (m_breaks.empty() || m_knots[i] > m_breaks.back())
             m_breaks.push_back(m_knots[i]), m_firstKnot.push_back(i), m_copies.push_back(0);
         ++m_copies.back();
     }
-    const int parts = static_cast<int>(m_breaks.size()) - 1;
-    if (!periodic) {
-        m_firstKnot.front() = 0, m_copies.front() = m_degree;
-        m_copies.back() = m_degree;
-    }
-    // Second derivatives of quadratics leap at each knot.
-    const auto isKept = [&](int at) {
-        return !periodic && m_copies[at] >= std::max(m_degree - 1, std::min(m_degree, 2));
-    };
+    if (m_periodic) return;
+    m_firstKnot.front() = 0;
+    m_copies.front() = m_copies.back() = m_degree;
+}
 
-    const std::vector<double> few = chebyshevZeros(m_degree + 2), more = chebyshevZeros(m_degree + 3);
+void SampledFit::findBasis() {
+    m_basis.resize(m_places.size() * (m_degree + 1));
+    for (size_t i = 0; i < m_places.size(); ++i) {
+        m_spanOf.push_back(findSpan(m_knots.data(), m_degree, m_spans, m_places[i]));
+        quickBasisValues(m_knots.data(), m_degree, m_spanOf[i], m_places[i], &m_basis[i * (m_degree + 1)]);
+    }
+}
+
+SampledFit::SampledFit(const Polygon& layout, bool periodic, std::vector<double> places, bool holdsStart,
+                       bool holdsEnd)
+    : m_degree(layout.degree),
+      m_spans(layout.spans),
+      m_periodic(periodic),
+      m_knots(layout.knots),
+      m_places(std::move(places)) {
+    findBreaks(), findBasis();
+    const size_t count = m_places.size();
+    for (size_t i = 0; i < count; ++i) {
+        const double before = i > 0 ? m_places[i - 1] : m_breaks.front(),
+                     behind = i + 1 < count ? m_places[i + 1] : m_breaks.back();
+        m_weights.push_back((behind - before) / (m_breaks.back() - m_breaks.front()));
+        m_partOf.push_back(
+            static_cast<int>(std::upper_bound(m_breaks.begin() + 1, m_breaks.end() - 1, m_places[i]) -
+                             m_breaks.begin()) -
+            1);
+    }
+    if (periodic) return;
+    if (holdsStart) m_kept.push_back({0, {0, {1}}}), m_keptAtStart = 1;
+    if (holdsEnd)
+        m_kept.push_back({layout.cvCount() - 1, {static_cast<int>(count) - 1, {1}}}), m_keptAtEnd = 1;
+}
+
+SampledFit::SampledFit(const Polygon& layout, bool periodic, int derivatives, int inPart)
+    : m_degree(layout.degree), m_spans(layout.spans), m_periodic(periodic), m_knots(layout.knots) {
+    findBreaks();
+    const int parts = static_cast<int>(m_breaks.size()) - 1;
+    // Second derivatives of quadratics leap at each knot.
+    const int leaps = derivatives > 0 && m_degree > 2 ? m_degree - 1 : m_degree;
+    const auto isKept = [&](int at) { return !periodic && m_copies[at] >= leaps; };
+
     // Places as zeros of Chebyshev's polynomials tell the polynomial through them best.
+    const std::vector<double> few = chebyshevZeros(inPart > 0 ? inPart : m_degree + 2),
+                              more = chebyshevZeros(inPart > 0 ? inPart : m_degree + 3);
     for (int i = 0; i <= parts; ++i) {
         if (isKept(i)) {
             const int part = std::min(i, parts - 1);
@@ -101,11 +136,7 @@ SampledFit::SampledFit(const Polygon& layout, bool periodic)
             m_partOf.push_back(i);
         }
     }
-    m_basis.resize(m_places.size() * (m_degree + 1));
-    for (size_t i = 0; i < m_places.size(); ++i) {
-        m_spanOf.push_back(findSpan(m_knots.data(), m_degree, m_spans, m_places[i]));
-        quickBasisValues(m_knots.data(), m_degree, m_spanOf[i], m_places[i], &m_basis[i * (m_degree + 1)]);
-    }
+    findBasis();
     if (periodic) return;
 
     // Between two kept places as much of both is kept as leaves something free.
@@ -119,10 +150,8 @@ SampledFit::SampledFit(const Polygon& layout, bool periodic)
                             std::max(0, m_copies[a] - m_degree);
         // Where the slope can't leap it is kept anyway.
         const int given = (m_copies[a] < m_degree) + (m_copies[b] < m_degree);
-        int order = 0;
-        if (between + given >= 2) order = 1;
-        if (between + given >= 6) order = 2;
-        right[i] = left[i + 1] = order;
+        const int possible = between + given >= 6 ? 2 : between + given >= 2 ? 1 : 0;
+        right[i] = left[i + 1] = std::min(derivatives, possible);
     }
     for (size_t i = 0; i < kept.size(); ++i) keep(kept[i], left[i], right[i]);
     m_keptAtStart = right.front() + 1, m_keptAtEnd = left.back() + 1;
@@ -131,14 +160,16 @@ SampledFit::SampledFit(const Polygon& layout, bool periodic)
 /// What the polynomial through the places inside a part says at one of its ends.
 SampledFit::Sum SampledFit::derivative(int part, bool atEnd, int order) const {
     // It is a sum of Chebyshev's, whose values and derivatives at both ends are known.
-    const int first = m_firstPlace[part], count = m_degree + 3;
+    const int first = m_firstPlace[part],
+              behind = m_firstPlace[part + 1] - (m_places[m_firstPlace[part + 1] - 1] >= m_breaks[part + 1]),
+              count = behind - first, known = std::min(count, m_degree + 3);
     Sum sum{first, std::vector<double>(count)};
     const double length = m_breaks[part + 1] - m_breaks[part],
                  scale = 2.0 / count * std::pow(2 / length, order);
     for (int j = 0; j < count; ++j) {
         const double x = 2 * (m_places[first + j] - m_breaks[part]) / length - 1;
         double before = 1, value = x;
-        for (int k = 1; k < count; ++k) {
+        for (int k = 1; k < known; ++k) {
             const double square = static_cast<double>(k) * k,
                          atOne = order == 1 ? square : square * (square - 1) / 3;
             sum.shares[j] += scale * (atEnd || (k - order) % 2 == 0 ? atOne : -atOne) * value;

@@ -12,9 +12,13 @@ std::vector<double> pointsAt(const Polygon& polygon, const std::vector<double>& 
 
 class SampledFit {
  public:
-    /// Reads degree, spans and knots. Ends that aren't periodic have to be clamped. Where a knot lets the slope or bend leap, it is
-    /// kept like an end.
-    SampledFit(const Polygon& layout, bool periodic);
+    /// Reads degree, spans and knots. Ends that aren't periodic have to be clamped. Besides the place at an end, so many of its
+    /// derivatives are kept, as far as that leaves something free. Knots that let the slope or bend leap count as ends. `inPart`:
+    /// how many places between two knots; 0: as many as tell a polynomial.
+    SampledFit(const Polygon& layout, bool periodic, int derivatives = 2, int inPart = 0);
+    /// For places that were measured, ascending from end to end: all count alike, and ends are met only where they are held.
+    SampledFit(const Polygon& layout, bool periodic, std::vector<double> places, bool holdsStart,
+               bool holdsEnd);
 
     /// Where samples are wanted, ascending.
     const std::vector<double>& places() const { return m_places; }
@@ -47,6 +51,8 @@ class SampledFit {
         int point;
         Sum sum;
     };
+    void findBreaks();
+    void findBasis();
     Sum derivative(int part, bool atEnd, int order) const;
     void keep(size_t at, int left, int right);
 
