@@ -30,9 +30,9 @@
 #include "base/fields.h"
 #include "commands/references.h"
 #include "commands/trace.h"
-#include "geometry/curves/uv_curve.h"
 #include "nurbs/build.h"
 #include "packets/packets.h"
+#include "shapes/regions/uv_curve.h"
 
 struct MO_Command;
 
