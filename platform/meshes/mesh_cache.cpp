@@ -122,8 +122,8 @@ std::shared_ptr<const MeshBoundaries> MeshCache::getBoundaries(const CompactMesh
 std::shared_ptr<const MeshAdjVertices> MeshCache::getAdjVertices(const CompactMesh& mesh) {
     return m_group->get<MeshAdjVertices>(mesh, kAdjVertices);
 }
-std::shared_ptr<const Octree> MeshCache::getOctree(const CompactMesh& mesh) {
-    return m_group->get<Octree>(mesh, kOctree);
+std::shared_ptr<const qx::BoxTree> MeshCache::getOctree(const CompactMesh& mesh) {
+    return m_group->get(mesh, kOctree, meshOctree);
 }
 std::shared_ptr<const MeshCharacteristics> MeshCache::getCharacteristics(const CompactMesh& mesh) {
     return m_group->get<MeshCharacteristics>(mesh, kCharacteristics);

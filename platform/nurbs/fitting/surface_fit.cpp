@@ -31,34 +31,6 @@ std::vector<double> placesIn(const Polygon& layout, bool periodic, int inSpan) {
     return places;
 }
 
-/// What turns samples along one direction into the control points of the nearest spline with its knots.
-struct Projection {
-    /// The polygon tells degree, spans and knots.
-    Projection(Polygon layout, bool periodic, int inSpan) {
-        places = placesIn(layout, periodic, inSpan);
-        const int count = static_cast<int>(places.size()), points = layout.cvCount();
-        layout.size = count;
-        layout.cvs.assign(static_cast<size_t>(points) * count, 0.0);
-        NormalEquations equations(layout, periodic);
-        std::vector<double> one(count);
-        for (int k = 0; k < count; ++k) {
-            one[k] = 1;
-            equations.add(places[k], 0, one.data(), 1.0 / inSpan);
-            one[k] = 0;
-        }
-        if (!periodic) {
-            layout.cv(0)[0] = layout.cv(points - 1)[count - 1] = 1;
-            equations.hold(0), equations.hold(points - 1);
-        }
-        isUsable = equations.solve(layout);
-        matrix = Eigen::Map<const Rows>(layout.cvs.data(), points, count);
-    }
-
-    std::vector<double> places;
-    Eigen::MatrixXd matrix;  ///< a row for each control point
-    bool isUsable = false;
-};
-
 Polygon layoutOf(const Direction& d) {
     Polygon p;
     p.degree = d.degree, p.spans = d.spans, p.knots = d.knots;
@@ -69,6 +41,70 @@ Polygon layoutOf(const Direction& d) {
     }
     return p;
 }
+
+/// Places that tell all of a direction of the source, each with the spans of the layout that it stands for. Where the source has
+/// few spans the layout's own are enough.
+struct Places {
+    std::vector<double> at, weights;
+    bool areMeasured =
+        false;  ///< they are corners of a net that is finer than the layout: none of them is exact
+};
+Places placesOf(const Polygon& layout, bool periodic, int inSpan, const Direction* source) {
+    Places places{placesIn(layout, periodic, inSpan), {}};
+    const size_t fewest = places.at.size() / 2;
+    if (!source || source->spans <= static_cast<int>(fewest)) {
+        places.weights.assign(places.at.size(), 1.0 / inSpan);
+        return places;
+    }
+    places.areMeasured = source->degree == 1;
+    if (places.areMeasured) {
+        places.at.assign(source->knots.begin(), source->knots.end() - periodic);
+        places.at.erase(std::unique(places.at.begin(), places.at.end()), places.at.end());
+    } else {
+        places.at = placesIn(layoutOf(*source), periodic, source->degree);
+    }
+    const double spans = layout.spans / (layout.end() - layout.start());
+    const size_t count = places.at.size();
+    for (size_t k = 0; k < count; ++k) {
+        const double before = k > 0 ? places.at[k - 1] : layout.start(),
+                     behind = k + 1 < count ? places.at[k + 1] : layout.end();
+        places.weights.push_back((behind - before) / 2 * spans);
+    }
+    return places;
+}
+
+/// What turns samples along one direction into the control points of the nearest spline with its knots.
+struct Projection {
+    /// The polygon tells degree, spans and knots.
+    Projection(Polygon layout, bool periodic, int inSpan, const Direction* source = nullptr) {
+        const Places from = placesOf(layout, periodic, inSpan, source);
+        places = from.at;
+        const int count = static_cast<int>(places.size()), points = layout.cvCount();
+        layout.size = count;
+        layout.cvs.assign(static_cast<size_t>(points) * count, 0.0);
+        NormalEquations equations(layout, periodic);
+        std::vector<double> one(count);
+        for (int k = 0; k < count; ++k) {
+            one[k] = 1;
+            equations.add(places[k], 0, one.data(), from.weights[k]);
+            one[k] = 0;
+        }
+        // An end that is held keeps the noise of its point. Edges that are points stay so.
+        const auto isHeld = [&](int end) { return !from.areMeasured || (source->pole & end); };
+        if (!periodic && isHeld(1)) layout.cv(0)[0] = 1, equations.hold(0);
+        if (!periodic && isHeld(2)) layout.cv(points - 1)[count - 1] = 1, equations.hold(points - 1);
+        isUsable = equations.solve(layout);
+        matrix = Eigen::Map<const Rows>(layout.cvs.data(), points, count);
+        if (from.areMeasured && source->form == ZQ_FORM_CLOSED) {
+            const Eigen::RowVectorXd middle = (matrix.row(0) + matrix.row(points - 1)) / 2;
+            matrix.row(0) = matrix.row(points - 1) = middle;
+        }
+    }
+
+    std::vector<double> places;
+    Eigen::MatrixXd matrix;  ///< a row for each control point
+    bool isUsable = false;
+};
 
 /// Places between the knots of both, dense enough to tell how far two surfaces are apart.
 std::vector<double> denseIn(const Direction& one, const Direction& other) {
@@ -234,8 +270,8 @@ ZqOwned<zq_surface> nurbs::fitFunction(const SurfaceFunction& function, double t
 ZqOwned<zq_surface> nurbs::fitLike(const zq_surface& other, const SurfaceFunction& function,
                                    double& deviation) {
     const Polygon layoutU = layoutOf(other.u), layoutV = layoutOf(other.v);
-    const Projection alongU(layoutU, other.u.form == ZQ_FORM_PERIODIC, layoutU.degree + 2),
-        alongV(layoutV, other.v.form == ZQ_FORM_PERIODIC, layoutV.degree + 2);
+    const Projection alongU(layoutU, other.u.form == ZQ_FORM_PERIODIC, layoutU.degree + 2, &function.over.u),
+        alongV(layoutV, other.v.form == ZQ_FORM_PERIODIC, layoutV.degree + 2, &function.over.v);
     ZqOwned<zq_surface> result(zq_srf_copy(&other));
     if (!result || !alongU.isUsable || !alongV.isUsable) return nullptr;
     result->u.knots = layoutU.knots, result->v.knots = layoutV.knots;

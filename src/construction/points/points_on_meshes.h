@@ -1,7 +1,7 @@
 // Bases of construction points that lie on meshes.
 #pragma once
 #include "construction/points/points_on_nodes.h"
-#include "meshes/octree.h"
+#include "meshes/closest.h"
 
 struct MO_Mesh;
 
