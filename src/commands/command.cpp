@@ -9,8 +9,16 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/trim/trim_surface.h"
+<<<<<<< HEAD
 #include "geometry/cos_shapes.h"
 #include "geometry/parameter_edits.h"
+    =======
+#include "geometry/parameter_edits.h"
+#include "geometry/trims/trim_records.h"
+#include "geometry/uv_remap.h"
+#include "shapes/rebuild/plain_cubic.h"
+#include "shapes/regions/uv_clip.h"
+    >>>>>>> main
 #include "geometry/transforms.h"
 #include "geometry/uv_remap.h"
 #include "nurbs/build.h"
@@ -21,23 +29,27 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+    <<<<<<< HEAD
 #include "shapes/rebuild/plain_cubic.h"
 #include "shapes/regions/uv_clip.h"
 #include "system/user_messages.h"
+    =======
+#include "scene/shapes/trim_edits.h"
+    >>>>>>> main
 #include "universe/universe.h"
 
-namespace {
+    namespace {
 
-/// Trims and curves on surface keep their share of the parameters, and have them back after an undo.
-void stretchWhatLiesOn(Dag_node* node, const zq_surface& replacement) {
-    const Spline_surface* record = DAG_get_spline_surface_n(node, 1);
-    double before[4], after[4];
-    if (!record || (!record->curvesOnSurface && !record->trimInfo)) return;
-    if (zq_domain(DAG_get_zq_surface(node), before) != 0 || zq_domain(&replacement, after) != 0) return;
-    for (const int u : {1, 0})
-        if (before[1 - u] != after[1 - u] || before[3 - u] != after[3 - u])
-            MO_reparam_surface_node(node, u, after[1 - u], after[3 - u]);
-}
+    /// Trims and curves on surface keep their share of the parameters, and have them back after an undo.
+    void stretchWhatLiesOn(Dag_node * node, const zq_surface& replacement) {
+        const Spline_surface* record = DAG_get_spline_surface_n(node, 1);
+        double before[4], after[4];
+        if (!record || (!record->curvesOnSurface && !record->trimInfo)) return;
+        if (zq_domain(DAG_get_zq_surface(node), before) != 0 || zq_domain(&replacement, after) != 0) return;
+        for (const int u : {1, 0})
+            if (before[1 - u] != after[1 - u] || before[3 - u] != after[3 - u])
+                MO_reparam_surface_node(node, u, after[1 - u], after[3 - u]);
+    }
 
 }  // namespace
 
@@ -115,6 +127,16 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve) {
     return true;
 }
 
+bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name) {
+    if (!faces || !show(output, zq_srf_share(faces->surface), name)) return false;
+    if (!isThere(output)) return true;  // whoever heard of it has deleted it
+    MO_cmd_restore_direction(output, faces.get());
+    auto trims = std::make_unique<Trim_info>();
+    MO_face_ring_set_first(trims.get(), faces.release());
+    DAG_replace_trims(output, std::move(trims));
+    return true;
+}
+
 template <class Record>
 void BaseCommand::keepFirst(size_t count, std::vector<Output<Record*>>& outputs) {
     if (outputs.size() <= count) return;
@@ -129,24 +151,28 @@ template void BaseCommand::keepFirst(size_t, std::vector<Output<Dag_node*>>&);
 template void BaseCommand::keepFirst(size_t, std::vector<Output<MO_Curve_on_Surface*>>&);
 
 template <class Shape, class Show>
-bool BaseCommand::showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<Shape>> shapes,
-                           Show showOne) {
+bool BaseCommand::showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<Shape> shapes, Show showOne) {
     if (shapes.empty()) return false;
     keepFirst(shapes.size(), outputs);
     outputs.resize(shapes.size());
     bool areShown = true;
-    for (size_t i = 0; i < shapes.size(); ++i) areShown &= showOne(outputs[i], shapes[i].release());
+    for (size_t i = 0; i < shapes.size(); ++i) areShown &= showOne(outputs[i], std::move(shapes[i]));
     return areShown;
 }
 
 bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                           const char* name) {
     return showEach(outputs, std::move(surfaces),
-                    [&](auto& output, zq_surface* surface) { return show(output, surface, name); });
+                    [&](auto& output, auto surface) { return show(output, surface.release(), name); });
 }
 bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves) {
     return showEach(outputs, std::move(curves),
-                    [&](auto& output, zq_spline* curve) { return show(output, curve); });
+                    [&](auto& output, auto curve) { return show(output, curve.release()); });
+}
+bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwnedFaces> faces,
+                          const char* name) {
+    return showEach(outputs, std::move(faces),
+                    [&](auto& output, auto its) { return show(output, std::move(its), name); });
 }
 
 void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name) {
