@@ -10,7 +10,7 @@
 #include <cmath>
 #include <vector>
 
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/warp.h"
