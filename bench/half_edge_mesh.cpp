@@ -49,6 +49,10 @@ void copy(benchmark::State& state) {
         benchmark::DoNotOptimize(before.data());
     }
 }
-BENCHMARK(copy)->Name("plain arrays copied")->Arg(1000)->Arg(100'000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(copy)
+    ->Name("cage kept, vertex moved | plain arrays copied")
+    ->Arg(1000)
+    ->Arg(100'000)
+    ->Unit(benchmark::kMicrosecond);
 
 }  // namespace

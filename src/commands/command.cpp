@@ -9,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/trim/trim_surface.h"
+#include "construction/trim_records.h"
 #include "geometry/curves/uv_clip.h"
 #include "geometry/rebuild/plain_cubic.h"
 #include "geometry/surfaces/parameter_edits.h"
@@ -22,6 +23,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/trim_edits.h"
 #include "universe/universe.h"
 
 namespace {
@@ -109,6 +111,16 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve) {
     return true;
 }
 
+bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name) {
+    if (!faces || !show(output, zq_srf_share(faces->surface), name)) return false;
+    if (!isThere(output)) return true;  // whoever heard of it has deleted it
+    MO_cmd_restore_direction(output, faces.get());
+    auto trims = std::make_unique<Trim_info>();
+    MO_face_ring_set_first(trims.get(), faces.release());
+    DAG_replace_trims(output, std::move(trims));
+    return true;
+}
+
 template <class Record>
 void BaseCommand::keepFirst(size_t count, std::vector<Output<Record*>>& outputs) {
     if (outputs.size() <= count) return;
@@ -123,24 +135,28 @@ template void BaseCommand::keepFirst(size_t, std::vector<Output<Dag_node*>>&);
 template void BaseCommand::keepFirst(size_t, std::vector<Output<MO_Curve_on_Surface*>>&);
 
 template <class Shape, class Show>
-bool BaseCommand::showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<Shape>> shapes,
-                           Show showOne) {
+bool BaseCommand::showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<Shape> shapes, Show showOne) {
     if (shapes.empty()) return false;
     keepFirst(shapes.size(), outputs);
     outputs.resize(shapes.size());
     bool areShown = true;
-    for (size_t i = 0; i < shapes.size(); ++i) areShown &= showOne(outputs[i], shapes[i].release());
+    for (size_t i = 0; i < shapes.size(); ++i) areShown &= showOne(outputs[i], std::move(shapes[i]));
     return areShown;
 }
 
 bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                           const char* name) {
     return showEach(outputs, std::move(surfaces),
-                    [&](auto& output, zq_surface* surface) { return show(output, surface, name); });
+                    [&](auto& output, auto surface) { return show(output, surface.release(), name); });
 }
 bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves) {
     return showEach(outputs, std::move(curves),
-                    [&](auto& output, zq_spline* curve) { return show(output, curve); });
+                    [&](auto& output, auto curve) { return show(output, curve.release()); });
+}
+bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwnedFaces> faces,
+                          const char* name) {
+    return showEach(outputs, std::move(faces),
+                    [&](auto& output, auto its) { return show(output, std::move(its), name); });
 }
 
 void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name) {

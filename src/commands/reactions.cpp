@@ -254,12 +254,7 @@ void onInstanced(int, Dag_node* node, Dag_node* instance) {
     const auto passed = [=](const MO_CmdReference* newest) {
         std::vector<CommandThing> things;
         for (const MO_CmdReference* entry = VO_ll_last(newest); entry; entry = entry->prev) {
-            CommandThing& thing = things.emplace_back(*entry);
-            if (thing.node == node) thing.node = instance;
-            if (!thing.contact) continue;
-            auto contact = std::make_shared<MoContact>(*thing.contact);
-            contact->replaceNode(node, instance);
-            thing.contact = std::move(contact);
+            things.emplace_back(*entry).replaceNode(node, instance);
         }
         return things;
     };

@@ -243,9 +243,7 @@ const zq_surface* MoContact::surface(bool inWorld) const {
 
 void MoContact::replaceNode(const Dag_node* node, Dag_node* replacement) {
     if (!node || this->node() != node) return;
-    auto path = MO_dag_path_copy(m_node.path());
-    if (Dag_node** place = MO_dag_path_find(path.get(), node)) *place = replacement;
-    m_node = DagNodeInstance(replacement, std::move(path));
+    m_node.replaceNode(node, replacement);
     clearCurves();
 }
 

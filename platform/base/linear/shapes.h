@@ -34,6 +34,13 @@ class ParamLine {
     constexpr const Vector& vector() const { return m_vector; }
     constexpr Point eval(double parameter) const { return m_point + m_vector * parameter; }
 
+    template <class Io>
+    void fields(Io& io) {
+        io("point", m_point);
+        io("vector", m_vector);
+    }
+    friend constexpr bool operator==(const ParamLine&, const ParamLine&) = default;
+
  private:
     Point m_point;
     Vector m_vector;

@@ -14,7 +14,7 @@
 
 namespace {
 
-const CommandRow row(ProgramCommand::kNumber, "Plugin", kRunsWhenTrimmed | kRunsWhenUntrimmed,
+const CommandRow row(ProgramCommand::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed,
                      makeCommand<ProgramCommand>);
 
 }  // namespace

@@ -10,8 +10,7 @@
 
 namespace {
 
-const CommandRow row(Intersect::kNumber, "Intersect",
-                     kRunsWhenTrimmed | kRunsWhenUntrimmed | kDependsOnTrimStages, makeCommand<Intersect>);
+const CommandRow row(Intersect::kNumber, kDrawsOnSurfaces, makeCommand<Intersect>);
 
 }  // namespace
 

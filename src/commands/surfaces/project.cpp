@@ -9,11 +9,8 @@
 
 namespace {
 
-const CommandRow along(Project::kNumber, "Project",
-                       kRunsWhenTrimmed | kRunsWhenUntrimmed | kDependsOnTrimStages, makeCommand<Project>);
-const CommandRow normal(ProjectNormal::kNumber, "ProjectNormal",
-                        kRunsWhenTrimmed | kRunsWhenUntrimmed | kDependsOnTrimStages,
-                        makeCommand<ProjectNormal>);
+const CommandRow along(Project::kNumber, kDrawsOnSurfaces, makeCommand<Project>);
+const CommandRow normal(ProjectNormal::kNumber, kDrawsOnSurfaces, makeCommand<ProjectNormal>);
 
 }  // namespace
 

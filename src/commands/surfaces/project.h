@@ -24,7 +24,7 @@ struct ProjectionOf : CommandOf<Kind> {
         io("curves", curves);
         io("surface", surface);
         io("results", results);
-        io("tolerance", tolerance, AtLeast(1e-6));
+        io("tolerance", tolerance, FitTolerance);
         io("isInSpace", isInSpace);
         io("curvesInSpace", curvesInSpace);
         io("degree", degree, Range(1, 9));

@@ -11,8 +11,7 @@
 
 namespace {
 
-const CommandRow row(Revolve::kNumber, "Revolve", kKeepsDirection | kRestoresDirections,
-                     makeCommand<Revolve>);
+const CommandRow row(Revolve::kNumber, kMakesSurfaces, makeCommand<Revolve>);
 
 /// Without construction points, in the world.
 RevolveAxis ownAxis(const Revolve& revolve) {

@@ -5,9 +5,8 @@
 
 namespace {
 
-const CommandRow row(Skin::kNumber, "Skin", kKeepsDirection | kRestoresDirections, makeCommand<Skin>);
-const CommandRow betweenTwo(Skin::kBetweenTwo, "Skin", kKeepsDirection | kRestoresDirections,
-                            makeCommand<Skin>);
+const CommandRow row(Skin::kNumber, kMakesSurfaces, makeCommand<Skin>);
+const CommandRow betweenTwo(Skin::kBetweenTwo, kMakesSurfaces, makeCommand<Skin>);
 
 }  // namespace
 

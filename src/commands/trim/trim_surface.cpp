@@ -22,8 +22,7 @@
 
 namespace {
 
-const CommandRow row(TrimSurface::kNumber, "TrimSurface", kEndsWhenResultIsTrimmed | kIsNoHistory,
-                     makeCommand<TrimSurface>);
+const CommandRow row(TrimSurface::kNumber, kEndsWhenResultIsTrimmed | kIsNoHistory, makeCommand<TrimSurface>);
 
 }  // namespace
 

@@ -44,6 +44,12 @@ DagNodeInstance DagNodeInstance::parent() const {
     return result;
 }
 
+void DagNodeInstance::replaceNode(const Dag_node* from, Dag_node* to) {
+    if (!from) return;
+    if (Dag_node** place = MO_dag_path_find(m_path.get(), from)) *place = to;
+    if (m_node == from) m_node = to;
+}
+
 int DagNodeInstance::symmetrySide() const {
     if (!DAG_get_symmetric(DAG_get_parent(m_node))) return 0;
     return DAG_get_right_symmetric(MO_dag_path_last(path())) ? 2 : 1;
