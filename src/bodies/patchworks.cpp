@@ -6,13 +6,13 @@
 #include "application/undo.h"
 #include "base/linear/points.h"
 #include "events/events.h"
-#include "geometry/curves/overlap.h"
-#include "geometry/surfaces/world_copies.h"
+#include "geometry/world_copies.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/copies/clone_map.h"
 #include "scene/flags.h"
 #include "scene/node.h"
+#include "shapes/regions/overlap.h"
 
 using qxHearthBase::Touched;
 using qxHearthBase::TouchedAll;

@@ -4,10 +4,10 @@
 
 #include "application/application.h"
 #include "commands/commands.h"
+#include "construction/contacts/pick_item.h"
 #include "construction/cross_sections.h"
-#include "construction/pick_item.h"
-#include "construction/points_on_nodes.h"
-#include "display/displayables.h"
+#include "construction/points/points_on_nodes.h"
+#include "display/entities/displayables.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"
