@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "base/box_tree.h"
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/drawn_edge.h"
 #include "nurbs/faces/faces.h"
