@@ -9,17 +9,10 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/trim/trim_surface.h"
-<<<<<<< HEAD
 #include "geometry/cos_shapes.h"
 #include "geometry/parameter_edits.h"
-    =======
-#include "geometry/parameter_edits.h"
-#include "geometry/trims/trim_records.h"
-#include "geometry/uv_remap.h"
-#include "shapes/rebuild/plain_cubic.h"
-#include "shapes/regions/uv_clip.h"
-    >>>>>>> main
 #include "geometry/transforms.h"
+#include "geometry/trims/trim_records.h"
 #include "geometry/uv_remap.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -29,27 +22,24 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
-    <<<<<<< HEAD
+#include "scene/shapes/trim_edits.h"
 #include "shapes/rebuild/plain_cubic.h"
 #include "shapes/regions/uv_clip.h"
 #include "system/user_messages.h"
-    =======
-#include "scene/shapes/trim_edits.h"
-    >>>>>>> main
 #include "universe/universe.h"
 
-    namespace {
+namespace {
 
-    /// Trims and curves on surface keep their share of the parameters, and have them back after an undo.
-    void stretchWhatLiesOn(Dag_node * node, const zq_surface& replacement) {
-        const Spline_surface* record = DAG_get_spline_surface_n(node, 1);
-        double before[4], after[4];
-        if (!record || (!record->curvesOnSurface && !record->trimInfo)) return;
-        if (zq_domain(DAG_get_zq_surface(node), before) != 0 || zq_domain(&replacement, after) != 0) return;
-        for (const int u : {1, 0})
-            if (before[1 - u] != after[1 - u] || before[3 - u] != after[3 - u])
-                MO_reparam_surface_node(node, u, after[1 - u], after[3 - u]);
-    }
+/// Trims and curves on surface keep their share of the parameters, and have them back after an undo.
+void stretchWhatLiesOn(Dag_node* node, const zq_surface& replacement) {
+    const Spline_surface* record = DAG_get_spline_surface_n(node, 1);
+    double before[4], after[4];
+    if (!record || (!record->curvesOnSurface && !record->trimInfo)) return;
+    if (zq_domain(DAG_get_zq_surface(node), before) != 0 || zq_domain(&replacement, after) != 0) return;
+    for (const int u : {1, 0})
+        if (before[1 - u] != after[1 - u] || before[3 - u] != after[3 - u])
+            MO_reparam_surface_node(node, u, after[1 - u], after[3 - u]);
+}
 
 }  // namespace
 
