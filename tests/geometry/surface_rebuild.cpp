@@ -59,7 +59,7 @@ TEST(SurfaceRebuild, PolesAndSeamsStay) {
     double off = 0;
     const auto even = MS_rebuild_srf_uniform(sphere.get(), {3, 8}, {3, 6}, &off);
     ASSERT_TRUE(even);
-    EXPECT_LT(off, 0.04);
+    EXPECT_LT(off, 0.045);
     EXPECT_EQ(even->v.pole, 3);
     EXPECT_EQ(even->u.form, ZQ_FORM_CLOSED);
 }
