@@ -84,6 +84,22 @@ struct Deform final : CommandOf<Deform> {
     bool scalesToLength = false;
     std::vector<DeformTurn> twist;
 
+    // What targets lie down on: surfaces that meet, or a mesh. For snaps, one result for each
+    std::vector<Input<DagNodeInstance>> onto;
+    std::optional<Input<DagNodeInstance>> snapFrom;  ///< the surface that stays below the targets
+    std::optional<Input<VO_Displayable*>>
+        spot;  ///< a point on a surface, where the middle of the targets goes
+    /// What targets lie on at rest: x and y span the plane. Without any, it is the flattest side of their box.
+    qxLinear::AffineMatrix restPlane = qxLinear::AffineMatrix(0.);
+    bool isFlipped = false;  ///< they lie on the other side
+    double influence = 0;    ///< how far heights stay parallel
+
+    // Copies along the axis, and at points on surfaces
+    std::vector<Input<VO_Displayable*>> spots;
+    int32_t copies = 3;   ///< along each curve; with a spacing, at most
+    double spacing = -1;  ///< negative: spread evenly
+    bool keepsOrientation = false;
+
     // Settings
     qxWarp::Placement placement;
     double effort = 3;  ///< results are within 10 to the power of 3 less this, times the continuity gap
@@ -115,6 +131,16 @@ struct Deform final : CommandOf<Deform> {
         io("restAxis", restAxis, NotCopied);
         io("scalesToLength", scalesToLength);
         io("twist", twist);
+        io("onto", onto);
+        io("snapFrom", snapFrom);
+        io("spot", spot);
+        io("restPlane", restPlane, NotCopied);
+        io("isFlipped", isFlipped);
+        io("influence", influence, Range(0., 1.));
+        io("spots", spots);
+        io("copies", copies, Range(1, 9999));
+        io("spacing", spacing);
+        io("keepsOrientation", keepsOrientation);
         io("placement", placement);
         io("effort", effort, Range(0., 6.));
         io("addsKnots", addsKnots);
@@ -152,6 +178,10 @@ struct Deform final : CommandOf<Deform> {
     std::vector<DeformMove> driven(std::string& problem);
     std::vector<DeformMove> bent(std::string& problem);
     std::vector<DeformMove> twisted(std::string& problem);
+    std::vector<DeformMove> conformed(std::string& problem);
+    std::vector<DeformMove> snapped(std::string& problem);
+    std::vector<DeformMove> placed(std::string& problem);
+    bool findRestPlane();
     bool isRigid(size_t target) const { return target < rigidGroups.size() && rigidGroups[target] != 0; }
     double tolerance() const;
     qxLinear::Range3d reach() const;
