@@ -19,13 +19,13 @@
 #include <numbers>
 #include <vector>
 
-#include "geometry/surfaces/uv_regions.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/regions/uv_regions.h"
 
 namespace {
 

@@ -19,12 +19,12 @@
 #include <cmath>
 #include <numbers>
 
-#include "geometry/surfaces/corner_patch.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/joints/corner_patch.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include <cmath>
 
 #include "../tests/nurbs/face_fixtures.h"
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 #include "construction/cross_sections.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"

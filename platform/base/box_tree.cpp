@@ -3,7 +3,7 @@
 #include <array>
 
 #include "base/finite.h"
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 
 namespace qx {
 

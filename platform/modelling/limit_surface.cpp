@@ -9,7 +9,7 @@
 #include <mutex>
 
 #include "base/linear/shapes.h"
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 #include "modelling/limit_caps.h"
 #include "modelling/limit_pieces.h"
 #include "nurbs/build.h"

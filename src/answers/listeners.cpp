@@ -1,6 +1,7 @@
 // Who hears events, in this order. Each room defines its own function; they are declared where they are listed.
 #include "events/listeners.h"
 
+#include "bodies/patchworks.h"
 #include "construction/dependence.h"
 #include "scene/node.h"
 #include "scene/walks/named_nodes.h"
@@ -46,6 +47,7 @@ static constinit const Question<void()> listeners[] = {
     VO_listenToRetrieves,
     DAG_version_install_handlers,
     MO_symm_listen,
+    qxDMD::MultiSurface::listen,
     ST_listen,
     PK_listen,
     DAG_pick_flags_listen,

@@ -1,5 +1,5 @@
 // How two scenes become one, in the order of the steps. Each room defines its own; they are declared where they are listed.
-#include "universe/merge.h"
+#include "files/scenes/merge.h"
 
 void VO_mergeBlends(VO_Merge& merge);
 void VO_mergeWrappers(VO_Merge& merge);

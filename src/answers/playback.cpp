@@ -4,7 +4,7 @@
 #include "animation/clusters/moved_shapes.h"
 #include "animation/constraints/constraints.h"
 #include "animation/skeletons/solving.h"
-#include "construction/blend_curves.h"
+#include "construction/blends/blend_curves.h"
 
 constinit const PlaybackAsks playbackAsks = {
     .constraints = [](bool on) { CN_set_enabled(on); },

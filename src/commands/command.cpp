@@ -9,12 +9,11 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/trim/trim_surface.h"
-#include "construction/trim_records.h"
-#include "geometry/curves/uv_clip.h"
-#include "geometry/rebuild/plain_cubic.h"
-#include "geometry/surfaces/parameter_edits.h"
-#include "geometry/surfaces/uv_remap.h"
+#include "geometry/cos_shapes.h"
+#include "geometry/parameter_edits.h"
 #include "geometry/transforms.h"
+#include "geometry/trims/trim_records.h"
+#include "geometry/uv_remap.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
@@ -24,6 +23,9 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
+#include "shapes/rebuild/plain_cubic.h"
+#include "shapes/regions/uv_clip.h"
+#include "system/user_messages.h"
 #include "universe/universe.h"
 
 namespace {
@@ -77,7 +79,11 @@ bool isThere(const Output<Dag_node*>& output) {
 void makePlain(zq_surface* surface, CommandSurfaces kind) {
     if (kind != CommandSurfaces::CubicFit && kind != CommandSurfaces::CubicTransfer) return;
     const PlainCubic how = kind == CommandSurfaces::CubicFit ? PlainCubic::Fit : PlainCubic::Hermite;
+    const int before = MS_patch_count(surface);
     MS_rebuild_nonrat_cubic(surface, how, MS_plain_cubic_task(false));
+    if (const int after = MS_patch_count(surface); after != before)
+        api_prompt_printf("Non-rational cubic rebuild: Surface went from %d patch%s to %d patch%s", before,
+                          before == 1 ? "" : "es", after, after == 1 ? "" : "es");
 }
 
 }  // namespace

@@ -33,10 +33,10 @@
 #include "commands/own_shape.h"
 #include "commands/references.h"
 #include "commands/trace.h"
-#include "geometry/curves/uv_curve.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
 #include "packets/packets.h"
+#include "shapes/regions/uv_curve.h"
 
 struct MO_Command;
 

@@ -4,7 +4,7 @@
 #include <unordered_set>
 
 #include "application/undo.h"
-#include "construction/pick_item.h"
+#include "construction/contacts/pick_item.h"
 #include "scene/node.h"
 #include "scene/shapes/surface_curves.h"
 #include "system/user_messages.h"

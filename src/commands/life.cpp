@@ -9,8 +9,8 @@
 #include "commands/trace.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "files/scenes/merge.h"
 #include "scene/undo.h"
-#include "universe/merge.h"
 #include "universe/universe.h"
 
 /// Null where one has gone.

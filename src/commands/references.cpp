@@ -4,10 +4,10 @@
 
 #include "application/application.h"
 #include "commands/commands.h"
+#include "construction/contacts/pick_item.h"
 #include "construction/cross_sections.h"
-#include "construction/pick_item.h"
-#include "construction/points_on_nodes.h"
-#include "display/displayables.h"
+#include "construction/points/points_on_nodes.h"
+#include "display/entities/displayables.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"
@@ -124,8 +124,10 @@ void MO_CmdReference::renewGrounds() {
     if (!displayable || role != Reads || m_groundsVersion == DISP_grounds_version()) return;
     m_groundsVersion = DISP_grounds_version();
     m_grounds.clear();
-    for (const void* ground : DISP_grounds(displayable))
-        m_grounds.emplace_front(command, ComesBehind, ground);
+    for (const Dag_node* node : DISP_ground_nodes(displayable))
+        m_grounds.emplace_front(command, ComesBehind, node);
+    for (const MO_Curve_on_Surface* curve : DISP_ground_curves(displayable))
+        m_grounds.emplace_front(command, ComesBehind, curve);
 }
 
 void MO_CmdReference::followPoint() {

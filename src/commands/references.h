@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "application/lists.h"
-#include "construction/contact.h"
+#include "construction/contacts/contact.h"
 #include "construction/dependence.h"
-#include "construction/points.h"
+#include "construction/points/points.h"
 
 struct CD_Cloud;
 struct MO_Command;

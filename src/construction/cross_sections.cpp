@@ -7,17 +7,17 @@
 #include <utility>
 
 #include "application/tolerances.h"
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 #include "events/followers.h"
 #include "events/node_changes.h"
 #include "geometry/meshes.h"
-#include "geometry/surfaces/plane_sections.h"
 #include "geometry/transforms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/points.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/regions/plane_sections.h"
 
 using qxLinear::Plane;
 using qxLinear::Point;

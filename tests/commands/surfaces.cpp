@@ -11,11 +11,11 @@
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
-#include "construction/points_in_space.h"
-#include "construction/points_on_nodes.h"
+#include "construction/points/points_in_space.h"
+#include "construction/points/points_on_nodes.h"
 #include "events/events.h"
-#include "geometry/curves/curves_on_surface.h"
-#include "geometry/surfaces/parameter_edits.h"
+#include "geometry/cos_shapes.h"
+#include "geometry/parameter_edits.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -27,6 +27,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/regions/curves_on_surface.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

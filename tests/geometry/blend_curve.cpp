@@ -1,4 +1,4 @@
-#include "geometry/engines/blend_curve.h"
+#include "shapes/joints/blend_curve.h"
 
 #include <gtest/gtest.h>
 

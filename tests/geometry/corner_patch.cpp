@@ -1,4 +1,4 @@
-#include "geometry/surfaces/corner_patch.h"
+#include "shapes/joints/corner_patch.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "geometry/surfaces/edge_alignment.h"
+#include "shapes/joints/edge_alignment.h"
 
 #include <numbers>
 

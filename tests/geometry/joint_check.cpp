@@ -1,5 +1,5 @@
 // Faults that were planted into joints and surfaces are found where they are, and none elsewhere.
-#include "geometry/surfaces/joint_check.h"
+#include "construction/contacts/joint_check.h"
 
 #include <cmath>
 
@@ -7,15 +7,15 @@
 #include "../scene/scene.h"
 #include "application/tolerances.h"
 #include "base/linear/points.h"
-#include "construction/contact.h"
-#include "geometry/curves/continuity.h"
-#include "geometry/surfaces/knot_breaks.h"
+#include "construction/contacts/contact.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/curves/continuity.h"
+#include "shapes/joints/knot_breaks.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

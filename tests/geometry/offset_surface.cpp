@@ -1,4 +1,4 @@
-#include "geometry/engines/offset_surface.h"
+#include "shapes/offsets/offset_surface.h"
 
 #include "../nurbs/surface_fixtures.h"
 #include "nurbs/closest/closest.h"

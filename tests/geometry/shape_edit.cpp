@@ -1,4 +1,4 @@
-#include "geometry/rebuild/shape_edit.h"
+#include "shapes/rebuild/shape_edit.h"
 
 #include "../nurbs/fixtures.h"
 #include "nurbs/curves/curves.h"

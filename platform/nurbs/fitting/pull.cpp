@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "base/finite.h"
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 #include "nurbs/build.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/quick_basis.h"

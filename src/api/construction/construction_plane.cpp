@@ -4,8 +4,8 @@
 
 #include "api/core/guards.h"
 #include "base/finite.h"
-#include "display/planes.h"
-#include "display/space_points.h"
+#include "display/entities/planes.h"
+#include "display/entities/space_points.h"
 #include "vorel/VoPoint.h"
 
 using qxLinear::AffineMatrix;

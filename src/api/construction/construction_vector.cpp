@@ -1,7 +1,7 @@
 #include "vorel/VoConstructionVector.h"
 
 #include "api/core/guards.h"
-#include "display/vectors.h"
+#include "display/entities/vectors.h"
 #include "vorel/VoPoint.h"
 
 VoConstructionVector::VoConstructionVector() = default;

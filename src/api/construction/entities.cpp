@@ -3,8 +3,8 @@
 
 #include "api/core/guards.h"
 #include "api/core/kinds.h"
-#include "api/core/scene_records.h"
-#include "display/displayables.h"
+#include "api/core/records/scene_records.h"
+#include "display/entities/displayables.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
 #include "scene/layers/layers.h"

@@ -5,7 +5,7 @@
 
 #include "api/construction/program_data.h"
 #include "api/core/guards.h"
-#include "api/core/notify.h"
+#include "api/core/messages/notify.h"
 #include "scene/shapes/surface_curves.h"
 #include "system/nesting.h"
 #include "vorel/VoCurveOnSurface.h"

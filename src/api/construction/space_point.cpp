@@ -1,7 +1,7 @@
 #include "vorel/VoSpacePoint.h"
 
 #include "api/core/guards.h"
-#include "display/space_points.h"
+#include "display/entities/space_points.h"
 
 VoSpacePoint::VoSpacePoint() = default;
 VoSpacePoint::~VoSpacePoint() = default;

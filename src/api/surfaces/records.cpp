@@ -4,7 +4,7 @@
 
 #include "api/core/friend.h"
 #include "base/linear/points.h"
-#include "construction/trim_records.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"

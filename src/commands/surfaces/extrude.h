@@ -4,7 +4,7 @@
 
 #include "application/tolerances.h"
 #include "commands/command.h"
-#include "geometry/engines/extrude.h"
+#include "shapes/sweeps/extrude.h"
 
 struct Extrude final : CommandOf<Extrude> {
     static constexpr int kNumber = 11;

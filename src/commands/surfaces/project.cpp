@@ -3,9 +3,10 @@
 #include <utility>
 
 #include "commands/registry.h"
-#include "geometry/curves/uv_clip.h"
-#include "geometry/surfaces/world_copies.h"
+#include "geometry/cos_shapes.h"
+#include "geometry/world_copies.h"
 #include "nurbs/rings.h"
+#include "shapes/regions/uv_clip.h"
 
 namespace {
 

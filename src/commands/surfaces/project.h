@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
-#include "geometry/engines/project.h"
+#include "shapes/regions/project.h"
 
 /// What both ways to throw them have in common.
 template <class Kind>

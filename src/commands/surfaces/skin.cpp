@@ -1,7 +1,7 @@
 #include "commands/surfaces/skin.h"
 
 #include "commands/commands.h"
-#include "geometry/curves/chains.h"
+#include "shapes/curves/chains.h"
 
 namespace {
 

@@ -8,8 +8,7 @@
 #include "commands/trim/cut.h"
 #include "commands/trim/stage.h"
 #include "commands/trim/trim_surface.h"
-#include "construction/trim_records.h"
-#include "geometry/curves/uv_clip.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -18,6 +17,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/faces.h"
+#include "shapes/regions/uv_clip.h"
 
 std::vector<MO_Curve_on_Surface*> MO_trim_boundaries(const Dag_node* surface, std::optional<int> stage) {
     std::vector<MO_Curve_on_Surface*> curves;

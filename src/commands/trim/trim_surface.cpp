@@ -9,7 +9,7 @@
 #include "commands/history.h"
 #include "commands/trim/cut.h"
 #include "commands/trim/replay.h"
-#include "construction/trim_records.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"

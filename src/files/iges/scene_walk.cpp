@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "display/displayables.h"
+#include "display/entities/displayables.h"
 #include "nurbs/rings.h"
 #include "picking/pick_lists.h"
 #include "scene/flags.h"

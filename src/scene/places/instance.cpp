@@ -2,8 +2,8 @@
 
 #include "scene/flags.h"
 #include "scene/look/render_info.h"
+#include "scene/places/box_manager.h"
 #include "scene/places/world_matrices.h"
-#include "universe/box_manager.h"
 
 using qxLinear::AffineMatrix;
 

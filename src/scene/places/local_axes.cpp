@@ -4,7 +4,7 @@
 #include <cmath>
 #include <optional>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "scene/flags.h"
 #include "scene/hanging/node_records.h"
 #include "scene/places/transform.h"

@@ -1,5 +1,5 @@
 // Blend curves in files: each is a packet with its points, behind what these lie on and the node that shows it.
-#include "construction/blend_curves.h"
+#include "construction/blends/blend_curves.h"
 
 #include <algorithm>
 

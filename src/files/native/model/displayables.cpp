@@ -1,6 +1,6 @@
 // What users put onto a scene to measure by: points on curves and surfaces, and checks between surfaces. They stand behind what
 // they rest on, in the order of their list.
-#include "display/displayables.h"
+#include "display/entities/displayables.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,11 +8,11 @@
 
 #include "commands/command.h"
 #include "display/continuity_checks.h"
-#include "display/curve_points.h"
-#include "display/planes.h"
-#include "display/space_points.h"
-#include "display/surface_points.h"
-#include "display/vectors.h"
+#include "display/entities/curve_points.h"
+#include "display/entities/planes.h"
+#include "display/entities/space_points.h"
+#include "display/entities/surface_points.h"
+#include "display/entities/vectors.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
