@@ -352,6 +352,7 @@ bool DISP_put_on(VO_Displayable* displayable, std::vector<DISP_Support> supports
     displayable->supports = std::move(supports);
     if (displayable->list) linkSupports(*displayable);
     ++groundsVersion;
+    if (displayable->list) DISP_changed(displayable);
     return true;
 }
 

@@ -139,7 +139,7 @@ void DISP_free_all();
 void DISP_changed(VO_Displayable* displayable);
 /// For those who answer from what `follow` has found.
 void DISP_settle(const VO_Displayable* displayable);
-/// Puts it on others. False, and no change, where one of them rests on it.
+/// Puts it on others, and tells. False, and no change, where one of them rests on it.
 bool DISP_put_on(VO_Displayable* displayable, std::vector<DISP_Support> supports);
 /// The nodes below it, down the chain, and the first of them. None, and null, for what lies free in space.
 std::vector<Dag_node*> DISP_ground_nodes(const VO_Displayable* displayable);

@@ -136,7 +136,6 @@ void DISP_Plane::doWithout(VO_Displayable& support) {
         if (each.on == &support) each = {helper, true};
     if (std::exchange(turnsWithStart, false)) axes = m_plane;
     DISP_put_on(this, std::move(others));
-    DISP_changed(this);
 }
 
 // ---- Making them

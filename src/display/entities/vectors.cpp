@@ -109,7 +109,5 @@ bool DISP_vector_set_direction(VO_Displayable* displayable, const Vector& direct
     if (end.isOwn && end.on->kind() == DISP_POINT) return DISP_point_set_position(end.on, line.point() + way);
     VO_Displayable* helper = DISP_add_helper_point(line.point() + way);
     if (!helper) return false;
-    DISP_put_on(vector, {vector->supports[0], {helper, true}});
-    DISP_changed(vector);
-    return true;
+    return DISP_put_on(vector, {vector->supports[0], {helper, true}});
 }
