@@ -49,7 +49,7 @@ void findNearest(benchmark::State& state) {
         const qxLinear::Point point = all[i++ * 7919 % all.size()].mid() + qxLinear::Vector(0, 0, 3);
         double most2 = HUGE_VAL;
         benchmark::DoNotOptimize(
-            tree.nearest(point, most2, [&](int32_t k) { return qx::distance2(all[k], point); }));
+            tree.nearest(point, most2, [&](int32_t k) { return distance2(all[k], point); }));
     }
 }
 

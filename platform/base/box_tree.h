@@ -12,26 +12,6 @@ namespace qx {
 
 using Box = qxLinear::Range3d;
 
-/// The square of how far a point is from a box; 0 inside.
-inline double distance2(const Box& box, const qxLinear::Point& point) {
-    double sum = 0;
-    for (int k = 0; k < 3; ++k) {
-        const double away = std::max({box.min()[k] - point[k], point[k] - box.max()[k], 0.0});
-        sum += away * away;
-    }
-    return sum;
-}
-
-/// Of the gap between two boxes; 0 where they touch.
-inline double distance2(const Box& a, const Box& b) {
-    double sum = 0;
-    for (int k = 0; k < 3; ++k) {
-        const double apart = std::max({a.min()[k] - b.max()[k], b.min()[k] - a.max()[k], 0.0});
-        sum += apart * apart;
-    }
-    return sum;
-}
-
 /// Cells that fall into up to eight smaller ones. It knows things by their numbers, and keeps no box but those of its cells.
 class BoxTree {
  public:

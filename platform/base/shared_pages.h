@@ -49,7 +49,14 @@ class SharedPages {
     /// How many pages this one has for itself.
     size_t pagesNotIn(const SharedPages& other) const {
         size_t count = 0;
-        for (size_t i = 0; i < m_size; i += kPage) count += i >= other.m_size || &(*this)[i] != &other[i];
+        for (size_t i = 0; i < m_branches.size(); ++i) {
+            const bool isThere = i < other.m_branches.size();
+            if (isThere && m_branches[i] == other.m_branches[i]) continue;
+            for (size_t k = 0; k < kPage; ++k) {
+                const auto& page = m_branches[i]->pages[k];
+                count += page && !(isThere && page == other.m_branches[i]->pages[k]);
+            }
+        }
         return count;
     }
 

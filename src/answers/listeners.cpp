@@ -2,6 +2,7 @@
 #include "events/listeners.h"
 
 #include "bodies/patchworks.h"
+#include "bodies/subdiv.h"
 #include "construction/dependence.h"
 #include "scene/node.h"
 #include "scene/walks/named_nodes.h"
@@ -48,6 +49,7 @@ static constinit const Question<void()> listeners[] = {
     DAG_version_install_handlers,
     MO_symm_listen,
     qxDMD::MultiSurface::listen,
+    qxDMD::Subdiv::listen,
     ST_listen,
     PK_listen,
     DAG_pick_flags_listen,

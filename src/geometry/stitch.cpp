@@ -69,7 +69,7 @@ std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, c
 
     const double tolerance = options.useConstructionGap ? get_max_continuity_gap() : options.tolerance;
     std::vector<Dag_node*> made;
-    std::vector<ZqOwned<zq_shell>> shells = nurbs::stitched(faces, tolerance, get_checkpoints());
+    std::vector<ZqOwned<zq_shell>> shells = nurbs::stitched(faces, tolerance);
     write("-final", shells);
     for (ZqOwned<zq_shell>& shell : shells) {
         int count = 0, marked = 0;

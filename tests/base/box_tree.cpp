@@ -9,7 +9,6 @@
 namespace {
 
 using qx::Box;
-using qx::distance2;
 using qxLinear::Point;
 using qxLinear::Vector;
 

@@ -75,7 +75,7 @@ struct Halves {
         const double end = kPoints - 3, low = end / 2 - slant, high = end / 2 + slant;
         auto shells = nurbs::stitched({part(whole.get(), {{{0, 0}, {low, 0}, {high, end}, {0, end}}}),
                                        part(faulty.get(), {{{low, 0}, {end, 0}, {end, end}, {high, end}}})},
-                                      0.01, 5);
+                                      0.01);
         EXPECT_EQ(shells.size(), 1u);
         node = DAG_new_shell_node(shells[0].release(), "halves");
         DAG_insert_below(VO_getWorld(), node);

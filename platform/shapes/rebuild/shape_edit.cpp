@@ -1,13 +1,21 @@
 #include "shapes/rebuild/shape_edit.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
 
+#include "base/finite.h"
+#include "base/linear.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/polygon.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/transform.h"
+#include "shapes/matrices.h"
 
-using qxLinear::Vector;
+using qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
@@ -173,4 +181,70 @@ bool MC_PointDrag::translate(const Vector& way) {
     }
     zq_boxdel(m_curve);
     return true;
+}
+
+namespace {
+
+bool turnAbout(zq_spline& spline, const Point* from, const Point* to, bool keepScale) {
+    const int still = distance2(from[0], to[0]) > distance2(from[1], to[1]);
+    const Vector before = from[1 - still] - from[still], now = to[1 - still] - to[still];
+    if (equivalent(before, Vector(), qxLinear::epsilonTol) || equivalent(now, Vector(), qxLinear::epsilonTol))
+        return false;
+    double turn[4][4];
+    GM_get_vector_rotation(before.data(), now.data(), turn);
+    qxLinear::AffineMatrix place(turn);
+    if (!keepScale) place.scale(now.length() / before.length());
+    place.translate(-Vector(from[still]));
+    place.postMult([&] {
+        qxLinear::AffineMatrix back;
+        back.translate(Vector(from[still]));
+        return back;
+    }());
+    double matrix[4][4];
+    place.get(matrix);
+    return zq_transform(&spline, matrix) == 1;
+}
+
+/// Adds the polynomial that goes the way of each place at its parameter.
+bool addWays(zq_spline& spline, int count, const Point* from, const Point* to, const double* parameters) {
+    const auto [low, high] = std::minmax_element(parameters, parameters + count);
+    if (!(*high - *low >= ZQ_tol_mach)) return false;
+    const ZqOwned<zq_spline> changed(zq_bs_copy(&spline));
+    if (changed->form == ZQ_FORM_PERIODIC && zq_bs_mek(changed.get()) != 0) return false;
+    if (changed->degree < count - 1 && zq_set_deg_bs(changed.get(), count - 1) != 0) return false;
+
+    // How far each control point goes along with each power of the parameter.
+    const double middle = (*low + *high) / 2, half = (*high - *low) / 2;
+    const int points = changed->cvCount();
+    Eigen::MatrixXd powers(points, count), met(count, count), ways(count, 3);
+    for (int i = 0; i < points; ++i) {
+        std::vector<double> knots(changed->knots.begin() + i, changed->knots.begin() + i + changed->degree);
+        for (double& knot : knots) knot = (knot - middle) / half;
+        for (int k = 0; k < count; ++k) powers(i, k) = meanProduct(knots, k);
+    }
+    for (int i = 0; i < count; ++i) {
+        PlaceShares shares(*changed, parameters[i], 0);
+        const Eigen::Map<const Eigen::RowVectorXd> row(shares.row(0), shares.count);
+        met.row(i) = row * powers.middleRows(shares.first, shares.count);
+        for (int c = 0; c < 3; ++c) ways(i, c) = to[i][c] - from[i][c];
+    }
+    const Eigen::FullPivLU<Eigen::MatrixXd> solver(met);
+    if (!solver.isInvertible()) return false;
+    const Eigen::MatrixXd moves = powers * solver.solve(ways);
+    if (!moves.allFinite()) return false;
+    for (int i = 0; i < points; ++i) moveCv(*changed, i, Vector(moves(i, 0), moves(i, 1), moves(i, 2)));
+    nurbs::setPolygon(spline, nurbs::polygonOf(*changed));
+    spline.form = changed->form;
+    zq_set_form_bs(&spline);
+    return true;
+}
+
+}  // namespace
+
+int MO_warp_spline_by_points(zq_spline* spline, int count, const Point* from, const Point* to,
+                             const double* parameters, bool rigid, bool keepScale) {
+    if (!nurbs::isSound(spline) || spline->dim != 3 || count < 2 || count > nurbs::kMaxDegree || !from || !to)
+        return 0;
+    if (rigid && count == 2) return turnAbout(*spline, from, to, keepScale);
+    return parameters && qx::areFinite(parameters, count) && addWays(*spline, count, from, to, parameters);
 }

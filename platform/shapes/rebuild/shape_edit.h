@@ -40,3 +40,9 @@ class MC_PointDrag {
     int m_first = 0;
     std::vector<double> m_shares;  ///< of the way, for one control point after the other
 };
+
+/// Moves places of a curve, and all of it smoothly along. With `rigid`, two places turn the curve about the one that moves less,
+/// and scale it unless `keepScale` is set: that one stays, and the other comes to lie in its new direction. 1, or 0 and no change
+/// where places share a parameter.
+int MO_warp_spline_by_points(zq_spline* spline, int count, const qxLinear::Point* from,
+                             const qxLinear::Point* to, const double* parameters, bool rigid, bool keepScale);

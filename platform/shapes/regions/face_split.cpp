@@ -369,7 +369,7 @@ void beginBesideHoles(zq_face* face, int coordinate, double period) {
         if (hole == outline || zq_box_get(hole, &box) != 0) return;
         moveAlong(hole, coordinate, -std::floor((box.min[coordinate] - begin) / period) * period);
     });
-    zq_face_join_seams(face, ZQ_tol_dist, 10);
+    zq_face_join_seams(face, ZQ_tol_dist);
     zq_boxdel(face);
 }
 
