@@ -8,12 +8,10 @@
 #include "vorel/VoConstructionPlane.h"
 #include "vorel/VoConstructionVector.h"
 #include "vorel/VoSpacePoint.h"
-#include "vorel/VoUniverse.h"
 
 namespace {
 
-struct ConstructionEntities : testing::Test {
-    ConstructionEntities() { VoUniverse::initialize(); }
+struct ConstructionEntities : Nodes {
     static std::unique_ptr<VoSpacePoint> point(double x, double y, double z) {
         auto made = std::make_unique<VoSpacePoint>();
         EXPECT_EQ(made->create(x, y, z), kSuccess);
