@@ -89,6 +89,23 @@ class HalfEdgeMesh {
         for (int32_t f = 0; f < faceEnd(); ++f)
             if (hasFace(f)) visit(f);
     }
+    /// Those that hang together over edges, each with its faces in order. The first one has the first face.
+    std::vector<std::vector<int32_t>> parts() const {
+        std::vector<std::vector<int32_t>> all;
+        std::vector<char> isKnown(size_t(faceEnd()), 0);
+        eachFace([&](int32_t start) {
+            if (isKnown[start]) return;
+            std::vector<int32_t>& part = all.emplace_back(1, start);
+            isKnown[start] = 1;
+            for (size_t i = 0; i < part.size(); ++i)
+                eachSide(part[i], [&](int32_t e) {
+                    if (twin(e) == kNone || std::exchange(isKnown[faceOf(twin(e))], 1)) return;
+                    part.push_back(faceOf(twin(e)));
+                });
+            std::sort(part.begin(), part.end());
+        });
+        return all;
+    }
     /// The half-edge from one vertex to the other, or kNone.
     int32_t find(int32_t a, int32_t b) const {
         // Whoever has fewer neighbours ends the search: the middle of a disc may have thousands.
@@ -135,17 +152,27 @@ class HalfEdgeMesh {
     /// runs along an edge in that direction already.
     int32_t addFace(std::span<const int32_t> corners, const FaceData& data = {}) {
         if (!canAdd(corners)) return kNone;
-        const int32_t f = faceEnd(), first = edgeEnd(), n = int32_t(corners.size());
-        m_faces.push_back({data, first});
-        ++m_faceCount;
-        for (int32_t i = 0; i < n; ++i) {
-            const int32_t twin = find(corners[(i + 1) % n], corners[i]);
-            m_edges.push_back({{}, corners[i], first + (i + 1) % n, first + (i + n - 1) % n, twin, f, kNone});
-            if (twin != kNone) m_edges.edit(twin).twin = first + i;
+        std::vector<int32_t> edges;
+        for (size_t i = 0; i < corners.size(); ++i) {
+            edges.push_back(edgeEnd());
+            m_edges.push_back(kGoneEdge);
         }
-        for (int32_t i = 0; i < n; ++i) listAt(corners[i], first + i);
-        m_edgeCount += n;
-        return f;
+        return putFace(corners, edges, data);
+    }
+    /// For states that were stored: the same with numbers that were theirs, in ascending order. Edges are those of the sides.
+    bool restoreVertex(int32_t number, const VertexData& data) {
+        if (number < vertexEnd()) return false;
+        while (vertexEnd() < number) m_vertices.push_back({{}, kGone});
+        return addVertex(data) == number;
+    }
+    bool restoreFace(int32_t number, std::span<const int32_t> corners, std::span<const int32_t> edges,
+                     const FaceData& data = {}) {
+        const bool isFree = std::ranges::none_of(edges, [&](int32_t e) { return e < 0 || hasEdge(e); });
+        if (number < faceEnd() || edges.size() != corners.size() || !isFree || !canAdd(corners)) return false;
+        while (faceEnd() < number) m_faces.push_back({{}, kGone});
+        while (edgeEnd() <= std::ranges::max(edges)) m_edges.push_back(kGoneEdge);
+        putFace(corners, edges, data);
+        return true;
     }
     /// Its vertices stay.
     void removeFace(int32_t f) {
@@ -155,7 +182,7 @@ class HalfEdgeMesh {
             if (twin(e) != kNone) m_edges.edit(twin(e)).twin = kNone;
             unlistAt(from(e), e);
         }
-        for (const int32_t e : sides) m_edges.edit(e) = {{}, kGone, kNone, kNone, kNone, kNone, kNone};
+        for (const int32_t e : sides) m_edges.edit(e) = kGoneEdge;
         m_faces.edit(f) = {{}, kGone};
         m_edgeCount -= int32_t(sides.size());
         --m_faceCount;
@@ -164,6 +191,28 @@ class HalfEdgeMesh {
     void removeVertex(int32_t v) {
         m_vertices.edit(v) = {{}, kGone};
         --m_vertexCount;
+    }
+    /// A vertex between two faces goes, and the two edges there become one. False, with nothing changed, for others, and where that
+    /// would leave a face with two sides or an edge with three faces.
+    bool dissolveVertex(int32_t v) {
+        const int32_t a = anyFrom(v), b = a == kNone ? kNone : m_edges[a].beside;
+        if (b == kNone || m_edges[b].beside != kNone || twin(previous(a)) != b || twin(previous(b)) != a)
+            return false;
+        const int32_t before[] = {previous(a), previous(b)};
+        if (sideCount(faceOf(a)) == 3 || sideCount(faceOf(b)) == 3) return false;
+        if (find(from(before[0]), to(a)) != kNone || find(from(before[1]), to(b)) != kNone) return false;
+        for (const int32_t e : {a, b}) {
+            const int32_t last = previous(e), following = next(e);
+            m_edges.edit(last).next = following;
+            m_edges.edit(following).previous = last;
+            if (firstEdge(faceOf(e)) == e) m_faces.edit(faceOf(e)).first = following;
+            m_edges.edit(e) = kGoneEdge;
+        }
+        m_edges.edit(before[0]).twin = before[1];
+        m_edges.edit(before[1]).twin = before[0];
+        m_edgeCount -= 2;
+        removeVertex(v);
+        return true;
     }
     /// A copy of the vertex takes over one of its fans.
     int32_t splitFan(int32_t first) {
@@ -240,6 +289,7 @@ class HalfEdgeMesh {
         int32_t first = kNone;
         bool operator==(const Face&) const = default;
     };
+    static constexpr HalfEdge kGoneEdge = {{}, kGone, kNone, kNone, kNone, kNone, kNone};
 
     bool canAdd(std::span<const int32_t> corners) const {
         const size_t n = corners.size();
@@ -251,6 +301,21 @@ class HalfEdgeMesh {
         for (size_t i = 0; i < n; ++i)
             if (find(corners[i], corners[(i + 1) % n]) != kNone) return false;
         return true;
+    }
+    int32_t putFace(std::span<const int32_t> corners, std::span<const int32_t> edges, const FaceData& data) {
+        const int32_t f = faceEnd();
+        const size_t n = corners.size();
+        m_faces.push_back({data, edges[0]});
+        for (size_t i = 0; i < n; ++i) {
+            const int32_t twin = find(corners[(i + 1) % n], corners[i]);
+            m_edges.edit(edges[i]) = {{}, corners[i], edges[(i + 1) % n], edges[(i + n - 1) % n], twin,
+                                      f,  kNone};
+            if (twin != kNone) m_edges.edit(twin).twin = edges[i];
+        }
+        for (size_t i = 0; i < n; ++i) listAt(corners[i], edges[i]);
+        m_edgeCount += int32_t(n);
+        ++m_faceCount;
+        return f;
     }
     void listAt(int32_t v, int32_t e) {
         m_edges.edit(e).beside = anyFrom(v);

@@ -18,8 +18,7 @@ namespace Far = OpenSubdiv::Far;
 namespace Sdc = OpenSubdiv::Sdc;
 
 constexpr float kSharp = 10;  // as OpenSubdiv has it
-/// Fans begin after so many halvings.
-constexpr int kLevel = 2;
+constexpr int kLevel = CagePart::kFanLevel;
 
 /// Weights must arrive as doubles: as floats they would cost eight digits.
 struct RefinedPoint {
@@ -56,15 +55,6 @@ std::unique_ptr<Far::TopologyRefiner> makeRefiner(const CagePart& part) {
     using Factory = Far::TopologyRefinerFactory<Far::TopologyDescriptor>;
     return std::unique_ptr<Far::TopologyRefiner>(
         Factory::Create(descriptor, Factory::Options(Sdc::SCHEME_CATMARK, options)));
-}
-
-/// Softer creases take as many halvings as they are sharp.
-int levelsFor(const CagePart& part) {
-    float softest = 0;
-    for (const CagePart::Crease& crease : part.creases)
-        if (crease.sharpness < kSharp) softest = std::max(softest, crease.sharpness);
-    const bool isMixed = std::any_of(part.sides.begin(), part.sides.end(), [](int n) { return n != 4; });
-    return std::max(kLevel + isMixed, int(std::ceil(softest)));
 }
 
 std::vector<RefinedPoint> refinedPoints(const CagePart& part, const Far::TopologyRefiner& refiner) {
@@ -232,7 +222,7 @@ const LimitPiece* LimitPieces::at(int square, double u, double v) const {
 bool limitPieces(const CagePart& part, LimitPieces& result) {
     const std::unique_ptr<Far::TopologyRefiner> refiner = makeRefiner(part);
     if (!refiner) return false;
-    Far::PatchTableFactory::Options options(levelsFor(part));
+    Far::PatchTableFactory::Options options(part.level);
     options.useInfSharpPatch = true;
     options.generateVaryingTables = false;
     options.generateLegacySharpCornerPatches = false;

@@ -21,6 +21,10 @@ struct CagePart {
     std::vector<Crease> creases;
     std::vector<int> sharpPoints;
     bool hasSharpCorners = true;  ///< those of a sheet
+    int level = kFanLevel;        ///< so often it is halved towards points without regular pieces
+    /// Fans begin after so many halvings; after one more beside faces with other than four corners, and only where all creases have
+    /// become smooth, which takes as many as they are sharp.
+    static constexpr int kFanLevel = 2;
 };
 
 /// A uniform bicubic piece. Control point (i, j), i along u, is at [4 * i + j].

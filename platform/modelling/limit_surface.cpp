@@ -379,36 +379,65 @@ zqCompactSurface surfaceOf(const LimitPieces& pieces, const CapNets& caps, int n
     return surface;
 }
 
-/// So many faces at once cost little more for their neighbours, and keep all cores busy.
-constexpr size_t kGroup = 1500;
-
-/// The faces in groups that hang together: places in the list.
-std::vector<std::vector<int32_t>> grouped(const SubdivControlCage& cage, std::span<const int32_t> faces) {
-    if (faces.size() <= kGroup) {
-        std::vector<int32_t> all(faces.size());
-        for (size_t i = 0; i < all.size(); ++i) all[i] = int32_t(i);
-        return {all};
-    }
-    std::vector<int32_t> places(cage.faceEnd(), kNone);
-    for (size_t i = 0; i < faces.size(); ++i) places[faces[i]] = int32_t(i);
-    std::vector<std::vector<int32_t>> groups(1);
-    const auto take = [&](int32_t face) {
-        if (places[face] != kNone) groups.back().push_back(std::exchange(places[face], kNone));
-    };
-    std::vector<int32_t> seeds(faces.begin(), faces.end());
-    size_t seed = 0;
-    for (size_t next = 0; seed < seeds.size();) {
-        if (groups.back().size() >= kGroup) {
-            groups.emplace_back();
-            next = 0;
-        }
-        if (next == groups.back().size()) {
-            take(seeds[seed++]);
-            continue;
-        }
-        cage.eachSide(faces[groups.back()[next++]], [&](int32_t e) {
-            if (cage.twin(e) != kNone) take(cage.faceOf(cage.twin(e)));
+/// How often the pieces of a face are halved at most. It depends on nothing but what lies around its corners.
+int levelOf(const SubdivControlCage& cage, int32_t face) {
+    bool isMixed = false;
+    float softest = 0;
+    const auto isSquare = [&](int32_t e) { return cage.next(cage.next(cage.next(cage.next(e)))) == e; };
+    cage.eachSide(face, [&](int32_t side) {
+        cage.eachFrom(cage.from(side), [&](int32_t e) {
+            isMixed = isMixed || !isSquare(e);
+            for (const float sharpness : {cage.edge(e), cage.edge(cage.previous(e))})
+                if (sharpness < qxDGD::kSharp) softest = std::max(softest, sharpness);
         });
+    });
+    return std::max(CagePart::kFanLevel + isMixed, int(std::ceil(softest)));
+}
+
+/// Faces that hang together and are halved equally often: places in the list that was asked for.
+struct Group {
+    int level;
+    std::vector<int32_t> places;
+
+    /// So many at once cost little more for their neighbours, and keep all cores busy. Each further level can double the pieces, which
+    /// are all in memory together.
+    size_t most() const { return size_t(1500) >> std::max(0, level - 3); }
+};
+
+std::vector<Group> grouped(const SubdivControlCage& cage, std::span<const int32_t> faces) {
+    std::vector<int> levels(faces.size());
+    qxUtil::parallelFor(faces.size(), 200, [&](size_t i) { levels[i] = levelOf(cage, faces[i]); });
+    std::vector<Group> groups;
+    if (faces.size() <= Group{CagePart::kFanLevel, {}}.most()) {  // near each other, as after an edit
+        std::map<int, Group> all;
+        for (size_t i = 0; i < faces.size(); ++i) {
+            Group& group = all.try_emplace(levels[i], Group{levels[i], {}}).first->second;
+            group.places.push_back(int32_t(i));
+            if (group.places.size() < group.most()) continue;
+            groups.push_back(std::move(group));
+            all.erase(levels[i]);
+        }
+        for (auto& [level, group] : all) groups.push_back(std::move(group));
+        return groups;
+    }
+    std::vector<int32_t> places(size_t(cage.faceEnd()), kNone);
+    for (size_t i = 0; i < faces.size(); ++i) places[faces[i]] = int32_t(i);
+    for (const int32_t seed : faces) {
+        if (places[seed] == kNone) continue;
+        Group group{levels[places[seed]], {std::exchange(places[seed], kNone)}};
+        const size_t most = group.most();
+        for (size_t next = 0; next < group.places.size() && group.places.size() < most; ++next)
+            cage.eachSide(faces[group.places[next]], [&](int32_t e) {
+                const int32_t other = cage.twin(e) == kNone ? kNone : places[cage.faceOf(cage.twin(e))];
+                if (other == kNone || levels[other] != group.level) return;
+                group.places.push_back(std::exchange(places[faces[other]], kNone));
+            });
+        // Crumbs between larger ones go together.
+        if (!groups.empty() && groups.back().level == group.level &&
+            groups.back().places.size() + group.places.size() <= most)
+            groups.back().places.insert(groups.back().places.end(), group.places.begin(), group.places.end());
+        else
+            groups.push_back(std::move(group));
     }
     return groups;
 }
@@ -430,8 +459,9 @@ std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::
     std::atomic<bool> isWhole = true;
     qxUtil::parallelFor(groups.size(), 1, [&](size_t group) {
         std::vector<int32_t> wanted;
-        for (const int32_t place : groups[group]) wanted.push_back(faces[place]);
+        for (const int32_t place : groups[group].places) wanted.push_back(faces[place]);
         PartMaker maker(cage, wanted);
+        maker.part.level = groups[group].level;
         if (mirror) maker.reflect(*mirror);
         LimitPieces pieces;
         if (!limitPieces(maker.part, pieces)) {
@@ -441,7 +471,7 @@ std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::
         const CapNets caps(pieces);
         std::vector<int> squares(1, 0);
         for (const int sides : maker.part.sides) squares.push_back(squares.back() + (sides == 4 ? 1 : sides));
-        for (const int32_t place : groups[group]) {
+        for (const int32_t place : groups[group].places) {
             const int square = squares[maker.place(faces[place])];
             for (size_t i = first[place]; i < first[place + 1]; ++i)
                 surfaces[i] = surfaceOf(pieces, caps, square + int(i - first[place]));

@@ -13,6 +13,7 @@ void hpfStoreRenderOptions(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWornShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreSubdivs(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCrossSections(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreClusters(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSkeletons(hpfWriteInterface& out, VO_Universe& universe);
@@ -43,6 +44,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Categories, hpfStoreCategories},
     {hpfStep::RenderGlobals, hpfStoreRenderOptions},
     {hpfStep::SceneGraph, hpfStoreSceneGraph},
+    {hpfStep::SceneGraph, hpfStoreSubdivs},
     {hpfStep::Clusters, hpfStoreClusters},
     {hpfStep::Skeletons, hpfStoreSkeletons},
     {hpfStep::Shaders, hpfStoreShaders},

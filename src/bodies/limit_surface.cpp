@@ -170,7 +170,8 @@ class ShownCommand final : public qxHearthBase::ModelCommand<ShownCommand> {
         std::swap(limit.m_shown, m_other);
         limit.m_number = SubdivLimitSurface::nextNumber();
         exchangeFaces(*body);
-        if (std::exchange(limit.m_state, m_state) != m_expected) limit.startAfresh();
+        if (std::exchange(limit.m_state, m_state) != m_expected)
+            limit.startAfresh();  // changed past the history
         m_state = std::exchange(m_expected, limit.m_state);
         if (!isInScene(m_node)) return true;
         MSG_send_subdiv_modified(m_node);
@@ -224,12 +225,17 @@ bool SubdivLimitSurface::isThere() const {
     return isInScene(m_body.dagNode());
 }
 
+void SubdivLimitSurface::takeOver(const Subdiv::Cage& cage, uint64_t& state) {
+    m_shown = cage;
+    m_number = nextNumber();
+    std::swap(m_state, state);
+}
+
 void SubdivLimitSurface::renew() {
     m_mustRenew = true;
     touch();
 }
 
-/// Something has changed past the history: who knows which faces there are.
 void SubdivLimitSurface::startAfresh() {
     m_shown = {};
     renew();

@@ -27,6 +27,8 @@ class SubdivLimitSurface final : public Dependent {
     bool isThere() const override;
     /// All surfaces are made anew in the next cycle.
     void renew();
+    /// The same where nobody knows which faces there are.
+    void startAfresh();
 
     /// Whether a patch isn't what the cage made it.
     bool isPatchModified(const Dag_node* patch) const;
@@ -38,19 +40,20 @@ class SubdivLimitSurface final : public Dependent {
     bool isAtWork() const { return m_isAtWork; }
 
     void noteEdit() { m_number = nextNumber(); }
+    static uint64_t nextNumber();
+    /// The surfaces show this cage as they are. `state` is exchanged with the one that the history knows the former by.
+    void takeOver(const Subdiv::Cage& cage, uint64_t& state);
     /// The face in this place leaves the body, undoably.
     void dropFace(int32_t id);
 
  private:
     friend class ShownCommand;
-    static uint64_t nextNumber();
     using Surfaces = std::vector<qxZQ::zqCompactSurface>;
     void run() override;
     Surfaces surfacesOf(const Subdiv::Cage& cage, const std::vector<int32_t>& faces) const;
     void reshape(const std::vector<int32_t>& faces, const Surfaces& surfaces);
     void replaceRecorded(const std::vector<int32_t>& faces, const Surfaces& surfaces, bool all);
     void keepEdited(const std::vector<Dag_node*>& patches);
-    void startAfresh();
 
     Subdiv& m_body;
     Subdiv::Cage m_shown;

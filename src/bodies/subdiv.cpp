@@ -1,5 +1,7 @@
 #include "bodies/subdiv.h"
 
+#include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 #include "application/application.h"
@@ -7,6 +9,8 @@
 #include "bodies/limit_surface.h"
 #include "bodies/subdiv_patchwork.h"
 #include "events/events.h"
+#include "files/scenes/merge.h"
+#include "modelling/limit_surface.h"
 #include "scene/copies/clone_map.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -14,6 +18,7 @@
 #include "scene/layers/layers.h"
 #include "scene/look/display_modes.h"
 #include "scene/node.h"
+#include "scene/shapes/geometry.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
 
@@ -128,9 +133,16 @@ bool Subdiv::update() {
 
 // ---- Life
 
-Subdiv::Subdiv() : m_limit(std::make_unique<SubdivLimitSurface>(*this)) {}
+namespace {
+std::unordered_set<Subdiv*> allBodies;
+}
+
+Subdiv::Subdiv() : m_limit(std::make_unique<SubdivLimitSurface>(*this)) {
+    allBodies.insert(this);
+}
 
 Subdiv::~Subdiv() {
+    allBodies.erase(this);
     for (const SubdivFaceRef& face : m_faces)
         if (face) face->body = nullptr;
 }
@@ -146,6 +158,35 @@ Subdiv* Subdiv::putOn(Dag_node* node) {
     if (!SubdivDrawInfo::get(node)) object->addAttribute(Owned<DagNodeAttribute>(new SubdivDrawInfo));
     if (!MultiSurface::find(node)) object->addAttribute(Owned<DagNodeAttribute>(new SubdivPatchwork));
     return body;
+}
+
+Subdiv* Subdiv::restore(Dag_node* node, Cage cage, const SubdivSymmetry& symmetry,
+                        std::vector<Standing> faces) {
+    Subdiv* body = putOn(node);
+    body->m_faces.resize(cage.faceEnd());
+    const auto isFree = [&](const Dag_node* part) {
+        return part && !SubdivFace::get(part) && !get(part) && part != node;
+    };
+    for (Standing& each : faces) {
+        const bool fits = cage.hasFace(each.face) && !body->m_faces[each.face] && isFree(each.node) &&
+                          int(each.patches.size()) == qxDGA::limitSurfaceCount(cage, each.face) &&
+                          std::ranges::all_of(each.patches, isFree) &&
+                          std::ranges::all_of(each.patches, DAG_get_zq_surface);
+        if (!fits) continue;
+        auto face =
+            std::make_shared<SubdivFace>(SubdivFace{body, each.face, each.node, std::move(each.patches)});
+        attachFace(face);
+        body->m_faces[each.face] = std::move(face);
+    }
+    body->m_cage = std::move(cage);
+    body->m_symmetry = symmetry;
+    body->m_limit->begin(true);
+    return body;
+}
+
+void Subdiv::moveAll(const Dependence& from, Dependence& to) {
+    for (Subdiv* body : allBodies)
+        if (body->m_limit && &body->m_limit->graph() == &from) body->m_limit->moveTo(to);
 }
 
 Subdiv* createSubdiv(const Subdiv::Cage& cage, const SubdivSymmetry& symmetry) {
@@ -242,3 +283,7 @@ void Subdiv::listen() {
 }
 
 }  // namespace qxDMD
+
+void VO_mergeSubdivs(VO_Merge& merge) {
+    if (merge.source.dependence) qxDMD::Subdiv::moveAll(*merge.source.dependence, *VO_getDependence());
+}

@@ -11,10 +11,12 @@
 #include "modelling/cage.h"
 #include "scene/hanging/draw_info.h"
 
+struct Dependence;
+
 namespace qxDMD {
 
-class Subdiv;
 class SubdivLimitSurface;
+class Subdiv;
 
 /// What a face of the cage looks like in the scene.
 struct SubdivFace {
@@ -56,6 +58,7 @@ class Subdiv final : public DagNodeAttribute {
 
     /// Null for a face that has no surface: the cage's edit hasn't been followed yet, or the user has deleted it.
     SubdivFace* getFace(int32_t id) const;
+    SubdivFaceRef faceRef(int32_t id) const { return getFace(id) ? m_faces[id] : nullptr; }
     template <class Visit>
     void eachFace(Visit visit) const {
         for (size_t i = 0; i < m_faces.size(); ++i)
@@ -79,15 +82,26 @@ class Subdiv final : public DagNodeAttribute {
     /// An empty body on a node, with all that goes with it there. Nothing of it is recorded.
     static Subdiv* putOn(Dag_node* node);
 
+    /// A body whose surfaces are there already, below the node, as one that was stored. Faces that don't fit the cage stay out of it.
+    struct Standing {
+        int32_t face;
+        Dag_node* node;
+        std::vector<Dag_node*> patches;
+    };
+    static Subdiv* restore(Dag_node* node, Cage cage, const SubdivSymmetry& symmetry,
+                           std::vector<Standing> faces);
+
+    /// Those of one scene join another.
+    static void moveAll(const Dependence& from, Dependence& to);
     /// To what happens to bodies and their patches; called once.
     static void listen();
 
  private:
     friend class CageCommand;
+    friend class ContentsCommand;
     friend class SymmetryCommand;
     friend class ShownCommand;
     friend class SubdivLimitSurface;
-    friend struct SubdivFiles;
     Subdiv();
 
     Cage m_cage;

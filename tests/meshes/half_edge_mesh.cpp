@@ -118,6 +118,18 @@ TEST(HalfEdgeMesh, FansOfAVertexPart) {
     EXPECT_EQ(mesh.compact().vertices[3], 2);
 }
 
+TEST(HalfEdgeMesh, VerticesBetweenTwoFacesDissolve) {
+    // Two pentagons with the edges 1-2 and 2-3 in common.
+    Mesh mesh = meshOf(8, {{0, 1, 2, 3, 4}, {3, 2, 1, 5, 6}});
+    EXPECT_FALSE(mesh.dissolveVertex(1));
+    EXPECT_FALSE(mesh.dissolveVertex(0));
+    EXPECT_TRUE(mesh.dissolveVertex(2));
+    EXPECT_EQ(neighbours(mesh), neighbours(meshOf(8, {{0, 1, 3, 4}, {3, 1, 5, 6}})));
+    EXPECT_EQ(mesh.edgeCount(), 8);
+    Mesh triangles = meshOf(4, {{0, 1, 2}, {2, 1, 3}, {0, 2, 3}});
+    EXPECT_FALSE(triangles.dissolveVertex(2));
+}
+
 TEST(HalfEdgeMesh, CopiesShareWhatTheyDontChange) {
     const int32_t n = 100;
     const Mesh before = meshOf((n + 1) * (n + 1), grid(n));

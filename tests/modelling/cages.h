@@ -87,4 +87,20 @@ inline SubdivControlCage random(unsigned seed, int32_t size = 8, bool withCrease
     return cage;
 }
 
+/// Some edges taken away, so that faces have up to eight corners.
+inline void mergeSome(SubdivControlCage& cage, std::mt19937& random) {
+    for (int i = 0; i < 4; ++i) {
+        const auto e = int32_t(random() % unsigned(cage.edgeEnd()));
+        if (!cage.hasEdge(e) || cage.twin(e) == qxGeom::kNone) continue;
+        std::vector<int32_t> corners;
+        for (const int32_t start : {e, cage.twin(e)})
+            for (int32_t each = cage.next(start); each != start; each = cage.next(each))
+                corners.push_back(cage.from(each));
+        const SubdivControlCage before = cage;
+        cage.removeFace(cage.faceOf(cage.twin(e)));
+        cage.removeFace(cage.faceOf(e));
+        if (cage.addFace(corners) == qxGeom::kNone) cage = before;
+    }
+}
+
 }  // namespace cages

@@ -204,8 +204,9 @@ TEST(LimitSurface, SharpEdgesStay) {
 
 TEST(LimitSurface, PartsGiveTheSameNumbersAsTheWhole) {
     std::mt19937 chance(7);
-    for (unsigned seed = 0; seed < 10; ++seed) {
-        const SubdivControlCage cage = random(seed, 12);
+    for (unsigned seed = 0; seed < 20; ++seed) {
+        SubdivControlCage cage = random(seed, 12);
+        mergeSome(cage, chance);
         const auto faces = allFaces(cage);
         const auto whole = limitSurfaces(cage, faces);
         std::vector<int32_t> some;
