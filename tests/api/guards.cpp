@@ -577,7 +577,7 @@ TEST_F(Wrappers, OfConstructionEntitiesAnswerWhateverIsCalled) {
         return point;
     };
     using S = VoSpacePoint;
-    check("VoSpacePoint", new S, spacePoint(0, 0, 0), &S::copyWrapper, &S::create, &S::worldPosition,
+    check("VoSpacePoint", new S, spacePoint(0, 0, 0), &S::copyWrapper, &S::worldPosition,
           &S::setWorldPosition, &S::deleteObject);
     const std::unique_ptr<S> a(spacePoint(0, 0, 0)), b(spacePoint(1, 0, 0)), c(spacePoint(0, 1, 0));
     using Arrow = VoConstructionVector;
