@@ -376,8 +376,8 @@ Spline laidOnto(const zq_spline& curve, const zq_spline& target, double toleranc
     const int last = laid->cvCount() - 1;
     for (int i = 0; i <= last; ++i)
         for (int c = 0; c < 3; ++c)
-            laid->cv(i)[c] += (laid->rational ? laid->cv(i)[3] : 1) *
-                              std::lerp(ways[0][c], ways[1][c], static_cast<double>(i) / last);
+            laid->cv(i)[c] +=
+                laid->weight(i) * std::lerp(ways[0][c], ways[1][c], static_cast<double>(i) / last);
     zq_boxdel(laid.get());
     MC_mvls_align_to_curve(laid.get(), &target, tolerance, direction);
     return laid;

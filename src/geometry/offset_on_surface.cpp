@@ -236,7 +236,7 @@ class OffsetOnSurface {
                 walk.end(cornerOf(m_curve, i), {before.uv[0] + behind.uv[0], before.uv[1] + behind.uv[1]});
             if (!end) return nullptr;
             double* cv = made->cv(i);
-            for (const int c : {0, 1}) cv[c] = (*end)[c] * (m_curve.rational > 0 ? cv[m_curve.dim] : 1);
+            for (const int c : {0, 1}) cv[c] = (*end)[c] * m_curve.weightOf(cv);
         }
         zq_boxdel(made.get());
 
@@ -264,7 +264,7 @@ class OffsetOnSurface {
 
     static Uv cornerOf(const zq_spline& polyline, int i) {
         const double* cv = polyline.cv(i);
-        const double weight = polyline.rational > 0 ? cv[polyline.dim] : 1;
+        const double weight = polyline.weightOf(cv);
         return {cv[0] / weight, cv[1] / weight};
     }
 

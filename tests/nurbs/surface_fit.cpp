@@ -33,7 +33,7 @@ Surface hills(const Kind& u, const Kind& v) {
     for (int j = 0; j < s->v.cvCount(); ++j)
         for (int i = 0; i < s->u.cvCount(); ++i) {
             double* cv = s->cv(i, j);
-            const double weight = s->rational ? cv[3] : 1, height = 0.2 * cv[2] / weight,
+            const double weight = s->weightOf(cv), height = 0.2 * cv[2] / weight,
                          angle = 2 * M_PI * i / s->u.spans;
             const double place[] = {round ? (20 + height) * std::cos(angle) : 5.0 * i,
                                     round ? (20 + height) * std::sin(angle) : 5.0 * j,

@@ -237,7 +237,7 @@ TEST(FitWarped, CurvesFollowToo) {
         const Spline s = makeSpline(kind, 6);
         for (int i = 0; i < s->cvCount(); ++i) {
             double* cv = s->cv(i);
-            for (int c = 0; c < 3; ++c) cv[c] = 20 * cv[c] + (s->rational ? cv[3] : 1) * 400;
+            for (int c = 0; c < 3; ++c) cv[c] = 20 * cv[c] + s->weightOf(cv) * 400;
         }
         double deviation = 1, most = 0;
         const ZqOwned<zq_spline> fit = fitWarped(*s, warp, WarpKnots::AsNeeded, 1e-3, deviation);

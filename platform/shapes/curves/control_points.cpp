@@ -7,20 +7,12 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/rings.h"
 
-namespace {
-
-double weightOf(const zq_spline& spline, int i) {
-    return spline.rational > 0 ? spline.cv(i)[spline.dim] : 1;
-}
-
-}  // namespace
-
 zq_spline* MO_bs_cv_blend(double s, const zq_spline* a, double t, zq_spline* b) {
     if (!a || (b && (a->dim != b->dim || a->cvCount() != b->cvCount()))) return nullptr;
     const bool isAlone = !b;
     if (isAlone) b = zq_bs_copy(a), t = 0;
     for (int i = 0; i < b->cvCount(); ++i) {
-        const double wa = weightOf(*a, i), wb = weightOf(*b, i);
+        const double wa = a->weight(i), wb = b->weight(i);
         const double weight = b->rational > 0 ? (isAlone ? wa : wa * wb) : 1;
         for (int c = 0; c < b->dim; ++c) b->cv(i)[c] = weight * (s * a->cv(i)[c] / wa + t * b->cv(i)[c] / wb);
         if (b->rational > 0) b->cv(i)[b->dim] = weight;
@@ -35,7 +27,7 @@ zq_spline* MO_bs_cv_combine(const zq_spline* a, const zq_spline* b, const MO_Com
     const nurbs::CurveSearch search(a);
     zq_spline* made = zq_bs_copy(a);
     for (int i = 0; i < made->cvCount(); ++i) {
-        const double wa = weightOf(*a, i), wb = weightOf(*b, i), weight = made->rational > 0 ? wa * wb : 1;
+        const double wa = a->weight(i), wb = b->weight(i), weight = made->rational > 0 ? wa * wb : 1;
         double place[4];
         for (int c = 0; c < a->dim; ++c) place[c] = a->cv(i)[c] / wa;
         nurbs::CurvePoint nearest;
@@ -54,7 +46,7 @@ bool MO_bs_clamp_to_box(zq_spline* spline, const double* low, const double* high
     for (int i = 0; i < spline->cvCount(); ++i)
         for (int c = 0; c < spline->dim; ++c) {
             double& stored = spline->cv(i)[c];
-            const double weight = weightOf(*spline, i), place = stored / weight;
+            const double weight = spline->weight(i), place = stored / weight;
             if (place >= low[c] && place <= high[c]) continue;
             stored = weight * (place < low[c] ? low[c] : high[c]);
             isOutside = true;

@@ -53,8 +53,7 @@ std::vector<size_t> thinned(size_t count, Test test) {
 
 Point cornerOf(const zq_spline& polyline, int i) {
     Point corner;
-    for (int c = 0; c < std::min(polyline.dim, 3); ++c)
-        corner[c] = polyline.cv(i)[c] / (polyline.rational > 0 ? polyline.cv(i)[polyline.dim] : 1);
+    for (int c = 0; c < std::min(polyline.dim, 3); ++c) corner[c] = polyline.cv(i)[c] / polyline.weight(i);
     return corner;
 }
 

@@ -153,8 +153,8 @@ double MC_mvls_align_to_curve(zq_spline* spline, const zq_spline* reference, dou
         std::fill_n(missing.point(missing.count() - 1), 3, 0.0);
         if (!MC_bs_fit_cpl(way.get(), missing, true)) break;
         for (int i = 0; i < moved->cvCount(); ++i) {
-            const double weight = moved->rational > 0 ? moved->cv(i)[3] : 1;
-            const double own = way->rational > 0 ? way->cv(i)[3] : 1;
+            const double weight = moved->weight(i);
+            const double own = way->weight(i);
             zq_V_ApbB(moved->cv(i), weight / own, way->cv(i), moved->cv(i), 3);
         }
     }
@@ -194,7 +194,7 @@ bool MO_cls_pt_bs_along_dir(const zq_spline* spline, const double* point, const 
     const ZqOwned<zq_spline> flat(zq_bs_copy(spline));
     for (int i = 0; isLine && i < flat->cvCount(); ++i) {
         double* cv = flat->cv(i);
-        const double weight = flat->rational > 0 ? cv[3] : 1;
+        const double weight = flat->weightOf(cv);
         zq_V_ApbB(cv, weight * zq_v_dot(point, unit, 3) - zq_v_dot(cv, unit, 3), unit, cv, 3);
     }
     double found;

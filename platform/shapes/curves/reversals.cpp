@@ -15,7 +15,7 @@ namespace {
 /// A curve runs along the legs of its control polygon, mixed: back only where these don't all go the same way.
 bool mayRunBack(const zq_spline& curve, int span) {
     const auto point = [&](int i) {
-        const double weight = curve.rational > 0 ? curve.cv(i)[curve.dim] : 1;
+        const double weight = curve.weight(i);
         Vector place;
         for (int c = 0; c < curve.dim; ++c) place[c] = curve.cv(i)[c] / weight;
         return place;

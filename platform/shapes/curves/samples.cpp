@@ -281,7 +281,7 @@ int MO_bs_plane_normal(const zq_spline* spline, double* normal, double tolerance
     zq_cpl corners;
     for (int i = 0; i < spline->cvCount(); ++i) {
         double* corner = zq_cpl_app_pt(&corners, nullptr);
-        zq_V_aA(1 / (spline->rational > 0 ? spline->cv(i)[3] : 1), spline->cv(i), corner, 3);
+        zq_V_aA(1 / spline->weight(i), spline->cv(i), corner, 3);
     }
     double origin[3], across[3];
     if (zq_plane_cpl(&corners, origin, across) != 0) return -1;

@@ -92,7 +92,7 @@ bool MS_blend_boundary_displacement(zq_surface& changed, const zq_surface& uncha
 
     const auto place = [](const zq_surface& s, int i, int j) {
         const double* cv = s.cv(i, j);
-        return Vector(cv) / (s.rational ? cv[3] : 1);
+        return Vector(cv) / s.weightOf(cv);
     };
     const ZqOwned<zq_surface> before(zq_copy(&changed));
     const auto moved = [&](int i, int j) { return place(*before, i, j) - place(unchanged, i, j); };
@@ -124,7 +124,7 @@ bool MS_blend_boundary_displacement(zq_surface& changed, const zq_surface& uncha
             }
             const Vector now = place(unchanged, i, j) + way;
             double* cv = changed.cv(i, j);
-            for (int k = 0; k < 3; ++k) cv[k] = now[k] * (changed.rational ? cv[3] : 1);
+            for (int k = 0; k < 3; ++k) cv[k] = now[k] * changed.weightOf(cv);
         }
     zq_boxdel(&changed);
     return true;

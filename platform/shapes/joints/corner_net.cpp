@@ -94,7 +94,7 @@ class EdgeStrip {
             for (int v = 0; v < basis.cols(); ++v) {
                 const int row = v / (p + 1), i = v % (p + 1);
                 const auto [column, line] = placeOf(span, row, i);
-                const double weight = m_patch.rational ? m_patch.cv(column, line)[3] : 1;
+                const double weight = m_patch.weight(column, line);
                 basis(order, v) =
                     m_across[order * (q + 1) + (m_edge.atEnd ? q - row : row)] * alongTable[i] * weight;
             }

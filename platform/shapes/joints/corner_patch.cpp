@@ -102,7 +102,7 @@ void follow(zq_surface& patch, zq_surface& before) {
     const int columns = patch.u.cvCount(), rows = patch.v.cvCount();
     const auto moved = [&](int i, int j) -> Vector3d {
         const Eigen::Map<const Vector3d> now(patch.cv(i, j)), then(before.cv(i, j));
-        return (now - then) / (patch.rational ? patch.cv(i, j)[3] : 1);
+        return (now - then) / patch.weight(i, j);
     };
     const auto share = [](const zq_surface::Direction& d, int i) {
         double sum = 0;
@@ -118,8 +118,8 @@ void follow(zq_surface& patch, zq_surface& before) {
                                    s * (1 - t) * moved(right, 0) - (1 - s) * t * moved(0, top) -
                                    s * t * moved(right, top);
             // Knots that came in after an edge had moved mixed its row with the next one.
-            Eigen::Map<Vector3d>(patch.cv(i, j)) = Eigen::Map<const Vector3d>(before.cv(i, j)) +
-                                                   shift * (patch.rational ? patch.cv(i, j)[3] : 1);
+            Eigen::Map<Vector3d>(patch.cv(i, j)) =
+                Eigen::Map<const Vector3d>(before.cv(i, j)) + shift * patch.weight(i, j);
         }
 }
 

@@ -22,7 +22,7 @@ double moved(const zq_spline& before, const zq_spline& after, int end) {
         Vector places[2];
         for (const int k : {0, 1}) {
             const zq_spline& spline = k == 0 ? before : after;
-            const double weight = spline.rational ? spline.cv(i)[3] : 1;
+            const double weight = spline.weight(i);
             places[k] = Vector(spline.cv(i)) / weight;
         }
         sum += (places[1] - places[0]).length();

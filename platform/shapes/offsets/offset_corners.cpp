@@ -51,11 +51,11 @@ double reachOf(double turn, double distance, const std::function<bool(double)>& 
 ZqOwned<zq_spline> between(const zq_spline& way, const Vector& from, const Vector& to, int dim) {
     nurbs::Polygon polygon = nurbs::polygonOf(way);
     const int count = polygon.cvCount(), size = dim + (way.rational > 0);
-    const auto place = [&](int i) { return Vector(way.cv(i)) / (way.rational > 0 ? way.cv(i)[way.dim] : 1); };
+    const auto place = [&](int i) { return Vector(way.cv(i)) / way.weight(i); };
     const Vector atStart = from - place(0), atEnd = to - place(count - 1);
     std::vector<double> points;
     for (int i = 0; i < count; ++i) {
-        const double share = double(i) / (count - 1), weight = way.rational > 0 ? way.cv(i)[way.dim] : 1;
+        const double share = double(i) / (count - 1), weight = way.weight(i);
         const Vector moved = (place(i) + atStart * (1 - share) + atEnd * share) * weight;
         points.insert(points.end(), moved.data(), moved.data() + dim);
         if (way.rational > 0) points.push_back(weight);

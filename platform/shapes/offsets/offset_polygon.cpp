@@ -13,7 +13,7 @@ namespace {
 
 Vector controlPoint(const zq_spline& spline, int i) {
     Vector point;
-    const double weight = spline.rational > 0 ? spline.cv(i)[spline.dim] : 1;
+    const double weight = spline.weight(i);
     for (int c = 0; c < spline.dim; ++c) point[c] = spline.cv(i)[c] / weight;
     return point;
 }
@@ -50,7 +50,7 @@ bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double d
         moved.push_back(place(i) + (cosine > kSharpest ? (before + behind) / cosine : before) * distance);
     }
     for (int i = 0; i < count; ++i) {
-        const double weight = spline->rational > 0 ? spline->cv(i)[spline->dim] : 1;
+        const double weight = spline->weight(i);
         for (int c = 0; c < spline->dim; ++c) spline->cv(i)[c] = moved[i][c] * weight;
     }
     zq_boxdel(spline);

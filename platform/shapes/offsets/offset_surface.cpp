@@ -261,7 +261,7 @@ class Net {
     }
 
     Vector at(int i, int j) const {
-        const double *cv = m_surface.cv(i, j), weight = m_surface.rational ? cv[3] : 1;
+        const double *cv = m_surface.cv(i, j), weight = m_surface.weightOf(cv);
         return Vector(cv) / weight;
     }
 
@@ -342,7 +342,7 @@ bool MO_offset_control_net(zq_surface& surface, double distance) {
         }
     double* cv = surface.cvs.data();
     for (const Vector& way : ways) {
-        for (int c = 0; c < 3; ++c) cv[c] += way[c] * (surface.rational ? cv[3] : 1);
+        for (int c = 0; c < 3; ++c) cv[c] += way[c] * surface.weightOf(cv);
         cv += surface.stride();
     }
     zq_boxdel(&surface);

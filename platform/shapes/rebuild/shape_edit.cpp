@@ -20,7 +20,7 @@ using qxLinear::Point, qxLinear::Vector;
 namespace {
 
 void moveCv(zq_spline& curve, int i, const Vector& way) {
-    const double weight = curve.rational > 0 ? curve.cv(i)[curve.dim] : 1;
+    const double weight = curve.weight(i);
     for (int c = 0; c < curve.dim; ++c) curve.cv(i)[c] += weight * way[c];
 }
 
@@ -44,7 +44,7 @@ struct PlaceShares {
         nurbs::basisDerivatives(curve.knots.data(), curve.degree, first, t, order, basis.data());
         for (int k = 0; k <= order; ++k)
             for (int i = 0; i < count; ++i) {
-                const double weight = curve.rational > 0 ? curve.cv(first + i)[curve.dim] : 1;
+                const double weight = curve.weight(first + i);
                 const double share = basis[k * count + i] * weight;
                 weighted[k * (count + 1) + i] = share;
                 weighted[k * (count + 1) + count] += share;

@@ -42,7 +42,7 @@ int MO_uv_bs_on_domain_side(const zq_spline* uvCurve, const zq_surface* surface,
     int sides = UV_LOW_U | UV_HIGH_U | UV_LOW_V | UV_HIGH_V;
     for (int i = 0; i < uvCurve->cvCount() && sides; ++i) {
         const double* cv = uvCurve->cv(i);
-        const double weight = uvCurve->rational > 0 ? cv[uvCurve->dim] : 1;
+        const double weight = uvCurve->weightOf(cv);
         sides &= MO_uv_point_sides(cv[0] / weight, cv[1] / weight, surface, tolerance);
     }
     return sides;
@@ -72,7 +72,7 @@ ZqOwned<zq_spline> MC_bs_cvs_to_uv(const zq_spline* curve, const zq_surface* sur
     ZqOwned<zq_spline> uvCurve(zq_bs_copy(curve));
     zq_bs_dim_down(uvCurve.get());
     for (int i = 0; i < curve->cvCount(); ++i) {
-        const double weight = curve->rational > 0 ? curve->cv(i)[3] : 1;
+        const double weight = curve->weight(i);
         double place[3];
         zq_V_aA(1 / weight, curve->cv(i), place, 3);
         nurbs::SurfacePoint nearest;

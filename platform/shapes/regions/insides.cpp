@@ -59,7 +59,7 @@ CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& midd
     const ZqOwned<zq_spline> shadow(zq_bs_copy(&curve));
     for (int i = 0; i < shadow->cvCount(); ++i) {
         double* cv = shadow->cv(i);
-        const double weight = shadow->rational ? cv[3] : 1;
+        const double weight = shadow->weightOf(cv);
         const double height = dot(Vector(cv) - Vector(middle.place) * weight, way);
         for (int axis = 0; axis < 3; ++axis) cv[axis] -= height * way[axis];
     }

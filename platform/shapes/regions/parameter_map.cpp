@@ -53,7 +53,7 @@ void ParameterMap::apply(zq_spline* spline) const {
         for (const int c : {0, 1}) {
             const Stretch stretch = stretchAt(c, middle[c]);
             for (int i = span; i <= span + bezier.degree; ++i) {
-                const double weight = bezier.rational ? bezier.cv(i)[bezier.dim] : 1;
+                const double weight = bezier.weight(i);
                 mapped->cv(i)[c] = stretch.factor * bezier.cv(i)[c] + stretch.offset * weight;
             }
         }

@@ -21,7 +21,7 @@ bool MS_can_meet_plane(const zq_surface& surface, const qxLinear::AffineMatrix& 
     const int stride = surface.stride();
     for (size_t i = 0; i + stride <= surface.cvs.size() && !(isAbove && isBelow); i += stride) {
         const double* cv = &surface.cvs[i];
-        const double weight = surface.rational ? cv[3] : 1;
+        const double weight = surface.weightOf(cv);
         const double height = rise[0] * cv[0] + rise[1] * cv[1] + rise[2] * cv[2] + origin * weight;
         // What is no number is nowhere, and left to those who look closer.
         isAbove |= !(height <= -tolerance * weight);

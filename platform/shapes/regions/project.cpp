@@ -155,8 +155,7 @@ UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, con
     const double length = reach(curve, surface);
     const ZqOwned<zq_spline> start(zq_bs_copy(&curve));
     for (int i = 0; i < start->cvCount(); ++i)
-        for (int axis = 0; axis < 3; ++axis)
-            start->cv(i)[axis] -= way[axis] * length * (start->rational ? start->cv(i)[3] : 1);
+        for (int axis = 0; axis < 3; ++axis) start->cv(i)[axis] -= way[axis] * length * start->weight(i);
     const ZqOwned<zq_surface> sheet(zq_srf_extr_bs(start.get(), way.data(), 2 * length, 0, 1));
     UvCurves found, onSheet;
     if (!sheet || !MO_intersect_surfaces(surface, *sheet, tolerance, found, onSheet)) return {};

@@ -14,11 +14,8 @@ namespace {
 
 Point pointOf(const zq_spline& spline, int i) {
     const double* cv = spline.cv(i);
-    const double weight = spline.rational ? cv[spline.dim] : 1;
+    const double weight = spline.weightOf(cv);
     return Point(cv[0] / weight, cv[1] / weight, cv[2] / weight);
-}
-double weightOf(const zq_spline& spline, int i) {
-    return spline.rational ? spline.cv(i)[spline.dim] : 1;
 }
 
 double farthestFrom(const Point& centre, const zq_spline& spline) {
@@ -55,7 +52,7 @@ Extruded MO_extrude_surface(const zq_spline& profile, const zq_spline& path, Ext
     for (int j = 0; j < along->cvCount(); ++j)
         for (int i = 0; i < profile.cvCount(); ++i) {
             const Point place = pointOf(*along, j) + sections[j](pointOf(profile, i) - centre);
-            const double weight = weightOf(profile, i) * weightOf(*along, j);
+            const double weight = profile.weight(i) * along->weight(j);
             double* cv = surface.cv(i, j);
             for (int axis = 0; axis < 3; ++axis) cv[axis] = place[axis] * (surface.rational ? weight : 1);
             if (surface.rational) cv[3] = weight;

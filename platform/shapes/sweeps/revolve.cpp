@@ -22,7 +22,7 @@ namespace {
 bool isOnAxis(const zq_spline& curve, const Point& point, const Vector& direction) {
     for (int i = 0; i < curve.cvCount(); ++i) {
         const double* cv = curve.cv(i);
-        const double weight = curve.rational ? cv[curve.dim] : 1;
+        const double weight = curve.weightOf(cv);
         const Point place(cv[0] / weight, cv[1] / weight, cv[2] / weight);
         if (cross(place - point, direction).length() > ZQ_tol_dist) return false;
     }

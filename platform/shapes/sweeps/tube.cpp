@@ -173,7 +173,6 @@ class Tube {
         const auto knot = std::ranges::lower_bound(m_path->knots, t - ZQ_tol_knot);
         return std::min(static_cast<int>(knot - m_path->knots.begin()), m_path->cvCount() - 1);
     }
-    double weightOf(int i) const { return m_path->rational ? m_path->cv(i)[m_path->dim] : 1; }
 
     using Numbers = std::array<double, 9>;
     static Numbers numbers(const TubeSection& s, double weight) {
@@ -191,7 +190,7 @@ class Tube {
         const int degree = m_path->degree, count = stretch.last - stretch.first + 1;
         const auto knots = m_path->knots.begin() + stretch.first;
         nurbs::Polygon weights{degree, count - degree, 1, {knots, knots + count + degree - 1}, {}};
-        for (int i = 0; i < count; ++i) weights.cvs.push_back(weightOf(stretch.first + i));
+        for (int i = 0; i < count; ++i) weights.cvs.push_back(m_path->weight(stretch.first + i));
         nurbs::Polygon turns{degree, count - degree, 9, weights.knots,
                              std::vector<double>(static_cast<size_t>(count) * 9)};
         const auto put = [&](int i, const TubeSection& s) {

@@ -140,7 +140,7 @@ VoStatusCode VoCurveExt::tesselate(std::vector<double>& points, const VoCurve* c
     if (!polyline) return kFailure;
     points.clear();
     for (int i = 0; i < polyline->cvCount(); ++i) {
-        const double weight = polyline->rational > 0 ? polyline->cv(i)[3] : 1;
+        const double weight = polyline->weight(i);
         double corner[4] = {0, 0, 0, 1};
         zq_V_aA(1 / weight, polyline->cv(i), corner, 3);
         GM_trans_Pw(VoFriend::getMatrix(tm), corner);

@@ -177,7 +177,7 @@ VoStatusCode VoCurveOnSurfaceExt::CVsUVPosition(const VoCurveOnSurface* curve, d
     if (!knots || !CVs) return kInvalidArgument;
     for (int i = 0; i < spline->cvCount(); ++i) {
         std::copy_n(spline->cv(i), 2, CVs[i]);
-        CVs[i][2] = spline->rational > 0 ? spline->cv(i)[spline->dim] : 1;
+        CVs[i][2] = spline->weight(i);
     }
     std::ranges::copy(spline->knots, knots);
     return kSuccess;

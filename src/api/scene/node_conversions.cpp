@@ -103,7 +103,7 @@ bool isThin(const Dag_node* node, bool inV, double tolerance) {
     const zq_surface& s = *DAG_get_zq_surface(node);
     const auto place = [&](int along, int across) {
         const double* cv = inV ? s.cv(across, along) : s.cv(along, across);
-        const double weight = s.rational ? cv[s.dim] : 1;
+        const double weight = s.weightOf(cv);
         return Point(cv[0] / weight, cv[1] / weight, cv[2] / weight);
     };
     const int count = (inV ? s.v : s.u).cvCount(), rows = (inV ? s.u : s.v).cvCount();
