@@ -703,6 +703,27 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
     check("VoMeshNode", new VoMeshNode, std::unique_ptr<VoMesh>(newMesh())->meshNode(),
           &VoMeshNode::copyWrapper, &VoMeshNode::mesh, &VoMeshNode::copyAsPolyset, &VoMeshNode::deleteObject);
 
+    const auto newBody = [] {
+        const double corners[9] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
+        int triangle[] = {0, 1, 2};
+        VoSubdiv::VoFaceInfo face{3, triangle};
+        return VoSubdiv::create(3, corners, 1, &face);
+    };
+    check("VoSubdiv", new VoSubdiv, newBody(), &VoSubdiv::copyWrapper, &VoSubdiv::subdivNode,
+          &VoSubdiv::vertices, &VoSubdiv::faces, &VoSubdiv::creasedEdges, &VoSubdiv::boundingBox,
+          &VoSubdiv::transform, &VoSubdiv::assignShader, &VoSubdiv::layerShader,
+          &VoSubdiv::assignLayeredShader, &VoSubdiv::assignSwitchShader, &VoSubdiv::deleteObject);
+    const auto newBodyNode = [&] {
+        return std::unique_ptr<VoSubdivNode>(std::unique_ptr<VoSubdiv>(newBody())->subdivNode());
+    };
+    auto gone = newBodyNode();
+    EXPECT_EQ(gone->deleteObject(), kSuccess);
+    check("VoSubdivNode", gone.release(), newBodyNode().release(), &VoSubdivNode::copyWrapper,
+          &VoSubdivNode::subdiv);
+    check("VoSubdivExt", new VoSubdivExt, VoSubdivExt::getSubdiv(newBodyNode()->asGroupNodePtr()),
+          &VoSubdivExt::copyWrapper, &VoSubdivExt::groupNode, &VoSubdivExt::vertices, &VoSubdivExt::faces,
+          &VoSubdivExt::creasedEdges, &VoSubdivExt::creasedVertices, &VoSubdivExt::deleteObject);
+
     const auto newPolyset = [] {
         auto* polyset = new VoPolyset;
         EXPECT_EQ(polyset->create(3, 1), kSuccess);
