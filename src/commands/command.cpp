@@ -62,10 +62,10 @@ void command_fields::remove(MO_Curve_on_Surface* curve) {
 }
 
 // Whoever hears of a new result may delete it: the command names it before it comes into the scene.
-void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node) {
+void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below) {
     output.value = node;
     MO_cmd_add_target(command(), node);
-    DAG_insert_beside(VO_getWorld(), node);
+    below ? DAG_insert_below(below, node) : DAG_insert_beside(VO_getWorld(), node);
 }
 
 namespace {

@@ -135,6 +135,8 @@ class BaseCommand {
     virtual void declare() = 0;
     /// Takes the results away.
     virtual int undo() { return 0; }
+    /// It leaves the scene, and its results stay. What it has hidden has to be seen again; an undo takes that back, too.
+    virtual void onLeaving() {}
 
     // ---- What happens to its inputs. It is about to run again anyway. One that runs only when it is told to isn't asked.
 
@@ -203,12 +205,13 @@ class BaseCommand {
     void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);
     /// Several results lie in a group that is made for them; one alone needs none. Those that have been put elsewhere stay there.
     void gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name);
+    /// A node that the kind has made itself comes into the scene: below a group, or by itself.
+    void showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below = nullptr);
 
  private:
     friend struct MO_Command;
     template <class Shape, class Show>
     bool showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<Shape> shapes, Show showOne);
-    void showNew(Output<Dag_node*>& output, Dag_node* node);
     MO_Command* m_command = nullptr;
 };
 
