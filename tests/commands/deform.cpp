@@ -5,8 +5,10 @@
 
 #include <cmath>
 
+#include "../modelling/cages.h"
 #include "../scene/scene.h"
 #include "application/change.h"
+#include "bodies/subdiv.h"
 #include "commands/commands.h"
 #include "construction/points/points_in_space.h"
 #include "events/events.h"
@@ -317,4 +319,32 @@ TEST_F(DeformRigs, PlatesLieDownAndCopiesStandAlongCurves) {
     EXPECT_EQ(place.results.size(), 1u);
     undo();
     EXPECT_EQ(place.results.size(), 3u);
+}
+
+TEST_F(DeformRigs, BodiesChangeInPlaceAndComeBack) {
+    qxDMD::Subdiv* body = nullptr;
+    edit([&] {
+        body = qxDMD::createSubdiv(cages::sheet(8, 8, [](int, int) { return 0.0; }));
+        DAG_insert_beside(VO_getWorld(), body->dagNode());
+    });
+    Dag_node* driver = line({0, 4, 0}, {8, 4, 0});
+    auto made = std::make_unique<Deform>();
+    ASSERT_TRUE(made->addBody(body->dagNode()));
+    EXPECT_FALSE(made->addBody(driver));
+    ASSERT_TRUE(made->addDriver(MoContact(DagNodeInstance(driver)), {}));
+    Deform& deform = install(std::move(made), {});
+    const auto height = [&] { return body->getControlCage().vertex(40).z(); };  // in the middle
+    edit([&] { bulge(driver, 2); });
+    const double up = height();
+    EXPECT_GT(up, 1);
+    // The same again from the same rest.
+    edit([&] { MO_cmd_execute(deform.command()); });
+    EXPECT_EQ(height(), up);
+    undo(), undo();
+    EXPECT_NEAR(height(), 0, 1e-9);
+    redo();
+    EXPECT_EQ(height(), up);
+    edit([&] { deform.keepTargets(); });
+    EXPECT_EQ(height(), 0);
+    EXPECT_FALSE(DAG_get_state_0040(body->dagNode()));
 }

@@ -41,6 +41,19 @@ void fields(Io& io, DeformDriver& driver) {
     io("rest", driver.rest);
 }
 
+/// A subdivision body changes in place: this is how its cage was at rest, in its own space.
+struct DeformBody {
+    std::vector<int32_t> vertices = {};  ///< that move
+    std::vector<qxLinear::Point> rest = {};
+    bool operator==(const DeformBody&) const = default;
+};
+
+template <class Io>
+void fields(Io& io, DeformBody& body) {
+    io("vertices", body.vertices);
+    io("rest", body.rest);
+}
+
 /// How much a twist has turned at a share of the axis, in radians.
 struct DeformTurn {
     double share = 0, angle = 0;
@@ -65,6 +78,8 @@ struct Deform final : CommandOf<Deform> {
     std::vector<Input<DagNodeInstance>> targets;
     std::vector<int32_t> rigidGroups;  ///< of the targets: those of one number, not 0, move as one piece
     std::vector<Output<Dag_node*>> results;
+    std::vector<Output<Dag_node*>> bodies;  ///< call `addBody`
+    std::vector<DeformBody> restBodies;
     Output<Dag_node*> group;  ///< of several results that don't lie beside their targets
 
     // What drives them. Call `addDriver`, which notes the state at rest.
@@ -118,6 +133,8 @@ struct Deform final : CommandOf<Deform> {
         io("targets", targets);
         io("rigidGroups", rigidGroups, NotCopied);
         io("results", results);
+        io("bodies", bodies);
+        io("restBodies", restBodies, NotCopied);
         io("group", group);
         io("curves", curves);
         io("curveDrivers", curveDrivers, NotCopied);
@@ -154,7 +171,9 @@ struct Deform final : CommandOf<Deform> {
         io("cache", cache, ByHand);
     }
 
+    int validate() const override;
     int run() override;
+    int undo() override;
     void onLeaving() override;
 
     // The end of a rig, undoably. The command may be gone afterwards.
@@ -168,6 +187,8 @@ struct Deform final : CommandOf<Deform> {
     bool addDriver(const MoContact& curve, DeformDriver driver);
     bool addDriver(const qx::Reference<qxDMD::Point>& point, DeformDriver driver);
     bool addDriver(const DagNodeInstance& surface, DeformDriver driver);
+    /// A subdivision body as a target: all of its cage, or these vertices. False for other nodes.
+    bool addBody(Dag_node* node, std::vector<int32_t> vertices = {});
 
  private:
     struct Cache;
@@ -187,4 +208,6 @@ struct Deform final : CommandOf<Deform> {
     qxLinear::Range3d reach() const;
     bool showResult(Output<Dag_node*>& result, const DagNodeInstance& target, struct DeformShape shape);
     void showTargetsOrResults();
+    bool moveBodies(const DeformMove& move);
+    void restBodiesAgain();
 };
