@@ -22,10 +22,22 @@ struct CurveCut {
     static constexpr int kStart = -1, kEnd = -2;
     int cutter = kStart, number = 0;
     bool operator==(const CurveCut&) const = default;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("cutter", cutter);
+        io("number", number);
+    }
 };
 struct CurvePiece {
     CurveCut from, to{CurveCut::kEnd};
     bool operator==(const CurvePiece&) const = default;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("from", from);
+        io("to", to);
+    }
 };
 
 class CurveCuts {

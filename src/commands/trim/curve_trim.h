@@ -6,14 +6,6 @@
 #include "commands/command.h"
 #include "shapes/curves/cutting.h"
 
-template <class Io>
-void fields(Io& io, CurvePiece& piece) {
-    io("fromCutter", piece.from.cutter);
-    io("fromNumber", piece.from.number);
-    io("toCutter", piece.to.cutter);
-    io("toNumber", piece.to.number);
-}
-
 struct CurveTrim final : CommandOf<CurveTrim> {
     static constexpr int kNumber = 100;
 
