@@ -1,0 +1,46 @@
+// Fillets between two sides, each a patchwork of faces. u runs along the fillet, v from the first side to the second.
+#pragma once
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "shapes/fillets/face_side.h"
+#include "shapes/fillets/sections.h"
+
+struct FilletOptions {
+    double radius = 10;
+    double width = 0;  ///< above 0: so far apart the contact lines lie, whatever radius that takes
+    std::function<double(double share)> law = {};  ///< multiplies either along the way; null for 1
+    SectionOrder order = SectionOrder::Tangent;
+    /// How sharply the middle of a section bends where it meets curvatures: its radius by the ball's. Up to 0.78, or 0.7 for
+    /// changes of curvature.
+    double form = 0.7;
+    double gap = 1e-3;
+    double angle = 1.7e-4;  ///< in radians
+    double reach = 0.05;    ///< between the faces of one side
+    double runsOn = 0;      ///< beyond the sides' ends
+    int mostSpans = 400;
+    std::optional<qxLinear::Point> near;  ///< only the one that starts here, at the edge where the sides meet
+};
+
+/// Where a fillet leaves one face, in the face's parameters, over the fillet's u.
+struct FilletContact {
+    int face = 0;
+    ZqOwned<zq_spline> line;
+};
+
+struct SurfaceFillet {
+    ZqOwned<zq_surface> surface;
+    std::vector<FilletContact> contacts[2];  ///< in the order of u
+    double deviation = 0;                    ///< from the exact sections, at most
+    bool isClosed = false;
+    bool isWhole = true;  ///< false where the radius fits in a part of the way alone
+};
+/// One for each stretch where a ball of that size lies on both sides. None where none does.
+std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
+                                           const FilletOptions& options);
+
+/// The section at a share of the way of the first fillet there is, for previews: a Bezier curve.
+ZqOwned<zq_spline> MS_fillet_section(const FaceSide& first, const FaceSide& second,
+                                     const FilletOptions& options, double share);
