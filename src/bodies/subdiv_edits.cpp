@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "application/undo.h"
+#include "base/linear/matrix.h"
 #include "bodies/limit_surface.h"
 #include "events/events.h"
 #include "scene/copies/copies.h"
@@ -79,7 +80,8 @@ class ContentsCommand final : public qxHearthBase::ModelCommand<ContentsCommand>
     bool apply() override {
         exchange();
         SubdivRemapping remapping = *m_remapping;
-        return MSG_send_subdiv_remapping(&remapping), true;
+        if (remapping.body) MSG_send_subdiv_remapping(&remapping);
+        return true;
     }
     bool undo() override {
         exchange();
@@ -134,6 +136,15 @@ bool note(SubdivRemapping::Map& map, const std::vector<int32_t>& to, Dag_node* b
 }
 
 }  // namespace
+
+void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix) {
+    SubdivContents moved{body.dagNode(), body.getControlCage(), facesOf(body)};
+    for (int32_t v = 0; v < moved.cage.vertexEnd(); ++v)
+        if (moved.cage.hasVertex(v)) moved.cage.editVertex(v) = moved.cage.vertex(v) * matrix;
+    std::vector<SubdivContents> all;
+    all.push_back(std::move(moved));
+    qxHearthBase::runCommand<ContentsCommand>(std::move(all), SubdivRemapping());
+}
 
 void compressSubdiv(Subdiv& body) {
     if (!body.update()) return;

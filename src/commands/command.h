@@ -135,6 +135,8 @@ class BaseCommand {
     virtual void declare() = 0;
     /// Takes the results away.
     virtual int undo() { return 0; }
+    /// It leaves the scene, and its results stay. What it has hidden has to be seen again; an undo takes that back, too.
+    virtual void onLeaving() {}
 
     // ---- What happens to its inputs. It is about to run again anyway. One that runs only when it is told to isn't asked.
 
@@ -187,7 +189,7 @@ class BaseCommand {
     /// Gives the output this geometry, which lies in the world, and makes the node when there is none yet. What lies on a
     /// surface stays on it. False without geometry.
     bool show(Output<Dag_node*>& output, zq_surface* surface, const char* name = nullptr);
-    bool show(Output<Dag_node*>& output, zq_spline* curve);
+    bool show(Output<Dag_node*>& output, zq_spline* curve, const char* name = "curve");
     /// A trimmed surface: faces that lie on one surface. Their curves in space needn't be there.
     bool show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name = nullptr);
     /// One output for each; those that are too many go. Without any, false, and all stay.
@@ -203,12 +205,13 @@ class BaseCommand {
     void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);
     /// Several results lie in a group that is made for them; one alone needs none. Those that have been put elsewhere stay there.
     void gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name);
+    /// A node that the kind has made itself comes into the scene: below a group, or by itself.
+    void showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below = nullptr);
 
  private:
     friend struct MO_Command;
     template <class Shape, class Show>
     bool showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<Shape> shapes, Show showOne);
-    void showNew(Output<Dag_node*>& output, Dag_node* node);
     MO_Command* m_command = nullptr;
 };
 

@@ -94,6 +94,10 @@ void onCurveChanged(int, MO_Curve_on_Surface* curve) {
     touchLaterStages(curve);
 }
 void onDisplayableModified(int, VO_Displayable* displayable) {
+    eachCommand("Disp grounds", displayable, Reads, [=](MO_Command& command) {
+        for (MO_CmdReference* entry = command.constructors; entry; entry = entry->next)
+            if (entry->displayable == displayable) entry->renewGrounds();
+    });
     onChanged("Disp modified", displayable, &BaseCommand::onDisplayableModified);
 }
 

@@ -66,11 +66,15 @@ struct MO_CmdReference : VO_ll_links<MO_CmdReference>, CommandThing {
     MO_Command& command;
     const DependenceLink::Role role;
 
+    /// The displayable may rest on other things by now.
+    void renewGrounds();
+
  private:
     void followPoint();
 
     std::forward_list<DependenceLink> m_links, m_grounds;
     qxRTB::SignalClient m_client;
+    uint64_t m_groundsVersion = 0;
 };
 
 // ---- Lists. Each entry is announced when it comes and before it goes.

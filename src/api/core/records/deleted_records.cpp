@@ -6,6 +6,7 @@
 #include "api/core/friend.h"
 #include "api/core/records/dictionary.h"
 #include "application/application.h"
+#include "bodies/subdiv.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "meshes/polyset.h"
@@ -92,6 +93,7 @@ void metadataDeleted(qxDMD::DagNodeMetadata* metadata) {
 
 int nodeDeleted(Dag_node* node) {
     if (auto* metadata = qxDMD::DagNodeMetadata::find(node)) metadataDeleted(metadata);
+    if (auto* body = qxDMD::Subdiv::get(node)) invalidate(VoHashKey(body));
     if (!DAG_is_instanced(node)) contentsDeleted(node);  // else other instances go on showing them
     return invalidate(VoHashKey(node));
 }
