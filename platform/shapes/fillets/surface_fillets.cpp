@@ -6,7 +6,7 @@
 
 #include "nurbs/fitting/function_fit.h"
 #include "shapes/fillets/ball_contacts.h"
-#include "shapes/sweeps/fit_sections.h"
+#include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

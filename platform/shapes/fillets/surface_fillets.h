@@ -1,4 +1,4 @@
-// Fillets between two sides, each a patchwork of faces. u runs along the fillet, v from the first side to the second.
+// Fillets between two sides, each a patchwork of faces. u runs from the first side to the second, v along the fillet.
 #pragma once
 #include <functional>
 #include <optional>
@@ -6,7 +6,7 @@
 
 #include "nurbs/build.h"
 #include "shapes/fillets/face_side.h"
-#include "shapes/fillets/sections.h"
+#include "shapes/fillets/cross_section.h"
 
 struct FilletOptions {
     double radius = 10;
@@ -24,7 +24,7 @@ struct FilletOptions {
     std::optional<qxLinear::Point> near;  ///< only the one that starts here, at the edge where the sides meet
 };
 
-/// Where a fillet leaves one face, in the face's parameters, over the fillet's u.
+/// Where a fillet leaves one face, in the face's parameters, over the fillet's v.
 struct FilletContact {
     int face = 0;
     ZqOwned<zq_spline> line;
@@ -32,7 +32,7 @@ struct FilletContact {
 
 struct SurfaceFillet {
     ZqOwned<zq_surface> surface;
-    std::vector<FilletContact> contacts[2];  ///< in the order of u
+    std::vector<FilletContact> contacts[2];  ///< in the order of v
     double deviation = 0;                    ///< from the exact sections, at most
     bool isClosed = false;
     bool isWhole = true;  ///< false where the radius fits in a part of the way alone

@@ -1,4 +1,4 @@
-#include "shapes/fillets/sections.h"
+#include "shapes/fillets/cross_section.h"
 
 #include <algorithm>
 #include <cmath>
