@@ -1,13 +1,14 @@
-#include "shapes/fillets/surface_fillets.h"
+#include "shapes/fillets/fillet_ends.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <numbers>
+#include <numeric>
 
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
-#include "shapes/fillets/sections.h"
+#include "shapes/fillets/ball_contacts.h"
 
 namespace {
 
@@ -159,7 +160,45 @@ TEST(SurfaceFillets, PassOverPatchesAndVary) {
     EXPECT_NEAR(P[1], 5, 1e-3);
     zq_eval_srf_0(s.u.start(), s.v.end(), &s, P);
     EXPECT_NEAR(P[1], 20, 1e-3);
-    EXPECT_NEAR(P[0], 75, 0.1);
+    EXPECT_NEAR(P[0], 25, 0.1);  // it runs along the product of both normals
+}
+
+/// Three edges of a box with three radii: cut back to the corner, the fillets stay where they were and meet in its crossings.
+TEST(SurfaceFillets, AreCutWhereTheyMeetInACorner) {
+    const double size = 100, radii[] = {8, 12, 16};
+    // The faces of a corner at the origin; the fillets lie inside of the box, which is where the normals point.
+    const Surface faces[] = {sheet({0, 0, 0}, {0, size, 0}, {0, 0, size}),
+                             sheet({0, 0, 0}, {0, 0, size}, {size, 0, 0}),
+                             sheet({0, 0, 0}, {size, 0, 0}, {0, size, 0})};
+    std::vector<SurfaceFillet> fillets;
+    FilletOptions options;
+    for (int i = 0; i < 3; ++i) {  // between the faces i and i + 1, round the corner
+        const SideFace a{faces[i].get()}, b{faces[(i + 1) % 3].get()};
+        options.radius = radii[i];
+        auto made = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+        ASSERT_EQ(made.size(), 1u);
+        fillets.push_back(std::move(made[0]));
+    }
+    const SurfaceFillet* round[] = {&fillets[0], &fillets[1], &fillets[2]};
+    const auto cut = MS_cut_at_corner(round, options);
+    ASSERT_EQ(cut.size(), 3u);
+    for (int i = 0; i < 3; ++i) {
+        const zq_surface& s = *cut[i].surface;
+        const int along = (i + 2) % 3, x = i,
+                  y = (i + 1) % 3;  // the edge runs along the axis that both faces hold
+        const double r = radii[i];
+        const auto measured = measure(
+            s, [&](const Point& p) { return std::hypot(p[x] - r, p[y] - r) - r; },
+            [&](bool isFirst) { return isFirst ? Vector::axis(x) : Vector::axis(y); });
+        EXPECT_LT(measured.off, 2e-3);
+        EXPECT_LT(measured.angle, 0.01);
+        // Each ends where the neighbour's contact line passes.
+        double P[3];
+        zq_eval_srf_0(s.u.start(), cut[i].atStart ? s.v.start() : s.v.end(), &s, P);
+        EXPECT_NEAR(P[along], radii[(i + 2) % 3], 1e-3);
+        zq_eval_srf_0(s.u.end(), cut[i].atStart ? s.v.start() : s.v.end(), &s, P);
+        EXPECT_NEAR(P[along], radii[(i + 1) % 3], 1e-3);
+    }
 }
 
 }  // namespace

@@ -167,7 +167,8 @@ std::vector<FilletContact> contactsOf(const BallTask& task, const FilletOptions&
         line.from = from, line.to = to, line.size = line.dim = 2;
         auto polygon = nurbs::fitFunction(line, options.gap, options.mostSpans);
         if (!polygon) continue;
-        FilletContact contact{face, ZqOwned<zq_spline>(nurbs::asSpline(std::move(*polygon)))};
+        FilletContact contact{face, task.side(side)[face].surface,
+                              ZqOwned<zq_spline>(nurbs::asSpline(std::move(*polygon)))};
         for (int i = 0; i < contact.line->cvCount(); ++i)
             for (const int c : {0, 1}) contact.line->cv(i)[c] /= scales[c];
         contacts.push_back(std::move(contact));
@@ -179,20 +180,19 @@ std::vector<BallPath> pathsOf(const BallTask& task, const FilletOptions& options
     return options.near ? MS_ball_paths_from(task, *options.near) : MS_ball_paths(task);
 }
 
-/// A Bezier curve without points: what the sections have in common.
-ZqOwned<zq_spline> emptySection(int degree) {
+}  // namespace
+
+ZqOwned<zq_spline> MS_empty_section(int degree) {
     ZqOwned<zq_spline> section(zq_bld_bs(3, nullptr, nullptr, 0, degree, 1, 0, ZQ_FORM_OPEN));
     for (int i = 0; i < degree; ++i) section->knots[i] = 0, section->knots[degree + i] = 1;
     return section;
 }
 
-}  // namespace
-
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
                                            const FilletOptions& options) {
     std::vector<SurfaceFillet> fillets;
     const BallTask task = taskOf(first, second, options);
-    const ZqOwned<zq_spline> section = emptySection(MS_section_degree(options.order));
+    const ZqOwned<zq_spline> section = MS_empty_section(MS_section_degree(options.order));
     for (const BallPath& path : pathsOf(task, options)) {
         const FilletRows rows(task, options, path);
         Sections sections{*section, [&](double way, double* points) {
@@ -219,7 +219,7 @@ ZqOwned<zq_spline> MS_fillet_section(const FaceSide& first, const FaceSide& seco
     const BallTask task = taskOf(first, second, options);
     const auto paths = pathsOf(task, options);
     if (paths.empty()) return nullptr;
-    ZqOwned<zq_spline> section = emptySection(MS_section_degree(options.order));
+    ZqOwned<zq_spline> section = MS_empty_section(MS_section_degree(options.order));
     Row row;
     if (!FilletRows(task, options, paths[0]).at(std::lerp(paths[0].from(), paths[0].to(), share), row.data()))
         return nullptr;

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "nurbs/build.h"
-#include "shapes/fillets/face_side.h"
 #include "shapes/fillets/cross_section.h"
+#include "shapes/fillets/face_side.h"
 
 struct FilletOptions {
     double radius = 10;
@@ -26,7 +26,8 @@ struct FilletOptions {
 
 /// Where a fillet leaves one face, in the face's parameters, over the fillet's v.
 struct FilletContact {
-    int face = 0;
+    int face = 0;  ///< of the side
+    const zq_surface* surface = nullptr;
     ZqOwned<zq_spline> line;
 };
 
@@ -37,10 +38,13 @@ struct SurfaceFillet {
     bool isClosed = false;
     bool isWhole = true;  ///< false where the radius fits in a part of the way alone
 };
-/// One for each stretch where a ball of that size lies on both sides. None where none does.
+/// One for each stretch where a ball of that size lies on both sides, along the product of their normals. None where none does.
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
                                            const FilletOptions& options);
 
 /// The section at a share of the way of the first fillet there is, for previews: a Bezier curve.
 ZqOwned<zq_spline> MS_fillet_section(const FaceSide& first, const FaceSide& second,
                                      const FilletOptions& options, double share);
+
+/// A Bezier curve whose points lie nowhere yet: what all sections of a fillet have in common.
+ZqOwned<zq_spline> MS_empty_section(int degree);
