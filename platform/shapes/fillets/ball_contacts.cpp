@@ -23,7 +23,7 @@ double sizeAt(const BallTask& task, double share) {
 
 /// The task for balls of one size.
 BallTask sized(const BallTask& task, double radius, double width) {
-    return {task.first, task.second, radius, width, {}, task.reach, task.runsOn};
+    return {task.first, task.second, radius, width, {}, task.leastRadius, task.reach, task.runsOn};
 }
 
 double beyond(const BallTask& task, const BallContact& contact, int side) {
@@ -106,7 +106,9 @@ bool settle(const BallTask& task, const CrossPlane& plane, double share, BallCon
         const double width = contact.width();
         if (std::abs(width - wanted) < 1e-9 * wanted) return true;
         if (!(width > 0)) return false;
-        radius *= std::clamp(wanted / width, 0.5, 2.);
+        const double next = std::max(task.leastRadius, radius * std::clamp(wanted / width, 0.5, 2.));
+        if (next == radius) return true;
+        radius = next;
     }
     return false;
 }

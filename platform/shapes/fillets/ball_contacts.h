@@ -26,8 +26,9 @@ struct BallTask {
     double width = 0;
     /// What radius or width are multiplied by, by the share of the way; null for 1.
     std::function<double(double share)> law = {};
-    double reach = 0.05;  ///< gaps between faces that the ball passes over
-    double runsOn = 0;    ///< so far it goes on beyond the sides' ends
+    double leastRadius = 0;  ///< however near the feet may have to lie
+    double reach = 0.05;     ///< gaps between faces that the ball passes over
+    double runsOn = 0;       ///< so far it goes on beyond the sides' ends
 
     const FaceSide& side(int i) const { return i ? second : first; }
 };

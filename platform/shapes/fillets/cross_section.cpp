@@ -23,6 +23,14 @@ void setEnd(const SectionEnd& end, int degree, int order, double a, double b, Po
     if (order >= 3) points[3 * step] = end.at + p3;
 }
 
+/// The same curve with more points.
+void raise(Point* points, int from, int degree) {
+    for (; from < degree; ++from) {
+        points[from + 1] = points[from];
+        for (int i = from; i > 0; --i) points[i] += (points[i - 1] - points[i]) * (double(i) / (from + 1));
+    }
+}
+
 /// Curvature at the middle parameter.
 double middleBend(const Point* points, int degree) {
     Vector way[kHighestDegree + 1];
@@ -54,11 +62,7 @@ bool MS_round_section(const SectionEnd (&ends)[2], double radius, SectionOrder o
     }
     const int degree = MS_section_degree(order);
     std::copy_n(quintic, 6, points);
-    for (int from = 5; from < degree; ++from) {  // the same curve with one point more
-        points[from + 1] = points[from];
-        for (int i = from; i > 0; --i)
-            points[i] = points[i] + (points[i - 1] - points[i]) * (double(i) / (from + 1));
-    }
+    raise(points, 5, degree);
     return true;
 }
 
@@ -92,4 +96,17 @@ bool MS_curved_section(const SectionEnd (&ends)[2], double middleRadius, Section
         length += step;
     }
     return std::abs(bendFor(length) - wanted) < 1e-6 * wanted;
+}
+
+bool MS_crowned_section(const Point& from, const Point& to, const Vector& up, const SectionCrown& crown,
+                        Point* points) {
+    const Vector chord = to - from;
+    if (!(chord.length() > 0)) return false;
+    const double height = crown.share * chord.length() + crown.height;
+    const Vector rise = 4. / 3 * height * up;  // so a cubic's middle comes to lie at the height
+    points[0] = from, points[3] = to;
+    points[1] = from + (0.5 - crown.shape / 6 + crown.bias / 3) * chord + rise;
+    points[2] = from + (0.5 + crown.shape / 6 + crown.bias / 3) * chord + rise;
+    raise(points, 3, MS_section_degree(SectionOrder::Position));
+    return true;
 }

@@ -3,6 +3,7 @@
 #include "base/linear/points.h"
 
 enum class SectionOrder : int {
+    Position = 0,        ///< degree 5, like the next
     Tangent = 1,         ///< degree 5
     Curvature = 2,       ///< the same
     CurvatureChange = 3  ///< degree 7
@@ -31,3 +32,14 @@ bool MS_curved_section(const SectionEnd (&ends)[2], double middleRadius, Section
 /// The same by how far it runs along both tangents: the lengths of the derivatives at the ends.
 bool MS_free_section(const SectionEnd (&ends)[2], const double (&lengths)[2], SectionOrder order,
                      qxLinear::Point* points);
+
+/// How a section without tangents rises between its ends.
+struct SectionCrown {
+    double share = 0, height = 0;  ///< of the middle: of its width, and besides
+    double shape = 1;              ///< 0: it comes to a point; above 1 flatter in the middle
+    double bias = 0;               ///< to the first end for -1, to the second for 1
+    bool operator==(const SectionCrown&) const = default;
+};
+/// A line, or a bulge over it towards `up`.
+bool MS_crowned_section(const qxLinear::Point& from, const qxLinear::Point& to, const qxLinear::Vector& up,
+                        const SectionCrown& crown, qxLinear::Point* points);

@@ -131,7 +131,7 @@ ZqOwned<zq_surface> MS_fillet_between(const zq_surface& fillet, const FilletEnd&
     const Sections sections{*section, [&](double share, double* points) {
                                 return sectionAlong(fillet, between(start, end, share), degree, points);
                             }};
-    return fitSections(sections, {options.gap, options.angle, 0.01}, options.mostSpans).surface;
+    return fitSections(sections, options.tolerances(), options.mostSpans).surface;
 }
 
 std::vector<CutFillet> MS_cut_at_corner(std::span<const SurfaceFillet* const> fillets,

@@ -4,8 +4,10 @@
 #include <array>
 #include <cmath>
 
+#include "nurbs/curves/curves.h"
 #include "nurbs/fitting/function_fit.h"
 #include "shapes/fillets/ball_contacts.h"
+#include "shapes/fillets/fillet_ends.h"
 #include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
@@ -17,7 +19,10 @@ constexpr int kMostPoints = 8;
 using Row = std::array<Point, kMostPoints>;
 
 BallTask taskOf(const FaceSide& first, const FaceSide& second, const FilletOptions& options) {
-    return {first, second, options.radius, options.width, options.law, options.reach, options.runsOn};
+    return {first,          second,
+            options.radius, options.width,
+            options.law,    options.leastRadius,
+            options.reach,  options.slants ? 2 * std::max(options.radius, options.width) : 0};
 }
 
 bool sectionOf(const BallTask& task, const FilletOptions& options, const BallContact& contact,
@@ -176,8 +181,51 @@ std::vector<FilletContact> contactsOf(const BallTask& task, const FilletOptions&
     return contacts;
 }
 
+/// The stretch of the way on which the foot lies on its side. A path that runs on goes beyond it.
+std::array<double, 2> stretchOn(const BallTask& task, const BallPath& path, int side) {
+    const auto isOn = [&](const BallContact& contact) {
+        constexpr double kInside = 1e-7;
+        return task.side(side).beyond(contact.faces[side], contact.uv[side], contact.feet[side]) < kInside;
+    };
+    const auto& stops = path.stops;
+    const auto isStopOn = [&](const BallPath::Stop& stop) { return isOn(stop.contact); };
+    const auto first = std::ranges::find_if(stops, isStopOn);
+    if (first == stops.end()) return {path.from(), path.to()};
+    const auto last = std::find_if(stops.rbegin(), stops.rend(), isStopOn);
+    const auto border = [&](double on, double off) {
+        for (int i = 0; i < 40; ++i) {
+            const double middle = (on + off) / 2;
+            BallContact contact;
+            (path.contactAt(task, middle, contact) && isOn(contact) ? on : off) = middle;
+        }
+        return on;
+    };
+    return {first == stops.begin() ? first->way : border(first->way, (first - 1)->way),
+            last == stops.rbegin() ? last->way : border(last->way, (last - 1)->way)};
+}
+
 std::vector<BallPath> pathsOf(const BallTask& task, const FilletOptions& options) {
     return options.near ? MS_ball_paths_from(task, *options.near) : MS_ball_paths(task);
+}
+
+/// The ends pass from where the first side ends to where the second does.
+void slantEnds(const BallTask& task, const FilletOptions& options, const BallPath& path,
+               SurfaceFillet& fillet) {
+    const auto first = stretchOn(task, path, 0), second = stretchOn(task, path, 1);
+    const zq_surface& whole = *fillet.surface;
+    auto slanted = MS_fillet_between(whole, FilletEnd::straight(whole, first[0], second[0]),
+                                     FilletEnd::straight(whole, first[1], second[1]), options);
+    if (!slanted) return;
+    fillet.surface = std::move(slanted);
+    for (const int side : {0, 1})
+        for (FilletContact& contact : fillet.contacts[side]) {
+            const auto& [from, to] = side ? second : first;
+            const double start = std::max(from, contact.line->start()),
+                         end = std::min(to, contact.line->end());
+            contact.line.reset(start < end ? zq_bs_trim(start, end, contact.line.get()) : nullptr);
+        }
+    for (auto& contacts : fillet.contacts)
+        std::erase_if(contacts, [](const FilletContact& contact) { return !contact.line; });
 }
 
 }  // namespace
@@ -203,13 +251,14 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
                               return true;
                           }};
         sections.from = rows.from(), sections.to = rows.to(), sections.closed = path.isClosed;
-        SectionFit fit = fitSections(sections, {options.gap, options.angle, 0.01}, options.mostSpans);
+        SectionFit fit = fitSections(sections, options.tolerances(), options.mostSpans);
         if (!fit.surface) continue;
         SurfaceFillet& fillet = fillets.emplace_back();
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
         fillet.isClosed = path.isClosed;
         fillet.isWhole = !path.guide || (path.from() == 0 && path.to() == path.length());
         for (const int side : {0, 1}) fillet.contacts[side] = contactsOf(task, options, path, side);
+        if (options.slants && !path.isClosed) slantEnds(task, options, path, fillet);
     }
     return fillets;
 }

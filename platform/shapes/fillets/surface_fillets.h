@@ -7,21 +7,28 @@
 #include "nurbs/build.h"
 #include "shapes/fillets/cross_section.h"
 #include "shapes/fillets/face_side.h"
+#include "shapes/joints/edge_alignment.h"
 
 struct FilletOptions {
     double radius = 10;
-    double width = 0;  ///< above 0: so far apart the contact lines lie, whatever radius that takes
+    double width = 0;        ///< above 0: so far apart the contact lines lie, whatever radius that takes
+    double leastRadius = 0;  ///< the width gives way to it
     std::function<double(double share)> law = {};  ///< multiplies either along the way; null for 1
     SectionOrder order = SectionOrder::Tangent;
     /// How sharply the middle of a section bends where it meets curvatures: its radius by the ball's. Up to 0.78, or 0.7 for
     /// changes of curvature.
     double form = 0.7;
+    SectionCrown crown;  ///< of sections without tangents
     double gap = 1e-3;
     double angle = 1.7e-4;  ///< in radians
     double reach = 0.05;    ///< between the faces of one side
-    double runsOn = 0;      ///< beyond the sides' ends
+    /// Where one side ends before the other, the fillet ends along the line between both ends. Else it ends with the first one.
+    bool slants = false;
     int mostSpans = 400;
     std::optional<qxLinear::Point> near;  ///< only the one that starts here, at the edge where the sides meet
+
+    /// For the surface through the sections: edges without tangents are free.
+    JointDeviation tolerances() const { return {gap, order == SectionOrder::Position ? 0 : angle, 0.01}; }
 };
 
 /// Where a fillet leaves one face, in the face's parameters, over the fillet's v.
