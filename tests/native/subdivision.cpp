@@ -6,6 +6,7 @@
 #include "files/scenes/merge.h"
 #include "fixture.h"
 #include "nurbs/records.h"
+#include "scene/copies/copies.h"
 #include "scene/shapes/geometry.h"
 
 namespace {
@@ -62,6 +63,35 @@ TEST_F(SubdivisionFiles, BodiesComeBackWithTheirNumbers) {
     body->setControlCage(moved);
     MSG_send_update();
     EXPECT_EQ(patch->cvs, DAG_get_zq_surface(body->getFace(0)->patches[0])->cvs);
+}
+
+TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
+    using namespace qxDMD;
+    // The patches of a body, as one that isn't any.
+    Subdiv* body = show(cages::sheet(2, 2, [](int, int) { return 0.0; }));
+    PatchMesh mesh = MultiSurface::find(body->dagNode())->getTopology().mesh();
+    Dag_node* node = DAG_new_node("whole");
+    DAG_insert_beside(VO_getWorld(), node);
+    mesh.eachFace([&](int32_t f) {
+        Dag_node* copy = DAG_copy_node(mesh.face(f));
+        DAG_insert_below(node, copy);
+        mesh.editFace(f) = copy;
+    });
+    DAG_delete_node(body->dagNode());
+    auto* whole = new MultiSurface;
+    DAG_get_DagNode(node)->addAttribute(Owned<DagNodeAttribute>(whole));
+    whole->setTopology(MultiSurfaceTopology(mesh));
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    const MultiSurface* copy = MultiSurface::find(read->world->next);
+    ASSERT_TRUE(copy);
+    ASSERT_EQ(copy->getPatchNodes().size(), 4u);
+    const auto neighbours = copy->getTopology().sideNeighbours(copy->getPatchNodes()[0], 1);
+    ASSERT_EQ(neighbours.size(), 1u);
+    EXPECT_EQ(neighbours[0].patch, copy->getPatchNodes()[1]);
+    EXPECT_EQ(MultiSurfacePatch::find(neighbours[0].patch)->owner(), copy);
+    VO_freeUniverse(&read, false);
 }
 
 TEST_F(SubdivisionFiles, ADamagedFileDoesNoHarm) {
