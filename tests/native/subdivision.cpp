@@ -32,6 +32,7 @@ TEST_F(SubdivisionFiles, BodiesComeBackWithTheirNumbers) {
     cage.removeFace(3);
     const int32_t e = cage.firstEdge(10);
     cages::crease(cage, cage.from(e), cage.to(e), 2.5F);
+    cage.editEdge(e).shape = {true, 0.5F, 0.25F};
     Subdiv* body = show(cage);
     DAG_delete_node(body->getFace(8)->node);
     qxDMD::SubdivSymmetry symmetry{false, 0.25, 3};
@@ -43,7 +44,7 @@ TEST_F(SubdivisionFiles, BodiesComeBackWithTheirNumbers) {
     Subdiv* copy = firstBody(read);
     ASSERT_TRUE(copy);
     const Subdiv::Cage &was = body->getControlCage(), &is = copy->getControlCage();
-    EXPECT_EQ(is.edge(e), 2.5F);
+    EXPECT_EQ(is.edge(e), was.edge(e));
     was.eachFace([&](int32_t f) {
         EXPECT_TRUE(was.corners(f) == is.corners(f) && was.firstEdge(f) == is.firstEdge(f));
     });
