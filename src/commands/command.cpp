@@ -104,7 +104,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
     return true;
 }
 
-bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve) {
+bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* name) {
     if (!curve) return false;
     if (isThere(output)) {
         double toNode[4][4];
@@ -112,7 +112,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve) {
         MO_transform_zq_spline(toNode, curve);
         DAG_replace_zq_spline(output.value, curve);
     } else {
-        showNew(output, DAG_new_spline_node(curve, "curve"));
+        showNew(output, DAG_new_spline_node(curve, name));
     }
     return true;
 }

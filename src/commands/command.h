@@ -190,7 +190,7 @@ class BaseCommand {
     /// Gives the output this geometry, which lies in the world, and makes the node when there is none yet. What lies on a
     /// surface stays on it. False without geometry.
     bool show(Output<Dag_node*>& output, zq_surface* surface, const char* name = nullptr);
-    bool show(Output<Dag_node*>& output, zq_spline* curve);
+    bool show(Output<Dag_node*>& output, zq_spline* curve, const char* name = "curve");
     /// A trimmed surface: faces that lie on one surface. Their curves in space needn't be there.
     bool show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name = nullptr);
     /// One output for each; those that are too many go. Without any, false, and all stay.

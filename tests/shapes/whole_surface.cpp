@@ -11,6 +11,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "shapes/faces.h"
+#include "shapes/rebuild/trim_convert.h"
 #include "shapes/regions/face_outline.h"
 
 namespace {
@@ -134,6 +135,34 @@ TEST(WholeSurfaces, CornersDecideHowItRuns) {
             EXPECT_LT(distance(whole.corners[i], wanted[i]), 1e-9);
         }
     }
+}
+
+TEST(WholeSurfaces, EdgesTellWhereTheyCameToLie) {
+    const Surface plane = makePlane();
+    TtrimConvert convert;
+    EXPECT_EQ(convert.convert(), 1);
+    EXPECT_EQ(convert.setFace(makeFace(plane.get(), {makeCircle(1, 1, 0.5)}).get()), 2);
+    EXPECT_EQ(convert.setFace(makeRegion(plane.get(), {{0, 0}, {1, -0.3}, {2, 0}, {2, 2}, {0, 2}}).get()), 2);
+    const Corners corners = {{0.3, 0.3}, {1.7, 0.3}, {1.7, 1.7}, {0.3, 1.7}};
+    for (const bool hasQuarterTurn : {false, true})
+        for (const bool inPieces : {false, true}) {
+            const Face face = makeRegion(plane.get(), corners, 0.1, inPieces);
+            // Begin in the middle of a side.
+            if (inPieces) face->outer->first = face->outer->first->next;
+            ASSERT_EQ(convert.setFace(face.get()), 0);
+            convert.setQuarterTurn(hasQuarterTurn);
+            ASSERT_EQ(convert.convert(), 0);
+            const ZqOwned<zq_surface> surface = convert.takeResult();
+            ASSERT_EQ(convert.labels().size(), inPieces ? 8 : 4);
+            for (const auto& [edge, side] : convert.labels()) {
+                const nurbs::TrimCurve curve(edge);
+                double uv[2], point[3], found[2];
+                curve.at((curve.start() + curve.end()) / 2, uv, point);
+                ASSERT_TRUE(zq_cls_pt_srf(surface.get(), point, found));
+                const double off[] = {found[1], 1 - found[0], 1 - found[1], found[0]};
+                EXPECT_LT(off[(side + (hasQuarterTurn ? 3 : 0)) % 4], 1e-3) << side;
+            }
+        }
 }
 
 TEST(WholeSurfaces, WhatHasNoFourCornersIsRefused) {

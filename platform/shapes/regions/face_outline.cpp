@@ -57,7 +57,7 @@ FaceOutline::FaceOutline(const zq_face* faces) {
     std::vector<Part> free;
     std::vector<Loose> loose;
     const auto add = [&](const zq_face* face, const zq_tedge* edge) {
-        Part part{nurbs::TrimCurve(edge->pedge, face->surface), face, false};
+        Part part{nurbs::TrimCurve(edge->pedge, face->surface), face, edge, false};
         if (edge->twin || !part.curve) return;
         const Point start = on(part, part.curve.start()), end = on(part, part.curve.end());
         const Point middle = on(part, (part.curve.start() + part.curve.end()) / 2);
@@ -119,6 +119,7 @@ void FaceOutline::follow(std::vector<Part> parts) {
     std::vector<Joint> joints;
     for (int i = 0; i < int(m_parts.size()); ++i) {
         const Part& part = m_parts[i];
+        const double start = m_length;
         std::vector<double> breaks = part.curve.breaks();
         if (part.isBackwards) std::ranges::reverse(breaks);
         const int steps = std::max(kFewest, kSteps / int(breaks.size()));
@@ -134,11 +135,12 @@ void FaceOutline::follow(std::vector<Part> parts) {
         const Point end = on(part, breaks.back());
         m_length += distance(m_samples.back().point, end);
         m_samples.push_back({m_length, breaks.back(), i, end});
+        m_edges.push_back({part.edge, (start + m_length) / 2});
         const int next = (i + 1) % int(m_parts.size());
         const nurbs::TrimCurve& curve = m_parts[next].curve;
-        const double start = m_parts[next].isBackwards ? curve.end() : curve.start();
-        joints.push_back({m_length, i, next, breaks.back(), start});
-        m_gap = std::max(m_gap, distance(end, on(m_parts[next], start)));
+        const double behind = m_parts[next].isBackwards ? curve.end() : curve.start();
+        joints.push_back({m_length, i, next, breaks.back(), behind});
+        m_gap = std::max(m_gap, distance(end, on(m_parts[next], behind)));
     }
     joints.back().at = 0;
     std::ranges::rotate(joints, joints.end() - 1);

@@ -29,10 +29,18 @@ class FaceOutline {
     };
     const std::vector<Corner>& corners() const { return m_corners; }
 
+    /// In their order, with a place that is on no other one.
+    struct Edge {
+        const zq_tedge* edge;
+        double middle;
+    };
+    const std::vector<Edge>& edges() const { return m_edges; }
+
  private:
     struct Part {
         nurbs::TrimCurve curve;
         const zq_face* face;
+        const zq_tedge* edge;
         bool isBackwards;
     };
     struct Sample {
@@ -51,5 +59,6 @@ class FaceOutline {
     std::vector<Part> m_parts;
     std::vector<Sample> m_samples;
     std::vector<Corner> m_corners;
+    std::vector<Edge> m_edges;
     double m_length = 0, m_gap = 0;
 };

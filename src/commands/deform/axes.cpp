@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "commands/deform/axis.h"
 #include "commands/deform/deform.h"
 #include "construction/contacts/contact_chain.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -11,9 +12,15 @@ using qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
-/// The pieces as one axis, whose frames may stand on the surfaces that they lie on.
-qxWarp::Axis axisOf(const std::vector<Input<MoContact>>& pieces, bool followsSurfaces) {
-    const MoMultiContact chain(pieces);
+ZqOwned<zq_spline> lineBetween(const Point& from, const Point& to) {
+    ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 1, 1, 1, 0, ZQ_FORM_OPEN, 1));
+    std::copy_n(from.data(), 3, line->cv(0)), std::copy_n(to.data(), 3, line->cv(1));
+    return line;
+}
+
+}  // namespace
+
+qxWarp::Axis deformAxis(const MoMultiContact& chain, bool followsSurfaces) {
     const ZqOwned<zq_spline> curve = chain.spaceCurve();
     if (!curve) return qxWarp::Axis();
     if (!followsSurfaces) return qxWarp::Axis(*curve);
@@ -23,14 +30,6 @@ qxWarp::Axis axisOf(const std::vector<Input<MoContact>>& pieces, bool followsSur
         return chain[frame->index].instance().isFlipped() ? -frame->normal : frame->normal;
     });
 }
-
-ZqOwned<zq_spline> lineBetween(const Point& from, const Point& to) {
-    ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 1, 1, 1, 0, ZQ_FORM_OPEN, 1));
-    std::copy_n(from.data(), 3, line->cv(0)), std::copy_n(to.data(), 3, line->cv(1));
-    return line;
-}
-
-}  // namespace
 
 std::vector<DeformMove> Deform::bent(std::string&) {
     if (!restAxis) {
@@ -42,13 +41,13 @@ std::vector<DeformMove> Deform::bent(std::string&) {
         from[longest] = box.min()[longest], to[longest] = box.max()[longest];
         restAxis = lineBetween(from, to);
     }
-    const qxWarp::Axis from(*restAxis), to = axisOf(axis, followsSurfaces);
+    const qxWarp::Axis from(*restAxis), to = deformAxis(MoMultiContact(axis), followsSurfaces);
     if (!from.isValid() || !to.isValid()) return {};
     return {{bendWarp(from, to, placement, scalesToLength)}};
 }
 
 std::vector<DeformMove> Deform::twisted(std::string&) {
-    const qxWarp::Axis about = axisOf(axis, false);
+    const qxWarp::Axis about = deformAxis(MoMultiContact(axis), false);
     if (!about.isValid()) return {};
     MO_ValueLaw law;
     for (const DeformTurn& turn : twist) law.add(turn.share, turn.angle);

@@ -177,9 +177,18 @@ std::vector<DeformMove> Deform::moves(std::string& problem) {
             return bent(problem);
         case DeformRig::Twist:
             return twisted(problem);
-        default:
-            return {};
+        case DeformRig::Conform:
+            return conformed(problem);
+        case DeformRig::Snap:
+            return snapped(problem);
+        case DeformRig::Place:
+            return placed(problem);
     }
+    return {};
+}
+
+int Deform::validate() const {
+    return targets.empty() && bodies.empty() ? -1 : CommandOf::validate();
 }
 
 int Deform::run() {
@@ -231,7 +240,8 @@ int Deform::run() {
         made[k] = shapes[target].copy();
         made[k].transform(move.warp ? pieces[place].at(rigidGroups[target]) : *move.rigid);
     });
-    if (made.empty() || !std::ranges::all_of(made, [](const DeformShape& shape) { return bool(shape); })) {
+    if (all.empty() || !std::ranges::all_of(made, [](const DeformShape& shape) { return bool(shape); }) ||
+        !moveBodies(all[0])) {
         api_prompt_printf("%s", problem.c_str());
         return 1;
     }
@@ -269,6 +279,14 @@ void Deform::setShown(bool targets, bool both) {
     change(this, &Deform::showsTargets, targets);
     change(this, &Deform::showsBoth, both);
     showTargetsOrResults();
+}
+
+int Deform::undo() {
+    // Bodies aren't its own, though it changes them.
+    restBodiesAgain();
+    bodies.clear(), restBodies.clear();
+    declare();
+    return CommandOf::undo();
 }
 
 void Deform::onLeaving() {

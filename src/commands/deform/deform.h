@@ -41,6 +41,19 @@ void fields(Io& io, DeformDriver& driver) {
     io("rest", driver.rest);
 }
 
+/// A subdivision body changes in place: this is how its cage was at rest, in its own space.
+struct DeformBody {
+    std::vector<int32_t> vertices = {};  ///< that move
+    std::vector<qxLinear::Point> rest = {};
+    bool operator==(const DeformBody&) const = default;
+};
+
+template <class Io>
+void fields(Io& io, DeformBody& body) {
+    io("vertices", body.vertices);
+    io("rest", body.rest);
+}
+
 /// How much a twist has turned at a share of the axis, in radians.
 struct DeformTurn {
     double share = 0, angle = 0;
@@ -65,6 +78,8 @@ struct Deform final : CommandOf<Deform> {
     std::vector<Input<DagNodeInstance>> targets;
     std::vector<int32_t> rigidGroups;  ///< of the targets: those of one number, not 0, move as one piece
     std::vector<Output<Dag_node*>> results;
+    std::vector<Output<Dag_node*>> bodies;  ///< call `addBody`
+    std::vector<DeformBody> restBodies;
     Output<Dag_node*> group;  ///< of several results that don't lie beside their targets
 
     // What drives them. Call `addDriver`, which notes the state at rest.
@@ -84,6 +99,22 @@ struct Deform final : CommandOf<Deform> {
     bool scalesToLength = false;
     std::vector<DeformTurn> twist;
 
+    // What targets lie down on: surfaces that meet, or a mesh. For snaps, one result for each
+    std::vector<Input<DagNodeInstance>> onto;
+    std::optional<Input<DagNodeInstance>> snapFrom;  ///< the surface that stays below the targets
+    std::optional<Input<VO_Displayable*>>
+        spot;  ///< a point on a surface, where the middle of the targets goes
+    /// What targets lie on at rest: x and y span the plane. Without any, it is the flattest side of their box.
+    qxLinear::AffineMatrix restPlane = qxLinear::AffineMatrix(0.);
+    bool isFlipped = false;  ///< they lie on the other side
+    double influence = 0;    ///< how far heights stay parallel
+
+    // Copies along the axis, and at points on surfaces
+    std::vector<Input<VO_Displayable*>> spots;
+    int32_t copies = 3;   ///< along each curve; with a spacing, at most
+    double spacing = -1;  ///< negative: spread evenly
+    bool keepsOrientation = false;
+
     // Settings
     qxWarp::Placement placement;
     double effort = 3;  ///< results are within 10 to the power of 3 less this, times the continuity gap
@@ -102,6 +133,8 @@ struct Deform final : CommandOf<Deform> {
         io("targets", targets);
         io("rigidGroups", rigidGroups, NotCopied);
         io("results", results);
+        io("bodies", bodies);
+        io("restBodies", restBodies, NotCopied);
         io("group", group);
         io("curves", curves);
         io("curveDrivers", curveDrivers, NotCopied);
@@ -115,6 +148,16 @@ struct Deform final : CommandOf<Deform> {
         io("restAxis", restAxis, NotCopied);
         io("scalesToLength", scalesToLength);
         io("twist", twist);
+        io("onto", onto);
+        io("snapFrom", snapFrom);
+        io("spot", spot);
+        io("restPlane", restPlane, NotCopied);
+        io("isFlipped", isFlipped);
+        io("influence", influence, Range(0., 1.));
+        io("spots", spots);
+        io("copies", copies, Range(1, 9999));
+        io("spacing", spacing);
+        io("keepsOrientation", keepsOrientation);
         io("placement", placement);
         io("effort", effort, Range(0., 6.));
         io("addsKnots", addsKnots);
@@ -128,7 +171,9 @@ struct Deform final : CommandOf<Deform> {
         io("cache", cache, ByHand);
     }
 
+    int validate() const override;
     int run() override;
+    int undo() override;
     void onLeaving() override;
 
     // The end of a rig, undoably. The command may be gone afterwards.
@@ -142,6 +187,8 @@ struct Deform final : CommandOf<Deform> {
     bool addDriver(const MoContact& curve, DeformDriver driver);
     bool addDriver(const qx::Reference<qxDMD::Point>& point, DeformDriver driver);
     bool addDriver(const DagNodeInstance& surface, DeformDriver driver);
+    /// A subdivision body as a target: all of its cage, or these vertices. False for other nodes.
+    bool addBody(Dag_node* node, std::vector<int32_t> vertices = {});
 
  private:
     struct Cache;
@@ -152,9 +199,15 @@ struct Deform final : CommandOf<Deform> {
     std::vector<DeformMove> driven(std::string& problem);
     std::vector<DeformMove> bent(std::string& problem);
     std::vector<DeformMove> twisted(std::string& problem);
+    std::vector<DeformMove> conformed(std::string& problem);
+    std::vector<DeformMove> snapped(std::string& problem);
+    std::vector<DeformMove> placed(std::string& problem);
+    bool findRestPlane();
     bool isRigid(size_t target) const { return target < rigidGroups.size() && rigidGroups[target] != 0; }
     double tolerance() const;
     qxLinear::Range3d reach() const;
     bool showResult(Output<Dag_node*>& result, const DagNodeInstance& target, struct DeformShape shape);
     void showTargetsOrResults();
+    bool moveBodies(const DeformMove& move);
+    void restBodiesAgain();
 };

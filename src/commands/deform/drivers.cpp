@@ -20,6 +20,7 @@ struct Deform::Cache {
     std::vector<Point> rest;
     double tolerance;
     qxWarp::Drivers drivers;
+    std::vector<Point> goals = {};
 };
 
 namespace {
@@ -236,9 +237,14 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
     const double near = tolerance() / 2;
     if (!cache || cache->tolerance != near || cache->rest != said.rest)
         cache = std::make_shared<Cache>(Cache{said.rest, near, qxWarp::Drivers(said.rest, near)});
-    if (!cache->drivers.setGoals(said.goals)) {
-        problem = "Failed. Could not be computed.";
-        return {};
+    // What was worked out for other goals leaves traces below the tolerance: the same ones again change nothing.
+    if (cache->goals != said.goals) {
+        cache->goals.clear();
+        if (!cache->drivers.setGoals(said.goals)) {
+            problem = "Failed. Could not be computed.";
+            return {};
+        }
+        cache->goals = said.goals;
     }
     constexpr double kMostStrain = 2;
     for (const Point& place : said.rest)
