@@ -348,3 +348,31 @@ TEST_F(DeformRigs, BodiesChangeInPlaceAndComeBack) {
     EXPECT_EQ(height(), 0);
     EXPECT_FALSE(DAG_get_state_0040(body->dagNode()));
 }
+
+TEST_F(DeformRigs, GoOnWithoutWhatIsDeleted) {
+    const std::vector<Dag_node*> panel = patches();
+    Dag_node *driver = line({0, 100, 0}, {400, 100, 0}), *fixed = line({0, 0, 0}, {400, 0, 0});
+    auto made = std::make_unique<Deform>();
+    ASSERT_TRUE(made->addDriver(MoContact(DagNodeInstance(driver)), {}));
+    ASSERT_TRUE(made->addDriver(MoContact(DagNodeInstance(fixed)), {DeformDriver::Role::Held}));
+    Deform& deform = install(std::move(made), panel);
+    const std::array<Dag_node*, 2> results = {deform.results[0], deform.results[1]};
+    edit([&] {
+        DAG_delete_node(fixed);
+        MSG_send_update();
+    });
+    EXPECT_EQ(deform.curves.size(), 1u);
+    edit([&] {
+        DAG_delete_node(results[0]);
+        MSG_send_update();
+    });
+    EXPECT_FALSE(DAG_get_disp_invisible(panel[0]));
+    ASSERT_EQ(deform.results.size(), 1u);
+    edit([&] { bulge(driver, 20); });
+    EXPECT_GT(at(results[1], 0, 0.5).z(), 10);
+    undo(), undo();
+    EXPECT_EQ(deform.results.size(), 2u);
+    EXPECT_TRUE(DAG_get_disp_invisible(panel[0]));
+    edit([&] { bulge(driver, 20); });
+    EXPECT_GT(at(results[0], 1, 0.5).z(), 10);
+}

@@ -4,6 +4,7 @@
 // Each rig is one function from its inputs to a warp of space. What is common to all stands in deform.cpp: fetching the targets,
 // fitting them to the warp on all cores, and showing the results. A target that was there before its result does is left as it is.
 #pragma once
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -70,6 +71,8 @@ struct DeformMove {
     nurbs::Warp warp;
     std::optional<qxLinear::AffineMatrix> rigid = {};  ///< in place of the warp
 };
+
+struct DeformShape;
 
 struct Deform final : CommandOf<Deform> {
     static constexpr int kNumber = 49;
@@ -175,6 +178,7 @@ struct Deform final : CommandOf<Deform> {
     int run() override;
     int undo() override;
     void onLeaving() override;
+    bool onDagDeleted(Dag_node* node) override;
 
     // The end of a rig, undoably. The command may be gone afterwards.
     void keepResults();  ///< they take the place of their targets
@@ -206,7 +210,12 @@ struct Deform final : CommandOf<Deform> {
     bool isRigid(size_t target) const { return target < rigidGroups.size() && rigidGroups[target] != 0; }
     double tolerance() const;
     qxLinear::Range3d reach() const;
-    bool showResult(Output<Dag_node*>& result, const DagNodeInstance& target, struct DeformShape shape);
+    std::vector<DeformShape> shapes() const;
+    bool moveGroups(const DeformMove& move, const std::vector<DeformShape>& shapes,
+                    std::map<int32_t, qxLinear::AffineMatrix>& groups) const;
+    std::vector<DeformShape> moved(const std::vector<DeformShape>& shapes, const DeformMove& move) const;
+    bool showResult(Output<Dag_node*>& result, const DagNodeInstance& target, DeformShape shape);
+    bool drop(const Dag_node* node);
     void showTargetsOrResults();
     bool moveBodies(const DeformMove& move);
     void restBodiesAgain();
