@@ -161,23 +161,19 @@ void turnInto(const Plane& plane, Pt& point, const AffineMatrix& moved) {
 class PlaneCommand final : public qxHearthBase::ModelCommand<PlaneCommand> {
  public:
     PlaneCommand(qxUndo::Group* group, MO_Blend_Curve* curve, VO_Displayable* plane)
-        : ModelCommand(group),
-          m_curve(curve),
-          m_other(plane),
-          m_planes{{this, plane}, {this, curve->plane}} {}
-    bool apply() override { return exchange(); }
-    bool undo() override { return exchange(); }
+        : ModelCommand(group), m_curve(curve), m_before(this, curve->plane), m_after(this, plane) {}
+    bool apply() override { return put(m_after); }
+    bool undo() override { return put(m_before); }
 
  private:
-    bool exchange() {
-        std::swap(m_curve->plane, m_other);
+    bool put(VO_Displayable* plane) {
+        m_curve->plane = plane;
         m_curve->planeChanged();
         return true;
     }
 
     qx::Reference<MO_Blend_Curve> m_curve;
-    VO_Displayable* m_other;
-    qxHearthBase::Touched<VO_Displayable> m_planes[2];
+    const qxHearthBase::Touched<VO_Displayable> m_before, m_after;
 };
 
 }  // namespace
