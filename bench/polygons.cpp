@@ -6,6 +6,7 @@
 #include "geometry/branch_polygons.h"
 #include "geometry/tessellation.h"
 #include "meshes/polyset.h"
+#include "meshes/polyset_checks.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -70,5 +71,25 @@ BENCHMARK(makeOnce)
     ->Arg(1'000'000)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
+
+void cleanUp(benchmark::State& state) {
+    const auto side = int(std::sqrt(double(state.range(0))));
+    PS_Polyset sheet;
+    for (int i = 0; i <= side; ++i)
+        for (int j = 0; j <= side; ++j) {
+            sheet.newVertex(i, j, 0);
+            if (i == 0 || j == 0) continue;
+            const int d = sheet.numVertices() - 1, corners[] = {d - side - 2, d - side - 1, d, d - 1};
+            const int polygon = sheet.newPolygon();
+            for (const int corner : corners) sheet.appendVertex(polygon, corner);
+        }
+    for (auto _ : state) {
+        state.PauseTiming();
+        PS_Polyset copy = sheet;
+        state.ResumeTiming();
+        benchmark::DoNotOptimize(PS_cleanUp(copy));
+    }
+}
+BENCHMARK(cleanUp)->Name("clean up polygons")->Arg(10'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
 
 }  // namespace
