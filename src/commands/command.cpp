@@ -121,6 +121,10 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char
     if (!faces || !show(output, zq_srf_share(faces->surface), name)) return false;
     if (!isThere(output)) return true;  // whoever heard of it has deleted it
     MO_cmd_restore_direction(output, faces.get());
+    if (MO_trim_cmd_find(output)) {
+        MO_trim_again(output, std::move(faces));
+        return true;
+    }
     auto trims = std::make_unique<Trim_info>();
     MO_face_ring_set_first(trims.get(), faces.release());
     DAG_replace_trims(output, std::move(trims));

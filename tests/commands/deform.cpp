@@ -10,11 +10,14 @@
 #include "application/change.h"
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
-#include "construction/points/points_in_space.h"
+#include "commands/surfaces/project.h"
+#include "commands/trim/stage.h"
 #include "events/events.h"
 #include "geometry/meshes.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -23,6 +26,7 @@
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
+#include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -375,4 +379,30 @@ TEST_F(DeformRigs, GoOnWithoutWhatIsDeleted) {
     EXPECT_TRUE(DAG_get_disp_invisible(panel[0]));
     edit([&] { bulge(driver, 20); });
     EXPECT_GT(at(results[0], 1, 0.5).z(), 10);
+}
+
+TEST_F(DeformRigs, ResultsAreTrimmedLikeTheirTargets) {
+    const std::vector<Dag_node*> panel = patches();
+    const double centre[] = {100, 100, 50}, normal[] = {0, 0, 1};
+    Dag_node* ring = add(zq_bs_cir_CrN(centre, 30, normal));
+    auto drawn = std::make_unique<Project>();
+    drawn->curves = {MoContact(DagNodeInstance(ring))}, drawn->surface = panel[0];
+    MO_Command* project = MO_cmd_add(Project::kNumber, std::move(drawn));
+    ASSERT_TRUE(MO_cmd_install(project));
+    ASSERT_EQ(MO_cmd_execute(project), 0);
+    const std::pair middle(0.5, 0.5);
+    ASSERT_TRUE(mo_trim_node_with_picks(panel[0], TrimSide::Discard, {&middle, 1}));
+
+    Dag_node* driver = line({0, 100, 0}, {400, 100, 0});
+    auto made = std::make_unique<Deform>();
+    ASSERT_TRUE(made->addDriver(MoContact(DagNodeInstance(driver)), {}));
+    Deform& deform = install(std::move(made), panel);
+    for (const double height : {0.0, 20.0}) {
+        bulge(driver, height);
+        EXPECT_EQ(deform.command()->status, 0);
+        const zq_face* face = DAG_get_first_trim_region(deform.results[0]);
+        ASSERT_TRUE(face);
+        EXPECT_EQ(ZQI_isParameterValueActive(face, 0.5, 0.5), 0);
+        EXPECT_NE(ZQI_isParameterValueActive(face, 0.1, 0.1), 0);
+    }
 }

@@ -11,6 +11,7 @@
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
+#include "commands/trim/stage.h"
 #include "construction/points/points_in_space.h"
 #include "construction/points/points_on_nodes.h"
 #include "events/events.h"
@@ -345,6 +346,39 @@ TEST_F(SurfaceCommands, ExtrudedBodiesAreClosedByTheirCaps) {
         MSG_send_update();
         EXPECT_FALSE(extrude.frontCap);
     }
+}
+
+TEST_F(SurfaceCommands, TrimmedResultsKeepTheUsersTrims) {
+    Dag_node* const shape = line({{{-2, -2, 0}}, {{2, -2, 0}}, {{2, 2, 0}}, {{-2, 2, 0}}, {{-2, -2, 0}}});
+    auto made = std::make_unique<Extrude>();
+    made->shape = on(shape);
+    made->path = on(line({{{0, 0, 0}}, {{0, 0, 10}}}));
+    made->caps = 2;
+    const Extrude& extrude = install(std::move(made));
+    const auto area = [&] { return zq_mp_area_fac(DAG_get_first_trim_region(extrude.backCap), 1e-6); };
+    EXPECT_NEAR(area(), 16, 1e-6);
+
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(circle(1, 20))};
+    thrown->surface = extrude.backCap.value;
+    thrown->tolerance = 1e-4;
+    install(std::move(thrown));
+    double d[4];
+    zq_domain(DAG_get_zq_surface(extrude.backCap), d);
+    const std::pair middle((d[0] + d[2]) / 2, (d[1] + d[3]) / 2);
+    ASSERT_TRUE(mo_trim_node_with_picks(extrude.backCap, TrimSide::Discard, {&middle, 1}));
+    EXPECT_NEAR(area(), 16 - M_PI, 1e-2);
+
+    DagTransform wide;
+    wide.scale[0] = 2;
+    edit([&] {
+        DAG_transform_set(shape, wide);
+        MSG_send_dag_modified(shape);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(area(), 32 - M_PI, 1e-2);
+    undo();
+    EXPECT_NEAR(area(), 16 - M_PI, 1e-2);
 }
 
 TEST_F(SurfaceCommands, WhatLiesOnResultsComesBackWithTheStep) {
