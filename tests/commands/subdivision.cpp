@@ -4,7 +4,9 @@
 #include "bodies/subdiv_edits.h"
 #include "commands/commands.h"
 #include "commands/subdiv/align.h"
+#include "commands/subdiv/crease.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
@@ -198,6 +200,126 @@ TEST_F(CageCommands, TwoAtOneVertexComeToAnEnd) {
     move(second, 0, 0, 1);
     EXPECT_NEAR(at(7)[2], 4, 1e-9);
     check(body);
+}
+
+/// A sheet with a ridge along the vertices 36 to 44, creased from the `from`-th of them to the `to`-th.
+Subdiv::Cage ridge(int32_t from, int32_t to) {
+    Subdiv::Cage cage = cages::sheet(8, 8, [](int32_t, int32_t y) { return -0.4 * std::abs(y - 4); });
+    for (int32_t v = 36 + from; v < 36 + to; ++v) cages::crease(cage, v, v + 1, qxDGD::kSharp);
+    return cage;
+}
+
+class Creases : public CageCommands {
+ protected:
+    ModifyCrease& modify(int32_t picked, double second, int32_t taper = 3) {
+        auto made = std::make_unique<ModifyCrease>();
+        const auto& cage = body->getControlCage();
+        made->parts.value = {body->dagNode(), {}, {cage.find(picked, picked + 1)}, {}};
+        made->second = second;
+        made->taper = taper;
+        return install(std::move(made));
+    }
+    /// On the crease, where a vertex lies.
+    double height(int32_t v) const { return qxDGA::limitPoints(body->getControlCage(), std::array{v})[0][2]; }
+    /// The widest gap along all inner edges.
+    double gap() const {
+        const auto& cage = body->getControlCage();
+        double worst = 0;
+        for (int32_t e = 0; e < cage.edgeEnd(); ++e) {
+            if (!cage.hasEdge(e) || cage.twin(e) == qxGeom::kNone) continue;
+            for (const double t : {0.0, 0.2, 0.5, 0.9})
+                worst = std::max(worst, (onEdge(e, t) - onEdge(cage.twin(e), 1 - t)).length());
+        }
+        return worst;
+    }
+    Point onEdge(int32_t e, double t) const {
+        const auto& cage = body->getControlCage();
+        const int32_t f = cage.faceOf(e);
+        const auto corners = cage.corners(f);
+        const auto corner = int(std::ranges::find(corners, cage.from(e)) - corners.begin());
+        const double u[] = {t, 1, 1 - t, 0}, v[] = {0, t, 1, 1 - t};
+        Point point;
+        zq_eval_srf_0(u[corner], v[corner], DAG_get_zq_surface(body->getFace(f)->node), point.data());
+        return point;
+    }
+};
+
+TEST_F(Creases, GetSofterWhileTheCageStays) {
+    body = make(ridge(0, 8));
+    const double sharp = height(40);
+    ModifyCrease& command = modify(40, 0.5);
+    const double half = height(40);
+    check(body);
+    EXPECT_LT(gap(), 1e-14);
+    edit([&] {
+        change(&command, &ModifyCrease::second, 0.);
+        MSG_send_update();
+    });
+    const double smooth = height(40);
+    EXPECT_NEAR(half, (sharp + smooth) / 2, 1e-7);
+    EXPECT_EQ(body->getControlCage().vertex(40)[2], 0);
+    EXPECT_EQ(body->getControlCage().edge(body->getControlCage().find(40, 41)), qxDGD::kSharp);
+    // The crease goes on as its vertices do, and without the command it is what the cage says.
+    editCage(body, [](auto& cage) { cage.editVertex(41)[2] += 0.5; });
+    check(body);
+    EXPECT_LT(gap(), 1e-14);
+    undo();
+    edit([&] {
+        MO_cmd_delete(command.command());
+        MSG_send_update();
+    });
+    EXPECT_EQ(height(40), sharp);
+    check(body);
+    undo();
+    EXPECT_EQ(height(40), smooth);
+    undo();
+    EXPECT_EQ(height(40), half);
+    check(body);
+}
+
+TEST_F(Creases, FadeOutAtTheirEnds) {
+    for (const int32_t taper : {1, 2, 3}) {
+        body = make(ridge(2, 7));
+        modify(40, 1, taper);
+        EXPECT_LT(gap(), 1e-14) << taper;
+        check(body);
+        // What a vertex has of the crease: nothing at its ends, all of it so many edges further on.
+        const auto share = [&](int i) { return std::clamp(std::min(i, 5 - i) / double(taper), 0.0, 1.0); };
+        const auto flat = cages::sheet(8, 8, [](int32_t, int32_t y) { return -0.4 * std::abs(y - 4); });
+        const double smooth = qxDGA::limitPoints(flat, std::array{40})[0][2];
+        for (int i = 0; i <= 5; ++i) {
+            const double around =
+                (share(i - 1) + 4 * share(i) + share(i + 1)) / 6;  // as cubic splines have it
+            EXPECT_NEAR(height(38 + i), smooth * (1 - around), 1e-7) << taper << ' ' << i;
+        }
+    }
+}
+
+TEST_F(Creases, ThatCantChangeStayAsTheyAre) {
+    // Crossed by another one, and beside a triangle.
+    for (const bool isCrossed : {true, false}) {
+        Subdiv::Cage cage = ridge(0, 8);
+        if (isCrossed) {
+            cages::crease(cage, 40, 49, qxDGD::kSharp);
+        } else {
+            const auto corners = cage.corners(35);
+            cage.removeFace(35);
+            cage.addFace(std::array{corners[0], corners[1], corners[2]});
+            cage.addFace(std::array{corners[0], corners[2], corners[3]});
+        }
+        body = make(cage);
+        auto made = std::make_unique<ModifyCrease>();
+        made->parts.value = {body->dagNode(), {}, {cage.find(40, 41), 99999, -1}, {}};
+        made->second = 0;
+        edit([&] {
+            MO_Command* record = MO_cmd_add(ModifyCrease::kNumber, std::move(made));
+            MO_cmd_install(record);
+            EXPECT_NE(MO_cmd_execute(record), 0);
+            MSG_send_update();
+        });
+        EXPECT_TRUE(body->getControlCage().edge(cage.find(40, 41)) == cage.edge(cage.find(40, 41)));
+        check(body);
+    }
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "shapes/joints/edge_alignment.h"
+#include "shapes/joints/joints.h"
 
 #include <numbers>
 
@@ -49,6 +49,13 @@ Surface sheet(const Case& c, SurfaceEdge edge, double from, double to, double wa
     return s;
 }
 
+JointAlignment alignEdge(zq_surface& surface, SurfaceEdge edge, const Joint& joint, JointOrder order,
+                         const JointDeviation& tolerances, int maxSpans = 64,
+                         const JointManner& manner = {}) {
+    const JointTask task{edge, joint, order, manner};
+    return alignEdges(surface, {&task, 1}, tolerances, maxSpans);
+}
+
 }  // namespace
 
 TEST(EdgeAlignment, MeetsTheNeighbourAndMovesNoOtherRows) {
@@ -64,13 +71,12 @@ TEST(EdgeAlignment, MeetsTheNeighbourAndMovesNoOtherRows) {
             const Surface other = sheet(c, {true, true}, 0, -8, 0.3, false, c.doubleKnot);
             const Surface before = sheet(c, edge, 0.2, 8, -0.2, c.reversed);
             const Surface after(zq_copy(before.get()));
-            const JointNeighbour neighbour{
-                other.get(), [&](double share, double* uv) {
-                    const auto &u = other->u, &v = other->v;
-                    uv[0] = u.start() + (u.end() - u.start()) * (c.reversed ? 1 - share : share);
-                    uv[1] = c.inside ? v.end() - (v.end() - v.start()) * (0.1 + 0.02 * std::sin(3 * share))
-                                     : v.end();
-                }};
+            const Joint neighbour = jointOn(*other, [&](double share, double* uv) {
+                const auto &u = other->u, &v = other->v;
+                uv[0] = u.start() + (u.end() - u.start()) * (c.reversed ? 1 - share : share);
+                uv[1] =
+                    c.inside ? v.end() - (v.end() - v.start()) * (0.1 + 0.02 * std::sin(3 * share)) : v.end();
+            });
             const JointDeviation first = measureJoint(*before, edge, neighbour);
             EXPECT_GT(first.gap, 0.1);
             EXPECT_GT(first.angle, 0.01);
@@ -101,10 +107,9 @@ TEST(EdgeAlignment, TellsWhatItCannotReach) {
     const Case c{"", false, false, false, false};
     const Surface other = sheet(c, {true, true}, 0, -8, 0.3, false),
                   own = sheet(c, {true, false}, 0.2, 8, -0.2, false);
-    const JointNeighbour neighbour{other.get(), [&](double share, double* uv) {
-                                       uv[0] = other->u.start() + (other->u.end() - other->u.start()) * share,
-                                       uv[1] = other->v.end();
-                                   }};
+    const Joint neighbour = jointOn(*other, [&](double share, double* uv) {
+        uv[0] = other->u.start() + (other->u.end() - other->u.start()) * share, uv[1] = other->v.end();
+    });
     const JointAlignment result =
         alignEdge(*own, {true, false}, neighbour, JointOrder::Curvature, {1e-15, 1e-15, 1e-15}, own->u.spans);
     EXPECT_FALSE(result.reached);
@@ -114,10 +119,10 @@ TEST(EdgeAlignment, TellsWhatItCannotReach) {
 TEST(EdgeAlignment, AFlatPieceBendsWithFewControlPoints) {
     const Case c{"", false, false, false, false};
     const Surface other = sheet(c, {true, true}, 0, -8, 0.1, false);
-    const JointNeighbour neighbour{other.get(), [&](double share, double* uv) {
-                                       uv[0] = std::lerp(other->u.start(), other->u.end(), share);
-                                       uv[1] = other->v.end();
-                                   }};
+    const Joint neighbour = jointOn(*other, [&](double share, double* uv) {
+        uv[0] = std::lerp(other->u.start(), other->u.end(), share);
+        uv[1] = other->v.end();
+    });
     const double corner[] = {0, 0, 0}, along[] = {10, 0, 0};
     // The second one is a wall that leans over the neighbour. It opens, and doesn't fold down onto it.
     for (const double y : {8.0, -1.0}) {
@@ -150,10 +155,10 @@ TEST(EdgeAlignment, KnotsThatDoNotHelpGoAgain) {
     // A ring can't meet an open edge.
     const Surface ring = sheet({"", false, true, false, false}, {true, false}, 0, 8, 0.1, false),
                   other = sheet({"", false, false, false, false}, {true, true}, 0, -8, 0.1, false);
-    const JointNeighbour neighbour{other.get(), [&](double share, double* uv) {
-                                       uv[0] = std::lerp(other->u.start(), other->u.end(), share);
-                                       uv[1] = other->v.end();
-                                   }};
+    const Joint neighbour = jointOn(*other, [&](double share, double* uv) {
+        uv[0] = std::lerp(other->u.start(), other->u.end(), share);
+        uv[1] = other->v.end();
+    });
     const auto result = alignEdge(*ring, {true, false}, neighbour, JointOrder::Position, {1e-3, 0, 0});
     EXPECT_FALSE(result.reached);
     EXPECT_EQ(result.left.gap, measureJoint(*ring, {true, false}, neighbour).gap);

@@ -62,6 +62,8 @@ void partsRenumbered(qxDMD::SubdivRemapping* remapping) {
         if (!user) continue;
         const Dag_node* before = user->cageParts().body;
         if (user->cageParts().follow(*remapping)) {
+            if (std::vector<int32_t>* edges = user->otherEdges())
+                for (int32_t& e : *edges) e = remapping->find(remapping->edges, e).number;
             if (user->cageParts().body != before) command->object->declare();
         } else if (!VO_undo_is_active() && !command->isDeleted) {
             MO_cmd_delete(command);
