@@ -109,7 +109,7 @@ MO_CmdReference::MO_CmdReference(MO_Command& c, Role r, CommandThing thing)
          {static_cast<const void*>(displayable), static_cast<const void*>(cloud),
           static_cast<const void*>(referenceGeometry), static_cast<const void*>(point.get())})
         if (other) m_links.emplace_front(c, r, other);
-    if (displayable && r == Reads) renewGrounds();
+    if (displayable && r == Reads) displayableGrounds.emplace(c, displayable);
     if (point) {
         followPoint();
         point->changed.connect(&m_client, [this](qxDMD::Point*) {
@@ -123,16 +123,6 @@ MO_CmdReference::MO_CmdReference(MO_Command& c, Role r, CommandThing thing)
         if (const Dag_node* surface = MO_cos_get_surface_node(curve)) m_links.emplace_front(c, r, surface);
     if (const Dag_path* way = path())
         for (const Dag_node* group : way->nodes) m_links.emplace_front(c, r, group);
-}
-
-void MO_CmdReference::renewGrounds() {
-    if (!displayable || role != Reads || m_groundsVersion == DISP_grounds_version()) return;
-    m_groundsVersion = DISP_grounds_version();
-    m_grounds.clear();
-    for (const Dag_node* node : DISP_ground_nodes(displayable))
-        m_grounds.emplace_front(command, ComesBehind, node);
-    for (const MO_Curve_on_Surface* curve : DISP_ground_curves(displayable))
-        m_grounds.emplace_front(command, ComesBehind, curve);
 }
 
 void MO_CmdReference::followPoint() {

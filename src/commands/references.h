@@ -3,12 +3,14 @@
 #include <cstdint>
 #include <forward_list>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "application/lists.h"
 #include "construction/contacts/contact.h"
 #include "construction/dependence.h"
 #include "construction/points/points.h"
+#include "display/entities/ground_links.h"
 
 struct CD_Cloud;
 struct MO_Command;
@@ -69,15 +71,13 @@ struct MO_CmdReference : VO_ll_links<MO_CmdReference>, CommandThing {
     MO_Command& command;
     const DependenceLink::Role role;
 
-    /// The displayable may rest on other things by now.
-    void renewGrounds();
+    std::optional<DISP_GroundLinks> displayableGrounds;
 
  private:
     void followPoint();
 
     std::forward_list<DependenceLink> m_links, m_grounds;
     qxRTB::SignalClient m_client;
-    uint64_t m_groundsVersion = 0;
 };
 
 // ---- Lists. Each entry is announced when it comes and before it goes.
