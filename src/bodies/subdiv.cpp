@@ -264,7 +264,9 @@ void patchChanged(int, Dag_node* node) {
 /// Where the plane of symmetry lies in a body's own space.
 void nodeModified(int, Dag_node* node, bool) {
     Subdiv* body = VO_undo_is_active() ? nullptr : Subdiv::get(node);
-    if (body && body->symmetry().isOn && !body->getLimitSurface().isAtWork()) body->getLimitSurface().renew();
+    if (!body || body->getLimitSurface().isAtWork()) return;
+    body->getLimitSurface().graph().inputChanged(body);  // others see the cage in the world
+    if (body->symmetry().isOn) body->getLimitSurface().renew();
 }
 /// What lies in the node has moved there: the surfaces have, and their cage goes with them.
 void contentsMoved(int, Dag_node* node, const double matrix[4][4]) {

@@ -8,6 +8,7 @@
 
 #include "application/undo.h"
 #include "base/linear/matrix.h"
+#include "bodies/cage_parts.h"
 #include "bodies/limit_surface.h"
 #include "events/events.h"
 #include "scene/copies/copies.h"
@@ -56,6 +57,21 @@ std::vector<SubdivRemapping> SubdivRemapping::inverse() const {
     std::vector<SubdivRemapping> list;
     for (auto& [target, back] : all) list.push_back(std::move(back));
     return list;
+}
+
+bool CageParts::follow(const SubdivRemapping& remapping) {
+    if (remapping.body != body) return true;
+    const bool isEmpty = vertices.empty() && edges.empty() && faces.empty();
+    Dag_node* target = isEmpty ? body : remapping.findSingleTarget(vertices, edges, faces);
+    if (!target) return false;
+    body = target;
+    for (int32_t& v : vertices) v = remapping.find(remapping.vertices, v).number;
+    for (int32_t& e : edges) e = remapping.find(remapping.edges, e).number;
+    for (int32_t& f : faces) f = remapping.find(remapping.faces, f).number;
+    return true;
+}
+const void* CageParts::cage() const {
+    return Subdiv::get(body);
 }
 
 struct SubdivContents {
@@ -192,7 +208,7 @@ Subdiv::Cage cageOf(const Subdiv::Cage& from, const std::vector<int32_t>& faces,
         });
         cage.restoreFace(to.faces[f], corners, edges);
         from.eachSide(f, [&](int32_t e) {
-            if (from.edge(e) != 0) cage.editEdge(to.edges[e]) = from.edge(e);
+            if (!(from.edge(e) == qxDGD::CageEdge())) cage.editEdge(to.edges[e]) = from.edge(e);
         });
     }
     return cage;

@@ -31,6 +31,7 @@
 #include <vector>
 
 #include "base/fields.h"
+#include "bodies/cage_parts.h"
 #include "commands/own_shape.h"
 #include "commands/references.h"
 #include "commands/trace.h"
@@ -248,6 +249,9 @@ inline bool isThere(const MoContact& contact) {
 inline bool isThere(const DagNodeInstance& instance) {
     return instance.isValid();
 }
+inline bool isThere(const qxDMD::CageParts& parts) {
+    return parts.cage();
+}
 inline bool isThere(const qx::Reference<qxDMD::Point>& point) {
     return point && point->isValid();
 }
@@ -284,6 +288,11 @@ struct Things {
     void operator()(const Output<T>& output) {
         targets.push_back(output.value);
     }
+    /// Who reads a cage changes it.
+    void operator()(const Input<qxDMD::CageParts>& input) {
+        constructors.push_back(input.value);
+        targets.push_back(input.value);
+    }
 };
 
 inline void putNode(Dag_node*& place, const Dag_node* node, Dag_node* replacement) {
@@ -296,6 +305,7 @@ inline void putNode(DagNodeInstance& place, const Dag_node* node, Dag_node* repl
     place.replaceNode(node, replacement);
 }
 inline void putNode(const void*, const Dag_node*, Dag_node*) {}
+inline void putNode(const qxDMD::CageParts&, const Dag_node*, Dag_node*) {}
 inline void putNode(const qx::Reference<qxDMD::Point>&, const Dag_node*, Dag_node*) {
 }  // it follows by itself
 
@@ -308,6 +318,9 @@ inline void forget(MoContact& place, const void* record) {
 }
 inline void forget(DagNodeInstance& place, const void* record) {
     if (place.node() == record) place = DagNodeInstance();
+}
+inline void forget(qxDMD::CageParts& place, const void* record) {
+    if (place.body == record) place = {};
 }
 inline void forget(const qx::Reference<qxDMD::Point>&, const void*) {}
 
@@ -323,6 +336,9 @@ inline bool take(MoContact& place, const CommandThing& thing) {
 }
 inline bool take(DagNodeInstance& place, const CommandThing& thing) {
     return thing.node && (place = DagNodeInstance(thing.node, thing.path()), true);
+}
+inline bool take(qxDMD::CageParts&, const CommandThing&) {
+    return false;  // another cage has other vertices
 }
 inline bool take(MO_Curve_on_Surface*& place, const CommandThing& thing) {
     return thing.curve && (place = thing.curve);
