@@ -70,13 +70,13 @@ bool isAhead(const FilletEnd& start, const FilletEnd& end) {
 // ---- Corners
 
 /// Where the contact lines of two fillets cross on a face that both lean on.
-struct Crossing {
+struct LineCrossing {
     int sides[2];          ///< of each fillet
     double at[2];          ///< its v
     Vector directions[2];  ///< of its contact line
 };
 
-std::optional<Crossing> crossingOf(const SurfaceFillet& a, const SurfaceFillet& b) {
+std::optional<LineCrossing> crossingOf(const SurfaceFillet& a, const SurfaceFillet& b) {
     for (const int i : {0, 1})
         for (const int j : {0, 1})
             for (const FilletContact& one : a.contacts[i])
@@ -88,7 +88,7 @@ std::optional<Crossing> crossingOf(const SurfaceFillet& a, const SurfaceFillet& 
                     if (!meetings || zq_x_crv_crv_eps(meetings.get()) != 0 || meetings->hits.empty())
                         continue;
                     const zq_ccxd& hit = meetings->hits.front();
-                    Crossing crossing{{i, j}, {hit.t1, hit.t2}, {}};
+                    LineCrossing crossing{{i, j}, {hit.t1, hit.t2}, {}};
                     const SurfaceFillet* fillets[] = {&a, &b};
                     for (const int k : {0, 1}) {
                         const zq_surface& s = *fillets[k]->surface;
@@ -137,7 +137,7 @@ ZqOwned<zq_surface> MS_fillet_between(const zq_surface& fillet, const FilletEnd&
 std::vector<CutFillet> MS_cut_at_corner(std::span<const SurfaceFillet* const> fillets,
                                         const FilletOptions& options) {
     const size_t count = fillets.size();
-    std::vector<Crossing> crossings;  // of each with the next one
+    std::vector<LineCrossing> crossings;  // of each with the next one
     for (size_t i = 0; i < count; ++i) {
         const auto crossing = crossingOf(*fillets[i], *fillets[(i + 1) % count]);
         if (!crossing) return {};
@@ -146,7 +146,7 @@ std::vector<CutFillet> MS_cut_at_corner(std::span<const SurfaceFillet* const> fi
     std::vector<CutFillet> cut;
     for (size_t i = 0; i < count; ++i) {
         const zq_surface& fillet = *fillets[i]->surface;
-        const Crossing &before = crossings[(i + count - 1) % count], &after = crossings[i];
+        const LineCrossing &before = crossings[(i + count - 1) % count], &after = crossings[i];
         if (before.sides[1] == after.sides[0]) return {};
         FilletEnd corner;
         const auto set = [&](int side, double at, const Vector& direction) {

@@ -7,7 +7,7 @@
 #include "nurbs/build.h"
 #include "shapes/fillets/cross_section.h"
 #include "shapes/fillets/face_side.h"
-#include "shapes/joints/edge_alignment.h"
+#include "shapes/joints/joints.h"
 
 struct FilletOptions {
     double radius = 10;
@@ -28,7 +28,7 @@ struct FilletOptions {
     std::optional<qxLinear::Point> near;  ///< only the one that starts here, at the edge where the sides meet
 
     /// For the surface through the sections: edges without tangents are free.
-    JointDeviation tolerances() const { return {gap, order == SectionOrder::Position ? 0 : angle, 0.01}; }
+    JointDeviation tolerances() const { return {gap, order == SectionOrder::Position ? 0 : angle, 0.01, 0}; }
 };
 
 /// Where a fillet leaves one face, in the face's parameters, over the fillet's v.

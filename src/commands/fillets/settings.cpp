@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "application/tolerances.h"
+#include "shapes/joints/edge_parts.h"
 
 int FilletSettings::spanLimit() const {
     return hasExplicitControl ? mostSpans : std::max(1, get_max_surf_spans());
