@@ -54,6 +54,12 @@ MeshPlaces::MeshPlaces(const CompactMesh& mesh) : first(mesh.vertices.size()), o
         if (!(length > 1e-9)) continue;
         for (int k = 0; k < 3; ++k) outward[i][k] = float(sums[i][k] / length);
     }
+    across = meshAdjTris(meshJoined(mesh, *this));
+}
+
+size_t MeshPlaces::sizeInBytes() const {
+    return first.size() * sizeof first[0] + outward.size() * sizeof outward[0] +
+           across.size() * sizeof across[0];
 }
 
 CompactMesh meshJoined(const CompactMesh& mesh, const MeshPlaces& places) {
@@ -64,9 +70,16 @@ CompactMesh meshJoined(const CompactMesh& mesh, const MeshPlaces& places) {
     return joined;
 }
 
-Vector meshOutward(const CompactMesh& mesh, const MeshPlaces& places, const MeshAdjTris& across,
-                   const MeshCoordinate& place, bool isSmooth) {
-    constexpr double kOnSide = 1e-9;
+constexpr double kOnSide = 1e-9;
+
+bool meshIsOnBorder(const MeshPlaces& places, const MeshCoordinate& place) {
+    for (int k = 0; k < 3; ++k)
+        if (place.weights[k] < kOnSide && places.across[place.triangle][(k + 1) % 3] < 0) return true;
+    return false;
+}
+
+Vector meshOutward(const CompactMesh& mesh, const MeshPlaces& places, const MeshCoordinate& place,
+                   bool isSmooth) {
     const Triangle& triangle = mesh.triangles[place.triangle];
     const auto atCorner = [&](int k) { return Vector(places.outward[places.first[triangle[k]]].data()); };
     if (isSmooth) {
@@ -79,7 +92,7 @@ Vector meshOutward(const CompactMesh& mesh, const MeshPlaces& places, const Mesh
     if (away == 2) return atCorner(near);
     Vector normal = normalOf(mesh, triangle);
     if (away == 1)
-        if (const int32_t other = across[place.triangle][(far + 1) % 3]; other >= 0)
+        if (const int32_t other = places.across[place.triangle][(far + 1) % 3]; other >= 0)
             normal += normalOf(mesh, mesh.triangles[other]);
     return normal;
 }

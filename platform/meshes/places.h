@@ -7,7 +7,7 @@ namespace qxGeom {
 
 struct MeshPlaces {
     explicit MeshPlaces(const CompactMesh& mesh);
-    size_t sizeInBytes() const { return first.size() * sizeof first[0] + outward.size() * sizeof outward[0]; }
+    size_t sizeInBytes() const;
 
     /// The triangle's corners, by the first vertex that lies at each.
     Triangle corners(const Triangle& triangle) const {
@@ -17,6 +17,7 @@ struct MeshPlaces {
     std::vector<int32_t> first;  ///< for each vertex the first one that lies there
     /// For each of these the mean of the triangles around it, each by its angle; 0 where they have none, or cancel out.
     std::vector<Float3> outward;
+    MeshAdjTris across;  ///< over seams, too
 };
 
 /// A copy of the mesh whose vertices are shared by all triangles that touch there, without normals and texture coordinates. Their
@@ -25,7 +26,9 @@ CompactMesh meshJoined(const CompactMesh& mesh, const MeshPlaces& places);
 
 /// The way out at a place of the mesh: straight where `isSmooth` is false, as the triangle, side or corner has it, so that it tells
 /// on which side of the mesh a point lies whose nearest place it is. Else it turns evenly over each triangle.
-qxLinear::Vector meshOutward(const CompactMesh& mesh, const MeshPlaces& places, const MeshAdjTris& across,
-                             const MeshCoordinate& place, bool isSmooth);
+qxLinear::Vector meshOutward(const CompactMesh& mesh, const MeshPlaces& places, const MeshCoordinate& place,
+                             bool isSmooth);
+/// It lies on a side that has no neighbour.
+bool meshIsOnBorder(const MeshPlaces& places, const MeshCoordinate& place);
 
 }  // namespace qxGeom
