@@ -14,6 +14,8 @@
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/warp.h"
+#include "nurbs/surfaces/primitives.h"
+#include "warps/conform.h"
 
 namespace {
 
@@ -91,6 +93,30 @@ void followAll(benchmark::State& state) {
             fits[i] = nurbs::fitWarped(*patches[i], bulge, nurbs::WarpKnots::AsNeeded, kTolerance, off);
         });
 }
+void lieDown(benchmark::State& state) {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 500};
+    const ZqOwned<zq_surface> cylinder(zq_srf_cyl(from, to, 200)), plate = patch(1, 0, 0);
+    const qxWarp::FlatShape flat(*cylinder);
+    qxLinear::AffineMatrix plane;
+    plane.translate(Vector(125, 100, 0));
+    const nurbs::Warp warp = conformWarp(plane, flat);
+    double off = 0;
+    for (auto _ : state) {
+        const ZqOwned<zq_surface> fit =
+            nurbs::fitWarped(*plate, warp, nurbs::WarpKnots::AsNeeded, kTolerance, off);
+        if (!fit) state.SkipWithError("no place");
+    }
+    state.counters["off"] = off;
+}
+BENCHMARK(lieDown)->Name("patch lies down on a cylinder");
+
+void layFlat(benchmark::State& state) {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 500};
+    const ZqOwned<zq_surface> cylinder(zq_srf_cyl(from, to, 200));
+    for (auto _ : state) benchmark::DoNotOptimize(qxWarp::FlatShape(*cylinder));
+}
+BENCHMARK(layFlat)->Name("cylinder is laid flat")->UseRealTime()->Unit(benchmark::kMillisecond);
+
 BENCHMARK(followAll)
     ->Name("patches follow a bulge")
     ->Arg(1000)

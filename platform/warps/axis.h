@@ -15,6 +15,7 @@ class Axis {
     /// From one such stretch to the next x turns evenly; beside them it goes along.
     using Up = std::function<std::optional<qxLinear::Vector>(double t)>;
     explicit Axis(const zq_spline& curve, const Up& up = nullptr);
+    Axis() = default;  ///< not valid
 
     /// False for curves without length.
     bool isValid() const { return m_data != nullptr; }
@@ -39,6 +40,16 @@ struct Placement {
     double turn = 0;  ///< about the axis, or about the normal: radians
     double scale = 1, scaleUp = 1;
 };
+
+template <class Io>
+void fields(Io& io, Placement& placement) {
+    io("along", placement.along);
+    io("across", placement.across);
+    io("up", placement.up);
+    io("turn", placement.turn);
+    io("scale", placement.scale);
+    io("scaleUp", placement.scaleUp);
+}
 
 /// What lies along one axis comes to lie along the other, as far from it as before. There is no place for what is thicker than the
 /// other one's bends are wide.

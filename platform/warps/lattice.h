@@ -20,6 +20,13 @@ struct Lattice {
     qxLinear::Point rest(int x, int y, int z) const;
 };
 
+template <class Io>
+void fields(Io& io, Lattice& lattice) {
+    io("place", lattice.place);
+    io("counts", lattice.counts);
+    io("moves", lattice.moves);
+}
+
 /// Moves what lies inside. Where what is to be warped reaches beyond a side of the box, moves fade out behind that side, else they
 /// end with it.
 nurbs::Warp latticeWarp(const Lattice& lattice, const qxLinear::Range3d& reach);

@@ -6,7 +6,9 @@
 
 #include "application/application.h"
 #include "application/undo.h"
+#include "base/linear/matrix.h"
 #include "bodies/limit_surface.h"
+#include "bodies/subdiv_edits.h"
 #include "bodies/subdiv_patchwork.h"
 #include "events/events.h"
 #include "files/scenes/merge.h"
@@ -262,7 +264,14 @@ void patchChanged(int, Dag_node* node) {
 /// Where the plane of symmetry lies in a body's own space.
 void nodeModified(int, Dag_node* node, bool) {
     Subdiv* body = VO_undo_is_active() ? nullptr : Subdiv::get(node);
-    if (body && body->symmetry().isOn && !body->getLimitSurface().isAtWork()) body->getLimitSurface().renew();
+    if (!body || body->getLimitSurface().isAtWork()) return;
+    body->getLimitSurface().graph().inputChanged(body);  // others see the cage in the world
+    if (body->symmetry().isOn) body->getLimitSurface().renew();
+}
+/// What lies in the node has moved there: the surfaces have, and their cage goes with them.
+void contentsMoved(int, Dag_node* node, const double matrix[4][4]) {
+    Subdiv* body = VO_undo_is_active() ? nullptr : Subdiv::get(node);
+    if (body) moveCage(*body, qxLinear::AffineMatrix(matrix));
 }
 void symmetryModified(int, int layer) {
     if (VO_undo_is_active()) return;
@@ -279,6 +288,7 @@ void Subdiv::listen() {
     MSG_connect_dag_modified_geometry(patchChanged);
     MSG_connect_dag_replace_geometry(patchChanged);
     MSG_connect_dag_modified(nodeModified);
+    MSG_connect_dag_apply_transform(contentsMoved);
     MSG_connect_layer_symmetry_modified(symmetryModified);
 }
 

@@ -4,7 +4,6 @@
 #pragma once
 #include <cstdint>
 #include <memory>
-#include <set>
 #include <vector>
 
 #include "bodies/patchworks.h"
@@ -128,14 +127,11 @@ class SubdivPatch final : public MultiSurfacePatch {
     bool mayBeEdited = false;  ///< by somebody else than the limit surface
 };
 
-/// What is shown of the cage, and what the user has picked of it: by number, counted from 0.
+/// What is shown of the cage.
 class SubdivDrawInfo final : public DrawInfoAttribute {
  public:
     static SubdivDrawInfo* get(const Dag_node* node);
     SubdivDrawInfo* clone(DagNode& to) const override;
-
-    std::set<int32_t> vertices, edges, faces;
-    void clearPicked() { vertices.clear(), edges.clear(), faces.clear(); }
 };
 
 /// A new body with all its surfaces, linked nowhere yet. Undoable. Null, with nothing left behind, for a cage without a limit surface.

@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "application/undo.h"
+#include "base/linear/matrix.h"
+#include "bodies/cage_parts.h"
 #include "bodies/limit_surface.h"
 #include "events/events.h"
 #include "scene/copies/copies.h"
@@ -57,6 +59,21 @@ std::vector<SubdivRemapping> SubdivRemapping::inverse() const {
     return list;
 }
 
+bool CageParts::follow(const SubdivRemapping& remapping) {
+    if (remapping.body != body) return true;
+    const bool isEmpty = vertices.empty() && edges.empty() && faces.empty();
+    Dag_node* target = isEmpty ? body : remapping.findSingleTarget(vertices, edges, faces);
+    if (!target) return false;
+    body = target;
+    for (int32_t& v : vertices) v = remapping.find(remapping.vertices, v).number;
+    for (int32_t& e : edges) e = remapping.find(remapping.edges, e).number;
+    for (int32_t& f : faces) f = remapping.find(remapping.faces, f).number;
+    return true;
+}
+const void* CageParts::cage() const {
+    return Subdiv::get(body);
+}
+
 struct SubdivContents {
     Dag_node* node;
     Subdiv::Cage cage;
@@ -79,7 +96,8 @@ class ContentsCommand final : public qxHearthBase::ModelCommand<ContentsCommand>
     bool apply() override {
         exchange();
         SubdivRemapping remapping = *m_remapping;
-        return MSG_send_subdiv_remapping(&remapping), true;
+        if (remapping.body) MSG_send_subdiv_remapping(&remapping);
+        return true;
     }
     bool undo() override {
         exchange();
@@ -135,6 +153,15 @@ bool note(SubdivRemapping::Map& map, const std::vector<int32_t>& to, Dag_node* b
 
 }  // namespace
 
+void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix) {
+    SubdivContents moved{body.dagNode(), body.getControlCage(), facesOf(body)};
+    for (int32_t v = 0; v < moved.cage.vertexEnd(); ++v)
+        if (moved.cage.hasVertex(v)) moved.cage.editVertex(v) = moved.cage.vertex(v) * matrix;
+    std::vector<SubdivContents> all;
+    all.push_back(std::move(moved));
+    qxHearthBase::runCommand<ContentsCommand>(std::move(all), SubdivRemapping());
+}
+
 void compressSubdiv(Subdiv& body) {
     if (!body.update()) return;
     Subdiv::Cage cage = body.getControlCage();
@@ -181,7 +208,7 @@ Subdiv::Cage cageOf(const Subdiv::Cage& from, const std::vector<int32_t>& faces,
         });
         cage.restoreFace(to.faces[f], corners, edges);
         from.eachSide(f, [&](int32_t e) {
-            if (from.edge(e) != 0) cage.editEdge(to.edges[e]) = from.edge(e);
+            if (!(from.edge(e) == qxDGD::CageEdge())) cage.editEdge(to.edges[e]) = from.edge(e);
         });
     }
     return cage;

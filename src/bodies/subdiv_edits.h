@@ -37,6 +37,9 @@ class SubdivRemapping {
     std::vector<SubdivRemapping> inverse() const;
 };
 
+/// The cage where the surfaces have gone already.
+void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix);
+
 /// Numbers without gaps, in the same order.
 void compressSubdiv(Subdiv& body);
 

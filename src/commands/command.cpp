@@ -62,10 +62,10 @@ void command_fields::remove(MO_Curve_on_Surface* curve) {
 }
 
 // Whoever hears of a new result may delete it: the command names it before it comes into the scene.
-void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node) {
+void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below) {
     output.value = node;
     MO_cmd_add_target(command(), node);
-    DAG_insert_beside(VO_getWorld(), node);
+    below ? DAG_insert_below(below, node) : DAG_insert_beside(VO_getWorld(), node);
 }
 
 namespace {
@@ -104,7 +104,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
     return true;
 }
 
-bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve) {
+bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* name) {
     if (!curve) return false;
     if (isThere(output)) {
         double toNode[4][4];
@@ -112,7 +112,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve) {
         MO_transform_zq_spline(toNode, curve);
         DAG_replace_zq_spline(output.value, curve);
     } else {
-        showNew(output, DAG_new_spline_node(curve, "curve"));
+        showNew(output, DAG_new_spline_node(curve, name));
     }
     return true;
 }
@@ -121,6 +121,10 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char
     if (!faces || !show(output, zq_srf_share(faces->surface), name)) return false;
     if (!isThere(output)) return true;  // whoever heard of it has deleted it
     MO_cmd_restore_direction(output, faces.get());
+    if (MO_trim_cmd_find(output)) {
+        MO_trim_again(output, std::move(faces));
+        return true;
+    }
     auto trims = std::make_unique<Trim_info>();
     MO_face_ring_set_first(trims.get(), faces.release());
     DAG_replace_trims(output, std::move(trims));

@@ -30,6 +30,7 @@
 #include <vector>
 
 #include "base/fields.h"
+#include "bodies/cage_parts.h"
 #include "commands/own_shape.h"
 #include "commands/references.h"
 #include "commands/trace.h"
@@ -135,6 +136,8 @@ class BaseCommand {
     virtual void declare() = 0;
     /// Takes the results away.
     virtual int undo() { return 0; }
+    /// It leaves the scene, and its results stay. What it has hidden has to be seen again; an undo takes that back, too.
+    virtual void onLeaving() {}
 
     // ---- What happens to its inputs. It is about to run again anyway. One that runs only when it is told to isn't asked.
 
@@ -187,7 +190,7 @@ class BaseCommand {
     /// Gives the output this geometry, which lies in the world, and makes the node when there is none yet. What lies on a
     /// surface stays on it. False without geometry.
     bool show(Output<Dag_node*>& output, zq_surface* surface, const char* name = nullptr);
-    bool show(Output<Dag_node*>& output, zq_spline* curve);
+    bool show(Output<Dag_node*>& output, zq_spline* curve, const char* name = "curve");
     /// A trimmed surface: faces that lie on one surface. Their curves in space needn't be there.
     bool show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name = nullptr);
     /// One output for each; those that are too many go. Without any, false, and all stay.
@@ -203,12 +206,13 @@ class BaseCommand {
     void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);
     /// Several results lie in a group that is made for them; one alone needs none. Those that have been put elsewhere stay there.
     void gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name);
+    /// A node that the kind has made itself comes into the scene: below a group, or by itself.
+    void showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below = nullptr);
 
  private:
     friend struct MO_Command;
     template <class Shape, class Show>
     bool showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<Shape> shapes, Show showOne);
-    void showNew(Output<Dag_node*>& output, Dag_node* node);
     MO_Command* m_command = nullptr;
 };
 
@@ -238,6 +242,9 @@ inline bool isThere(const MoContact& contact) {
 }
 inline bool isThere(const DagNodeInstance& instance) {
     return instance.isValid();
+}
+inline bool isThere(const qxDMD::CageParts& parts) {
+    return parts.cage();
 }
 inline bool isThere(const qx::Reference<qxDMD::Point>& point) {
     return point && point->isValid();
@@ -275,6 +282,11 @@ struct Things {
     void operator()(const Output<T>& output) {
         targets.push_back(output.value);
     }
+    /// Who reads a cage changes it.
+    void operator()(const Input<qxDMD::CageParts>& input) {
+        constructors.push_back(input.value);
+        targets.push_back(input.value);
+    }
 };
 
 inline void putNode(Dag_node*& place, const Dag_node* node, Dag_node* replacement) {
@@ -287,6 +299,7 @@ inline void putNode(DagNodeInstance& place, const Dag_node* node, Dag_node* repl
     place.replaceNode(node, replacement);
 }
 inline void putNode(const void*, const Dag_node*, Dag_node*) {}
+inline void putNode(const qxDMD::CageParts&, const Dag_node*, Dag_node*) {}
 inline void putNode(const qx::Reference<qxDMD::Point>&, const Dag_node*, Dag_node*) {
 }  // it follows by itself
 
@@ -299,6 +312,9 @@ inline void forget(MoContact& place, const void* record) {
 }
 inline void forget(DagNodeInstance& place, const void* record) {
     if (place.node() == record) place = DagNodeInstance();
+}
+inline void forget(qxDMD::CageParts& place, const void* record) {
+    if (place.body == record) place = {};
 }
 inline void forget(const qx::Reference<qxDMD::Point>&, const void*) {}
 
@@ -314,6 +330,9 @@ inline bool take(MoContact& place, const CommandThing& thing) {
 }
 inline bool take(DagNodeInstance& place, const CommandThing& thing) {
     return thing.node && (place = DagNodeInstance(thing.node, thing.path()), true);
+}
+inline bool take(qxDMD::CageParts&, const CommandThing&) {
+    return false;  // another cage has other vertices
 }
 inline bool take(MO_Curve_on_Surface*& place, const CommandThing& thing) {
     return thing.curve && (place = thing.curve);

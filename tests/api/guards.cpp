@@ -16,6 +16,8 @@
 #include "vorel/VoCluster.h"
 #include "vorel/VoClusterMember.h"
 #include "vorel/VoClusterNode.h"
+#include "vorel/VoConstructionPlane.h"
+#include "vorel/VoConstructionVector.h"
 #include "vorel/VoCurveOnSurfacePoint.h"
 #include "vorel/VoCurvePoint.h"
 #include "vorel/VoEnvironment.h"
@@ -566,6 +568,35 @@ TEST_F(Wrappers, OfLightsAnswerWhateverIsCalled) {
     check("VoLightNode", VoFriend::allocate<Node>(), newNode(), &Node::copyWrapper, &Node::isPositionNode,
           &Node::isLookAtNode, &Node::isUpNode, of<>(&Node::light), of<VoTM&>(&Node::light),
           &Node::deleteObject);
+}
+
+TEST_F(Wrappers, OfConstructionEntitiesAnswerWhateverIsCalled) {
+    const auto spacePoint = [](double x, double y, double z) {
+        auto* point = new VoSpacePoint;
+        EXPECT_EQ(point->create(x, y, z), kSuccess);
+        return point;
+    };
+    using S = VoSpacePoint;
+    check("VoSpacePoint", new S, spacePoint(0, 0, 0), &S::copyWrapper, &S::worldPosition,
+          &S::setWorldPosition, &S::deleteObject);
+    const std::unique_ptr<S> a(spacePoint(0, 0, 0)), b(spacePoint(1, 0, 0)), c(spacePoint(0, 1, 0));
+    using Arrow = VoConstructionVector;
+    auto* arrow = new Arrow;
+    EXPECT_EQ(arrow->create(a.get(), 0, 0, 1), kSuccess);
+    check("VoConstructionVector", new Arrow, arrow, &Arrow::copyWrapper,
+          of<const VoPoint*, const VoPoint*>(&Arrow::create),
+          of<const VoPoint*, double, double, double>(&Arrow::create), &Arrow::origin, &Arrow::end,
+          &Arrow::vector, &Arrow::setVector, &Arrow::deleteObject);
+    using Plane = VoConstructionPlane;
+    auto* plane = new Plane;
+    EXPECT_EQ(plane->create(a.get(), b.get(), c.get()), kSuccess);
+    check("VoConstructionPlane", new Plane, plane, &Plane::copyWrapper,
+          of<const VoPoint*, const VoPoint*, const VoPoint*>(&Plane::create),
+          of<const VoPoint*, const VoPoint*, const double*>(&Plane::create),
+          of<const double*, const double*, const double*>(&Plane::create), &Plane::first, &Plane::second,
+          &Plane::third, &Plane::axes, &Plane::origin, &Plane::normal, &Plane::equation,
+          &Plane::transformationMatrix, &Plane::translate, &Plane::rotate, &Plane::setOrigin, &Plane::scale,
+          &Plane::setScale, &Plane::deleteObject);
 }
 
 TEST_F(Wrappers, OfTrimsAnswerWhateverIsCalled) {

@@ -1,6 +1,7 @@
 #include "bodies/subdiv_edits.h"
 
 #include "bodies.h"
+#include "geometry/node_transforms.h"
 #include "scene/places/transform.h"
 
 namespace {
@@ -87,6 +88,27 @@ TEST_F(BodyEdits, APartThatComesOffIsABodyOfItsOwn) {
     redo();
     check(body);
     check(made[0]);
+}
+
+TEST_F(BodyEdits, TheCageGoesWithGeometryThatMoves) {
+    Subdiv* body = make(cages::sheet(2, 2, flat));
+    edit([&] {
+        DagTransform transform;
+        transform.translation[0] = 10;
+        transform.rotation[2] = 90;
+        DAG_transform_set(body->dagNode(), transform);
+        MO_zero_node_transforms(body->dagNode());
+        MSG_send_update();
+    });
+    EXPECT_NEAR(body->getControlCage().vertex(2)[1], 2, 1e-12);
+    EXPECT_NEAR(DAG_get_zq_surface(body->getFace(0)->node)->cvs[0], 10, 1e-12);
+    EXPECT_FALSE(body->getLimitSurface().isPatchModified(body->getFace(0)->node));
+    editCage(body, [](auto& cage) { cage.editVertex(4)[2] += 1; });
+    EXPECT_FALSE(body->dagNode()->next);  // nothing was taken for an edit by hand
+    undo();
+    undo();
+    EXPECT_EQ(body->getControlCage().vertex(2)[0], 2);
+    EXPECT_NEAR(DAG_get_zq_surface(body->getFace(1)->node)->cvs[0], 1, 1e-12);
 }
 
 TEST_F(BodyEdits, WithoutAnEdgeTwoFacesAreOne) {

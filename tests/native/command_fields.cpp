@@ -8,6 +8,7 @@
 #include "geometry/transforms.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/curves/value_law.h"
 
 namespace {
 
@@ -25,6 +26,7 @@ struct Keeper final : CommandOf<Keeper> {
     OwnShape<qxGeom::CompactMesh> mesh;
     AffineMatrix place;
     ParamLine axis;
+    MO_ValueLaw law;
 
     template <class Io>
     void fields(Io& io) {
@@ -35,11 +37,12 @@ struct Keeper final : CommandOf<Keeper> {
         io("mesh", mesh);
         io("place", place);
         io("axis", axis);
+        io("law", law);
     }
     int run() override {
         if (!curve) return 1;
         zq_spline* moved = zq_copy(curve.get());
-        MO_transform_zq_spline(qxLinear::ProjMatrix(source->worldMatrix()).array(), moved);
+        MO_transform_zq_spline(source->worldMatrix(), moved);
         return show(result, moved) ? 0 : 1;
     }
 };
@@ -76,6 +79,12 @@ class CommandFields : public SceneFiles {
         turned.rotateZ(1);
         change(keeper, &Keeper::place, turned);
         change(keeper, &Keeper::axis, ParamLine({1, 2, 3}, qxLinear::Vector(4, 5, 6)));
+        change(keeper, &Keeper::law, lawOf({2, 7}));
+    }
+    static MO_ValueLaw lawOf(std::initializer_list<double> values) {
+        MO_ValueLaw law;
+        for (const double value : values) law.add(static_cast<double>(law.samples.size()), value);
+        return law;
     }
     static double startOf(const Dag_node* curve) { return DAG_get_zq_spline(curve)->cv(0)[0]; }
     static Keeper* only() {
@@ -133,6 +142,8 @@ TEST_F(CommandFields, AreUndoneAndCopied) {
     EXPECT_EQ(firstDifference(other, after), "");
     EXPECT_FALSE(change(keeper, &Keeper::curve, ZqOwned<zq_spline>(scene_test::newSpline())))
         << "the same once more is no change";
+    EXPECT_TRUE(change(keeper, &Keeper::law, lawOf({2, NAN})));
+    EXPECT_EQ(keeper->law.samples[1].value, 0) << "what is no number never gets in";
 }
 
 }  // namespace

@@ -19,6 +19,7 @@
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "nurbs/transform.h"
 
 using namespace nurbs;
 
@@ -241,11 +242,54 @@ double largestAt(const zq_surface& s, const SampledFit& u, const SampledFit& v, 
     return most;
 }
 
+/// Edges that are a point stay one to the last bit.
+void closePoles(zq_surface& s, const zq_surface& like) {
+    for (const bool v : {false, true})
+        for (const int end : {1, 2}) {
+            if (!((v ? like.v : like.u).pole & end)) continue;
+            const int row = end == 1 ? 0 : (v ? s.v : s.u).cvCount() - 1, count = (v ? s.u : s.v).cvCount();
+            const double* first = v ? s.cv(0, row) : s.cv(row, 0);
+            for (int i = 1; i < count; ++i) {
+                double* cv = v ? s.cv(i, row) : s.cv(row, i);
+                for (int c = 0; c < 3; ++c) cv[c] = s.rational ? first[c] / first[3] * cv[3] : first[c];
+            }
+        }
+}
+
+/// Where a shape lies, if that is so far away that its own numbers would suffer.
+std::optional<qxLinear::Vector> farAway(const std::vector<double>& cvs, int stride) {
+    const auto at = [&](size_t i) { return qxLinear::Vector(&cvs[i]) / (stride == 4 ? cvs[i + 3] : 1); };
+    const qxLinear::Vector first = at(0);
+    double size = 0;
+    for (size_t i = stride; i < cvs.size(); i += stride) size = std::max(size, (at(i) - first).length2());
+    constexpr double kFar = 100;
+    return size > 0 && first.length2() > kFar * kFar * size ? std::optional(first) : std::nullopt;
+}
+
+/// The shape is fitted at the origin, and put back.
+template <class Shape>
+ZqOwned<Shape> fitNearOrigin(const Shape& shape, const qxLinear::Vector& place, const Warp& warp,
+                             WarpKnots knots, double tolerance, double& deviation) {
+    const ZqOwned<Shape> near(zq_copy(&shape));
+    zq_translate(near.get(), (-place).data());
+    const Warp there = [&](std::span<qxLinear::Point> points) {
+        for (qxLinear::Point& point : points) point += place;
+        if (!warp(points)) return false;
+        for (qxLinear::Point& point : points) point -= place;
+        return true;
+    };
+    ZqOwned<Shape> result = fitWarped(*near, there, knots, tolerance, deviation);
+    if (result) zq_translate(result.get(), place.data());
+    return result;
+}
+
 }  // namespace
 
 ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, WarpKnots knots, double tolerance,
                                      double& deviation) {
     if (!isSound(&s) || s.dim != 3 || s.rational < 0 || !(tolerance > 0)) return nullptr;
+    if (const auto place = farAway(s.cvs, s.stride()))
+        return fitNearOrigin(s, *place, warp, knots, tolerance, deviation);
     Division u(polygonOf(s, false), s.u.form == ZQ_FORM_PERIODIC),
         v(polygonOf(s, true), s.v.form == ZQ_FORM_PERIODIC);
     const size_t mostU = mostKnots(u), mostV = mostKnots(v);
@@ -290,6 +334,7 @@ ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, Warp
                     e == 1 || e == 2 ? across.keptAtEnd() : across.keptAtStart());
         }
         if (!qx::areFinite(result->cvs)) return nullptr;
+        closePoles(*result, s);
         deviation = kUnseen * largestAt(*result, alongU, alongV, *samples);
         zq_set_poleuv(result.get());
         return result;
@@ -299,6 +344,8 @@ ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, Warp
 ZqOwned<zq_spline> nurbs::fitWarped(const zq_spline& spline, const Warp& warp, WarpKnots knots,
                                     double tolerance, double& deviation) {
     if (!isSound(&spline) || spline.dim != 3 || spline.rational < 0 || !(tolerance > 0)) return nullptr;
+    if (const auto place = farAway(spline.cvs, spline.stride()))
+        return fitNearOrigin(spline, *place, warp, knots, tolerance, deviation);
     const bool isPeriodic = spline.form == ZQ_FORM_PERIODIC;
     std::optional<WarpedLine> line = warpedLine(polygonOf(spline), {polygonOf(spline), isPeriodic}, warp,
                                                 knots != WarpKnots::Own, tolerance);

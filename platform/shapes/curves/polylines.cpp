@@ -4,7 +4,7 @@
 #include <cmath>
 #include <vector>
 
-#include "base/linear/points.h"
+#include "base/linear/shapes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/forms.h"
@@ -81,17 +81,70 @@ bool isPolyline(const zq_spline* spline) {
 
 }  // namespace
 
+namespace {
+
+/// Points with their parameters on a curve.
+zq_spline* polylineThrough(const std::vector<Point>& corners, const std::vector<double>& parameters,
+                           int form) {
+    const auto spans = int(corners.size()) - 1;
+    zq_spline* polyline = zq_bld_bs(3, nullptr, nullptr, 0, 1, spans, 1, std::min<int>(form, ZQ_FORM_CLOSED));
+    for (int i = 0; i <= spans; ++i) {
+        std::copy_n(corners[i].data(), 3, polyline->cv(i));
+        polyline->cv(i)[3] = 1;
+    }
+    polyline->knots = parameters;
+    return polyline;
+}
+
+}  // namespace
+
+zq_spline* MC_polyline_within(const zq_spline* curve, double tolerance) {
+    constexpr int kInSpan = 4, kDeepest = 12;
+    if (!nurbs::isSound(curve) || curve->dim > 3 || !(tolerance > 0)) return nullptr;
+    std::vector<Point> corners;
+    std::vector<double> parameters;
+    const auto pointAt = [=](double t) {
+        double point[4] = {};
+        zq_eval_bs_0(t, curve, point);
+        return Point(point);
+    };
+    const auto follow = [&](const auto& self, double from, const Point& a, double to, const Point& b,
+                            int depth) -> void {
+        const double middle = (from + to) / 2;
+        const Point there = pointAt(middle);
+        const qxLinear::ParamLine line(a, b);
+        const bool isStraight =
+            distance(there, line.eval(std::clamp(projectParam(there, line), 0.0, 1.0))) <= tolerance / 2;
+        if (isStraight || depth == kDeepest) {
+            corners.push_back(b), parameters.push_back(to);
+            return;
+        }
+        self(self, from, a, middle, there, depth + 1), self(self, middle, there, to, b, depth + 1);
+    };
+    const zq_cpl samples = MC_cpl_sample_bs(curve, kInSpan);
+    for (int i = 0; i < samples.count(); ++i) {
+        const Point next(samples.point(i));
+        const double t = samples.point(i)[3];
+        if (i == 0)
+            corners.push_back(next), parameters.push_back(t);
+        else if (t > parameters.back())
+            follow(follow, parameters.back(), Point(corners.back()), t, next, 0);
+    }
+    if (corners.size() < 2) return nullptr;
+    zq_spline* polyline = polylineThrough(corners, parameters, curve->form);
+    MC_simplify_polyline(polyline, {.degrees = 180, .distance = tolerance / 2});
+    return polyline;
+}
+
 zq_spline* MC_polyline_approx(const zq_spline* curve) {
     if (!nurbs::isSound(curve) || curve->degree < 2 || curve->dim > 3) return nullptr;
     constexpr int kInSpan = 63;
     const zq_cpl samples = MC_cpl_sample_bs(curve, kInSpan);
-    zq_spline* polyline = zq_bld_bs(3, nullptr, nullptr, 0, 1, samples.count() - 1, 1,
-                                    std::min<int>(curve->form, ZQ_FORM_CLOSED));
-    for (int i = 0; i < samples.count(); ++i) {
-        std::copy_n(samples.point(i), 3, polyline->cv(i));
-        polyline->cv(i)[3] = 1;
-        polyline->knots[i] = samples.point(i)[3];
-    }
+    std::vector<Point> corners;
+    std::vector<double> parameters;
+    for (int i = 0; i < samples.count(); ++i)
+        corners.emplace_back(samples.point(i)), parameters.push_back(samples.point(i)[3]);
+    zq_spline* polyline = polylineThrough(corners, parameters, curve->form);
     const zq_mmbox* box = zq_box(polyline);
     MC_simplify_polyline(polyline, {.distance = 0.01 * zq_v_dist(box->min, box->max, 3)});
     return polyline;

@@ -11,6 +11,8 @@ struct MC_Thinning {
 
 /// A new polyline in space, with weights, that leaves a hundredth of the curve's size out. Null for polylines.
 zq_spline* MC_polyline_approx(const zq_spline* curve);
+/// One that stays within the tolerance of a curve, its corners at the curve's parameters. Null for what is no curve.
+zq_spline* MC_polyline_within(const zq_spline* curve, double tolerance);
 /// Takes corners out of polylines, a chain of them. Their parameters stay.
 void MC_simplify_polyline(zq_spline* polylines, const MC_Thinning& thinning);
 /// Polylines in a surface's parameters become polylines on it, with weights. Corners go that neither are needed in the

@@ -10,6 +10,11 @@ class MO_ValueLaw {
     struct Sample {
         double parameter = 0, value = 0;
         bool operator==(const Sample&) const = default;
+        template <class Io>
+        void fields(Io& io) {
+            io("parameter", parameter);
+            io("value", value);
+        }
     };
 
     MO_ValueLaw() = default;
@@ -19,6 +24,10 @@ class MO_ValueLaw {
 
     /// In the order in which they were added. Who edits them in place sets `isModified`.
     std::vector<Sample> samples;
+    template <class Io>
+    void fields(Io& io) {
+        io("samples", samples);
+    }
     void add(double parameter, double value);
     void clear();
 

@@ -62,7 +62,7 @@ ZqOwned<zq_spline> Extrude::way(const zq_spline& profile) {
 void Extrude::showCap(Output<Dag_node*>& cap, const zq_spline* outline, const qxLinear::AffineMatrix& place,
                       const char* name) {
     ZqOwned<zq_spline> moved(outline ? zq_bs_copy(outline) : nullptr);
-    if (moved) MO_transform_zq_spline(qxLinear::ProjMatrix(place).array(), moved.get());
+    if (moved) MO_transform_zq_spline(place, moved.get());
     if (!moved || !show(cap, MO_new_planar_faces({moved.get()}), name))
         command_fields::remove(std::exchange(cap.value, nullptr));
 }

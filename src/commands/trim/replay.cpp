@@ -213,8 +213,13 @@ void cutHoles(const Dag_node* surface, TrimsAgain& trims, std::span<const HoleSt
 
 }  // namespace
 
-TrimsAgain MO_trims_again(Dag_node* surface, int last) {
+TrimsAgain MO_trims_again(Dag_node* surface, int last, ZqOwnedFaces first) {
     TrimsAgain trims{MO_trims_to_go_on_with(surface), {}, {}};
+    if (first) {
+        trims.record->face = first.release();
+        MO_trim_record_set_stage_faces(trims.record.get(), 1);
+        MO_face_ring_free(trims.record.get());
+    }
     int stage = lastKeptStage(*trims.record, last);
     if (stage > 0)
         trims.faces.reset(TR_face_list_copy(MO_trim_record_stage_faces(trims.record.get(), stage)));

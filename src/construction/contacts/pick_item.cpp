@@ -81,7 +81,9 @@ zq_tedge* edgeAlongCurve(const MO_CmdContact& part, const Dag_node* node) {
 }  // namespace
 
 PickItem::PickItem(VO_Displayable* displayable)
-    : m_object(displayable), m_kind(Displayable), m_owner(displayable ? displayable->node : nullptr) {}
+    : m_object(displayable),
+      m_kind(Displayable),
+      m_owner(displayable ? DISP_ground_node(displayable) : nullptr) {}
 
 PickItem::PickItem(XSection* section)
     : m_object(section), m_kind(CrossSection), m_owner(section ? section->instance() : DagNodeInstance()) {}

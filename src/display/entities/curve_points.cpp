@@ -6,6 +6,7 @@
 #include "display/entities/shape_points.h"
 #include "events/events.h"
 #include "geometry/cos_shapes.h"
+#include "geometry/frames.h"
 #include "geometry/transforms.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/conics.h"
@@ -22,6 +23,17 @@ namespace {
 /// Both kinds answer with a curve of their own, made for the question.
 class PointOnCurve : public DISP_ShapePoint {
  public:
+    bool frame(MO_Frame& axes) const override {
+        DISP_CurveFrame found;
+        if (!frame(found)) return false;
+        axes.x = qxLinear::Vector(found.tangent);
+        (kind() == DISP_COS_POINT ? axes.z : axes.y) = qxLinear::Vector(found.normal1);
+        if (kind() == DISP_COS_POINT)
+            axes.y = cross(axes.z, axes.x);
+        else
+            axes.z = cross(axes.x, axes.y);
+        return MO_frame_is_valid(axes);
+    }
     virtual int curveNumber() const { return 1; }
     virtual bool frame(DISP_CurveFrame& frame) const = 0;
     virtual bool arcLength(double& length) const = 0;
@@ -135,7 +147,7 @@ double DISP_curve_point_parameter(const VO_Displayable* point) {
 }
 void DISP_curve_point_set_parameter(VO_Displayable* point, double t) {
     static_cast<PointOnCurve*>(point)->moveTo(t);
-    MSG_send_displayable_modified(point);
+    DISP_changed(point);
 }
 
 bool DISP_curve_point_frame(const VO_Displayable* point, DISP_CurveFrame& frame) {

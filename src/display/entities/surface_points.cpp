@@ -9,6 +9,7 @@
 #include "display/entities/shape_points.h"
 #include "display/views/units.h"
 #include "events/events.h"
+#include "geometry/frames.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/measure.h"
@@ -38,6 +39,7 @@ class SurfacePoint final : public DISP_ShapePoint {
         std::copy_n(placed.data(), 3, point);
         return true;
     }
+    bool frame(MO_Frame& frame) const override;
 };
 
 const SurfacePoint& asPoint(const VO_Displayable* displayable) {
@@ -64,7 +66,7 @@ void DISP_surface_point_uv(const VO_Displayable* point, double* u, double* v) {
 }
 void DISP_surface_point_set_uv(VO_Displayable* point, double u, double v) {
     static_cast<SurfacePoint*>(point)->moveTo(u, v);
-    MSG_send_displayable_modified(point);
+    DISP_changed(point);
 }
 
 bool DISP_surface_point_frame(const VO_Displayable* displayable, DISP_SurfaceFrame& frame) {
@@ -81,6 +83,14 @@ bool DISP_surface_point_frame(const VO_Displayable* displayable, DISP_SurfaceFra
     setUnit(turned(Pv), frame.vTangent);
     std::copy_n((qxLinear::Normal(N) * toWorld.normalMatrix()).data(), 3, frame.normal);
     return true;
+}
+
+bool SurfacePoint::frame(MO_Frame& frame) const {
+    DISP_SurfaceFrame found;
+    if (!DISP_surface_point_frame(this, found)) return false;
+    frame.x = Vector(found.uTangent), frame.z = Vector(found.normal);
+    frame.y = cross(frame.z, frame.x);
+    return MO_frame_is_valid(frame);
 }
 
 // ---- Measures
