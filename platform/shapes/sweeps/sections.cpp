@@ -46,7 +46,8 @@ class FitOnRail {
           m_tolerance(tolerance),
           m_mostSpans(mostSpans),
           m_points(3 * sections.section.cvCount()),
-          m_size(m_points + (m_rail.rational > 0)) {
+          m_size(m_points + (m_rail.rational > 0)),
+          m_isPeriodic(sections.closed && m_rail.form == ZQ_FORM_PERIODIC) {
         readRail();
         choosePlaces();
     }
@@ -58,7 +59,7 @@ class FitOnRail {
             const double worst = *std::ranges::max_element(m_errors);
             if (!std::isfinite(worst)) return {};
             if (worst <= m_tolerance || round == kRounds || !divide())
-                return {surfaceOf(m_sections.section, m_spline, m_sections.closed), worst};
+                return {surfaceOf(m_sections.section, m_spline, m_isPeriodic), worst};
         }
     }
 
@@ -100,8 +101,7 @@ class FitOnRail {
             Place place{span, std::vector<double>(section.degree + 1)};
             nurbs::basisValues(section.knots.data(), section.degree, span, u, place.shares.data());
             double sum = 0;
-            for (int k = 0; k <= section.degree; ++k)
-                sum += place.shares[k] *= section.weight(span + k);
+            for (int k = 0; k <= section.degree; ++k) sum += place.shares[k] *= section.weight(span + k);
             for (double& share : place.shares) share /= sum;
             m_places.push_back(std::move(place));
         };
@@ -138,9 +138,9 @@ class FitOnRail {
             m_owners.insert(m_owners.end(), parts, static_cast<int>(i));
         }
         knots.push_back(m_spans.back().to);
-        m_spline = nurbs::polygonOver(knots, degree, m_size, m_sections.closed);
+        m_spline = nurbs::polygonOver(knots, degree, m_size, m_isPeriodic);
 
-        nurbs::NormalEquations equations(m_spline, m_sections.closed);
+        nurbs::NormalEquations equations(m_spline, m_isPeriodic);
         std::vector<double> value(m_size);
         const int perSpan = degree + 2;
         for (int i = 0; i < m_spline.spans; ++i) {
@@ -151,7 +151,7 @@ class FitOnRail {
             }
         }
         // Ends and corners are control points themselves.
-        for (int i = 0; !m_sections.closed && i < m_spline.cvCount(); ++i) {
+        for (int i = 0; !m_isPeriodic && i < m_spline.cvCount(); ++i) {
             if (m_spline.knots[i + degree - 1] > m_spline.knots[i]) continue;
             if (!valueAt(m_spline.knots[i], m_spline.cv(i))) return false;
             equations.hold(i);
@@ -182,7 +182,8 @@ class FitOnRail {
                         ways[c] = (ways[c] - found[c] * change) / weight, found[c] /= weight;
                 }
                 double& error = m_errors[m_owners[i]];
-                for (const Place& place : m_places) error = std::max(error, beside(place, wanted, found, ways));
+                for (const Place& place : m_places)
+                    error = std::max(error, beside(place, wanted, found, ways));
             }
         }
         return true;
@@ -213,7 +214,7 @@ class FitOnRail {
             if (span.partLength() > most) span.parts = std::ceil((span.to - span.from) / most - 1e-9);
         };
         for (size_t i = 1; i < m_spans.size(); ++i) follow(m_spans[i], m_spans[i - 1]);
-        if (m_sections.closed) follow(m_spans.front(), m_spans.back()), follow(m_spans.back(), m_spans.front());
+        if (m_isPeriodic) follow(m_spans.front(), m_spans.back()), follow(m_spans.back(), m_spans.front());
         for (size_t i = m_spans.size() - 1; i-- > 0;) follow(m_spans[i], m_spans[i + 1]);
         double spans = 0;
         for (const Span& span : m_spans) spans += span.parts;
@@ -225,6 +226,7 @@ class FitOnRail {
     const double m_tolerance;
     const int m_mostSpans;
     const int m_points, m_size;  ///< numbers, without and with a weight
+    const bool m_isPeriodic;     ///< else both ends are control points, which meet where the rail does
     nurbs::Polygon m_weights;    ///< the rail's
     std::vector<Span> m_spans;
     std::vector<Place> m_places;
@@ -247,7 +249,9 @@ class EdgeRows {
         std::vector<double> points(3 * m_count);
         double nearest = HUGE_VAL, bend = HUGE_VAL;
         for (int i = 0; i <= kLooks; ++i) {
-            if (!sections.at(std::lerp(sections.from, sections.to, static_cast<double>(i) / kLooks), points.data())) continue;
+            if (!sections.at(std::lerp(sections.from, sections.to, static_cast<double>(i) / kLooks),
+                             points.data()))
+                continue;
             for (const bool atEnd : {false, true}) look(points, atEnd, nearest, bend);
         }
         if (!(nearest < HUGE_VAL)) return;
