@@ -264,6 +264,12 @@ class HalfEdgeMesh {
         m_edges.eachDifference(other.m_edges, [&](size_t i) { edge(int32_t(i)); });
         m_faces.eachDifference(other.m_faces, [&](size_t i) { face(int32_t(i)); });
     }
+    bool operator==(const HalfEdgeMesh& other) const {
+        bool isSame = true;
+        const auto note = [&](int32_t) { isSame = false; };
+        eachDifference(other, note, note, note);
+        return isSame;
+    }
     /// How many bytes this state takes beside the other one.
     size_t bytesBeside(const HalfEdgeMesh& other) const {
         return 64 * (m_vertices.pagesNotIn(other.m_vertices) * sizeof(Vertex) +

@@ -5,6 +5,7 @@
 #include "commands/commands.h"
 #include "commands/subdiv/align.h"
 #include "commands/subdiv/crease.h"
+#include "commands/subdiv/symmetry.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -320,6 +321,79 @@ TEST_F(Creases, ThatCantChangeStayAsTheyAre) {
         EXPECT_TRUE(body->getControlCage().edge(cage.find(40, 41)) == cage.edge(cage.find(40, 41)));
         check(body);
     }
+}
+
+TEST_F(CageCommands, SymmetricCagesStaySymmetric) {
+    auto made = std::make_unique<MirrorCage>();
+    made->parts.value.body = body->dagNode();
+    made->layers = {{{2., 2., 0.}, {1., 0., 0.}}, {{2., 2., 0.}, {0., -2., 0.}}};
+    install(std::move(made));
+    editCage(body, [](auto& cage) { cage.editVertex(0) = {-1., -2., 3.}; });
+    expectNear(at(4), {5., -2., 3.});
+    expectNear(at(20), {-1., 6., 3.});
+    expectNear(at(24), {5., 6., 3.});
+    check(body);
+    // On a plane, in the middle, and two at a time.
+    editCage(body, [](auto& cage) {
+        cage.editVertex(7) = {2.5, 0.5, 1.};
+        cage.editVertex(12) = {3., 3., 2.};
+        cage.editVertex(6)[2] = cage.editVertex(8)[2] = -1;
+        cages::crease(cage, 5, 6, 2);
+    });
+    expectNear(at(7), {2., 0.5, 1.});
+    expectNear(at(17), {2., 3.5, 1.});
+    expectNear(at(12), {2., 2., 2.});
+    expectNear(at(16), {1., 3., -1.});
+    const auto& cage = body->getControlCage();
+    for (const auto& [a, b] : {std::pair(8, 9), {15, 16}, {18, 19}, {19, 18}})
+        EXPECT_EQ(cage.edge(cage.find(a, b)), 2) << a;
+    check(body);
+    undo(), undo();
+    EXPECT_EQ(at(24)[2], 0);
+    redo();
+    expectNear(at(24), {5., 6., 3.});
+    editCage(body, [](auto& c) { c.editVertex(24) = {4., 4., 0.}; });
+    expectNear(at(0), {0., 0., 0.});
+
+    // Faces that go on all sides leave it symmetric, one alone doesn't.
+    editCage(body, [](auto& c) { c.removeFace(0), c.removeFace(3), c.removeFace(12), c.removeFace(15); });
+    EXPECT_EQ(commandCount(), 1);
+    editCage(body, [](auto& c) { c.editVertex(6)[2] = 4; });
+    EXPECT_EQ(at(18)[2], 4);
+    editCage(body, [](auto& c) { c.removeFace(1); });
+    EXPECT_EQ(commandCount(), 0);
+    editCage(body, [](auto& c) { c.editVertex(6)[2] = 5; });
+    EXPECT_EQ(at(18)[2], 4);
+    undo(), undo();
+    EXPECT_EQ(commandCount(), 1);
+    editCage(body, [](auto& c) { c.editVertex(6)[2] = 5; });
+    EXPECT_EQ(at(18)[2], 5);
+    check(body);
+}
+
+TEST_F(CageCommands, TurnedCagesStaySo) {
+    auto made = std::make_unique<TurnCage>();
+    made->parts.value.body = body->dagNode();
+    made->layers = {{{2., 2., 7.}, {0., 0., 1.}, 4}};
+    install(std::move(made));
+    editCage(body, [](auto& cage) { cage.editVertex(1)[2] = 1, cage.editVertex(12)[0] = 3; });
+    for (const int32_t v : {9, 23, 15}) EXPECT_EQ(at(v)[2], 1) << v;
+    EXPECT_EQ(at(3)[2], 0);
+    expectNear(at(12), {2., 2., 0.});
+}
+
+TEST_F(CageCommands, WhatIsAlignedHasItsImageAligned) {
+    auto made = std::make_unique<MirrorCage>();
+    made->parts.value.body = body->dagNode();
+    made->layers = {{{2., 2., 0.}, {1., 0., 0.}}};
+    install(std::move(made));
+    Dag_node* curve = line({0., 0., 1.}, {10., 0., 1.});
+    alignTo(curve, {6});
+    expectNear(at(6), {1., 0., 1.});
+    expectNear(at(8), {3., 0., 1.});
+    move(curve, 0, 0, 2);
+    expectNear(at(8), {3., 0., 3.});
+    check(body);
 }
 
 }  // namespace

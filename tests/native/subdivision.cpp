@@ -1,6 +1,8 @@
 #include "../modelling/cages.h"
 #include "base/undo.h"
 #include "bodies/limit_surface.h"
+#include "commands/commands.h"
+#include "commands/subdiv/symmetry.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
 #include "files/scenes/merge.h"
@@ -64,6 +66,26 @@ TEST_F(SubdivisionFiles, BodiesComeBackWithTheirNumbers) {
     body->setControlCage(moved);
     MSG_send_update();
     EXPECT_EQ(patch->cvs, DAG_get_zq_surface(body->getFace(0)->patches[0])->cvs);
+}
+
+TEST_F(SubdivisionFiles, SymmetricCagesStaySymmetric) {
+    Subdiv* body = show(cages::sheet(2, 2, [](int, int) { return 0.0; }));
+    auto made = std::make_unique<MirrorCage>();
+    made->parts.value.body = body->dagNode();
+    made->layers = {{{1., 0., 0.}, {1., 0., 0.}}};
+    MO_Command* command = MO_cmd_add(MirrorCage::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    MSG_send_update();
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    Subdiv* copy = firstBody(read);
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    Subdiv::Cage moved = copy->getControlCage();
+    moved.editVertex(0)[2] = 1;
+    copy->setControlCage(moved);
+    MSG_send_update();
+    EXPECT_EQ(copy->getControlCage().vertex(2)[2], 1);
+    EXPECT_EQ(body->getControlCage().vertex(2)[2], 0);
 }
 
 TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {

@@ -200,22 +200,6 @@ void takeLarger(JointDeviation& a, const JointDeviation& b) {
          std::max(a.change, b.change)};
 }
 
-/// Where places pass shares of the joint, as shares of the edge.
-std::vector<Crossing> seenFromEdge(const std::vector<Crossing>& breaks, const std::vector<EdgePlace>& places,
-                                   const zq_surface::Direction& along) {
-    std::vector<Crossing> seen;
-    for (Crossing crossing : breaks)
-        for (size_t i = 1; i < places.size(); ++i) {
-            const EdgePlace &a = places[i - 1], &b = places[i];
-            if (!(a.share <= crossing.share && crossing.share < b.share)) continue;
-            const double t = std::lerp(a.t, b.t, (crossing.share - a.share) / (b.share - a.share));
-            crossing.share = (t - along.start()) / (along.end() - along.start());
-            seen.push_back(crossing);
-            break;
-        }
-    return seen;
-}
-
 }  // namespace
 
 JointDeviation largest(std::span<const JointDeviation> deviations) {
@@ -224,8 +208,7 @@ JointDeviation largest(std::span<const JointDeviation> deviations) {
     return all;
 }
 
-std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointTask& task, JointOrder order,
-                                         std::vector<Crossing>* breaks) {
+std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointTask& task, JointOrder order) {
     constexpr int kPlaces = 40;
     const EdgeRows rows(surface, task.edge);
     const std::vector<EdgePlace> places =
@@ -237,7 +220,6 @@ std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointT
     for (const EdgePlace& p : places) widest = std::max(widest, p.width());
     for (const EdgePlace& p : places)
         takeLarger(spans[p.span], deviationAt(p, order, task.edge.atEnd, widest));
-    if (breaks) *breaks = seenFromEdge(task.joint.breaks, places, rows.along());
     return spans;
 }
 

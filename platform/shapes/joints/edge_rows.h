@@ -94,7 +94,6 @@ class EdgeRows {
 /// belong together.
 double nearestShare(const JointTask& task, const Eigen::Vector3d& place, double share);
 
-/// The largest deviation in each span of the edge. `breaks`, when given, gets where the joint's breaks lie on the edge, as shares of it.
-std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointTask& task, JointOrder order,
-                                         std::vector<Crossing>* breaks = nullptr);
+/// The largest deviation in each span of the edge.
+std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointTask& task, JointOrder order);
 JointDeviation largest(std::span<const JointDeviation> deviations);

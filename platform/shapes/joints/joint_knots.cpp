@@ -17,8 +17,9 @@ double helpfulKnot(const zq_surface::Direction& along, double from, double to,
         const auto own = std::ranges::find_if(along.knots, [&](double k) { return std::abs(k - t) < near; });
         if (own != along.knots.end()) {
             t = *own;
-            // The surface itself doesn't get a crease for it.
-            if (crossing.smooth > 1 || std::ranges::count(along.knots, t) >= along.degree - 1) continue;
+            // The surface itself gets no crease for it, and is as smooth as the ground.
+            const int smooth = along.degree - static_cast<int>(std::ranges::count(along.knots, t));
+            if (smooth <= std::max(1, crossing.smooth)) continue;
         }
         if (std::abs(t - middle) < distance) best = t, distance = std::abs(t - middle);
     }

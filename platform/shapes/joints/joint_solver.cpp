@@ -54,11 +54,12 @@ void movePoint(zq_surface& surface, int point, const Vector3d& by) {
 
 void fitEdge(zq_surface& surface, const JointTask& task, bool evenly, int lastRow, double enough) {
     constexpr int kParts = 128, kPasses = 7;
-    constexpr double kAlong = 0.01;  // what lies along the joint counts so much less
     const EdgeRows rows(surface, task.edge);
     const zq_surface::Direction& along = rows.along();
     const int n = along.degree + 1;
     const RingNumbers ring(along, true);
+    // What lies along the joint counts so much less. Many spans that slide freely would jostle.
+    const double slide = std::min(1e-3 * along.spans, 0.03);
 
     std::vector<double> ways{0};  // along the joint
     const auto placeAt = [&](double share) {
@@ -92,7 +93,7 @@ void fitEdge(zq_surface& surface, const JointTask& task, bool evenly, int lastRo
             off = std::max(off, miss.norm());
             const Vector3d T = p.along.normalized();
             Matrix3d weights = (p.isCorner ? kFirm : 1) * Matrix3d::Identity();
-            if (slips && !p.isCorner) weights -= (1 - kAlong) * T * T.transpose();
+            if (slips && !p.isCorner) weights -= (1 - slide) * T * T.transpose();
             std::vector<int> points(n);
             for (int i = 0; i < n; ++i) points[i] = ring.at(p.span + i);
             equations.add(points, Eigen::kroneckerProduct(rows.basis(p.span, p.t, 0), weights),

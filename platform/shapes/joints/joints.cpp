@@ -48,6 +48,7 @@ class Settling {
           m_planarRows(planarRows) {}
 
     JointAlignment run() {
+        if (const JointAlignment now = asItIs(); now.reached) return now;
         makeRoom();
         m_start.reset(zq_srf_copy(&m_surface));
         m_all.assign(m_tasks.begin(), m_tasks.end());
@@ -73,6 +74,8 @@ class Settling {
     }
 
  private:
+    JointDeviation tolerancesOf(const JointTask& task) const;
+    JointAlignment asItIs() const;
     void makeRoom();
     void addPoints();
     Surface moved() const;
@@ -89,6 +92,31 @@ class Settling {
     Surface m_start;                            ///< as it was, but for its knots
     std::set<std::pair<bool, double>> m_knots;  ///< that would help, in v or in u
 };
+
+JointDeviation Settling::tolerancesOf(const JointTask& task) const {
+    constexpr double kSwing =
+        0.02;  // that much of an angle may come from an edge that swings about its joint
+    JointDeviation most = m_tolerances;
+    if (task.manner.keepsEdge) most.gap = kInfinite;
+    const auto start = task.joint.at(0, JointOrder::Position),
+               middle = task.joint.at(0.5, JointOrder::Position);
+    if (m_isWhole && task.order > JointOrder::Position && start && middle)
+        most.gap = std::min(most.gap, kSwing * most.angle * distance(start->place, middle->place));
+    return most;
+}
+
+/// A second run changes nothing: what holds already stays.
+JointAlignment Settling::asItIs() const {
+    JointAlignment result{!m_planarRows, {}, {}};
+    for (const JointTask& task : m_tasks) {
+        result.reached &= !task.manner.leans && !task.manner.evenLengths;
+        if (!result.reached) break;
+        result.each.push_back(largest(measureSpans(m_surface, task, task.order)));
+        result.reached = excess(result.each.back(), tolerancesOf(task), task.order) == 0;
+    }
+    result.left = largest(result.each);
+    return result;
+}
 
 /// Each joint needs rows of its own, and one more stays between them and the opposite edge.
 void Settling::makeRoom() {
@@ -157,24 +185,17 @@ Surface Settling::moved() const {
 }
 
 JointAlignment Settling::measure(const zq_surface& surface, double& off) {
-    constexpr double kSwing =
-        0.02;  // that much of an angle may come from an edge that swings about its joint
     JointAlignment result;
     for (const JointTask& task : m_tasks) {
-        JointDeviation most = m_tolerances;
-        if (task.manner.keepsEdge) most.gap = kInfinite;
-        const auto start = task.joint.at(0, JointOrder::Position),
-                   middle = task.joint.at(0.5, JointOrder::Position);
-        if (m_isWhole && task.order > JointOrder::Position && start && middle)
-            most.gap = std::min(most.gap, kSwing * most.angle * distance(start->place, middle->place));
-        std::vector<Crossing> breaks;
-        const std::vector<JointDeviation> spans = measureSpans(surface, task, task.order, &breaks);
+        const JointDeviation most = tolerancesOf(task);
+        const std::vector<JointDeviation> spans = measureSpans(surface, task, task.order);
         result.each.push_back(largest(spans));
         off = std::max(off, excess(result.each.back(), most, task.order));
         std::vector<char> isOff;
         for (const JointDeviation& span : spans) isOff.push_back(excess(span, most, task.order) > 0);
         const auto& along = nurbs::directionOf(*m_start, !task.edge.constantV);
-        for (const double t : helpfulKnots(along, isOff, breaks)) m_knots.emplace(!task.edge.constantV, t);
+        for (const double t : helpfulKnots(along, isOff, task.joint.breaks))
+            m_knots.emplace(!task.edge.constantV, t);
     }
     result.left = largest(result.each);
     result.reached = off == 0;

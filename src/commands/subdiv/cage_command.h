@@ -19,6 +19,8 @@ struct CageUser {
     virtual qxDMD::CageParts& cageParts() = 0;
     /// Edges that it holds beside them, and that mustn't keep it from going with the parts.
     virtual std::vector<int32_t>* otherEdges() { return nullptr; }
+    /// After those that move vertices by themselves.
+    virtual bool comesLast() const { return false; }
 };
 
 /// The vertices that a command moves, in the cage's own space. Whoever else moves one gives it another start.

@@ -122,11 +122,7 @@ int ModifyCrease::run() {
         if (line.startsInside) shapeEdge(straightOn(cage, cage.twin(line.edges.front())), 0, 0);
         for (size_t i = 0; i < count; ++i) shapeEdge(line.edges[i], share(i), share(i + 1));
     }
-    bool hasChanged = false;
-    const auto ignore = [](int32_t) {};
-    cage.eachDifference(
-        before, ignore, [&](int32_t) { hasChanged = true; }, ignore);
-    if (hasChanged) body->setControlCage(std::move(cage));
+    if (!(cage == before)) body->setControlCage(std::move(cage));
     return status;
 }
 
