@@ -5,6 +5,7 @@
 #include "commands/commands.h"
 #include "commands/subdiv/align.h"
 #include "commands/subdiv/crease.h"
+#include "commands/subdiv/retopology.h"
 #include "commands/subdiv/symmetry.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -38,6 +39,17 @@ class CageCommands : public Bodies {
         Dag_node* node = nullptr;
         edit([&] {
             node = DAG_new_spline_node(zq_bs_line_2pt(from.data(), to.data()));
+            DAG_insert_beside(VO_getWorld(), node);
+        });
+        return node;
+    }
+    /// It rises by 1 for each 1 along y.
+    static Dag_node* slope() {
+        Dag_node* node = nullptr;
+        edit([&] {
+            const double corners[] = {-1, -1, -2, 9, -1, -2, -1, 9, 8, 9, 9, 8}, knots[] = {0, 1};
+            node = DAG_new_surface_node(
+                zq_srf_from_array(3, 0, 1, 1, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN, corners, knots, knots));
             DAG_insert_beside(VO_getWorld(), node);
         });
         return node;
@@ -130,13 +142,7 @@ TEST_F(CageCommands, TheLimitSurfaceReachesTheCurve) {
 }
 
 TEST_F(CageCommands, VerticesFollowASurface) {
-    Dag_node* ground = nullptr;
-    edit([&] {
-        const double corners[] = {-1, -1, -2, 9, -1, -2, -1, 9, 8, 9, 9, 8}, knots[] = {0, 1};
-        ground = DAG_new_surface_node(
-            zq_srf_from_array(3, 0, 1, 1, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN, corners, knots, knots));
-        DAG_insert_beside(VO_getWorld(), ground);
-    });
+    Dag_node* ground = slope();
     auto align = std::make_unique<AlignCageToSurface>();
     align->parts.value = {body->dagNode(), {0, 12}, {}, {}};
     align->surface.value = DagNodeInstance(ground);
@@ -394,6 +400,94 @@ TEST_F(CageCommands, WhatIsAlignedHasItsImageAligned) {
     move(curve, 0, 0, 2);
     expectNear(at(8), {3., 0., 3.});
     check(body);
+}
+
+std::unique_ptr<Retopology> retopologyOf(const Subdiv* body) {
+    auto made = std::make_unique<Retopology>();
+    made->bodies.emplace_back(qxDMD::CageParts{body->dagNode(), {}, {}, {}});
+    made->isActive = true, made->isSuspended = false;
+    return made;
+}
+
+TEST_F(CageCommands, MovedVerticesAreDrawnOntoReferences) {
+    Dag_node *ground = slope(), *far = slope();
+    move(far, 0, 0, -50);
+    move(body->dagNode(), 0, 0, 1);
+    auto made = retopologyOf(body);
+    made->addReference(ground), made->addReference(far), made->addReference(ground);
+    made->addReference(body->getFace(0)->node);
+    EXPECT_EQ(made->references.size(), 2);
+    EXPECT_TRUE(made->isSurfaceReference(ground));
+    Retopology& command = install(std::move(made));
+    expectNear(at(12), {2., 2., 1.});  // until it's moved
+    editCage(body, [](auto& cage) { cage.editVertex(12) = {2., 2., 2.}; });
+    expectNear(at(12), {2., 3., 2.});
+    expectNear(at(6), {1., 1., 1.});
+    check(body);
+    move(ground, 0, 0, 2);
+    expectNear(at(12), {2., 3., 2.});
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., 0.5}; });
+    expectNear(at(6), {1., 0.75, 1.75});
+
+    edit([&] { change(&command, &Retopology::isSuspended, true), MSG_send_update(); });
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., 0.}; });
+    expectNear(at(6), {1., 1., 1.});
+    edit([&] { change(&command, &Retopology::isSuspended, false), MSG_send_update(); });
+    expectNear(at(6), {1., 1., 1.});
+
+    const auto remove = [](Dag_node* node) { edit([=] { DAG_delete_node(node), MSG_send_update(); }); };
+    remove(ground);
+    EXPECT_EQ(commandCount(), 1);
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., -51.}; });
+    expectNear(at(6), {1., 1., -50.});
+    remove(far);
+    EXPECT_EQ(commandCount(), 0);
+    undo(), undo(), undo();
+    EXPECT_EQ(commandCount(), 1);
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., 0.5}; });
+    expectNear(at(6), {1., 0.75, 1.75});
+    check(body);
+}
+
+TEST_F(CageCommands, WithoutReferencesBodiesAreTheirOwn) {
+    Retopology& command = install(retopologyOf(body));
+    editCage(body, [](auto& cage) { cage.editVertex(24)[2] = 1; });
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1.25, 1.5, 3.}; });
+    expectNear(at(6), {1.25, 1.5, 0.});
+
+    edit([&] {
+        command.setPlane({0., 0., 5.}, qxLinear::Normal(qxLinear::Vector(0., 0., 1.)));
+        change(&command, &Retopology::target, Retopology::Target::Plane);
+        MSG_send_update();
+    });
+    editCage(body, [](auto& cage) { cage.editVertex(7)[0] = 2.5; });
+    expectNear(at(7), {2.5, 1., 5.});
+
+    // Bodies that are split off are kept there as well.
+    command.mesh.addVertex({0., 0., 0.}), command.mesh.addVertex({1., 0., 0.});
+    command.mesh.addVertex({1., 1., 0.});
+    const int32_t corners[] = {0, 1, 2};
+    command.mesh.addFace(corners, {body->dagNode(), {0, 12}, {0., 0., 0.}});
+    command.mesh.addFace(std::array{2, 1, 0}, {body->dagNode(), {3}, {0., 0., 0.}});
+    EXPECT_TRUE(command.coversFace(body->dagNode(), 3));
+    EXPECT_TRUE(command.coversVertex(body->dagNode(), 4));
+    EXPECT_FALSE(command.coversVertex(body->dagNode(), 12));
+    std::vector<Subdiv*> others;
+    edit([&] {
+        auto cage = body->getControlCage();
+        for (const int32_t f : {1, 5, 9, 13}) cage.removeFace(f);
+        body->setControlCage(cage);
+        others = qxDMD::splitSubdiv(*body);
+        MSG_send_update();
+    });
+    ASSERT_EQ(others.size(), 1);
+    ASSERT_EQ(command.bodies.size(), 2);
+    const Dag_node* other = others[0]->dagNode();
+    EXPECT_EQ(command.mesh.face(1).body, other);
+    EXPECT_TRUE(command.coversFace(other, command.mesh.face(1).cageFaces[0]));
+    editCage(others[0], [](auto& cage) { cage.editVertex(cage.corners(cage.faceEnd() - 1)[0])[0] += 0.125; });
+    const auto& cage = others[0]->getControlCage();
+    EXPECT_EQ(cage.vertex(cage.corners(cage.faceEnd() - 1)[0])[2], 5);
 }
 
 }  // namespace

@@ -1,4 +1,7 @@
-#include "commands/own_shape.h"
+#include "shapes/same.h"
+
+#include "meshes/compact_mesh.h"
+#include "nurbs/records.h"
 
 namespace {
 
@@ -10,14 +13,14 @@ bool runsAlike(const Knots& a, const Knots& b) {
 
 }  // namespace
 
-bool isSameShape(const zq_spline& a, const zq_spline& b) {
+bool MO_is_same_shape(const zq_spline& a, const zq_spline& b) {
     return a.dim == b.dim && a.rational == b.rational && a.type == b.type && runsAlike(a, b) &&
            a.cvs == b.cvs;
 }
-bool isSameShape(const zq_surface& a, const zq_surface& b) {
+bool MO_is_same_shape(const zq_surface& a, const zq_surface& b) {
     return a.dim == b.dim && a.rational == b.rational && runsAlike(a.u, b.u) && runsAlike(a.v, b.v) &&
            a.cvs == b.cvs;
 }
-bool isSameShape(const qxGeom::CompactMesh& a, const qxGeom::CompactMesh& b) {
+bool MO_is_same_shape(const qxGeom::CompactMesh& a, const qxGeom::CompactMesh& b) {
     return a.vertices == b.vertices && a.triangles == b.triangles && a.normals == b.normals && a.uvs == b.uvs;
 }
