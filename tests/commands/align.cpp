@@ -165,8 +165,54 @@ TEST_F(Alignments, ShareOutTheRowsOfTheirSlave) {
     // Calm rows that no longer fit
     const auto shape = DAG_get_zq_surface(slave)->cvs;
     align.sides[0].calmRows = 2;
-    EXPECT_EQ(MO_cmd_execute(align.command()), Align::TooFewRowsForTwo);
+    EXPECT_EQ(MO_cmd_execute(align.command()), TooFewRowsForTwo);
     EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, shape);
+}
+
+// A hole in a sheet, and a patch that has come apart from its rim
+TEST_F(Alignments, JoinAllFourEdges) {
+    Dag_node* whole = sheet(-12, 12, 0.6);
+    const zq_surface& s = *DAG_get_zq_surface(whole);
+    const auto cut = [&](double u0, double u1, double v0, double v1) {
+        zq_surface* part = zq_srf_copy(&s);
+        nurbs::partIn(*part, false, std::lerp(s.u.start(), s.u.end(), u0),
+                      std::lerp(s.u.start(), s.u.end(), u1));
+        nurbs::partIn(*part, true, std::lerp(s.v.start(), s.v.end(), v0),
+                      std::lerp(s.v.start(), s.v.end(), v1));
+        return add(part);
+    };
+    Dag_node* patch = cut(0.3, 0.7, 0.3, 0.7);
+    Dag_node* around[] = {cut(0.3, 0.7, 0, 0.3), cut(0.7, 1, 0.3, 0.7), cut(0.3, 0.7, 0.7, 1),
+                          cut(0, 0.3, 0.3, 0.7)};
+    const ZqOwned<zq_surface> before(zq_srf_copy(DAG_get_zq_surface(patch)));
+    zq_surface* bent = zq_srf_copy(before.get());
+    for (int j = 0; j <= 5; ++j)
+        for (int i = 0; i <= 5; ++i) bent->cv(i, j)[2] += 0.3 * std::sin(3 * i + j) * bent->weight(i, j);
+    DAG_replace_zq_surface(patch, bent);
+
+    auto made = std::make_unique<SurfaceAlign>();
+    for (int side = 0; side < 4; ++side) {
+        const zq_surface& other = *DAG_get_zq_surface(around[side]);
+        const bool atV = side % 2 == 0, atEnd = side == 0 || side == 3;
+        const auto& d = atV ? other.v : other.u;
+        EXPECT_EQ(made->setSlave(DagNodeInstance(patch), side), side);
+        EXPECT_TRUE(made->setMasters(
+            side, {MoContact(DagNodeInstance(around[side]), atV ? MO_CmdContact::AtV : MO_CmdContact::AtU,
+                             atEnd ? d.end() : d.start())}));
+        made->sides[side].order = JointOrder::Curvature;
+    }
+    MO_Command* command = MO_cmd_add(SurfaceAlign::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    EXPECT_EQ(MO_cmd_execute(command), 0);
+    const zq_surface& now = *DAG_get_zq_surface(patch);
+    for (int side = 0; side < 4; ++side) {
+        const JointDeviation left = measureJoint(
+            now, {side % 2 == 0, side == 1 || side == 2},
+            jointOnEdge(*DAG_get_zq_surface(around[side]), {side % 2 == 0, side == 0 || side == 3}));
+        EXPECT_LT(left.gap, 1e-6);
+        EXPECT_LT(left.angle, 1e-3);
+        EXPECT_LT(left.curvature, 0.01);
+    }
 }
 
 TEST_F(Alignments, TakeAPartOfAClosedMaster) {
@@ -217,7 +263,7 @@ TEST_F(Alignments, ThrowAnEdgeOntoASurface) {
     DAG_transform_set(slave, aside);
     MSG_send_dag_modified(slave);
     MSG_send_update();
-    EXPECT_EQ(align.command()->status, Align::NoMaster);
+    EXPECT_EQ(align.command()->status, NoMaster);
     EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, before);
 }
 
