@@ -6,6 +6,7 @@
 #include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/editors/align_pair.h"
 #include "events/events.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -342,4 +343,68 @@ TEST_F(Alignments, GoOnFromCheckpoints) {
     ASSERT_TRUE(align.command()->isThere());
     EXPECT_TRUE(align.checkpoints.empty());
     expectJoined(slave, second, JointOrder::Tangent);
+}
+
+namespace {
+
+AlignPair& pairOf(const MoContact& first, const MoContact& second) {
+    auto made = std::make_unique<AlignPair>();
+    made->first = first, made->second = second;
+    AlignPair& pair = *made;
+    EXPECT_TRUE(MO_cmd_install(MO_cmd_add(AlignPair::kNumber, std::move(made))));
+    return pair;
+}
+
+}  // namespace
+
+TEST_F(Alignments, PairsOfSurfacesMeetAndStretchOnce) {
+    Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
+    AlignPair& pair = pairOf(edge(slave, false), edge(master, true));
+    EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+    expectJoined(slave, master, JointOrder::Tangent);
+    const double leg = legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false);
+    change(&pair, &AlignPair::partners, {{.tangents = {2, 1}}, {}});
+    MSG_send_update();
+    for (const double z : {0., 1., 2.}) {
+        lift(master, z);
+        expectJoined(slave, master, JointOrder::Tangent);
+        EXPECT_NEAR(legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false), 2 * leg, 0.1 * leg);
+    }
+}
+
+TEST_F(Alignments, PairsOfCurvesMeetHalfWay) {
+    const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
+        zq_spline* spline = zq_bs_line_t2pt(0, 1, from.data(), to.data());
+        zq_set_deg_bs(spline, 3);
+        Dag_node* node = DAG_new_spline_node(spline, "curve");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    Dag_node *a = line({0, 0, 0}, {10, 0, 0}), *b = line({11, 2, 0}, {20, 8, 0});
+    AlignPair& pair = pairOf(MoContact(DagNodeInstance(a)), MoContact(DagNodeInstance(b)));
+    pair.partners[0].at = AlignPartner::At::End;
+    pair.position = ALIGN_BOTH, pair.tangent = ALIGN_NEIGHBOURS, pair.curvature = ALIGN_BOTH;
+    EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+    const auto expectSmooth = [&] {
+        double P[3], P1[3], P2[3], Q[3], Q1[3], Q2[3];
+        zq_eval_bs_2(1, DAG_get_zq_spline(a), P, P1, P2);
+        zq_eval_bs_2(0, DAG_get_zq_spline(b), Q, Q1, Q2);
+        EXPECT_NEAR(std::hypot(P[0] - Q[0], P[1] - Q[1]), 0, 1e-9);
+        EXPECT_NEAR((P1[0] * Q1[1] - P1[1] * Q1[0]) / (std::hypot(P1[0], P1[1]) * std::hypot(Q1[0], Q1[1])),
+                    0, 1e-9);
+        const auto bend = [](const double* d, const double* e) {
+            return (d[0] * e[1] - d[1] * e[0]) / std::pow(std::hypot(d[0], d[1]), 3);
+        };
+        EXPECT_NEAR(bend(P1, P2), bend(Q1, Q2), 1e-9);
+    };
+    expectSmooth();
+    DagTransform moved = DAG_transform_get(b);
+    moved.translation[0] = 3;
+    DAG_transform_set(b, moved);
+    MSG_send_dag_modified(b);
+    MSG_send_update();
+    double P[3], Q[3];
+    zq_eval_bs_0(1, DAG_get_zq_spline(a), P);
+    zq_eval_bs_0(0, DAG_get_zq_spline(b), Q);
+    EXPECT_NEAR(P[0], Q[0] + 3, 1e-9);
 }
