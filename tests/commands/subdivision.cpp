@@ -5,8 +5,10 @@
 #include "commands/commands.h"
 #include "commands/subdiv/align.h"
 #include "commands/subdiv/crease.h"
+#include "commands/subdiv/reform.h"
 #include "commands/subdiv/retopology.h"
 #include "commands/subdiv/symmetry.h"
+#include "construction/blends/blend_curves.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -488,6 +490,47 @@ TEST_F(CageCommands, WithoutReferencesBodiesAreTheirOwn) {
     editCage(others[0], [](auto& cage) { cage.editVertex(cage.corners(cage.faceEnd() - 1)[0])[0] += 0.125; });
     const auto& cage = others[0]->getControlCage();
     EXPECT_EQ(cage.vertex(cage.corners(cage.faceEnd() - 1)[0])[2], 5);
+}
+
+TEST_F(CageCommands, ReformKeepsWhatItWasGiven) {
+    Dag_node *guide = line({0., 0., 1.}, {10., 0., 1.}), *other = line({0., 0., 2.}, {10., 0., 2.});
+    Dag_node *result = line({0., 0., 3.}, {10., 0., 3.}), *spare = line({0., 0., 4.}, {10., 0., 4.});
+    auto made = std::make_unique<Reform>();
+    made->source.value = body->dagNode(), made->result.value = result;
+    made->guides = {guide, other}, made->guideSettings = {1, 2};
+    made->followed = {spare};
+    made->toolCurves.resize(3);
+    made->toolCurves[1].points = {{{0., 0., 0.}}};
+    made->toolCurves[2].points = {{{0., 0., 0.}}, {{1., 1., 0.}}, {{2., 0., 0.}}};
+    Reform& command = install(std::move(made));
+    const auto before = body->getControlCage();
+    edit([&] { command.updateToolCurves(); });
+    EXPECT_TRUE(command.toolCurves[0].shape && command.toolCurves[2].shape && !command.toolCurves[1].shape);
+    EXPECT_TRUE(body->getControlCage() == before);
+
+    const auto remove = [](Dag_node* node) { edit([=] { DAG_delete_node(node), MSG_send_update(); }); };
+    remove(guide), remove(spare);
+    EXPECT_EQ(command.guideSettings, std::vector{2});
+    ASSERT_EQ(command.toolCurves.size(), 2);
+    Dag_node* shown = nullptr;
+    edit([&] {
+        EXPECT_FALSE(command.showToolCurve(0, "one"));
+        shown = command.showToolCurve(1, "drawn");
+    });
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(command.followed[0].value, shown);
+    undo();
+    EXPECT_TRUE(command.followed.empty());
+    redo();
+    EXPECT_EQ(command.followed.size(), 1);
+    edit([&] {
+        MO_blend_curve_append(MO_blend_curve_of_node(shown), {5., 0., 0.});
+        command.updateToolCurves();
+    });
+    EXPECT_EQ(command.toolCurves[0].points.size(), 4);
+    EXPECT_TRUE(command.toolCurves[0].points[3].isFree);
+    remove(body->dagNode());
+    EXPECT_EQ(commandCount(), 0);
 }
 
 }  // namespace
