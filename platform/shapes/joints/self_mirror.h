@@ -19,6 +19,15 @@ struct SelfMirror {
     bool operator==(const SelfMirror&) const = default;
 };
 
+template <class Io>
+void fields(Io& io, SelfMirror& how) {
+    io("alongV", how.alongV);
+    io("count", how.count);
+    io("sum", how.sum);
+    io("isRing", how.isRing);
+    io("degree", how.degree);
+}
+
 /// The way in which the shape comes nearest to being symmetric about the plane. Nothing where its knots allow none.
 std::optional<SelfMirror> findSelfMirror(const zq_surface& shape, const qxLinear::Plane& plane, bool isCurve);
 

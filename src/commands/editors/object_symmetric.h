@@ -3,15 +3,6 @@
 #include "commands/command.h"
 #include "shapes/joints/self_mirror.h"
 
-template <class Io>
-void fields(Io& io, SelfMirror& how) {
-    io("alongV", how.alongV);
-    io("count", how.count);
-    io("sum", how.sum);
-    io("isRing", how.isRing);
-    io("degree", how.degree);
-}
-
 struct ObjectSymmetric final : CommandOf<ObjectSymmetric> {
     static constexpr int kNumber = 61;
     static constexpr int kNotSymmetric = -2;
