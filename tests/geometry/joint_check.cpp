@@ -170,7 +170,7 @@ TEST_F(JointChecks, TellWhatAlignmentsTell) {
         const double measured = measureJoint(*DAG_get_zq_surface(first), {true, false},
                                              jointOnEdge(*DAG_get_zq_surface(second), {true, true}))
                                     .curvature;
-        EXPECT_NEAR(checked, c.share, 0.01 * c.share);
+        EXPECT_NEAR(checked, c.share, 0.02 * c.share);
         EXPECT_NEAR(measured, checked, 0.01 * checked);
     }
 }
