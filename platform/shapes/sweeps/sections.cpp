@@ -12,6 +12,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/normal_equations.h"
+#include "nurbs/surfaces/surface_forms.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -35,6 +36,7 @@ ZqOwned<zq_surface> surfaceOf(const zq_spline& section, const nurbs::Polygon& al
                 cv[axis] = along.cv(j)[3 * i + axis] * (isRational ? weight : 1);
             if (isRational) cv[3] = weight * (isWeighted ? along.cv(j)[3 * count] : 1);
         }
+    zq_set_formuv(made.get()), zq_set_poleuv(made.get());
     return made;
 }
 
@@ -100,8 +102,7 @@ class FitOnRail {
             Place place{span, std::vector<double>(section.degree + 1)};
             nurbs::basisValues(section.knots.data(), section.degree, span, u, place.shares.data());
             double sum = 0;
-            for (int k = 0; k <= section.degree; ++k)
-                sum += place.shares[k] *= section.weight(span + k);
+            for (int k = 0; k <= section.degree; ++k) sum += place.shares[k] *= section.weight(span + k);
             for (double& share : place.shares) share /= sum;
             m_places.push_back(std::move(place));
         };
@@ -182,7 +183,8 @@ class FitOnRail {
                         ways[c] = (ways[c] - found[c] * change) / weight, found[c] /= weight;
                 }
                 double& error = m_errors[m_owners[i]];
-                for (const Place& place : m_places) error = std::max(error, beside(place, wanted, found, ways));
+                for (const Place& place : m_places)
+                    error = std::max(error, beside(place, wanted, found, ways));
             }
         }
         return true;
@@ -213,7 +215,8 @@ class FitOnRail {
             if (span.partLength() > most) span.parts = std::ceil((span.to - span.from) / most - 1e-9);
         };
         for (size_t i = 1; i < m_spans.size(); ++i) follow(m_spans[i], m_spans[i - 1]);
-        if (m_sections.closed) follow(m_spans.front(), m_spans.back()), follow(m_spans.back(), m_spans.front());
+        if (m_sections.closed)
+            follow(m_spans.front(), m_spans.back()), follow(m_spans.back(), m_spans.front());
         for (size_t i = m_spans.size() - 1; i-- > 0;) follow(m_spans[i], m_spans[i + 1]);
         double spans = 0;
         for (const Span& span : m_spans) spans += span.parts;
@@ -247,7 +250,9 @@ class EdgeRows {
         std::vector<double> points(3 * m_count);
         double nearest = HUGE_VAL, bend = HUGE_VAL;
         for (int i = 0; i <= kLooks; ++i) {
-            if (!sections.at(std::lerp(sections.from, sections.to, static_cast<double>(i) / kLooks), points.data())) continue;
+            if (!sections.at(std::lerp(sections.from, sections.to, static_cast<double>(i) / kLooks),
+                             points.data()))
+                continue;
             for (const bool atEnd : {false, true}) look(points, atEnd, nearest, bend);
         }
         if (!(nearest < HUGE_VAL)) return;

@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "nurbs/build.h"
-#include "shapes/joints/edge_alignment.h"
+#include "shapes/joints/joints.h"
 
 struct Sections {
     const zq_spline& section;  ///< all have its degree, knots and weights
