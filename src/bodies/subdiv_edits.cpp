@@ -123,6 +123,7 @@ class ContentsCommand final : public qxHearthBase::ModelCommand<ContentsCommand>
                 std::swap(body->m_cage, each.cage);
                 std::swap(body->m_faces, each.faces);
                 body->m_limit->takeOver(body->m_cage, each.state);
+                body->cageChanged.send();
                 for (size_t i = 0; i < body->m_faces.size(); ++i)
                     if (SubdivFace* face = body->m_faces[i].get()) face->body = body, face->id = int32_t(i);
             }

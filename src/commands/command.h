@@ -206,6 +206,10 @@ class BaseCommand {
     void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);
     /// Several results lie in a group that is made for them; one alone needs none. Those that have been put elsewhere stay there.
     void gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name);
+    /// Curves below a group of their own, which stays when there are none. The outputs may hold those of other groups. Whoever reads the
+    /// group hears of it. False where there is neither a group nor a curve.
+    bool showIn(Output<Dag_node*>& group, const char* name, std::vector<Output<Dag_node*>>& outputs,
+                std::vector<ZqOwned<zq_spline>> curves, const char* curveName);
     /// A node that the kind has made itself comes into the scene: below a group, or by itself.
     void showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below = nullptr);
 

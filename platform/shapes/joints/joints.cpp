@@ -109,7 +109,7 @@ JointDeviation Settling::tolerancesOf(const JointTask& task) const {
 JointAlignment Settling::asItIs() const {
     JointAlignment result{!m_planarRows, {}, {}};
     for (const JointTask& task : m_tasks) {
-        result.reached &= !task.manner.leans && !task.manner.evenLengths;
+        result.reached &= !task.manner.leans && !task.manner.evenLengths && !task.manner.calmRows;
         if (!result.reached) break;
         result.each.push_back(largest(measureSpans(m_surface, task, task.order)));
         result.reached = excess(result.each.back(), tolerancesOf(task), task.order) == 0;
@@ -118,12 +118,13 @@ JointAlignment Settling::asItIs() const {
     return result;
 }
 
-/// Each joint needs rows of its own, and one more stays between them and the opposite edge.
+/// Each joint needs rows of its own, and an opposite edge without one stays where it is.
 void Settling::makeRoom() {
     bool isAcross[2] = {m_isWhole, m_isWhole};
-    int rows[2] = {m_isWhole ? 0 : 1, m_isWhole ? 0 : 1}, degree[2] = {1, 1};
+    int rows[2] = {}, degree[2] = {1, 1}, edges[2] = {};
     for (const JointTask& task : m_tasks) {
         const int order = static_cast<int>(task.order), d = task.edge.constantV;
+        ++edges[d];
         isAcross[d] = true;
         rows[d] += order + 1;
         degree[d] = std::max(degree[d], order);
@@ -131,7 +132,7 @@ void Settling::makeRoom() {
     zq_srf_mek(&m_surface, isAcross[0] ? 0 : -2, isAcross[1] ? 0 : -2);
     for (const int d : {0, 1}) {
         const auto& direction = nurbs::directionOf(m_surface, d);
-        const int needed = m_isWhole ? std::max(3, rows[d]) : isAcross[d] ? rows[d] : 0;
+        const int needed = m_isWhole ? std::max(3, rows[d]) : rows[d] + (edges[d] == 1);
         degree[d] = std::max(degree[d], direction.degree + std::max(0, needed - direction.cvCount()));
     }
     zq_srf_up_mu_mv(&m_surface, std::max(degree[0], m_surface.u.degree),
@@ -181,6 +182,8 @@ Surface Settling::moved() const {
         if (gapOf(*even) < 0.5 * gapOf(*now)) now = std::move(even);
     }
     solveJoints(*now, {m_all, m_tolerances, m_isWhole ? m_start.get() : nullptr, m_planarRows});
+    for (const JointTask& task : m_all)
+        if (!m_isWhole) calmRows(*now, task.edge, static_cast<int>(task.order) + 1, task.manner.calmRows);
     return now;
 }
 
@@ -205,6 +208,8 @@ JointAlignment Settling::measure(const zq_surface& surface, double& off) {
 /// False when nothing is left to try.
 bool Settling::refine() {
     if (m_knots.empty()) return false;
+    m_lacksSpans = m_maxSpans == 0;
+    if (m_lacksSpans) return false;
     for (const JointTask& task : m_tasks) {
         // One degree more bends further than many knots.
         const bool v = !task.edge.constantV;
