@@ -12,6 +12,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/normal_equations.h"
+#include "nurbs/surfaces/surface_forms.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -35,6 +36,7 @@ ZqOwned<zq_surface> surfaceOf(const zq_spline& section, const nurbs::Polygon& al
                 cv[axis] = along.cv(j)[3 * i + axis] * (isRational ? weight : 1);
             if (isRational) cv[3] = weight * (isWeighted ? along.cv(j)[3 * count] : 1);
         }
+    zq_set_formuv(made.get()), zq_set_poleuv(made.get());
     return made;
 }
 
@@ -46,8 +48,7 @@ class FitOnRail {
           m_tolerance(tolerance),
           m_mostSpans(mostSpans),
           m_points(3 * sections.section.cvCount()),
-          m_size(m_points + (m_rail.rational > 0)),
-          m_isPeriodic(sections.closed && m_rail.form == ZQ_FORM_PERIODIC) {
+          m_size(m_points + (m_rail.rational > 0)) {
         readRail();
         choosePlaces();
     }
@@ -59,7 +60,7 @@ class FitOnRail {
             const double worst = *std::ranges::max_element(m_errors);
             if (!std::isfinite(worst)) return {};
             if (worst <= m_tolerance || round == kRounds || !divide())
-                return {surfaceOf(m_sections.section, m_spline, m_isPeriodic), worst};
+                return {surfaceOf(m_sections.section, m_spline, m_sections.closed), worst};
         }
     }
 
@@ -138,9 +139,9 @@ class FitOnRail {
             m_owners.insert(m_owners.end(), parts, static_cast<int>(i));
         }
         knots.push_back(m_spans.back().to);
-        m_spline = nurbs::polygonOver(knots, degree, m_size, m_isPeriodic);
+        m_spline = nurbs::polygonOver(knots, degree, m_size, m_sections.closed);
 
-        nurbs::NormalEquations equations(m_spline, m_isPeriodic);
+        nurbs::NormalEquations equations(m_spline, m_sections.closed);
         std::vector<double> value(m_size);
         const int perSpan = degree + 2;
         for (int i = 0; i < m_spline.spans; ++i) {
@@ -151,7 +152,7 @@ class FitOnRail {
             }
         }
         // Ends and corners are control points themselves.
-        for (int i = 0; !m_isPeriodic && i < m_spline.cvCount(); ++i) {
+        for (int i = 0; !m_sections.closed && i < m_spline.cvCount(); ++i) {
             if (m_spline.knots[i + degree - 1] > m_spline.knots[i]) continue;
             if (!valueAt(m_spline.knots[i], m_spline.cv(i))) return false;
             equations.hold(i);
@@ -214,7 +215,8 @@ class FitOnRail {
             if (span.partLength() > most) span.parts = std::ceil((span.to - span.from) / most - 1e-9);
         };
         for (size_t i = 1; i < m_spans.size(); ++i) follow(m_spans[i], m_spans[i - 1]);
-        if (m_isPeriodic) follow(m_spans.front(), m_spans.back()), follow(m_spans.back(), m_spans.front());
+        if (m_sections.closed)
+            follow(m_spans.front(), m_spans.back()), follow(m_spans.back(), m_spans.front());
         for (size_t i = m_spans.size() - 1; i-- > 0;) follow(m_spans[i], m_spans[i + 1]);
         double spans = 0;
         for (const Span& span : m_spans) spans += span.parts;
@@ -226,7 +228,6 @@ class FitOnRail {
     const double m_tolerance;
     const int m_mostSpans;
     const int m_points, m_size;  ///< numbers, without and with a weight
-    const bool m_isPeriodic;     ///< else both ends are control points, which meet where the rail does
     nurbs::Polygon m_weights;    ///< the rail's
     std::vector<Span> m_spans;
     std::vector<Place> m_places;
