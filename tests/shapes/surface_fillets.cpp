@@ -253,6 +253,13 @@ TEST(SurfaceFillets, AreCutWhereTheyMeetInACorner) {
         zq_eval_srf_0(s.u.end(), cut[i].atStart ? s.v.start() : s.v.end(), &s, P);
         EXPECT_NEAR(P[along], radii[(i + 1) % 3], 1e-3);
     }
+    const CornerPatch corner = MS_corner_between(cut, options);
+    ASSERT_TRUE(corner.surface);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_LT(corner.joints[i].gap, 2e-3) << i;
+        EXPECT_LT(qxLinear::toDegrees(corner.joints[i].angle), 0.02) << i;
+        EXPECT_FALSE(corner.folded[i]) << i;
+    }
 }
 
 }  // namespace

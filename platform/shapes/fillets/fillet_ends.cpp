@@ -8,6 +8,8 @@
 #include "nurbs/evaluate/along.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/meeting/intersect.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
@@ -169,4 +171,22 @@ std::vector<CutFillet> MS_cut_at_corner(std::span<const SurfaceFillet* const> fi
         if (!result.surface) return {};
     }
     return cut;
+}
+
+CornerPatch MS_corner_between(std::span<const CutFillet> fillets, const FilletOptions& options) {
+    if (fillets.size() < 3 || fillets.size() > 4) return {};
+    ZqOwned<zq_spline> edges[4];
+    PatchTask task;
+    for (size_t i = 0; i < fillets.size(); ++i) {
+        const zq_surface& fillet = *fillets[i].surface;
+        const bool atEnd = !fillets[i].atStart;
+        edges[i].reset(zq_bs_srf_v(atEnd ? fillet.v.end() : fillet.v.start(), &fillet));
+        task.neighbours[i] = {jointOnEdge(fillet, {true, atEnd}), options.order >= SectionOrder::Curvature
+                                                                      ? JointOrder::Curvature
+                                                                      : JointOrder::Tangent};
+    }
+    const ZqOwned<zq_surface> start(
+        zq_srf_4bs(edges[0].get(), edges[1].get(), edges[2].get(), edges[3].get()));
+    task.tolerances = {options.gap, options.angle, 0.01};
+    return MS_fit_corner_patch(start.get(), task);
 }

@@ -5,6 +5,7 @@
 
 #include "nurbs/build.h"
 #include "shapes/fillets/surface_fillets.h"
+#include "shapes/joints/corner_patch.h"
 
 /// A line across a fillet, from the first side to the second.
 struct FilletEnd {
@@ -30,3 +31,7 @@ struct CutFillet {
 /// Empty where two neighbours have no face in common, or lines don't cross.
 std::vector<CutFillet> MS_cut_at_corner(std::span<const SurfaceFillet* const> fillets,
                                         const FilletOptions& options);
+
+/// The patch between the ends of three or four fillets that were cut at a corner, in their order round it. Of three, one side is a
+/// point.
+CornerPatch MS_corner_between(std::span<const CutFillet> fillets, const FilletOptions& options);
