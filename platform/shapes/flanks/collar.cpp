@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/knots.h"
@@ -65,80 +66,121 @@ ZqOwned<zq_spline> like(const zq_spline& kind, std::span<const Point> points) {
     return spline;
 }
 
+/// The line in even steps. A closed one goes round and round.
+struct Course {
+    std::vector<Point> corners;
+    int steps = 0;
+    bool isClosed = false;
+
+    Point at(int i) const {
+        return corners[isClosed ? (i % steps + steps) % steps : std::clamp(i, 0, steps)];
+    }
+    Vector wayAt(int i) const {
+        Vector way = at(i + 1) - at(i - 1);
+        way.normalize();
+        return way;
+    }
+};
+
+/// A strip folds where it is wider than the circle that the line makes.
+double widthBeside(const Course& course, double side) {
+    constexpr double kLeast = 4, kMostTurn = 0.7;
+    const double step = distance(course.corners[0], course.corners[1]);
+    double width = kStripWidth * side;
+    const auto turns = [&] {
+        const int ahead = std::max(1, int(width / step));
+        for (int i = 0; i < course.steps; ++i)
+            if (angle(course.wayAt(i), course.wayAt(i + ahead)) > kMostTurn) return true;
+        return false;
+    };
+    while (width > kLeast * side && turns()) width *= 0.8;
+    return width;
+}
+
+/// On over the mesh, to the left of the line.
+std::optional<StripSection> sectionAt(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
+                                      const Course& course, int i, double width) {
+    StripSection section{course.at(i), {}, {}};
+    for (const int place : {1, 2}) {
+        qxGeom::MeshCoordinate foot;
+        if (!meshClosestPoint(mesh.mesh, mesh.tree, section[place - 1].data(), HUGE_VAL, foot)) return {};
+        Vector across = cross(meshOutward(mesh.mesh, places, foot, true), course.wayAt(i));
+        if (!across.normalize()) return {};
+        const Point next = section[place - 1] + across * (width / 2);
+        meshClosestPoint(mesh.mesh, mesh.tree, next.data(), HUGE_VAL, foot);
+        section[place] = Point(foot.point);
+    }
+    return section;
+}
+
+/// Where the strip's tangent planes lead from the edge, away from the strip.
+std::vector<Point> beyond(const zq_spline& edge, const zq_surface& strip, const Course& course, int overlap,
+                          double length) {
+    const int samples = 4 * (edge.spans + edge.degree) + 20;
+    std::vector<Point> points;
+    for (int i = 0; i <= samples; ++i) {
+        const double share = double(i) / samples;
+        double uv[2] = {(overlap + share * course.steps) / (course.steps + 2 * overlap), 0};
+        Point at, on;
+        Vector along, across;
+        zq_eval_bs_0(share, &edge, at.data());
+        if (zq_pt_nrm_srf_it3(&strip, at.data(), uv) != 0 ||
+            zq_eval2_1(uv[0], uv[1], &strip, on.data(), along.data(), across.data()) != 0)
+            return {};
+        if (along.normalize()) across -= along * dot(across, along);
+        if (!across.normalize()) return {};
+        points.push_back(at - across * length);
+    }
+    if (course.isClosed) points.back() = points.front();
+    return points;
+}
+
 }  // namespace
 
 ZqOwned<zq_surface> MS_grow_collar(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
                                    std::span<const Point> line, const CollarOptions& options,
                                    double tolerance) {
-    const double length = lengthOf(line);
+    const double length = line.size() < 2 ? 0 : lengthOf(line);
     if (!(length > 0) || !(options.length > 0)) return nullptr;
-
-    // The line's own course, and the mesh inside of it
     std::vector<qxGeom::MeshCoordinate> feet;
-    for (const Point& point : spaced(line, 50)) {
-        qxGeom::MeshCoordinate foot;
-        if (!meshClosestPoint(mesh.mesh, mesh.tree, point.data(), HUGE_VAL, foot)) return nullptr;
-        feet.push_back(foot);
-    }
-    const double side = meanSide(mesh.mesh, feet), width = std::min(kStripWidth * side, length);
-    const int count = std::clamp(int(length / (3 * side)), 8, 400);
-    const std::vector<Point> corners = spaced(line, count);
-    const bool isClosed = line.front() == line.back();
-    const auto wayAt = [&](int i) {
-        const int before = i > 0      ? i - 1
-                           : isClosed ? count - 1
-                                      : 0,
-                  behind = i < count  ? i + 1
-                           : isClosed ? 1
-                                      : count;
-        Vector way = corners[behind] - corners[before];
-        way.normalize();
-        return way;
-    };
+    for (const Point& point : spaced(line, 50))
+        if (!meshClosestPoint(mesh.mesh, mesh.tree, point.data(), HUGE_VAL, feet.emplace_back()))
+            return nullptr;
+    const double side = meanSide(mesh.mesh, feet);
+    Course course;
+    course.steps = std::clamp(int(length / (3 * side)), 12, 400);
+    course.corners = spaced(line, course.steps);
+    course.isClosed = line.front() == line.back();
+
+    const double width = std::min(widthBeside(course, side), length);
+    const int overlap = course.isClosed ? course.steps / 6 : 0;  // so the strip runs on past its ends
     std::vector<StripSection> sections;
-    for (int i = 0; i <= count; ++i) {
-        StripSection& section = sections.emplace_back();
-        section[0] = corners[i];
-        for (const int place : {1, 2}) {  // on over the mesh, half the way each time
-            qxGeom::MeshCoordinate foot;
-            meshClosestPoint(mesh.mesh, mesh.tree, section[place - 1].data(), HUGE_VAL, foot);
-            Vector across = cross(meshOutward(mesh.mesh, places, foot, true), wayAt(i));
-            if (!across.normalize()) return nullptr;
-            const Point next = section[place - 1] + across * (width / 2);
-            meshClosestPoint(mesh.mesh, mesh.tree, next.data(), HUGE_VAL, foot);
-            section[place] = Point(foot.point);
-        }
+    for (int i = -overlap; i <= course.steps + overlap; ++i) {
+        const std::optional<StripSection> section = sectionAt(mesh, places, course, i, width);
+        if (!section) return nullptr;
+        sections.push_back(*section);
     }
     const std::vector<Point> points = MS_mesh_points_near(mesh, places, line, width);
-    const Strip strip = MS_lay_strip({sections, 0, width, 5, count / 2}, points);
+    const Strip strip = MS_lay_strip({sections, 0, width, 5, course.steps / 2}, points);
     if (!strip.surface) return nullptr;
 
     MO_FitRecord how;
     how.method = FIT_HULL;
     how.degree = std::clamp(options.degree, 1, 9);
-    how.mostSpans = std::max(200, options.spans);
+    how.mostSpans = 200;
     how.tolerance = std::max(tolerance, kNoise * strip.rest);
     ZqOwned<zq_spline> edge = MO_fit_curve_geometry(line, how).curve;
+    if (edge && edge->spans < options.spans) {
+        how.method = FIT_UNIFORM;
+        how.mostSpans = options.spans;
+        edge = MO_fit_curve_geometry(line, how).curve;
+    }
     if (!edge) return nullptr;
     zq_bs_chv_ln01(edge.get());
-
-    // On in the strip's tangent planes
-    const int samples = 4 * (edge->spans + edge->degree) + 20;
-    std::vector<Point> far;
-    for (int i = 0; i <= samples; ++i) {
-        Point at, on;
-        Vector along, across;
-        zq_eval_bs_0(double(i) / samples, edge.get(), at.data());
-        double uv[2] = {double(i) / samples, 0};
-        if (rma_clspt_srf(strip.surface.get(), at.data(), 1, uv) != 0 ||
-            zq_eval2_1(uv[0], uv[1], strip.surface.get(), on.data(), along.data(), across.data()) != 0)
-            return nullptr;
-        if (along.normalize()) across -= along * dot(across, along);
-        if (!across.normalize()) return nullptr;
-        far.push_back(at - across * options.length);
-    }
-    const ZqOwned<zq_spline> outer = like(*edge, far);
+    const std::vector<Point> far = beyond(*edge, *strip.surface, course, overlap, options.length);
+    const ZqOwned<zq_spline> outer = far.empty() ? nullptr : like(*edge, far);
     if (!outer) return nullptr;
+    if (course.isClosed) std::copy_n(outer->cv(0), 3, outer->cv(outer->spans + outer->degree - 1));
     ZqOwned<zq_surface> collar(zq_bld_srf(3, edge->degree, 1, edge->spans, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
     collar->u.knots = edge->knots;
     collar->v.knots = {0, 1};
