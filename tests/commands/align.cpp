@@ -6,6 +6,7 @@
 #include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/editors/align_pair.h"
 #include "events/events.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -165,8 +166,54 @@ TEST_F(Alignments, ShareOutTheRowsOfTheirSlave) {
     // Calm rows that no longer fit
     const auto shape = DAG_get_zq_surface(slave)->cvs;
     align.sides[0].calmRows = 2;
-    EXPECT_EQ(MO_cmd_execute(align.command()), Align::TooFewRowsForTwo);
+    EXPECT_EQ(MO_cmd_execute(align.command()), TooFewRowsForTwo);
     EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, shape);
+}
+
+// A hole in a sheet, and a patch that has come apart from its rim
+TEST_F(Alignments, JoinAllFourEdges) {
+    Dag_node* whole = sheet(-12, 12, 0.6);
+    const zq_surface& s = *DAG_get_zq_surface(whole);
+    const auto cut = [&](double u0, double u1, double v0, double v1) {
+        zq_surface* part = zq_srf_copy(&s);
+        nurbs::partIn(*part, false, std::lerp(s.u.start(), s.u.end(), u0),
+                      std::lerp(s.u.start(), s.u.end(), u1));
+        nurbs::partIn(*part, true, std::lerp(s.v.start(), s.v.end(), v0),
+                      std::lerp(s.v.start(), s.v.end(), v1));
+        return add(part);
+    };
+    Dag_node* patch = cut(0.3, 0.7, 0.3, 0.7);
+    Dag_node* around[] = {cut(0.3, 0.7, 0, 0.3), cut(0.7, 1, 0.3, 0.7), cut(0.3, 0.7, 0.7, 1),
+                          cut(0, 0.3, 0.3, 0.7)};
+    const ZqOwned<zq_surface> before(zq_srf_copy(DAG_get_zq_surface(patch)));
+    zq_surface* bent = zq_srf_copy(before.get());
+    for (int j = 0; j <= 5; ++j)
+        for (int i = 0; i <= 5; ++i) bent->cv(i, j)[2] += 0.3 * std::sin(3 * i + j) * bent->weight(i, j);
+    DAG_replace_zq_surface(patch, bent);
+
+    auto made = std::make_unique<SurfaceAlign>();
+    for (int side = 0; side < 4; ++side) {
+        const zq_surface& other = *DAG_get_zq_surface(around[side]);
+        const bool atV = side % 2 == 0, atEnd = side == 0 || side == 3;
+        const auto& d = atV ? other.v : other.u;
+        EXPECT_EQ(made->setSlave(DagNodeInstance(patch), side), side);
+        EXPECT_TRUE(made->setMasters(
+            side, {MoContact(DagNodeInstance(around[side]), atV ? MO_CmdContact::AtV : MO_CmdContact::AtU,
+                             atEnd ? d.end() : d.start())}));
+        made->sides[side].order = JointOrder::Curvature;
+    }
+    MO_Command* command = MO_cmd_add(SurfaceAlign::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    EXPECT_EQ(MO_cmd_execute(command), 0);
+    const zq_surface& now = *DAG_get_zq_surface(patch);
+    for (int side = 0; side < 4; ++side) {
+        const JointDeviation left = measureJoint(
+            now, {side % 2 == 0, side == 1 || side == 2},
+            jointOnEdge(*DAG_get_zq_surface(around[side]), {side % 2 == 0, side == 0 || side == 3}));
+        EXPECT_LT(left.gap, 1e-6);
+        EXPECT_LT(left.angle, 1e-3);
+        EXPECT_LT(left.curvature, 0.01);
+    }
 }
 
 TEST_F(Alignments, TakeAPartOfAClosedMaster) {
@@ -217,7 +264,7 @@ TEST_F(Alignments, ThrowAnEdgeOntoASurface) {
     DAG_transform_set(slave, aside);
     MSG_send_dag_modified(slave);
     MSG_send_update();
-    EXPECT_EQ(align.command()->status, Align::NoMaster);
+    EXPECT_EQ(align.command()->status, NoMaster);
     EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, before);
 }
 
@@ -296,4 +343,68 @@ TEST_F(Alignments, GoOnFromCheckpoints) {
     ASSERT_TRUE(align.command()->isThere());
     EXPECT_TRUE(align.checkpoints.empty());
     expectJoined(slave, second, JointOrder::Tangent);
+}
+
+namespace {
+
+AlignPair& pairOf(const MoContact& first, const MoContact& second) {
+    auto made = std::make_unique<AlignPair>();
+    made->first = first, made->second = second;
+    AlignPair& pair = *made;
+    EXPECT_TRUE(MO_cmd_install(MO_cmd_add(AlignPair::kNumber, std::move(made))));
+    return pair;
+}
+
+}  // namespace
+
+TEST_F(Alignments, PairsOfSurfacesMeetAndStretchOnce) {
+    Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
+    AlignPair& pair = pairOf(edge(slave, false), edge(master, true));
+    EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+    expectJoined(slave, master, JointOrder::Tangent);
+    const double leg = legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false);
+    change(&pair, &AlignPair::partners, {{.tangents = {2, 1}}, {}});
+    MSG_send_update();
+    for (const double z : {0., 1., 2.}) {
+        lift(master, z);
+        expectJoined(slave, master, JointOrder::Tangent);
+        EXPECT_NEAR(legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false), 2 * leg, 0.1 * leg);
+    }
+}
+
+TEST_F(Alignments, PairsOfCurvesMeetHalfWay) {
+    const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
+        zq_spline* spline = zq_bs_line_t2pt(0, 1, from.data(), to.data());
+        zq_set_deg_bs(spline, 3);
+        Dag_node* node = DAG_new_spline_node(spline, "curve");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    Dag_node *a = line({0, 0, 0}, {10, 0, 0}), *b = line({11, 2, 0}, {20, 8, 0});
+    AlignPair& pair = pairOf(MoContact(DagNodeInstance(a)), MoContact(DagNodeInstance(b)));
+    pair.partners[0].at = AlignPartner::At::End;
+    pair.position = ALIGN_BOTH, pair.tangent = ALIGN_NEIGHBOURS, pair.curvature = ALIGN_BOTH;
+    EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+    const auto expectSmooth = [&] {
+        double P[3], P1[3], P2[3], Q[3], Q1[3], Q2[3];
+        zq_eval_bs_2(1, DAG_get_zq_spline(a), P, P1, P2);
+        zq_eval_bs_2(0, DAG_get_zq_spline(b), Q, Q1, Q2);
+        EXPECT_NEAR(std::hypot(P[0] - Q[0], P[1] - Q[1]), 0, 1e-9);
+        EXPECT_NEAR((P1[0] * Q1[1] - P1[1] * Q1[0]) / (std::hypot(P1[0], P1[1]) * std::hypot(Q1[0], Q1[1])),
+                    0, 1e-9);
+        const auto bend = [](const double* d, const double* e) {
+            return (d[0] * e[1] - d[1] * e[0]) / std::pow(std::hypot(d[0], d[1]), 3);
+        };
+        EXPECT_NEAR(bend(P1, P2), bend(Q1, Q2), 1e-9);
+    };
+    expectSmooth();
+    DagTransform moved = DAG_transform_get(b);
+    moved.translation[0] = 3;
+    DAG_transform_set(b, moved);
+    MSG_send_dag_modified(b);
+    MSG_send_update();
+    double P[3], Q[3];
+    zq_eval_bs_0(1, DAG_get_zq_spline(a), P);
+    zq_eval_bs_0(0, DAG_get_zq_spline(b), Q);
+    EXPECT_NEAR(P[0], Q[0] + 3, 1e-9);
 }

@@ -19,7 +19,8 @@ using qxLinear::Vector;
 
 namespace {
 
-const CommandRow row(Align::kNumber, kPlainCommand, makeCommand<Align>);
+const CommandRow some(Align::kNumber, kPlainCommand, makeCommand<Align>);
+const CommandRow all(SurfaceAlign::kNumber, kPlainCommand, makeCommand<SurfaceAlign>);
 
 void transform(zq_surface& surface, const qxLinear::AffineMatrix& matrix) {
     double rows[4][4];
@@ -42,25 +43,29 @@ OwnShape<zq_surface> copyOf(const zq_surface& surface) {
 
 // ---- The slave
 
-bool Align::isCurve() const {
+template <class Kind>
+bool AlignOf<Kind>::isCurve() const {
     return slave && !(*slave)->isSurface();
 }
 
 /// A curve's ends are the edges of its sheet.
-SurfaceEdge Align::edgeOf(const AlignSide& side) const {
+template <class Kind>
+SurfaceEdge AlignOf<Kind>::edgeOf(const AlignSide& side) const {
     if (isCurve()) return {false, side.boundary == 1};
     return {side.boundary % 2 == 0, side.boundary == 1 || side.boundary == 2};
 }
 
 /// In the node's own space.
-ZqOwned<zq_surface> Align::shapeNow() const {
+template <class Kind>
+ZqOwned<zq_surface> AlignOf<Kind>::shapeNow() const {
     const Dag_node* node = (*slave)->node();
     if ((*slave)->isSurface()) return ZqOwned<zq_surface>(zq_srf_copy(DAG_get_zq_surface(node)));
     const zq_spline* curve = DAG_get_zq_spline(node);
     return curve && curve->spans > 0 ? sheetOf(*curve) : nullptr;
 }
 
-void Align::setShape(const zq_surface& shape) {
+template <class Kind>
+void AlignOf<Kind>::setShape(const zq_surface& shape) {
     Dag_node* node = (*slave)->node();
     if (isCurve()) {
         const ZqOwned<zq_spline> curve = curveOf(shape);
@@ -71,7 +76,8 @@ void Align::setShape(const zq_surface& shape) {
     }
 }
 
-std::vector<JoinedRows> Align::joinedRows() const {
+template <class Kind>
+std::vector<JoinedRows> AlignOf<Kind>::joinedRows() const {
     std::vector<JoinedRows> rows;
     const auto asked = orders();
     for (size_t i = 0; i < sides.size(); ++i)
@@ -82,7 +88,8 @@ std::vector<JoinedRows> Align::joinedRows() const {
 }
 
 /// What users have done since the last run.
-void Align::takeOver() {
+template <class Kind>
+void AlignOf<Kind>::takeOver() {
     const ZqOwned<zq_surface> now = shapeNow();
     if (!shapes.free) {
         shapes.original = shapes.free = shapes.joined = copyOf(*now);
@@ -99,7 +106,8 @@ void Align::takeOver() {
 }
 
 /// To the degrees and spans that were asked for.
-void Align::rebuild() {
+template <class Kind>
+void AlignOf<Kind>::rebuild() {
     const zq_surface& free = *shapes.free;
     const AlignStructure& s = structure;
     const bool isSameU = free.u.degree == s.degreeU && free.u.spans == s.spansU,
@@ -115,7 +123,8 @@ void Align::rebuild() {
 
 // ---- Set-up
 
-int Align::setSlave(const DagNodeInstance& node, int boundary) {
+template <class Kind>
+int AlignOf<Kind>::setSlave(const DagNodeInstance& node, int boundary) {
     if (!node.isValid() || boundary < 0 || boundary > (node.isSurface() ? 3 : 1)) return -1;
     if (slave && !(slave->value == node)) return -1;
     for (size_t i = 0; i < sides.size(); ++i)
@@ -132,7 +141,8 @@ int Align::setSlave(const DagNodeInstance& node, int boundary) {
     return static_cast<int>(free - sides.begin());
 }
 
-bool Align::setMasters(int side, const std::vector<MoContact>& chain) {
+template <class Kind>
+bool AlignOf<Kind>::setMasters(int side, const std::vector<MoContact>& chain) {
     if (side < 0 || side >= std::ssize(sides) || !sides[side].isUsed() || chain.empty()) return false;
     for (const MoContact& contact : chain)
         if (!contact.hasPlace() || contact.node() == (*slave)->node()) return false;
@@ -153,7 +163,8 @@ bool Align::setMasters(int side, const std::vector<MoContact>& chain) {
 }
 
 /// Unless a checkpoint needs it
-void Align::dropMaster(size_t number) {
+template <class Kind>
+void AlignOf<Kind>::dropMaster(size_t number) {
     const auto uses = [&](const std::vector<AlignSide>& all) {
         return std::ranges::any_of(all, [&](const AlignSide& side) {
             return std::ranges::find(side.masters, static_cast<int32_t>(number)) != side.masters.end();
@@ -170,8 +181,9 @@ void Align::dropMaster(size_t number) {
     for (AlignCheckpoint& checkpoint : checkpoints) renumber(checkpoint.sides);
 }
 
-bool Align::setDirection(int side, AlignSide::Way way, const MO_VectorPlacement& direction,
-                         VO_Displayable* pickedThing) {
+template <class Kind>
+bool AlignOf<Kind>::setDirection(int side, AlignSide::Way way, const MO_VectorPlacement& direction,
+                                 VO_Displayable* pickedThing) {
     if (side < 0 || side >= std::ssize(sides)) return false;
     sides[side].way = way, sides[side].direction = direction, sides[side].picked = -1;
     if (pickedThing) {
@@ -181,46 +193,54 @@ bool Align::setDirection(int side, AlignSide::Way way, const MO_VectorPlacement&
     return true;
 }
 
-/// The slave's rows are shared out: the first side takes what it asks for, and leaves one to the second.
-std::array<JointOrder, 2> Align::orders() const {
-    std::array<JointOrder, 2> all{};
+template <class Kind>
+int AlignOf<Kind>::rowsAcross(bool v) const {
+    return v ? structure.degreeV + structure.spansV : structure.degreeU + structure.spansU;
+}
+
+/// The slave's rows are shared out: each side takes what it asks for, and leaves one to those that follow.
+template <class Kind>
+std::vector<JointOrder> AlignOf<Kind>::orders() const {
+    std::vector<JointOrder> all(sides.size(), JointOrder::Position);
     if (!slave) return all;
-    const bool isAcrossV = !isCurve() && sides[0].boundary % 2 == 0;
-    const int degree = isAcrossV ? structure.degreeV : structure.degreeU,
-              rows = degree + (isAcrossV ? structure.spansV : structure.spansU);
-    int left = rows;
-    for (size_t i = 0; i < 2 && i < sides.size(); ++i) {
+    int left[] = {rowsAcross(false), rowsAcross(true)}, waiting[2] = {};
+    for (const AlignSide& side : sides)
+        if (side.isUsed()) ++waiting[edgeOf(side).constantV];
+    for (size_t i = 0; i < sides.size(); ++i) {
         const AlignSide& side = sides[i];
         if (!side.isUsed()) continue;
-        int order = static_cast<int>(side.order);
-        const bool onCurve = side.isComplete() && masters[side.masters[0]]->isFreeCurve();
-        if (!isCurve() && onCurve) order = 0;
-        if (structure.isFixed) {
-            const bool leavesOne = i == 0 && sides[1].isUsed();
-            order = std::max(0, std::min({order, degree, left - 1 - leavesOne}));
-        }
+        const bool v = edgeOf(side).constantV,
+                   onCurve = side.isComplete() && masters[side.masters[0]]->isFreeCurve();
+        int order = !isCurve() && onCurve ? 0 : static_cast<int>(side.order);
+        --waiting[v];
+        if (structure.isFixed)
+            order = std::max(
+                0, std::min({order, v ? structure.degreeV : structure.degreeU, left[v] - 1 - waiting[v]}));
         all[i] = static_cast<JointOrder>(order);
-        left -= order + 1 + side.calmRows;
+        left[v] -= order + 1 + side.calmRows;
     }
     return all;
 }
 
-int Align::freeRows() const {
-    const bool isAcrossV = !isCurve() && sides[0].boundary % 2 == 0;
-    int rows = isAcrossV ? structure.degreeV + structure.spansV : structure.degreeU + structure.spansU;
+template <class Kind>
+int AlignOf<Kind>::freeRows(bool acrossV) const {
+    int rows = rowsAcross(acrossV);
     const auto asked = orders();
-    for (size_t i = 0; i < 2; ++i)
-        if (sides[i].isUsed()) rows -= static_cast<int>(asked[i]) + 1 + sides[i].calmRows;
+    for (size_t i = 0; i < sides.size(); ++i)
+        if (sides[i].isUsed() && edgeOf(sides[i]).constantV == acrossV)
+            rows -= static_cast<int>(asked[i]) + 1 + sides[i].calmRows;
     return rows;
 }
 
-double Align::leg(int side, int row, bool atEnd) const {
+template <class Kind>
+double AlignOf<Kind>::leg(int side, int row, bool atEnd) const {
     const ZqOwned<zq_surface> now = slave ? shapeNow() : nullptr;
     if (!now || side < 0 || side >= std::ssize(sides) || !sides[side].isUsed()) return 0;
     return legLength(*now, edgeOf(sides[side]), row, atEnd);
 }
 
-bool Align::setLeg(int side, int row, bool atEnd, double length) {
+template <class Kind>
+bool AlignOf<Kind>::setLeg(int side, int row, bool atEnd, double length) {
     if (side < 0 || side >= std::ssize(sides) || !sides[side].isComplete() || !(length > 0)) return false;
     if (row < 1 || row > static_cast<int>(orders()[side])) return false;
     takeOver();
@@ -235,27 +255,32 @@ bool Align::setLeg(int side, int row, bool atEnd, double length) {
     return true;
 }
 
-int Align::validate() const {
-    return slave && (*slave)->isValid() && sides.size() == 2 && sides[0].isComplete() ? CommandOf::validate()
-                                                                                      : -1;
+template <class Kind>
+int AlignOf<Kind>::validate() const {
+    return slave && (*slave)->isValid() && std::ranges::any_of(sides, &AlignSide::isComplete)
+               ? CommandOf<Kind>::validate()
+               : -1;
 }
 
 /// It changes what it reads.
-void Align::declare() {
+template <class Kind>
+void AlignOf<Kind>::declare() {
     command_fields::Things things;
-    command_fields::eachThingOf(self(), [&](auto& thing) { things(thing); });
+    command_fields::eachThingOf(this->self(), [&](auto& thing) { things(thing); });
     if (slave) things.targets.push_back((*slave)->node());
     MO_cmd_set_references(command(), things.constructors, things.targets);
 }
 
-int Align::undo() {
+template <class Kind>
+int AlignOf<Kind>::undo() {
     if (slave && shapes.original) setShape(*shapes.original);
-    return CommandOf::undo();
+    return CommandOf<Kind>::undo();
 }
 
 /// What it joins, and to what, is its own.
-bool Align::copySettings(const BaseCommand& from) {
-    const auto& other = static_cast<const Align&>(from);
+template <class Kind>
+bool AlignOf<Kind>::copySettings(const BaseCommand& from) {
+    const auto& other = static_cast<const AlignOf&>(from);
     structure = other.structure;
     for (size_t i = 0; i < sides.size() && i < other.sides.size(); ++i) {
         AlignSide side = other.sides[i];
@@ -270,33 +295,37 @@ bool Align::copySettings(const BaseCommand& from) {
     return true;
 }
 
-bool Align::replace(const CommandThing& input, const CommandThing& replacement) {
+template <class Kind>
+bool AlignOf<Kind>::replace(const CommandThing& input, const CommandThing& replacement) {
     // The slave goes on as itself, and never as its own master.
     if (slave && (input == CommandThing(slave->value) || replacement.node == (*slave)->node())) return false;
-    return CommandOf::replace(input, replacement);
+    return CommandOf<Kind>::replace(input, replacement);
 }
 
 // ---- What it can do without
 
-bool Align::onDagDeleted(Dag_node* node) {
+template <class Kind>
+bool AlignOf<Kind>::onDagDeleted(Dag_node* node) {
     if (VO_undo_is_active()) return true;  // what it has lost comes and goes with the step
     return dropUnneeded([=](const MoContact& master) { return master.node() == node; });
 }
-bool Align::onCosDeleted(MO_Curve_on_Surface* curve) {
+template <class Kind>
+bool AlignOf<Kind>::onCosDeleted(MO_Curve_on_Surface* curve) {
     if (VO_undo_is_active()) return true;
     const bool isDrawn =
         std::ranges::find(projected, curve, &Output<MO_Curve_on_Surface*>::value) != projected.end();
     if (isDrawn)
         return MO_cmd_edit(command(), [=](BaseCommand& object) {
-            auto& drawn = static_cast<Align&>(object).projected;
+            auto& drawn = static_cast<AlignOf&>(object).projected;
             return std::erase_if(drawn, [=](const auto& each) { return each.value == curve; }) > 0;
         });
     return dropUnneeded([=](const MoContact& master) { return master.contact().curve == curve; });
 }
 
 /// Masters that only checkpoints know take these along.
+template <class Kind>
 template <class IsGone>
-bool Align::dropUnneeded(IsGone isGone) {
+bool AlignOf<Kind>::dropUnneeded(IsGone isGone) {
     const auto names = [&](const std::vector<AlignSide>& all) {
         return std::ranges::any_of(all, [&](const AlignSide& side) {
             return std::ranges::any_of(side.masters,
@@ -307,7 +336,7 @@ bool Align::dropUnneeded(IsGone isGone) {
         std::ranges::none_of(checkpoints, [&](const auto& each) { return names(each.sides); }))
         return false;
     return MO_cmd_edit(command(), [=](BaseCommand& object) {
-        auto& align = static_cast<Align&>(object);
+        auto& align = static_cast<AlignOf&>(object);
         for (size_t number = align.masters.size(); number-- > 0;) {
             if (!isGone(*align.masters[number])) continue;
             std::erase_if(align.checkpoints, [&](const AlignCheckpoint& checkpoint) {
@@ -324,9 +353,10 @@ bool Align::dropUnneeded(IsGone isGone) {
 
 // ---- Checkpoints
 
-void Align::makeCheckpoint() {
+template <class Kind>
+void AlignOf<Kind>::makeCheckpoint() {
     MO_cmd_edit(command(), [](BaseCommand& object) {
-        auto& align = static_cast<Align&>(object);
+        auto& align = static_cast<AlignOf&>(object);
         const ZqOwned<zq_surface> now = align.shapeNow();
         if (!now) return false;
         align.checkpoints.push_back({align.sides, align.shapes, align.structure, {}});
@@ -354,9 +384,10 @@ void Align::makeCheckpoint() {
     });
 }
 
-bool Align::restoreCheckpoint() {
+template <class Kind>
+bool AlignOf<Kind>::restoreCheckpoint() {
     const bool isRestored = MO_cmd_edit(command(), [](BaseCommand& object) {
-        auto& align = static_cast<Align&>(object);
+        auto& align = static_cast<AlignOf&>(object);
         if (align.checkpoints.empty()) return false;
         AlignCheckpoint last = std::move(align.checkpoints.back());
         align.checkpoints.pop_back();
@@ -370,3 +401,6 @@ bool Align::restoreCheckpoint() {
     if (isRestored && shapes.joined) setShape(*shapes.joined);
     return isRestored;
 }
+
+template struct AlignOf<Align>;
+template struct AlignOf<SurfaceAlign>;

@@ -100,23 +100,26 @@ void fields(Io& io, AlignCheckpoint& checkpoint) {
     io("drawn", checkpoint.drawn);
 }
 
-struct Align final : CommandOf<Align> {
-    static constexpr int kNumber = 60;
-    enum Status : int {
-        Done = 0,
-        CannotStart = 1,  ///< no slave, no master, or no direction
-        NoStretch = 5,    ///< the part of the master has no length
-        NoMaster = 6,     ///< it has no shape, or the slave's edge doesn't land on it
-        Missed = 7,       ///< the master can't be met there
-        TooFewRowsForTwo = 9,
-        TooFewRows = 11,
-    };
+enum AlignStatus : int {
+    Done = 0,
+    CannotStart = 1,  ///< no slave, no master, or no direction
+    NoStretch = 5,    ///< the part of the master has no length
+    NoMaster = 6,     ///< it has no shape, or the slave's edge doesn't land on it
+    Missed = 7,       ///< the master can't be met there
+    TooFewRowsForTwo = 9,
+    TooFewRows = 11,
+};
+
+/// What both kinds have in common.
+template <class Kind>
+struct AlignOf : CommandOf<Kind> {
+    using CommandOf<Kind>::command;
 
     std::optional<Input<DagNodeInstance>> slave;
     std::vector<Input<MoContact>> masters;
     std::vector<Input<VO_Displayable*>> picked;
     std::vector<Output<MO_Curve_on_Surface*>> projected;
-    std::vector<AlignSide> sides = std::vector<AlignSide>(2);
+    std::vector<AlignSide> sides = std::vector<AlignSide>(Kind::kSides);
     AlignShapes shapes;
     AlignStructure structure;
     std::vector<AlignCheckpoint> checkpoints;
@@ -145,9 +148,9 @@ struct Align final : CommandOf<Align> {
     bool setMasters(int side, const std::vector<MoContact>& chain);
     bool setDirection(int side, AlignSide::Way way, const MO_VectorPlacement& direction,
                       VO_Displayable* pickedThing = nullptr);
-    /// The orders that the slave's rows allow, and so many rows as they leave for calm ones.
-    std::array<JointOrder, 2> orders() const;
-    int freeRows() const;
+    /// The orders that the slave's rows allow, and how many rows they leave across u, or across v.
+    std::vector<JointOrder> orders() const;
+    int freeRows(bool acrossV) const;
 
     /// From the row before to this one, at an end of the edge, as it is now; and as it shall be.
     double leg(int side, int row, bool atEnd) const;
@@ -172,6 +175,7 @@ struct Align final : CommandOf<Align> {
     struct Goal;
     bool isCurve() const;
     SurfaceEdge edgeOf(const AlignSide& side) const;
+    int rowsAcross(bool v) const;
     ZqOwned<zq_surface> shapeNow() const;
     void setShape(const zq_surface& shape);
     std::vector<JoinedRows> joinedRows() const;
@@ -189,4 +193,14 @@ struct Align final : CommandOf<Align> {
     void dropMaster(size_t number);
     template <class IsGone>
     bool dropUnneeded(IsGone isGone);
+};
+
+/// At up to two places.
+struct Align final : AlignOf<Align> {
+    static constexpr int kNumber = 60, kSides = 2;
+};
+
+/// All four edges of a surface at once.
+struct SurfaceAlign final : AlignOf<SurfaceAlign> {
+    static constexpr int kNumber = 78, kSides = 4;
 };

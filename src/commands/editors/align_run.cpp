@@ -21,7 +21,8 @@ using qxLinear::Point;
 using qxLinear::Vector;
 
 /// What one side is brought to.
-struct Align::Goal {
+template <class Kind>
+struct AlignOf<Kind>::Goal {
     const AlignSide* side = nullptr;
     JoinedRows rows;
     Joint joint;
@@ -29,7 +30,8 @@ struct Align::Goal {
     std::vector<std::pair<Dag_node*, UvCurve>> drawn;  ///< what the edge was thrown to
 };
 
-std::vector<MoContact> Align::mastersOf(const AlignSide& side) const {
+template <class Kind>
+std::vector<MoContact> AlignOf<Kind>::mastersOf(const AlignSide& side) const {
     std::vector<MoContact> chain;
     for (const int32_t number : side.masters) chain.push_back(*masters[number]);
     if (chain.size() < 2) return chain;
@@ -38,13 +40,15 @@ std::vector<MoContact> Align::mastersOf(const AlignSide& side) const {
 }
 
 /// 0 where it is to be that of the master's normals.
-Vector Align::directionOf(const AlignSide& side) const {
+template <class Kind>
+Vector AlignOf<Kind>::directionOf(const AlignSide& side) const {
     if (side.direction.preset == MO_VectorPlacement::Normal && side.picked < 0) return {};
     return MO_vector_placement_direction(side.direction,
                                          side.picked >= 0 ? picked[side.picked].value : nullptr);
 }
 
-int Align::findGoal(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const {
+template <class Kind>
+int AlignOf<Kind>::findGoal(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const {
     goal.masters = mastersOf(side);
     for (const MoContact& master : goal.masters)
         if (!master.hasPlace() || master.node() == (*slave)->node()) return CannotStart;
@@ -68,7 +72,8 @@ int Align::findGoal(const AlignSide& side, const zq_surface& inWorld, Goal& goal
 }
 
 /// The slave's own edge lands on the masters' surfaces, all of it.
-int Align::project(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const {
+template <class Kind>
+int AlignOf<Kind>::project(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const {
     const int edge = side.boundary;
     const ZqOwned<zq_spline> line(zq_bs_srf_e(&inWorld, edge));
     const Vector direction = directionOf(side);
@@ -133,7 +138,8 @@ int Align::project(const AlignSide& side, const zq_surface& inWorld, Goal& goal)
 }
 
 /// Those beside a whole side of the master's surface.
-void Align::takeMasterLegs(const AlignSide& side, const JoinedRows& rows, zq_surface& inWorld) const {
+template <class Kind>
+void AlignOf<Kind>::takeMasterLegs(const AlignSide& side, const JoinedRows& rows, zq_surface& inWorld) const {
     const MoContact& master = *masters[side.masters[0]];
     const zq_surface* surface = side.masters.size() == 1 ? master.surface(true) : nullptr;
     if (!side.takesMasterLegs || !surface || !master.isFullIsoparam()) return;
@@ -160,7 +166,8 @@ void Align::takeMasterLegs(const AlignSide& side, const JoinedRows& rows, zq_sur
     }
 }
 
-int Align::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goals) {
+template <class Kind>
+int AlignOf<Kind>::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goals) {
     std::vector<JointTask> tasks;
     std::vector<Vector> directions;
     directions.reserve(goals.size());
@@ -175,15 +182,19 @@ int Align::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goals) {
     const JointDeviation tolerances{std::min(get_max_continuity_gap(), get_trim_crv_fit_tolerance()),
                                     get_continuity_angle_tolerance(), get_curvature_tolerance(),
                                     5 * get_curvature_tolerance()};
-    const JointAlignment result =
-        alignEdges(inWorld, tasks, tolerances, structure.isFixed ? 0 : std::max(1, get_max_surf_spans()));
+    const int mostSpans = structure.isFixed ? 0 : std::max(1, get_max_surf_spans());
+    // A patch without a vertex of its own closes as a whole, and more calmly.
+    const bool isPatch = goals.size() == 4 && std::max(freeRows(false), freeRows(true)) <= 0;
+    const JointAlignment result = isPatch ? closeJoints(inWorld, tasks, tolerances, mostSpans)
+                                          : alignEdges(inWorld, tasks, tolerances, mostSpans);
     left.clear();
     for (const JointDeviation& d : result.each)
         left.insert(left.end(), {d.gap, d.angle, d.curvature, d.change});
     return std::isfinite(result.left.gap) ? Done : Missed;
 }
 
-int Align::joinEnd(zq_spline& curve, const Goal& goal) const {
+template <class Kind>
+int AlignOf<Kind>::joinEnd(zq_spline& curve, const Goal& goal) const {
     const int end = goal.side->boundary, order = static_cast<int>(goal.rows.order);
     const auto ground = goal.joint.at(goal.side->place, JointOrder::Change);
     if (!ground) return NoMaster;
@@ -232,7 +243,8 @@ int Align::joinEnd(zq_spline& curve, const Goal& goal) const {
     return status == ALIGN_DONE ? Done : Missed;
 }
 
-int Align::joinCurve(ZqOwned<zq_surface>& sheet, const std::vector<Goal>& goals) {
+template <class Kind>
+int AlignOf<Kind>::joinCurve(ZqOwned<zq_surface>& sheet, const std::vector<Goal>& goals) {
     const ZqOwned<zq_spline> curve = curveOf(*sheet);
     left.clear();
     for (const Goal& goal : goals)
@@ -244,7 +256,8 @@ int Align::joinCurve(ZqOwned<zq_surface>& sheet, const std::vector<Goal>& goals)
 }
 
 /// What an edge was thrown to stays on the surfaces, unless nobody wants to see it.
-void Align::drawProjected(std::vector<Goal>& goals) {
+template <class Kind>
+void AlignOf<Kind>::drawProjected(std::vector<Goal>& goals) {
     std::map<Dag_node*, UvCurves> wanted;
     for (Goal& goal : goals)
         for (auto& [node, curve] : goal.drawn)
@@ -257,11 +270,11 @@ void Align::drawProjected(std::vector<Goal>& goals) {
             if (isHere) own.push_back(curve);
             return isHere;
         });
-        showOn(node, own, std::move(curves));
+        this->showOn(node, own, std::move(curves));
         shown.insert(shown.end(), own.begin(), own.end());
     }
     projected = std::move(before);
-    keepFirst(0, projected);
+    this->keepFirst(0, projected);
     projected = std::move(shown);
 }
 
@@ -282,12 +295,14 @@ bool isUnchanged(const zq_surface& now, const zq_surface& before) {
 
 }  // namespace
 
-int Align::run() {
+template <class Kind>
+int AlignOf<Kind>::run() {
     if (!shapeNow()) return CannotStart;
     takeOver();
     rebuild();
     const std::vector<JoinedRows> rows = joinedRows();
-    if (structure.isFixed && freeRows() < 0) return rows.size() > 1 ? TooFewRowsForTwo : TooFewRows;
+    if (structure.isFixed && std::min(freeRows(false), freeRows(true)) < 0)
+        return rows.size() > 1 ? TooFewRowsForTwo : TooFewRows;
 
     ZqOwned<zq_surface> shape(zq_srf_copy(shapes.free.get()));
     double toWorld[4][4], back[4][4];
@@ -310,3 +325,7 @@ int Align::run() {
     drawProjected(goals);
     return Done;
 }
+
+// Of each kind what this file has
+template struct AlignOf<Align>;
+template struct AlignOf<SurfaceAlign>;
