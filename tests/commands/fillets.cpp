@@ -117,6 +117,17 @@ TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {
     EXPECT_NEAR(uv[0], 0.5, 1e-5);  // 10 above the floor, 30 above its foot
 }
 
+TEST_F(Fillets, LeaveOneSideAlongAPickedLine) {
+    auto made = std::make_unique<SymmetricFillet>();
+    made->contacts = {MoContact(DagNodeInstance(left), MO_CmdContact::AtV, 0.25)};  // 15 from the wall
+    made->second = {wall};
+    SymmetricFillet& fillet = run(std::move(made));
+    ASSERT_EQ(fillet.surfaces.size(), 1u);
+    EXPECT_LT(away(fillet.surfaces[0], 15, 15, 15), 1e-3);
+    lift(left, 10);
+    EXPECT_LT(away(fillet.surfaces[0], 15, 25, 15), 1e-3);
+}
+
 /// Both halves of a floor are one side, and a sheet across a gap, whose edge runs the other way, is the second one.
 TEST_F(Fillets, BlendsCloseGapsBetweenChains) {
     Dag_node* const beyond = sheet({100, 100, 10}, {-100, 0, 0}, {0, 50, 0});
