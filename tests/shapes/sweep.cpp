@@ -203,6 +203,14 @@ TEST(Sweep, OneProfileBetweenRailsThatDriftApart) {
                 EXPECT_LT(offCurve(at(*made.surface, u, 1), *right), 1.1e-3);
             }
         }
+    // At the end of one rail and inside of the other one, which runs the other way, too: both start there.
+    const Spline early = line({100, 30, 0}, {-40, 30, 0});
+    for (const SweepMode mode : {SweepMode::Parameters, SweepMode::Lengths}) {
+        const Swept made =
+            MO_sweep({.profiles = {{profile.get()}}, .rails = {left.get(), early.get()}}, {.mode = mode});
+        ASSERT_TRUE(made.surface) << made.message.number;
+        EXPECT_LT(farFrom(*profile, *made.surface), 1e-3);
+    }
     // Turning, it keeps its size.
     const Spline longer = arc({0, -20, -13}, {0, 15, 9}, {0, 50, -13}), near = line({0, -1, 0}, {100, -1, 0});
     for (const SweepFit fit : {SweepFit::Turned, SweepFit::TurnedAndCut}) {

@@ -49,6 +49,8 @@ enum Text : uint32_t {
     ProfileNotRebuilt = 39,
     OutOfOrder = 40,
     TooFewSpansForProfiles = 45,
+    FirstTooShort = 52,
+    SecondTooShort = 53,
     NoProfileBetweenRails = 54,
     RailsTouch = 57,
     RailsNotAligned = 58,
@@ -180,7 +182,7 @@ class Sweep {
     static void orient(zq_spline& rail, std::vector<double>& places) {
         if (ascends(places)) return;
         turnRound(rail, places);
-        if (zq_q_bs_clsd(&rail) != 1) return;
+        if (!isRound(rail)) return;
         if (places.front() == 1) places.front() = 0;
         if (places.size() > 1 && places.back() == 0) places.back() = 1;
     }
@@ -317,8 +319,8 @@ class Sweep {
         const RailWays ways(rail);
         std::vector<double> shares;
         for (const double place : places) shares.push_back(ways.shareAt(place));
-        const bool isRound = corners.isEndless() && places.size() > 1;
-        const ProfileWeights weights(shares, {.closed = isRound,
+        const bool runsOn = corners.isEndless() && places.size() > 1;
+        const ProfileWeights weights(shares, {.closed = runsOn,
                                               .goesBefore = shares.front() > 1e-6,
                                               .goesBehind = shares.back() < 1 - 1e-6,
                                               .middle = m_options.middle});
@@ -406,15 +408,16 @@ class Sweep {
         const bool isAlone = profiles.size() == 1;
         for (const size_t k : {0, 1}) {
             beginAt(*m_rails[k], places[k]);
-            if (isAlone && k == 1 &&
-                dot(wayAt(*m_rails[0], places[0][0]), wayAt(*m_rails[1], places[1][0])) < 0) {
-                turnRound(*m_rails[k], places[k]);
-                if (places[k][0] == 1 && zq_q_bs_clsd(m_rails[k].get()) == 1) places[k][0] = 0;
+            if (isAlone && k == 1 && runsBack(places[0][0], places[1][0])) {
+                turnRound(*m_rails[1], places[1]);
+                if (isRound(*m_rails[1]) && isEnd(places[1][0])) places[1][0] = 0;
             }
             orient(*m_rails[k], places[k]);
             if (!ascends(places[k])) refuse(OutOfOrder);
             if (!isAlone) cutRail(*m_rails[k], places[k]);
         }
+        if (isAlone && (m_options.mode == SweepMode::Parameters || m_options.mode == SweepMode::Lengths))
+            endTogether(places);
         const double onProfile[2] = {ends[0].onProfile, ends[1].onProfile};
         if (isAlone && !isCut) return turnAlong(*profiles[0], onProfile, {places[0][0], places[1][0]});
         putOnCommonKnots(profiles);
@@ -462,9 +465,32 @@ class Sweep {
             }
             return true;
         };
-        const bool isRound =
+        const bool comesBack =
             isAlone && m_rails[0]->form == ZQ_FORM_PERIODIC && m_rails[1]->form == ZQ_FORM_PERIODIC;
-        fit(*profiles[0], section, *m_rails[0], isRound);
+        fit(*profiles[0], section, *m_rails[0], comesBack);
+    }
+
+    static bool isStart(double place) { return place < 1e-9; }
+    static bool isEnd(double place) { return place > 1 - 1e-9; }
+    static bool isRound(const zq_spline& rail) { return zq_q_bs_clsd(&rail) == 1; }
+
+    /// With a lone profile at an end of both, the rails leave it together.
+    bool runsBack(double first, double second) const {
+        if (!isRound(*m_rails[1]) && ((isStart(first) && isEnd(second)) || (isEnd(first) && isStart(second))))
+            return true;
+        return dot(wayAt(*m_rails[0], first), wayAt(*m_rails[1], second)) < 0;
+    }
+    /// Where a lone profile stands at the end of one rail, the other one ends there, too.
+    void endTogether(std::vector<double>* places) {
+        if (isRound(*m_rails[0]) || isRound(*m_rails[1])) return;
+        const double at[2] = {places[0][0], places[1][0]};
+        for (const size_t k : {0, 1}) {
+            const double from = isStart(at[1 - k]) ? at[k] : 0, to = isEnd(at[1 - k]) ? at[k] : 1;
+            if (!(to > from + 1e-9)) refuse(k ? SecondTooShort : FirstTooShort);
+            std::vector<double> ends{from, at[k], to};
+            cutRail(*m_rails[k], ends);
+            places[k][0] = ends[1];
+        }
     }
 
     static void cutRail(zq_spline& rail, std::vector<double>& places) {
