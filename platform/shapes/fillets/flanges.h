@@ -1,0 +1,48 @@
+// Sheets that leave a line on other surfaces at an angle: rolled edges with their flanges, and walls. u leads away from the line, v
+// runs along it, by length.
+#pragma once
+#include <functional>
+#include <optional>
+
+#include "nurbs/build.h"
+#include "shapes/fillets/face_side.h"
+#include "shapes/joints/joints.h"
+
+/// A value along the line, by the share of its length.
+using FlangeLaw = std::function<double(double share)>;
+inline FlangeLaw MS_even_law(double value) {
+    return [value](double) { return value; };
+}
+
+struct FlangeOptions {
+    double gap = 1e-3;
+    double angle = 1.7e-4;    ///< in radians
+    double from = 0, to = 1;  ///< which part of the line
+    int mostSpans = 400;
+    bool isClosed = false;
+};
+
+struct RolledEdge {
+    ZqOwned<zq_surface> roll;   ///< null where the roll fills a bend of its line, or can't be followed
+    ZqOwned<zq_surface> sheet;  ///< goes on straight from there; null where no length was asked for
+    double deviation = 0;
+};
+/// Leaves the surface in its tangent planes, off it where it ends, and turns with the radius by an angle, in radians, up to a whole turn.
+/// Where a `direction` is given, the angle is what is left between it and the sheet. `isTurned`: it rolls to the side of u x v.
+RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const FlangeLaw& turn,
+                        const FlangeLaw& length, bool isTurned,
+                        const std::optional<qxLinear::Vector>& direction, const FlangeOptions& options);
+
+struct WallTask {
+    /// Between the wall and the surface's normal, or the pull direction where there is one; in radians, outwards.
+    FlangeLaw angle = MS_even_law(0);
+    std::optional<qxLinear::Vector> pull = {};
+    FlangeLaw length = MS_even_law(10);
+    const FaceSide* target = nullptr;  ///< it ends there, whatever its length
+    bool isTurned = false;             ///< it stands on the other side of the surface
+};
+/// Null where the target is out of reach, or the line runs along the pull direction.
+ZqOwned<zq_surface> MS_wall(const Joint& line, const WallTask& task, const FlangeOptions& options);
+/// One line of the wall, for previews: where it begins and ends.
+std::optional<std::array<qxLinear::Point, 2>> MS_wall_line(const Joint& line, const WallTask& task,
+                                                           double share);
