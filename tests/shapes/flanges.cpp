@@ -91,4 +91,39 @@ TEST(Walls, AlongACircleAreCones) {
     EXPECT_FALSE(MS_wall(rim, task, options));
 }
 
+/// Two panels with a gap between them: both fillets stand by the same wall, the second one further off.
+TEST(Walls, KeepPanelsApart) {
+    const Surface panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}),
+                  other = sheet({0, 53.5, 0}, {100, 0, 0}, {0, 50, 0});
+    const Joint edge = jointOnEdge(*panel, {true, true});
+    WallTask task;
+    task.isTurned = true, task.length = MS_even_law(30);  // down from the edge
+    const Surface wall = MS_wall(edge, task, {});
+    ASSERT_TRUE(wall);
+    double P[3], N[3];
+    zq_eval2_0normal(0.5, 0.5, wall.get(), P, N);
+    const bool isTurned = N[1] > 0;  // the first panel lies at y < 50
+    const SideFace a{panel.get(), nullptr, true}, b{other.get(), nullptr, true};
+    FilletOptions options;
+    options.radius = 4;
+    const auto first = MS_fillet_wall(FaceSide({&a, 1}), *wall, isTurned, 0, MS_even_law(10), options),
+               second = MS_fillet_wall(FaceSide({&b, 1}), *wall, !isTurned, 3.5, MS_even_law(10), options);
+    ASSERT_TRUE(first && first->flange && second && second->flange);
+    EXPECT_LT(
+        worst(*first->fillet.surface, [](const Point& p) { return std::hypot(p[1] - 46, p[2] + 4) - 4; }),
+        1e-3);
+    EXPECT_LT(
+        worst(*second->fillet.surface, [](const Point& p) { return std::hypot(p[1] - 57.5, p[2] + 4) - 4; }),
+        1e-3);
+    EXPECT_LT(worst(*first->flange, [](const Point& p) { return p[1] - 50; }), 1e-4);
+    EXPECT_LT(worst(*second->flange, [](const Point& p) { return p[1] - 53.5; }), 1e-4);
+}
+
+TEST(OffsetTubes, LieBesideTheirEdge) {
+    const Surface panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0});
+    const Surface tube = MS_offset_tube(jointOnEdge(*panel, {true, true}), MS_even_law(3), 1, -0.5, {});
+    ASSERT_TRUE(tube);
+    EXPECT_LT(worst(*tube, [](const Point& p) { return std::hypot(p[1] - 53, p[2] + 1.5) - 3; }), 1e-3);
+}
+
 }  // namespace

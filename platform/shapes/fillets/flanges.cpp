@@ -246,3 +246,61 @@ std::optional<std::array<Point, 2>> MS_wall_line(const Joint& line, const WallTa
     const Way way(line, 1e-3);
     return line && way.isUsable() ? wallAt(way, task, leanOf(way, task), share) : std::nullopt;
 }
+
+std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surface& wall, bool isWallTurned,
+                                           double gap, const FlangeLaw& length,
+                                           const FilletOptions& options) {
+    const SideFace face{&wall, nullptr, isWallTurned, gap};
+    const FaceSide side({&face, 1});
+    auto fillets = MS_fillet_sides(panel, side, options);
+    if (fillets.empty()) return std::nullopt;
+    const auto sizeOf = [](const SurfaceFillet& fillet) {
+        return fillet.surface->v.end() - fillet.surface->v.start();
+    };
+    FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, sizeOf)), nullptr};
+    if (made.fillet.contacts[1].size() != 1 || !(length(0) > 0)) return made;
+
+    // From where the fillet ends, straight up the wall.
+    const zq_spline& line = *made.fillet.contacts[1][0].line;
+    const auto straight = lineSection();
+    Sections sections{*straight, [&](double way, double* points) {
+                          double uv[2], top[3], P[3];
+                          Foot foot;
+                          if (zq_eval_bs_0(way, &line, uv) != 0 || !side.footAt(0, uv, foot)) return false;
+                          zq_eval_srf_0(wall.u.end(), uv[1], &wall, top);
+                          zq_eval_srf_0(uv[0], uv[1], &wall, P);
+                          Vector up = Point(top) - Point(P);
+                          const double share = (way - line.start()) / (line.end() - line.start());
+                          if (!up.normalize()) return false;
+                          const Point end = foot.at + length(share) * up;
+                          std::copy_n(foot.at.data(), 3, points), std::copy_n(end.data(), 3, points + 3);
+                          return true;
+                      }};
+    sections.from = line.start(), sections.to = line.end(), sections.closed = made.fillet.isClosed;
+    made.flange = fitSections(sections, {options.gap, 0, 0, 0}, options.mostSpans).surface;
+    return made;
+}
+
+ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
+                                   const FlangeOptions& options) {
+    const Way way(line, options.gap);
+    if (!line || !way.isUsable()) return nullptr;
+    constexpr int kSpans = 8, kDegree = 5;
+    const ZqOwned<zq_spline> circle(MO_circle_bs(1, kSpans, 0, 2 * std::numbers::pi, kDegree));
+    Sections sections{*circle, [&](double share, double* points) {
+                          const auto start = way.at(share);
+                          const double r = radius(share);
+                          if (!start || !(r > 0)) return false;
+                          const Point centre =
+                              start->at + r * (aside * start->outwards + above * start->normal);
+                          for (int i = 0; i < circle->cvCount(); ++i) {
+                              const double weight = circle->weight(i), x = r * circle->cv(i)[0] / weight,
+                                           y = r * circle->cv(i)[1] / weight;
+                              const Point place = centre + x * start->outwards + y * start->normal;
+                              std::copy_n(place.data(), 3, points + 3 * i);
+                          }
+                          return true;
+                      }};
+    sections.from = options.from, sections.to = options.to, sections.closed = options.isClosed;
+    return fitSections(sections, tolerancesOf(options, false), options.mostSpans).surface;
+}

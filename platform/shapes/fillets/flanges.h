@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "nurbs/build.h"
-#include "shapes/fillets/face_side.h"
+#include "shapes/fillets/surface_fillets.h"
 #include "shapes/joints/joints.h"
 
 /// A value along the line, by the share of its length.
@@ -46,3 +46,17 @@ ZqOwned<zq_surface> MS_wall(const Joint& line, const WallTask& task, const Flang
 /// One line of the wall, for previews: where it begins and ends.
 std::optional<std::array<qxLinear::Point, 2>> MS_wall_line(const Joint& line, const WallTask& task,
                                                            double share);
+
+/// A fillet between a panel and a wall, and what stands of the wall behind it.
+struct FilletedWall {
+    SurfaceFillet fillet;
+    ZqOwned<zq_surface> flange;  ///< null without a length, and where the wall is too short
+};
+/// `isWallTurned`: the fillet lies against the wall's u x v. With a `gap`, both keep that far off the wall, as a panel does that faces
+/// another one. Nothing where no ball fits.
+std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surface& wall, bool isWallTurned,
+                                           double gap, const FlangeLaw& length, const FilletOptions& options);
+
+/// Whole circles about a line that runs beside the given one: so many radii off the surface's edge, and above the surface.
+ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
+                                   const FlangeOptions& options);
