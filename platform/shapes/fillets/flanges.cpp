@@ -242,6 +242,35 @@ ZqOwned<zq_surface> MS_wall(const Joint& line, const WallTask& task, const Flang
     return fitSections(sections, tolerancesOf(options, false), options.mostSpans).surface;
 }
 
+bool MS_mitre_walls(zq_surface& first, zq_surface& second) {
+    const auto edgeOf = [](const zq_surface& wall, double v, Point& at, Vector& way) {
+        double P[3], Pu[3], Pv[3];
+        const bool isThere = zq_eval2_1(wall.u.end(), v, &wall, P, Pu, Pv) == 0;
+        at = Point(P), way = Vector(Pv);
+        return isThere && way.normalize();
+    };
+    Point a, b;
+    Vector s, t;
+    if (!edgeOf(first, first.v.end(), a, s) || !edgeOf(second, second.v.start(), b, t)) return false;
+    const double cosine = dot(s, t), sine2 = 1 - cosine * cosine;
+    constexpr double kSmooth = 1e-6;
+    if (!(sine2 > kSmooth)) return false;
+    const Vector between = b - a;  // the nearest places of both lines
+    const double onFirst = (dot(between, s) - cosine * dot(between, t)) / sine2,
+                 onSecond = (cosine * dot(between, s) - dot(between, t)) / sine2;
+    const Point p = a + onFirst * s, q = b + onSecond * t, meeting = p + (q - p) / 2;
+    const auto lean = [&](zq_surface& wall, const Vector& move, bool atEnd) {
+        const int last = wall.v.cvCount() - 1, top = wall.u.cvCount() - 1;
+        for (int j = 0; j <= last; ++j) {
+            const double share = double(atEnd ? j : last - j) / last, weight = wall.weight(top, j);
+            for (int c = 0; c < 3; ++c) wall.cv(top, j)[c] += share * weight * move[c];
+        }
+        zq_boxdel(&wall);
+    };
+    lean(first, meeting - a, true), lean(second, meeting - b, false);
+    return true;
+}
+
 std::optional<std::array<Point, 2>> MS_wall_line(const Joint& line, const WallTask& task, double share) {
     const Way way(line, 1e-3);
     return line && way.isUsable() ? wallAt(way, task, leanOf(way, task), share) : std::nullopt;

@@ -43,6 +43,9 @@ struct WallTask {
 };
 /// Null where the target is out of reach, or the line runs along the pull direction.
 ZqOwned<zq_surface> MS_wall(const Joint& line, const WallTask& task, const FlangeOptions& options);
+/// The first wall ends where the second one begins, at a corner of their rail: both get the end that leads to where their far edges would
+/// meet. False, and no change, where these run on into each other.
+bool MS_mitre_walls(zq_surface& first, zq_surface& second);
 /// One line of the wall, for previews: where it begins and ends.
 std::optional<std::array<qxLinear::Point, 2>> MS_wall_line(const Joint& line, const WallTask& task,
                                                            double share);
