@@ -1,0 +1,80 @@
+#include "commands/fillets/surface_fillet.h"
+
+#include <algorithm>
+
+#include "commands/registry.h"
+#include "nurbs/evaluate/evaluate.h"
+
+namespace {
+
+const CommandRow row(FilletSrf::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<FilletSrf>);
+
+CurvesByNode contactsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which) {
+    CurvesByNode curves;
+    for (SurfaceFillet& fillet : fillets)
+        for (FilletContact& contact : fillet.contacts[which]) {
+            Dag_node* const node = side.nodeOf(contact.face);
+            auto its = std::ranges::find(curves, node, &CurvesByNode::value_type::first);
+            if (its == curves.end()) its = curves.insert(its, {node, UvCurves()});
+            its->second.push_back({std::move(contact.line)});
+        }
+    return curves;
+}
+
+}  // namespace
+
+const char* FilletSrf::message(int status) {
+    switch (status) {
+        case 0:
+            return nullptr;
+        case FirstSideParts:
+            return "Error building fillet surface: the first surface set is no longer valid.";
+        case SecondSideParts:
+            return "Error building fillet surface: the second surface set is no longer valid.";
+        case IsNotSmooth:
+            return "Fillet surface built, but continuity was not achieved.";
+        default:
+            return "Error building fillet surface.";
+    }
+}
+
+int FilletSrf::validate() const {
+    if (first.empty()) return -5;
+    return second.empty() ? -6 : CommandOf::validate();
+}
+
+std::vector<SurfaceFillet> FilletSrf::build(const PickedSide& a, const PickedSide& b) {
+    FilletOptions options = settings.options(meetsChangeOfCurvature);
+    if (const zq_spline* values = isVariable ? law.buildSpline(false) : nullptr) {
+        // The law gives sizes, the engine wants shares of one.
+        const double size = options.width > 0 ? options.width : options.radius;
+        options.law = [=](double share) {
+            double value = size;
+            zq_eval_bs_0(std::clamp(share, values->start(), values->end()), values, &value);
+            return value / size;
+        };
+    }
+    return MS_fillet_sides(a.faces(), b.faces(), options);
+}
+
+int FilletSrf::run() {
+    const PickedSide a(first, onFirst, isFirstFlipped), b(second, onSecond, isSecondFlipped);
+    if (!a.isUsable()) return FirstSideParts;
+    if (!b.isUsable()) return SecondSideParts;
+    std::vector<SurfaceFillet> fillets = build(a, b);
+    if (fillets.empty()) return HasNoRoom;
+
+    int status = 0;
+    const double gap = settings.options().gap;
+    for (const SurfaceFillet& fillet : fillets)
+        if (fillet.deviation > 2 * gap) status = IsNotSmooth;
+    std::vector<ZqOwned<zq_surface>> made;
+    for (SurfaceFillet& fillet : fillets) made.push_back(settings.clipped(std::move(fillet.surface)));
+    showAll(surfaces, std::move(made), "Fillet");
+    gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
+
+    const bool isDrawn = settings.trim != FilletSettings::NoTrim;
+    showOnEach(onFirst, isDrawn ? contactsOn(a, fillets, 0) : CurvesByNode());
+    showOnEach(onSecond, isDrawn ? contactsOn(b, fillets, 1) : CurvesByNode());
+    return status;
+}
