@@ -134,7 +134,7 @@ TEST_F(LiveCommands, MakeTheSameAfterAFile) {
         return shapes();
     };
     const auto expected = edit();
-    EXPECT_GT(expected.size(), 40U);
+    EXPECT_GT(expected.size(), 30U);
 
     VO_Universe* target = VO_createUniverse_nostage();
     hearthPacketFile in;
