@@ -190,6 +190,33 @@ TEST(SurfaceFillets, EndAlongTheirSidesEdges) {
     EXPECT_LT(measured.angle, 0.01);
 }
 
+/// A line that moves away from the wall: the ball grows with it.
+TEST(SurfaceFillets, GrowAlongAGivenLine) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}),
+                  wall = sheet({0, 0, 0}, {0, 0, 25}, {100, 0, 0});
+    const SideFace b{wall.get()};
+    const Joint line =
+        jointOn(*floor, [](double share, double* uv) { uv[0] = share, uv[1] = 0.1 + 0.6 * share; });
+    FilletOptions options;
+    options.radius = 2;  // only a start
+    const auto fillets = MS_fillet_from_line(line, false, FaceSide({&b, 1}), options);
+    ASSERT_EQ(fillets.size(), 1u);
+    EXPECT_FALSE(fillets[0].isWhole);  // the wall ends at 25, the line at 35
+    const zq_surface& s = *fillets[0].surface;
+    EXPECT_NEAR(s.v.end(), 20. / 30, 1e-6);
+    const auto measured = measure(
+        s,
+        [](const Point& p) {
+            const double r =
+                5 + 0.3 * p[0];  // sections lie across the chord of both feet, which have the same x
+            return std::hypot(p[1] - r, p[2] - r) - r;
+        },
+        [](bool isFirst) { return isFirst ? Vector(0, 0, 1) : Vector(0, 1, 0); });
+    EXPECT_LT(measured.off, 2e-3);
+    EXPECT_LT(measured.angle, 0.01);
+    ASSERT_EQ(fillets[0].contacts[1].size(), 1u);
+}
+
 /// Three edges of a box with three radii: cut back to the corner, the fillets stay where they were and meet in its crossings.
 TEST(SurfaceFillets, AreCutWhereTheyMeetInACorner) {
     const double size = 100, radii[] = {8, 12, 16};
