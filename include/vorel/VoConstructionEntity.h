@@ -17,7 +17,7 @@ class VOREL_API VoConstructionEntity : public VoObject, public VoPickable {
     /// With those that can't do without it. The wrapper stands for nothing afterwards.
     VoStatusCode deleteObject() override;
 
-    /// By itself, or with its layer.
+    /// By itself, with its layer, or with something that it rests on.
     bool invisible() const;
     VoStatusCode setInvisible(bool on);
     VoLayer* layer() const;

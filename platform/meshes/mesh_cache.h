@@ -5,6 +5,7 @@
 
 #include "meshes/compact_mesh.h"
 #include "meshes/closest.h"
+#include "meshes/places.h"
 
 namespace qxGeom {
 
@@ -16,6 +17,7 @@ class MeshCache {
     std::shared_ptr<const MeshAdjTris> getAdjTris(const CompactMesh& mesh);
     std::shared_ptr<const MeshAdjVertices> getAdjVertices(const CompactMesh& mesh);
     std::shared_ptr<const qx::BoxTree> getOctree(const CompactMesh& mesh);
+    std::shared_ptr<const MeshPlaces> getPlaces(const CompactMesh& mesh);
     std::shared_ptr<const MeshCharacteristics> getCharacteristics(const CompactMesh& mesh);
     std::shared_ptr<const MeshBoundaries> getBoundaries(const CompactMesh& mesh);
     double longestEdge(const CompactMesh& mesh);

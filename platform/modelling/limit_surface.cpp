@@ -65,6 +65,38 @@ class Renumbering {
     std::vector<int32_t> m_all;
 };
 
+/// The edge that goes on where one ends, or comes before where it starts, through a vertex with four faces. kNone for others.
+int32_t straightOn(const SubdivControlCage& cage, int32_t e, bool forward) {
+    const int32_t across = cage.twin(forward ? cage.next(e) : cage.previous(e));
+    if (across == kNone) return kNone;
+    return forward ? cage.next(across) : cage.previous(across);
+}
+
+/// Where a face lies beside a crease whose shape is given: the half-edge of the crease that has it on the left. A cap passes on what
+/// becomes of such faces to all around it.
+int32_t shapedCreaseAt(const SubdivControlCage& cage, int32_t face) {
+    const auto own = [&](int32_t f) {
+        int32_t found = kNone;
+        cage.eachSide(f, [&](int32_t e) {
+            if (cage.edge(e).shape.isGiven && cage.twin(e) != kNone) found = e;
+        });
+        return found;
+    };
+    int32_t found = own(face);
+    if (found != kNone) return found;
+    cage.eachSide(face, [&](int32_t side) {
+        int faces = 0;
+        int32_t beside = kNone;
+        cage.eachFrom(cage.from(side), [&](int32_t e) {
+            ++faces;
+            const int32_t each = own(cage.faceOf(e));
+            if (each != kNone && (beside == kNone || each < beside)) beside = each;
+        });
+        if (faces != 4 && beside != kNone) found = beside;
+    });
+    return found;
+}
+
 /// Faces with two rings of neighbours. All keep the order that they have in the cage, so that sums come out the same to the last bit.
 class PartMaker {
  public:
@@ -119,6 +151,42 @@ class PartMaker {
         }
     }
 
+    /// As a face sees the crease that it lies beside, on the left of this half-edge: smooth, and with the other side's row moved.
+    void shapeCrease(int32_t beside) {
+        // As far both ways as the face's surface depends on it.
+        constexpr int kReach = 4;
+        std::vector<int32_t> chain = {beside};
+        for (const bool forward : {false, true}) {
+            int32_t e = beside;
+            for (int i = 0; i < kReach; ++i) {
+                e = straightOn(m_cage, e, forward);
+                if (e == kNone || !m_cage.edge(e).shape.isGiven || std::ranges::count(chain, e)) break;
+                chain.push_back(e);
+            }
+        }
+        std::vector<std::pair<int32_t, Point>> moved;
+        const auto move = [&](int32_t v, int32_t left, int32_t right, const qxDGD::CreaseShape& shape) {
+            const Point &u = m_cage.vertex(left), &w = m_cage.vertex(right), &p = m_cage.vertex(v);
+            moved.push_back(
+                {right, w + double(shape.second) * ((p - u) + (p - w)) + double(shape.first) * (u - w)});
+        };
+        for (const int32_t e : chain) {
+            const int32_t twin = m_cage.twin(e);
+            const int a = m_vertices[m_cage.from(e)], b = m_vertices[m_cage.to(e)];
+            std::erase_if(part.creases, [&](const CagePart::Crease& c) {
+                return (c.from == a && c.to == b) || (c.from == b && c.to == a);
+            });
+            move(m_cage.from(e), m_cage.from(m_cage.previous(e)), m_cage.to(m_cage.next(twin)),
+                 m_cage.edge(e).shape);
+            // Seen from the other end, left and right have changed places.
+            qxDGD::CreaseShape end = m_cage.edge(twin).shape;
+            end.first = -end.first;
+            move(m_cage.to(e), m_cage.to(m_cage.next(e)), m_cage.from(m_cage.previous(twin)), end);
+        }
+        for (const auto& [v, place] : moved)
+            if (m_vertices[v] != kNone) part.points[m_vertices[v]] = place;
+    }
+
     CagePart part;
 
  private:
@@ -135,7 +203,7 @@ class PartMaker {
             const bool isFirst = twin == kNone || twin > e || m_faces[m_cage.faceOf(twin)] == kNone;
             if (isFirst && m_cage.edge(e) > 0)
                 part.creases.push_back(
-                    {from, m_vertices[m_cage.to(e)], std::min(m_cage.edge(e), qxDGD::kSharp)});
+                    {from, m_vertices[m_cage.to(e)], std::min(m_cage.edge(e).sharpness, qxDGD::kSharp)});
         });
         part.sides.push_back(sides);
     }
@@ -387,7 +455,7 @@ int levelOf(const SubdivControlCage& cage, int32_t face) {
     cage.eachSide(face, [&](int32_t side) {
         cage.eachFrom(cage.from(side), [&](int32_t e) {
             isMixed = isMixed || !isSquare(e);
-            for (const float sharpness : {cage.edge(e), cage.edge(cage.previous(e))})
+            for (const float sharpness : {cage.edge(e).sharpness, cage.edge(cage.previous(e)).sharpness})
                 if (sharpness < qxDGD::kSharp) softest = std::max(softest, sharpness);
         });
     });
@@ -398,6 +466,7 @@ int levelOf(const SubdivControlCage& cage, int32_t face) {
 struct Group {
     int level;
     std::vector<int32_t> places;
+    int32_t crease = kNone;  ///< that they see in a shape of its own; such faces stand alone
 
     /// So many at once cost little more for their neighbours, and keep all cores busy. Each further level can double the pieces, which
     /// are all in memory together.
@@ -405,12 +474,21 @@ struct Group {
 };
 
 std::vector<Group> grouped(const SubdivControlCage& cage, std::span<const int32_t> faces) {
+    constexpr int kAlone = -1;
     std::vector<int> levels(faces.size());
-    qxUtil::parallelFor(faces.size(), 200, [&](size_t i) { levels[i] = levelOf(cage, faces[i]); });
+    std::vector<int32_t> creases(faces.size());
+    qxUtil::parallelFor(faces.size(), 200, [&](size_t i) {
+        levels[i] = levelOf(cage, faces[i]);
+        creases[i] = shapedCreaseAt(cage, faces[i]);
+    });
     std::vector<Group> groups;
+    for (size_t i = 0; i < faces.size(); ++i)
+        if (creases[i] != kNone)
+            groups.push_back({std::exchange(levels[i], kAlone), {int32_t(i)}, creases[i]});
     if (faces.size() <= Group{CagePart::kFanLevel, {}}.most()) {  // near each other, as after an edit
         std::map<int, Group> all;
         for (size_t i = 0; i < faces.size(); ++i) {
+            if (levels[i] == kAlone) continue;
             Group& group = all.try_emplace(levels[i], Group{levels[i], {}}).first->second;
             group.places.push_back(int32_t(i));
             if (group.places.size() < group.most()) continue;
@@ -421,7 +499,8 @@ std::vector<Group> grouped(const SubdivControlCage& cage, std::span<const int32_
         return groups;
     }
     std::vector<int32_t> places(size_t(cage.faceEnd()), kNone);
-    for (size_t i = 0; i < faces.size(); ++i) places[faces[i]] = int32_t(i);
+    for (size_t i = 0; i < faces.size(); ++i)
+        if (levels[i] != kAlone) places[faces[i]] = int32_t(i);
     for (const int32_t seed : faces) {
         if (places[seed] == kNone) continue;
         Group group{levels[places[seed]], {std::exchange(places[seed], kNone)}};
@@ -433,7 +512,7 @@ std::vector<Group> grouped(const SubdivControlCage& cage, std::span<const int32_
                 group.places.push_back(std::exchange(places[faces[other]], kNone));
             });
         // Crumbs between larger ones go together.
-        if (!groups.empty() && groups.back().level == group.level &&
+        if (!groups.empty() && groups.back().level == group.level && groups.back().crease == kNone &&
             groups.back().places.size() + group.places.size() <= most)
             groups.back().places.insert(groups.back().places.end(), group.places.begin(), group.places.end());
         else
@@ -457,11 +536,13 @@ std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::
     if (faces.empty()) return surfaces;
     const auto groups = grouped(cage, faces);
     std::atomic<bool> isWhole = true;
-    qxUtil::parallelFor(groups.size(), 1, [&](size_t group) {
+    qxUtil::parallelFor(groups.size(), 1, [&](size_t number) {
+        const Group& group = groups[number];
         std::vector<int32_t> wanted;
-        for (const int32_t place : groups[group].places) wanted.push_back(faces[place]);
+        for (const int32_t place : group.places) wanted.push_back(faces[place]);
         PartMaker maker(cage, wanted);
-        maker.part.level = groups[group].level;
+        maker.part.level = group.level;
+        if (group.crease != kNone) maker.shapeCrease(group.crease);
         if (mirror) maker.reflect(*mirror);
         LimitPieces pieces;
         if (!limitPieces(maker.part, pieces)) {
@@ -471,7 +552,7 @@ std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::
         const CapNets caps(pieces);
         std::vector<int> squares(1, 0);
         for (const int sides : maker.part.sides) squares.push_back(squares.back() + (sides == 4 ? 1 : sides));
-        for (const int32_t place : groups[group].places) {
+        for (const int32_t place : group.places) {
             const int square = squares[maker.place(faces[place])];
             for (size_t i = first[place]; i < first[place + 1]; ++i)
                 surfaces[i] = surfaceOf(pieces, caps, square + int(i - first[place]));
@@ -479,6 +560,106 @@ std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::
     });
     if (!isWhole) surfaces.clear();
     return surfaces;
+}
+
+std::vector<Point> limitPoints(const SubdivControlCage& cage, std::span<const int32_t> vertices) {
+    std::vector<int32_t> faces;
+    for (const int32_t v : vertices) {
+        int32_t lowest = kNone;
+        cage.eachFrom(v, [&](int32_t e) {
+            if (lowest == kNone || cage.faceOf(e) < lowest) lowest = cage.faceOf(e);
+        });
+        faces.push_back(lowest);
+    }
+    std::vector<int32_t> asked = faces;
+    std::sort(asked.begin(), asked.end());
+    asked.erase(std::unique(asked.begin(), asked.end()), asked.end());
+    std::erase(asked, kNone);
+    std::vector<size_t> first(1, 0);
+    for (const int32_t f : asked) first.push_back(first.back() + limitSurfaceCount(cage, f));
+    const std::vector<zqCompactSurface> surfaces = limitSurfaces(cage, asked);
+
+    std::vector<Point> points;
+    for (size_t i = 0; i < vertices.size(); ++i) {
+        const auto at = std::ranges::lower_bound(asked, faces[i]);
+        if (faces[i] == kNone || surfaces.empty()) {
+            points.push_back(cage.vertex(vertices[i]));
+            continue;
+        }
+        const std::vector<int32_t> corners = cage.corners(faces[i]);
+        const auto corner = int(std::ranges::find(corners, vertices[i]) - corners.begin());
+        const zqCompactSurface& s = surfaces[first[at - asked.begin()] + (corners.size() == 4 ? 0 : corner)];
+        const bool highU = corners.size() == 4 && (corner == 1 || corner == 2),
+                   highV = corners.size() == 4 && corner > 1;
+        points.emplace_back(s.CV(highU ? s.getNumUCVs() - 1 : 0, highV ? s.getNumVCVs() - 1 : 0));
+    }
+    return points;
+}
+
+bool moveLimitPoints(SubdivControlCage& cage, std::span<const int32_t> vertices,
+                     std::span<const Point> places) {
+    // Limit points are linear in the vertices, so their steps follow from a system whose products the surfaces themselves tell. Each
+    // coordinate is one by itself. Stabilised bi-conjugate gradients: the system is small in condition, but not symmetric.
+    using Steps = std::vector<qxLinear::Vector>;
+    const size_t count = vertices.size();
+    const SubdivControlCage start = cage;
+    const std::vector<Point> before = limitPoints(start, vertices);
+    const auto response = [&](const Steps& steps) {
+        SubdivControlCage moved = start;
+        for (size_t i = 0; i < count; ++i)
+            moved.editVertex(vertices[i]) = start.vertex(vertices[i]) + steps[i];
+        const std::vector<Point> after = limitPoints(moved, vertices);
+        Steps change(count);
+        for (size_t i = 0; i < count; ++i) change[i] = after[i] - before[i];
+        return change;
+    };
+    const auto dots = [&](const Steps& a, const Steps& b) {
+        qxLinear::Vector sum;
+        for (size_t i = 0; i < count; ++i)
+            for (int c = 0; c < 3; ++c) sum[c] += a[i][c] * b[i][c];
+        return sum;
+    };
+    const auto share = [](double a, double b) { return b == 0 ? 0 : a / b; };
+    Steps steps(count), rest(count);
+    double size = 0;
+    for (size_t i = 0; i < count; ++i) {
+        rest[i] = places[i] - before[i];
+        size = std::max(size, rest[i].length());
+    }
+    const Steps shadow = rest;
+    Steps direction(count), along(count);
+    qxLinear::Vector rho(1., 1., 1.), alpha = rho, omega = rho;
+    const auto worst = [&] {
+        double length = 0;
+        for (const qxLinear::Vector& each : rest) length = std::max(length, each.length());
+        return length;
+    };
+    constexpr int kMost = 60;
+    for (int i = 0; i < kMost && worst() > 1e-13 * size; ++i) {
+        const qxLinear::Vector next = dots(shadow, rest);
+        for (size_t k = 0; k < count; ++k)
+            for (int c = 0; c < 3; ++c) {
+                const double beta = share(next[c], rho[c]) * share(alpha[c], omega[c]);
+                direction[k][c] = rest[k][c] + beta * (direction[k][c] - omega[c] * along[k][c]);
+            }
+        rho = next;
+        along = response(direction);
+        const qxLinear::Vector against = dots(shadow, along);
+        for (int c = 0; c < 3; ++c) alpha[c] = share(rho[c], against[c]);
+        for (size_t k = 0; k < count; ++k)
+            for (int c = 0; c < 3; ++c) rest[k][c] -= alpha[c] * along[k][c];
+        const Steps second = response(rest);
+        const qxLinear::Vector both = dots(second, rest), own = dots(second, second);
+        for (int c = 0; c < 3; ++c) omega[c] = share(both[c], own[c]);
+        for (size_t k = 0; k < count; ++k)
+            for (int c = 0; c < 3; ++c) {
+                steps[k][c] += alpha[c] * direction[k][c] + omega[c] * rest[k][c];
+                rest[k][c] -= omega[c] * second[k][c];
+            }
+    }
+    if (!(worst() <= 1e-9 * size)) return false;
+    for (size_t i = 0; i < count; ++i) cage.editVertex(vertices[i]) = start.vertex(vertices[i]) + steps[i];
+    return true;
 }
 
 std::vector<int32_t> facesThatFollow(const SubdivControlCage& cage, std::span<const int32_t> changed) {

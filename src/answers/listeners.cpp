@@ -16,6 +16,7 @@ void DISP_listen();
 void IK_listen();
 void LY_listen();
 void MO_blend_listen();
+void MO_cage_users_listen();
 void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
 void MO_planes_listen();
@@ -40,6 +41,7 @@ static constinit const Question<void()> listeners[] = {
     Dependent::listen,
     MO_cmd_listen,
     MO_cmd_listen_for_highlights,
+    MO_cage_users_listen,
     MO_blend_listen,
     DISP_listen,
     MO_sections_listen,  // before the points that lie on their curves

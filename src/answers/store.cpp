@@ -14,6 +14,7 @@ void hpfStoreShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWornShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSubdivs(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStorePatchworks(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCrossSections(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreClusters(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSkeletons(hpfWriteInterface& out, VO_Universe& universe);
@@ -45,6 +46,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::RenderGlobals, hpfStoreRenderOptions},
     {hpfStep::SceneGraph, hpfStoreSceneGraph},
     {hpfStep::SceneGraph, hpfStoreSubdivs},
+    {hpfStep::SceneGraph, hpfStorePatchworks},
     {hpfStep::Clusters, hpfStoreClusters},
     {hpfStep::Skeletons, hpfStoreSkeletons},
     {hpfStep::Shaders, hpfStoreShaders},

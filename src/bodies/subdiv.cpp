@@ -92,6 +92,7 @@ class CageCommand final : public qxHearthBase::ModelCommand<CageCommand> {
         if (!body) return true;
         std::swap(body->m_cage, m_other);
         body->m_limit->graph().inputChanged(body);
+        body->cageChanged.send();
         qxHearthBase_set_update_pending();
         return true;
     }
@@ -264,7 +265,9 @@ void patchChanged(int, Dag_node* node) {
 /// Where the plane of symmetry lies in a body's own space.
 void nodeModified(int, Dag_node* node, bool) {
     Subdiv* body = VO_undo_is_active() ? nullptr : Subdiv::get(node);
-    if (body && body->symmetry().isOn && !body->getLimitSurface().isAtWork()) body->getLimitSurface().renew();
+    if (!body || body->getLimitSurface().isAtWork()) return;
+    body->getLimitSurface().graph().inputChanged(body);  // others see the cage in the world
+    if (body->symmetry().isOn) body->getLimitSurface().renew();
 }
 /// What lies in the node has moved there: the surfaces have, and their cage goes with them.
 void contentsMoved(int, Dag_node* node, const double matrix[4][4]) {

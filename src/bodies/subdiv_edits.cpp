@@ -8,6 +8,7 @@
 
 #include "application/undo.h"
 #include "base/linear/matrix.h"
+#include "bodies/cage_parts.h"
 #include "bodies/limit_surface.h"
 #include "events/events.h"
 #include "scene/copies/copies.h"
@@ -17,8 +18,10 @@
 #include "scene/layers/assignment.h"
 #include "scene/node.h"
 #include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "system/nesting.h"
+#include "universe/universe.h"
 
 using qxGeom::kNone;
 using qxHearthBase::Touched;
@@ -56,6 +59,21 @@ std::vector<SubdivRemapping> SubdivRemapping::inverse() const {
     std::vector<SubdivRemapping> list;
     for (auto& [target, back] : all) list.push_back(std::move(back));
     return list;
+}
+
+bool CageParts::follow(const SubdivRemapping& remapping) {
+    if (remapping.body != body) return true;
+    const bool isEmpty = vertices.empty() && edges.empty() && faces.empty();
+    Dag_node* target = isEmpty ? body : remapping.findSingleTarget(vertices, edges, faces);
+    if (!target) return false;
+    body = target;
+    for (int32_t& v : vertices) v = remapping.find(remapping.vertices, v).number;
+    for (int32_t& e : edges) e = remapping.find(remapping.edges, e).number;
+    for (int32_t& f : faces) f = remapping.find(remapping.faces, f).number;
+    return true;
+}
+const void* CageParts::cage() const {
+    return Subdiv::get(body);
 }
 
 struct SubdivContents {
@@ -107,6 +125,7 @@ class ContentsCommand final : public qxHearthBase::ModelCommand<ContentsCommand>
                 std::swap(body->m_cage, each.cage);
                 std::swap(body->m_faces, each.faces);
                 body->m_limit->takeOver(body->m_cage, each.state);
+                body->cageChanged.send();
                 for (size_t i = 0; i < body->m_faces.size(); ++i)
                     if (SubdivFace* face = body->m_faces[i].get()) face->body = body, face->id = int32_t(i);
             }
@@ -136,6 +155,23 @@ bool note(SubdivRemapping::Map& map, const std::vector<int32_t>& to, Dag_node* b
 }
 
 }  // namespace
+
+void moveForeignNodesToWorld(Subdiv& body) {
+    std::vector<Dag_node*> foreign;
+    DAG_for_each_below(body.dagNode(), [&](Dag_node* node) {
+        if (!DAG_is_group_type(node) && !SubdivPatch::get(node)) foreign.push_back(node);
+    });
+    DAG_allow_symmetry_layer_callback(false);
+    for (Dag_node* node : foreign) {
+        const qxLinear::AffineMatrix place = MO_true_global_affine(node, true);
+        DAG_allow_symmetry_at_leaf(node, false);
+        DAG_prune_node(node);
+        MO_set_transform_from_affine(place, node);
+        DAG_insert_beside(VO_getWorld(), node);
+        DAG_allow_symmetry_at_leaf(node, true);
+    }
+    DAG_allow_symmetry_layer_callback(true);
+}
 
 void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix) {
     SubdivContents moved{body.dagNode(), body.getControlCage(), facesOf(body)};
@@ -192,7 +228,7 @@ Subdiv::Cage cageOf(const Subdiv::Cage& from, const std::vector<int32_t>& faces,
         });
         cage.restoreFace(to.faces[f], corners, edges);
         from.eachSide(f, [&](int32_t e) {
-            if (from.edge(e) != 0) cage.editEdge(to.edges[e]) = from.edge(e);
+            if (!(from.edge(e) == qxDGD::CageEdge())) cage.editEdge(to.edges[e]) = from.edge(e);
         });
     }
     return cage;

@@ -27,9 +27,11 @@
 #include <optional>
 #include <string>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "base/fields.h"
+#include "bodies/cage_parts.h"
 #include "commands/own_shape.h"
 #include "commands/references.h"
 #include "commands/trace.h"
@@ -113,6 +115,9 @@ struct Output {
     T operator->() const { return value; }
     bool operator==(const Output&) const = default;
 };
+
+/// Curves for several surfaces, in their parameters.
+using CurvesByNode = std::vector<std::pair<Dag_node*, UvCurves>>;
 
 // ---- The base
 
@@ -200,11 +205,17 @@ class BaseCommand {
     /// The same with curves in the parameters of the node's surface, as far as the node shows it. Those that it is trimmed along lie on
     /// all of it.
     bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs, UvCurves curves);
+    /// The same on several surfaces. Where there are none for one, those that were drawn on it go.
+    void showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves);
     /// Those behind the first ones go.
     template <class Record>
     void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);
     /// Several results lie in a group that is made for them; one alone needs none. Those that have been put elsewhere stay there.
     void gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name);
+    /// Curves below a group of their own, which stays when there are none. The outputs may hold those of other groups. Whoever reads the
+    /// group hears of it. False where there is neither a group nor a curve.
+    bool showIn(Output<Dag_node*>& group, const char* name, std::vector<Output<Dag_node*>>& outputs,
+                std::vector<ZqOwned<zq_spline>> curves, const char* curveName);
     /// A node that the kind has made itself comes into the scene: below a group, or by itself.
     void showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below = nullptr);
 
@@ -242,6 +253,9 @@ inline bool isThere(const MoContact& contact) {
 inline bool isThere(const DagNodeInstance& instance) {
     return instance.isValid();
 }
+inline bool isThere(const qxDMD::CageParts& parts) {
+    return parts.cage();
+}
 inline bool isThere(const qx::Reference<qxDMD::Point>& point) {
     return point && point->isValid();
 }
@@ -278,6 +292,11 @@ struct Things {
     void operator()(const Output<T>& output) {
         targets.push_back(output.value);
     }
+    /// Who reads a cage changes it.
+    void operator()(const Input<qxDMD::CageParts>& input) {
+        constructors.push_back(input.value);
+        targets.push_back(input.value);
+    }
 };
 
 inline void putNode(Dag_node*& place, const Dag_node* node, Dag_node* replacement) {
@@ -290,6 +309,7 @@ inline void putNode(DagNodeInstance& place, const Dag_node* node, Dag_node* repl
     place.replaceNode(node, replacement);
 }
 inline void putNode(const void*, const Dag_node*, Dag_node*) {}
+inline void putNode(const qxDMD::CageParts&, const Dag_node*, Dag_node*) {}
 inline void putNode(const qx::Reference<qxDMD::Point>&, const Dag_node*, Dag_node*) {
 }  // it follows by itself
 
@@ -302,6 +322,9 @@ inline void forget(MoContact& place, const void* record) {
 }
 inline void forget(DagNodeInstance& place, const void* record) {
     if (place.node() == record) place = DagNodeInstance();
+}
+inline void forget(qxDMD::CageParts& place, const void* record) {
+    if (place.body == record) place = {};
 }
 inline void forget(const qx::Reference<qxDMD::Point>&, const void*) {}
 
@@ -317,6 +340,9 @@ inline bool take(MoContact& place, const CommandThing& thing) {
 }
 inline bool take(DagNodeInstance& place, const CommandThing& thing) {
     return thing.node && (place = DagNodeInstance(thing.node, thing.path()), true);
+}
+inline bool take(qxDMD::CageParts&, const CommandThing&) {
+    return false;  // another cage has other vertices
 }
 inline bool take(MO_Curve_on_Surface*& place, const CommandThing& thing) {
     return thing.curve && (place = thing.curve);

@@ -12,11 +12,7 @@
 #include "meshes/compact_mesh.h"
 #include "nurbs/build.h"
 #include "nurbs/packets.h"
-
-/// To the last bit, whatever hangs on them.
-bool isSameShape(const zq_spline& a, const zq_spline& b);
-bool isSameShape(const zq_surface& a, const zq_surface& b);
-bool isSameShape(const qxGeom::CompactMesh& a, const qxGeom::CompactMesh& b);
+#include "shapes/same.h"
 
 /// A value. Copies share the shape, so nobody changes it: another one takes its place.
 template <class Shape>
@@ -32,7 +28,7 @@ class OwnShape {
     const Shape& operator*() const { return *m_shape; }
     explicit operator bool() const { return m_shape != nullptr; }
     friend bool operator==(const OwnShape& a, const OwnShape& b) {
-        return a.m_shape == b.m_shape || (a && b && isSameShape(*a, *b));
+        return a.m_shape == b.m_shape || (a && b && MO_is_same_shape(*a, *b));
     }
 
     /// A damaged one ends the read.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "application/application.h"
+#include "bodies/cage_parts.h"
 #include "commands/commands.h"
 #include "construction/contacts/pick_item.h"
 #include "construction/cross_sections.h"
@@ -33,6 +34,8 @@ CommandThing::CommandThing(const MoContact& c) {
 CommandThing::CommandThing(const DagNodeInstance& i) : node(i.node()) {
     if (i.node() && !MO_dag_path_is_empty(i.path())) instance = std::make_shared<DagNodeInstance>(i);
 }
+
+CommandThing::CommandThing(const qxDMD::CageParts& parts) : node(parts.body), cage(parts.cage()) {}
 
 const Dag_path* CommandThing::path() const {
     if (contact) return contact->instance().path();
@@ -65,6 +68,7 @@ CommandThing::CommandThing(const qxDMD::PickItem& item) {
 
 bool CommandThing::operator==(const CommandThing& other) const {
     if (curve || other.curve) return curve == other.curve;
+    if (cage || other.cage) return cage == other.cage;
     const auto isOnFreeCurve = [](const CommandThing& t) { return t.contact && t.contact->isFreeCurve(); };
     if (isOnFreeCurve(*this) || isOnFreeCurve(other)) return node == other.node;
     if (contact || other.contact) return contact && other.contact && contact->sameRecord(other.contact.get());
@@ -98,13 +102,14 @@ bool CommandThing::isPicked() const {
 MO_CmdReference::MO_CmdReference(MO_Command& c, Role r, CommandThing thing)
     : CommandThing(std::move(thing)), command(c), role(r) {
     const bool makesCurveAlone = r == Makes && curve;
-    if (node && !makesCurveAlone) m_links.emplace_front(c, r, node);
+    if (node && !makesCurveAlone) m_links.emplace_front(c, cage ? Names : r, node);
+    if (cage) m_links.emplace_front(c, r, cage);
     if (curve) m_links.emplace_front(c, r, curve);
     for (const void* other :
          {static_cast<const void*>(displayable), static_cast<const void*>(cloud),
           static_cast<const void*>(referenceGeometry), static_cast<const void*>(point.get())})
         if (other) m_links.emplace_front(c, r, other);
-    if (displayable && r == Reads) renewGrounds();
+    if (displayable && r == Reads) displayableGrounds.emplace(c, displayable);
     if (point) {
         followPoint();
         point->changed.connect(&m_client, [this](qxDMD::Point*) {
@@ -118,16 +123,6 @@ MO_CmdReference::MO_CmdReference(MO_Command& c, Role r, CommandThing thing)
         if (const Dag_node* surface = MO_cos_get_surface_node(curve)) m_links.emplace_front(c, r, surface);
     if (const Dag_path* way = path())
         for (const Dag_node* group : way->nodes) m_links.emplace_front(c, r, group);
-}
-
-void MO_CmdReference::renewGrounds() {
-    if (!displayable || role != Reads || m_groundsVersion == DISP_grounds_version()) return;
-    m_groundsVersion = DISP_grounds_version();
-    m_grounds.clear();
-    for (const Dag_node* node : DISP_ground_nodes(displayable))
-        m_grounds.emplace_front(command, ComesBehind, node);
-    for (const MO_Curve_on_Surface* curve : DISP_ground_curves(displayable))
-        m_grounds.emplace_front(command, ComesBehind, curve);
 }
 
 void MO_CmdReference::followPoint() {

@@ -3,17 +3,20 @@
 #include <cstdint>
 #include <forward_list>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "application/lists.h"
 #include "construction/contacts/contact.h"
 #include "construction/dependence.h"
 #include "construction/points/points.h"
+#include "display/entities/ground_links.h"
 
 struct CD_Cloud;
 struct MO_Command;
 struct VO_Displayable;
 namespace qxDMD {
+struct CageParts;
 class PickItem;
 class RefObject;
 }  // namespace qxDMD
@@ -30,6 +33,7 @@ struct CommandThing {
     CommandThing(qx::Reference<qxDMD::Point> p) : point(std::move(p)) {}
     CommandThing(const MoContact& c);
     CommandThing(const DagNodeInstance& i);
+    CommandThing(const qxDMD::CageParts& parts);
     /// What was picked, as a contact where it is one.
     explicit CommandThing(const qxDMD::PickItem& item);
 
@@ -39,6 +43,7 @@ struct CommandThing {
     CD_Cloud* cloud = nullptr;
     qxDMD::RefObject* referenceGeometry = nullptr;
     qx::Reference<qxDMD::Point> point;
+    const void* cage = nullptr;                ///< of the node, a subdivision body: its surfaces don't count
     std::shared_ptr<const MoContact> contact;  ///< where on the node; never changed, only replaced
     std::shared_ptr<const DagNodeInstance>
         instance;                    ///< which of the node's appearances, where that was said; the same
@@ -66,15 +71,13 @@ struct MO_CmdReference : VO_ll_links<MO_CmdReference>, CommandThing {
     MO_Command& command;
     const DependenceLink::Role role;
 
-    /// The displayable may rest on other things by now.
-    void renewGrounds();
+    std::optional<DISP_GroundLinks> displayableGrounds;
 
  private:
     void followPoint();
 
     std::forward_list<DependenceLink> m_links, m_grounds;
     qxRTB::SignalClient m_client;
-    uint64_t m_groundsVersion = 0;
 };
 
 // ---- Lists. Each entry is announced when it comes and before it goes.

@@ -75,19 +75,18 @@ class Moving {
     }
 
     /// As it is now.
-    JointDeviation measure(const JointNeighbour& target) const {
+    JointDeviation measure(const Joint& target) const {
         const Surface part(MS_trim_to_edge_range(m_surface.get(), m_edge, m_from, m_to));
         return measureJoint(part ? *part : *m_surface, m_edge, seenFromHere(target));
     }
 
     /// As a whole, by the way that its start has to go.
-    void translate(const JointNeighbour& target, const double* direction) {
-        double uv[2];
-        Point to;
-        target.at(0, uv);
-        zq_eval_srf_0(uv[0], uv[1], target.surface, to.data());
+    void translate(const Joint& target, const double* direction) {
+        const auto to = target.at(0, JointOrder::Position);
+        if (!to) return;
         const zq_spline& curve = *m_contact.xyzCurve(true);
-        MS_translate_towards(*m_surface, MC_point_at(curve, curve.start()).data(), to.data(), direction);
+        MS_translate_towards(*m_surface, MC_point_at(curve, curve.start()).data(), to->place.data(),
+                             direction);
         m_rows = kAll;
     }
 
@@ -97,11 +96,11 @@ class Moving {
         return stretchEdge(*m_surface, m_edge, m_from, m_to, order, atStart, atEnd);
     }
 
-    JointAlignment follow(const JointNeighbour& target, JointOrder order, const JointManner& manner = {},
+    JointAlignment follow(const Joint& target, JointOrder order, const JointManner& manner = {},
                           bool mayAddKnots = true) {
         m_rows = manner.takesAllRows ? kAll : std::max(m_rows, static_cast<int>(order) + 1);
-        return alignEdgePart(*m_surface, m_edge, m_from, m_to, seenFromHere(target), order, tolerances(),
-                             mayAddKnots ? get_max_surf_spans() : 0, manner);
+        return alignEdgePart(*m_surface, m_from, m_to, {m_edge, seenFromHere(target), order, manner},
+                             tolerances(), mayAddKnots ? get_max_surf_spans() : 0);
     }
 
     /// The row next to the boundary, as a curve that runs like the contact.
@@ -151,11 +150,7 @@ class Moving {
         zq_cls_pt_bs(whole.get(), MC_point_at(part, part.end()).data(), &m_to);
         if (m_backwards) std::swap(m_from, m_to);
     }
-    JointNeighbour seenFromHere(const JointNeighbour& target) const {
-        return {target.surface,
-                [&target, this](double share, double* uv) { target.at(m_backwards ? 1 - share : share, uv); },
-                {target.beyond[0], target.beyond[1]}};
-    }
+    Joint seenFromHere(const Joint& target) const { return m_backwards ? reversedJoint(target) : target; }
 
     /// On the way to the world and back, numbers are rounded.
     void keepOtherRows(const zq_surface& own) {
@@ -244,7 +239,7 @@ BoundaryAlignment MS_align_boundary_C0(MoContact& first, MoContact& second, int 
     result.joint = gapBetween(first, second);
     if (result.joint.reached && gapBetween(second, first).reached) return result;  // they meet already
 
-    JointNeighbour targets[2];
+    Joint targets[2];
     MoContact* const contacts[] = {&first, &second};
     JointManner manner;
     if (moving == ALIGN_BOTH) {
@@ -278,7 +273,7 @@ namespace {
 /// One surface gives way, the other one stays.
 void follow(MoContact& moving, MoContact& other, JointOrder order, const JointManner& manner,
             BoundaryAlignment& result, int side) {
-    const JointNeighbour target = touchedAt(moving, other, manner.direction);
+    const Joint target = touchedAt(moving, other, manner.direction);
     Moving surface(moving);
     result.joint = surface.follow(target, order, manner);
     if (surface.store()) result.newVertices[side] = true;
@@ -315,13 +310,12 @@ BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int 
     Moving side(first);
     const std::shared_ptr<const zq_spline> joint(zq_copy(first.xyzCurve(true)), ZqDelete()),
         own(side.innerRow().release(), ZqDelete()), others(Moving(second).innerRow().release(), ZqDelete());
-    const JointNeighbour lines =
-        between(Spline(zq_copy(own.get())), Spline(zq_copy(others.get())), [=](double share) {
-            const Point place = MC_point_at(*joint, MC_param_at_share(*joint, share));
-            const double a = distance(place, MC_point_at(*own, MC_param_at_share(*own, share))),
-                         b = distance(place, MC_point_at(*others, MC_param_at_share(*others, share)));
-            return a + b > 0 ? a / (a + b) : 0.5;
-        });
+    const Joint lines = between(Spline(zq_copy(own.get())), Spline(zq_copy(others.get())), [=](double share) {
+        const Point place = MC_point_at(*joint, MC_param_at_share(*joint, share));
+        const double a = distance(place, MC_point_at(*own, MC_param_at_share(*own, share))),
+                     b = distance(place, MC_point_at(*others, MC_param_at_share(*others, share)));
+        return a + b > 0 ? a / (a + b) : 0.5;
+    });
     if (option == ALIGN_NEIGHBOURS) {
         JointManner turning = manner;
         turning.keepsEdge = true;
@@ -400,8 +394,7 @@ BoundaryAlignment MS_align_boundary_closest(MoContact& first, MoContact& second,
     const auto lay = [&](int side, const zq_spline& target) {
         const Spline laid = laidOnto(*contacts[side]->xyzCurve(true), target, tolerance, direction);
         Moving boundary(*contacts[side]);
-        boundary.follow(curveAsNeighbour(*laid, laid->start(), laid->end()), JointOrder::Position, manner,
-                        false);
+        boundary.follow(jointOnCurve(*laid, laid->start(), laid->end()), JointOrder::Position, manner, false);
         if (boundary.store()) result.newVertices[side] = true;
     };
     Spline target(zq_copy(contacts[1 - leading]->xyzCurve(true)));

@@ -5,7 +5,7 @@
 // (in position only); the other contact may be any. Nodes change undoably.
 #pragma once
 #include "shapes/joints/align.h"
-#include "shapes/joints/edge_alignment.h"
+#include "shapes/joints/edge_parts.h"
 
 class MoContact;
 

@@ -2,11 +2,12 @@
 // whatever becomes of the nodes.
 #pragma once
 #include <cmath>
+#include <vector>
 
 #include "base/linear/points.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "shapes/joints/edge_alignment.h"
+#include "shapes/joints/joints.h"
 
 class MoContact;
 
@@ -20,14 +21,15 @@ inline qxLinear::Point MC_point_at(const zq_spline& curve, double t) {
 }
 
 /// Places at the same share of the contact's parameters. It needs a curve.
-JointNeighbour contactAsNeighbour(const MoContact& contact);
-/// The same, but the places are those next to the moving contact where the two touch all along. Where they don't, and the
+Joint contactAsNeighbour(const MoContact& contact);
+/// Contacts that follow each other, by their parameters. None where one has no curve.
+Joint chainAsNeighbour(const std::vector<MoContact>& chain);
+/// The same as `contactAsNeighbour`, but the places are those next to the moving contact where the two touch all along. Where they don't, and the
 /// moving one has a direction to keep to, they are those that lines through its curve pass.
-JointNeighbour touchedAt(const MoContact& moving, const MoContact& contact,
-                         const double* direction = nullptr);
+Joint touchedAt(const MoContact& moving, const MoContact& contact, const double* direction = nullptr);
 
 /// The places at a share of the way from one curve to another.
-JointNeighbour between(ZqOwned<zq_spline> a, ZqOwned<zq_spline> b, std::function<double(double share)> way);
+Joint between(ZqOwned<zq_spline> a, ZqOwned<zq_spline> b, std::function<double(double share)> way);
 
 /// Where lines through the moving contact's curve come nearest to a target.
-JointNeighbour alongLines(const MoContact& moving, const double* direction, ZqOwned<zq_spline> target);
+Joint alongLines(const MoContact& moving, const double* direction, ZqOwned<zq_spline> target);

@@ -84,6 +84,10 @@ bool qxDMA::mergeMeshes(Dag_node* target, std::span<Dag_node* const> sources) {
         if (DAG_get_surface_orientation(source) != DAG_get_surface_orientation(target)) meshReverse(mesh);
         meshAppend(all, mesh);
     }
-    if (isAny) qxHearthBase::runCommand<TrianglesCommand>(target, std::move(all));
+    if (isAny) replaceTriangles(target, std::move(all));
     return isAny;
+}
+
+void qxDMA::replaceTriangles(Dag_node* node, qxGeom::CompactMesh triangles) {
+    if (DAG_get_mesh(node)) qxHearthBase::runCommand<TrianglesCommand>(node, std::move(triangles));
 }

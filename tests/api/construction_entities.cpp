@@ -7,6 +7,8 @@
 #include "nodes.h"
 #include "vorel/VoConstructionPlane.h"
 #include "vorel/VoConstructionVector.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveExt.h"
 #include "vorel/VoSpacePoint.h"
 
 namespace {
@@ -73,6 +75,22 @@ TEST_F(ConstructionEntities, RefuseWhatMakesNone) {
     EXPECT_EQ(matrix[3][3], 1);
     EXPECT_EQ(plane.scale(u, v), kSuccess);
     EXPECT_EQ(u, 2);
+}
+
+TEST_F(ConstructionEntities, FitCurves) {
+    const double knots[] = {0, 0, 0, 0, 1, 1, 1, 1},
+                 points[][4] = {{0, 0, 1, 1}, {1, 2, 1, 1}, {2, 2, 1, 1}, {3, 0, 1, 1}};
+    const std::unique_ptr<VoCurve> curve(VoCurveExt::forceCreate(3, kOpen, knots, 4, points));
+    ASSERT_TRUE(curve);
+    VoCurve* curves[] = {curve.get()};
+    for (const bool skipEnds : {false, true}) {
+        const std::unique_ptr<VoConstructionPlane[]> planes(
+            VoCurveExt::createBestFitPlane(curves, 1, 4, skipEnds));
+        ASSERT_TRUE(planes);
+        double a, b, c, d;
+        ASSERT_EQ(planes[0].equation(a, b, c, d), kSuccess);
+        for (const auto& point : points) EXPECT_NEAR(a * point[0] + b * point[1] + c * point[2] + d, 0, 1e-9);
+    }
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
+#include "base/undo.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
@@ -10,6 +11,7 @@
 #include "kinds.h"
 #include "nurbs/curves/conics.h"
 #include "scene/edits.h"
+#include "scene/layers/table.h"
 #include "scene/places/transform.h"
 #include "universe/universe.h"
 
@@ -97,6 +99,36 @@ TEST_F(CommandsOnEntities, RunOnceBehindWhatThoseRestOn) {
     lift(elsewhere, 3);
     EXPECT_EQ(startOf(along.result), 3);
     EXPECT_EQ(along.runs, before + 1) << "it comes behind the newer command";
+}
+
+TEST_F(CommandsOnEntities, ComeBackWithWhatTheirsRestOn) {
+    Dag_node* const ground = curve(0);
+    MO_Command* command = MO_cmd_allocate(Along::kNumber);
+    auto& along = static_cast<Along&>(*command->object);
+    VO_Displayable* const start = DISP_add_to_list(DISP_create_curve_point(ground, 0));
+    along.vector = DISP_add_to_list(DISP_create_vector_from_direction(start, {0, 0, 1}));
+    ASSERT_TRUE(MO_cmd_install(command));
+    ASSERT_EQ(MO_cmd_execute(command), 0);
+    edit([&] { DAG_delete_node(ground); });
+    EXPECT_FALSE(MO_cmd_is_installed(command) && command->isThere());
+    undo();
+    ASSERT_TRUE(command->isThere());
+    lift(ground, 3);
+    EXPECT_EQ(startOf(along.result), 3);
+
+    edit([&] { DAG_delete_node(ground); });
+    qxUndo::getInstalledManager()->clear();
+    for (MO_Command* each : MO_commands(MO_commands::WithDeleted)) ADD_FAILURE() << each->row.name;
+}
+
+TEST_F(CommandsOnEntities, LayersAreUndone) {
+    VO_Displayable* const vector = DISP_vector_from_two_positions({0, 0, 0}, {1, 0, 0});
+    const int layer = layer_table_create_layer(*VO_getUniverse()->layers);
+    edit([&] { EXPECT_TRUE(DISP_set_layer(vector, layer)); });
+    EXPECT_EQ(vector->support(0)->layer, layer);
+    undo();
+    EXPECT_EQ(vector->layer, 0);
+    EXPECT_EQ(vector->support(1)->layer, 0);
 }
 
 }  // namespace

@@ -8,11 +8,13 @@
 #include "../scene/shapes.h"
 #include "base/undo.h"
 #include "display/entities/curve_points.h"
+#include "display/entities/duplicates.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
 #include "events/events.h"
+#include "scene/copies/duplicate.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -185,6 +187,31 @@ TEST_F(Entities, GoWithWhatTheyCantDoWithout) {
     VO_Displayable* between = DISP_vector_from_two_positions({0, 0, 0}, {1, 0, 0});
     DISP_free(&between);
     EXPECT_EQ(VO_getDisplayableList()->all.size(), count) << "its points go along";
+}
+
+TEST_F(Entities, AreDuplicatedStepByStep) {
+    MO_DupOptions options;
+    options.numCopies = 2;
+    options.translation[0] = 10;
+    options.rotation[2] = 90;
+    options.scale[0] = options.scale[1] = 0.5F;
+    const auto places = [&](const VO_Displayable* of) {
+        std::vector<Point> found;
+        for (const VO_Displayable* copy : DISP_duplicate(of, options)) found.push_back(at(copy));
+        return found;
+    };
+    VO_Displayable* const vector = DISP_vector_from_two_positions({1, 0, 0}, {5, 0, 0});
+    EXPECT_EQ(places(vector), (std::vector<Point>{{11, 0, 0}, {21, 0, 0}}));
+    const auto copies = DISP_duplicate(vector, options);
+    EXPECT_THAT(static_cast<DISP_Vector*>(copies[0])->way(), Near(Vector(0, 2, 0)));
+    EXPECT_THAT(static_cast<DISP_Vector*>(copies[1])->way(), Near(Vector(-1, 0, 0)));
+    EXPECT_EQ(places(point(0, 1, 0)), (std::vector<Point>{{10, 1, 0}, {20, 1, 0}}));
+    EXPECT_EQ(places(add(DISP_create_point_on_vector(vector, 1))), std::vector<Point>()) << "it is held";
+    const double size[] = {4, 4};
+    const auto planes = DISP_duplicate(DISP_create_plane_at({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, size), options);
+    ASSERT_EQ(planes.size(), 2u);
+    EXPECT_THAT(planeOf(planes[1]).axis(0), Near(Vector(-1, 0, 0)));
+    EXPECT_EQ(static_cast<DISP_Plane*>(planes[1])->size[0], 1);
 }
 
 TEST_F(Entities, ChainsMayBeLong) {

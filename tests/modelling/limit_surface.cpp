@@ -287,6 +287,67 @@ TEST(LimitSurface, HalvesMeetInTheirMirror) {
     EXPECT_GT(worstAlone, 1e-3);
 }
 
+/// A crease across a bent sheet, from one border to the other, that every half-edge gives the same shape.
+SubdivControlCage creased(float second, float first, bool isGiven = true) {
+    constexpr int32_t n = 8;
+    SubdivControlCage cage = sheet(
+        n, n, [](int32_t x, int32_t y) { return 0.1 * x * x - 0.3 * std::abs(y - 4.0) + 0.05 * x * y; });
+    for (int32_t x = 0; x < n; ++x) {
+        const int32_t a = 4 * (n + 1) + x;
+        crease(cage, a, a + 1, qxDGD::kSharp);
+        if (!isGiven) continue;
+        cage.editEdge(cage.find(a, a + 1)).shape = {true, second, first};
+        cage.editEdge(cage.find(a + 1, a)).shape = {true, second, -first};
+    }
+    return cage;
+}
+
+TEST(LimitSurface, CreasesCanBeDrawnSofterOrSharper) {
+    const auto difference = [](const SubdivControlCage& a, const SubdivControlCage& b) {
+        const auto x = limitSurfaces(a, allFaces(a)), y = limitSurfaces(b, allFaces(b));
+        double worst = 0;
+        for (size_t i = 0; i < x.size(); ++i)
+            for (const double u : {0.0, 0.3, 1.0})
+                for (const double v : {0.0, 0.6, 1.0})
+                    worst = std::max(worst, (placeOn(x[i], u, v).point - placeOn(y[i], u, v).point).length());
+        return worst;
+    };
+    SubdivControlCage smooth = creased(0, 0, false);
+    for (int32_t e = 0; e < smooth.edgeEnd(); ++e) smooth.editEdge(e) = 0;
+    EXPECT_LT(difference(creased(1, 0), creased(0, 0, false)), 1e-14);
+    EXPECT_LT(difference(creased(0, 0), smooth), 1e-14);
+    EXPECT_GT(difference(creased(0.5, 0), smooth), 1e-3);
+    // Whatever the shape, nothing comes apart, and the rows behind join as before.
+    for (const auto& [second, first] : {std::pair{0.4F, 0.0F}, {1.0F, 0.3F}, {2.5F, -1.0F}, {-0.5F, 0.5F}}) {
+        const Body body(creased(second, first));
+        const auto seam = body.worstSeam();
+        EXPECT_LT(seam.gap, 1e-14);
+        EXPECT_LT(seam.degrees, 1e-5);
+        for (int32_t x = 0; x < 8; ++x) {
+            const int32_t e = body.cage.find(4 * 9 + x, 4 * 9 + x + 1);
+            for (const double t : {0.0, 0.4, 1.0})
+                EXPECT_LT((body.onEdge(e, t).point - body.onEdge(body.cage.twin(e), 1 - t).point).length(),
+                          1e-14);
+        }
+    }
+}
+
+TEST(LimitSurface, ReachesPlacesThroughItsVertices) {
+    for (unsigned seed = 0; seed < 8; ++seed) {
+        SubdivControlCage cage = random(seed, 8);
+        std::vector<int32_t> vertices;
+        std::vector<Point> places;
+        for (int32_t v = 0; v < cage.vertexEnd(); v += seed % 3 + 1) {
+            vertices.push_back(v);
+            places.push_back(cage.vertex(v) + Vector(0.1, 0.2, 0.3 * (v % 4)));
+        }
+        ASSERT_TRUE(qxDGA::moveLimitPoints(cage, vertices, places)) << seed;
+        const auto reached = qxDGA::limitPoints(cage, vertices);
+        for (size_t i = 0; i < places.size(); ++i)
+            ASSERT_LT((reached[i] - places[i]).length(), 1e-10) << seed;
+    }
+}
+
 TEST(LimitSurface, DiscsOfManySides) {
     // The lid of a cylinder, as one face and as a fan of triangles.
     for (const int n : {3, 5, 24, 64, 200}) {

@@ -1,11 +1,16 @@
 #include "../modelling/cages.h"
 #include "base/undo.h"
 #include "bodies/limit_surface.h"
+#include "commands/commands.h"
+#include "commands/subdiv/retopology.h"
+#include "commands/subdiv/symmetry.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
 #include "files/scenes/merge.h"
 #include "fixture.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/records.h"
+#include "scene/copies/copies.h"
 #include "scene/shapes/geometry.h"
 
 namespace {
@@ -31,6 +36,7 @@ TEST_F(SubdivisionFiles, BodiesComeBackWithTheirNumbers) {
     cage.removeFace(3);
     const int32_t e = cage.firstEdge(10);
     cages::crease(cage, cage.from(e), cage.to(e), 2.5F);
+    cage.editEdge(e).shape = {true, 0.5F, 0.25F};
     Subdiv* body = show(cage);
     DAG_delete_node(body->getFace(8)->node);
     qxDMD::SubdivSymmetry symmetry{false, 0.25, 3};
@@ -42,7 +48,7 @@ TEST_F(SubdivisionFiles, BodiesComeBackWithTheirNumbers) {
     Subdiv* copy = firstBody(read);
     ASSERT_TRUE(copy);
     const Subdiv::Cage &was = body->getControlCage(), &is = copy->getControlCage();
-    EXPECT_EQ(is.edge(e), 2.5F);
+    EXPECT_EQ(is.edge(e), was.edge(e));
     was.eachFace([&](int32_t f) {
         EXPECT_TRUE(was.corners(f) == is.corners(f) && was.firstEdge(f) == is.firstEdge(f));
     });
@@ -62,6 +68,93 @@ TEST_F(SubdivisionFiles, BodiesComeBackWithTheirNumbers) {
     body->setControlCage(moved);
     MSG_send_update();
     EXPECT_EQ(patch->cvs, DAG_get_zq_surface(body->getFace(0)->patches[0])->cvs);
+}
+
+TEST_F(SubdivisionFiles, SymmetricCagesStaySymmetric) {
+    Subdiv* body = show(cages::sheet(2, 2, [](int, int) { return 0.0; }));
+    auto made = std::make_unique<MirrorCage>();
+    made->parts.value.body = body->dagNode();
+    made->layers = {{{1., 0., 0.}, {1., 0., 0.}}};
+    MO_Command* command = MO_cmd_add(MirrorCage::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    MSG_send_update();
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    Subdiv* copy = firstBody(read);
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    Subdiv::Cage moved = copy->getControlCage();
+    moved.editVertex(0)[2] = 1;
+    copy->setControlCage(moved);
+    MSG_send_update();
+    EXPECT_EQ(copy->getControlCage().vertex(2)[2], 1);
+    EXPECT_EQ(body->getControlCage().vertex(2)[2], 0);
+}
+
+TEST_F(SubdivisionFiles, RetopologyMeshesComeBack) {
+    const Subdiv* body = show(cages::sheet(2, 2, [](int, int) { return 0.0; }));
+    auto made = std::make_unique<Retopology>();
+    made->bodies.emplace_back(qxDMD::CageParts{body->dagNode(), {}, {}, {}});
+    RetopologyMesh& mesh = made->mesh;
+    for (int i = 0; i < 4; ++i) mesh.addVertex({double(i % 2), double(i / 2), 0.});
+    mesh.addFace(std::array{0, 1, 2}, {body->dagNode(), {0, 2}, {1., 2., 3.}});
+    mesh.addFace(std::array{3, 2, 1}, {body->dagNode(), {}, {0., 0., 0.}});
+    const double from[3] = {1, 0, 0}, to[3] = {0, 1, 0};
+    const OwnShape<zq_spline> curve{ZqOwned<zq_spline>(zq_bs_line_2pt(from, to))};
+    mesh.editEdge(mesh.find(1, 2)) = {1, {5, 6}, 0.5, false, {{0.5, 0.5, 0.}}, curve};
+    mesh.editEdge(mesh.find(2, 1)).curve = curve;
+    MO_Command* command = MO_cmd_add(Retopology::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    const RetopologyMesh was = mesh;
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    const Retopology* last = nullptr;
+    for (const MO_Command* each : MO_commands())
+        if (each != command) last = dynamic_cast<const Retopology*>(each->object.get());
+    ASSERT_TRUE(last);
+    const RetopologyMesh& is = last->mesh;
+    ASSERT_EQ(is.faceCount(), 2);
+    EXPECT_NE(is.face(0).body, body->dagNode());
+    EXPECT_EQ(is.face(0).body, last->bodies[0]->body);
+    EXPECT_EQ(is.face(0).cageFaces, was.face(0).cageFaces);
+    EXPECT_EQ(is.face(0).point, was.face(0).point);
+    for (int32_t e = 0; e < was.edgeEnd(); ++e) EXPECT_EQ(is.edge(e), was.edge(e)) << e;
+}
+
+TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
+    using namespace qxDMD;
+    // The patches of a body, as one that isn't any.
+    Subdiv* body = show(cages::sheet(2, 2, [](int, int) { return 0.0; }));
+    PatchMesh mesh = MultiSurface::find(body->dagNode())->getTopology().mesh();
+    Dag_node* node = DAG_new_node("whole");
+    DAG_insert_beside(VO_getWorld(), node);
+    mesh.eachFace([&](int32_t f) {
+        Dag_node* copy = DAG_copy_node(mesh.face(f));
+        DAG_insert_below(node, copy);
+        mesh.editFace(f) = copy;
+    });
+    DAG_delete_node(body->dagNode());
+    auto* whole = new MultiSurface;
+    DAG_get_DagNode(node)->addAttribute(Owned<DagNodeAttribute>(whole));
+    whole->setTopology(MultiSurfaceTopology(mesh));
+    Dag_node *second = whole->getPatchNodes()[1], *third = whole->getPatchNodes()[2];
+    whole->setTrimInfo({{{1, {{1., 2., 3.}}, {{second, 4}}, {third}}}, 1});
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    const MultiSurface* copy = MultiSurface::find(read->world->next);
+    ASSERT_TRUE(copy);
+    ASSERT_EQ(copy->getPatchNodes().size(), 4u);
+    const auto neighbours = copy->getTopology().sideNeighbours(copy->getPatchNodes()[0], 1);
+    ASSERT_EQ(neighbours.size(), 1u);
+    EXPECT_EQ(neighbours[0].patch, copy->getPatchNodes()[1]);
+    EXPECT_EQ(MultiSurfacePatch::find(neighbours[0].patch)->owner(), copy);
+    ASSERT_EQ(copy->getTrimInfo().stages.size(), 1);
+    const MsfTrimStage& stage = copy->getTrimInfo().stages[0];
+    EXPECT_EQ(stage.pickPoints[0][2], 3);
+    EXPECT_EQ(stage.stageMap.at(copy->getPatchNodes()[1]), 4);
+    EXPECT_TRUE(MultiSurfacePatch::isTrimmedAway(copy->getPatchNodes()[2]));
+    VO_freeUniverse(&read, false);
 }
 
 TEST_F(SubdivisionFiles, ADamagedFileDoesNoHarm) {

@@ -112,7 +112,8 @@ const std::vector<House> kHouses = {
      {"numbers", "", "evaluate", "curves", "surfaces", "fitting", "closest", "faces", "meeting",
       "triangles"}},
     {"platform/shapes/",
-     {"", "curves", "reading", "regions", "offsets", "joints", "rebuild", "sweeps", "fillets", "networks"}},
+     {"", "curves", "reading", "regions", "offsets", "joints", "rebuild", "sweeps", "fillets", "flanks",
+      "networks", "arrays"}},
     {"src/",
      {"events", "options", "system", "universe", "scene", "geometry", "construction", "bodies", "picking",
       "shading", "render", "display", "commands", "animation", "checks", "files", "api", "answers"}},
@@ -200,7 +201,8 @@ TEST(Floors, FaultsAreFoundAndNamed) {
 
     EXPECT_THAT(wrongWays(files),
                 ElementsAre(HasSubstr("platform/events/text.h:2 includes src/scene/layer.h")));
-    EXPECT_THAT(hiddenHeaders(files), ElementsAre(HasSubstr("src/events/text.h hides platform/events/text.h")));
+    EXPECT_THAT(hiddenHeaders(files),
+                ElementsAre(HasSubstr("src/events/text.h hides platform/events/text.h")));
     EXPECT_THAT(wrongRooms(files), ElementsAre(HasSubstr("src/scene/attic/old.h lies in a room"),
                                                HasSubstr("src/scene/walks/all.h:1 looks up")));
     EXPECT_THAT(CircleSearch(files).found,

@@ -139,8 +139,9 @@ void BlendJoint::choose(const Vector3d& natural, bool isFirst, bool isLast) {
     }
     if (order < 2) return;
     if (m_isDegenerate && !(m_isPole && turnAtPole())) {
-        m_height = SurfaceHeight::around(*point.surface, {point.u, point.v},
-                                         {m_collapsed == 0, m_collapsed == 1}, m_surfaceNormal);
+        m_height =
+            SurfaceHeight::around(*point.surface, {point.u, point.v}, {m_collapsed == 0, m_collapsed == 1},
+                                  qxLinear::Vector(m_surfaceNormal.data()));
         if (!m_height) {
             order = 1;
             return;
@@ -191,8 +192,11 @@ bool BlendJoint::turnAtPole() {
 
 Motion BlendJoint::followHeight(const Motion& own) const {
     Motion ground = own;
-    ground[2] += (m_height->second(own[1]) - m_surfaceNormal.dot(own[2])) * m_surfaceNormal;
-    ground[3] += (m_height->third(own[1], own[2]) - m_surfaceNormal.dot(own[3])) * m_surfaceNormal;
+    const qxLinear::Vector way(own[1].data()), second = m_height->second(way);
+    const double bend = dot(second, way),
+                 change = dot(m_height->third(way), way) + 3 * dot(second, qxLinear::Vector(own[2].data()));
+    ground[2] += (bend - m_surfaceNormal.dot(own[2])) * m_surfaceNormal;
+    ground[3] += (change - m_surfaceNormal.dot(own[3])) * m_surfaceNormal;
     return ground;
 }
 

@@ -15,13 +15,6 @@
 using qxLinear::Point;
 using qxLinear::Vector;
 
-JointNeighbour curveAsNeighbour(const zq_spline& curve, double from, double to) {
-    const double up[] = {0, 0, 1};
-    const std::shared_ptr<zq_surface> sheet(zq_srf_extr_bs(&curve, up, 1, 0, 1), ZqDelete());
-    return {sheet.get(),
-            [sheet, from, to](double share, double* uv) { uv[0] = std::lerp(from, to, share), uv[1] = 0; }};
-}
-
 void MS_translate_towards(zq_surface& surface, const double* from, const double* to,
                           const double* direction) {
     Vector way = Point(to) - Point(from);
@@ -46,8 +39,9 @@ JointAlignment MS_align_edge_row_to_curve(zq_surface& surface, SurfaceEdge edge,
     }
     JointManner manner;
     manner.direction = direction;
-    return alignEdgePart(surface, edge, from, to, curveAsNeighbour(curve, curveFrom, curveTo),
-                         JointOrder::Position, tolerances, 64, manner);
+    return alignEdgePart(surface, from, to,
+                         {edge, jointOnCurve(curve, curveFrom, curveTo), JointOrder::Position, manner},
+                         tolerances);
 }
 
 namespace {

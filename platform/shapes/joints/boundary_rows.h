@@ -5,10 +5,7 @@
 #pragma once
 #include <vector>
 
-#include "shapes/joints/edge_alignment.h"
-
-/// A part of a curve as something to align to, in position: backwards where `from` is the larger parameter.
-JointNeighbour curveAsNeighbour(const zq_spline& curve, double from, double to);
+#include "shapes/joints/edge_parts.h"
 
 /// Lays a part of an edge onto a part of a curve. First the whole surface may move so that their starts meet. With a direction,
 /// everything moves only along that.

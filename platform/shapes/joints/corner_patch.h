@@ -1,11 +1,11 @@
 // A patch between up to four neighbours: docs/corner-patches.md says what closes it.
 #pragma once
 #include "nurbs/build.h"
-#include "shapes/joints/edge_alignment.h"
+#include "shapes/joints/joints.h"
 
 struct PatchNeighbour {
-    /// Without a surface the edge is free. The joint may run in either direction.
-    JointNeighbour joint;
+    /// Without one the edge is free. The joint may run in either direction.
+    Joint joint;
     JointOrder order = JointOrder::Tangent;
     /// How far the patch's parameter lines lean over from the right angle to the edge, at its start and its end: see `JointManner`.
     /// Null lets them.

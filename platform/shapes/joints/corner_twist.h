@@ -2,7 +2,7 @@
 #pragma once
 #include <array>
 
-#include "shapes/joints/edge_alignment.h"
+#include "shapes/joints/joints.h"
 
 /// The four control vertices in a corner, the knot distances across them and the surface's degrees.
 struct CornerCell {

@@ -4,37 +4,6 @@
 #include <cmath>
 #include <limits>
 
-std::vector<Crossing> crossedKnots(const JointNeighbour& neighbour) {
-    std::vector<Crossing> found;
-    for (const int c : {0, 1}) {
-        const auto& d = c == 0 ? neighbour.surface->u : neighbour.surface->v;
-        const auto parameter = [&](double share) {
-            double uv[2];
-            neighbour.at(share, uv);
-            return uv[c];
-        };
-        const int steps = 4 * (neighbour.surface->u.spans + neighbour.surface->v.spans) + 16;
-        double before = parameter(0);
-        for (int i = 1; i <= steps; ++i) {
-            const double after = parameter(static_cast<double>(i) / steps);
-            const auto [low, high] = std::minmax(before, after);
-            auto knot = std::ranges::upper_bound(d.knots, std::max(low, d.start()));
-            while (knot != d.knots.end() && *knot <= high && *knot < d.end()) {
-                const auto next = std::upper_bound(knot, d.knots.end(), *knot);
-                double from = static_cast<double>(i - 1) / steps, to = static_cast<double>(i) / steps;
-                for (int k = 0; k < 50; ++k) {
-                    const double middle = (from + to) / 2;
-                    ((parameter(middle) < *knot) == (before < after) ? from : to) = middle;
-                }
-                if (to < 1) found.push_back({to, d.degree - static_cast<int>(next - knot), c == 1});
-                knot = next;
-            }
-            before = after;
-        }
-    }
-    return found;
-}
-
 namespace {
 
 double helpfulKnot(const zq_surface::Direction& along, double from, double to,
@@ -48,8 +17,9 @@ double helpfulKnot(const zq_surface::Direction& along, double from, double to,
         const auto own = std::ranges::find_if(along.knots, [&](double k) { return std::abs(k - t) < near; });
         if (own != along.knots.end()) {
             t = *own;
-            // The surface itself doesn't get a crease for it.
-            if (crossing.smooth > 1 || std::ranges::count(along.knots, t) >= along.degree - 1) continue;
+            // The surface itself gets no crease for it, and is as smooth as the ground.
+            const int smooth = along.degree - static_cast<int>(std::ranges::count(along.knots, t));
+            if (smooth <= std::max(1, crossing.smooth)) continue;
         }
         if (std::abs(t - middle) < distance) best = t, distance = std::abs(t - middle);
     }

@@ -1,5 +1,6 @@
 #include "shapes/joints/surface_height.h"
 
+#include <Eigen/Dense>
 #include <cmath>
 #include <numbers>
 
@@ -69,9 +70,11 @@ std::optional<Fit> fit(const zq_surface& surface, const Range& u, const Range& v
 }  // namespace
 
 std::optional<SurfaceHeight> SurfaceHeight::around(const zq_surface& surface, const std::array<double, 2>& uv,
-                                                   const std::array<bool, 2>& whole, const Vector3d& normal) {
+                                                   const std::array<bool, 2>& whole,
+                                                   const qxLinear::Vector& up) {
     double P[3];
     if (zq_eval_srf_0(uv[0], uv[1], &surface, P) != 0) return std::nullopt;
+    const Vector3d normal(up.data());
     Eigen::Matrix3d axes;
     axes.row(0) = normal.unitOrthogonal();
     axes.row(1) = normal.cross(axes.row(0).transpose());
@@ -90,21 +93,33 @@ std::optional<SurfaceHeight> SurfaceHeight::around(const zq_surface& surface, co
     const Eigen::Matrix2d bend = near->bend(), change = nearer->bend() - bend;
     if (change.norm() > kSettled * bend.norm() + kFlat * near->stretch.norm()) return std::nullopt;
 
-    SurfaceHeight height;
-    height.m_plane = near->stretch * axes.topRows<2>();
-    height.m_bend = near->second();
-    height.m_change = Eigen::Vector4d(6, 2, 2, 6).cwiseProduct(near->terms.segment<4>(5));
-    return height;
+    const auto third = [&](double x, double y) {
+        const Vector2d way = near->stretch * Vector2d(x, y);
+        const double a = way[0], b = way[1];
+        return 6 * near->terms.segment<4>(5).dot(Eigen::Vector4d(a * a * a, a * a * b, a * b * b, b * b * b));
+    };
+    return SurfaceHeight(qxLinear::Vector(axes(0, 0), axes(0, 1), axes(0, 2)),
+                         qxLinear::Vector(axes(1, 0), axes(1, 1), axes(1, 2)),
+                         {bend(0, 0), bend(0, 1), bend(1, 1)},
+                         SurfaceHeight::changesAlong(third(1, 0), third(0, 1), third(1, 1), third(1, -1)));
 }
 
-double SurfaceHeight::second(const Vector3d& velocity) const {
-    const Vector2d v = m_plane * velocity;
-    return v.dot(m_bend * v);
+std::array<double, 4> SurfaceHeight::changesAlong(double x, double y, double sum, double difference) {
+    return {x, (sum - difference - 2 * y) / 6, (sum + difference - 2 * x) / 6, y};
 }
 
-double SurfaceHeight::third(const Vector3d& velocity, const Vector3d& acceleration) const {
-    const Vector2d v = m_plane * velocity, a = m_plane * acceleration;
-    const double x = v[0], y = v[1];
-    return 3 * v.dot(m_bend * a) +
-           m_change.dot(Eigen::Vector4d(x * x * x, 3 * x * x * y, 3 * x * y * y, y * y * y));
+qxLinear::Vector SurfaceHeight::second(const qxLinear::Vector& way) const {
+    const double x = dot(m_x, way), y = dot(m_y, way);
+    return (m_bend[0] * x + m_bend[1] * y) * m_x + (m_bend[1] * x + m_bend[2] * y) * m_y;
+}
+
+qxLinear::Vector SurfaceHeight::third(const qxLinear::Vector& way) const {
+    const double x = dot(m_x, way), y = dot(m_y, way);
+    return (x * x * m_change[0] + 2 * x * y * m_change[1] + y * y * m_change[2]) * m_x +
+           (x * x * m_change[1] + 2 * x * y * m_change[2] + y * y * m_change[3]) * m_y;
+}
+
+double SurfaceHeight::strongest() const {
+    const double mean = (m_bend[0] + m_bend[2]) / 2, half = (m_bend[0] - m_bend[2]) / 2;
+    return std::abs(mean) + std::hypot(half, m_bend[1]);
 }

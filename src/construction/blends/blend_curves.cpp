@@ -6,8 +6,11 @@
 #include "application/undo.h"
 #include "base/graph.h"
 #include "commands/history.h"
+#include "construction/blends/blend_planes.h"
 #include "construction/points/points_in_space.h"
 #include "construction/points/points_on_nodes.h"
+#include "display/entities/displayables.h"
+#include "display/entities/ground_links.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "files/scenes/merge.h"
@@ -68,6 +71,18 @@ MO_Blend_Curve::~MO_Blend_Curve() {
 void MO_Blend_Curve::nodeChanged() {
     MO_history_changed();
     made = node ? std::make_unique<DependenceLink>(*this, DependenceLink::Makes, node) : nullptr;
+}
+
+void MO_Blend_Curve::linkPlane() {
+    const void* const read = plane;
+    planeLinks = {};
+    if (plane)
+        planeLinks = {std::make_unique<DependenceLink>(*this, DependenceLink::Reads, read),
+                      std::make_shared<DISP_GroundLinks>(*this, plane)};
+}
+void MO_Blend_Curve::planeChanged() {
+    linkPlane();
+    announceChange(this);
 }
 
 MO_Blend_Lists::~MO_Blend_Lists() {
@@ -184,6 +199,7 @@ bool MO_blend_curve_install(MO_Blend_Curve* curve) {
     }
     numberPoints(*curve, 0);
     curve->nodeChanged();
+    if (curve->plane) curve->linkPlane();
     qxHearthBase::runCommand<PresenceCommand>(curve, true);
     return true;
 }
@@ -410,6 +426,17 @@ void onInstanced(int, Dag_node* node, Dag_node* instance) {
     }
 }
 
+void onPlaneChanged(int, VO_Displayable* plane) {
+    for (MO_Blend_Curve* curve : curvesLinkedWith(plane, DependenceLink::Reads))
+        curve->planeLinks.grounds->renew();
+}
+/// An undo can bring it back. See `forget` for one that leaves for good.
+void onPlaneDeleted(int, VO_Displayable* plane) {
+    if (plane->isLeaving || VO_undo_is_active()) return;
+    for (MO_Blend_Curve* curve : curvesLinkedWith(plane, DependenceLink::Reads))
+        MO_blend_curve_clear_plane(curve);
+}
+
 void onDeleteAll(int, int) {
     MO_Blend_Lists* all = lists();
     if (!all) return;
@@ -424,6 +451,7 @@ constinit bool isEnabled = true;
 }  // namespace
 
 void MO_Blend_Curve::forget(const void* record) {
+    if (record == plane && std::exchange(plane, nullptr)) linkPlane();
     if (record != node) return;
     node = nullptr;
     nodeChanged();
@@ -448,6 +476,8 @@ void MO_blend_listen() {
     MSG_connect_dag_trim_surface(onTrimmed);
     MSG_connect_dag_untrim_surface(onTrimmed);
     MSG_connect_dag_instanced(onInstanced);
+    MSG_connect_displayable_modified(onPlaneChanged);
+    MSG_connect_displayable_deleted(onPlaneDeleted);
 }
 
 void VO_mergeBlends(VO_Merge& merge) {

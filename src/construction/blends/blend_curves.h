@@ -18,11 +18,14 @@
 
 #include "application/change.h"
 #include "base/counting.h"
+#include "base/linear/matrix.h"
 #include "construction/dependence.h"
 #include "construction/points/points.h"
 #include "geometry/frames.h"
 
+class DISP_GroundLinks;
 struct MO_Blend_Curve;
+struct VO_Displayable;
 struct VO_Universe;
 
 struct MO_Blend_Curve_Pt : qx::ReferenceCount {
@@ -80,6 +83,15 @@ struct MO_Blend_Curve final : Dependent, qx::ReferenceCount {
     bool isEven = false;  ///< its parameter is spaced by number, not by distance
     double tension = 0.01, stiffness = 0.01, flow = 1;  ///< how its first three derivatives count
 
+    VO_Displayable* plane = nullptr;     ///< in which it stays. See blend_planes.h
+    qxLinear::AffineMatrix planeBefore;  ///< where that was when the curve followed it last
+    void planeChanged();
+    void linkPlane();
+    struct PlaneLinks {
+        std::unique_ptr<DependenceLink> reads;
+        std::shared_ptr<DISP_GroundLinks> grounds;
+    } planeLinks;
+
     bool isListed = false;  ///< else it waits for an undo
     bool isThere() const override { return isListed; }
 
@@ -110,6 +122,9 @@ void fields(Io& io, MO_Blend_Curve& curve) {
     io("flow", curve.flow, AtLeast(0));
     io("isListed", curve.isListed, ByHand);
     io("made", curve.made, ByHand);
+    io("plane", curve.plane, ByHand);
+    io("planeLinks", curve.planeLinks, ByHand);
+    io("planeBefore", curve.planeBefore, Since(2));
 }
 
 template <class Io>

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "construction/blends/blend_grounds.h"
+#include "construction/blends/blend_planes.h"
 #include "construction/points/points_on_nodes.h"
 #include "geometry/transforms.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -235,9 +236,11 @@ void MO_Blend_Curve::run() {
     const qxHearthBase::RecordsStay nodeStays;
     if (points.size() < 2) return;
     for (const auto& point : std::vector(points)) point->followEnd();
+    MO_blend_curve_follow_plane(*this);
     Task task(*this);
     ZqOwned<zq_spline> spline = MO_blend_crv_geom_calculate(task.order);
     if (!spline) return;  // the old curve is better than none
+    MO_blend_curve_flatten(*this, *spline);
 
     const Riders riders(*this);
     for (size_t i = 0; i < points.size(); ++i) {

@@ -7,13 +7,18 @@
 #include <unordered_set>
 #include <utility>
 
+#include "application/undo.h"
+#include "commands/history.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "events/followers.h"
 #include "files/scenes/merge.h"
+#include "picking/pick_lists.h"
 #include "scene/asks.h"
 #include "scene/flags.h"
+#include "scene/item_kinds.h"
 #include "scene/layers/layers.h"
+#include "scene/look/display_modes.h"
 #include "scene/naming.h"
 #include "universe/universe.h"
 
@@ -100,13 +105,20 @@ bool isShownNow(const VO_Displayable& displayable) {
     return displayable.list && !(displayable.flags & DISP_INVISIBLE_FOR_DELETE_UNDO);
 }
 
+constinit bool doMeasuresFollow = true;
+
 /// First all are stale, then others hear of it: nobody sees half of the change.
 void changed(std::vector<VO_Displayable*> all) {
     const InUse inUse;
     addDependents(all);
     for (VO_Displayable* each : all) each->isStale = true;
-    for (VO_Displayable* each : all)
-        if (isShownNow(*each)) MSG_send_displayable_modified(each);
+    for (VO_Displayable* each : all) {
+        if (!isShownNow(*each)) continue;
+        if (doMeasuresFollow || each->kind() != DISP_CONTINUITY_CHECK)
+            MSG_send_displayable_modified(each);
+        else
+            each->isWaiting = true;
+    }
 }
 
 // ---- What happens to what they rest on
@@ -284,7 +296,10 @@ std::vector<VO_Displayable*> leavingWith(VO_Displayable* first) {
 }
 
 void end(VO_Displayable* displayable) {
-    if (!(displayable->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) tellOfEnd(displayable);
+    if (displayable->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)
+        MO_cmd_thing_freed(displayable);  // some may wait for the same undo
+    else
+        tellOfEnd(displayable);
     VO_removeShaderName(displayable->name.c_str());
     DisplayableList& list = *displayable->list;
     leave(*displayable);
@@ -325,6 +340,18 @@ void DISP_free_all() {
 
 void DISP_changed(VO_Displayable* displayable) {
     changed({displayable});
+}
+
+void DISP_set_measures_follow(bool follow) {
+    const InUse inUse;
+    DisplayableList* list =
+        std::exchange(doMeasuresFollow, follow) || !follow ? nullptr : VO_getDisplayableList();
+    if (!list) return;
+    std::vector<VO_Displayable*> waiting;
+    for (const auto& each : list->all)
+        if (std::exchange(each->isWaiting, false)) waiting.push_back(each.get());
+    for (VO_Displayable* each : waiting)
+        if (isShownNow(*each)) MSG_send_displayable_modified(each);
 }
 
 /// Chains may be long, so they aren't gone down by calls.
@@ -424,10 +451,37 @@ bool DISP_set_name(VO_Displayable* displayable, const char* name) {
     return true;
 }
 
+namespace {
+
+class LayerCommand final : public qxHearthBase::ModelCommand<LayerCommand> {
+ public:
+    LayerCommand(qxUndo::Group* group, VO_Displayable* displayable, int layer)
+        : ModelCommand(group), m_displayable(this, displayable), m_other(layer) {}
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+
+ private:
+    bool exchange() {
+        std::swap(m_displayable->layer, m_other);
+        MSG_send_layer_assign_disp(m_displayable, m_displayable->layer);
+        return true;
+    }
+
+    qxHearthBase::Touched<VO_Displayable> m_displayable;
+    int32_t m_other;
+};
+
+}  // namespace
+
 bool DISP_set_layer(VO_Displayable* displayable, int layer) {
     if (!displayable || !LY_exists(layer)) return false;
-    displayable->layer = layer;
-    MSG_send_layer_assign_disp(displayable, layer);
+    const bool wasHidden = LY_layer_invisible_of(displayable->layer);
+    if (LY_layer_invisible_of(layer))
+        PK_unpick_item(ITEM_DISPLAYABLE, displayable, DISP_ground_node(displayable));
+    qxHearthBase::runCommand<LayerCommand>(displayable, layer);
+    for (const DISP_Support& support : displayable->supports)
+        if (support.isOwn) DISP_set_layer(support.on, layer);
+    if (wasHidden && !DISP_is_hidden(displayable)) DISP_changed(displayable);
     return true;
 }
 
@@ -443,8 +497,12 @@ void DISP_show(VO_Displayable* displayable) {
 }
 bool DISP_is_hidden(const VO_Displayable* displayable) {
     if (!displayable) return false;
-    return (displayable->flags & (DISP_INVISIBLE | DISP_INVISIBLE_FOR_DELETE_UNDO)) ||
-           LY_layer_invisible_of(displayable->layer);
+    if (displayable->flags & (DISP_HELPER | DISP_INVISIBLE_FOR_DELETE_UNDO)) return true;
+    const auto isHidden = [](const Dag_node* node) { return node && !DU_is_selectable(node); };
+    return std::ranges::any_of(withSupports(displayable), [=](const VO_Displayable* each) {
+        return each->flags & DISP_INVISIBLE || LY_layer_invisible_of(each->layer) || isHidden(each->node) ||
+               isHidden(each->otherNode);
+    });
 }
 
 // ---- Walking them

@@ -1,6 +1,6 @@
 // Construction entities: what a user puts onto the scene to measure and build by. They aren't nodes. They rest on nodes, on curves
 // on their surfaces, or on each other, follow these and go with them; when those come back by an undo, so do they. Nothing here is
-// recorded for undo.
+// recorded for undo but which layer they are on.
 //
 // A change tells all that rests on the changed thing, down the chain, that it is stale. Each works out where it is when somebody
 // asks.
@@ -112,6 +112,7 @@ struct VO_Displayable {
     std::vector<VO_Displayable*> dependents;  ///< whose support it is
     qxLinear::Point leftAt;                   ///< where it was when its ground was deleted
     bool isStale = true;
+    bool isWaiting = false;  ///< to tell of a change: see DISP_set_measures_follow
     bool isLeaving = false;
     uint64_t lastWalk = 0;  ///< that came by
 
@@ -137,6 +138,8 @@ void DISP_free_all();
 
 /// What it is has changed: all that rests on it is told.
 void DISP_changed(VO_Displayable* displayable);
+/// While they don't, as during playback, who measures by them hears of nothing. What is built by them always follows.
+void DISP_set_measures_follow(bool follow);
 /// For those who answer from what `follow` has found.
 void DISP_settle(const VO_Displayable* displayable);
 /// Puts it on others, and tells. False, and no change, where one of them rests on it.
@@ -150,11 +153,11 @@ uint64_t DISP_grounds_version();
 
 /// Takes a free name like this one. False for null and for the name that it has.
 bool DISP_set_name(VO_Displayable* displayable, const char* name);
-/// False when there is no such layer.
+/// Undoable. False when there is no such layer.
 bool DISP_set_layer(VO_Displayable* displayable, int layer);
 void DISP_hide(VO_Displayable* displayable);
 void DISP_show(VO_Displayable* displayable);
-/// By itself, or with its layer.
+/// By itself, with its layer, or with something that it rests on.
 bool DISP_is_hidden(const VO_Displayable* displayable);
 
 /// Those that rest on a node, directly or down the chain, and are there, in the order of the list.

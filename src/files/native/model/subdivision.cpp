@@ -1,4 +1,7 @@
 // Subdivision bodies: cages, and which surfaces show which of their faces. They stand behind the scene graph.
+#include <algorithm>
+#include <cmath>
+
 #include "bodies/limit_surface.h"
 #include "bodies/subdiv.h"
 #include "files/native/order.h"
@@ -29,6 +32,9 @@ struct StoredCage {
     std::vector<int32_t> corners, edges;  ///< of one face after the other
     std::vector<int32_t> creased;
     std::vector<float> sharpness;
+    std::vector<int32_t>
+        shaped;  ///< edges that are drawn in another way than the cage has them, and how: two numbers for each
+    std::vector<float> shapes;
 };
 template <class Io>
 void fields(Io& io, StoredCage& c) {
@@ -40,6 +46,8 @@ void fields(Io& io, StoredCage& c) {
     io("edges", c.edges);
     io("creased", c.creased);
     io("sharpness", c.sharpness);
+    io("shaped", c.shaped);
+    io("shapes", c.shapes);
 }
 
 StoredCage storedForm(const Subdiv::Cage& cage) {
@@ -54,6 +62,10 @@ StoredCage storedForm(const Subdiv::Cage& cage) {
         cage.eachSide(f, [&](int32_t e) {
             stored.corners.push_back(cage.from(e));
             stored.edges.push_back(e);
+            if (const qxDGD::CreaseShape& shape = cage.edge(e).shape; shape.isGiven) {
+                stored.shaped.push_back(e);
+                stored.shapes.insert(stored.shapes.end(), {shape.second, shape.first});
+            }
             if (cage.edge(e) == 0) return;
             stored.creased.push_back(e);
             stored.sharpness.push_back(cage.edge(e));
@@ -92,6 +104,12 @@ Subdiv::Cage cageFrom(const StoredCage& stored) {
         if (!cage.hasEdge(e) || !(stored.sharpness[i] >= 0)) return {};
         cage.editEdge(e) = stored.sharpness[i];
         if (cage.twin(e) != qxGeom::kNone) cage.editEdge(cage.twin(e)) = stored.sharpness[i];
+    }
+    if (stored.shapes.size() != 2 * stored.shaped.size()) return {};
+    for (size_t i = 0; i < stored.shaped.size(); ++i) {
+        const float second = stored.shapes[2 * i], first = stored.shapes[2 * i + 1];
+        if (!cage.hasEdge(stored.shaped[i]) || !std::isfinite(second) || !std::isfinite(first)) return {};
+        cage.editEdge(stored.shaped[i]).shape = {true, second, first};
     }
     bool isSurface = true;
     cage.eachVertex([&](int32_t v) { isSurface = isSurface && cage.fans(v).size() <= 1; });
