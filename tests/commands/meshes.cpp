@@ -13,7 +13,7 @@
 #include "commands/meshes/grow_collar.h"
 #include "commands/meshes/intersect_mesh.h"
 #include "commands/meshes/project_on_mesh.h"
-#include "commands/trim/stage.h"
+#include "geometry/trims/stages.h"
 #include "construction/points/points_on_meshes.h"
 #include "display/entities/displayables.h"
 #include "display/entities/space_points.h"

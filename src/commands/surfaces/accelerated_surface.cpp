@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "commands/registry.h"
-#include "commands/trim/stage.h"
+#include "geometry/trims/stages.h"
 #include "commands/trim/trim_surface.h"
 #include "construction/contacts/contact_chain.h"
 #include "scene/records.h"
