@@ -6,6 +6,7 @@
 #include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/fillets/round.h"
 #include "commands/fillets/surface_blend.h"
 #include "commands/fillets/surface_fillet.h"
 #include "events/events.h"
@@ -126,6 +127,41 @@ TEST_F(Fillets, LeaveOneSideAlongAPickedLine) {
     EXPECT_LT(away(fillet.surfaces[0], 15, 15, 15), 1e-3);
     lift(left, 10);
     EXPECT_LT(away(fillet.surfaces[0], 15, 25, 15), 1e-3);
+}
+
+/// Two walls and a floor with a corner. When a wall leaves, its edge waits for it.
+TEST_F(Fillets, RoundsCloseCornersAndWaitForEdges) {
+    Dag_node* const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    Dag_node* const back = sheet({0, 0, 0}, {0, 0, 50}, {100, 0, 0});
+    Dag_node* const side = sheet({0, 0, 0}, {0, 100, 0}, {0, 0, 50});
+    const auto edge = [](Dag_node* node, MO_CmdContact::Type type) {
+        return MoContact(DagNodeInstance(node), type, 0);
+    };
+    auto made = std::make_unique<Round>();
+    made->surfaces = {floor, back, side};
+    made->addEdge(edge(floor, MO_CmdContact::AtV), 8);
+    made->addEdge(edge(floor, MO_CmdContact::AtU), 12);
+    made->addEdge(edge(back, MO_CmdContact::AtV), 10);
+    Round& round = run(std::move(made));
+    EXPECT_EQ(round.fillets.size(), 3u);
+    EXPECT_EQ(round.corners.size(), 1u);
+    EXPECT_EQ(round.contacts.size(), 6u);
+    EXPECT_LT(away(round.fillets[0], 8, 8, 8), 2e-3);
+
+    DagTransform transform = DAG_transform_get(side);
+    transform.translation[0] = -5;
+    DAG_transform_set(side, transform);
+    MSG_send_dag_modified(side);
+    MSG_send_update();
+    EXPECT_EQ(round.command()->status, Round::EdgesHaveParted);
+    EXPECT_EQ(round.fillets.size(), 1u);
+    EXPECT_EQ(round.corners.size(), 0u);
+    transform.translation[0] = 0;
+    DAG_transform_set(side, transform);
+    MSG_send_dag_modified(side);
+    MSG_send_update();
+    EXPECT_EQ(round.command()->status, 0);
+    EXPECT_EQ(round.corners.size(), 1u);
 }
 
 /// Both halves of a floor are one side, and a sheet across a gap, whose edge runs the other way, is the second one.
