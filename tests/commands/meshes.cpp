@@ -20,6 +20,7 @@
 #include "display/entities/displayables.h"
 #include "display/entities/space_points.h"
 #include "events/events.h"
+#include "geometry/mesh_nodes.h"
 #include "geometry/meshes.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -119,6 +120,11 @@ TEST_F(MeshCommands, CurvesFollowTheirMeshAndCutIt) {
     EXPECT_NEAR(areaOf(ball), kBall, 1);
     redo();
     EXPECT_NEAR(areaOf(ball), kBall - 2 * M_PI * 5 * 1, 1);
+    // What others do to the mesh isn't undone by the next cut.
+    edit([&] { qxDMA::mergeMeshes(ball, {{add(ballMesh(10, 1, {0, 0, 30}))}}); });
+    EXPECT_EQ(MO_cmd_find(ball, NodeUse::Made, CutMesh::kNumber), nullptr);
+    undo();
+    EXPECT_NE(MO_cmd_find(ball, NodeUse::Made, CutMesh::kNumber), nullptr);
 }
 
 TEST_F(MeshCommands, SecondCutsKeepTheFirst) {
@@ -296,6 +302,13 @@ TEST_F(MeshCommands, TheSharpEdgeBehindARoundOne) {
     });
     MSG_send_update();
     EXPECT_FALSE(edge.edge);
+    EXPECT_TRUE(edge.along);
+    // What it has hidden goes with it, and comes back.
+    const std::string before = children();
+    edit([&] { MO_cmd_delete(edge.command()); });
+    EXPECT_EQ(children().find("feature"), std::string::npos);
+    undo();
+    EXPECT_EQ(children(), before);
     EXPECT_TRUE(edge.along);
 }
 
