@@ -355,6 +355,15 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     EXPECT_LT(off(whole.surface, 0.5), 0.02);
     EXPECT_LT(off(refit.results[0], 0.5), 0.02);
     EXPECT_LT(off(flat, 0), 0.02) << "it stays as it was, and is hidden";
+
+    auto inPlace = std::make_unique<RefitSurfaces>();
+    inPlace->mesh = scan;
+    inPlace->surfaces = {flat};
+    inPlace->isInPlace = true;
+    install(std::move(inPlace));
+    EXPECT_LT(off(flat, 0.5), 0.02);
+    edit([&] { move(scan, {0, 0, 1}); });
+    EXPECT_LT(off(flat, 1), 0.02);
 }
 
 TEST_F(MeshCommands, MarksGoToTheNearestPieces) {
