@@ -253,6 +253,43 @@ TEST(SurfaceFillets, AreCutWhereTheyMeetInACorner) {
         zq_eval_srf_0(s.u.end(), cut[i].atStart ? s.v.start() : s.v.end(), &s, P);
         EXPECT_NEAR(P[along], radii[(i + 1) % 3], 1e-3);
     }
+    const FilletEdge ends[] = {{*cut[0].surface, cut[0].atStart},
+                               {*cut[1].surface, cut[1].atStart},
+                               {*cut[2].surface, cut[2].atStart}};
+    const CornerPatch corner = MS_corner_between(ends, options);
+    ASSERT_TRUE(corner.surface);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_LT(corner.joints[i].gap, 2e-3) << i;
+        EXPECT_LT(qxLinear::toDegrees(corner.joints[i].angle), 0.02) << i;
+        EXPECT_FALSE(corner.folded[i]) << i;
+    }
+}
+
+/// Two edges of a floor: the fillets meet in a mitre that ends on the edge between both walls.
+TEST(SurfaceFillets, OfTwoEdgesMeetInAMitre) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0}),
+                  walls[] = {sheet({0, 0, 0}, {0, 0, 50}, {100, 0, 0}),
+                             sheet({0, 0, 0}, {0, 100, 0}, {0, 0, 50})};
+    std::vector<SurfaceFillet> fillets;
+    FilletOptions options;
+    for (const Surface& wall : walls) {
+        const SideFace a{floor.get()}, b{wall.get()};
+        auto made = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+        ASSERT_EQ(made.size(), 1u);
+        fillets.push_back(std::move(made[0]));
+    }
+    const SurfaceFillet* both[] = {&fillets[0], &fillets[1]};
+    const auto cut = MS_cut_at_corner(both, options);
+    ASSERT_EQ(cut.size(), 2u);
+    for (const CutFillet& fillet : cut) {
+        const zq_surface& s = *fillet.surface;
+        for (int i = 0; i <= 20; ++i) {  // on the plane x = y
+            double P[3];
+            zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), i / 20.),
+                          fillet.atStart ? s.v.start() : s.v.end(), &s, P);
+            EXPECT_NEAR(P[0], P[1], 2e-3) << i;
+        }
+    }
 }
 
 }  // namespace

@@ -23,12 +23,8 @@ std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
 CurvesByNode contactsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which) {
     CurvesByNode curves;
     for (SurfaceFillet& fillet : fillets)
-        for (FilletContact& contact : fillet.contacts[which]) {
-            Dag_node* const node = side.nodeOf(contact.face);
-            auto its = std::ranges::find(curves, node, &CurvesByNode::value_type::first);
-            if (its == curves.end()) its = curves.insert(its, {node, UvCurves()});
-            its->second.push_back({std::move(contact.line)});
-        }
+        for (FilletContact& contact : fillet.contacts[which])
+            MO_add_curve(curves, side.nodeOf(contact.face), std::move(contact.line));
     return curves;
 }
 
