@@ -6,6 +6,7 @@
 #include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/fillets/flange.h"
 #include "commands/fillets/round.h"
 #include "commands/fillets/surface_blend.h"
 #include "commands/fillets/surface_fillet.h"
@@ -191,6 +192,64 @@ TEST_F(Fillets, BlendsCloseGapsBetweenChains) {
     check(10);
     lift(beyond, 25);
     check(35);
+}
+
+TEST_F(Fillets, PanelsFaceEachOtherAcrossAGap) {
+    Dag_node *const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}), *const other =
+                                                                           sheet({0, 54, 0}, {100, 0, 0},
+                                                                                 {0, 50, 0});
+    auto made = std::make_unique<PanelGap>();
+    made->edges = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 1)};
+    made->second = {other};
+    made->settings.radius = 3, made->secondRadius = 5, made->gap = 4;
+    made->firstLength = made->secondLength = 8;
+    made->makesCloseout = true;
+    PanelGap& gap = run(std::move(made));
+    EXPECT_LT(away(gap.firstFillet, 47, -3, 3), 1e-3);
+    EXPECT_LT(away(gap.secondFillet, 59, -5, 5), 1e-3);
+    ASSERT_TRUE(gap.firstFlange.value && gap.secondFlange.value && gap.closeout.value);
+    change(&gap, &PanelGap::gap, 6.);
+    MSG_send_update();
+    EXPECT_LT(away(gap.secondFillet, 61, -5, 5), 1e-3);
+}
+
+TEST_F(Fillets, EdgesRollOverAndStandUp) {
+    auto rolled = std::make_unique<TubeFlange>();
+    rolled->edges = {MoContact(DagNodeInstance(left), MO_CmdContact::AtV, 1)};
+    rolled->radius.add(0, 4), rolled->angle.add(0, 90), rolled->length.add(0, 10);
+    TubeFlange& tube = run(std::move(rolled));
+    EXPECT_LT(away(tube.roll, 60, -4, 4), 1e-3);
+    ASSERT_TRUE(tube.sheet.value);
+
+    auto standing = std::make_unique<FilletFlange>();
+    standing->edges = {MoContact(DagNodeInstance(left), MO_CmdContact::AtV, 1)};
+    standing->settings.radius = 5, standing->length.add(0, 12);
+    FilletFlange& flange = run(std::move(standing));
+    EXPECT_LT(away(flange.fillet, 55, 5, 5), 1e-3);
+    ASSERT_TRUE(flange.flange.value);
+}
+
+/// Round a floor, with corners: neighbours share their mitred ends.
+TEST_F(Fillets, WallsMeetAtCorners) {
+    Dag_node* const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0});
+    auto made = std::make_unique<Draft>();
+    const auto edge = [&](MO_CmdContact::Type type, double value) {
+        return MoContact(DagNodeInstance(floor), type, value);
+    };
+    made->curves = {edge(MO_CmdContact::AtV, 0), edge(MO_CmdContact::AtU, 1), edge(MO_CmdContact::AtV, 1)};
+    made->angle.add(0, 45), made->height.add(0, 10 * std::sqrt(2.));
+    Draft& draft = run(std::move(made));
+    ASSERT_EQ(draft.walls.size(), 3u);
+    const auto corner = [&](int wall, bool atEnd) {
+        const zq_surface& s = *DAG_get_zq_surface(draft.walls[wall]);
+        double P[4];
+        zq_eval_srf_0(s.u.end(), atEnd ? s.v.end() : s.v.start(), &s, P);
+        return std::array{P[0], P[1], P[2]};
+    };
+    for (const int i : {0, 1})
+        for (int c = 0; c < 3; ++c) EXPECT_NEAR(corner(i, true)[c], corner(i + 1, false)[c], 1e-9);
+    EXPECT_NEAR(std::abs(corner(0, true)[0] - 100), 10, 1e-3);
+    EXPECT_NEAR(std::abs(corner(0, true)[1]), 10, 1e-3);
 }
 
 }  // namespace

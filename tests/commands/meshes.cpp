@@ -7,6 +7,7 @@
 #include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/construction/scans.h"
 #include "commands/history.h"
 #include "commands/meshes/cut_mesh.h"
 #include "commands/meshes/find_sharp_edge.h"
@@ -14,6 +15,7 @@
 #include "commands/meshes/intersect_mesh.h"
 #include "commands/meshes/project_on_mesh.h"
 #include "commands/trim/stage.h"
+#include "construction/points/points_in_space.h"
 #include "construction/points/points_on_meshes.h"
 #include "display/entities/displayables.h"
 #include "display/entities/space_points.h"
@@ -23,6 +25,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -294,6 +297,51 @@ TEST_F(MeshCommands, TheSharpEdgeBehindARoundOne) {
     MSG_send_update();
     EXPECT_FALSE(edge.edge);
     EXPECT_TRUE(edge.along);
+}
+
+TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
+    const auto hill = [](double x, double y) { return 2 * std::sin(x / 3) * std::cos(y / 4); };
+    Dag_node* scan = add(
+        sheetMesh(100, 100, [&](double x, double y) { return Point(10 * x, 10 * y, hill(10 * x, 10 * y)); }));
+    const auto off = [&](Dag_node* node, double height) {
+        const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
+        double most = 0;
+        for (int i = 1; i < 20; ++i)
+            for (int j = 1; j < 20; ++j) {
+                Point at;
+                zq_eval2_0(std::lerp(surface->u.start(), surface->u.end(), i / 20.),
+                           std::lerp(surface->v.start(), surface->v.end(), j / 20.), surface.get(),
+                           at.data());
+                most = std::max(most, std::abs(at[2] - height - hill(at[0], at[1])));
+            }
+        return most;
+    };
+    auto made = std::make_unique<SurfaceFromMesh>();
+    made->mesh = scan;
+    SurfaceFromMesh& whole = install(std::move(made));
+    EXPECT_EQ(whole.corners.size(), 4u);
+    EXPECT_LT(off(whole.surface, 0), 0.02);
+
+    const auto pointAt = [](double x, double y) {
+        return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::SpacePoint({x, y, 0})));
+    };
+    auto fit = std::make_unique<FitScan>();
+    fit->scans = {scan};
+    fit->corners = {pointAt(2, 2), pointAt(8, 2), pointAt(8, 8), pointAt(2, 8)};
+    FitScan& between = install(std::move(fit));
+    ASSERT_EQ(between.results.size(), 1u);
+    EXPECT_LT(off(between.results[0], 0), 0.02);
+
+    auto again = std::make_unique<RefitSurfaces>();
+    again->mesh = scan;
+    Dag_node* flat = DAG_copy_node(between.results[0]);
+    DAG_insert_below(VO_getWorld(), flat);
+    again->surfaces = {flat};
+    RefitSurfaces& refit = install(std::move(again));
+    edit([&] { move(scan, {0, 0, 0.5}); });
+    EXPECT_LT(off(whole.surface, 0.5), 0.02);
+    EXPECT_LT(off(refit.results[0], 0.5), 0.02);
+    EXPECT_LT(off(flat, 0), 0.02) << "it stays as it was, and is hidden";
 }
 
 TEST_F(MeshCommands, MarksGoToTheNearestPieces) {
