@@ -11,6 +11,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/fitting/function_fit.h"
 #include "shapes/joints/patchwork.h"
+#include "shapes/networks/sculpt.h"
 
 namespace {
 
@@ -118,6 +119,25 @@ TEST(CurveNetworks, LeaveOutWhatMisses) {
     lines.add([](double t) { return Point(90, 50 * t, 1); });  // passes above
     EXPECT_TRUE(MS_curve_network(lines.all).empty());
     EXPECT_TRUE(MS_curve_network({}).empty());
+}
+
+/// A flat patchwork of four faces, pulled up by a curve across all of them.
+TEST(CurveNetworks, ArePulledIntoShape) {
+    Curves lines;
+    for (const double x : {0., 50., 100.}) {
+        lines.add([=](double t) { return Point(x, 100 * t, 0); });
+        lines.add([=](double t) { return Point(100 * t, x, 0); });
+    }
+    auto faces = MS_curve_network(lines.all);
+    ASSERT_EQ(faces.size(), 4u);
+    Curves pull;
+    pull.add([](double t) { return Point(30 + 40 * t, 35 + 25 * t, 3); });
+    std::vector<zq_surface*> surfaces;
+    for (const NetworkFace& face : faces) surfaces.push_back(face.surface.get());
+    const zq_spline* curve = pull.all[0].curve;
+    const double off = MS_sculpt_patchwork(surfaces, {&curve, 1}, 1e-3);
+    EXPECT_TRUE(off >= 0 && off < 0.1) << off;
+    check(faces, 4, 0.05, 5, [](const Point& p) { return p[2]; });
 }
 
 }  // namespace
