@@ -190,6 +190,33 @@ TEST(SurfaceFillets, EndAlongTheirSidesEdges) {
     EXPECT_LT(measured.angle, 0.01);
 }
 
+/// A line that moves away from the wall: the ball grows with it.
+TEST(SurfaceFillets, GrowAlongAGivenLine) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}),
+                  wall = sheet({0, 0, 0}, {0, 0, 25}, {100, 0, 0});
+    const SideFace b{wall.get()};
+    const Joint line =
+        jointOn(*floor, [](double share, double* uv) { uv[0] = share, uv[1] = 0.1 + 0.6 * share; });
+    FilletOptions options;
+    options.radius = 2;  // only a start
+    const auto fillets = MS_fillet_from_line(line, false, FaceSide({&b, 1}), options);
+    ASSERT_EQ(fillets.size(), 1u);
+    EXPECT_FALSE(fillets[0].isWhole);  // the wall ends at 25, the line at 35
+    const zq_surface& s = *fillets[0].surface;
+    EXPECT_NEAR(s.v.end(), 20. / 30, 1e-6);
+    const auto measured = measure(
+        s,
+        [](const Point& p) {
+            const double r =
+                5 + 0.3 * p[0];  // sections lie across the chord of both feet, which have the same x
+            return std::hypot(p[1] - r, p[2] - r) - r;
+        },
+        [](bool isFirst) { return isFirst ? Vector(0, 0, 1) : Vector(0, 1, 0); });
+    EXPECT_LT(measured.off, 2e-3);
+    EXPECT_LT(measured.angle, 0.01);
+    ASSERT_EQ(fillets[0].contacts[1].size(), 1u);
+}
+
 /// Three edges of a box with three radii: cut back to the corner, the fillets stay where they were and meet in its crossings.
 TEST(SurfaceFillets, AreCutWhereTheyMeetInACorner) {
     const double size = 100, radii[] = {8, 12, 16};
@@ -225,6 +252,43 @@ TEST(SurfaceFillets, AreCutWhereTheyMeetInACorner) {
         EXPECT_NEAR(P[along], radii[(i + 2) % 3], 1e-3);
         zq_eval_srf_0(s.u.end(), cut[i].atStart ? s.v.start() : s.v.end(), &s, P);
         EXPECT_NEAR(P[along], radii[(i + 1) % 3], 1e-3);
+    }
+    const FilletEdge ends[] = {{*cut[0].surface, cut[0].atStart},
+                               {*cut[1].surface, cut[1].atStart},
+                               {*cut[2].surface, cut[2].atStart}};
+    const CornerPatch corner = MS_corner_between(ends, options);
+    ASSERT_TRUE(corner.surface);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_LT(corner.joints[i].gap, 2e-3) << i;
+        EXPECT_LT(qxLinear::toDegrees(corner.joints[i].angle), 0.02) << i;
+        EXPECT_FALSE(corner.folded[i]) << i;
+    }
+}
+
+/// Two edges of a floor: the fillets meet in a mitre that ends on the edge between both walls.
+TEST(SurfaceFillets, OfTwoEdgesMeetInAMitre) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0}),
+                  walls[] = {sheet({0, 0, 0}, {0, 0, 50}, {100, 0, 0}),
+                             sheet({0, 0, 0}, {0, 100, 0}, {0, 0, 50})};
+    std::vector<SurfaceFillet> fillets;
+    FilletOptions options;
+    for (const Surface& wall : walls) {
+        const SideFace a{floor.get()}, b{wall.get()};
+        auto made = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+        ASSERT_EQ(made.size(), 1u);
+        fillets.push_back(std::move(made[0]));
+    }
+    const SurfaceFillet* both[] = {&fillets[0], &fillets[1]};
+    const auto cut = MS_cut_at_corner(both, options);
+    ASSERT_EQ(cut.size(), 2u);
+    for (const CutFillet& fillet : cut) {
+        const zq_surface& s = *fillet.surface;
+        for (int i = 0; i <= 20; ++i) {  // on the plane x = y
+            double P[3];
+            zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), i / 20.),
+                          fillet.atStart ? s.v.start() : s.v.end(), &s, P);
+            EXPECT_NEAR(P[0], P[1], 2e-3) << i;
+        }
     }
 }
 

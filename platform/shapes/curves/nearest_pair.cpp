@@ -17,6 +17,17 @@ namespace {
 
 constexpr int kInSpan = 8;
 
+/// The square of the distance between two lines.
+double apart2(const Point& a, const Point& b, const Point& c, const Point& d) {
+    const Vector u = b - a, v = d - c, w = a - c;
+    const double uu = u.length2(), uv = dot(u, v), vv = v.length2(), uw = dot(u, w), vw = dot(v, w);
+    const double determinant = uu * vv - uv * uv;
+    double s = determinant > 1e-12 * uu * vv ? std::clamp((uv * vw - vv * uw) / determinant, 0.0, 1.0) : 0;
+    const double t = vv > 0 ? std::clamp((uv * s + vw) / vv, 0.0, 1.0) : 0;
+    if (uu > 0) s = std::clamp((uv * t - uw) / uu, 0.0, 1.0);
+    return (w + u * s - v * t).length2();
+}
+
 struct Row {
     explicit Row(const zq_spline& spline) : view(spline) {
         const double* knot = spline.knots.data() + spline.degree - 1;
@@ -26,10 +37,17 @@ struct Row {
         for (size_t i = 0; i + 1 < knots.size(); ++i) {
             qx::Box box;
             for (int k = 0; k <= kInSpan; ++k) box.include(points.emplace_back(at(parameter(i, k))));
-            double step = 0;
-            for (int k = 0; k < kInSpan; ++k) step = std::max(step, distance(place(i, k), place(i, k + 1)));
-            // So far may a place of the curve be from the nearest one of these.
-            strays.push_back(0.6 * step);
+            // So far does the curve stray from the lines between them: a sixth of a second difference, and something to spare.
+            double bend = 0;
+            for (int k = 1; k < kInSpan; ++k) {
+                const Vector before = place(i, k) - place(i, k - 1), behind = place(i, k + 1) - place(i, k);
+                bend = std::max(bend, (behind - before).length());
+            }
+            strays.push_back(0.3 * bend);
+            double bow = 0;
+            const Point &from = place(i, 0), &to = place(i, kInSpan);
+            for (int k = 1; k < kInSpan; ++k) bow = std::max(bow, apart2(place(i, k), place(i, k), from, to));
+            bows.push_back(std::sqrt(bow) + strays[i]);
             const Vector aside(strays[i], strays[i], strays[i]);
             const Point low = box.min() - aside, high = box.max() + aside;
             box.include(low), box.include(high);
@@ -54,7 +72,8 @@ struct Row {
     }
 
     const nurbs::SplineView view;
-    std::vector<double> knots, strays;
+    std::vector<double> knots, strays,
+        bows;  ///< of spans: from the lines between their places, and from end to end
     std::vector<Point> points;
     std::vector<qx::Box> boxes;
 };
@@ -111,6 +130,8 @@ NearestPair MC_nearest_pair(const zq_spline& first, const zq_spline& second) {
     double best2 = HUGE_VAL;
     NearestPair best;
     const auto look = [&](int32_t i, int32_t j) {
+        const double apart = apart2(a.place(i, 0), a.place(i, kInSpan), b.place(j, 0), b.place(j, kInSpan));
+        if (std::sqrt(apart) - a.bows[i] - b.bows[j] > std::sqrt(best2)) return;
         const double strays = a.strays[i] + b.strays[j];
         double least = HUGE_VAL;
         int at[2] = {};
@@ -119,7 +140,12 @@ NearestPair MC_nearest_pair(const zq_spline& first, const zq_spline& second) {
                 const double here = distance2(a.place(i, k), b.place(j, l));
                 if (here < least) least = here, at[0] = k, at[1] = l;
             }
-        if (std::sqrt(least) - strays > std::sqrt(best2)) return;
+        double lines = least;
+        for (int k = std::max(at[0] - 1, 0); k < std::min(at[0] + 1, kInSpan); ++k)
+            for (int l = std::max(at[1] - 1, 0); l < std::min(at[1] + 1, kInSpan); ++l)
+                lines = std::min(lines,
+                                 apart2(a.place(i, k), a.place(i, k + 1), b.place(j, l), b.place(j, l + 1)));
+        if (std::sqrt(lines) - strays > std::sqrt(best2)) return;
         double s = a.parameter(i, at[0]), t = b.parameter(j, at[1]), found = HUGE_VAL;
         walk(a, b, s, t, found);
         if (!(found < best2)) return;

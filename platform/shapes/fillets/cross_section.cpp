@@ -110,3 +110,24 @@ bool MS_crowned_section(const Point& from, const Point& to, const Vector& up, co
     raise(points, 3, MS_section_degree(SectionOrder::Position));
     return true;
 }
+
+bool MS_blend_section(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2], const double (&shapes)[2],
+                      int degree, Point* points) {
+    const int own = static_cast<int>(orders[0]) + static_cast<int>(orders[1]) + 1;
+    const double chord = distance(ends[0].at, ends[1].at);
+    const bool hasBoth = orders[0] != SectionOrder::Position && orders[1] != SectionOrder::Position;
+    const double turn = hasBoth ? qxLinear::angle(ends[0].into, -ends[1].into) : 0;
+    const double length = chord / std::pow(std::cos(turn / 4), 2);  // as for an arc between these tangents
+    if (!(length > 0) || own > degree) return false;
+    for (const int i : {0, 1}) {
+        Point from[4];
+        const int order = static_cast<int>(orders[i]);
+        if (order == 0)
+            from[0] = ends[i].at;
+        else
+            setEnd(ends[i], own, order, shapes[i] * length, 0, from, 1);
+        for (int k = 0; k <= order; ++k) points[i ? own - k : k] = from[k];
+    }
+    raise(points, own, degree);
+    return true;
+}

@@ -43,3 +43,8 @@ struct SectionCrown {
 /// A line, or a bulge over it towards `up`.
 bool MS_crowned_section(const qxLinear::Point& from, const qxLinear::Point& to, const qxLinear::Vector& up,
                         const SectionCrown& crown, qxLinear::Point* points);
+
+/// Between ends of any two orders, with no more points than these ask for, raised to the degree. `shapes`: how far it runs along each
+/// tangent, 1 as a round section would.
+bool MS_blend_section(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2], const double (&shapes)[2],
+                      int degree, qxLinear::Point* points);

@@ -49,6 +49,11 @@ struct SurfaceFillet {
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
                                            const FilletOptions& options);
 
+/// The same for balls whose feet on one side are given by a line there, and whatever radius that takes. `isTurned`: the
+/// fillet lies behind that side. One for each stretch where they touch the other side, too.
+std::vector<SurfaceFillet> MS_fillet_from_line(const Joint& line, bool isTurned, const FaceSide& second,
+                                               const FilletOptions& options);
+
 /// The section at a share of the way of the first fillet there is, for previews: a Bezier curve.
 ZqOwned<zq_spline> MS_fillet_section(const FaceSide& first, const FaceSide& second,
                                      const FilletOptions& options, double share);

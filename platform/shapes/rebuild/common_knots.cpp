@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "base/os/tasks.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
@@ -163,10 +164,11 @@ void takeApart(const nurbs::Polygon& all, int dim, std::vector<ZqOwned<zq_spline
 }
 
 double deviationOf(std::span<const zq_spline* const> curves, const std::vector<ZqOwned<zq_spline>>& made) {
-    double most = 0;
-    for (size_t i = 0; i < curves.size(); ++i)
-        most = std::max(most, MC_apart_at_most(curves[i], made[made.size() - curves.size() + i].get()));
-    return most;
+    std::vector<double> apart(curves.size());
+    qxUtil::parallelFor(curves.size(), 1, [&](size_t i) {
+        apart[i] = MC_apart_at_most(curves[i], made[made.size() - curves.size() + i].get());
+    });
+    return std::ranges::max(apart);
 }
 
 }  // namespace

@@ -16,8 +16,8 @@
 using qxLinear::Point;
 using qxLinear::Vector;
 
-PickedSide::PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
-                       const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool isFlipped) {
+PickedFaces::PickedFaces(const std::vector<Input<Dag_node*>>& surfaces,
+                         const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
     for (Dag_node* node : surfaces) {
         std::vector<Output<MO_Curve_on_Surface*>> own;
         std::ranges::copy_if(drawn, std::back_inserter(own),
@@ -28,27 +28,34 @@ PickedSide::PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
         if (!shown)
             if (const ZqOwned<zq_surface> surface = MO_copy_world_surface(node))
                 faces.reset(zq_face_srf(surface.get()));
-        zq_for_ring(faces.get(), [&](const zq_face*) { m_nodes.push_back(node); });
-        if (faces) m_faces.push_back(std::move(faces));
+        zq_for_ring(faces.get(),
+                    [&](const zq_face* face) { m_all.push_back(face), m_nodes.push_back(node); });
+        if (faces) m_rings.push_back(std::move(faces));
     }
-    std::vector<const zq_face*> all;
-    for (const ZqOwnedFaces& ring : m_faces)
-        zq_for_ring(ring.get(), [&](const zq_face* face) { all.push_back(face); });
-    m_patchwork = MS_patchwork(all, isFlipped, std::max(get_topological_G0(), get_crv_fit_tolerance()),
-                               get_continuity_angle_tolerance());
+}
+
+Dag_node* PickedFaces::nodeOf(const zq_surface* surface) const {
+    const auto face = std::ranges::find(m_all, surface, &zq_face::surface);
+    return face == m_all.end() ? nullptr : m_nodes[face - m_all.begin()];
+}
+
+PickedSide::PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
+                       const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool isFlipped)
+    : m_faces(surfaces, drawn),
+      m_patchwork(MS_patchwork(m_faces.all(), isFlipped,
+                               std::max(get_topological_G0(), get_crv_fit_tolerance()),
+                               get_continuity_angle_tolerance())) {
     std::vector<SideFace> side;
-    for (size_t i = 0; i < all.size(); ++i)
-        side.push_back({all[i]->surface, all[i], m_patchwork.faces[i] == PatchSense::Turned});
+    for (size_t i = 0; i < m_faces.all().size(); ++i)
+        side.push_back(
+            {m_faces.all()[i]->surface, m_faces.all()[i], m_patchwork.faces[i] == PatchSense::Turned});
     m_side.emplace(side);
 }
 
-double PickedSide::size() const {
-    double most = 0;
-    for (int i = 0; i < m_side->count(); ++i) {
-        const zq_mmbox& box = m_side->box(i);
-        most = std::max(most, distance(Point(box.min), Point(box.max)));
-    }
-    return most;
+void MO_add_curve(CurvesByNode& curves, Dag_node* surface, ZqOwned<zq_spline> line) {
+    auto its = std::ranges::find(curves, surface, &CurvesByNode::value_type::first);
+    if (its == curves.end()) its = curves.insert(its, {surface, UvCurves()});
+    its->second.push_back({std::move(line)});
 }
 
 SideMarker MO_side_marker(const Dag_node* surface, bool isFlipped) {

@@ -7,9 +7,25 @@
 #include "shapes/fillets/face_side.h"
 #include "shapes/joints/patchwork.h"
 
+/// The faces of picked surfaces in the world, as they were before a command drew these curves on them.
+class PickedFaces {
+ public:
+    PickedFaces(const std::vector<Input<Dag_node*>>& surfaces,
+                const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+
+    const std::vector<const zq_face*>& all() const { return m_all; }
+    Dag_node* nodeOf(int face) const { return m_nodes[face]; }
+    Dag_node* nodeOf(const zq_surface* surface) const;
+
+ private:
+    std::vector<ZqOwnedFaces> m_rings;
+    std::vector<const zq_face*> m_all;
+    std::vector<Dag_node*> m_nodes;
+};
+
 class PickedSide {
  public:
-    /// `drawn` are the curves that the command has drawn on them. `isFlipped`: the side behind the first surface.
+    /// `isFlipped`: the side behind the first surface.
     PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
                const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool isFlipped);
 
@@ -17,16 +33,16 @@ class PickedSide {
     bool isUsable() const { return m_patchwork.isSmooth(); }
     const Patchwork& patchwork() const { return m_patchwork; }
     const FaceSide& faces() const { return *m_side; }
-    Dag_node* nodeOf(int face) const { return m_nodes[face]; }
-    /// Around all of them, in the world.
-    double size() const;
+    Dag_node* nodeOf(int face) const { return m_faces.nodeOf(face); }
 
  private:
-    std::vector<ZqOwnedFaces> m_faces;  ///< in the world
-    std::vector<Dag_node*> m_nodes;
+    PickedFaces m_faces;
     Patchwork m_patchwork;
     std::optional<FaceSide> m_side;
 };
+
+/// One more for this surface.
+void MO_add_curve(CurvesByNode& curves, Dag_node* surface, ZqOwned<zq_spline> line);
 
 /// A place on a surface to show which side a patchwork goes by.
 struct SideMarker {

@@ -54,7 +54,7 @@ ZqOwned<zq_surface> FilletSettings::clipped(ZqOwned<zq_surface> fillet) const {
     const double from = std::max(0., clipStart), to = std::min(1., clipEnd);
     if (!isClipped || !(from < to) || (from == 0 && to == 1)) return fillet;
     const double start = fillet->v.start(), end = fillet->v.end();
-    ZqOwned<zq_surface> part(MS_trim_to_edge_range(fillet.get(), SurfaceEdge{},
-                                                   std::lerp(start, end, from), std::lerp(start, end, to)));
+    ZqOwned<zq_surface> part(MS_trim_to_edge_range(fillet.get(), SurfaceEdge{}, std::lerp(start, end, from),
+                                                   std::lerp(start, end, to)));
     return part ? std::move(part) : std::move(fillet);
 }

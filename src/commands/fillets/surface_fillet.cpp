@@ -3,21 +3,28 @@
 #include <algorithm>
 
 #include "commands/registry.h"
+#include "construction/contacts/contact_chain.h"
+#include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/evaluate.h"
 
 namespace {
 
-const CommandRow row(FilletSrf::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<FilletSrf>);
+const CommandRow free(FilletSrf::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<FilletSrf>);
+const CommandRow led(SymmetricFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
+                     makeCommand<SymmetricFillet>);
+
+std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
+                                            const FilletSettings& settings) {
+    std::vector<ZqOwned<zq_surface>> surfaces;
+    for (SurfaceFillet& fillet : fillets) surfaces.push_back(settings.clipped(std::move(fillet.surface)));
+    return surfaces;
+}
 
 CurvesByNode contactsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which) {
     CurvesByNode curves;
     for (SurfaceFillet& fillet : fillets)
-        for (FilletContact& contact : fillet.contacts[which]) {
-            Dag_node* const node = side.nodeOf(contact.face);
-            auto its = std::ranges::find(curves, node, &CurvesByNode::value_type::first);
-            if (its == curves.end()) its = curves.insert(its, {node, UvCurves()});
-            its->second.push_back({std::move(contact.line)});
-        }
+        for (FilletContact& contact : fillet.contacts[which])
+            MO_add_curve(curves, side.nodeOf(contact.face), std::move(contact.line));
     return curves;
 }
 
@@ -68,13 +75,30 @@ int FilletSrf::run() {
     const double gap = settings.options().gap;
     for (const SurfaceFillet& fillet : fillets)
         if (fillet.deviation > 2 * gap) status = IsNotSmooth;
-    std::vector<ZqOwned<zq_surface>> made;
-    for (SurfaceFillet& fillet : fillets) made.push_back(settings.clipped(std::move(fillet.surface)));
-    showAll(surfaces, std::move(made), "Fillet");
+    showAll(surfaces, surfacesOf(fillets, settings), "Fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
 
     const bool isDrawn = settings.trim != FilletSettings::NoTrim;
     showOnEach(onFirst, isDrawn ? contactsOn(a, fillets, 0) : CurvesByNode());
     showOnEach(onSecond, isDrawn ? contactsOn(b, fillets, 1) : CurvesByNode());
     return status;
+}
+
+int SymmetricFillet::validate() const {
+    return contacts.empty() || second.empty() ? -IsEmpty : CommandOf::validate();
+}
+
+int SymmetricFillet::run() {
+    const MoMultiContact chain(contacts);
+    if (!chain.isComplete() || !chain.isContinuous() || chain.anyFreeCurve()) return HasNoLine;
+    const PickedSide side(second, onSecond, isSecondFlipped);
+    if (!side.isUsable()) return SideParts;
+    std::vector<SurfaceFillet> fillets = MS_fillet_from_line(
+        chainAsNeighbour({chain.begin(), chain.end()}), isFirstFlipped, side.faces(), settings.options());
+    if (fillets.empty()) return HasNoRoom;
+    showAll(surfaces, surfacesOf(fillets, settings), "fillet");
+    gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
+    showOnEach(onSecond,
+               settings.trim != FilletSettings::NoTrim ? contactsOn(side, fillets, 1) : CurvesByNode());
+    return 0;
 }

@@ -52,3 +52,32 @@ struct FilletSrf final : CommandOf<FilletSrf> {
  private:
     std::vector<SurfaceFillet> build(const PickedSide& a, const PickedSide& b);
 };
+
+/// A fillet that leaves the first side along picked curves, whatever radius that takes.
+struct SymmetricFillet final : CommandOf<SymmetricFillet> {
+    static constexpr int kNumber = 66;
+
+    std::vector<Input<MoContact>> contacts;
+    std::vector<Input<Dag_node*>> second;
+    bool isFirstFlipped = false, isSecondFlipped = false;
+    std::vector<Output<Dag_node*>> surfaces;
+    Output<Dag_node*> group;
+    std::vector<Output<MO_Curve_on_Surface*>> onSecond;
+    FilletSettings settings;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("contacts", contacts);
+        io("second", second);
+        io("isFirstFlipped", isFirstFlipped);
+        io("isSecondFlipped", isSecondFlipped);
+        io("surfaces", surfaces);
+        io("group", group);
+        io("onSecond", onSecond);
+        io("settings", settings);
+    }
+
+    enum Status : int { IsEmpty = 1, HasNoLine = 2, SideParts = 4, HasNoRoom = 8 };
+    int validate() const override;
+    int run() override;
+};
