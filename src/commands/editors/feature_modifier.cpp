@@ -71,12 +71,6 @@ Entity warped(const DagNodeInstance& node, const nurbs::Warp& warp, nurbs::WarpK
 
 }  // namespace
 
-struct FeatureModifier::Cache {
-    std::vector<Point> rest;
-    double tolerance;
-    qxWarp::Drivers drivers;
-};
-
 int FeatureModifier::validate() const {
     if (entities.empty() || references.empty() || replacements.empty()) return -1;
     return replacements.size() % references.size() == 0 ? CommandOf::validate() : -2;
@@ -105,10 +99,7 @@ int FeatureModifier::run() {
                 said.addPair(before[i], now, beside);
         }
         said.holdFarAway();
-        const double near = tolerance / 2;
-        if (!cache || cache->tolerance != near || cache->rest != said.rest)
-            cache = std::make_shared<Cache>(Cache{said.rest, near, qxWarp::Drivers(said.rest, near)});
-        qxWarp::Drivers& drivers = cache->drivers;
+        qxWarp::Drivers drivers(said.rest, tolerance / 2);  // anew: one that was used leaves traces
         if (!drivers.setGoals(said.goals)) {
             api_prompt_printf("The new references contradict each other.");
             return 2;

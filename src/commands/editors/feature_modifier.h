@@ -1,6 +1,5 @@
 // Shapes whose features follow others: what lay on the old references lies on the new ones, and space between them goes along.
 #pragma once
-#include <memory>
 #include <vector>
 
 #include "application/tolerances.h"
@@ -20,9 +19,6 @@ struct FeatureModifier final : CommandOf<FeatureModifier> {
     double tolerance = get_crv_fit_tolerance();
     bool addsKnots = true;  ///< else results are as near as the entities' own allow
 
-    struct Cache;
-    std::shared_ptr<Cache> cache;  ///< of what the old references say
-
     template <class Io>
     void fields(Io& io) {
         io("entities", entities);
@@ -32,7 +28,6 @@ struct FeatureModifier final : CommandOf<FeatureModifier> {
         io("group", group);
         io("tolerance", tolerance, FitTolerance);
         io("addsKnots", addsKnots);
-        io("cache", cache, ByHand);
     }
     int validate() const override;
     int run() override;
