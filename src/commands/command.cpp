@@ -324,3 +324,16 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     if (isNewBound) MO_trim_cmd_ensure(surface);
     return true;
 }
+
+void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves) {
+    std::map<Dag_node*, CurveOutputs> standing;
+    for (const auto& output : std::exchange(outputs, {}))
+        if (output.value) standing[output->surfaceNode].push_back(output);
+    for (auto& [surface, its] : curves) {
+        CurveOutputs own = std::move(standing[surface]);
+        standing.erase(surface);
+        showOn(surface, own, std::move(its));
+        outputs.insert(outputs.end(), own.begin(), own.end());
+    }
+    for (auto& [surface, its] : standing) keepFirst(0, its);
+}

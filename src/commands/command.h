@@ -27,6 +27,7 @@
 #include <optional>
 #include <string>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "base/fields.h"
@@ -115,6 +116,9 @@ struct Output {
     bool operator==(const Output&) const = default;
 };
 
+/// Curves for several surfaces, in their parameters.
+using CurvesByNode = std::vector<std::pair<Dag_node*, UvCurves>>;
+
 // ---- The base
 
 class BaseCommand {
@@ -201,6 +205,8 @@ class BaseCommand {
     /// The same with curves in the parameters of the node's surface, as far as the node shows it. Those that it is trimmed along lie on
     /// all of it.
     bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs, UvCurves curves);
+    /// The same on several surfaces. Where there are none for one, those that were drawn on it go.
+    void showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves);
     /// Those behind the first ones go.
     template <class Record>
     void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);

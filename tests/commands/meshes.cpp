@@ -5,18 +5,27 @@
 
 #include "../meshes/bodies.h"
 #include "../scene/scene.h"
+#include "application/change.h"
 #include "commands/commands.h"
+#include "commands/construction/scans.h"
 #include "commands/history.h"
 #include "commands/meshes/cut_mesh.h"
+#include "commands/meshes/find_sharp_edge.h"
+#include "commands/meshes/grow_collar.h"
 #include "commands/meshes/intersect_mesh.h"
 #include "commands/meshes/project_on_mesh.h"
 #include "commands/trim/stage.h"
+#include "construction/points/points_in_space.h"
+#include "construction/points/points_on_meshes.h"
+#include "display/entities/displayables.h"
+#include "display/entities/space_points.h"
 #include "events/events.h"
 #include "geometry/meshes.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -190,6 +199,149 @@ TEST_F(MeshCommands, SurfacesAreTrimmedWhereTheyMeetMeshes) {
     ASSERT_EQ(meeting.results.size(), 1u);
     EXPECT_NEAR(radiusOf(meeting.results[0]), 4, 0.01);
     ASSERT_EQ(meeting.onSurface.size(), 1u);
+}
+
+TEST_F(MeshCommands, CollarsGrowOutOfBordersAndCurves) {
+    Dag_node* sheet =
+        add(sheetMesh(40, 40, [](double x, double y) { return Point(10 * x, 10 * y, std::sin(3 * x + 1)); }));
+    const auto pointOn = [](Dag_node* mesh, const Point& at) {
+        return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::MeshPoint(DagNodeInstance(mesh), at)));
+    };
+    const auto farSide = [](const GrowCollar& command) {
+        const ZqOwned<zq_surface> surface = MO_copy_world_surface(command.collar);
+        std::pair<Point, Point> ends;
+        zq_eval2_0(0.5, 0, surface.get(), ends.first.data());
+        zq_eval2_0(0.5, 1, surface.get(), ends.second.data());
+        return ends;
+    };
+    auto made = std::make_unique<GrowCollar>();
+    made->mesh = sheet;
+    made->ends = {pointOn(sheet, {0, 0, 0.8}), pointOn(sheet, {0, 10, 0.8})};
+    made->length = 2;
+    GrowCollar& collar = install(std::move(made));
+    const double slope = 0.3 * std::cos(1.);
+    auto [at, far] = farSide(collar);
+    EXPECT_LT(distance(at, {0, 5, std::sin(1.)}), 0.01);
+    EXPECT_NEAR((at[2] - far[2]) / (at[0] - far[0]), slope, 0.005);
+    EXPECT_NEAR(distance(at, far), 2, 0.001);
+    edit([&] { change(&collar, &GrowCollar::length, 3.); });
+    MSG_send_update();
+    edit([&] { move(sheet, {0, 0, 7}); });
+    std::tie(at, far) = farSide(collar);
+    EXPECT_NEAR(at[2], 7 + std::sin(1.), 0.01);
+    EXPECT_NEAR(distance(at, far), 3, 0.001);
+
+    // Around a hole that follows its curve, and to both sides of that.
+    Dag_node* ring = circle({5, 5, 20}, 2);
+    ProjectOnMesh& projection = project(sheet, {ring});
+    for (const bool isFlipped : {false, true}) {
+        auto around = std::make_unique<GrowCollar>();
+        around->mesh = sheet;
+        around->curve = Input<Dag_node*>(projection.groups[0]);
+        EXPECT_NE(around->validate(), 0) << "nobody says how far";
+        around->takesWholeLine = true;
+        around->isFlipped = isFlipped;
+        GrowCollar& rim = install(std::move(around));
+        const auto radius = [&](const Point& point, double x) {
+            return std::hypot(point[0] - x, point[1] - 5);
+        };
+        std::tie(at, far) = farSide(rim);
+        EXPECT_NEAR(radius(at, 5), 2, 0.02);
+        EXPECT_NEAR(radius(far, 5), isFlipped ? 1 : 3, 0.05);
+        edit([&] { move(ring, {1, 0, 0}); });
+        std::tie(at, far) = farSide(rim);
+        EXPECT_NEAR(radius(at, 6), 2, 0.02);
+        undo();
+    }
+}
+
+TEST_F(MeshCommands, TheSharpEdgeBehindARoundOne) {
+    // Two flanks at a right angle, along x, rounded with 5.
+    const auto profile = [](double off) {
+        if (off < -5) return Point(0, off, 0);
+        if (off > 5) return Point(0, 0, -off);
+        const double angle = (off + 5) / 10 * M_PI / 2;
+        return Point(0, -5 + 5 * std::sin(angle), -5 + 5 * std::cos(angle));
+    };
+    Dag_node* mesh = add(sheetMesh(200, 120, [&](double u, double v) {
+        return profile(60 * v - 30) + qxLinear::Vector(100 * u, 0, 0);
+    }));
+    auto made = std::make_unique<FindSharpEdge>(7);
+    made->mesh = mesh;
+    for (const double x : {10, 50, 90}) {
+        const Point middle = profile(0) + qxLinear::Vector(x, 0, 0);
+        made->points.emplace_back(DISP_add_to_list(DISP_create_point(middle)));
+    }
+    made->showsFlanks = made->keepsTangents = true;
+    FindSharpEdge& edge = install(std::move(made));
+    const auto worst = [&](double height) {
+        const ZqOwned<zq_spline> curve = MO_copy_world_spline(edge.edge);
+        double off = 0;
+        for (int i = 0; i <= 20; ++i) {
+            Point at;
+            zq_eval_bs_0(i / 20., curve.get(), at.data());
+            off = std::max(off, std::hypot(at[1], at[2] - height));
+        }
+        return off;
+    };
+    EXPECT_LT(worst(0), 0.02);
+    EXPECT_GT(edge.flanks.size(), 40u);
+    EXPECT_EQ(edge.tangents.size(), 2u);
+    Dag_node* const node = edge.edge;
+    edit([&] { move(mesh, {0, 0, 0.5}); });
+    EXPECT_EQ(edge.edge.value, node);
+    EXPECT_LT(worst(0.5), 0.02);
+    MO_cmd_edit(edge.command(), [](BaseCommand& object) {
+        return static_cast<FindSharpEdge&>(object).findsEdge = false, true;
+    });
+    MSG_send_update();
+    EXPECT_FALSE(edge.edge);
+    EXPECT_TRUE(edge.along);
+}
+
+TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
+    const auto hill = [](double x, double y) { return 2 * std::sin(x / 3) * std::cos(y / 4); };
+    Dag_node* scan = add(
+        sheetMesh(100, 100, [&](double x, double y) { return Point(10 * x, 10 * y, hill(10 * x, 10 * y)); }));
+    const auto off = [&](Dag_node* node, double height) {
+        const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
+        double most = 0;
+        for (int i = 1; i < 20; ++i)
+            for (int j = 1; j < 20; ++j) {
+                Point at;
+                zq_eval2_0(std::lerp(surface->u.start(), surface->u.end(), i / 20.),
+                           std::lerp(surface->v.start(), surface->v.end(), j / 20.), surface.get(),
+                           at.data());
+                most = std::max(most, std::abs(at[2] - height - hill(at[0], at[1])));
+            }
+        return most;
+    };
+    auto made = std::make_unique<SurfaceFromMesh>();
+    made->mesh = scan;
+    SurfaceFromMesh& whole = install(std::move(made));
+    EXPECT_EQ(whole.corners.size(), 4u);
+    EXPECT_LT(off(whole.surface, 0), 0.02);
+
+    const auto pointAt = [](double x, double y) {
+        return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::SpacePoint({x, y, 0})));
+    };
+    auto fit = std::make_unique<FitScan>();
+    fit->scans = {scan};
+    fit->corners = {pointAt(2, 2), pointAt(8, 2), pointAt(8, 8), pointAt(2, 8)};
+    FitScan& between = install(std::move(fit));
+    ASSERT_EQ(between.results.size(), 1u);
+    EXPECT_LT(off(between.results[0], 0), 0.02);
+
+    auto again = std::make_unique<RefitSurfaces>();
+    again->mesh = scan;
+    Dag_node* flat = DAG_copy_node(between.results[0]);
+    DAG_insert_below(VO_getWorld(), flat);
+    again->surfaces = {flat};
+    RefitSurfaces& refit = install(std::move(again));
+    edit([&] { move(scan, {0, 0, 0.5}); });
+    EXPECT_LT(off(whole.surface, 0.5), 0.02);
+    EXPECT_LT(off(refit.results[0], 0.5), 0.02);
+    EXPECT_LT(off(flat, 0), 0.02) << "it stays as it was, and is hidden";
 }
 
 TEST_F(MeshCommands, MarksGoToTheNearestPieces) {

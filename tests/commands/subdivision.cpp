@@ -71,13 +71,13 @@ class CageCommands : public Bodies {
         return count;
     }
     static void move(Dag_node* node, double x, double y, double z) {
-        edit([&] {
-            DagTransform transform;
-            transform.translation[0] = x, transform.translation[1] = y, transform.translation[2] = z;
-            DAG_transform_set(node, transform);
-            MSG_send_dag_modified(node);
-            MSG_send_update();
-        });
+        edit([&] { put(node, x, y, z), MSG_send_update(); });
+    }
+    static void put(Dag_node* node, double x, double y, double z) {
+        DagTransform transform;
+        transform.translation[0] = x, transform.translation[1] = y, transform.translation[2] = z;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
     }
     Point at(int32_t v) const {
         return body->getControlCage().vertex(v) * MO_true_global_affine(body->dagNode(), true);
@@ -531,6 +531,69 @@ TEST_F(CageCommands, ReformKeepsWhatItWasGiven) {
     EXPECT_TRUE(command.toolCurves[0].points[3].isFree);
     remove(body->dagNode());
     EXPECT_EQ(commandCount(), 0);
+}
+
+TEST_F(CageCommands, RandomEditsAndTheWayBack) {
+    std::mt19937 random(11);
+    const auto below = [&](int32_t count) { return int32_t(random() % unsigned(count)); };
+    for (int round = 0; round < 10; ++round) {
+        body = make(cages::sheet(6, 6, [](int x, int y) { return 0.1 * ((x + y) % 2); }));
+        Dag_node* curve = line({-9., 0., 1.}, {19., 0., 1.});
+        double height = 1;
+        std::vector<AlignCageToCurve*> aligns;
+        for (int i = 0; i < 4; ++i) {
+            const int32_t first = 11 * i;
+            aligns.push_back(&alignTo(curve, {first, first + 1 + below(5), first + 7}));
+        }
+        std::vector<std::string> states = {dumpScene()};
+        std::vector<Subdiv*> bodies = {body};
+        const auto change = [&](int kind, Subdiv* each) {
+            Subdiv::Cage cage = each->getControlCage();
+            if (kind == 0) {
+                height += 0.5;
+                put(curve, 0, 0, height - 1);
+            } else if (kind == 1) {
+                for (Subdiv* made : qxDMD::splitSubdiv(*each)) bodies.push_back(made);
+            } else if (kind == 2) {
+                qxDMD::compressSubdiv(*each);
+            } else if (kind <= 4 && cage.faceCount() > 4) {
+                const int32_t first = below(cage.faceEnd());
+                for (const int32_t f : {first, first + 6})
+                    if (cage.hasFace(f)) cage.removeFace(f);
+                for (int32_t v = 0; v < cage.vertexEnd(); ++v)
+                    while (cage.hasVertex(v) && cage.fans(v).size() > 1) cage.splitFan(cage.fans(v).back());
+                each->setControlCage(cage);
+            } else if (const int32_t v = below(cage.vertexEnd()); cage.hasVertex(v)) {
+                cage.editVertex(v) = {below(60) / 10., below(60) / 10., 3.};
+                each->setControlCage(cage);
+            }
+        };
+        for (int step = 0; step < 15; ++step) {
+            edit([&] {
+                DAG_set_name(curve, std::to_string(step).c_str());  // so that each is a step to undo
+                change(below(8), bodies[size_t(below(int32_t(bodies.size())))]);
+                MSG_send_update();
+            });
+            states.push_back(dumpScene());
+            for (const Subdiv* b : bodies) ASSERT_NO_FATAL_FAILURE(check(b)) << round << ", step " << step;
+            for (const AlignCageToCurve* align : aligns) {
+                if (align->command()->isDeleted) continue;
+                const Subdiv* its = Subdiv::get(align->parts->body);
+                for (size_t i = 0; i < align->moves.starts.size(); ++i) {
+                    const Point place = its->getControlCage().vertex(align->parts->vertices[i]);
+                    expectNear(place, {align->moves.starts[i][0], 0., height});
+                }
+            }
+        }
+        for (size_t i = states.size() - 1; i-- > 0;) {
+            undo();
+            ASSERT_EQ(dumpScene(), states[i]) << round << ", step " << i;
+        }
+        check(body);
+        for (size_t i = 1; i < states.size(); ++i) redo();
+        ASSERT_EQ(dumpScene(), states.back());
+        for (const Subdiv* each : bodies) check(each);
+    }
 }
 
 }  // namespace

@@ -93,6 +93,10 @@ TEST_F(SurfaceLinesOnBalls, FollowTheirGuideAndLoseSurfaces) {
     SurfaceLines& lines = install(std::move(made));
     expectHeights(lines, 4, 4, 0);
     expectHeights(lines, 4, 4, 1);
+    EXPECT_TRUE(lines.canFollow(*plane));
+    lines.kind = SurfaceLineKind::Horizon;
+    EXPECT_FALSE(lines.canFollow(*plane)) << "that follows a vector, or from an eye a point";
+    lines.kind = SurfaceLineKind::Contour;
     edit([&] { DAG_delete_node(first); });
     MSG_send_update();
     ASSERT_EQ(lines.surfaces.size(), 1u);

@@ -137,6 +137,8 @@ TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
     auto* whole = new MultiSurface;
     DAG_get_DagNode(node)->addAttribute(Owned<DagNodeAttribute>(whole));
     whole->setTopology(MultiSurfaceTopology(mesh));
+    Dag_node *second = whole->getPatchNodes()[1], *third = whole->getPatchNodes()[2];
+    whole->setTrimInfo({{{1, {{1., 2., 3.}}, {{second, 4}}, {third}}}, 1});
 
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
@@ -147,6 +149,11 @@ TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
     ASSERT_EQ(neighbours.size(), 1u);
     EXPECT_EQ(neighbours[0].patch, copy->getPatchNodes()[1]);
     EXPECT_EQ(MultiSurfacePatch::find(neighbours[0].patch)->owner(), copy);
+    ASSERT_EQ(copy->getTrimInfo().stages.size(), 1);
+    const MsfTrimStage& stage = copy->getTrimInfo().stages[0];
+    EXPECT_EQ(stage.pickPoints[0][2], 3);
+    EXPECT_EQ(stage.stageMap.at(copy->getPatchNodes()[1]), 4);
+    EXPECT_TRUE(MultiSurfacePatch::isTrimmedAway(copy->getPatchNodes()[2]));
     VO_freeUniverse(&read, false);
 }
 

@@ -19,7 +19,28 @@ const CommandRow row(SurfaceLines::kNumber, kDrawsOnSurfaces, makeCommand<Surfac
 }  // namespace
 
 int SurfaceLines::validate() const {
-    return surfaces.empty() ? -2 : CommandOf::validate();
+    if (surfaces.empty()) return -2;
+    if (guide && guide->value && !canFollow(***guide)) return -4;
+    return CommandOf::validate();
+}
+
+bool SurfaceLines::canFollow(const VO_Displayable& displayable) const {
+    qxLinear::Vector along;
+    qxLinear::AffineMatrix place;
+    const bool hasDirection = displayable.direction(along), isPlane = displayable.plane(place);
+    switch (kind) {
+        case SurfaceLineKind::Curvature:
+            return false;
+        case SurfaceLineKind::Horizon:
+            return isFromEye ? !hasDirection : hasDirection && !isPlane;
+        case SurfaceLineKind::Parting:
+        case SurfaceLineKind::Inclined:
+            return hasDirection;
+        case SurfaceLineKind::Highlights:
+        case SurfaceLineKind::Contour:
+            return true;
+    }
+    return false;
 }
 
 ZqOwned<zq_curve> SurfaceLines::linesOn(const zq_surface& surface, bool isFlipped) const {

@@ -66,6 +66,8 @@ struct SurfaceLines final : CommandOf<SurfaceLines> {
     }
     int validate() const override;
     int run() override;
+    /// Whether this thing has what the lines could follow: a place, for an eye, or a direction.
+    bool canFollow(const VO_Displayable& displayable) const;
     /// It goes on with the other surfaces, and without a guide.
     bool onDagDeleted(Dag_node* node) override;
     bool onCosDeleted(MO_Curve_on_Surface* curve) override;

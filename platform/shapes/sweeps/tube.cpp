@@ -1,0 +1,105 @@
+#include "shapes/sweeps/tube.h"
+
+#include <cmath>
+#include <vector>
+
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
+#include "shapes/sweeps/rail_corners.h"
+#include "shapes/sweeps/sections.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// The ball touches the tube beside its own middle where it grows.
+struct Ball {
+    double radius = 0, growth = 0;  ///< by length
+    bool fits = false;
+};
+
+Ball ballAt(const zq_spline& rail, const std::function<double(double)>& radius, double t) {
+    Point place;
+    Vector first, second;
+    zq_eval_bs_2(t, &rail, place.data(), first.data(), second.data());
+    const double step = 1e-5 * (rail.end() - rail.start()), speed = first.length();
+    const double from = std::max(t - step, rail.start()), to = std::min(t + step, rail.end());
+    Ball ball{radius(t), 0, false};
+    if (!(speed > 0)) return ball;
+    ball.growth = (radius(to) - radius(from)) / ((to - from) * speed);
+    const double bend = cross(first, second).length() / (speed * speed * speed);
+    ball.fits = ball.radius > 0 && std::abs(ball.growth) < 0.99 && bend * ball.radius < 0.999;
+    return ball;
+}
+
+bool comesBackSmoothly(const zq_spline& rail) {
+    Point ends[2];
+    Vector ways[2];
+    for (const int i : {0, 1})
+        zq_eval_bs_1(i ? rail.end() : rail.start(), &rail, ends[i].data(), ways[i].data());
+    return distance(ends[0], ends[1]) < ZQ_tol_dist && ways[0].normalize() && ways[1].normalize() &&
+           dot(ways[0], ways[1]) > ZQ_tol_parall && nurbs::kinks(&rail, ZQ_tol_parall).empty();
+}
+/// Where v ends the surface runs on as it began.
+bool hasSmoothSeam(const zq_surface& s) {
+    constexpr int kLooks = 8;
+    constexpr double kSame = 1 - 1e-10;  // a cosine
+    for (int i = 0; i < kLooks; ++i) {
+        const double u = std::lerp(s.u.start(), s.u.end(), static_cast<double>(i) / kLooks);
+        Vector a, b;
+        zq_eval2_normal(u, s.v.start(), &s, ZQ_AFTER, a.data());
+        zq_eval2_normal(u, s.v.end(), &s, ZQ_BEFORE_V, b.data());
+        if (dot(a, b) < kSame) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+ZqOwned<zq_surface> MO_tube_surface(const zq_spline& rail, const std::function<double(double t)>& radius,
+                                    const TubeOptions& options) {
+    if (!nurbs::isSound(&rail) || rail.dim != 3 || rail.rational < 0) return nullptr;
+    constexpr int kLooks = 8;  // within each span: knots may be corners
+    const double* knot = rail.knots.data() + rail.degree - 1;
+    for (int i = 0; i < rail.spans; ++i)
+        for (int k = 0; k < kLooks && knot[i + 1] > knot[i]; ++k)
+            if (!ballAt(rail, radius, std::lerp(knot[i], knot[i + 1], (k + 0.5) / kLooks)).fits)
+                return nullptr;
+
+    const double centre[3] = {}, up[] = {0, 0, 1};
+    const ZqOwned<zq_spline> circle(zq_bs_cir_CrN(centre, 1, up));
+    const RailFrames frames(rail);
+    const RailCorners corners(rail, [&](double t, nurbs::Side side) { return frames.at(t, side); });
+    const auto section = [&](double t, double* out) {
+        const Ball ball = ballAt(rail, radius, t);
+        const double around = ball.radius * std::sqrt(std::max(0.0, 1 - ball.growth * ball.growth));
+        const SectionFrame frame = corners.at(t);
+        for (int i = 0; i < circle->cvCount(); ++i) {
+            const double *cv = circle->cv(i), weight = circle->weight(i);
+            const Vector at(around * cv[0] / weight, around * cv[1] / weight, -ball.radius * ball.growth);
+            out = std::copy_n(frame(at).data(), 3, out);
+        }
+        return true;
+    };
+    const double start = rail.start(), end = rail.end();
+    const ZqOwned<zq_spline> oneSpan(zq_bld_bs_kn(3, nullptr, nullptr, 0, 5, 1, 0, ZQ_FORM_OPEN, 1));
+    if (options.isSingleSpan && zq_bs_chv_ln(oneSpan.get(), start, end) != 0) return nullptr;
+    Sections sections{.section = *circle,
+                      .at = section,
+                      .from = start,
+                      .to = end,
+                      .closed = corners.isEndless(),
+                      .rail = &corners.rail()};
+    if (options.isSingleSpan) sections.closed = false, sections.rail = oneSpan.get();
+    if (options.isSingleSpan) return fitSections(sections, {.gap = options.tolerance}, 1).surface;
+    ZqOwned<zq_surface> tube = fitSections(sections, {.gap = options.tolerance}).surface;
+    // Arcs that make a ring are exact as they are. Others have to know that they are one.
+    if (!tube || sections.closed || !comesBackSmoothly(rail) || hasSmoothSeam(*tube)) return tube;
+    sections.closed = true;
+    return fitSections(sections, {.gap = options.tolerance}).surface;
+}
