@@ -52,7 +52,8 @@ struct Cutting {
         const auto places = cache.getPlaces(mesh);
         std::vector<qxGeom::MeshLine> lines;
         for (Dag_node* each : curves) addLines(mesh, *tree, *places, each, lines);
-        return meshCut(mesh, *places, lines, tolerance);
+        // Lines that should be one lie so far apart.
+        return meshCut(mesh, *places, lines, tolerance, runOn);
     }
 
     AffineMatrix toMesh;
