@@ -490,6 +490,20 @@ MeshCut meshCut(const CompactMesh& mesh, const MeshPlaces& places, std::span<con
     return Cutter(mesh, places, std::max(tolerance, 0.0)).run(lines);
 }
 
+void meshTogglePiece(const CompactMesh& mesh, const MeshPlaces& places, int32_t triangle,
+                     std::vector<char>& isSelected) {
+    isSelected.resize(mesh.triangles.size());
+    if (triangle < 0 || size_t(triangle) >= mesh.triangles.size()) return;
+    Groups groups(mesh.vertices.size());
+    for (const Triangle& each : mesh.triangles) {
+        const Triangle t = places.corners(each);
+        groups.join(t[0], t[1]), groups.join(t[0], t[2]);
+    }
+    const int32_t piece = groups.of(places.first[mesh.triangles[triangle][0]]);
+    for (size_t i = 0; i < isSelected.size(); ++i)
+        if (groups.of(places.first[mesh.triangles[i][0]]) == piece) isSelected[i] = !isSelected[i];
+}
+
 CompactMesh meshWithout(const CompactMesh& mesh, const std::vector<char>& isRemoved) {
     CompactMesh rest;
     std::ranges::copy(mesh.uvMin, rest.uvMin);

@@ -19,6 +19,10 @@ struct MeshCut {
 MeshCut meshCut(const CompactMesh& mesh, const MeshPlaces& places, std::span<const MeshLine> lines,
                 double tolerance);
 
+/// The piece that hangs together with a triangle, over seams too, joins a selection of triangles; if it is in there, it leaves.
+void meshTogglePiece(const CompactMesh& mesh, const MeshPlaces& places, int32_t triangle,
+                     std::vector<char>& isSelected);
+
 /// What is left of a mesh when triangles and what only they use are taken away.
 CompactMesh meshWithout(const CompactMesh& mesh, const std::vector<char>& isRemoved);
 

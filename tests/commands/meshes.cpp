@@ -20,6 +20,7 @@
 #include "display/entities/displayables.h"
 #include "display/entities/space_points.h"
 #include "events/events.h"
+#include "geometry/mesh_nodes.h"
 #include "geometry/meshes.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -119,6 +120,11 @@ TEST_F(MeshCommands, CurvesFollowTheirMeshAndCutIt) {
     EXPECT_NEAR(areaOf(ball), kBall, 1);
     redo();
     EXPECT_NEAR(areaOf(ball), kBall - 2 * M_PI * 5 * 1, 1);
+    // What others do to the mesh isn't undone by the next cut.
+    edit([&] { qxDMA::mergeMeshes(ball, {{add(ballMesh(10, 1, {0, 0, 30}))}}); });
+    EXPECT_EQ(MO_cmd_find(ball, NodeUse::Made, CutMesh::kNumber), nullptr);
+    undo();
+    EXPECT_NE(MO_cmd_find(ball, NodeUse::Made, CutMesh::kNumber), nullptr);
 }
 
 TEST_F(MeshCommands, SecondCutsKeepTheFirst) {
@@ -297,6 +303,13 @@ TEST_F(MeshCommands, TheSharpEdgeBehindARoundOne) {
     MSG_send_update();
     EXPECT_FALSE(edge.edge);
     EXPECT_TRUE(edge.along);
+    // What it has hidden goes with it, and comes back.
+    const std::string before = children();
+    edit([&] { MO_cmd_delete(edge.command()); });
+    EXPECT_EQ(children().find("feature"), std::string::npos);
+    undo();
+    EXPECT_EQ(children(), before);
+    EXPECT_TRUE(edge.along);
 }
 
 TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
@@ -342,6 +355,15 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     EXPECT_LT(off(whole.surface, 0.5), 0.02);
     EXPECT_LT(off(refit.results[0], 0.5), 0.02);
     EXPECT_LT(off(flat, 0), 0.02) << "it stays as it was, and is hidden";
+
+    auto inPlace = std::make_unique<RefitSurfaces>();
+    inPlace->mesh = scan;
+    inPlace->surfaces = {flat};
+    inPlace->isInPlace = true;
+    install(std::move(inPlace));
+    EXPECT_LT(off(flat, 0.5), 0.02);
+    edit([&] { move(scan, {0, 0, 1}); });
+    EXPECT_LT(off(flat, 1), 0.02);
 }
 
 TEST_F(MeshCommands, MarksGoToTheNearestPieces) {

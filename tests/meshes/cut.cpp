@@ -115,6 +115,21 @@ TEST(MeshCuts, VerticesStoredTwiceKeepTheirLooks) {
     EXPECT_EQ(atSeam[1], 2);
 }
 
+TEST(MeshCuts, PiecesAreSelectedAndLetGo) {
+    CompactMesh two = boxMesh(2, {0, 0, 0}, {1, 1, 1});
+    const size_t first = two.triangles.size();
+    meshAppend(two, boxMesh(3, {5, 0, 0}, {6, 1, 1}));
+    const qxGeom::MeshPlaces places(two);
+    std::vector<char> isSelected;
+    meshTogglePiece(two, places, 3, isSelected);
+    EXPECT_EQ(std::ranges::count(isSelected, 1), ptrdiff_t(first));
+    meshTogglePiece(two, places, int32_t(first) + 5, isSelected);
+    EXPECT_EQ(std::ranges::count(isSelected, 1), ptrdiff_t(two.triangles.size()));
+    meshTogglePiece(two, places, 0, isSelected);
+    meshTogglePiece(two, places, -1, isSelected);
+    EXPECT_EQ(std::ranges::count(isSelected, 1), ptrdiff_t(two.triangles.size() - first));
+}
+
 TEST(MeshCuts, TakesBadLines) {
     const CompactMesh ball = ballMesh(6, 5);
     EXPECT_EQ(meshCut(ball, qxGeom::MeshPlaces(ball), {}, 1e-4).pieceCount, 1);

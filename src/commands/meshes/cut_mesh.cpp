@@ -22,7 +22,7 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(CutMesh::kNumber, kPlainCommand, makeCommand<CutMesh>);
+const CommandRow row(CutMesh::kNumber, kEndsWhenResultIsTrimmed, makeCommand<CutMesh>);
 
 /// Where what stands in the world lies on a mesh.
 struct Cutting {
