@@ -2,27 +2,32 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 #include "../meshes/bodies.h"
 #include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/construction/scans.h"
 #include "commands/history.h"
 #include "commands/meshes/cut_mesh.h"
 #include "commands/meshes/find_sharp_edge.h"
 #include "commands/meshes/grow_collar.h"
 #include "commands/meshes/intersect_mesh.h"
 #include "commands/meshes/project_on_mesh.h"
-#include "geometry/trims/stages.h"
+#include "construction/points/points_in_space.h"
 #include "construction/points/points_on_meshes.h"
 #include "display/entities/displayables.h"
 #include "display/entities/space_points.h"
 #include "events/events.h"
+#include "geometry/mesh_nodes.h"
 #include "geometry/meshes.h"
+#include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -116,6 +121,11 @@ TEST_F(MeshCommands, CurvesFollowTheirMeshAndCutIt) {
     EXPECT_NEAR(areaOf(ball), kBall, 1);
     redo();
     EXPECT_NEAR(areaOf(ball), kBall - 2 * M_PI * 5 * 1, 1);
+    // What others do to the mesh isn't undone by the next cut.
+    edit([&] { qxDMA::mergeMeshes(ball, {{add(ballMesh(10, 1, {0, 0, 30}))}}); });
+    EXPECT_EQ(MO_cmd_find(ball, NodeUse::Made, CutMesh::kNumber), nullptr);
+    undo();
+    EXPECT_NE(MO_cmd_find(ball, NodeUse::Made, CutMesh::kNumber), nullptr);
 }
 
 TEST_F(MeshCommands, SecondCutsKeepTheFirst) {
@@ -294,6 +304,138 @@ TEST_F(MeshCommands, TheSharpEdgeBehindARoundOne) {
     MSG_send_update();
     EXPECT_FALSE(edge.edge);
     EXPECT_TRUE(edge.along);
+    // What it has hidden goes with it, and comes back.
+    const std::string before = children();
+    edit([&] { MO_cmd_delete(edge.command()); });
+    EXPECT_EQ(children().find("feature"), std::string::npos);
+    undo();
+    EXPECT_EQ(children(), before);
+    EXPECT_TRUE(edge.along);
+}
+
+TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
+    const auto hill = [](double x, double y) { return 2 * std::sin(x / 3) * std::cos(y / 4); };
+    Dag_node* scan = add(
+        sheetMesh(100, 100, [&](double x, double y) { return Point(10 * x, 10 * y, hill(10 * x, 10 * y)); }));
+    const auto off = [&](Dag_node* node, double height) {
+        const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
+        double most = 0;
+        for (int i = 1; i < 20; ++i)
+            for (int j = 1; j < 20; ++j) {
+                Point at;
+                zq_eval2_0(std::lerp(surface->u.start(), surface->u.end(), i / 20.),
+                           std::lerp(surface->v.start(), surface->v.end(), j / 20.), surface.get(),
+                           at.data());
+                most = std::max(most, std::abs(at[2] - height - hill(at[0], at[1])));
+            }
+        return most;
+    };
+    auto made = std::make_unique<SurfaceFromMesh>();
+    made->mesh = scan;
+    SurfaceFromMesh& whole = install(std::move(made));
+    EXPECT_EQ(whole.corners.size(), 4u);
+    EXPECT_LT(off(whole.surface, 0), 0.02);
+
+    const auto pointAt = [](double x, double y) {
+        return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::SpacePoint({x, y, 0})));
+    };
+    auto fit = std::make_unique<FitScan>();
+    fit->scans = {scan};
+    fit->corners = {pointAt(2, 2), pointAt(8, 2), pointAt(8, 8), pointAt(2, 8)};
+    FitScan& between = install(std::move(fit));
+    ASSERT_EQ(between.results.size(), 1u);
+    EXPECT_LT(off(between.results[0], 0), 0.02);
+
+    auto again = std::make_unique<RefitSurfaces>();
+    again->mesh = scan;
+    Dag_node* flat = DAG_copy_node(between.results[0]);
+    DAG_insert_below(VO_getWorld(), flat);
+    again->surfaces = {flat};
+    RefitSurfaces& refit = install(std::move(again));
+    edit([&] { move(scan, {0, 0, 0.5}); });
+    EXPECT_LT(off(whole.surface, 0.5), 0.02);
+    EXPECT_LT(off(refit.results[0], 0.5), 0.02);
+    EXPECT_LT(off(flat, 0), 0.02) << "it stays as it was, and is hidden";
+
+    auto inPlace = std::make_unique<RefitSurfaces>();
+    inPlace->mesh = scan;
+    inPlace->surfaces = {flat};
+    inPlace->isInPlace = true;
+    install(std::move(inPlace));
+    EXPECT_LT(off(flat, 0.5), 0.02);
+    edit([&] { move(scan, {0, 0, 1}); });
+    EXPECT_LT(off(flat, 1), 0.02);
+}
+
+TEST_F(MeshCommands, RandomStepsComeBack) {
+    for (unsigned seed = 0; seed < 6; ++seed) {
+        std::mt19937 random(seed);
+        const auto any = [&](int count) { return int(random() % unsigned(count)); };
+        std::vector<Dag_node*> meshes = {add(ballMesh(16, 5)), add(ballMesh(14, 5, {6, 0, 0}))}, rings;
+        for (int i = 0; i < 3; ++i) rings.push_back(circle({0, 0, 20. + i}, 1.5 + 0.5 * i));
+        const auto state = [&] {
+            std::string text = children();
+            for (Dag_node* mesh : meshes)
+                text += ' ' + std::to_string(DAG_get_mesh(mesh)->mesh.triangles.size()) + ' ' +
+                        std::to_string(areaOf(mesh));
+            return text;
+        };
+        const auto anyCommand = [&](int kind) {
+            std::vector<MO_Command*> all;
+            for (MO_Command* each = nullptr; (each = MO_cmd_find_by_type(kind, each));) all.push_back(each);
+            return all.empty() ? nullptr : all[any(int(all.size()))];
+        };
+        std::vector<std::string> states = {state()};
+        for (int step = 0; step < 25; ++step) {
+            edit([&] {
+                DAG_new_node("anchor");  // no step is empty
+                switch (any(5)) {
+                    case 0: {
+                        auto made = std::make_unique<ProjectOnMesh>();
+                        made->mesh = meshes[any(2)];
+                        made->curves.push_back(MoContact(DagNodeInstance(rings[any(3)])));
+                        MO_Command* command = MO_cmd_add(ProjectOnMesh::kNumber, std::move(made));
+                        if (MO_cmd_install(command)) MO_cmd_execute(command);
+                        break;
+                    }
+                    case 1: {
+                        auto made = std::make_unique<IntersectMeshes>();
+                        made->meshes[0] = meshes[0], made->meshes[1] = meshes[1];
+                        MO_Command* command = MO_cmd_add(IntersectMeshes::kNumber, std::move(made));
+                        if (MO_cmd_install(command)) MO_cmd_execute(command);
+                        break;
+                    }
+                    case 2:
+                        if (MO_Command* command = anyCommand(ProjectOnMesh::kNumber)) {
+                            auto& its = static_cast<ProjectOnMesh&>(*command->object);
+                            if (!its.groups.empty() && its.groups[0])
+                                MO_cut_mesh(its.mesh, {{its.groups[0]}}, {{Point(0, 0, 5)}}, any(4) == 0);
+                        }
+                        break;
+                    case 3:
+                        if (MO_Command* command = anyCommand(ProjectOnMesh::kNumber); command && any(2))
+                            if (auto& groups = static_cast<ProjectOnMesh&>(*command->object).groups;
+                                !groups.empty() && groups[0])
+                                DAG_delete_node(groups[0]);
+                        break;
+                    default:
+                        move(any(2) ? rings[any(3)] : meshes[any(2)],
+                             Point(0.7 * (any(5) - 2), 0.7 * (any(5) - 2), 0.7 * any(3)));
+                }
+                MSG_send_update();
+            });
+            states.push_back(state());
+            for (Dag_node* mesh : meshes) EXPECT_GT(areaOf(mesh), 0.5) << "a crumb is no piece";
+        }
+        for (const bool forth : {false, true, false}) {
+            for (size_t i = 1; i < states.size(); ++i) {
+                forth ? redo() : undo();
+                ASSERT_EQ(state(), states[forth ? i : states.size() - 1 - i])
+                    << seed << ", step " << i << forth;
+            }
+        }
+        MO_cmd_free_all();
+    }
 }
 
 TEST_F(MeshCommands, MarksGoToTheNearestPieces) {

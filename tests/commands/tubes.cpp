@@ -147,7 +147,7 @@ TEST_F(Tubes, TheOthersEndWhereTheNewOnesLeave) {
     const double end = DAG_get_zq_surface(plate)->v.end();
     auto made = std::make_unique<AcceleratedSurface>();
     made->contacts.emplace_back(MoContact(DagNodeInstance(plate), MO_CmdContact::AtV, end));
-    made->setback = 10, made->trim = AcceleratedSurface::Trim::Surfaces;
+    made->setback = 10, made->trim = EndTrim::Surfaces;
     AcceleratedSurface& command = install(std::move(made));
     MSG_send_update();
     const auto edgeAt = [&] {

@@ -26,10 +26,10 @@ bool isUsable(const zq_surface& surface, std::span<const JointTask> tasks) {
 }
 
 /// By how much joints are off, in tolerances. Lower orders come first: an impossible one must not cost them.
+constexpr double kNextOrder = 1e6;
 double excess(const JointDeviation& left, const JointDeviation& most, JointOrder order) {
     const double shares[] = {left.gap / most.gap, left.angle / most.angle, left.curvature / most.curvature,
                              left.change / most.change};
-    constexpr double kNextOrder = 1e6;
     for (int k = 0; k <= static_cast<int>(order); ++k)
         if (!(shares[k] <= 1)) return std::pow(kNextOrder, 3 - k) * std::min(shares[k], 0.9 * kNextOrder);
     return 0;
@@ -53,11 +53,14 @@ class Settling {
         m_start.reset(zq_srf_copy(&m_surface));
         m_all.assign(m_tasks.begin(), m_tasks.end());
         if (m_isWhole) addPoints();
-        const int patience = m_all.size() > 1 ? 1 : 4;  // knots that don't help are not worth having
+        // Knots that don't help are not worth having. But any edge can follow its line in the end.
+        const auto patience = [&](double off) {
+            return m_all.size() == 1 ? 4 : off > std::pow(kNextOrder, 3) ? 2 : 1;
+        };
         double least = kInfinite;
         Surface best;
         JointAlignment result;
-        for (int idle = 0; idle < patience;) {
+        for (int idle = 0; idle < patience(least);) {
             Surface now = moved();
             m_knots.clear();
             double off = 0;

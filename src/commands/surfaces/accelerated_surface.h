@@ -2,14 +2,10 @@
 #pragma once
 #include "application/tolerances.h"
 #include "commands/command.h"
+#include "commands/trim/ends.h"
 
 struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
     static constexpr int kNumber = 93;
-    enum class Trim : int32_t {
-        None,
-        Curves,
-        Surfaces
-    };  ///< what is left on the surfaces where the new ones leave
     enum Status : int { NoCurves = 1, NoSurface = 2 };
 
     std::vector<Input<MoContact>> contacts;  ///< on surfaces, in whatever order they were picked
@@ -17,7 +13,7 @@ struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
     double length = 10;
     double turn = 20;       ///< in degrees, by how much more than the ground
     bool isTurned = false;  ///< to the other side of the curves
-    Trim trim = Trim::None;
+    EndTrim trim = EndTrim::None;
     double tolerance = get_crv_fit_tolerance();
 
     Output<Dag_node*> group;
@@ -31,7 +27,7 @@ struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
         io("length", length, AtLeast(1e-6));
         io("turn", turn, Range(-170., 170.));
         io("isTurned", isTurned);
-        io("trim", trim, Range(Trim::None, Trim::Surfaces));
+        io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("tolerance", tolerance, FitTolerance);
         io("group", group);
         io("surfaces", surfaces);

@@ -1,0 +1,26 @@
+#include "commands/trim/ends.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "commands/trim/trim_surface.h"
+#include "geometry/trims/stages.h"
+#include "scene/shapes/surface_curves.h"
+
+CurvesByNode takeCurves(SurfaceEnds& ends) {
+    CurvesByNode curves;
+    for (auto& [surface, end] : ends) curves.emplace_back(surface, std::exchange(end.curves, {}));
+    return curves;
+}
+
+void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Surface*>> drawn) {
+    for (const auto& [surface, end] : ends) {
+        TrimWish wish{TrimSide::Keep, end.behind};
+        for (MO_Curve_on_Surface* curve : drawn)
+            if (curve && curve->surfaceNode == surface) wish.curves.push_back(curve);
+        const bool isTrimmed = std::ranges::any_of(
+            wish.curves, [&](const auto* curve) { return MO_is_trimmed_along(surface, curve); });
+        if (!isTrimmed && !wish.curves.empty())
+            replaceTrimStages(surface, DAG_get_trim_face_list(surface) + 1, 0, {&wish, 1});
+    }
+}
