@@ -6,6 +6,7 @@
 #include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/fillets/blend_surface.h"
 #include "commands/fillets/flange.h"
 #include "commands/fillets/round.h"
 #include "commands/fillets/surface_blend.h"
@@ -188,6 +189,37 @@ TEST_F(Fillets, BlendsCloseGapsBetweenChains) {
                 EXPECT_NEAR(std::abs(N[2]), 1, 1e-6);
             }
         }
+    };
+    check(10);
+    lift(beyond, 25);
+    check(35);
+}
+
+/// Places that were paired stay so, and the surface is tangent to both sides.
+TEST_F(Fillets, BlendSurfacesPairTheirAnchors) {
+    Dag_node* const beyond = sheet({100, 100, 10}, {-100, 0, 0}, {0, 50, 0});
+    auto made = std::make_unique<BlendSurface>();
+    made->first = {MoContact(DagNodeInstance(left), MO_CmdContact::AtV, 1),
+                   MoContact(DagNodeInstance(right), MO_CmdContact::AtU, 1)};
+    made->second = {MoContact(DagNodeInstance(beyond), MO_CmdContact::AtV, 0)};
+    made->isSecondReversed = true;
+    made->firstAnchor = {0, 1};      // x = 50
+    made->secondAnchor = {0, 0.25};  // x = 75
+    BlendSurface& blend = run(std::move(made));
+    EXPECT_STREQ(DAG_get_name(blend.surface), "sheet_blend");
+    const auto check = [&](double height) {
+        const zq_surface& s = *DAG_get_zq_surface(blend.surface);
+        for (const double share : {0., 0.5, 1.})
+            for (const bool atEnd : {false, true}) {
+                double P[4], N[3];
+                ASSERT_EQ(zq_eval2_0normal(atEnd ? s.u.end() : s.u.start(),
+                                           std::lerp(s.v.start(), s.v.end(), share), &s, P, N),
+                          0);
+                EXPECT_NEAR(P[0], share == 0.5 ? (atEnd ? 75 : 50) : 100 * share, 0.01);
+                EXPECT_NEAR(P[1], atEnd ? 100 : 60, 1e-3);
+                EXPECT_NEAR(P[2], atEnd ? height : 0, 1e-3);
+                EXPECT_NEAR(std::abs(N[2]), 1, 1e-6);
+            }
     };
     check(10);
     lift(beyond, 25);
