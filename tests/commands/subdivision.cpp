@@ -9,12 +9,16 @@
 #include "commands/subdiv/retopology.h"
 #include "commands/subdiv/symmetry.h"
 #include "construction/blends/blend_curves.h"
+#include "geometry/meshes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/polysets.h"
 #include "scene/shapes/spline_edits.h"
+#include "scene/shapes/surface_curves.h"
 
 namespace {
 
@@ -449,6 +453,41 @@ TEST_F(CageCommands, MovedVerticesAreDrawnOntoReferences) {
     editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., 0.5}; });
     expectNear(at(6), {1., 0.75, 1.75});
     check(body);
+}
+
+TEST_F(CageCommands, OnlyWhatIsLeftOfAReferenceCounts) {
+    // Half of a plate at the height 1, and a shell at 5.
+    const double corners[] = {0, 0, 1, 4, 0, 1, 0, 4, 1, 4, 4, 1}, knots[] = {0, 1};
+    const auto plate = [&] {
+        return zq_srf_from_array(3, 0, 1, 1, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN, corners, knots, knots);
+    };
+    Dag_node *half = nullptr, *shell = nullptr, *mesh = nullptr;
+    edit([&] {
+        half = DAG_new_surface_node(plate());
+        const double uvKnots[] = {0, 1, 2, 3, 4},
+                     uv[] = {0, 0, 0, 1, 0.5, 0, 0, 1, 0.5, 1, 0, 1, 0, 1, 0, 1, 0, 0, 0, 1};
+        zq_curve* outline[] = {zq_crv_bs(zq_bs_data(3, 1, 4, 1, uvKnots, uv))};
+        DAG_add_zq_face(half, zq_face_crv_uv_arr_t(DAG_get_zq_surface(half), 1, outline, 1e-6, nullptr));
+        zq_surface* whole = plate();
+        shell = DAG_new_shell_node(zq_sh_srf(whole));
+        zq_db_srf(&whole);
+        DAG_insert_beside(VO_getWorld(), half), DAG_insert_beside(VO_getWorld(), shell);
+        put(shell, 0, 0, 4);
+        const float triangle[] = {0, 0, 0, 9, 0, 0, 0, 9, 0};
+        const int32_t order[] = {0, 1, 2};
+        DAG_insert_beside(shell, mesh = DAG_new_mesh(MO_meshCreateFromArrays(3, triangle, 1, order)));
+        put(mesh, 0, 0, 20);
+    });
+    auto made = retopologyOf(body);
+    for (Dag_node* each : {half, shell, mesh}) made->addReference(each);
+    install(std::move(made));
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., 2.}, cage.editVertex(8) = {3., 1., 2.}; });
+    expectNear(at(6), {1., 1., 1.});
+    expectNear(at(8), {2., 1., 1.});
+    editCage(body, [](auto& cage) { cage.editVertex(8) = {3., 1., 4.5}; });
+    expectNear(at(8), {3., 1., 5.});
+    editCage(body, [](auto& cage) { cage.editVertex(8) = {3., 1., 18.}; });
+    expectNear(at(8), {3., 1., 20.});
 }
 
 TEST_F(CageCommands, WithoutReferencesBodiesAreTheirOwn) {

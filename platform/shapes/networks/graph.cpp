@@ -45,11 +45,21 @@ struct Hermite {
     }
 };
 
-JointGround onNeighbour(const zq_surface& neighbour, const Vector& place, const Vector& normal,
+/// From parameters near by. Beyond that, as across a seam, the surface is searched.
+bool standOn(const Edge& edge, const Vector& place, double* uv) {
+    constexpr double kNear = 1e-3;  // of the edge
+    return qxZQ::closestPointNearUV(edge.neighbour, place.data(), uv, kNear * edge.length) == 0;
+}
+
+JointGround onNeighbour(const Edge& edge, double t, const Vector& place, const Vector& normal,
                         JointOrder order) {
+    const double step = std::clamp(t, 0., 1.) * (edge.feet.size() - 1);
+    const size_t i = std::min<size_t>(step, edge.feet.size() - 2);
     double uv[2];
+    for (const int c : {0, 1}) uv[c] = std::lerp(edge.feet[i][c], edge.feet[i + 1][c], step - i);
     JointGround ground;
-    if (zq_cls_pt_srf(&neighbour, place.data(), uv) != 1) return ground;
+    const zq_surface& neighbour = *edge.neighbour;
+    if (!standOn(edge, place, uv)) return ground;
     if (const auto found = groundOn(neighbour, uv, order)) ground = *found;
     if (dot(ground.normal, normal) < 0) {  // the faces have their own upside
         ground.normal = -ground.normal;
@@ -65,6 +75,18 @@ JointGround onNeighbour(const zq_surface& neighbour, const Vector& place, const 
 
 }  // namespace
 
+void Edge::findFeet() {
+    constexpr int kSteps = 16;
+    feet.resize(kSteps + 1);
+    for (int i = 0; i <= kSteps; ++i) {
+        double place[4];
+        zq_eval_bs_0(double(i) / kSteps, curve.get(), place);
+        if (i == 0) zq_cls_pt_srf(neighbour, place, feet[0].data());
+        if (i > 0) feet[i] = feet[i - 1];
+        standOn(*this, Vector(place), feet[i].data());
+    }
+}
+
 JointGround Edge::groundAt(double t, JointOrder order) const {
     const auto d = derivativesAt(*curve, t);
     const Hermite quintic(t);
@@ -75,7 +97,7 @@ JointGround Edge::groundAt(double t, JointOrder order) const {
             field.normal += quintic.value[3 * end + k] * normals[end][k];
             field.turn += quintic.slope[3 * end + k] * normals[end][k];
         }
-    if (neighbour) return onNeighbour(*neighbour, d[0], field.normal, order);
+    if (neighbour) return onNeighbour(*this, t, d[0], field.normal, order);
     const double t2 = t * t, t3 = t2 * t;
     const double value[] = {1 - 3 * t2 + 2 * t3, t - 2 * t2 + t3, 3 * t2 - 2 * t3, t3 - t2},
                  slope[] = {6 * t2 - 6 * t, 1 - 4 * t + 3 * t2, 6 * t - 6 * t2, 3 * t2 - 2 * t};
@@ -182,6 +204,7 @@ void Graph::findPlanes() {
         constexpr int kParts = 10;
         for (int k = 0; k < kParts; ++k)
             edge.length += derivativesAt(*edge.curve, (k + 0.5) / kParts)[1].length() / kParts;
+        if (edge.neighbour && edge.feet.empty()) edge.findFeet();
     }
     const auto leaving = [&](const std::pair<int, bool>& end) {
         const Vector way = unit(derivativesAt(*edges[end.first].curve, end.second)[1]);

@@ -34,8 +34,9 @@ struct Vertex {
 struct Edge {
     int vertices[2] = {-1, -1};
     std::shared_ptr<const zq_spline> curve;
-    int source = -1;                        ///< which of the network's curves it is a part of
-    const zq_surface* neighbour = nullptr;  ///< it lies on this one, and the faces meet that
+    int source = -1;                          ///< which of the network's curves it is a part of
+    const zq_surface* neighbour = nullptr;    ///< it lies on this one, and the faces meet that
+    std::vector<std::array<double, 2>> feet;  ///< its parameters there, at even steps
     bool isCrease = false;
     int faces[2] = {-1, -1};
 
@@ -47,6 +48,7 @@ struct Edge {
     double doubtOfAngle[2] = {},
            doubtOfBend[2] = {};  ///< what the curves' contradiction at the ends leaves open
 
+    void findFeet();
     bool isRim() const { return faces[1] < 0 && !neighbour; }
     JointGround groundAt(double t, JointOrder order) const;
 };

@@ -80,11 +80,13 @@ class RetopologyGround {
             if (m_searches[i]->closest(point.data(), closest))
                 consider(m_surfaces[i].get(), closest.u, closest.v);
         }
-        for (const ZqOwnedFaces& faces : m_faces)
-            for (const zq_face* face = faces.get(); face; face = face->next) {
+        for (const ZqOwnedFaces& faces : m_faces) {
+            const zq_face* face = faces.get();
+            do {
                 double uv[2];
                 if (zq_cls_pt_face(face, point.data(), uv)) consider(face->surface, uv[0], uv[1]);
-            }
+            } while ((face = face->next) != faces.get());
+        }
         return found;
     }
 
