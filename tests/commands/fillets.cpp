@@ -74,11 +74,11 @@ class Fillets : public Scene {
         EXPECT_EQ(MO_cmd_execute(command), 0);
         return kind;
     }
-    FilletSrf& install(bool isDrawn = false) {
+    FilletSrf& install(EndTrim trim = EndTrim::None) {
         auto made = std::make_unique<FilletSrf>();
         made->first = {left, right};
         made->second = {wall};
-        made->settings.trim = isDrawn ? FilletSettings::DrawCurves : FilletSettings::NoTrim;
+        made->settings.trim = trim;
         return run(std::move(made));
     }
 };
@@ -111,13 +111,40 @@ TEST_F(Fillets, LeanOnPatchworksAndFollowThem) {
 }
 
 TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {
-    FilletSrf& fillet = install(true);
+    FilletSrf& fillet = install(EndTrim::Curves);
     ASSERT_EQ(fillet.onFirst.size(), 2u);
     ASSERT_EQ(fillet.onSecond.size(), 1u);
     EXPECT_NE(fillet.onFirst[0]->surfaceNode, fillet.onFirst[1]->surfaceNode);
     double uv[3];
     zq_eval_bs_0(0, fillet.onSecond[0]->spline, uv);
     EXPECT_NEAR(uv[0], 0.5, 1e-5);  // 10 above the floor, 30 above its foot
+}
+
+/// Sides end where it begins, and follow it; with the trim gone they are whole again.
+TEST_F(Fillets, TrimTheirSides) {
+    FilletSrf& fillet = install(EndTrim::Surfaces);
+    const auto isThere = [](Dag_node* node, double u, double v) {
+        const zq_face* faces = DAG_get_first_trim_region(node);
+        return !faces || ZQI_isParameterValueActive(faces, u, v) == 1;
+    };
+    const auto expectEnd = [&](double radius) {  // the floor is 60 deep, the wall reaches from -30 to 50
+        for (const double off : {-1., 1.}) {
+            EXPECT_EQ(isThere(left, 0.5, (radius + off) / 60), off > 0);
+            EXPECT_EQ(isThere(right, (radius + off) / 60, 0.5), off > 0);
+            EXPECT_EQ(isThere(wall, (30 + radius + off) / 80, 0.5), off > 0);
+        }
+    };
+    expectEnd(10);
+    FilletSettings settings = fillet.settings;
+    settings.radius = 20;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    expectEnd(20);
+    settings.trim = EndTrim::Curves;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    EXPECT_EQ(fillet.onFirst.size(), 2u);
+    EXPECT_TRUE(isThere(left, 0.5, 0.01) && isThere(wall, 0.01, 0.5));
 }
 
 TEST_F(Fillets, LeaveOneSideAlongAPickedLine) {

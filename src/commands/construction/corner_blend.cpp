@@ -36,12 +36,9 @@ int CornerBlend::run() {
     SurfaceEnds ends, baseEnds;
     for (size_t i = 0; i < corner.cuts.size(); ++i) {
         const bool isBase = i == blends.size();
-        if ((isBase ? baseTrim : trim) == EndTrim::None) continue;
         endAt(isBase ? baseEnds[base[0]] : ends[blends[i]], std::move(corner.cuts[i]));
     }
-    showOnEach(cuts, takeCurves(ends));
-    showOnEach(baseCuts, takeCurves(baseEnds));
-    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, cuts);
-    if (baseTrim == EndTrim::Surfaces) MO_trim_ends(baseEnds, baseCuts);
+    showEnds(cuts, std::move(ends), trim);
+    showEnds(baseCuts, std::move(baseEnds), baseTrim);
     return isSmooth ? 0 : NotSmooth;
 }

@@ -57,10 +57,8 @@ int BallCorner::run() {
         showAll(curves, std::move(border));
 
     SurfaceEnds ends;
-    if (trim != EndTrim::None)
-        for (int i = 0; i < 4; ++i) endAt(ends[nodes[i]], std::move(closed.cuts[i]));
-    showOnEach(cuts, takeCurves(ends));
-    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, cuts);
+    for (int i = 0; i < 4; ++i) endAt(ends[nodes[i]], std::move(closed.cuts[i]));
+    showEnds(cuts, std::move(ends), trim);
     return closed.left.gap <= options.tolerances.gap && closed.left.angle <= options.tolerances.angle
                ? 0
                : IsNotSmooth;
