@@ -11,7 +11,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
-#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/transform.h"
 #include "shapes/curves/samples.h"
 
@@ -343,4 +343,70 @@ TEST(Sweep, AnySizeAndPlace) {
         EXPECT_EQ(made.surface->u.spans, spans) << place.size;
         EXPECT_LT(farFrom(*moved[2], *made.surface), 1.1e-3 * place.size);
     }
+}
+
+TEST(Sweep, AProfileStandsOnWhatItsRailLiesOn) {
+    // Round a cylinder.
+    const Spline base = arc({50, 0, 0}, {0, 50, 0}, {-50, 0, 0}), upright = line({50, 0, 0}, {60, 0, 0});
+    const double from[] = {0, 0, -20}, to[] = {0, 0, 20};
+    const ZqOwned<zq_surface> cylinder(zq_srf_cyl(from, to, 50));
+    const Swept made =
+        MO_sweep({.profiles = {{upright.get()}}, .rails = {base.get()}, .ground = {cylinder.get()}},
+                 {.mode = SweepMode::Ground});
+    ASSERT_TRUE(made.surface) << made.message.number;
+    for (double u = 0; u <= 1; u += 0.05) {
+        const Point end = at(*made.surface, u, 1);
+        EXPECT_NEAR(std::hypot(end.x(), end.y()), 60, 1e-3);
+    }
+}
+
+TEST(Sweep, AProfileTouchesItsTarget) {
+    const Spline rail = line({0, 0, 0}, {100, 0, 0}), profile = line({0, 0, 0}, {0, 8, 6});
+    const double P[] = {-10, -50, 2}, Q[] = {120, -50, 8}, R[] = {-10, 50, 2};
+    const ZqOwned<zq_surface> slope(zq_srf_pln(P, Q, R));
+    const auto off = [&](const Swept& made) {
+        double most = 0;
+        for (double u = 0; made.surface && u <= 1; u += 0.02)
+            most = std::max(most, offSurface(at(*made.surface, u, 1), *slope));
+        return made.surface ? most : HUGE_VAL;
+    };
+    for (const SweepTarget::Way way : {SweepTarget::Turn, SweepTarget::Grow}) {
+        const Swept made = MO_sweep({.profiles = {{profile.get()}},
+                                     .rails = {rail.get()},
+                                     .target = {.way = way, .surfaces = {slope.get()}}},
+                                    {});
+        EXPECT_LT(off(made), 1.1e-3) << way << " " << made.message.number;
+        if (way == SweepTarget::Turn) {
+            EXPECT_NEAR(distance(at(*made.surface, 0.5, 1), at(*made.surface, 0.5, 0)), 10, 2e-3);
+        }
+    }
+    const Spline goal = curve([](double t) { return Point(100 * t, 9 + 3 * std::sin(3 * t), 5 * t); });
+    for (const SweepTarget::Way way : {SweepTarget::Turn, SweepTarget::GrowAcross}) {
+        const Swept made = MO_sweep({.profiles = {{profile.get()}},
+                                     .rails = {rail.get()},
+                                     .target = {.way = way, .curve = goal.get()}},
+                                    {});
+        ASSERT_TRUE(made.surface) << made.message.number;
+        for (double u = 0; u <= 1; u += 0.05) EXPECT_LT(offCurve(at(*made.surface, u, 1), *goal), 1.1e-3);
+    }
+    // Out of reach.
+    const double far[] = {-10, -50, 80}, farQ[] = {120, -50, 80}, farR[] = {-10, 50, 80};
+    const ZqOwned<zq_surface> lid(zq_srf_pln(far, farQ, farR));
+    EXPECT_EQ(
+        MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}, .target = {.surfaces = {lid.get()}}},
+                 {})
+            .message.number,
+        102U);
+}
+
+TEST(Sweep, StationsGiveAProfileItsSizes) {
+    const Spline rail = line({0, 0, 0}, {100, 0, 0}), profile = line({0, 0, 0}, {0, 10, 0});
+    const Swept made = MO_sweep({.profiles = {{profile.get()}},
+                                 .rails = {rail.get()},
+                                 .stations = {{.at = 1, .width = 2}, {.at = 0}, {.at = 0.5, .turn = 90}}},
+                                {});
+    ASSERT_TRUE(made.surface) << made.message.number;
+    EXPECT_NEAR(distance(at(*made.surface, 0, 1), {0, 10, 0}), 0, 1e-9);
+    EXPECT_NEAR(distance(at(*made.surface, 1, 1), {100, 20, 0}), 0, 1e-9);
+    EXPECT_NEAR(std::abs(at(*made.surface, 0.5, 1).z()), 10, 1e-3);
 }

@@ -218,49 +218,44 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
     return worst;
 }
 
-/// A part of the points finds form and knots, all of them the place.
-std::optional<ScanFit> fit(zq_surface& surface, const std::vector<Measured>& points, bool isRough,
-                           const ScanFitTask& task) {
-    constexpr size_t kEnough = 20'000;
-    constexpr int kRounds = 12, kRefinements = 8;
-    std::vector<Measured> some;
-    const size_t step = std::max<size_t>(1, points.size() / kEnough);
-    for (size_t i = 0; i < points.size(); i += step) some.push_back(points[i]);
-    for (size_t i = 0; step > 1 && i < points.size(); ++i)
-        if (points[i].rim != Rim::Inside && i % step != 0) some.push_back(points[i]);
-    ZqOwned<zq_surface> made(zq_srf_copy(&surface));
-    ScanPull rough(*made, std::move(some));
-    if ((isRough && !rough.begin()) || !rough.run(kRounds)) return {};
-    for (int i = 0; i < kRefinements; ++i) {
+/// Rounds, and knots between them where they are needed. Nothing where there is too little to lie on.
+std::optional<ScanFit> settle(ScanPull& pull, zq_surface& surface, const ScanFitTask& task, int rounds,
+                              int refinements) {
+    for (int i = 0;; ++i) {
+        if (!pull.run(rounds)) return {};
         std::vector<double> knots[2];
-        if (rough.misfit(task.tolerance, knots) <= task.tolerance) break;
+        const ScanFit fit{pull.noise(), pull.misfit(task.tolerance, knots)};
+        if (fit.deviation <= task.tolerance || i == refinements) return fit;
         bool isFiner = false;
         for (const int direction : {0, 1}) {
-            const zq_surface::Direction& d = direction ? made->v : made->u;
+            const zq_surface::Direction& d = direction ? surface.v : surface.u;
             for (const double knot : knots[direction])
-                if (d.spans < task.mostSpans) isFiner |= zq_srf_add_kn(knot, 1, direction, made.get(), 0) > 0;
+                if (d.spans < task.mostSpans) isFiner |= zq_srf_add_kn(knot, 1, direction, &surface, 0) > 0;
         }
-        if (!isFiner || !rough.run(kRounds)) break;
+        if (!isFiner) return fit;
     }
-    ScanFit result;
-    std::vector<double> knots[2];
-    if (step > 1) {
-        // The others begin where their neighbours have come to.
-        std::vector<Measured> all = points;
-        const nurbs::SurfaceSearch search(made.get());
-        qxUtil::parallelFor(all.size(), 256, [&](size_t i) {
-            nurbs::SurfacePoint at;
-            if (all[i].rim != Rim::Corner && search.closest(all[i].at.data(), at)) {
-                if (all[i].rim != Rim::ConstantU) all[i].u = at.u;
-                if (all[i].rim != Rim::ConstantV) all[i].v = at.v;
-            }
-        });
-        ScanPull whole(*made, std::move(all));
-        if (!whole.run(3)) return {};
-        result = {whole.noise(), whole.misfit(task.tolerance, knots)};
-    } else {
-        result = {rough.noise(), rough.misfit(task.tolerance, knots)};
+}
+
+/// A part of the points finds the form, all of them the place.
+std::optional<ScanFit> fit(zq_surface& surface, std::vector<Measured> points, bool isRough,
+                           const ScanFitTask& task) {
+    constexpr uint32_t kEnough = 20'000;
+    const uint32_t step = std::max(1U, uint32_t(points.size()) / kEnough);
+    std::vector<Measured> some;
+    for (uint32_t i = 0; i < points.size(); ++i) {
+        const uint32_t anywhere =
+            i * 2654435761U >> 8;  // scans come in rows, which an even step might follow
+        if (points[i].rim != Rim::Inside || anywhere % step == 0) some.push_back(points[i]);
     }
+    const ZqOwned<zq_surface> made(zq_srf_copy(&surface));
+    ScanPull rough(*made, std::move(some));
+    if (isRough && !rough.begin()) return {};
+    std::optional<ScanFit> result = settle(rough, *made, task, 12, 8);
+    if (result && step > 1) {
+        ScanPull whole(*made, std::move(points));
+        result = settle(whole, *made, task, 3, 3);
+    }
+    if (!result) return {};
     surface.u = made->u, surface.v = made->v;
     surface.cvs = made->cvs;
     return result;
@@ -302,7 +297,7 @@ std::optional<ScanFit> MS_fit_to_scan(zq_surface& surface, std::span<const Point
     std::erase_if(measured, [](const Measured& point) { return point.weight == 0; });
     if (measured.empty()) return {};
     keepNearestLayer(surface, measured);
-    return fit(surface, measured, false, task);
+    return fit(surface, std::move(measured), false, task);
 }
 
 namespace {
@@ -533,7 +528,7 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
                 surface->cv(i, j)[k] = std::lerp(std::lerp(result.corners[0][k], result.corners[1][k], u),
                                                  std::lerp(result.corners[3][k], result.corners[2][k], u), v);
         }
-    const std::optional<ScanFit> found = fit(*surface, points, true, task);
+    const std::optional<ScanFit> found = fit(*surface, std::move(points), true, task);
     if (!found) return result;
     result.fit = *found;
     result.surface = std::move(surface);

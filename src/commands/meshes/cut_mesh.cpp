@@ -22,7 +22,7 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(CutMesh::kNumber, kPlainCommand, makeCommand<CutMesh>);
+const CommandRow row(CutMesh::kNumber, kEndsWhenResultIsTrimmed, makeCommand<CutMesh>);
 
 /// Where what stands in the world lies on a mesh.
 struct Cutting {
@@ -52,7 +52,8 @@ struct Cutting {
         const auto places = cache.getPlaces(mesh);
         std::vector<qxGeom::MeshLine> lines;
         for (Dag_node* each : curves) addLines(mesh, *tree, *places, each, lines);
-        return meshCut(mesh, *places, lines, tolerance);
+        // Lines that should be one lie so far apart.
+        return meshCut(mesh, *places, lines, tolerance, runOn);
     }
 
     AffineMatrix toMesh;
