@@ -45,6 +45,14 @@ struct CutMesh final : CommandOf<CutMesh> {
     OwnShape<qxGeom::CompactMesh> uncut;
     int32_t cutsForGood = 0;  ///< before those, which `uncut` has
 
+    /// What a step but the last has left: it is good for as long as the curves up to there stay where they are.
+    struct Left {
+        std::vector<std::vector<qxLinear::Point>> curves;
+        std::shared_ptr<const qxGeom::CompactMesh> mesh;
+        bool cuts = false;
+    };
+    mutable std::vector<Left> left;
+
     template <class Io>
     void fields(Io& io) {
         io("mesh", mesh);
@@ -52,6 +60,7 @@ struct CutMesh final : CommandOf<CutMesh> {
         io("steps", steps);
         io("uncut", uncut);
         io("cutsForGood", cutsForGood);
+        io("left", left, ByHand);
     }
     int validate() const override { return mesh && uncut ? 0 : -1; }
     int run() override;
@@ -61,7 +70,7 @@ struct CutMesh final : CommandOf<CutMesh> {
     bool onDagDeleted(Dag_node* node) override;
 
     /// What the first steps leave. Null where that is the uncut mesh.
-    std::unique_ptr<qxGeom::CompactMesh> after(size_t stepCount, bool* areWhole = nullptr) const;
+    std::shared_ptr<const qxGeom::CompactMesh> after(size_t stepCount, bool* areWhole = nullptr) const;
 };
 
 /// Cuts a mesh along curves that lie on it, or groups of them. The pieces nearest to the points, which are in the world, go, or they
