@@ -73,13 +73,13 @@ struct CutMesh final : CommandOf<CutMesh> {
     std::shared_ptr<const qxGeom::CompactMesh> after(size_t stepCount, bool* areWhole = nullptr) const;
 };
 
-/// Cuts a mesh along curves that lie on it, or groups of them. The pieces nearest to the points, which are in the world, go, or they
-/// alone stay. False, and nothing changes, where the curves cut nothing off, or nothing would be left.
+/// Cuts a mesh along curves that lie on it, or groups of them. The pieces nearest to the points, which are in the world, go, or
+/// they alone stay. False, and nothing changes, where the curves cut nothing off, or nothing would be left.
 bool MO_cut_mesh(Dag_node* mesh, std::span<Dag_node* const> curves, std::span<const qxLinear::Point> picks,
                  bool keepsPicked);
 
-/// The node's mesh before all cuts but the first `cuts`; below 0 that becomes the number of those that there are. Null for nodes without a
-/// mesh.
+/// The node's mesh before all cuts but the first `cuts`; below 0 that becomes the number of those that there are. Null for nodes
+/// without a mesh.
 std::shared_ptr<const qxGeom::CompactMesh> MO_mesh_before_cuts(const Dag_node* node, int32_t& cuts);
 
 /// The marks of pieces go over to others: those whose boxes are nearest to each other belong together.
