@@ -254,23 +254,52 @@ TEST(Sweep, BadInputIsToldApart) {
     EXPECT_EQ(folded.message.number, 202U);
 }
 
-TEST(Sweep, EdgesMeetTheirNeighbours) {
-    const Spline rail = curve([](double t) { return Point(100 * t, 0, 10 * std::sin(2 * t)); }),
-                 profile = curve([](double t) { return Point(0, 40 * t, 6 * std::sin(kPi * t)); });
-    Swept made =
-        MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}}, {.mode = SweepMode::Parallel});
+TEST(Sweep, AllEdgesMeetTheirNeighbours) {
+    // A window in a body that bends both ways: what is swept from edge to edge becomes part of it again.
+    const auto body = [](double x, double y) {
+        return Point(x, y, 20 * std::cos(x / 60) * std::cos(y / 70) + 0.02 * x);
+    };
+    const auto patch = [&](double x0, double x1, double y0, double y1) {
+        SweepCurves curves{.profiles = {}, .rails = {}};
+        std::vector<Spline> kept;
+        const auto add = [&](auto at) { return kept.emplace_back(curve(at, false, 1e-7)).get(); };
+        kept.reserve(9);
+        for (int i = 0; i < 7; ++i)
+            curves.profiles.push_back(
+                {add([&](double t) { return body(std::lerp(x0, x1, i / 6.), std::lerp(y0, y1, t)); })});
+        for (const double y : {y0, y1})
+            curves.rails.push_back(add([&](double t) { return body(std::lerp(x0, x1, t), y); }));
+        Swept made = MO_sweep(curves, {.mode = SweepMode::Parameters});
+        EXPECT_TRUE(made.surface);
+        return std::move(made.surface);
+    };
+    const ZqOwned<zq_surface> left = patch(-90, -40, -40, 40), right = patch(40, 90, -40, 40),
+                              front = patch(-40, 40, -90, -40), back = patch(-40, 40, 40, 90);
+    const Spline rails[] = {curve([&](double t) { return body(80 * t - 40, -40); }),
+                            curve([&](double t) { return body(80 * t - 40, 40); })},
+                 ends[] = {curve([&](double t) { return body(-40, 80 * t - 40); }),
+                           curve([&](double t) { return body(40, 80 * t - 40); })};
+    const Swept made =
+        MO_sweep({.profiles = {{ends[0].get()}, {ends[1].get()}}, .rails = {rails[0].get(), rails[1].get()}},
+                 {.mode = SweepMode::Parameters});
     ASSERT_TRUE(made.surface);
-    // Flat ground beside the first rail, which runs on level.
-    const Spline outer = curve([](double t) { return Point(100 * t, -30, 10 * std::sin(2 * t)); });
-    const Swept ground =
-        MO_sweep({.profiles = {{Spline(line({0, 0, 0}, {0, -30, 0})).get()}}, .rails = {rail.get()}},
-                 {.mode = SweepMode::Parallel});
-    ASSERT_TRUE(ground.surface);
-    const JointTask task{{true, false}, jointOnEdge(*ground.surface, {true, false}), JointOrder::Curvature};
-    const JointAlignment joined = MO_join_sweep(*made.surface, {&task, 1}, {1e-4, 1e-4, 0.01, 1}, 64);
-    EXPECT_TRUE(joined.reached);
-    EXPECT_LT(farFrom(*rail, *made.surface), 1e-4);
-    EXPECT_LT(distance(at(*made.surface, 0.5, 1), at(*made.surface, 0.5, 1)), 1e-12);
+    const JointTask tasks[] = {{{false, false}, jointOnEdge(*left, {false, true})},
+                               {{false, true}, jointOnEdge(*right, {false, false})},
+                               {{true, false}, jointOnEdge(*front, {true, true})},
+                               {{true, true}, jointOnEdge(*back, {true, false})}};
+    const JointDeviation tolerances{1e-3, qxLinear::toRadians(0.05), 0.02, 1};
+    const JointAlignment joined = MO_join_sweep(*made.surface, tasks, tolerances, 64);
+    EXPECT_TRUE(joined.reached) << joined.left.gap << " " << joined.left.angle << " "
+                                << joined.left.curvature;
+    for (const JointTask& task : tasks) {
+        const JointDeviation off = measureJoint(*made.surface, task.edge, task.joint);
+        EXPECT_LT(off.gap, tolerances.gap);
+        EXPECT_LT(off.angle, tolerances.angle);
+        EXPECT_LT(off.curvature, tolerances.curvature);
+    }
+    // In the middle it is the body's, about.
+    const Point middle = at(*made.surface, 0.5, 0.5);
+    EXPECT_NEAR(middle.z(), body(middle.x(), middle.y()).z(), 1);
 }
 
 TEST(Sweep, RoundRailsHaveNoSeam) {

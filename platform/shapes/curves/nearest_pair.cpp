@@ -8,8 +8,11 @@
 
 #include "base/box_tree.h"
 #include "base/linear/points.h"
+#include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/meeting/intersect.h"
+#include "nurbs/surfaces/primitives.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -182,4 +185,22 @@ NearestPair MC_nearest_pair(const zq_spline& first, const zq_spline& second) {
     for (const int k : {0, 1}) std::copy_n(at[k].data(), 3, best.places[k]);
     best.distance = std::sqrt(best2);
     return best;
+}
+
+std::optional<PlaneCrossing> MC_nearest_crossing(const zq_spline& curve, const double* point,
+                                                 const double* normal, double tolerance) {
+    zq_mmbox box;
+    if (!nurbs::isSound(&curve) || curve.dim != 3 || zq_box_get(&curve, &box) != 0) return std::nullopt;
+    for (int k = 0; k < 3; ++k)
+        box.min[k] = std::min(box.min[k], point[k]), box.max[k] = std::max(box.max[k], point[k]);
+    const ZqOwned<zq_surface> plane(zq_srf_ipl(point, normal, &box));
+    const ZqOwned<zq_curve> whole(plane ? zq_crv_bs(zq_bs_copy(&curve)) : nullptr);
+    if (!whole) return std::nullopt;
+    const auto header = zq_bld_csxh_eps(whole.get(), plane.get(), tolerance);
+    if (zq_x_crv_srf_eps(header.get()) != 0 || header->hits.empty()) return std::nullopt;
+    const auto away = [&](const zq_csxd& hit) { return distance2(Point(hit.curvePoint), Point(point)); };
+    const zq_csxd& nearest = *std::ranges::min_element(header->hits, {}, away);
+    PlaneCrossing crossing{nearest.t, {}, header->hits.size() == 1 && !nearest.overlap};
+    std::copy_n(nearest.curvePoint, 3, crossing.place);
+    return crossing;
 }

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/curves/nearest_pair.h"
@@ -208,9 +209,10 @@ class AlongOne final : SweepSteps {
         if (places.size() > 1) beginAt(rail, places);
         orient(rail, places);
         if (!ascends(places)) refuse(OutOfOrder);
+        const RailCorners corners(rail, framesOf(rail, m_curves, m_options));
+        runAlike(profiles, places, corners);
         putOnCommonKnots(profiles);
 
-        const RailCorners corners(rail, framesOf(rail, m_curves, m_options));
         SeenProfiles seen = see(profiles, places, contacts, corners);
         takeStations(seen, m_curves.stations, rail);
         if (!ascends(seen.places)) refuse(OutOfOrder);
@@ -231,6 +233,29 @@ class AlongOne final : SweepSteps {
     }
 
  private:
+    /// As the first one does, seen from the rail: else the surface would cross itself.
+    static void runAlike(const std::vector<Curve>& profiles, const std::vector<double>& places,
+                         const RailCorners& corners) {
+        const auto seenFrom = [&](size_t i, double t) {
+            const SectionFrame frame = corners.at(places[i]);
+            const Vector v = pointAt(*profiles[i], t) - frame.origin;
+            return Point(dot(v, frame.x), dot(v, frame.y), dot(v, frame.along));
+        };
+        constexpr int kPlaces = 4;
+        for (size_t i = 1; i < profiles.size(); ++i) {
+            double same = 0, opposite = 0;
+            const auto at = [&](size_t k, int place) {
+                return seenFrom(k,
+                                std::lerp(profiles[k]->start(), profiles[k]->end(), double(place) / kPlaces));
+            };
+            for (int k = 0; k <= kPlaces; ++k) {
+                same += distance(at(0, k), at(i, k));
+                opposite += distance(at(0, k), at(i, kPlaces - k));
+            }
+            if (same > opposite) zq_bs_dir_rev(profiles[i].get());
+        }
+    }
+
     SeenProfiles see(const std::vector<Curve>& profiles, const std::vector<double>& places,
                      std::vector<Point> contacts, const RailCorners& corners) const {
         SeenProfiles seen{places, {}, {}};
