@@ -101,6 +101,16 @@ TEST_F(Corners, FollowTheirFilletsAndCutThem) {
     EXPECT_LT(start(fillets[1]->surfaces[0]), 10);
 }
 
+TEST_F(Corners, LeaveWholeFilletsBehind) {
+    CornerBlend& corner = close(EndTrim::Surfaces, EndTrim::None);
+    MSG_send_update();
+    EXPECT_GT(start(fillets[0]->surfaces[0]), 10);
+    MO_cmd_undo(corner.command());
+    MSG_send_update();
+    for (FilletSrf* fillet : fillets) EXPECT_LT(start(fillet->surfaces[0]), 10);
+    EXPECT_FALSE(corner.patch);
+}
+
 TEST_F(Corners, NeedThreeBlendsAndABaseOrFour) {
     CornerBlend corner;
     corner.base = {floor};
