@@ -1,9 +1,9 @@
 // Blend curves that follow what they lie on: among so many, ten end on the curve that moves. The rival builds ten alone.
-#include "construction/blend_curves.h"
+#include "construction/blends/blend_curves.h"
 
 #include <benchmark/benchmark.h>
 
-#include "construction/points_on_nodes.h"
+#include "construction/points/points_on_nodes.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
 #include "scene/edits.h"

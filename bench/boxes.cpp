@@ -9,9 +9,9 @@
 #include "scene/edits.h"
 #include "scene/node.h"
 #include "scene/places/bounding_boxes.h"
+#include "scene/places/box_manager.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
-#include "universe/box_manager.h"
 #include "universe/universe.h"
 
 namespace {

@@ -14,10 +14,10 @@
 #include <cmath>
 #include <random>
 
-#include "base/tasks.h"
-#include "geometry/surfaces/reading_lines.h"
+#include "base/os/tasks.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/reading/reading_lines.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "geometry/curves/samples.h"
 #include "nurbs/build.h"
+#include "shapes/curves/samples.h"
 
 namespace {
 

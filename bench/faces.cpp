@@ -19,13 +19,13 @@
 #include <numbers>
 #include <vector>
 
-#include "geometry/surfaces/uv_regions.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/regions/uv_regions.h"
 
 namespace {
 
@@ -114,7 +114,7 @@ void Stitch(benchmark::State& state) {
                 faces.push_back(zq_face_srf(patch.get()));
             }
         state.ResumeTiming();
-        const auto shells = nurbs::stitched(faces, 1e-4, 5);
+        const auto shells = nurbs::stitched(faces, 1e-4);
         state.PauseTiming();
         joined = (4.0 * side * side - zq_n_sh_null_twin(shells[0].get())) / 2;
         state.ResumeTiming();
@@ -163,12 +163,19 @@ BENCHMARK(CutPlateOpenCascade)
     ->Arg(10)
     ->Arg(30)
     ->Unit(benchmark::kMillisecond);
-BENCHMARK(Stitch)->Name("stitch patches")->Arg(4)->Arg(10)->Arg(30)->Unit(benchmark::kMillisecond);
+BENCHMARK(Stitch)
+    ->Name("stitch patches")
+    ->Arg(4)
+    ->Arg(10)
+    ->Arg(100)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 BENCHMARK(StitchOpenCascade)
     ->Name("stitch patches | Open CASCADE")
     ->Arg(4)
     ->Arg(10)
-    ->Arg(30)
-    ->Unit(benchmark::kMillisecond);
+    ->Arg(100)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 }  // namespace

@@ -9,7 +9,7 @@
 
 #include "animation/actions.h"
 #include "application/undo.h"
-#include "base/files.h"
+#include "base/os/files.h"
 #include "files/native/packet_file.h"
 #include "nurbs/build.h"
 #include "scene/edits.h"

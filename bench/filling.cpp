@@ -19,12 +19,12 @@
 #include <cmath>
 #include <numbers>
 
-#include "geometry/surfaces/corner_patch.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/joints/corner_patch.h"
 
 namespace {
 
@@ -65,9 +65,7 @@ void Ours(benchmark::State& state) {
         for (int i = 0; i < inner->cvCount(); ++i) inner->cv(i)[0] /= 2, inner->cv(i)[1] /= 2;
         around[e].reset(e == 2 ? zq_srf_rule(edge.get(), inner.get(), 0, 1)
                                : zq_srf_extr_bs(edge.get(), ways[e], 10, 0, 1));
-        task.neighbours[e].joint = {around[e].get(), [&s = *around[e]](double share, double* uv) {
-                                        uv[0] = s.u.start() + share * (s.u.end() - s.u.start()), uv[1] = 0;
-                                    }};
+        task.neighbours[e].joint = jointOnEdge(*around[e], {true, false});
     }
     const int i = torus->u.cvCount() - 1, j = torus->v.cvCount() - 1;
     const ZqOwned<zq_surface> start(

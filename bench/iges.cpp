@@ -13,7 +13,7 @@
 #include <numbers>
 
 #include "application/undo.h"
-#include "base/files.h"
+#include "base/os/files.h"
 #include "files/iges/store.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"

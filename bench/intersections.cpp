@@ -43,7 +43,7 @@ Handle(Geom_BSplineSurface) makeRival(const zq_surface& s) {
     TColStd_Array2OfReal weights(1, s.u.cvCount(), 1, s.v.cvCount());
     for (int j = 0; j < s.v.cvCount(); ++j)
         for (int i = 0; i < s.u.cvCount(); ++i) {
-            const double *p = s.cv(i, j), weight = s.rational ? p[3] : 1;
+            const double *p = s.cv(i, j), weight = s.weightOf(p);
             poles(i + 1, j + 1) = gp_Pnt(p[0] / weight, p[1] / weight, p[2] / weight);
             weights(i + 1, j + 1) = weight;
         }

@@ -12,9 +12,9 @@
 #include <cmath>
 #include <string>
 
-#include "geometry/curves/offset.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
+#include "shapes/offsets/offset.h"
 
 namespace {
 

@@ -11,8 +11,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "geometry/engines/offset_surface.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "shapes/offsets/offset_surface.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <vector>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "packets/registry.h"
 #include "packets/streams.h"
 

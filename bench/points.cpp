@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "construction/points_on_nodes.h"
-#include "display/curve_points.h"
+#include "construction/points/points_on_nodes.h"
+#include "display/entities/curve_points.h"
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"

@@ -1,5 +1,5 @@
 // A plane through a shell of 2,000 faces with a hole each, beside Open CASCADE's through the same surfaces without holes. Both
-// use all cores. One plane meets every face, the other ten.
+// use all cores. One plane meets every face, the other ten. Then a thousand planes in a row.
 #include <benchmark/benchmark.h>
 
 #include <GeomAPI_IntSS.hxx>
@@ -11,8 +11,9 @@
 #include <cmath>
 
 #include "../tests/nurbs/face_fixtures.h"
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 #include "construction/cross_sections.h"
+#include "construction/section_cutting.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
@@ -43,13 +44,18 @@ qxLinear::Plane planeOf(bool meetsAll) {
     return {{kSize * 20.4, 0, 0}, qxLinear::Normal(1, 0, 0)};
 }
 
-void section(benchmark::State& state) {
-    VO_Universe* universe = VO_createUniverse_nostage();
+Dag_node* makeShell() {
     zq_face* faces = nullptr;
     for (int column = 0; column < kColumns; ++column)
         for (int row = 0; row < kRows; ++row) zq_join_ring(faces, panel(column, row).release());
     Dag_node* node = DAG_new_shell_node(zq_sh_face(faces));
     DAG_insert_below(VO_getWorld(), node);
+    return node;
+}
+
+void section(benchmark::State& state) {
+    VO_Universe* universe = VO_createUniverse_nostage();
+    Dag_node* node = makeShell();
     {
         XSectionObject object{DagNodeInstance(node)};
         XSection& cut = object.findOrAdd(planeOf(state.range(0) == kColumns * kRows));
@@ -68,21 +74,47 @@ BENCHMARK(section)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 
-void sectionRival(benchmark::State& state) {
-    std::vector<Handle(Geom_BSplineSurface)> surfaces;
+constexpr int kPlanes = 1000;
+double placeOfPlane(int i) {
+    return kSize * kColumns * (i + 0.5) / kPlanes;
+}
+
+void manySections(benchmark::State& state) {
+    VO_Universe* universe = VO_createUniverse_nostage();
+    {
+        const DagNodeInstance node(makeShell());
+        std::vector<qxLinear::Plane> planes;
+        for (int i = 0; i < kPlanes; ++i)
+            planes.push_back({{placeOfPlane(i), 0, 0}, qxLinear::Normal(1, 0, 0)});
+        size_t curves = 0;
+        for (auto _ : state) {
+            curves = 0;
+            for (const NodeSection& each : MO_cut_with_planes(node, planes, kTolerance))
+                curves += each.curves.size();
+        }
+        state.counters["curves"] = double(curves);
+    }
+    VO_freeUniverse(&universe, false);
+}
+BENCHMARK(manySections)->Name("1000 sections")->UseRealTime()->Unit(benchmark::kMillisecond);
+
+Handle(Geom_BSplineSurface) panelOfRival(int column, int row) {
     TColStd_Array1OfReal knots(1, kPoints - 2);
     TColStd_Array1OfInteger times(1, kPoints - 2);
     for (int i = 1; i <= kPoints - 2; ++i) knots(i) = i, times(i) = i == 1 || i == kPoints - 2 ? 4 : 1;
+    TColgp_Array2OfPnt points(1, kPoints, 1, kPoints);
+    for (int i = 0; i < kPoints; ++i)
+        for (int j = 0; j < kPoints; ++j)
+            points(i + 1, j + 1) =
+                gp_Pnt(place(column, row, i, j, 0), place(column, row, i, j, 1), place(column, row, i, j, 2));
+    return new Geom_BSplineSurface(points, knots, knots, times, times, 3, 3);
+}
+
+void sectionRival(benchmark::State& state) {
+    std::vector<Handle(Geom_BSplineSurface)> surfaces;
     for (int column = 0; column < kColumns; ++column)
-        for (int row = 0; row < kRows; ++row) {
-            if (state.range(0) == kRows && column != 20) continue;
-            TColgp_Array2OfPnt points(1, kPoints, 1, kPoints);
-            for (int i = 0; i < kPoints; ++i)
-                for (int j = 0; j < kPoints; ++j)
-                    points(i + 1, j + 1) = gp_Pnt(place(column, row, i, j, 0), place(column, row, i, j, 1),
-                                                  place(column, row, i, j, 2));
-            surfaces.push_back(new Geom_BSplineSurface(points, knots, knots, times, times, 3, 3));
-        }
+        for (int row = 0; row < kRows; ++row)
+            if (state.range(0) != kRows || column == 20) surfaces.push_back(panelOfRival(column, row));
     const qxLinear::Plane cut = planeOf(state.range(0) == kColumns * kRows);
     const qxLinear::Point& at = cut.point();
     const qxLinear::Normal& normal = cut.normal();
@@ -101,6 +133,27 @@ BENCHMARK(sectionRival)
     ->Name("section, faces met | Open CASCADE")
     ->Arg(10)
     ->Arg(kColumns* kRows)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+
+void manySectionsRival(benchmark::State& state) {
+    std::vector<Handle(Geom_BSplineSurface)> surfaces;
+    for (int column = 0; column < kColumns; ++column)
+        for (int row = 0; row < kRows; ++row) surfaces.push_back(panelOfRival(column, row));
+    std::vector<int> curves(kPlanes * kRows);
+    for (auto _ : state)
+        qxUtil::parallelFor(curves.size(), 1, [&](size_t i) {  // only those that can meet
+            const double x = placeOfPlane(int(i) / kRows);
+            const Handle(Geom_Plane) plane = new Geom_Plane(gp_Pnt(x, 0, 0), gp_Dir(1, 0, 0));
+            const int column = int(x / kSize), row = int(i) % kRows;
+            curves[i] = GeomAPI_IntSS(surfaces[column * kRows + row], plane, kTolerance).NbLines();
+        });
+    int count = 0;
+    for (const int each : curves) count += each;
+    state.counters["curves"] = count;
+}
+BENCHMARK(manySectionsRival)
+    ->Name("1000 sections | Open CASCADE")
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 

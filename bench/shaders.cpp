@@ -9,8 +9,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "files/native/packet_file.h"
+#include "files/scenes/merge.h"
 #include "nurbs/build.h"
 #include "scene/edits.h"
 #include "scene/node.h"
@@ -18,12 +19,11 @@
 #include "shading/assignment.h"
 #include "shading/combined_shaders.h"
 #include "shading/lights.h"
-#include "shading/object_images.h"
 #include "shading/render_info.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
-#include "shading/textures.h"
-#include "universe/merge.h"
+#include "shading/textures/object_images.h"
+#include "shading/textures/textures.h"
 #include "universe/universe.h"
 
 namespace {

@@ -18,7 +18,7 @@
 #include <memory>
 #include <random>
 
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 #include "nurbs/build.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/triangles/tessellate.h"

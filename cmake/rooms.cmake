@@ -8,7 +8,8 @@ find_package(PNG REQUIRED)
 find_package(TIFF REQUIRED)
 find_package(Eigen3 REQUIRED)
 find_package(fmt REQUIRED)
-set(VOREL_THIRD_PARTY Threads::Threads ${LIBDEFLATE} JPEG::JPEG PNG::PNG TIFF::TIFF fmt::fmt ${CMAKE_DL_LIBS})
+find_library(OPENSUBDIV osdCPU REQUIRED)  # without its drawing part
+set(VOREL_THIRD_PARTY Threads::Threads ${LIBDEFLATE} JPEG::JPEG PNG::PNG TIFF::TIFF fmt::fmt ${OPENSUBDIV} ${CMAKE_DL_LIBS})
 
 set(VOREL_ROOMS "" CACHE INTERNAL "")
 

@@ -1,4 +1,5 @@
-// Draws a mesh as a shaded picture, seen from the side and a little from the front and above.
+// Draws a mesh as a shaded picture, or with the lines that lamps over it would draw. Seen from the side and a little from the front
+// and above, unless told otherwise.
 #pragma once
 #include <vorel/VoMesh.h>
 #include <vorel/VoMeshExt.h>
@@ -11,6 +12,7 @@
 #include <cstdio>
 #include <limits>
 #include <memory>
+#include <numbers>
 #include <vector>
 
 /// All surfaces and shells that can be seen, as one mesh. It is a new node, the first one of the scene.
@@ -20,23 +22,59 @@ inline std::unique_ptr<VoMesh> meshOfScene() {
     return std::unique_ptr<VoMesh>(newest->asMeshNodePtr()->mesh());
 }
 
+/// A fine net over surfaces, with their own normals: reflections show each bend, and meshes have few triangles where shapes are
+/// nearly flat.
+struct SurfaceNet {
+    std::vector<float> points, directions;
+    std::vector<int> corners;
+
+    /// `at(u, v, point, normal)` is asked for both parameters from 0 to 1.
+    template <class At>
+    void add(const At& at, int steps = 200) {
+        for (int j = 0; j <= steps; ++j)
+            for (int i = 0; i <= steps; ++i) {
+                double point[3], normal[3];
+                at(double(i) / steps, double(j) / steps, point, normal);
+                const int here = numberOfVertices(), below = here - steps - 1;
+                points.insert(points.end(), point, point + 3);
+                directions.insert(directions.end(), normal, normal + 3);
+                if (i > 0 && j > 0)
+                    for (const int corner : {below - 1, below, here, below - 1, here, here - 1})
+                        corners.push_back(corner);
+            }
+    }
+    int numberOfVertices() const { return static_cast<int>(points.size() / 3); }
+    int numberOfTriangles() const { return static_cast<int>(corners.size() / 3); }
+    const float* vertices() const { return points.data(); }
+    const float* normals() const { return directions.data(); }
+    const int* triangles() const { return corners.data(); }
+};
+
+struct View {
+    double turn = 0.5, tilt = 0.25;  ///< in radians, about the upright axis and from the horizon
+    bool reflects =
+        false;  ///< lamps hang over it in rows. Their lines break at an edge, and have a kink where curvature leaps.
+};
+
 struct Picture {
     int width, height;
+    View view{};
     std::vector<uint8_t> pixels = std::vector<uint8_t>(3ull * width * height, 255);       ///< white
     std::vector<double> nearest = std::vector<double>(1ull * width * height, -HUGE_VAL);  ///< what is drawn
 };
 
 /// Where the vertices lie on the picture, and how near they are. The whole mesh fits in.
-inline std::vector<double> placesOnPicture(const VoMesh& mesh, const Picture& picture) {
-    constexpr double kTurn = 0.5, kTilt = 0.25;
+template <class Mesh>
+std::vector<double> placesOnPicture(const Mesh& mesh, const Picture& picture) {
+    const auto& [turn, tilt, reflects] = picture.view;
     std::vector<double> places;
     double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
     for (int i = 0; i < mesh.numberOfVertices(); ++i) {
         const float* p = mesh.vertices() + 3 * i;
-        const double x = p[0] * std::cos(kTurn) - p[1] * std::sin(kTurn);
-        const double y = p[0] * std::sin(kTurn) + p[1] * std::cos(kTurn);
-        const double place[] = {x, p[2] * std::cos(kTilt) - y * std::sin(kTilt),
-                                p[2] * std::sin(kTilt) + y * std::cos(kTilt)};
+        const double x = p[0] * std::cos(turn) - p[1] * std::sin(turn);
+        const double y = p[0] * std::sin(turn) + p[1] * std::cos(turn);
+        const double place[] = {x, p[2] * std::cos(tilt) - y * std::sin(tilt),
+                                p[2] * std::sin(tilt) + y * std::cos(tilt)};
         places.insert(places.end(), place, place + 3);
         for (const int k : {0, 1}) low[k] = std::min(low[k], place[k]), high[k] = std::max(high[k], place[k]);
     }
@@ -50,10 +88,23 @@ inline std::vector<double> placesOnPicture(const VoMesh& mesh, const Picture& pi
 
 struct Corner {
     const double* place;  ///< on the picture
-    const float* normal;
+    const float *point, *normal;
 };
 
-inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, Picture& picture) {
+/// Which lamp is seen in a mirror there: whole numbers from one lamp to the next. They hang as high over the mesh as it is large, in
+/// rows that cross the axes.
+inline double lampSeen(const double* point, const double* normal, const View& view, double size) {
+    const double eye[] = {std::cos(view.tilt) * std::sin(view.turn),
+                          std::cos(view.tilt) * std::cos(view.turn), std::sin(view.tilt)};
+    const double square = normal[0] * normal[0] + normal[1] * normal[1] + normal[2] * normal[2];
+    const double facing = 2 * (normal[0] * eye[0] + normal[1] * eye[1] + normal[2] * eye[2]) / square;
+    double ray[3];
+    for (int k = 0; k < 3; ++k) ray[k] = facing * normal[k] - eye[k];
+    const double way = (2 * size - point[2]) / std::max(std::abs(ray[2]), 1e-9);
+    return 12 * (0.8 * (point[0] + way * ray[0]) + 0.6 * (point[1] + way * ray[1])) / size;
+}
+
+inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, double size, Picture& picture) {
     // Twice the area between two sides; above 0 when they turn to the left.
     const auto area = [](const double* from, const double* to, double x, double y) {
         return (to[0] - from[0]) * (y - from[1]) - (to[1] - from[1]) * (x - from[0]);
@@ -70,9 +121,16 @@ inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, Pict
             if (u < 0 || v < 0 || w < 0 || depth <= picture.nearest[pixel]) continue;
             picture.nearest[pixel] = depth;
             constexpr double kLight[] = {0.3, 0.6, 0.74};
-            double light = 0;
-            for (int k = 0; k < 3; ++k)
-                light += kLight[k] * (u * a.normal[k] + v * b.normal[k] + w * c.normal[k]);
+            double light = 0, point[3], normal[3];
+            for (int k = 0; k < 3; ++k) {
+                point[k] = u * a.point[k] + v * b.point[k] + w * c.point[k];
+                normal[k] = u * a.normal[k] + v * b.normal[k] + w * c.normal[k];
+                light += kLight[k] * normal[k];
+            }
+            if (picture.view.reflects)
+                light = std::clamp(
+                    0.5 + 2 * std::sin(2 * std::numbers::pi * lampSeen(point, normal, picture.view, size)),
+                    0., 1.);
             for (int k = 0; k < 3; ++k)
                 picture.pixels[3 * pixel + k] = uint8_t(60 + 170 * std::abs(light) - 12 * (2 - k));
         }
@@ -91,13 +149,20 @@ inline bool save(const Picture& picture, const char* fileName) {
 }
 
 /// False when the disk refuses.
-inline bool writePicture(const VoMesh& mesh, const char* fileName, int width = 1200, int height = 600) {
-    Picture picture{width, height};
+template <class Mesh>
+bool writePicture(const Mesh& mesh, const char* fileName, int width = 1200, int height = 600,
+                  const View& view = {}) {
+    Picture picture{width, height, view};
     const std::vector<double> places = placesOnPicture(mesh, picture);
-    const auto corner = [&](int vertex) { return Corner{&places[3 * vertex], mesh.normals() + 3 * vertex}; };
+    const auto corner = [&](int vertex) {
+        return Corner{&places[3 * vertex], mesh.vertices() + 3 * vertex, mesh.normals() + 3 * vertex};
+    };
+    float size = 0;
+    for (int i = 0; i < 3 * mesh.numberOfVertices(); ++i)
+        size = std::max(size, std::abs(mesh.vertices()[i] - mesh.vertices()[i % 3]));
     for (int t = 0; t < mesh.numberOfTriangles(); ++t) {
         const int* corners = mesh.triangles() + 3 * t;
-        drawTriangle(corner(corners[0]), corner(corners[1]), corner(corners[2]), picture);
+        drawTriangle(corner(corners[0]), corner(corners[1]), corner(corners[2]), size, picture);
     }
     return save(picture, fileName);
 }

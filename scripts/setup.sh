@@ -4,7 +4,7 @@ set -euo pipefail
 
 packages=(
     g++ cmake ninja-build ccache mold pkg-config
-    libdeflate-dev libjpeg-dev libpng-dev libtiff-dev libfmt-dev libeigen3-dev
+    libdeflate-dev libjpeg-dev libpng-dev libtiff-dev libfmt-dev libeigen3-dev libosd-dev
     libocct-foundation-dev libocct-modeling-data-dev libocct-modeling-algorithms-dev libocct-visualization-dev
     libocct-data-exchange-dev libtbb-dev
     libgtest-dev libgmock-dev libbenchmark-dev

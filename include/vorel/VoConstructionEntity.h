@@ -1,5 +1,5 @@
-// What users put onto a scene to measure and build by: points for now. Construction entities aren't nodes; each rests on one,
-// follows it and goes with it.
+// What users put onto a scene to measure and build by: points, vectors and planes. Construction entities aren't nodes; they rest
+// on nodes or on each other, follow these and go with them.
 //
 // Operations answer kInvalidWrapper, null or false when the entity is gone. Nothing here can be undone.
 #pragma once
@@ -14,15 +14,15 @@ class VOREL_API VoConstructionEntity : public VoObject, public VoPickable {
     /// kNameMadeUnique when another object of the scene has the name: this one gets a similar one. kFailure for null, and for
     /// the name that it has already.
     VoStatusCode setName(const char* name) override;
-    /// The wrapper stands for nothing afterwards.
+    /// With those that can't do without it. The wrapper stands for nothing afterwards.
     VoStatusCode deleteObject() override;
 
-    /// By itself, or with its layer.
+    /// By itself, with its layer, or with something that it rests on.
     bool invisible() const;
     VoStatusCode setInvisible(bool on);
     VoLayer* layer() const;
     VoStatusCode setLayer(const VoLayer* layer);
-    /// Whether the node that it rests on can't be picked: as a template, or with its layer.
+    /// Whether a node that it rests on can't be picked: as a template, or with its layer.
     VoStatusCode templated(bool& templated) const;
 
  protected:

@@ -13,6 +13,7 @@
 
 struct zq_curve;
 struct zq_spline;
+class VoConstructionPlane;
 class VoTM;
 
 class VOREL_API VoCurveExt {
@@ -113,6 +114,12 @@ class VOREL_API VoCurveExt {
     /// A curve without weights within the tolerance, over the same parameters. `result` becomes 0, or 2 when there is none.
     /// How often it may divide its spans has no effect any more.
     static VoCurve* rationalToNonRational(const VoCurve* curve, double tolerance, int count, int* result);
+
+    /// For each curve, in an array that the caller deletes, the plane nearest to its control vertices. With `skipEnds` it passes
+    /// through the first and the last one, as near to the others as it can. A straight curve gives an empty wrapper; null where one
+    /// of them is no curve.
+    static VoConstructionPlane* createBestFitPlane(VoCurve* const curves[], int count, int totalCVs,
+                                                   bool skipEnds);
 
     // ---- The spline behind a curve. It isn't copied, and belongs to the new curve, where nothing else is said.
 

@@ -1,5 +1,6 @@
-// Nodes with surfaces and shells become polygons, on new nodes at the top level that stand where the others are. The new
-// wrapper in `outdag` is the caller's to delete; null when there is none.
+// Nodes with surfaces and shells become polygons, on new nodes at the top level that stand where the others are. A group becomes a
+// group of those below it, in which instances are instances still. The new wrapper in `outdag` is the caller's to delete; null when
+// there is none.
 //
 // All answer kInvalidArgument for an invalid wrapper, for arguments out of range and for nodes without a surface, and
 // kFailure when nothing could be made.
@@ -8,7 +9,7 @@
 
 enum VoTesselateTypes : int {
     kTriangles = 0,
-    kQuads = 1,  ///< has no effect: polygons are always triangles
+    kQuads = 1,  ///< and triangles where two don't make a good one
 };
 
 class VOREL_API VoTesselate {
@@ -22,7 +23,7 @@ class VOREL_API VoTesselate {
     /// argument has no effect.
     static VoStatusCode adaptive(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type, int min,
                                  int max, double threshold, int unused = 0);
-    /// At most about `total` triangles. The last two arguments have no effect.
+    /// As many polygons as come near `total`, and no more but for `count_tol`. The last argument has no effect.
     static VoStatusCode number(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type, int total,
                                int count_tol, double curve_tol);
     static VoStatusCode rendererSettings(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type);

@@ -5,10 +5,10 @@
 #include <string_view>
 #include <utility>
 
+#include "base/os/system.h"
+#include "base/os/threads.h"
 #include "base/report.h"
-#include "base/system.h"
 #include "base/text.h"
-#include "base/threads.h"
 
 int Vo_err_ignore = 0;
 

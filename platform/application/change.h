@@ -64,6 +64,7 @@ bool change(Record* record, T Owner::*field, const std::type_identity_t<T>& valu
     T wanted;
     qx::copyValue(value, wanted);
     if constexpr (qx::HoldsNumbers<T>) qx::repairValue(wanted, found.about, record->*field);
+    if constexpr (qx::Described<T>) qx::repairFields(wanted, record->*field);
     if (qx::isSameValue(wanted, record->*field)) return false;
     return qxHearthBase::runCommand<qxHearthBase::FieldChange<Record, Owner, T>>(record, field, wanted,
                                                                                  found.tell);

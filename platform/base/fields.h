@@ -185,6 +185,13 @@ void copyFields(const Record& from, Record& to);
 template <Described Record>
 const char* differingField(const Record& a, const Record& b);
 
+/// Several records in a row.
+template <class T>
+concept DescribedRow = requires(T& row) {
+    row.begin();
+    requires Described<typename T::value_type>;
+};
+
 /// Brings each number to the nearer end of its range. What is no number, and an enumeration without such an enumerator,
 /// becomes what the standard record has. For records that come from outside.
 template <Described Record>
@@ -350,6 +357,8 @@ void repairFields(Record& record, const Record& standard) {
         const auto& standing = field_detail::twin(field, record, standard);
         if constexpr (Described<std::remove_cvref_t<decltype(field)>>)
             repairFields(field, standing);
+        else if constexpr (DescribedRow<std::remove_cvref_t<decltype(field)>>)
+            for (auto& each : field) repairFields(each);
         else if constexpr (HoldsNumbers<std::remove_cvref_t<decltype(field)>>)
             repairValue(field, about, standing);
     });

@@ -37,7 +37,10 @@ size_t CompactMesh::sizeInBytes() const {
 bool meshIsSound(const CompactMesh& mesh) {
     const auto count = static_cast<int64_t>(mesh.vertices.size());
     const auto isThere = [count](int32_t vertex) { return vertex >= 0 && vertex < count; };
-    return std::ranges::all_of(mesh.triangles,
+    const auto fits = [](const auto& rows, size_t all) { return rows.empty() || rows.size() == all; };
+    return fits(mesh.normals, mesh.vertices.size()) && fits(mesh.uvs, mesh.vertices.size()) &&
+           fits(mesh.triangleNormals, mesh.triangles.size()) &&
+           std::ranges::all_of(mesh.triangles,
                                [&](const Triangle& t) { return std::ranges::all_of(t, isThere); });
 }
 

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "base/fields.h"
 #include "base/linear/fwd.h"
 
 namespace qxGeom {
@@ -64,7 +65,19 @@ struct CompactMesh {
     size_t sizeInBytes() const;
 };
 
-/// Every corner names a vertex.
+template <class Io>
+void fields(Io& io, CompactMesh& mesh) {
+    io("vertices", mesh.vertices);
+    io("triangles", mesh.triangles);
+    io("normals", mesh.normals);
+    io("uvs", mesh.uvs);
+    io("triangleNormals", mesh.triangleNormals);
+    io("uvMin", mesh.uvMin);
+    io("uvMax", mesh.uvMax);
+    io("cacheMark", mesh.cacheMark, ByHand);
+}
+
+/// Every corner names a vertex, and there are normals and texture coordinates for all or none.
 bool meshIsSound(const CompactMesh& mesh);
 /// Three numbers each. False, and nothing written, without vertices.
 bool meshBoundingBox(const CompactMesh& mesh, double* min, double* max);

@@ -18,9 +18,9 @@ struct Kind {
 };
 constexpr Kind kAdjTris{"MeshAdjTris", true}, kAdjVertices{"MeshAdjVertices", true}, kOctree{"Octree", false},
     kLongestEdge{"MeshLongestEdge", false}, kBoundaries{"MeshBoundaries", true},
-    kCharacteristics{"MeshCharacteristics", false};
-constexpr const Kind* kKinds[] = {&kAdjTris,     &kAdjVertices, &kOctree,
-                                  &kLongestEdge, &kBoundaries,  &kCharacteristics};
+    kCharacteristics{"MeshCharacteristics", false}, kPlaces{"MeshPlaces", false};
+constexpr const Kind* kKinds[] = {&kAdjTris,    &kAdjVertices,     &kOctree, &kLongestEdge,
+                                  &kBoundaries, &kCharacteristics, &kPlaces};
 
 struct Item final : qxUtil::CacheItem {
     Item(qxUtil::CacheGroupBase& group, const CacheMark& mesh, const Kind& kind)
@@ -122,8 +122,11 @@ std::shared_ptr<const MeshBoundaries> MeshCache::getBoundaries(const CompactMesh
 std::shared_ptr<const MeshAdjVertices> MeshCache::getAdjVertices(const CompactMesh& mesh) {
     return m_group->get<MeshAdjVertices>(mesh, kAdjVertices);
 }
-std::shared_ptr<const Octree> MeshCache::getOctree(const CompactMesh& mesh) {
-    return m_group->get<Octree>(mesh, kOctree);
+std::shared_ptr<const qx::BoxTree> MeshCache::getOctree(const CompactMesh& mesh) {
+    return m_group->get(mesh, kOctree, meshOctree);
+}
+std::shared_ptr<const MeshPlaces> MeshCache::getPlaces(const CompactMesh& mesh) {
+    return m_group->get<MeshPlaces>(mesh, kPlaces);
 }
 std::shared_ptr<const MeshCharacteristics> MeshCache::getCharacteristics(const CompactMesh& mesh) {
     return m_group->get<MeshCharacteristics>(mesh, kCharacteristics);

@@ -4,7 +4,8 @@
 #include <memory>
 
 #include "meshes/compact_mesh.h"
-#include "meshes/octree.h"
+#include "meshes/closest.h"
+#include "meshes/places.h"
 
 namespace qxGeom {
 
@@ -15,7 +16,8 @@ class MeshCache {
     // Found out when first asked for. The answers stay good for whoever holds them, but tell of the mesh as it was then.
     std::shared_ptr<const MeshAdjTris> getAdjTris(const CompactMesh& mesh);
     std::shared_ptr<const MeshAdjVertices> getAdjVertices(const CompactMesh& mesh);
-    std::shared_ptr<const Octree> getOctree(const CompactMesh& mesh);
+    std::shared_ptr<const qx::BoxTree> getOctree(const CompactMesh& mesh);
+    std::shared_ptr<const MeshPlaces> getPlaces(const CompactMesh& mesh);
     std::shared_ptr<const MeshCharacteristics> getCharacteristics(const CompactMesh& mesh);
     std::shared_ptr<const MeshBoundaries> getBoundaries(const CompactMesh& mesh);
     double longestEdge(const CompactMesh& mesh);

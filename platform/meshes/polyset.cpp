@@ -60,7 +60,14 @@ PS_Polygon* PS_Polyset::polygonRecord(int polygon) {
 
 // ---- Making one
 
-PS_Polyset::PS_Polyset(const qxGeom::CompactMesh& mesh)
+static std::vector<qxGeom::Quad> trianglesOf(const qxGeom::CompactMesh& mesh) {
+    std::vector<qxGeom::Quad> polygons;
+    polygons.reserve(mesh.triangles.size());
+    for (const qxGeom::Triangle& t : mesh.triangles) polygons.push_back({t[0], t[1], t[2], -1});
+    return polygons;
+}
+
+PS_Polyset::PS_Polyset(const qxGeom::CompactMesh& mesh, std::span<const qxGeom::Quad> polygons)
     : clockwise(false), normalsFrozen(!mesh.normals.empty()), hasST(!mesh.uvs.empty()) {
     m_vertices.resize(mesh.vertices.size());
     const bool hasRange = mesh.hasUVRange();
@@ -74,13 +81,15 @@ PS_Polyset::PS_Polyset(const qxGeom::CompactMesh& mesh)
         if (hasST)
             for (const int k : {0, 1}) m_vertices[i].st[k] = share(mesh.uvs[i][k], k);
     }
-    m_polygons.reserve(mesh.triangles.size());
-    m_corners.reserve(3 * mesh.triangles.size());
-    for (const qxGeom::Triangle& t : mesh.triangles) {
-        m_polygons.push_back({static_cast<uint32_t>(m_corners.size()), 3, 3});
-        m_corners.insert(m_corners.end(), t.begin(), t.end());
+    m_polygons.reserve(polygons.size());
+    m_corners.reserve(4 * polygons.size());
+    for (const qxGeom::Quad& quad : polygons) {
+        const uint32_t corners = quad[3] < 0 ? 3 : 4;
+        m_polygons.push_back({static_cast<uint32_t>(m_corners.size()), corners, corners});
+        m_corners.insert(m_corners.end(), quad.begin(), quad.begin() + corners);
     }
 }
+PS_Polyset::PS_Polyset(const qxGeom::CompactMesh& mesh) : PS_Polyset(mesh, trianglesOf(mesh)) {}
 
 PS_Polyset::Vertex* PS_Polyset::getVertexPtr(int vertex) {
     return vertex >= 0 && vertex < numVertices() ? &m_vertices[vertex] : nullptr;

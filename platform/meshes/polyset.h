@@ -11,6 +11,7 @@
 
 #include "base/question.h"
 #include "meshes/compact_mesh.h"
+#include "meshes/quads.h"
 
 struct AR_ObjectInfo;
 struct Hanger;
@@ -105,6 +106,8 @@ struct PS_Polyset {
     PS_Polyset() = default;
     /// Every triangle becomes a polygon. Normals are taken over as they are, the range of texture coordinates becomes 0 to 1.
     explicit PS_Polyset(const qxGeom::CompactMesh& mesh);
+    /// The same with these polygons in place of its triangles.
+    PS_Polyset(const qxGeom::CompactMesh& mesh, std::span<const qxGeom::Quad> polygons);
 
     int numVertices() const { return static_cast<int>(m_vertices.size()); }
     int numPolygons() const { return static_cast<int>(m_polygons.size()); }

@@ -50,8 +50,8 @@ bool PickBase::evalSurface(const zq_surface* surface, zq_face* faces) {
     return testSurface(*there, left.get());
 }
 
-bool PickBase::evalMesh(const qxGeom::CompactMesh& mesh, const qxGeom::Octree& octree) {
-    if (octree.cells().empty()) return false;
+bool PickBase::evalMesh(const qxGeom::CompactMesh& mesh, const qx::BoxTree& octree) {
+    if (octree.isEmpty()) return false;
     testMesh(PlacedMesh(mesh, octree, m_toWorld));
     return true;
 }

@@ -13,7 +13,7 @@
 #include <set>
 
 #include "base/linear/matrix.h"
-#include "meshes/octree.h"
+#include "meshes/closest.h"
 #include "modelling/placed_mesh.h"
 #include "nurbs/records.h"
 
@@ -32,7 +32,7 @@ class PickBase {
     virtual bool evalCurve(const zq_spline* curve);
     /// The faces are the ring of those that trims leave, null for a surface without any.
     bool evalSurface(const zq_surface* surface, zq_face* faces);
-    bool evalMesh(const qxGeom::CompactMesh& mesh, const qxGeom::Octree& octree);
+    bool evalMesh(const qxGeom::CompactMesh& mesh, const qx::BoxTree& octree);
 
  protected:
     void* item() const { return m_item; }

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "base/linear/matrix.h"
-#include "meshes/octree.h"
+#include "meshes/closest.h"
 #include "nurbs/records.h"
 
 namespace qxDGA {
@@ -28,23 +28,24 @@ using PlacedTriangle = std::array<std::array<double, 3>, 3>;
 
 class PlacedMesh {
  public:
-    PlacedMesh(const qxGeom::CompactMesh& mesh, const qxGeom::Octree& octree,
+    PlacedMesh(const qxGeom::CompactMesh& mesh, const qx::BoxTree& octree,
                const qxLinear::AffineMatrix& toWorld)
         : m_mesh(mesh), m_octree(octree), m_toWorld(toWorld) {}
 
     /// Around everything. Only a mesh with triangles has one.
-    zq_mmbox box() const { return boxOf(m_octree.cells()[0]); }
+    zq_mmbox box() const { return boxOf(m_octree.cells()[0].box); }
 
     /// Shows the triangles in those boxes that the first function lets pass, until the second one answers true.
     template <class Reaches, class Visit>
     void find(Reaches reaches, Visit visit) const {
-        find(0, reaches, visit);
+        m_octree.find([&](const qx::Box& box) { return reaches(boxOf(box)); },
+                      [&](int32_t triangle) { return visit(placed(triangle)); });
     }
 
  private:
-    zq_mmbox boxOf(const qxGeom::Octree::Cell& cell) const {
-        return moved({{cell.min[0], cell.min[1], cell.min[2]}, {cell.max[0], cell.max[1], cell.max[2]}},
-                     m_toWorld);
+    zq_mmbox boxOf(const qx::Box& box) const {
+        const qxLinear::Point &min = box.min(), &max = box.max();
+        return moved({{min[0], min[1], min[2]}, {max[0], max[1], max[2]}}, m_toWorld);
     }
     PlacedTriangle placed(int32_t triangle) const {
         PlacedTriangle corners;
@@ -56,17 +57,8 @@ class PlacedMesh {
         return corners;
     }
 
-    template <class Reaches, class Visit>
-    bool find(int32_t index, Reaches& reaches, Visit& visit) const {
-        const qxGeom::Octree::Cell& cell = m_octree.cells()[index];
-        if (!reaches(boxOf(cell))) return false;
-        for (int32_t i = cell.first; i < cell.first + cell.count; ++i)
-            if (cell.isLeaf ? visit(placed(m_octree.triangles()[i])) : find(i, reaches, visit)) return true;
-        return false;
-    }
-
     const qxGeom::CompactMesh& m_mesh;
-    const qxGeom::Octree& m_octree;
+    const qx::BoxTree& m_octree;
     const qxLinear::AffineMatrix& m_toWorld;
 };
 

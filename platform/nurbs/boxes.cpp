@@ -29,7 +29,7 @@ void includePoints(zq_mmbox& box, const Record& record) {
     const int stride = record.stride(), dim = std::min(record.rational < 0 ? stride : record.dim, 4);
     for (size_t i = 0; i + stride <= record.cvs.size(); i += stride) {
         const double* point = &record.cvs[i];
-        const double weight = record.rational > 0 ? point[record.dim] : 1;
+        const double weight = record.weightOf(point);
         if (weight != 0) include(box, point, dim, 1 / weight);
     }
 }

@@ -434,6 +434,21 @@ struct PacketReader {
     };
 };
 
+void writeInside(ioWriteContext& io, const zq_spline& spline) {
+    write(io, spline);
+}
+void writeInside(ioWriteContext& io, const zq_surface& surface) {
+    write(io, surface);
+}
+void readInside(ioReadContext& io, zq_spline& spline) {
+    fields(io, spline);
+    if (!isSound(spline)) io.rejectPacket();
+}
+void readInside(ioReadContext& io, zq_surface& surface) {
+    fields(io, surface);
+    if (!isSound(surface)) io.rejectPacket();
+}
+
 void registerPackets(ioPacketRegistry& registry, ReadInterface* interface) {
     constexpr struct {
         const char* name;

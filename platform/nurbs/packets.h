@@ -72,6 +72,14 @@ class ReadInterface : public ioClientReadContext {
     std::vector<zq_ob*> m_unclaimed;
 };
 
+// ---- In the open packet, for those who keep a shape of their own: nothing else can refer to it
+
+void writeInside(ioWriteContext& io, const zq_spline& spline);
+void writeInside(ioWriteContext& io, const zq_surface& surface);
+/// Into a new one. A damaged one ends the read.
+void readInside(ioReadContext& io, zq_spline& spline);
+void readInside(ioReadContext& io, zq_surface& surface);
+
 /// The interface may be null for a registry that only names what is written.
 void registerPackets(ioPacketRegistry& registry, ReadInterface* interface);
 

@@ -78,6 +78,9 @@ struct zq_spline : zq_ob {
     int stride() const { return dim + (rational ? 1 : 0); }
     double* cv(int i) { return cvs.data() + static_cast<size_t>(i) * stride(); }
     const double* cv(int i) const { return cvs.data() + static_cast<size_t>(i) * stride(); }
+    /// Control points are stored times their weight, which is 1 where the record has none.
+    double weightOf(const double* cv) const { return rational > 0 ? cv[dim] : 1; }
+    double weight(int i) const { return weightOf(cv(i)); }
     double start() const { return knots[degree - 1]; }
     double end() const { return knots[degree - 1 + spans]; }
 
@@ -134,6 +137,8 @@ struct zq_surface : zq_ob {
     const double* cv(int i, int j) const {
         return cvs.data() + (static_cast<size_t>(j) * u.cvCount() + i) * stride();
     }
+    double weightOf(const double* cv) const { return rational > 0 ? cv[dim] : 1; }
+    double weight(int i, int j) const { return weightOf(cv(i, j)); }
 
     mutable std::atomic<int32_t> shares{1};
     std::unique_ptr<zq_snodes> nodes;

@@ -15,8 +15,7 @@ void transformPoints(Record& record, Matrix m) {
     const int dim = std::min(record.dim, 3), stride = record.stride();
     for (size_t i = 0; i + stride <= record.cvs.size(); i += stride) {
         double* cv = &record.cvs[i];
-        const double p[4] = {cv[0], dim > 1 ? cv[1] : 0, dim > 2 ? cv[2] : 0,
-                             record.rational ? cv[record.dim] : 1};
+        const double p[4] = {cv[0], dim > 1 ? cv[1] : 0, dim > 2 ? cv[2] : 0, record.weightOf(cv)};
         double q[4];
         for (int c = 0; c < 4; ++c) q[c] = p[0] * m[0][c] + p[1] * m[1][c] + p[2] * m[2][c] + p[3] * m[3][c];
         // Without a weight of its own the point takes a perspective matrix's division at once.

@@ -3,8 +3,8 @@
 #include <deque>
 #include <utility>
 
-#include "base/streams.h"
-#include "base/threads.h"
+#include "base/os/streams.h"
+#include "base/os/threads.h"
 #include "packets/blocks.h"
 #include "packets/passing.h"
 #include "packets/socket_stream.h"

@@ -4,7 +4,7 @@
 #include <new>
 #include <stdexcept>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "packets/blocks.h"
 #include "packets/open_packet.h"
 #include "packets/registry.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "packets/open_packet.h"
 
 using namespace io_detail;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/sockets.h"
+#include "base/os/sockets.h"
 
 using qxUtil::Error;
 

@@ -2,7 +2,7 @@
 #pragma once
 #include <memory>
 
-#include "base/streams.h"
+#include "base/os/streams.h"
 
 namespace qxTCP {
 class Socket;

@@ -303,7 +303,7 @@ void MC_snap_uv_cvs_to_surface_knots(zq_spline* uvSpline, const zq_surface* surf
     constexpr double kNext = 1e-4;
     for (int i = 0; i < uvSpline->cvCount(); ++i) {
         double* cv = uvSpline->cv(i);
-        const double weight = uvSpline->rational > 0 ? cv[uvSpline->dim] : 1;
+        const double weight = uvSpline->weightOf(cv);
         cv[0] = weight * nurbs::snapToKnot(surface->u.knots, cv[0] / weight, kNext);
         cv[1] = weight * nurbs::snapToKnot(surface->v.knots, cv[1] / weight, kNext);
     }

@@ -87,7 +87,7 @@ bool directionOfPolygon(const zq_spline& spline, double t, bool leaving, const d
             int i = ahead ? span + k : span + spline.degree - k;
             if (spline.form == ZQ_FORM_PERIODIC) i = (i % spans + spans) % spans;
             if (i < 0 || i >= spline.cvCount()) return false;
-            const double sign = ahead ? 1 : -1, weight = spline.rational > 0 ? spline.cv(i)[dim] : 1;
+            const double sign = ahead ? 1 : -1, weight = spline.weight(i);
             double way[3];
             zq_V_aApbB(sign / weight, spline.cv(i), -sign, P, way, dim);
             if (zq_V_unit_eps(way, dim, ZQ_tol_dist) != 0) continue;
@@ -195,9 +195,7 @@ namespace {
 int constantCoordinate(const zq_spline* spline, int coordinate, double tolerance, double* value, double* from,
                        double* to) {
     if (!nurbs::isSound(spline) || spline->dim < 2) return 0;
-    const auto at = [&](int i, int c) {
-        return spline->cv(i)[c] / (spline->rational > 0 ? spline->cv(i)[spline->dim] : 1);
-    };
+    const auto at = [&](int i, int c) { return spline->cv(i)[c] / spline->weight(i); };
     double low = at(0, coordinate), high = low;
     for (int i = 1; i < spline->cvCount(); ++i) {
         low = std::min(low, at(i, coordinate));
@@ -285,9 +283,7 @@ zq_curve* MC_merge_tangent_continuous(const zq_curve* curve, double tolerance, b
 bool MC_bs_to_line_if_two_points(zq_spline* spline) {
     if (!nurbs::isSound(spline) || spline->degree == 1 || spline->dim != 3) return false;
     double from[3], to[3], next[3];
-    const auto place = [&](int i, double* out) {
-        zq_V_aA(1 / (spline->rational > 0 ? spline->cv(i)[3] : 1), spline->cv(i), out, 3);
-    };
+    const auto place = [&](int i, double* out) { zq_V_aA(1 / spline->weight(i), spline->cv(i), out, 3); };
     place(0, from), place(0, to);
     int places = 1;
     for (int i = 1; i < spline->cvCount(); ++i) {
@@ -319,7 +315,7 @@ zq_spline* MC_fix_close_cvs(const zq_spline* spline) {
     zq_spline* copy = zq_bs_copy(spline);
     const int last = copy->cvCount() - 1;
     const auto place = [&](int i, double* out) {
-        const double weight = copy->rational > 0 ? copy->cv(i)[copy->dim] : 1;
+        const double weight = copy->weight(i);
         zq_V_aA(1 / weight, copy->cv(i), out, copy->dim);
     };
     std::vector<double> P(copy->dim), Q(copy->dim);
@@ -346,7 +342,7 @@ zq_spline* MC_fix_close_cvs(const zq_spline* spline) {
         const double step = std::min(ZQ_tol_dist10, distance / 2) / (end - first);
         for (int i = first; i <= end; ++i) {
             const double share = std::abs(i - fixed) * step / distance;
-            const double weight = copy->rational > 0 ? copy->cv(i)[copy->dim] : 1;
+            const double weight = copy->weight(i);
             zq_V_aApbB(weight * (1 - share), P.data(), weight * share, Q.data(), copy->cv(i), copy->dim);
         }
         first = end + 1;
@@ -361,9 +357,7 @@ namespace {
 
 /// Twice the area that the closed polygon encloses, along each axis.
 void addArea(const zq_spline& spline, double* area) {
-    const auto at = [&](int i, int c) {
-        return spline.cv(i)[c] / (spline.rational > 0 ? spline.cv(i)[3] : 1);
-    };
+    const auto at = [&](int i, int c) { return spline.cv(i)[c] / spline.weight(i); };
     for (int i = 0, before = spline.cvCount() - 1; i < spline.cvCount(); before = i++)
         for (int c = 0; c < 3; ++c) {
             const int y = (c + 1) % 3, z = (c + 2) % 3;

@@ -61,9 +61,8 @@ int MS_query_rational(const zq_surface* surface, double tolerance) {
 
 int MC_same_weights(const zq_spline* a, const zq_spline* b, double tolerance) {
     if (!a || !b || a->spans != b->spans || a->degree != b->degree || a->dim != b->dim) return 0;
-    const auto weight = [](const zq_spline& s, int i) { return s.rational > 0 ? s.cv(i)[s.dim] : 1; };
     for (int i = 0; i < a->cvCount(); ++i)
-        if (std::abs(weight(*a, i) - weight(*b, i)) > tolerance) return 0;
+        if (std::abs(a->weight(i) - b->weight(i)) > tolerance) return 0;
     return 1;
 }
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "base/os/tasks.h"
 #include "base/progress.h"
-#include "base/tasks.h"
 #include "nurbs/triangles/tessellate.h"
 
 namespace qxTess {

@@ -11,8 +11,8 @@
 #include "animation/motion_path.h"
 #include "base/signals.h"
 #include "events/deletions.h"
+#include "files/scenes/merge.h"
 #include "render/expressions/node.h"
-#include "universe/merge.h"
 #include "universe/universe.h"
 
 namespace {

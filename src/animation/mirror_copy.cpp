@@ -15,7 +15,7 @@
 #include "base/signals.h"
 #include "events/events.h"
 #include "geometry/node_transforms.h"
-#include "geometry/surfaces/parameter_edits.h"
+#include "geometry/parameter_edits.h"
 #include "scene/contents.h"
 #include "scene/copies/clone_map.h"
 #include "scene/copies/copies.h"

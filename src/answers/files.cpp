@@ -2,8 +2,8 @@
 #include "files/native/asks.h"
 
 #include "commands/commands.h"
-#include "display/bookmarks.h"
-#include "shading/file_names.h"
+#include "display/views/bookmarks.h"
+#include "shading/textures/file_names.h"
 
 constinit const FileAsks fileAsks = {
     .fileMoved = Ir_file_moved,  // images/ will have a share in it

@@ -1,6 +1,8 @@
 // Who hears events, in this order. Each room defines its own function; they are declared where they are listed.
 #include "events/listeners.h"
 
+#include "bodies/patchworks.h"
+#include "bodies/subdiv.h"
 #include "construction/dependence.h"
 #include "scene/node.h"
 #include "scene/walks/named_nodes.h"
@@ -14,6 +16,7 @@ void DISP_listen();
 void IK_listen();
 void LY_listen();
 void MO_blend_listen();
+void MO_cage_users_listen();
 void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
 void MO_planes_listen();
@@ -38,6 +41,7 @@ static constinit const Question<void()> listeners[] = {
     Dependent::listen,
     MO_cmd_listen,
     MO_cmd_listen_for_highlights,
+    MO_cage_users_listen,
     MO_blend_listen,
     DISP_listen,
     MO_sections_listen,  // before the points that lie on their curves
@@ -46,6 +50,8 @@ static constinit const Question<void()> listeners[] = {
     VO_listenToRetrieves,
     DAG_version_install_handlers,
     MO_symm_listen,
+    qxDMD::MultiSurface::listen,
+    qxDMD::Subdiv::listen,
     ST_listen,
     PK_listen,
     DAG_pick_flags_listen,

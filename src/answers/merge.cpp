@@ -1,5 +1,5 @@
 // How two scenes become one, in the order of the steps. Each room defines its own; they are declared where they are listed.
-#include "universe/merge.h"
+#include "files/scenes/merge.h"
 
 void VO_mergeBlends(VO_Merge& merge);
 void VO_mergeWrappers(VO_Merge& merge);
@@ -25,6 +25,7 @@ void VO_mergeBookmarks(VO_Merge& merge);
 void VO_mergeManagers(VO_Merge& merge);
 void VO_mergeSceneGraph(VO_Merge& merge);
 void VO_settleClusters(VO_Merge& merge);
+void VO_mergeSubdivs(VO_Merge& merge);
 void VO_mergeAuthor(VO_Merge& merge);
 
 static constinit const Question<void(VO_Merge&)> steps[] = {
@@ -55,7 +56,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeSceneGraph,
     VO_settleClusters,
     notBuilt,  // references
-    notBuilt,  // subdivision bodies
+    VO_mergeSubdivs,
     VO_mergeAuthor,
 };
 constinit const std::span<const Question<void(VO_Merge&)>> VO_mergeSteps = steps;

@@ -4,7 +4,8 @@
 #include "animation/clusters/moved_shapes.h"
 #include "animation/constraints/constraints.h"
 #include "animation/skeletons/solving.h"
-#include "construction/blend_curves.h"
+#include "construction/blends/blend_curves.h"
+#include "display/entities/displayables.h"
 
 constinit const PlaybackAsks playbackAsks = {
     .constraints = [](bool on) { CN_set_enabled(on); },
@@ -13,5 +14,5 @@ constinit const PlaybackAsks playbackAsks = {
     .blendCurves = MO_blend_set_enabled,
     .trimBoundaries = notBuilt,  // display/
     .clusters = CL_set_apply_clusters,
-    .displayables = notBuilt,  // display/
+    .displayables = DISP_set_measures_follow,
 };

@@ -13,6 +13,8 @@ void hpfStoreRenderOptions(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWornShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreSubdivs(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStorePatchworks(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCrossSections(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreClusters(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSkeletons(hpfWriteInterface& out, VO_Universe& universe);
@@ -43,6 +45,8 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Categories, hpfStoreCategories},
     {hpfStep::RenderGlobals, hpfStoreRenderOptions},
     {hpfStep::SceneGraph, hpfStoreSceneGraph},
+    {hpfStep::SceneGraph, hpfStoreSubdivs},
+    {hpfStep::SceneGraph, hpfStorePatchworks},
     {hpfStep::Clusters, hpfStoreClusters},
     {hpfStep::Skeletons, hpfStoreSkeletons},
     {hpfStep::Shaders, hpfStoreShaders},

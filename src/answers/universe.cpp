@@ -5,10 +5,10 @@
 #include "animation/clusters/attachments.h"
 #include "animation/item_life.h"
 #include "commands/commands.h"
-#include "construction/blend_curves.h"
+#include "construction/blends/blend_curves.h"
 #include "construction/dependence.h"
-#include "display/displayables.h"
-#include "display/hardware_shading.h"
+#include "display/entities/displayables.h"
+#include "display/views/hardware_shading.h"
 #include "scene/layers/categories.h"
 #include "shading/shader_entries.h"
 

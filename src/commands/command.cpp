@@ -9,11 +9,11 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/trim/trim_surface.h"
-#include "geometry/curves/uv_clip.h"
-#include "geometry/rebuild/plain_cubic.h"
-#include "geometry/surfaces/parameter_edits.h"
-#include "geometry/surfaces/uv_remap.h"
+#include "geometry/cos_shapes.h"
+#include "geometry/parameter_edits.h"
 #include "geometry/transforms.h"
+#include "geometry/trims/trim_records.h"
+#include "geometry/uv_remap.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
@@ -22,6 +22,10 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/trim_edits.h"
+#include "shapes/rebuild/plain_cubic.h"
+#include "shapes/regions/uv_clip.h"
+#include "system/user_messages.h"
 #include "universe/universe.h"
 
 namespace {
@@ -58,10 +62,10 @@ void command_fields::remove(MO_Curve_on_Surface* curve) {
 }
 
 // Whoever hears of a new result may delete it: the command names it before it comes into the scene.
-void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node) {
+void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below) {
     output.value = node;
     MO_cmd_add_target(command(), node);
-    DAG_insert_beside(VO_getWorld(), node);
+    below ? DAG_insert_below(below, node) : DAG_insert_beside(VO_getWorld(), node);
 }
 
 namespace {
@@ -75,7 +79,11 @@ bool isThere(const Output<Dag_node*>& output) {
 void makePlain(zq_surface* surface, CommandSurfaces kind) {
     if (kind != CommandSurfaces::CubicFit && kind != CommandSurfaces::CubicTransfer) return;
     const PlainCubic how = kind == CommandSurfaces::CubicFit ? PlainCubic::Fit : PlainCubic::Hermite;
+    const int before = MS_patch_count(surface);
     MS_rebuild_nonrat_cubic(surface, how, MS_plain_cubic_task(false));
+    if (const int after = MS_patch_count(surface); after != before)
+        api_prompt_printf("Non-rational cubic rebuild: Surface went from %d patch%s to %d patch%s", before,
+                          before == 1 ? "" : "es", after, after == 1 ? "" : "es");
 }
 
 }  // namespace
@@ -96,7 +104,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
     return true;
 }
 
-bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve) {
+bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* name) {
     if (!curve) return false;
     if (isThere(output)) {
         double toNode[4][4];
@@ -104,8 +112,22 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve) {
         MO_transform_zq_spline(toNode, curve);
         DAG_replace_zq_spline(output.value, curve);
     } else {
-        showNew(output, DAG_new_spline_node(curve, "curve"));
+        showNew(output, DAG_new_spline_node(curve, name));
     }
+    return true;
+}
+
+bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name) {
+    if (!faces || !show(output, zq_srf_share(faces->surface), name)) return false;
+    if (!isThere(output)) return true;  // whoever heard of it has deleted it
+    MO_cmd_restore_direction(output, faces.get());
+    if (MO_trim_cmd_find(output)) {
+        MO_trim_again(output, std::move(faces));
+        return true;
+    }
+    auto trims = std::make_unique<Trim_info>();
+    MO_face_ring_set_first(trims.get(), faces.release());
+    DAG_replace_trims(output, std::move(trims));
     return true;
 }
 
@@ -123,24 +145,28 @@ template void BaseCommand::keepFirst(size_t, std::vector<Output<Dag_node*>>&);
 template void BaseCommand::keepFirst(size_t, std::vector<Output<MO_Curve_on_Surface*>>&);
 
 template <class Shape, class Show>
-bool BaseCommand::showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<Shape>> shapes,
-                           Show showOne) {
+bool BaseCommand::showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<Shape> shapes, Show showOne) {
     if (shapes.empty()) return false;
     keepFirst(shapes.size(), outputs);
     outputs.resize(shapes.size());
     bool areShown = true;
-    for (size_t i = 0; i < shapes.size(); ++i) areShown &= showOne(outputs[i], shapes[i].release());
+    for (size_t i = 0; i < shapes.size(); ++i) areShown &= showOne(outputs[i], std::move(shapes[i]));
     return areShown;
 }
 
 bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                           const char* name) {
     return showEach(outputs, std::move(surfaces),
-                    [&](auto& output, zq_surface* surface) { return show(output, surface, name); });
+                    [&](auto& output, auto surface) { return show(output, surface.release(), name); });
 }
 bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves) {
     return showEach(outputs, std::move(curves),
-                    [&](auto& output, zq_spline* curve) { return show(output, curve); });
+                    [&](auto& output, auto curve) { return show(output, curve.release()); });
+}
+bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwnedFaces> faces,
+                          const char* name) {
+    return showEach(outputs, std::move(faces),
+                    [&](auto& output, auto its) { return show(output, std::move(its), name); });
 }
 
 void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name) {

@@ -3,6 +3,8 @@
 //
 //     /// A curve that turns about an axis.
 //     struct Revolve final : CommandOf<Revolve> {
+//         static constexpr int kNumber = 12;
+//
 //         Input<MoContact> profile;
 //         Output<Dag_node*> surface;
 //         double angle = 360;
@@ -15,7 +17,7 @@
 //         }
 //         int run() override { return show(surface, revolved(*profile->xyzCurve(true), angle)) ? 0 : 1; }
 //     };
-//     const CommandRow row(12, "Revolve", kKeepsDirection, makeCommand<Revolve>);
+//     const CommandRow row(Revolve::kNumber, kMakesSurfaces, makeCommand<Revolve>);
 //
 // The list of fields says what the command depends on, how it is stored, copied, compared and printed, and what an undo
 // brings back. docs/commands.md tells more.
@@ -28,17 +30,25 @@
 #include <vector>
 
 #include "base/fields.h"
+#include "bodies/cage_parts.h"
+#include "commands/own_shape.h"
 #include "commands/references.h"
 #include "commands/trace.h"
-#include "geometry/curves/uv_curve.h"
 #include "nurbs/build.h"
+#include "nurbs/faces/faces.h"
 #include "packets/packets.h"
+#include "shapes/regions/uv_curve.h"
 
 struct MO_Command;
+
+/// Behind the field for how far a result may be from the exact shape.
+inline constexpr AtLeast FitTolerance(1e-6);
 
 // In files, a contact is written as the place that it is, not as what was drawn of it. See files/native/history/contacts.cpp.
 void fields(ioWriteContext& io, MoContact& contact);
 void fields(ioReadContext& io, MoContact& contact);
+void fields(ioWriteContext& io, DagNodeInstance& instance);
+void fields(ioReadContext& io, DagNodeInstance& instance);
 
 /// One that lies on a surface: others of a damaged file have no owner.
 MO_Curve_on_Surface* readOwnedCurve(ioReadContext& io);
@@ -57,8 +67,9 @@ void pass(Io& io, T& thing) {
 
 }  // namespace command_fields
 
-/// T is a pointer to a record of the scene, a MoContact, or a qx::Reference<qxDMD::Point>. In a std::optional the input may be
-/// missing, in a std::vector there can be any number.
+/// T is a pointer to a record of the scene, a MoContact, a qx::Reference<qxDMD::Point>, or a DagNodeInstance where it matters
+/// which appearance of the node was picked. In a std::optional the input may be missing, in a std::vector there can be any
+/// number.
 template <class T>
 struct Input {
     T value{};
@@ -125,6 +136,8 @@ class BaseCommand {
     virtual void declare() = 0;
     /// Takes the results away.
     virtual int undo() { return 0; }
+    /// It leaves the scene, and its results stay. What it has hidden has to be seen again; an undo takes that back, too.
+    virtual void onLeaving() {}
 
     // ---- What happens to its inputs. It is about to run again anyway. One that runs only when it is told to isn't asked.
 
@@ -177,11 +190,14 @@ class BaseCommand {
     /// Gives the output this geometry, which lies in the world, and makes the node when there is none yet. What lies on a
     /// surface stays on it. False without geometry.
     bool show(Output<Dag_node*>& output, zq_surface* surface, const char* name = nullptr);
-    bool show(Output<Dag_node*>& output, zq_spline* curve);
+    bool show(Output<Dag_node*>& output, zq_spline* curve, const char* name = "curve");
+    /// A trimmed surface: faces that lie on one surface. Their curves in space needn't be there.
+    bool show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name = nullptr);
     /// One output for each; those that are too many go. Without any, false, and all stay.
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                  const char* name);
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves);
+    bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwnedFaces> faces, const char* name);
     /// The same with curves in the parameters of the node's surface, as far as the node shows it. Those that it is trimmed along lie on
     /// all of it.
     bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs, UvCurves curves);
@@ -190,12 +206,13 @@ class BaseCommand {
     void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);
     /// Several results lie in a group that is made for them; one alone needs none. Those that have been put elsewhere stay there.
     void gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name);
+    /// A node that the kind has made itself comes into the scene: below a group, or by itself.
+    void showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below = nullptr);
 
  private:
     friend struct MO_Command;
     template <class Shape, class Show>
-    bool showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<Shape>> shapes, Show showOne);
-    void showNew(Output<Dag_node*>& output, Dag_node* node);
+    bool showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<Shape> shapes, Show showOne);
     MO_Command* m_command = nullptr;
 };
 
@@ -222,6 +239,12 @@ inline bool isThere(const void* record) {
 }
 inline bool isThere(const MoContact& contact) {
     return contact.hasPlace();
+}
+inline bool isThere(const DagNodeInstance& instance) {
+    return instance.isValid();
+}
+inline bool isThere(const qxDMD::CageParts& parts) {
+    return parts.cage();
 }
 inline bool isThere(const qx::Reference<qxDMD::Point>& point) {
     return point && point->isValid();
@@ -259,6 +282,11 @@ struct Things {
     void operator()(const Output<T>& output) {
         targets.push_back(output.value);
     }
+    /// Who reads a cage changes it.
+    void operator()(const Input<qxDMD::CageParts>& input) {
+        constructors.push_back(input.value);
+        targets.push_back(input.value);
+    }
 };
 
 inline void putNode(Dag_node*& place, const Dag_node* node, Dag_node* replacement) {
@@ -267,7 +295,11 @@ inline void putNode(Dag_node*& place, const Dag_node* node, Dag_node* replacemen
 inline void putNode(MoContact& place, const Dag_node* node, Dag_node* replacement) {
     place.replaceNode(node, replacement);
 }
+inline void putNode(DagNodeInstance& place, const Dag_node* node, Dag_node* replacement) {
+    place.replaceNode(node, replacement);
+}
 inline void putNode(const void*, const Dag_node*, Dag_node*) {}
+inline void putNode(const qxDMD::CageParts&, const Dag_node*, Dag_node*) {}
 inline void putNode(const qx::Reference<qxDMD::Point>&, const Dag_node*, Dag_node*) {
 }  // it follows by itself
 
@@ -277,6 +309,12 @@ void forget(Record*& place, const void* record) {
 }
 inline void forget(MoContact& place, const void* record) {
     if (place.node() == record || place.contact().curve == record) place = MoContact();
+}
+inline void forget(DagNodeInstance& place, const void* record) {
+    if (place.node() == record) place = DagNodeInstance();
+}
+inline void forget(qxDMD::CageParts& place, const void* record) {
+    if (place.body == record) place = {};
 }
 inline void forget(const qx::Reference<qxDMD::Point>&, const void*) {}
 
@@ -289,6 +327,12 @@ inline bool take(Dag_node*& place, const CommandThing& thing) {
 }
 inline bool take(MoContact& place, const CommandThing& thing) {
     return thing.contact && (place = *thing.contact, true);
+}
+inline bool take(DagNodeInstance& place, const CommandThing& thing) {
+    return thing.node && (place = DagNodeInstance(thing.node, thing.path()), true);
+}
+inline bool take(qxDMD::CageParts&, const CommandThing&) {
+    return false;  // another cage has other vertices
 }
 inline bool take(MO_Curve_on_Surface*& place, const CommandThing& thing) {
     return thing.curve && (place = thing.curve);

@@ -4,9 +4,9 @@
 #include <array>
 #include <utility>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "commands/history.h"
-#include "geometry/surfaces/parameter_edits.h"
+#include "geometry/parameter_edits.h"
 #include "nurbs/build.h"
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/geometry.h"

@@ -5,9 +5,9 @@
 
 #include "base/signals.h"
 #include "commands/history.h"
-#include "construction/blend_curves.h"
-#include "construction/points_on_nodes.h"
-#include "display/displayables.h"
+#include "construction/blends/blend_curves.h"
+#include "construction/points/points_on_nodes.h"
+#include "display/entities/displayables.h"
 #include "events/events.h"
 #include "picking/pick_flags.h"
 #include "scene/flags.h"

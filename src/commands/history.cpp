@@ -4,7 +4,8 @@
 #include <unordered_set>
 
 #include "application/undo.h"
-#include "construction/pick_item.h"
+#include "bodies/subdiv.h"
+#include "construction/contacts/pick_item.h"
 #include "scene/node.h"
 #include "scene/shapes/surface_curves.h"
 #include "system/user_messages.h"
@@ -59,6 +60,10 @@ bool anyBelow(const Dag_node* top, Visit visit) {
 std::vector<MO_Command*> MO_cmd_users(const Dag_node* node, NodeUse use) {
     std::vector<MO_Command*> users;
     add(users, node, use);
+    if (const auto* body = qxDMD::Subdiv::get(node)) {
+        add(users, body, use);
+        sort(users);
+    }
     if (use != NodeUse::MadeOnIt && use != NodeUse::MadeOnItAlone) return users;
     std::vector<MO_Command*> onIt;
     for (auto* curve = DAG_get_curves_on_surface(node); curve; curve = curve->next) add(onIt, curve, use);

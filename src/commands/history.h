@@ -63,3 +63,6 @@ void MO_cmd_delete_users(const Dag_node* node, NodeUse use,
 
 /// To be told when something other than a command makes things from others, or no longer does.
 void MO_history_changed();
+
+/// A construction entity that was deleted before is freed: whoever waits for an undo can't have it back.
+void MO_cmd_thing_freed(const void* record);

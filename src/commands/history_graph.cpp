@@ -5,7 +5,7 @@
 #include <unordered_set>
 
 #include "commands/history.h"
-#include "display/displayables.h"
+#include "display/entities/displayables.h"
 #include "scene/node.h"
 #include "scene/shapes/surface_curves.h"
 

@@ -9,8 +9,8 @@
 #include "commands/trace.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "files/scenes/merge.h"
 #include "scene/undo.h"
-#include "universe/merge.h"
 #include "universe/universe.h"
 
 /// Null where one has gone.
@@ -201,6 +201,7 @@ bool MO_cmd_install(MO_Command* command) {
 void MO_cmd_delete(MO_Command* command) {
     if (!command || command->isDeleted) return;
     if (VO_undo_is_active()) return;  // the step did that itself, or the command wasn't part of it
+    command->object->onLeaving();
     qxHearthBase::runCommand<PresenceCommand>(command, false);
 }
 

@@ -7,6 +7,7 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/trace.h"
+#include "display/entities/displayables.h"
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "scene/flags.h"
@@ -94,6 +95,10 @@ void onCurveChanged(int, MO_Curve_on_Surface* curve) {
     touchLaterStages(curve);
 }
 void onDisplayableModified(int, VO_Displayable* displayable) {
+    eachCommand("Disp grounds", displayable, Reads, [=](MO_Command& command) {
+        for (MO_CmdReference* entry = command.constructors; entry; entry = entry->next)
+            if (entry->displayable == displayable) entry->displayableGrounds->renew();
+    });
     onChanged("Disp modified", displayable, &BaseCommand::onDisplayableModified);
 }
 
@@ -254,12 +259,7 @@ void onInstanced(int, Dag_node* node, Dag_node* instance) {
     const auto passed = [=](const MO_CmdReference* newest) {
         std::vector<CommandThing> things;
         for (const MO_CmdReference* entry = VO_ll_last(newest); entry; entry = entry->prev) {
-            CommandThing& thing = things.emplace_back(*entry);
-            if (thing.node == node) thing.node = instance;
-            if (!thing.contact) continue;
-            auto contact = std::make_shared<MoContact>(*thing.contact);
-            contact->replaceNode(node, instance);
-            thing.contact = std::move(contact);
+            things.emplace_back(*entry).replaceNode(node, instance);
         }
         return things;
     };
@@ -349,10 +349,15 @@ void onCurveDestroyed(int, MO_Curve_on_Surface* curve) {
 void onCurveDeleted(int, MO_Curve_on_Surface* curve) {
     endWithout("cos deleted", curve, [=](BaseCommand& object) { return object.onCosDeleted(curve); });
 }
+/// One whose ground was deleted comes back with that.
 void onDisplayableDeleted(int, VO_Displayable* displayable) {
-    endUnrecorded(displayable, [=](BaseCommand& object) {
+    const auto goesOn = [=](BaseCommand& object) {
         return object.command()->isExplicit || object.onDisplayableDeleted(displayable);
-    });
+    };
+    if (displayable->isLeaving)
+        endUnrecorded(displayable, goesOn);
+    else
+        endWithout("displayable deleted", displayable, goesOn);
 }
 void onCloudDeleted(int, CD_Cloud* cloud) {
     endUnrecorded(cloud, kNobodyKeeps);
@@ -378,6 +383,10 @@ void wakeAll() {
 }
 
 }  // namespace
+
+void MO_cmd_thing_freed(const void* record) {
+    endUnrecorded(record, kNobodyKeeps);
+}
 
 void MO_cmd_follow_range(Dag_node* surface, const std::array<double, 4>& before) {
     eachCommand("Dag replace geometry", surface, Reads, [&](MO_Command& command) {

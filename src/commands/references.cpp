@@ -3,11 +3,12 @@
 #include <algorithm>
 
 #include "application/application.h"
+#include "bodies/cage_parts.h"
 #include "commands/commands.h"
+#include "construction/contacts/pick_item.h"
 #include "construction/cross_sections.h"
-#include "construction/pick_item.h"
-#include "construction/points_on_nodes.h"
-#include "display/displayables.h"
+#include "construction/points/points_on_nodes.h"
+#include "display/entities/displayables.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"
@@ -30,6 +31,31 @@ CommandThing::CommandThing(const MoContact& c) {
     });
 }
 
+CommandThing::CommandThing(const DagNodeInstance& i) : node(i.node()) {
+    if (i.node() && !MO_dag_path_is_empty(i.path())) instance = std::make_shared<DagNodeInstance>(i);
+}
+
+CommandThing::CommandThing(const qxDMD::CageParts& parts) : node(parts.body), cage(parts.cage()) {}
+
+const Dag_path* CommandThing::path() const {
+    if (contact) return contact->instance().path();
+    return instance ? instance->path() : nullptr;
+}
+
+void CommandThing::replaceNode(const Dag_node* from, Dag_node* to) {
+    if (node == from) node = to;
+    if (contact) {
+        auto moved = std::make_shared<MoContact>(*contact);
+        moved->replaceNode(from, to);
+        contact = std::move(moved);
+    }
+    if (instance) {
+        auto moved = std::make_shared<DagNodeInstance>(*instance);
+        moved->replaceNode(from, to);
+        instance = std::move(moved);
+    }
+}
+
 CommandThing::CommandThing(const qxDMD::PickItem& item) {
     const MoContact picked(item);
     if (picked.isValid() && picked.xyzCurve(false))
@@ -42,9 +68,11 @@ CommandThing::CommandThing(const qxDMD::PickItem& item) {
 
 bool CommandThing::operator==(const CommandThing& other) const {
     if (curve || other.curve) return curve == other.curve;
+    if (cage || other.cage) return cage == other.cage;
     const auto isOnFreeCurve = [](const CommandThing& t) { return t.contact && t.contact->isFreeCurve(); };
     if (isOnFreeCurve(*this) || isOnFreeCurve(other)) return node == other.node;
     if (contact || other.contact) return contact && other.contact && contact->sameRecord(other.contact.get());
+    if (instance && other.instance && *instance != *other.instance) return false;
     return node == other.node && referenceGeometry == other.referenceGeometry &&
            displayable == other.displayable && cloud == other.cloud && point == other.point;
 }
@@ -65,7 +93,7 @@ bool CommandThing::isPicked() const {
         Dag_node* surface = MO_cos_get_surface_node(curve);
         return PK_is_picked(ITEM_CURVE_ON_SURFACE, curve, surface) || isNodePicked(surface);
     }
-    if (displayable) return PK_is_picked(ITEM_DISPLAYABLE, displayable, displayable->node);
+    if (displayable) return PK_is_picked(ITEM_DISPLAYABLE, displayable, DISP_ground_node(displayable));
     return isNodePicked(node);
 }
 
@@ -74,12 +102,14 @@ bool CommandThing::isPicked() const {
 MO_CmdReference::MO_CmdReference(MO_Command& c, Role r, CommandThing thing)
     : CommandThing(std::move(thing)), command(c), role(r) {
     const bool makesCurveAlone = r == Makes && curve;
-    if (node && !makesCurveAlone) m_links.emplace_front(c, r, node);
+    if (node && !makesCurveAlone) m_links.emplace_front(c, cage ? Names : r, node);
+    if (cage) m_links.emplace_front(c, r, cage);
     if (curve) m_links.emplace_front(c, r, curve);
     for (const void* other :
          {static_cast<const void*>(displayable), static_cast<const void*>(cloud),
           static_cast<const void*>(referenceGeometry), static_cast<const void*>(point.get())})
         if (other) m_links.emplace_front(c, r, other);
+    if (displayable && r == Reads) displayableGrounds.emplace(c, displayable);
     if (point) {
         followPoint();
         point->changed.connect(&m_client, [this](qxDMD::Point*) {
@@ -91,9 +121,8 @@ MO_CmdReference::MO_CmdReference(MO_Command& c, Role r, CommandThing thing)
     if (r == Makes) return;
     if (curve && !node)
         if (const Dag_node* surface = MO_cos_get_surface_node(curve)) m_links.emplace_front(c, r, surface);
-    const Dag_path* path = contact ? contact->instance().path() : nullptr;
-    if (path)
-        for (const Dag_node* group : path->nodes) m_links.emplace_front(c, r, group);
+    if (const Dag_path* way = path())
+        for (const Dag_node* group : way->nodes) m_links.emplace_front(c, r, group);
 }
 
 void MO_CmdReference::followPoint() {
@@ -146,7 +175,7 @@ void clear(MO_Command& command, Role role) {
 
 /// Also where that only matters to who draws the contact.
 bool isSameEntry(const CommandThing& a, const CommandThing& b) {
-    return a == b && a.needsTessellation == b.needsTessellation &&
+    return a == b && a.needsTessellation == b.needsTessellation && !a.instance == !b.instance &&
            (a.contact && b.contact ? *a.contact == *b.contact : a.contact == b.contact);
 }
 
@@ -196,7 +225,7 @@ void MO_cmd_remove_target(MO_Command* command, const CommandThing& thing) {
 void MO_cmd_forget(MO_Command* command, const void* record) {
     const auto names = [=](const MO_CmdReference& entry) {
         if (entry.node == record || entry.curve == record) return true;
-        const Dag_path* path = entry.contact ? entry.contact->instance().path() : nullptr;
+        const Dag_path* path = entry.path();
         if (path && std::ranges::find(path->nodes, record) != path->nodes.end()) return true;
         return objectOf(entry) == record;
     };

@@ -3,17 +3,20 @@
 #include <cstdint>
 #include <forward_list>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "application/lists.h"
-#include "construction/contact.h"
+#include "construction/contacts/contact.h"
 #include "construction/dependence.h"
-#include "construction/points.h"
+#include "construction/points/points.h"
+#include "display/entities/ground_links.h"
 
 struct CD_Cloud;
 struct MO_Command;
 struct VO_Displayable;
 namespace qxDMD {
+struct CageParts;
 class PickItem;
 class RefObject;
 }  // namespace qxDMD
@@ -29,6 +32,8 @@ struct CommandThing {
     CommandThing(qxDMD::RefObject* r) : referenceGeometry(r) {}
     CommandThing(qx::Reference<qxDMD::Point> p) : point(std::move(p)) {}
     CommandThing(const MoContact& c);
+    CommandThing(const DagNodeInstance& i);
+    CommandThing(const qxDMD::CageParts& parts);
     /// What was picked, as a contact where it is one.
     explicit CommandThing(const qxDMD::PickItem& item);
 
@@ -38,15 +43,23 @@ struct CommandThing {
     CD_Cloud* cloud = nullptr;
     qxDMD::RefObject* referenceGeometry = nullptr;
     qx::Reference<qxDMD::Point> point;
+    const void* cage = nullptr;                ///< of the node, a subdivision body: its surfaces don't count
     std::shared_ptr<const MoContact> contact;  ///< where on the node; never changed, only replaced
-    bool needsTessellation = false;            ///< a change of the node's triangles counts too
+    std::shared_ptr<const DagNodeInstance>
+        instance;                    ///< which of the node's appearances, where that was said; the same
+    bool needsTessellation = false;  ///< a change of the node's triangles counts too
 
     /// False for null pointers: nothing is named.
     explicit operator bool() const {
         return node || curve || displayable || cloud || referenceGeometry || point || contact;
     }
-    /// The same thing, and the same place on it. A curve's contact is the curve.
+    /// The way to the appearance that is meant. Null for the first one.
+    const Dag_path* path() const;
+    /// The same thing, and the same place on it. A curve's contact is the curve, and a node without a word about which of its
+    /// appearances is any of them.
     bool operator==(const CommandThing& other) const;
+    /// Another node takes the place of this one, also as a group on the way to it.
+    void replaceNode(const Dag_node* from, Dag_node* to);
     /// It, or a group that it lies in, is on the pick list.
     bool isPicked() const;
 };
@@ -57,6 +70,8 @@ struct MO_CmdReference : VO_ll_links<MO_CmdReference>, CommandThing {
 
     MO_Command& command;
     const DependenceLink::Role role;
+
+    std::optional<DISP_GroundLinks> displayableGrounds;
 
  private:
     void followPoint();

@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "commands/numbers.h"
+
 namespace {
 
 constexpr int kNumbers = 128;
@@ -13,7 +15,16 @@ std::array<const CommandRow*, kNumbers>& rows() {
     return all;
 }
 
+const char* nameOf(int number) {
+    for (const CommandName& known : kCommandNames)
+        if (known.number == number) return known.name;
+    std::fprintf(stderr, "No command has the number %d.\n", number);
+    std::abort();
+}
+
 }  // namespace
+
+CommandRow::CommandRow(int n, uint32_t t, Maker m) : CommandRow(n, nameOf(n), t, m) {}
 
 CommandRow::CommandRow(int n, const char* text, uint32_t t, Maker m)
     : number(n), name(text), traits(t), make(m) {

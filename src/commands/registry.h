@@ -1,5 +1,4 @@
-// The kinds of commands, by their numbers. Each has a row beside its class, see command.h. Files and programs know the
-// numbers: they never change, and those of kinds that are gone are never used again.
+// The kinds of commands, by their numbers, which stand in numbers.h. Each has a row beside its class, see command.h.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -24,11 +23,16 @@ enum CommandTraits : uint32_t {
     kFollowsOpposite = 0x10000,
     /// What it makes doesn't count as built by history.
     kIsNoHistory = 0x1000000,
+
+    // What most kinds are
+    kMakesSurfaces = kKeepsDirection | kRestoresDirections,
+    kDrawsOnSurfaces = kRunsWhenTrimmed | kRunsWhenUntrimmed | kDependsOnTrimStages,
 };
 
 struct CommandRow {
     using Maker = std::unique_ptr<BaseCommand> (*)();
-    /// `name` is what users read. A number that is taken ends the program.
+    /// A number that is taken, or has no name in numbers.h, ends the program.
+    CommandRow(int number, uint32_t traits, Maker make);
     CommandRow(int number, const char* name, uint32_t traits, Maker make);
     CommandRow(const CommandRow&) = delete;
     CommandRow& operator=(const CommandRow&) = delete;

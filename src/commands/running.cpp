@@ -8,7 +8,7 @@
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/trace.h"
-#include "display/displayables.h"
+#include "display/entities/displayables.h"
 #include "events/events.h"
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"

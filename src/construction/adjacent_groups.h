@@ -12,7 +12,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "construction/shown_shapes.h"
+#include "construction/contacts/shown_shapes.h"
 
 class ioReadContext;
 class ioWriteContext;

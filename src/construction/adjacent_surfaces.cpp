@@ -6,11 +6,11 @@
 
 #include "application/tolerances.h"
 #include "construction/adjacent_groups.h"
-#include "geometry/surfaces/matching_edges.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/joints/matching_edges.h"
 
 using qxLinear::Point;
 

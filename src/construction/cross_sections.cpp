@@ -1,129 +1,15 @@
 #include "construction/cross_sections.h"
 
-#include <algorithm>
-#include <array>
-#include <iterator>
-#include <map>
 #include <utility>
 
 #include "application/tolerances.h"
-#include "base/tasks.h"
+#include "construction/section_cutting.h"
 #include "events/followers.h"
 #include "events/node_changes.h"
-#include "geometry/meshes.h"
-#include "geometry/surfaces/plane_sections.h"
-#include "geometry/transforms.h"
 #include "nurbs/curves/knots.h"
-#include "nurbs/curves/points.h"
-#include "nurbs/rings.h"
-#include "scene/shapes/geometry.h"
-#include "scene/shapes/surface_curves.h"
 
 using qxLinear::Plane;
 using qxLinear::Point;
-
-namespace {
-
-/// On their way to a section; any thread may make them.
-using Splines = std::vector<ZqOwned<zq_spline>>;
-
-// ---- Surfaces
-
-/// On all cores, and only what the plane can meet. False when a part couldn't be cut.
-bool cutSurfaces(const DagNodeInstance& instance, const Plane& plane, double tolerance, Splines& curves) {
-    struct Part {
-        const zq_surface* surface;
-        const zq_face* face;
-        Splines curves;
-        bool isCut = true;
-    };
-    std::vector<Part> parts;
-    const qxLinear::AffineMatrix toWorld = instance.worldMatrix();
-    const auto add = [&](const zq_surface* surface, const zq_face* face) {
-        if (surface && MS_can_meet_plane(*surface, toWorld, plane, tolerance))
-            parts.push_back({surface, face, {}});
-    };
-    const zq_face* faces = DAG_get_first_trim_region(instance.node());
-    if (!faces) add(DAG_get_zq_surface(instance.node()), nullptr);
-    zq_for_ring(faces, [&](const zq_face* face) { add(face->surface, face); });
-
-    double matrix[4][4];
-    toWorld.get(matrix);
-    qxUtil::parallelFor(parts.size(), 1, [&](size_t i) {
-        const ZqOwned<zq_surface> inWorld(zq_copy(parts[i].surface));
-        MO_transform_zq_surface(matrix, inWorld.get());
-        parts[i].isCut = MS_cut_with_plane(inWorld.get(), parts[i].face, plane, tolerance, parts[i].curves);
-    });
-    for (Part& part : parts)
-        curves.insert(curves.end(), std::make_move_iterator(part.curves.begin()),
-                      std::make_move_iterator(part.curves.end()));
-    return std::ranges::all_of(parts, &Part::isCut);
-}
-
-// ---- Meshes
-
-/// Where a plane crosses an edge between two vertices, which stand for it whichever triangle asks.
-using Crossing = std::pair<int, int>;
-
-/// Vertices of triangles that meet don't have to be the same ones: those in one place count as one.
-std::vector<int> joinedVertices(const std::vector<Point>& places) {
-    std::map<std::array<double, 3>, int> first;
-    std::vector<int> joined;
-    for (const Point& p : places)
-        joined.push_back(
-            first.try_emplace({p[0], p[1], p[2]}, static_cast<int>(joined.size())).first->second);
-    return joined;
-}
-
-void cutMesh(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& toWorld, const Plane& plane,
-             double tolerance, Splines& curves) {
-    std::vector<Point> places;
-    std::vector<double> heights;
-    for (const qxGeom::Float3& v : mesh.vertices) {
-        places.push_back(Point(v[0], v[1], v[2]) * toWorld);
-        heights.push_back(plane.eval(places.back()));
-    }
-    const std::vector<int> joined = joinedVertices(places);
-
-    // A vertex in the plane counts as above it, so each triangle is crossed at two edges or none. A line runs on into the
-    // triangle on the other side of the edge.
-    std::map<Crossing, Crossing> next, prev;
-    for (const qxGeom::Triangle& triangle : mesh.triangles) {
-        Crossing down, up;
-        bool isCut = false;
-        for (int i = 0; i < 3; ++i) {
-            const int a = joined[triangle[i]], b = joined[triangle[(i + 1) % 3]];
-            if ((heights[a] < 0) == (heights[b] < 0)) continue;
-            (heights[a] < 0 ? up : down) = std::minmax({a, b});
-            isCut = true;
-        }
-        if (isCut && down != up && next.try_emplace(down, up).second) prev.try_emplace(up, down);
-    }
-
-    while (!next.empty()) {
-        Crossing at = next.begin()->first;
-        const Crossing first = at;
-        for (auto before = prev.find(at); before != prev.end() && next.contains(before->second);
-             before = prev.find(at))
-            if ((at = before->second) == first) break;
-        zq_cpl line;
-        const auto add = [&](const Crossing& edge) {
-            const auto& [a, b] = edge;
-            const Point p = places[a] + heights[a] / (heights[a] - heights[b]) * (places[b] - places[a]);
-            zq_cpl_app_pt(&line, p.data());
-        };
-        add(at);
-        for (auto step = next.find(at); step != next.end(); step = next.find(at)) {
-            at = step->second;
-            next.erase(step);
-            add(at);
-        }
-        zq_cpl_rem_red(&line, tolerance);
-        if (zq_spline* curve = zq_bs_linear(&line)) curves.emplace_back(curve);
-    }
-}
-
-}  // namespace
 
 // ---- Sections
 
@@ -138,14 +24,10 @@ const XSection::Curves& XSection::computeSections(double tolerance) {
     if (!node.isValid()) return m_curves;
     m_isComputed = true;
     m_tolerance = tolerance > 0 ? tolerance : get_crv_fit_tolerance();
-    Splines found;
-    m_isWhole = true;
-    if (node.isSurface() || node.type() == DAG_SHELL)
-        m_isWhole = cutSurfaces(node, m_plane, m_tolerance, found);
-    else if (const MO_Mesh* mesh = DAG_get_mesh(node.node()))
-        cutMesh(mesh->mesh, node.worldMatrix(), m_plane, m_tolerance, found);
+    NodeSection found = std::move(MO_cut_with_planes(node, {&m_plane, 1}, m_tolerance)[0]);
+    m_isWhole = found.isWhole;
     if (!m_isWhole) return m_curves;
-    for (ZqOwned<zq_spline>& curve : found) {
+    for (ZqOwned<zq_spline>& curve : found.curves) {
         zq_bs_chv_ln01(curve.get());
         m_curves.emplace_back(curve.release());
     }

@@ -58,15 +58,48 @@ class Dependence::Search {
                 if (link->m_dependent.isThere()) m_edges.push_back({&link->m_dependent, nullptr});
         if (thing.kind == DependenceLink::Node) addPartsOf(static_cast<const Dag_node*>(thing.object));
     }
+    /// A group can have very many parts that nobody knows. The way up from all that somebody does know is shorter then.
     void addPartsOf(const Dag_node* top) {
+        const size_t known = m_edges.size();
+        size_t steps = 0;
         std::vector<const Dag_node*> nodes = {top};
         while (!nodes.empty()) {
             const Dag_node* node = nodes.back();
             nodes.pop_back();
             for (auto* curve = DAG_get_curves_on_surface(node); curve; curve = curve->next) addPart(curve);
-            for (const Dag_node* child = DAG_get_first_child(node); child; child = DAG_get_next(child))
+            for (const Dag_node* child = DAG_get_first_child(node); child; child = DAG_get_next(child)) {
                 if (!addPart(child)) nodes.push_back(child);
+                if (++steps <= 4 * m_graph.m_things.size()) continue;
+                m_edges.resize(known);
+                return addThingsBelow(top);
+            }
         }
+    }
+    void addThingsBelow(const Dag_node* top) {
+        std::vector<Thing*> parts;
+        for (const auto& [object, thing] : m_graph.m_things)
+            if (object != top && isNextBelow(*thing, top)) parts.push_back(thing.get());
+        const auto youngest = [](const Thing* thing) {
+            uint64_t age = 0;
+            for (const DependenceLink* link : thing->first)
+                if (link) age = std::max(age, link->m_dependent.age());
+            return age;
+        };
+        std::ranges::sort(parts, {}, youngest);
+        for (Thing* part : parts) m_edges.push_back({nullptr, part});
+    }
+    /// Nothing else that somebody knows lies between.
+    bool isNextBelow(const Thing& thing, const Dag_node* top) const {
+        const Dag_node* node = nullptr;
+        if (thing.kind == DependenceLink::Node)
+            node = DAG_get_parent(static_cast<const Dag_node*>(thing.object));
+        if (thing.kind == DependenceLink::Curve)
+            node = MO_cos_get_surface_node(static_cast<const MO_Curve_on_Surface*>(thing.object));
+        for (; node; node = DAG_get_parent(node)) {
+            if (node == top || (node->down && node->down == top->down)) return true;
+            if (m_graph.find(node)) return false;
+        }
+        return false;
     }
     bool addPart(const void* object) {
         Thing* thing = m_graph.find(object);

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "commands/history.h"
-#include "construction/blend_curves.h"
+#include "construction/blends/blend_curves.h"
 #include "scene/node.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <array>
 #include <vector>
 
-#include "display/displayables.h"
-#include "geometry/surfaces/joint_check.h"
+#include "construction/contacts/joint_check.h"
+#include "display/entities/displayables.h"
 
 class DISP_ContinuityCheck final : public VO_Displayable {
  public:

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "application/undo.h"
-#include "display/displayables.h"
-#include "display/drawable.h"
+#include "display/entities/displayables.h"
+#include "display/views/drawable.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"

@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "application/application.h"
+#include "base/os/system.h"
 #include "base/report.h"
-#include "base/system.h"
 
 namespace events {
 namespace {

@@ -1,10 +1,10 @@
 #include "geometry/linear_geometry.h"
 
-#include "geometry/curves/polylines.h"
 #include "geometry/reshape.h"
-#include "geometry/surfaces/sampling.h"
+#include "geometry/sampling.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/curves/polylines.h"
 
 bool MO_node_to_linear_geometry(Dag_node* node) {
     if (DAG_get_zq_surface(node)) {

@@ -15,7 +15,7 @@
 #include "events/events.h"
 #include "geometry/asks.h"
 #include "geometry/meshes.h"
-#include "geometry/surfaces/parameter_edits.h"
+#include "geometry/parameter_edits.h"
 #include "geometry/transforms.h"
 #include "geometry/unmoved_places.h"
 #include "meshes/polyset.h"

@@ -4,6 +4,7 @@
 #include "base/linear/points.h"
 #include "base/report.h"
 #include "options/global.h"
+#include "shapes/curves/weights.h"
 
 namespace {
 
@@ -95,4 +96,8 @@ int MO_allow_rational_curves_surfaces() {
 }
 int MO_allow_rational_fillets_rounds() {
     return tuiIntegerOption("mo_allow_rat_fillets_rounds");
+}
+
+void MO_apply_rational_curve_option(zq_spline* spline) {
+    if (MO_allow_rational_curves_surfaces() == 0) MO_make_curve_nonrational(spline, get_crv_fit_tolerance());
 }

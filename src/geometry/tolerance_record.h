@@ -2,6 +2,7 @@
 // user's options.
 #pragma once
 #include "application/tolerances.h"
+#include "nurbs/fwd.h"
 
 /// The settings at one moment. Whoever keeps it with a result sees later whether they have changed since; any difference
 /// counts. Angles are in radians.
@@ -38,3 +39,5 @@ double MO_raysrf_intersection_tolerance();
 /// Whether results may have weights: 0 when not, -1 when nobody has decided it, which allows them.
 int MO_allow_rational_curves_surfaces();
 int MO_allow_rational_fillets_rounds();
+/// Gives a curve the weights 1, within the curve-fit tolerance, unless the user's options allow others.
+void MO_apply_rational_curve_option(zq_spline* spline);

@@ -3,6 +3,7 @@
 //
 // Matrices multiply rows from the right: p' = p M, with the translation in the last row.
 #pragma once
+#include "base/linear/matrix.h"
 #include "nurbs/fwd.h"
 
 struct MO_Curve_on_Surface;
@@ -25,6 +26,21 @@ void MO_transform_zq_shell(const double (*matrix)[4], zq_shell* shell);
 /// What a geometry record holds; a surface with the edges of its trims.
 void MO_transform_ss_shell(const double (*matrix)[4], Spline_surface* ss);
 void MO_transform_ss_surface(const double (*matrix)[4], Spline_surface* ss);
+
+// The same with a matrix of its own type
+
+inline void MO_transform_zq_spline(const qxLinear::AffineMatrix& matrix, zq_spline* spline) {
+    MO_transform_zq_spline(qxLinear::ProjMatrix(matrix).array(), spline);
+}
+inline void MO_transform_zq_curve(const qxLinear::AffineMatrix& matrix, zq_curve* curve) {
+    MO_transform_zq_curve(qxLinear::ProjMatrix(matrix).array(), curve);
+}
+inline void MO_transform_zq_surface(const qxLinear::AffineMatrix& matrix, zq_surface* surface) {
+    MO_transform_zq_surface(qxLinear::ProjMatrix(matrix).array(), surface);
+}
+inline void MO_transform_face_list_curves(const qxLinear::AffineMatrix& matrix, zq_face* first, bool inSpace) {
+    MO_transform_face_list_curves(qxLinear::ProjMatrix(matrix).array(), first, inSpace);
+}
 
 /// The matrix that carries one box onto another. False, with the identity, when they agree. An axis along which the
 /// first box has no extent stays as it is.

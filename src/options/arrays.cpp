@@ -1,6 +1,6 @@
 #include "options/arrays.h"
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "options/values.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include "picking/delete_active.h"
 
 #include "application/undo.h"
-#include "construction/blend_curves.h"
-#include "display/displayables.h"
+#include "construction/blends/blend_curves.h"
+#include "display/entities/displayables.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"

@@ -6,6 +6,7 @@
 
 #include "nurbs/records.h"
 #include "picking/pick_flags.h"
+#include "scene/item_kinds.h"
 
 namespace {
 
@@ -17,6 +18,7 @@ std::unordered_map<const void*, uint32_t> countOfPart;
 std::unordered_map<const zq_cnode*, uint8_t> marksOfCurves;
 std::unordered_map<const zq_snode*, PickMarksUV> marksOfSurfaces;
 std::unordered_map<const zq_snode*, Isoparms> isoparms;
+std::unordered_map<const Dag_node*, PickedOfCage> partsOfCages;
 
 template <class Map, class Key>
 typename Map::mapped_type lookUp(const Map& map, Key key) {
@@ -38,6 +40,7 @@ void clearPartMarks() {
     marksOfCurves.clear();
     marksOfSurfaces.clear();
     isoparms.clear();
+    partsOfCages.clear();
 }
 
 void countPart(const void* part) {
@@ -45,6 +48,16 @@ void countPart(const void* part) {
 }
 uint32_t DAG_get_part_pick_count(const void* part) {
     return lookUp(countOfPart, part);
+}
+
+void markCagePart(const Dag_node* body, int32_t kind, int32_t number) {
+    PickedOfCage& picked = partsOfCages[body];
+    if (kind == ITEM_SUBDIV_VERTEX) picked.vertices.insert(number);
+    if (kind == ITEM_SUBDIV_EDGE) picked.edges.insert(number);
+    if (kind == ITEM_SUBDIV_FACE) picked.faces.insert(number);
+}
+PickedOfCage DAG_get_picked_of_cage(const Dag_node* body) {
+    return lookUp(partsOfCages, body);
 }
 
 void markVertex(const zq_cnode* cv, uint8_t marks) {

@@ -5,10 +5,15 @@
 
 #include "nurbs/fwd.h"
 
+struct Dag_node;
+
 void clearPartMarks();
 
 /// One more pick of a part that isn't a control vertex.
 void countPart(const void* part);
+
+/// Of a subdivision body's cage, by the item's kind and number.
+void markCagePart(const Dag_node* body, int32_t kind, int32_t number);
 
 void markVertex(const zq_cnode* cv, uint8_t marks);
 void markVertex(const zq_snode* cv, uint8_t marks);

@@ -177,6 +177,10 @@ void markObject(const Pick_item& item) {
     countPart(item.object());
 }
 void markNothing(const Pick_item&) {}
+/// In place of an object such items hold the number, counted from 1.
+void markPartOfCage(const Pick_item& item) {
+    markCagePart(item.owner(), item.kind(), int32_t(reinterpret_cast<intptr_t>(item.object()) - 1));
+}
 
 constexpr PartRule kPartRules[] = {
     {DAG_CURVE, true, false, true,
@@ -221,9 +225,9 @@ constexpr PartRule kPartRules[] = {
          countPart(item.object());
          markWholeSpline(DAG_get_zq_spline(item.owner()), MARK_SPAN | MARK_VERTEX | MARK_EDIT_POINT);
      }},
-    {ITEM_SUBDIV_VERTEX, true, true, true, markNothing},
-    {ITEM_SUBDIV_EDGE, true, true, true, markNothing},
-    {ITEM_SUBDIV_FACE, true, true, true, markNothing},
+    {ITEM_SUBDIV_VERTEX, true, true, true, markPartOfCage},
+    {ITEM_SUBDIV_EDGE, true, true, true, markPartOfCage},
+    {ITEM_SUBDIV_FACE, true, true, true, markPartOfCage},
 };
 
 bool isWithoutMarks(int32_t kind) {

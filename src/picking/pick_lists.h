@@ -7,7 +7,7 @@
 // the notices of pick_flags.h.
 #pragma once
 #include "application/lists.h"
-#include "construction/pick_item.h"
+#include "construction/contacts/pick_item.h"
 
 struct Pick_item : VO_ll_links<Pick_item>, qxDMD::PickItem {
     using qxDMD::PickItem::PickItem;

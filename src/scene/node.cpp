@@ -1,7 +1,7 @@
 #include "scene/node.h"
 
 #include "application/undo.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "base/signals.h"
 #include "events/asks.h"
 #include "events/events.h"

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/fields.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 
 class AR_ContentHash {
  public:

@@ -2,8 +2,8 @@
 #pragma once
 #include <string>
 
-#include "shading/maps.h"
 #include "shading/parameters.h"
+#include "shading/textures/maps.h"
 
 enum class AR_ParticleFile : int32_t {
     Off = 0,

@@ -5,7 +5,7 @@
 #include "shading/environment.h"
 #include "shading/lights.h"
 #include "shading/shaders.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 #pragma once
 #include <string>
 
-#include "shading/maps.h"
 #include "shading/parameters.h"
 #include "shading/plugin_data.h"
+#include "shading/textures/maps.h"
 
 /// An image that lights the scene.
 struct AR_ImageLighting {

@@ -1,7 +1,7 @@
 #include "shading/lights.h"
 
 #include "application/undo.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/graph.h"
@@ -9,7 +9,7 @@
 #include "scene/places/transform.h"
 #include "shading/render_info.h"
 #include "shading/shader_entries.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
 

@@ -5,8 +5,8 @@
 
 #include "scene/viewing/lights.h"
 #include "shading/emission.h"
-#include "shading/maps.h"
 #include "shading/parameters.h"
+#include "shading/textures/maps.h"
 
 enum class AR_LightType : int32_t { Point, Spot, Directional, Ambient, Area, Linear, Volume };
 inline constexpr AR_Choice kLightTypes[] = {{0, "POINT"},   {1, "SPOT"}, {2, "DIRECTIONAL"},

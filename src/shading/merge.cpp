@@ -1,5 +1,5 @@
 // Shaders, textures, lights and environments of a scene that joins another one. What the other has already isn't doubled.
-#include "universe/merge.h"
+#include "files/scenes/merge.h"
 
 #include <algorithm>
 #include <functional>

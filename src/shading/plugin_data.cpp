@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "files/scenes/merge.h"
 #include "universe/managers.h"
-#include "universe/merge.h"
 #include "universe/universe.h"
 
 AR_PluginShader::~AR_PluginShader() {

@@ -5,7 +5,7 @@
 #include "shading/lights.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 
 /// Calls the function with the record that has the list of fields: of a light, its look. Not at all for an entry without one.
 template <class Visit>

@@ -19,7 +19,7 @@
 #include "shading/parameters.h"
 #include "shading/render_info.h"
 #include "shading/shaders.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 #include "shading/usage.h"
 #include "system/nesting.h"
 #include "universe/names.h"

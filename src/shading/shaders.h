@@ -4,9 +4,9 @@
 #include <string>
 
 #include "shading/emission.h"
-#include "shading/maps.h"
 #include "shading/parameters.h"
 #include "shading/plugin_data.h"
+#include "shading/textures/maps.h"
 
 struct AR_ShaderSlot;
 struct IR_ShaderEntry;

@@ -12,9 +12,9 @@
 #include <optional>
 
 #include "application/application.h"
-#include "base/files.h"
+#include "base/os/files.h"
+#include "base/os/system.h"
 #include "base/report.h"
-#include "base/system.h"
 #include "base/text.h"
 #include "options/global.h"
 #include "system/user_messages.h"

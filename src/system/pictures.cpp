@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "base/report.h"
 #include "images/encode.h"
 

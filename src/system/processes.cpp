@@ -12,7 +12,7 @@
 #include <mutex>
 #include <utility>
 
-#include "base/files.h"
+#include "base/os/files.h"
 
 extern char** environ;
 

@@ -8,7 +8,7 @@
 #include <ctime>
 #include <filesystem>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "base/uuid.h"
 
 namespace fs = std::filesystem;

@@ -1,6 +1,6 @@
 #include "universe/blind_data.h"
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "scene/hanging/hangers.h"
 #include "universe/universe.h"
 

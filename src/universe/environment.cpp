@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "files/native/retrieve.h"
-#include "universe/merge.h"
+#include "files/scenes/merge.h"
 #include "universe/universe.h"
 
 void VO_resetEnvironmentSettings(VO_Universe* universe) {

@@ -6,7 +6,7 @@
 #include "animation/frame.h"
 #include "application/undo.h"
 #include "base/initializer.h"
-#include "display/windows.h"
+#include "display/views/windows.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "application/undo.h"
-#include "display/windows.h"
+#include "display/views/windows.h"
 #include "events/events.h"
 #include "events/listeners.h"
 #include "picking/pick_lists.h"

@@ -1,6 +1,6 @@
 #include "universe/windows.h"
 
-#include "display/windows.h"
+#include "display/views/windows.h"
 #include "scene/item_kinds.h"
 #include "universe/asks.h"
 #include "universe/universe.h"

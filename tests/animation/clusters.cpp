@@ -15,6 +15,7 @@
 #include "animation/skeletons/joints.h"
 #include "base/linear.h"
 #include "events/events.h"
+#include "files/scenes/merge.h"
 #include "nurbs/curves/knots.h"
 #include "scene/copies/copies.h"
 #include "scene/copies/duplicate.h"
@@ -27,7 +28,6 @@
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/vertex_moves.h"
 #include "scene/shapes/vertices.h"
-#include "universe/merge.h"
 #include "universe/universe.h"
 
 namespace {

@@ -10,6 +10,7 @@
 #include "animation/skeletons/joints.h"
 #include "animation/skeletons/solving.h"
 #include "events/events.h"
+#include "files/scenes/merge.h"
 #include "nurbs/build.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
@@ -19,7 +20,6 @@
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
-#include "universe/merge.h"
 #include "universe/universe.h"
 
 namespace {

@@ -12,9 +12,10 @@
 #include "animation/playback.h"
 #include "base/signals.h"
 #include "base/undo.h"
-#include "display/camera_list.h"
-#include "display/windows.h"
+#include "display/views/camera_list.h"
+#include "display/views/windows.h"
 #include "events/events.h"
+#include "files/scenes/merge.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/surfaces/primitives.h"
@@ -24,7 +25,6 @@
 #include "scene/shapes/spline_edits.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lens.h"
-#include "universe/merge.h"
 #include "universe/universe.h"
 
 namespace {

@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "base/signals.h"
-#include "display/bookmarks.h"
+#include "display/views/bookmarks.h"
 #include "events/events.h"
-#include "universe/merge.h"
+#include "files/scenes/merge.h"
 #include "vorel/VoBookmarksExt.h"
 #include "wrappers.h"
 

@@ -3,7 +3,7 @@
 #include <numbers>
 
 #include "api/core/guards.h"
-#include "display/views.h"
+#include "display/views/views.h"
 #include "guarded.h"
 #include "scene/viewing/cameras.h"
 #include "vorel/VoCameraNode.h"

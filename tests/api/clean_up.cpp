@@ -5,8 +5,7 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "api/surfaces/extension.h"
-#include "geometry/surfaces/boundary_rows.h"
-#include "geometry/surfaces/world_copies.h"
+#include "geometry/world_copies.h"
 #include "nodes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -19,6 +18,7 @@
 #include "scene/places/placement.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/walks/walkers.h"
+#include "shapes/joints/boundary_rows.h"
 #include "surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"

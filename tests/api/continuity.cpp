@@ -3,12 +3,12 @@
 #include <memory>
 
 #include "application/tolerances.h"
-#include "construction/contact.h"
+#include "construction/contacts/contact.h"
 #include "display/continuity_checks.h"
-#include "geometry/curves/continuity.h"
 #include "nurbs/build.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/curves/continuity.h"
 #include "surfaces.h"
 #include "vorel/VoContinuityChecker.h"
 #include "vorel/VoSurfaceExt.h"

@@ -2,11 +2,11 @@
 
 #include "../nurbs/fixtures.h"
 #include "curve_fixture.h"
-#include "geometry/curves/samples.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/curves/samples.h"
 #include "vorel/VoCompactSpline.h"
 #include "vorel/VoCurveExt.h"
 #include "vorel/VoCurveExtFriend.h"

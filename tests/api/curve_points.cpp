@@ -3,7 +3,7 @@
 #include <numbers>
 
 #include "curve_fixture.h"
-#include "display/displayables.h"
+#include "display/entities/displayables.h"
 #include "nurbs/build.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoCurveOnSurfacePoint.h"

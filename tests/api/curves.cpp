@@ -2,7 +2,7 @@
 #include <cmath>
 #include <filesystem>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "curve_fixture.h"
 #include "curve_measures.h"
 #include "events/events.h"

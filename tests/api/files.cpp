@@ -6,8 +6,8 @@
 #include <memory>
 
 #include "application/tolerances.h"
-#include "base/files.h"
-#include "display/units.h"
+#include "base/os/files.h"
+#include "display/views/units.h"
 #include "files/translation/dt_options.h"
 #include "options/global.h"
 #include "scene/places/construction_plane.h"

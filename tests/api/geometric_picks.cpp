@@ -7,7 +7,7 @@
 #include "../nurbs/face_fixtures.h"
 #include "../scene/shapes.h"
 #include "base/linear/matrix.h"
-#include "meshes/octree.h"
+#include "meshes/closest.h"
 #include "nodes.h"
 #include "nurbs/triangles/tessellate.h"
 #include "vorel/VoBoxPick.h"

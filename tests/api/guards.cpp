@@ -16,6 +16,8 @@
 #include "vorel/VoCluster.h"
 #include "vorel/VoClusterMember.h"
 #include "vorel/VoClusterNode.h"
+#include "vorel/VoConstructionPlane.h"
+#include "vorel/VoConstructionVector.h"
 #include "vorel/VoCurveOnSurfacePoint.h"
 #include "vorel/VoCurvePoint.h"
 #include "vorel/VoEnvironment.h"
@@ -568,6 +570,35 @@ TEST_F(Wrappers, OfLightsAnswerWhateverIsCalled) {
           &Node::deleteObject);
 }
 
+TEST_F(Wrappers, OfConstructionEntitiesAnswerWhateverIsCalled) {
+    const auto spacePoint = [](double x, double y, double z) {
+        auto* point = new VoSpacePoint;
+        EXPECT_EQ(point->create(x, y, z), kSuccess);
+        return point;
+    };
+    using S = VoSpacePoint;
+    check("VoSpacePoint", new S, spacePoint(0, 0, 0), &S::copyWrapper, &S::worldPosition,
+          &S::setWorldPosition, &S::deleteObject);
+    const std::unique_ptr<S> a(spacePoint(0, 0, 0)), b(spacePoint(1, 0, 0)), c(spacePoint(0, 1, 0));
+    using Arrow = VoConstructionVector;
+    auto* arrow = new Arrow;
+    EXPECT_EQ(arrow->create(a.get(), 0, 0, 1), kSuccess);
+    check("VoConstructionVector", new Arrow, arrow, &Arrow::copyWrapper,
+          of<const VoPoint*, const VoPoint*>(&Arrow::create),
+          of<const VoPoint*, double, double, double>(&Arrow::create), &Arrow::origin, &Arrow::end,
+          &Arrow::vector, &Arrow::setVector, &Arrow::deleteObject);
+    using Plane = VoConstructionPlane;
+    auto* plane = new Plane;
+    EXPECT_EQ(plane->create(a.get(), b.get(), c.get()), kSuccess);
+    check("VoConstructionPlane", new Plane, plane, &Plane::copyWrapper,
+          of<const VoPoint*, const VoPoint*, const VoPoint*>(&Plane::create),
+          of<const VoPoint*, const VoPoint*, const double*>(&Plane::create),
+          of<const double*, const double*, const double*>(&Plane::create), &Plane::first, &Plane::second,
+          &Plane::third, &Plane::axes, &Plane::origin, &Plane::normal, &Plane::equation,
+          &Plane::transformationMatrix, &Plane::translate, &Plane::rotate, &Plane::setOrigin, &Plane::scale,
+          &Plane::setScale, &Plane::deleteObject);
+}
+
 TEST_F(Wrappers, OfTrimsAnswerWhateverIsCalled) {
     VoUniverse::initialize();
     const double low[] = {0, 0, 0}, high[] = {4, 3, 0}, normal[] = {0, 0, 1};
@@ -671,6 +702,27 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
           &VoMesh::getSwitchShader, &VoMesh::renderInfo, &VoMesh::setRenderInfo, &VoMesh::deleteObject);
     check("VoMeshNode", new VoMeshNode, std::unique_ptr<VoMesh>(newMesh())->meshNode(),
           &VoMeshNode::copyWrapper, &VoMeshNode::mesh, &VoMeshNode::copyAsPolyset, &VoMeshNode::deleteObject);
+
+    const auto newBody = [] {
+        const double corners[9] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
+        int triangle[] = {0, 1, 2};
+        VoSubdiv::VoFaceInfo face{3, triangle};
+        return VoSubdiv::create(3, corners, 1, &face);
+    };
+    check("VoSubdiv", new VoSubdiv, newBody(), &VoSubdiv::copyWrapper, &VoSubdiv::subdivNode,
+          &VoSubdiv::vertices, &VoSubdiv::faces, &VoSubdiv::creasedEdges, &VoSubdiv::boundingBox,
+          &VoSubdiv::transform, &VoSubdiv::assignShader, &VoSubdiv::layerShader,
+          &VoSubdiv::assignLayeredShader, &VoSubdiv::assignSwitchShader, &VoSubdiv::deleteObject);
+    const auto newBodyNode = [&] {
+        return std::unique_ptr<VoSubdivNode>(std::unique_ptr<VoSubdiv>(newBody())->subdivNode());
+    };
+    auto gone = newBodyNode();
+    EXPECT_EQ(gone->deleteObject(), kSuccess);
+    check("VoSubdivNode", gone.release(), newBodyNode().release(), &VoSubdivNode::copyWrapper,
+          &VoSubdivNode::subdiv);
+    check("VoSubdivExt", new VoSubdivExt, VoSubdivExt::getSubdiv(newBodyNode()->asGroupNodePtr()),
+          &VoSubdivExt::copyWrapper, &VoSubdivExt::groupNode, &VoSubdivExt::vertices, &VoSubdivExt::faces,
+          &VoSubdivExt::creasedEdges, &VoSubdivExt::creasedVertices, &VoSubdivExt::deleteObject);
 
     const auto newPolyset = [] {
         auto* polyset = new VoPolyset;

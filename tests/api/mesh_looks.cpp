@@ -2,7 +2,7 @@
 #include <cstdio>
 #include <functional>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "nodes.h"
 #include "vorel/VoLayeredShader.h"
 #include "vorel/VoMesh.h"

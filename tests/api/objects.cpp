@@ -4,7 +4,7 @@
 #include <random>
 #include <vector>
 
-#include "api/core/hashing.h"
+#include "api/core/records/hashing.h"
 #include "scene/edits.h"
 #include "wrappers.h"
 

@@ -1,7 +1,7 @@
 // Programs pick through wrappers, and store what is picked.
 #include <filesystem>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "curve_fixture.h"
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"

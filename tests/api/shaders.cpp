@@ -4,11 +4,11 @@
 #include <limits>
 #include <set>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "look.h"
 #include "shading/parameters.h"
 #include "shading/plugin_data.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 #include "vorel/VoChannel.h"
 #include "vorel/VoEnvironment.h"
 #include "vorel/VoIterator.h"

@@ -5,8 +5,8 @@
 #include <cmath>
 #include <numbers>
 
-#include "display/displayables.h"
-#include "display/units.h"
+#include "display/entities/displayables.h"
+#include "display/views/units.h"
 #include "nurbs/build.h"
 #include "surfaces.h"
 #include "vorel/VoGroupNode.h"

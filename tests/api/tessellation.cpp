@@ -10,8 +10,8 @@
 #include <numbers>
 
 #include "../nurbs/bodies.h"
-#include "base/files.h"
 #include "base/linear/points.h"
+#include "base/os/files.h"
 #include "base/progress.h"
 #include "files/stl/reader.h"
 #include "files/stl/records.h"

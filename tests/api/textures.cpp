@@ -2,7 +2,7 @@
 #include <cstdio>
 
 #include "../answered.h"
-#include "base/files.h"
+#include "base/os/files.h"
 #include "look.h"
 #include "shading/asks.h"
 #include "vorel/VoEnvironment.h"

@@ -6,7 +6,7 @@
 #include <random>
 #include <set>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "nodes.h"
 #include "vorel/VoCommand.h"
 #include "vorel/VoCommandRef.h"

@@ -4,8 +4,8 @@
 
 #include <memory>
 
-#include "api/core/dictionary.h"
 #include "api/core/friend.h"
+#include "api/core/records/dictionary.h"
 #include "universe/universe.h"
 
 class Thing : public VoObject {

@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "base/bytes.h"
 #include "base/error.h"
 #include "base/initializer.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "base/report.h"
 #include "base/signals.h"
 #include "base/text.h"

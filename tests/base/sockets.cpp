@@ -1,4 +1,4 @@
-#include "base/sockets.h"
+#include "base/os/sockets.h"
 
 #include <gmock/gmock.h>
 

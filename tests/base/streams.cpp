@@ -1,4 +1,4 @@
-#include "base/streams.h"
+#include "base/os/streams.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -12,7 +12,7 @@
 #include <thread>
 #include <vector>
 
-#include "base/threads.h"
+#include "base/os/threads.h"
 
 namespace {
 

@@ -3,79 +3,31 @@
 
 #include <cmath>
 
-#include "../scene/scene.h"
 #include "application/change.h"
-#include "commands/commands.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
-#include "construction/points_in_space.h"
-#include "construction/points_on_nodes.h"
-#include "events/events.h"
-#include "geometry/curves/curves_on_surface.h"
-#include "geometry/surfaces/parameter_edits.h"
+#include "commands/trim/stage.h"
+#include "construction/points/points_in_space.h"
+#include "construction/points/points_on_nodes.h"
+#include "geometry/cos_shapes.h"
+#include "geometry/parameter_edits.h"
 #include "nurbs/closest/closest.h"
-#include "nurbs/curves/conics.h"
-#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/described/curve_attributes.h"
-#include "scene/edits.h"
 #include "scene/flags.h"
-#include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
-#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
-#include "universe/universe.h"
+#include "shapes/regions/curves_on_surface.h"
+#include "with_commands.h"
 
 using namespace scene_test;
 
 namespace {
 
-class SurfaceCommands : public Scene {
- protected:
-    static Dag_node* add(zq_spline* spline) {
-        Dag_node* node = DAG_new_spline_node(spline, "curve");
-        DAG_insert_below(VO_getWorld(), node);
-        return node;
-    }
-    static Dag_node* line(std::initializer_list<std::array<double, 3>> points) {
-        const int spans = static_cast<int>(points.size()) - 1;
-        zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1);
-        for (int i = 0; const auto& point : points) std::copy_n(point.begin(), 3, spline->cv(i++));
-        return add(spline);
-    }
-    static Dag_node* circle(double radius, double height) {
-        const double centre[3] = {0, 0, height}, normal[3] = {0, 0, 1}, x[3] = {1, 0, height};
-        return add(zq_bs_carc_ang(centre, normal, radius, x, 0, 2 * M_PI));
-    }
-    static MoContact on(Dag_node* node) { return MoContact(DagNodeInstance(node)); }
-
-    template <class Kind>
-    static Kind& install(std::unique_ptr<Kind> made) {
-        Kind& kind = *made;
-        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
-        EXPECT_TRUE(MO_cmd_install(command));
-        EXPECT_EQ(MO_cmd_execute(command), 0);
-        return kind;
-    }
-    static std::array<double, 3> at(const zq_surface& surface, double u, double v) {
-        double point[4];
-        EXPECT_EQ(zq_eval2_0(u, v, &surface, point), 0);
-        return {point[0], point[1], point[2]};
-    }
-    static std::array<double, 3> at(Dag_node* node, double u, double v) {
-        return at(*DAG_get_zq_surface(node), u, v);
-    }
-    static void lift(Dag_node* node, double z) {
-        DagTransform transform = DAG_transform_get(node);
-        transform.translation[2] = z;
-        DAG_transform_set(node, transform);
-        MSG_send_dag_modified(node);
-        MSG_send_update();
-    }
-};
+using SurfaceCommands = WithCommands;
 
 TEST_F(SurfaceCommands, ASkinPassesThroughItsCurvesAndFollowsThem) {
     Dag_node* const rings[] = {circle(1, 0), circle(2, 3), circle(1, 6), circle(1, 9)};
@@ -344,6 +296,39 @@ TEST_F(SurfaceCommands, ExtrudedBodiesAreClosedByTheirCaps) {
         MSG_send_update();
         EXPECT_FALSE(extrude.frontCap);
     }
+}
+
+TEST_F(SurfaceCommands, TrimmedResultsKeepTheUsersTrims) {
+    Dag_node* const shape = line({{{-2, -2, 0}}, {{2, -2, 0}}, {{2, 2, 0}}, {{-2, 2, 0}}, {{-2, -2, 0}}});
+    auto made = std::make_unique<Extrude>();
+    made->shape = on(shape);
+    made->path = on(line({{{0, 0, 0}}, {{0, 0, 10}}}));
+    made->caps = 2;
+    const Extrude& extrude = install(std::move(made));
+    const auto area = [&] { return zq_mp_area_fac(DAG_get_first_trim_region(extrude.backCap), 1e-6); };
+    EXPECT_NEAR(area(), 16, 1e-6);
+
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(circle(1, 20))};
+    thrown->surface = extrude.backCap.value;
+    thrown->tolerance = 1e-4;
+    install(std::move(thrown));
+    double d[4];
+    zq_domain(DAG_get_zq_surface(extrude.backCap), d);
+    const std::pair middle((d[0] + d[2]) / 2, (d[1] + d[3]) / 2);
+    ASSERT_TRUE(mo_trim_node_with_picks(extrude.backCap, TrimSide::Discard, {&middle, 1}));
+    EXPECT_NEAR(area(), 16 - M_PI, 1e-2);
+
+    DagTransform wide;
+    wide.scale[0] = 2;
+    edit([&] {
+        DAG_transform_set(shape, wide);
+        MSG_send_dag_modified(shape);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(area(), 32 - M_PI, 1e-2);
+    undo();
+    EXPECT_NEAR(area(), 16 - M_PI, 1e-2);
 }
 
 TEST_F(SurfaceCommands, WhatLiesOnResultsComesBackWithTheStep) {

@@ -6,7 +6,7 @@
 #include "commands/surfaces/project.h"
 #include "commands/trim/stage.h"
 #include "events/events.h"
-#include "geometry/surfaces/parameter_edits.h"
+#include "geometry/parameter_edits.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/records.h"

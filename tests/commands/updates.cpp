@@ -6,12 +6,12 @@
 #include "application/change.h"
 #include "commands/history.h"
 #include "events/events.h"
+#include "files/scenes/merge.h"
 #include "kinds.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/transform.h"
-#include "universe/merge.h"
 #include "universe/universe.h"
 
 using namespace commands_test;

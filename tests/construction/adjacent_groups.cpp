@@ -8,7 +8,6 @@
 #include "../packets/fixture.h"
 #include "../scene/scene.h"
 #include "application/tolerances.h"
-#include "geometry/surfaces/matching_edges.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
@@ -16,6 +15,7 @@
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/joints/matching_edges.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

@@ -1,4 +1,4 @@
-#include "construction/blend_curves.h"
+#include "construction/blends/blend_curves.h"
 
 #include <cmath>
 #include <functional>
@@ -7,12 +7,12 @@
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "application/tolerances.h"
-#include "construction/blend_grounds.h"
+#include "construction/blends/blend_grounds.h"
 #include "construction/node_history.h"
-#include "construction/points_in_space.h"
-#include "construction/points_on_nodes.h"
+#include "construction/points/points_in_space.h"
+#include "construction/points/points_on_nodes.h"
 #include "events/events.h"
-#include "geometry/surfaces/world_copies.h"
+#include "geometry/world_copies.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"

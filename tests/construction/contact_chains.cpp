@@ -1,4 +1,4 @@
-#include "construction/contact_chain.h"
+#include "construction/contacts/contact_chain.h"
 
 #include <gmock/gmock.h>
 
@@ -11,7 +11,7 @@
 #include "../scene/scene.h"
 #include "application/tolerances.h"
 #include "base/report.h"
-#include "construction/pick_item.h"
+#include "construction/contacts/pick_item.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"

@@ -1,4 +1,4 @@
-#include "construction/contact.h"
+#include "construction/contacts/contact.h"
 
 #include <gmock/gmock.h>
 
@@ -6,8 +6,8 @@
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "base/report.h"
-#include "construction/pick_item.h"
-#include "construction/trim_records.h"
+#include "construction/contacts/pick_item.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"

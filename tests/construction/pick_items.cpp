@@ -4,8 +4,8 @@
 
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
-#include "construction/contact.h"
-#include "construction/pick_item.h"
+#include "construction/contacts/contact.h"
+#include "construction/contacts/pick_item.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/records.h"

@@ -1,4 +1,4 @@
-#include "construction/points.h"
+#include "construction/points/points.h"
 
 #include <map>
 #include <random>
@@ -6,14 +6,14 @@
 
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
-#include "construction/points_in_space.h"
-#include "construction/points_on_meshes.h"
-#include "construction/points_on_nodes.h"
-#include "construction/points_on_sections.h"
-#include "display/curve_points.h"
+#include "construction/points/points_in_space.h"
+#include "construction/points/points_on_meshes.h"
+#include "construction/points/points_on_nodes.h"
+#include "construction/points/points_on_sections.h"
+#include "display/entities/curve_points.h"
 #include "events/events.h"
 #include "geometry/meshes.h"
-#include "geometry/surfaces/parameter_edits.h"
+#include "geometry/parameter_edits.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/surfaces/primitives.h"

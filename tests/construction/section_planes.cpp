@@ -1,4 +1,4 @@
-#include "construction/section_planes.h"
+#include "construction/points/section_planes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "construction/surface_inputs.h"
+#include "construction/contacts/surface_inputs.h"
 
 #include <set>
 

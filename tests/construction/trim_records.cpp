@@ -1,4 +1,4 @@
-#include "construction/trim_records.h"
+#include "geometry/trims/trim_records.h"
 
 #include <gmock/gmock.h>
 

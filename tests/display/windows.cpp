@@ -1,4 +1,4 @@
-#include "display/windows.h"
+#include "display/views/windows.h"
 
 #include "../scene/scene.h"
 #include "application/undo.h"

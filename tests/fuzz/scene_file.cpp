@@ -6,15 +6,15 @@
 #include <fstream>
 
 #include "application/undo.h"
-#include "base/files.h"
+#include "base/os/files.h"
 #include "commands/commands.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
-#include "construction/points_in_space.h"
-#include "construction/points_on_nodes.h"
+#include "construction/points/points_in_space.h"
+#include "construction/points/points_on_nodes.h"
 #include "events/events.h"
 #include "files/native/interfaces.h"
 #include "files/native/packet_file.h"

@@ -1,9 +1,9 @@
-#include "geometry/curves/align.h"
+#include "shapes/joints/align.h"
 
 #include "../nurbs/fixtures.h"
-#include "geometry/curves/continuity.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/transform.h"
+#include "shapes/curves/continuity.h"
 
 using enum Kind::Ends;
 using qxLinear::Vector;

@@ -1,4 +1,4 @@
-#include "geometry/engines/blend_curve.h"
+#include "shapes/joints/blend_curve.h"
 
 #include <gtest/gtest.h>
 
@@ -79,7 +79,7 @@ TEST(BlendCurve, GoesOnSmoothlyFromCurvesAndSurfaces) {
             if (kind < 0.3) {
                 Spline s = makeSpline({3 + i % 3, 3, seed % 2 == 1, Kind::Clamped}, 4, seed);
                 for (int k = 0; k < s->cvCount(); ++k) {
-                    const double w = s->rational ? s->cv(k)[3] : 1;
+                    const double w = s->weight(k);
                     const double at[] = {size * k, size * std::sin(1.3 * k + seed),
                                          size * std::cos(0.9 * k * seed)};
                     zq_V_aA(w, at, s->cv(k), 3);

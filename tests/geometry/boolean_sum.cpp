@@ -1,4 +1,4 @@
-#include "geometry/surfaces/boolean_sum.h"
+#include "shapes/joints/boolean_sum.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "geometry/surfaces/boundary_alignment.h"
+#include "geometry/boundary_alignment.h"
 
 #include <cmath>
 
@@ -6,9 +6,8 @@
 #include "../scene/scene.h"
 #include "application/tolerances.h"
 #include "base/linear.h"
-#include "construction/contact.h"
-#include "geometry/curves/picked_places.h"
-#include "geometry/surfaces/edge_samples.h"
+#include "construction/contacts/contact.h"
+#include "construction/contacts/edge_samples.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -21,6 +20,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/picked_places.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

@@ -1,4 +1,4 @@
-#include "geometry/surfaces/boundary_rows.h"
+#include "shapes/joints/boundary_rows.h"
 
 #include "../nurbs/surface_fixtures.h"
 #include "nurbs/transform.h"

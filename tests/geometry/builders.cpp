@@ -1,4 +1,4 @@
-#include "geometry/curves/builders.h"
+#include "shapes/curves/builders.h"
 
 #include <numbers>
 
@@ -7,7 +7,6 @@
 #include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/vectors.h"
-#include "scene/described/curve_attributes.h"
 
 using enum Kind::Ends;
 using qxLinear::Point;
@@ -66,7 +65,7 @@ TEST(TangentArcs, LeaveTheCurveAndEndInThePoint) {
         for (const int side : {-1, 0, 1})
             for (const double x : {-20.0, 3.0, 20.0}) {
                 const double end[] = {x, 5, 1}, t = std::lerp(curve->start(), curve->end(), share);
-                ArcFields arc;
+                MC_Arc arc;
                 const Spline s(MO_arc_tangent_to_crv(curve.get(), t, side, end, true, &arc));
                 Vector leaving, along;
                 const Vector start = at(curve, share, &along);

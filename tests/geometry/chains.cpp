@@ -1,4 +1,4 @@
-#include "geometry/curves/chains.h"
+#include "shapes/curves/chains.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
-#include "geometry/curves/continuity.h"
+#include "shapes/curves/continuity.h"
 
 #include "../nurbs/fixtures.h"
-#include "geometry/curves/end_derivatives.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/curves/end_derivatives.h"
 
 using enum Kind::Ends;
 using qxLinear::Vector;

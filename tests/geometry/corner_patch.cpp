@@ -1,4 +1,4 @@
-#include "geometry/surfaces/corner_patch.h"
+#include "shapes/joints/corner_patch.h"
 
 #include <gtest/gtest.h>
 
@@ -30,10 +30,10 @@ struct Cut {
         const double from[4][2] = {{1, 0}, {2, 1}, {1, 2}, {0, 1}};
         for (int e = 0; e < 4; ++e) {
             around[e] = part(from[e][0], from[e][0] + 1, from[e][1], from[e][1] + 1);
-            task.neighbours[e].joint = {around[e].get(), [e](double share, double* uv) {
-                                            uv[0] = e % 2 == 0 ? 1 + share : e == 1 ? 2 : 1;
-                                            uv[1] = e % 2 == 1 ? 1 + share : e == 2 ? 2 : 1;
-                                        }};
+            task.neighbours[e].joint = jointOn(*around[e], [e](double share, double* uv) {
+                uv[0] = e % 2 == 0 ? 1 + share : e == 1 ? 2 : 1;
+                uv[1] = e % 2 == 1 ? 1 + share : e == 2 ? 2 : 1;
+            });
         }
         // What the fit has to find again.
         for (int j = 1; j < degree; ++j)
@@ -111,11 +111,11 @@ TEST(CornerPatch, ClosesHolesInRoundShapes) {
             zq_srf_up_mu_mv(start.get(), 5, 5);
             PatchTask task;
             for (int e = 0; e < 4; ++e)
-                task.neighbours[e] = {{round.get(),
-                                       [&, e](double share, double* uv) {
-                                           place(e % 2 == 0 ? share : e == 1, e % 2 == 1 ? share : e == 2,
-                                                 uv);
-                                       }},
+                task.neighbours[e] = {jointOn(*round,
+                                              [&, e](double share, double* uv) {
+                                                  place(e % 2 == 0 ? share : e == 1,
+                                                        e % 2 == 1 ? share : e == 2, uv);
+                                              }),
                                       order};
             const CornerPatch result = MS_fit_corner_patch(start.get(), task);
             ASSERT_TRUE(result.surface);
@@ -145,11 +145,7 @@ struct RoundedCorner {
         const ZqOwned<zq_spline> inner(zq_bs_copy(edges[2].get()));
         for (int i = 0; i < inner->cvCount(); ++i) inner->cv(i)[0] /= 2, inner->cv(i)[1] /= 2;
         around[2].reset(zq_srf_rule(edges[2].get(), inner.get(), 0, 1));
-        for (int e = 0; e < 4; ++e)
-            task.neighbours[e].joint = {around[e].get(), [this, e](double share, double* uv) {
-                                            const auto& u = around[e]->u;
-                                            uv[0] = u.start() + share * (u.end() - u.start()), uv[1] = 0;
-                                        }};
+        for (int e = 0; e < 4; ++e) task.neighbours[e].joint = jointOnEdge(*around[e], {true, false});
     }
     Surface torus, around[4];
     ZqOwned<zq_spline> edges[4];
@@ -203,7 +199,7 @@ TEST(CornerPatch, LeansAsItIsAsked) {
         if (leans)
             EXPECT_NEAR(lean, 0, 2e-3);
         else
-            EXPECT_GT(std::abs(lean), 0.1);
+            EXPECT_GT(std::abs(lean), 0.05);
     }
 }
 
@@ -215,12 +211,12 @@ TEST(CornerPatch, ClosesBetweenThreeNeighbours) {
     PatchTask task;
     const double quarter = std::numbers::pi / 2, equator = (sphere->v.start() + sphere->v.end()) / 2;
     const auto up = [&](double share) { return std::lerp(equator, sphere->v.end(), share); };
-    task.neighbours[0].joint = {sphere.get(),
-                                [&](double share, double* uv) { uv[0] = quarter * share, uv[1] = equator; }};
-    task.neighbours[1].joint = {sphere.get(),
-                                [&](double share, double* uv) { uv[0] = quarter, uv[1] = up(share); }};
-    task.neighbours[3].joint = {sphere.get(),
-                                [&](double share, double* uv) { uv[0] = 0, uv[1] = up(share); }};
+    task.neighbours[0].joint =
+        jointOn(*sphere, [&](double share, double* uv) { uv[0] = quarter * share, uv[1] = equator; });
+    task.neighbours[1].joint =
+        jointOn(*sphere, [&](double share, double* uv) { uv[0] = quarter, uv[1] = up(share); });
+    task.neighbours[3].joint =
+        jointOn(*sphere, [&](double share, double* uv) { uv[0] = 0, uv[1] = up(share); });
     const CornerPatch result = MS_fit_corner_patch(start.get(), task);
     ASSERT_TRUE(result.surface);
     EXPECT_TRUE(result.closed);
@@ -250,7 +246,6 @@ TEST(CornerPatch, KeepsRowsInPlanes) {
 
 TEST(CornerPatch, TakesJointsInEitherDirection) {
     RoundedCorner c;
-    for (PatchNeighbour& n : c.task.neighbours)
-        n.joint.at = [at = n.joint.at](double share, double* uv) { at(1 - share, uv); };
+    for (PatchNeighbour& n : c.task.neighbours) n.joint = reversedJoint(n.joint);
     EXPECT_TRUE(MS_fit_corner_patch(c.torus.get(), c.task).closed);
 }

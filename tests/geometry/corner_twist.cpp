@@ -1,4 +1,4 @@
-#include "geometry/surfaces/corner_twist.h"
+#include "shapes/joints/corner_twist.h"
 
 #include <gtest/gtest.h>
 

@@ -1,15 +1,15 @@
-#include "geometry/curves/curve_ends.h"
+#include "shapes/curves/curve_ends.h"
 
 #include <random>
 
 #include "../nurbs/fixtures.h"
-#include "geometry/curves/pieces.h"
-#include "geometry/curves/value_law.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "shapes/curves/pieces.h"
+#include "shapes/curves/value_law.h"
 
 using qxLinear::Point;
 

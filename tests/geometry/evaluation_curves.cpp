@@ -1,12 +1,12 @@
-#include "geometry/surfaces/evaluation_curves.h"
+#include "geometry/evaluation_curves.h"
 
 #include <cmath>
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "base/linear.h"
-#include "geometry/curves/curves_on_surface.h"
-#include "geometry/curves/owned_curves.h"
+#include "geometry/cos_shapes.h"
+#include "geometry/owned_curves.h"
 #include "nurbs/curves/points.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
@@ -14,6 +14,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/regions/curves_on_surface.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

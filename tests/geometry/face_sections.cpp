@@ -1,4 +1,4 @@
-#include "geometry/surfaces/face_sections.h"
+#include "shapes/regions/face_sections.h"
 
 #include <gtest/gtest.h>
 

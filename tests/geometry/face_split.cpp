@@ -1,4 +1,4 @@
-#include "geometry/face_split.h"
+#include "shapes/regions/face_split.h"
 
 #include <gtest/gtest.h>
 

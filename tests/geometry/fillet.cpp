@@ -1,14 +1,14 @@
-#include "geometry/curves/fillet.h"
+#include "shapes/fillets/fillet.h"
 
 #include "../nurbs/fixtures.h"
-#include "geometry/curves/line_arc_offset.h"
-#include "geometry/curves/point_fit.h"
+#include "geometry/line_arc_offset.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/transform.h"
 #include "scene/described/described_curves.h"
+#include "shapes/curves/point_fit.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

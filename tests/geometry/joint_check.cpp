@@ -1,5 +1,5 @@
 // Faults that were planted into joints and surfaces are found where they are, and none elsewhere.
-#include "geometry/surfaces/joint_check.h"
+#include "construction/contacts/joint_check.h"
 
 #include <cmath>
 
@@ -7,15 +7,15 @@
 #include "../scene/scene.h"
 #include "application/tolerances.h"
 #include "base/linear/points.h"
-#include "construction/contact.h"
-#include "geometry/curves/continuity.h"
-#include "geometry/surfaces/knot_breaks.h"
+#include "construction/contacts/contact.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/curves/continuity.h"
+#include "shapes/joints/knot_breaks.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -75,7 +75,7 @@ struct Halves {
         const double end = kPoints - 3, low = end / 2 - slant, high = end / 2 + slant;
         auto shells = nurbs::stitched({part(whole.get(), {{{0, 0}, {low, 0}, {high, end}, {0, end}}}),
                                        part(faulty.get(), {{{low, 0}, {end, 0}, {end, end}, {high, end}}})},
-                                      0.01, 5);
+                                      0.01);
         EXPECT_EQ(shells.size(), 1u);
         node = DAG_new_shell_node(shells[0].release(), "halves");
         DAG_insert_below(VO_getWorld(), node);

@@ -1,4 +1,4 @@
-#include "geometry/surfaces/leaving_angle.h"
+#include "shapes/joints/leaving_angle.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "geometry/surfaces/node_cuts.h"
+#include "geometry/node_cuts.h"
 
 #include <cmath>
 #include <numbers>
@@ -7,7 +7,7 @@
 #include "../scene/scene.h"
 #include "application/lists.h"
 #include "base/linear.h"
-#include "construction/trim_records.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/surface_knots.h"

@@ -1,10 +1,8 @@
-#include "geometry/curves/offset.h"
+#include "shapes/offsets/offset.h"
 
 #include <gmock/gmock.h>
 
 #include "../nurbs/fixtures.h"
-#include "geometry/curves/loops.h"
-#include "geometry/curves/samples.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -13,6 +11,8 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/transform.h"
+#include "shapes/curves/samples.h"
+#include "shapes/regions/loops.h"
 
 using enum Kind::Ends;
 using qxLinear::Vector;

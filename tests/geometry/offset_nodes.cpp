@@ -1,4 +1,4 @@
-#include "geometry/surfaces/offset_nodes.h"
+#include "geometry/offset_nodes.h"
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
@@ -24,7 +24,7 @@ class OffsetNodes : public scene_test::Scene {
         return node;
     }
     /// The offsets go into the scene once it has been seen that they left it as it was.
-    static std::vector<Dag_node*> offset(Dag_node* node, const NodeOffset& how, int* failed = nullptr) {
+    static std::vector<Dag_node*> offset(Dag_node* node, const PiecewiseOffset& how, int* failed = nullptr) {
         const std::string before = scene_test::dumpScene();
         const std::vector<Dag_node*> made = MS_offset_surface_node(node, how, failed);
         EXPECT_EQ(scene_test::dumpScene(), before);

@@ -1,10 +1,9 @@
-#include "geometry/curves/offset_on_surface.h"
+#include "geometry/offset_on_surface.h"
 
 #include <span>
 
 #include "../nurbs/surface_fixtures.h"
 #include "../scene/scene.h"
-#include "geometry/curves/curves_on_surface.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
@@ -13,6 +12,7 @@
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/regions/curves_on_surface.h"
 #include "universe/universe.h"
 
 using namespace surface_tests;

@@ -1,4 +1,4 @@
-#include "geometry/engines/offset_surface.h"
+#include "shapes/offsets/offset_surface.h"
 
 #include "../nurbs/surface_fixtures.h"
 #include "nurbs/closest/closest.h"
@@ -22,7 +22,7 @@ Surface hills(double size, const Kind& u, const Kind& v, int spans = 6) {
     for (int j = 0; j < s->v.cvCount(); ++j)
         for (int i = 0; i < s->u.cvCount(); ++i) {
             double* cv = s->cv(i, j);
-            const double weight = s->rational ? cv[3] : 1;
+            const double weight = s->weightOf(cv);
             const double place[] = {size * i, size * j, 0.4 * size * std::sin(1.7 * i) * std::cos(1.3 * j)};
             zq_V_aA(weight, place, cv, 3);
         }

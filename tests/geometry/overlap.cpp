@@ -1,11 +1,9 @@
-#include "geometry/curves/overlap.h"
+#include "shapes/regions/overlap.h"
 
 #include "../nurbs/fixtures.h"
 #include "../scene/scene.h"
 #include "base/linear/points.h"
-#include "geometry/curves/align.h"
-#include "geometry/curves/refit.h"
-#include "geometry/curves/segments.h"
+#include "geometry/cos_shapes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -15,6 +13,9 @@
 #include "scene/described/described_curves.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/curves/refit.h"
+#include "shapes/curves/segments.h"
+#include "shapes/joints/align.h"
 #include "universe/universe.h"
 
 using enum Kind::Ends;

@@ -1,9 +1,9 @@
-#include "geometry/curves/owned_curves.h"
+#include "geometry/owned_curves.h"
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
-#include "construction/trim_records.h"
-#include "geometry/surfaces/trim_stages.h"
+#include "geometry/trims/trim_records.h"
+#include "geometry/trims/trim_stages.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/edits.h"

@@ -1,4 +1,4 @@
-#include "geometry/surfaces/parameter_places.h"
+#include "shapes/regions/parameter_places.h"
 
 #include <numbers>
 

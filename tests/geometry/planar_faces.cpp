@@ -1,5 +1,5 @@
 // Faces from outlines in a plane: which loop is a hole in which.
-#include "geometry/planar_face.h"
+#include "shapes/regions/planar_face.h"
 
 #include <gtest/gtest.h>
 

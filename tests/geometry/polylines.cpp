@@ -1,12 +1,12 @@
-#include "geometry/curves/polylines.h"
+#include "shapes/curves/polylines.h"
 
 #include "../nurbs/fixtures.h"
-#include "geometry/curves/samples.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
+#include "shapes/curves/samples.h"
 
 TEST(Polylines, HaveFewCornersNearTheCurve) {
     const double from[] = {10, 0, 0}, through[] = {7.0710678118654755, 7.0710678118654755, 0},

@@ -1,16 +1,16 @@
-#include "geometry/engines/project.h"
+#include "shapes/regions/project.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cmath>
 
-#include "geometry/engines/revolve.h"
-#include "geometry/engines/skin.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/unrolled.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/sweeps/revolve.h"
+#include "shapes/sweeps/skin.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "geometry/surfaces/reading_lines.h"
+#include "shapes/reading/reading_lines.h"
 
 #include <gtest/gtest.h>
 
@@ -7,11 +7,11 @@
 #include <numbers>
 
 #include "../nurbs/face_fixtures.h"
-#include "geometry/surfaces/curvature.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "shapes/reading/curvature.h"
 
 namespace {
 

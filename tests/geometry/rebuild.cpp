@@ -1,11 +1,11 @@
-#include "geometry/rebuild/curvature_rebuild.h"
+#include "shapes/curves/curvature_rebuild.h"
 
 #include "../nurbs/fixtures.h"
-#include "geometry/curves/samples.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/transform.h"
+#include "shapes/curves/samples.h"
 
 using enum Kind::Ends;
 

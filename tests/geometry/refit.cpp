@@ -1,10 +1,10 @@
-#include "geometry/curves/refit.h"
+#include "shapes/curves/refit.h"
 
 #include "../nurbs/fixtures.h"
-#include "geometry/curves/end_derivatives.h"
-#include "geometry/curves/samples.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/transform.h"
+#include "shapes/curves/end_derivatives.h"
+#include "shapes/curves/samples.h"
 
 using enum Kind::Ends;
 

@@ -1,4 +1,4 @@
-#include "geometry/surfaces/reversal.h"
+#include "geometry/reversal.h"
 
 #include <vector>
 
@@ -6,10 +6,10 @@
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "base/linear.h"
-#include "construction/trim_records.h"
 #include "geometry/meshes.h"
-#include "geometry/surfaces/parameter_edits.h"
-#include "geometry/surfaces/picked_directions.h"
+#include "geometry/parameter_edits.h"
+#include "geometry/picked_directions.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/surface_knots.h"

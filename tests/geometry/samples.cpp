@@ -1,4 +1,4 @@
-#include "geometry/curves/samples.h"
+#include "shapes/curves/samples.h"
 
 #include "../nurbs/fixtures.h"
 #include "nurbs/closest/closest.h"

@@ -1,17 +1,17 @@
-#include "geometry/surfaces/sampling.h"
+#include "geometry/sampling.h"
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
-#include "geometry/least_squares.h"
 #include "geometry/linear_geometry.h"
-#include "geometry/point_lists.h"
-#include "geometry/surfaces/parameter_edits.h"
-#include "geometry/surfaces/search_cache.h"
+#include "geometry/parameter_edits.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/least_squares.h"
+#include "shapes/curves/point_lists.h"
+#include "shapes/reading/search_cache.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

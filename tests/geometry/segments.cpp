@@ -1,13 +1,14 @@
-#include "geometry/curves/segments.h"
+#include "shapes/curves/segments.h"
 
 #include "../nurbs/fixtures.h"
-#include "geometry/curves/control_points.h"
-#include "geometry/curves/picked_places.h"
-#include "geometry/end_knots.h"
+#include "geometry/cos_shapes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/curves/control_points.h"
+#include "shapes/curves/end_knots.h"
+#include "shapes/curves/picked_places.h"
 
 using enum Kind::Ends;
 

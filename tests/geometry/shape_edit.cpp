@@ -1,4 +1,4 @@
-#include "geometry/rebuild/shape_edit.h"
+#include "shapes/rebuild/shape_edit.h"
 
 #include "../nurbs/fixtures.h"
 #include "nurbs/curves/curves.h"
@@ -87,4 +87,50 @@ TEST(PointDrag, MovesThePlaceAndKeepsWhatItWasAskedTo) {
     const Spline s = makeSpline({3, 3, false, Clamped});
     EXPECT_FALSE(MC_PointDrag(s.get(), s->end() + 1e-9, 0, 0).isUsable());
     EXPECT_FALSE(MC_PointDrag(nullptr, 0, 0, 0).translate(way));
+}
+
+TEST(WarpSplineByPoints, PlacesGoWhereTheyAreTold) {
+    // Also with weights, and more places than the degree allows at first.
+    for (const Kind& kind : {Kind{3, 3, false, Clamped}, Kind{3, 3, true, Clamped}, Kind{2, 3, true, Loose}})
+        for (const int count : {2, 3, 6}) {
+            const Spline s = makeSpline(kind);
+            std::vector<double> parameters;
+            std::vector<qxLinear::Point> from, to;
+            for (int i = 0; i < count; ++i) {
+                parameters.push_back(std::lerp(s->start(), s->end(), 0.9 * (i + 0.5) / count));
+                double P[3];
+                zq_eval_bs_0(parameters[i], s.get(), P);
+                from.emplace_back(P), to.push_back(from[i] + Vector(i % 2, 0.3 * i, -1));
+            }
+            ASSERT_EQ(MO_warp_spline_by_points(s.get(), count, from.data(), to.data(), parameters.data(),
+                                               false, false),
+                      1);
+            for (int i = 0; i < count; ++i) {
+                double P[3];
+                zq_eval_bs_0(parameters[i], s.get(), P);
+                EXPECT_LT(distance(qxLinear::Point(P), to[i]), 1e-9) << kind;
+            }
+            const std::vector<double> before = s->cvs, twice(count, 1.0);
+            EXPECT_EQ(
+                MO_warp_spline_by_points(s.get(), count, from.data(), to.data(), twice.data(), false, false),
+                0);
+            EXPECT_EQ(s->cvs, before);
+        }
+}
+
+TEST(WarpSplineByPoints, TwoPlacesTurnAndScaleAboutTheOneThatRests) {
+    const qxLinear::Point from[] = {{1, 1, 0}, {3, 1, 0}}, to[] = {{1, 1, 0}, {1, 5, 0}};
+    for (const bool keepScale : {false, true}) {
+        const Spline s = makeSpline({3, 3, true, Clamped}), before(zq_bs_copy(s.get()));
+        ASSERT_EQ(MO_warp_spline_by_points(s.get(), 2, from, to, nullptr, true, keepScale), 1);
+        const double scale = keepScale ? 1 : 2;
+        for (const double share : {0.0, 0.4, 1.0}) {
+            double P[3], Q[3];
+            const double t = std::lerp(s->start(), s->end(), share);
+            zq_eval_bs_0(t, before.get(), P), zq_eval_bs_0(t, s.get(), Q);
+            EXPECT_LT(distance(qxLinear::Point(1 - scale * (P[1] - 1), 1 + scale * (P[0] - 1), scale * P[2]),
+                               qxLinear::Point(Q)),
+                      1e-12);
+        }
+    }
 }

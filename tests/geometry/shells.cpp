@@ -1,4 +1,4 @@
-#include "geometry/shells.h"
+#include "shapes/regions/shells.h"
 
 #include <gtest/gtest.h>
 

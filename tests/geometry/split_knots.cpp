@@ -1,4 +1,4 @@
-#include "geometry/curves/split_knots.h"
+#include "shapes/curves/split_knots.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "geometry/surfaces/strips.h"
+#include "shapes/joints/strips.h"
 
 #include <gtest/gtest.h>
 

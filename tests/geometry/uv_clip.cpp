@@ -1,9 +1,10 @@
-#include "geometry/curves/uv_clip.h"
+#include "shapes/regions/uv_clip.h"
 
 #include <array>
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
+#include "geometry/cos_shapes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"

@@ -1,4 +1,4 @@
-#include "geometry/surfaces/uv_regions.h"
+#include "shapes/regions/uv_regions.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,11 @@
-#include "geometry/curves/weights.h"
+#include "shapes/curves/weights.h"
 
 #include <cmath>
 #include <utility>
 
 #include "../nurbs/fixtures.h"
 #include "geometry/offset_matrix.h"
+#include "geometry/tolerance_record.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"

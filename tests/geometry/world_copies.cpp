@@ -1,4 +1,4 @@
-#include "geometry/surfaces/world_copies.h"
+#include "geometry/world_copies.h"
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"

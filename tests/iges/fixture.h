@@ -7,7 +7,7 @@
 #include <map>
 
 #include "../scene/scene.h"
-#include "base/files.h"
+#include "base/os/files.h"
 #include "files/iges/store.h"
 #include "files/translation/dt_options.h"
 #include "nurbs/records.h"

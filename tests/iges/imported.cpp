@@ -5,11 +5,11 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "fixture.h"
-#include "geometry/curves/pieces.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "scene/flags.h"
+#include "shapes/curves/pieces.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 
 #include "base/cache.h"
 #include "base/linear/matrix.h"
+#include "meshes/closest.h"
 #include "meshes/compact_mesh.h"
 #include "meshes/mesh_cache.h"
-#include "meshes/octree.h"
 #include "meshes/polyset.h"
 
 namespace {
@@ -132,7 +132,7 @@ double sampledDistance(const CompactMesh& mesh, const double* p) {
 TEST(Meshes, TheNearestPlaceIsFound) {
     CompactMesh mesh = ball(12);
     mesh.triangles.push_back({0, 1, 1});  // a triangle without an area
-    const qxGeom::Octree octree(mesh);
+    const qx::BoxTree octree = meshOctree(mesh);
     const double points[][3] = {{3, 0.1, 0.2}, {0.01, 0, 0},  {0, 0, 1.5}, {-0.5, 0.6, -0.7},
                                 {1, 1, 1},     {0, -0.99, 0}, {9, -9, 9}};
     for (const auto& p : points) {
@@ -147,24 +147,7 @@ TEST(Meshes, TheNearestPlaceIsFound) {
         EXPECT_FALSE(meshClosestPoint(mesh, octree, p, nearest.distance * 0.999, nearest));
     }
     qxGeom::MeshCoordinate none;
-    EXPECT_FALSE(meshClosestPoint({}, qxGeom::Octree({}), points[0], HUGE_VAL, none));
-}
-
-TEST(Meshes, EveryTriangleLiesInOneCell) {
-    CompactMesh mesh = ball(30);
-    for (int i = 0; i < 100; ++i) mesh.triangles.push_back(mesh.triangles[5]);  // nothing can tell them apart
-    const qxGeom::Octree octree(mesh);
-    std::vector<int> seen(mesh.triangles.size());
-    for (const qxGeom::Octree::Cell& cell : octree.cells())
-        for (int32_t i = cell.first; cell.isLeaf && i < cell.first + cell.count; ++i) {
-            ++seen[octree.triangles()[i]];
-            for (const int32_t corner : mesh.triangles[octree.triangles()[i]])
-                for (int k = 0; k < 3; ++k) {
-                    EXPECT_LE(cell.min[k], mesh.vertices[corner][k]);
-                    EXPECT_GE(cell.max[k], mesh.vertices[corner][k]);
-                }
-        }
-    EXPECT_EQ(std::ranges::count(seen, 1), std::ssize(seen));
+    EXPECT_FALSE(meshClosestPoint({}, {}, points[0], HUGE_VAL, none));
 }
 
 TEST(Meshes, VerticesKnowTheTrianglesAroundThem) {
@@ -210,8 +193,8 @@ TEST(Meshes, WhatIsKnownGoesWhenTheMeshChanges) {
     EXPECT_NEAR(cache.longestEdge(mesh), 3 * std::sqrt(2), 1e-5);
     EXPECT_EQ(cache.getBoundaries(mesh), boundaries) << "a move leaves it";
     EXPECT_EQ(cache.getAdjVertices(mesh), around);
-    EXPECT_EQ(cache.getOctree(mesh)->cells()[0].max[0], 3);
-    EXPECT_EQ(octree->cells()[0].max[0], 1) << "who holds the old one keeps it";
+    EXPECT_EQ(cache.getOctree(mesh)->cells()[0].box.max()[0], 3);
+    EXPECT_EQ(octree->cells()[0].box.max()[0], 1) << "who holds the old one keeps it";
     meshTransform(mesh, mirror);
     EXPECT_NE(cache.getBoundaries(mesh), boundaries) << "triangles lie to the left of their edges still";
     EXPECT_EQ(*cache.getBoundaries(mesh), meshBoundaries(mesh));

@@ -1,14 +1,14 @@
 // Blend curves come back from a file as they were, and still follow what they rest on.
-#include "construction/blend_curves.h"
+#include "construction/blends/blend_curves.h"
 
 #include <functional>
 
 #include "../scene/shapes.h"
-#include "construction/points_on_nodes.h"
+#include "construction/points/points_on_nodes.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
-#include "geometry/surfaces/world_copies.h"
+#include "geometry/world_copies.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"

@@ -2,15 +2,16 @@
 #include "commands/commands.h"
 
 #include "../scene/shapes.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
+#include "commands/deform/deform.h"
 #include "commands/history.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
 #include "commands/trim/stage.h"
-#include "construction/points_in_space.h"
-#include "construction/points_on_nodes.h"
+#include "construction/points/points_in_space.h"
+#include "construction/points/points_on_nodes.h"
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/native/retrieve.h"
@@ -260,6 +261,34 @@ TEST_F(StoredHistory, PointsComeWithTheirCommand) {
     MSG_send_update();
     EXPECT_GT(area(), 2 * M_PI * 6);
     VO_freeUniverse(&read, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, RigsKnowHowTheirDriversWereAtRest) {
+    Dag_node* top = circle(4, 10, "driver");
+    newSkin();
+    auto made = std::make_unique<Deform>();
+    made->targets = {DagNodeInstance(find("skin"))};
+    ASSERT_TRUE(made->addDriver(MoContact(DagNodeInstance(top)), {}));
+    ASSERT_TRUE(
+        made->addDriver(MoContact(DagNodeInstance(circle(4, -5, "floor"))), {DeformDriver::Role::Held}));
+    MO_Command* command = MO_cmd_add(Deform::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    ASSERT_EQ(MO_cmd_execute(command), 0);
+    lift(top, 3);
+    const double lifted = topOf(find("df_skin"));
+    EXPECT_GT(lifted, 6);
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+
+    VO_Universe* target = VO_createUniverse_nostage();
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), target, false);
+    ASSERT_TRUE(in.isOk());
+    EXPECT_NEAR(topOf(find("df_skin")), lifted, 1e-9);
+    lift(find("driver"), 0);
+    EXPECT_NEAR(topOf(find("df_skin")), 5, 0.01) << "as before the driver moved";
+    VO_freeUniverse(&target, false);
     VO_setUniverse(scene);
 }
 

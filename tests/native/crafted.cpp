@@ -6,7 +6,7 @@
 #include <functional>
 #include <limits>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "files/native/interfaces.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"

@@ -1,4 +1,8 @@
 // What users put onto a scene to measure by goes with what it rests on.
+#include "display/entities/planes.h"
+#include "display/entities/space_points.h"
+#include "display/entities/vectors.h"
+#include "events/events.h"
 #include "files/native/interfaces.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
@@ -58,6 +62,44 @@ TEST_F(StoredDisplayables, OfAPartOfTheSceneComeWithTheirLayers) {
     EXPECT_EQ(read->displayables->all.front()->layer, layer);
     EXPECT_TRUE(layer_table_find(*read->layers, layer));
     VO_freeUniverse(&read, false);
+}
+
+TEST_F(StoredDisplayables, RestOnEachOtherWhereverTheyStandInTheList) {
+    Dag_node* line = showLine();
+    VO_Displayable* start = DISP_add_to_list(DISP_create_point({0, 0, 0}));
+    VO_Displayable* vector = DISP_add_to_list(DISP_create_vector_from_direction(start, {0, 0, 2}));
+    VO_Displayable* held = DISP_add_to_list(DISP_create_point_on_vector(vector, 0.5));
+    VO_Displayable* plane = DISP_add_to_list(
+        DISP_plane_create_three_points(held, start, DISP_add_to_list(DISP_create_point({0, 3, 0}))));
+    DISP_put_on(vector, {{onLine(line, 2)}});
+    const auto planeOf = [](const VO_Displayable* displayable) {
+        qxLinear::AffineMatrix plane;
+        EXPECT_TRUE(displayable->plane(plane));
+        return plane;
+    };
+    const auto read = [&](VO_Universe* universe) {
+        for (const auto& each : universe->displayables->all)
+            if (each->kind() == DISP_PLANE) return each.get();
+        return static_cast<VO_Displayable*>(nullptr);
+    };
+
+    VO_Universe* whole = storeAndRead();
+    ASSERT_TRUE(whole && read(whole));
+    EXPECT_EQ(whole->displayables->all.size(), 6u);
+    EXPECT_EQ(planeOf(read(whole)), planeOf(plane));
+    VO_setUniverse(whole);
+    DAG_transform_set(DISP_ground_node(read(whole)), {.translation = {0, 0, 7}});
+    MSG_send_dag_modified(DISP_ground_node(read(whole)));
+    VO_setUniverse(scene);
+    EXPECT_EQ(planeOf(read(whole)).translation(), planeOf(plane).translation() + qxLinear::Vector(0, 0, 7));
+    VO_freeUniverse(&whole, false);
+
+    // What a deleted curve leaves behind is where it was.
+    DAG_delete_node(line);
+    VO_Universe* rest = storeAndRead();
+    ASSERT_TRUE(rest && read(rest));
+    EXPECT_EQ(planeOf(read(rest)), planeOf(plane));
+    VO_freeUniverse(&rest, false);
 }
 
 TEST_F(StoredDisplayables, HaveLookedAtTheSurfacesWhenTheyCome) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/system.h"
+#include "base/os/system.h"
 #include "files/native/asks.h"
 #include "files/native/extracted.h"
 #include "files/native/order.h"

@@ -7,19 +7,19 @@
 #include <filesystem>
 #include <fstream>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "base/report.h"
 #include "base/text.h"
 #include "events/events.h"
 #include "files/native/messages.h"
+#include "files/scenes/retrieve.h"
+#include "files/scenes/store.h"
 #include "fixture.h"
 #include "scene/edits.h"
 #include "scene/layers/layers.h"
 #include "scene/node.h"
 #include "shading/shader_entries.h"
 #include "system/user_messages.h"
-#include "universe/retrieve.h"
-#include "universe/store.h"
 #include "universe/universe.h"
 
 namespace {

@@ -11,7 +11,7 @@
 #include <string>
 
 #include "../answered.h"
-#include "base/files.h"
+#include "base/os/files.h"
 #include "base/uuid.h"
 #include "files/native/order.h"
 #include "files/native/packet_file.h"

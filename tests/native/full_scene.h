@@ -4,15 +4,15 @@
 #include <cstring>
 #include <string>
 
-#include "base/memory.h"
-#include "construction/blend_curves.h"
-#include "construction/points_on_nodes.h"
-#include "construction/trim_records.h"
+#include "base/os/memory.h"
+#include "construction/blends/blend_curves.h"
+#include "construction/points/points_on_nodes.h"
 #include "display/continuity_checks.h"
-#include "display/curve_points.h"
-#include "display/surface_points.h"
-#include "display/windows.h"
+#include "display/entities/curve_points.h"
+#include "display/entities/surface_points.h"
+#include "display/views/windows.h"
 #include "geometry/meshes.h"
+#include "geometry/trims/trim_records.h"
 #include "meshes/polyset.h"
 #include "motion.h"
 #include "nurbs/build.h"

@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "files/native/icon.h"
 #include "files/native/thumbnail.h"
 #include "images/encode.h"

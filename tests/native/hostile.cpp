@@ -1,8 +1,8 @@
 // Files that were damaged, or made to do damage.
 #include <sys/socket.h>
 
-#include "base/memory.h"
-#include "base/sockets.h"
+#include "base/os/memory.h"
+#include "base/os/sockets.h"
 #include "base/uuid.h"
 #include "fixture.h"
 #include "full_scene.h"

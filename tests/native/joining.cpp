@@ -1,9 +1,9 @@
 // Damaged scenes that can still be read join another one.
 #include <sys/socket.h>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
+#include "base/os/sockets.h"
 #include "base/report.h"
-#include "base/sockets.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "full_scene.h"

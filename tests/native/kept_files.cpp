@@ -2,7 +2,7 @@
 #include <iomanip>
 #include <sstream>
 
-#include "display/windows.h"
+#include "display/views/windows.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "geometry/meshes.h"

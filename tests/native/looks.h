@@ -6,7 +6,7 @@
 #include <sstream>
 #include <string>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "scene/edits.h"
 #include "shading/assignment.h"
 #include "shading/deep_walk.h"

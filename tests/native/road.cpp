@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "base/sockets.h"
+#include "base/os/sockets.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "nurbs/build.h"

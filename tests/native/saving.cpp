@@ -10,7 +10,7 @@
 #include <random>
 #include <thread>
 
-#include "base/system.h"
+#include "base/os/system.h"
 #include "files/native/safe_save.h"
 #include "fixture.h"
 #include "packets/streams.h"

@@ -1,8 +1,8 @@
 // What a scene has beside its objects: where it is cut, and how its windows are shaded.
 #include "base/report.h"
-#include "construction/section_planes.h"
-#include "display/bookmarks.h"
-#include "display/hardware_shading.h"
+#include "construction/points/section_planes.h"
+#include "display/views/bookmarks.h"
+#include "display/views/hardware_shading.h"
 #include "fixture.h"
 #include "universe/universe.h"
 

@@ -3,15 +3,16 @@
 #include <cstring>
 
 #include "application/tolerances.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "base/undo.h"
-#include "construction/trim_records.h"
-#include "display/units.h"
+#include "display/views/units.h"
 #include "files/native/interfaces.h"
 #include "files/native/retrieve.h"
+#include "files/scenes/merge.h"
 #include "fixture.h"
 #include "full_scene.h"
 #include "geometry/meshes.h"
+#include "geometry/trims/trim_records.h"
 #include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
@@ -37,7 +38,6 @@
 #include "scene/symmetry/symmetry.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
-#include "universe/merge.h"
 
 namespace {
 

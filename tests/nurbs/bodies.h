@@ -37,7 +37,7 @@ inline Shell makeSlab(const zq_surface& top, const zq_surface& bottom, double th
         if (!shell)
             shell.reset(zq_sh_face(face));
         else
-            EXPECT_GT(zq_sh_join_face_e(shell.get(), face, 1e-6, 5), 0);
+            EXPECT_GT(zq_sh_join_face_e(shell.get(), face, 1e-6), 0);
     };
     const auto sheet = [&](const zq_surface& surface) {
         std::vector<zq_curve*> loops{makeLoop({{0, 0}, {side, 0}, {side, side}, {0, side}})};

@@ -146,7 +146,7 @@ TEST(Shells, SidesOfABoxJoinAndClose) {
             continue;
         }
         EXPECT_FALSE(shell->closed);
-        EXPECT_GT(zq_sh_join_face_e(shell.get(), side, 1e-6, 5), 0);
+        EXPECT_GT(zq_sh_join_face_e(shell.get(), side, 1e-6), 0);
     }
     EXPECT_TRUE(shell->closed);
     EXPECT_EQ(zq_n_sh_null_twin(shell.get()), 0);
@@ -162,13 +162,13 @@ TEST(Shells, SidesOfABoxJoinAndClose) {
 TEST(Shells, AHalfCoveredEdgeIsDivided) {
     Shell shell(zq_sh_face(zq_face_srf(makePatch({0, 0, 0}, {2, 0, 0}, {2, 1, 0}, {0, 1, 0}).get())));
     zq_face* half = zq_face_srf(makePatch({0, 1, 0}, {1, 1, 0}, {1, 2, 0}, {0, 2, 0}).get());
-    ASSERT_EQ(zq_sh_join_face_e(shell.get(), half, 1e-6, 5), 1);
+    ASSERT_EQ(zq_sh_join_face_e(shell.get(), half, 1e-6), 1);
     EXPECT_EQ(zq_count(shell->first->outer), 5);
     EXPECT_EQ(zq_n_sh_null_twin(shell.get()), 7);
     EXPECT_EQ(half->flipNormal, 0);
 
     zq_face* far = zq_face_srf(makePatch({9, 1, 0}, {10, 1, 0}, {10, 2, 0}, {9, 2, 0}).get());
-    EXPECT_EQ(zq_sh_join_face_e(shell.get(), far, 1e-6, 5), 0);
+    EXPECT_EQ(zq_sh_join_face_e(shell.get(), far, 1e-6), 0);
     zq_db_face_l(&far);
 
     // Dividing a joined edge divides its twin, and the halves stay neighbours.

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "../packets/fixture.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "face_fixtures.h"
 
 namespace {

@@ -33,7 +33,7 @@ Surface hills(const Kind& u, const Kind& v) {
     for (int j = 0; j < s->v.cvCount(); ++j)
         for (int i = 0; i < s->u.cvCount(); ++i) {
             double* cv = s->cv(i, j);
-            const double weight = s->rational ? cv[3] : 1, height = 0.2 * cv[2] / weight,
+            const double weight = s->weightOf(cv), height = 0.2 * cv[2] / weight,
                          angle = 2 * M_PI * i / s->u.spans;
             const double place[] = {round ? (20 + height) * std::cos(angle) : 5.0 * i,
                                     round ? (20 + height) * std::sin(angle) : 5.0 * j,
@@ -127,4 +127,61 @@ TEST(SurfaceFit, HermiteBicubicsMeetPointsAndDerivatives) {
                   sharp(zq_srf_hrm_knot(creased.get()));
     EXPECT_LT(off(*creased, *sharp).distance, 1e-12);
     EXPECT_EQ(sharp->v.cvCount(), same->v.cvCount());
+}
+
+TEST(SurfaceFit, AllPointsOfAMeasuredNetCount) {
+    // The more points, the less of their noise is left. Rings stay closed, and edges that are points stay so.
+    struct Case {
+        const char* name;
+        double (*at)(double u, double v, int axis);
+        int forms, poles, spans;
+    };
+    const Case cases[] = {
+        {"dome",
+         [](double u, double v, int axis) {
+             return axis == 0 ? 100 * u : axis == 1 ? 60 * v : 8 * std::sin(2 * u) * std::cos(v);
+         },
+         ZQ_FORM_OPEN, 0, 6},
+        {"cone",
+         [](double u, double v, int axis) {
+             const double r = 30 * v, a = 2 * M_PI * u;
+             return axis == 0 ? r * std::cos(a) : axis == 1 ? r * std::sin(a) : 20 * v;
+         },
+         ZQ_FORM_CLOSED, 1, 16}};
+    for (const Case& c : cases) {
+        double left[2];
+        for (const int many : {0, 1}) {
+            const int count = many ? 320 : 20;
+            std::mt19937 engine(3);
+            std::uniform_real_distribution<double> noise(-0.05, 0.05);
+            const Surface net(zq_bld_srf(3, 1, 1, count, count, 0, c.forms, ZQ_FORM_OPEN));
+            for (int i = 0; i <= count; ++i)
+                net->u.knots[i] = net->v.knots[i] = i / static_cast<double>(count);
+            for (int j = 0; j <= count; ++j)
+                for (int i = 0; i <= count; ++i)
+                    for (int axis = 0; axis < 3; ++axis)
+                        net->cv(i, j)[axis] =
+                            c.at(i / static_cast<double>(count), j / static_cast<double>(count), axis) +
+                            (j == 0 && c.poles ? 0 : noise(engine));
+            if (c.forms == ZQ_FORM_CLOSED)
+                for (int j = 0; j <= count; ++j) std::copy_n(net->cv(0, j), 3, net->cv(count, j));
+            zq_set_poleuv(net.get());
+            const Surface fit(nurbs::rebuilt(*net, {3, c.spans}, {3, 3}));
+            ASSERT_TRUE(fit);
+            left[many] = 0;
+            for (int i = 0; i <= 40; ++i)
+                for (int j = 0; j <= 40; ++j) {
+                    double P[3], squares = 0;
+                    zq_eval_srf_0(i / 40.0, j / 40.0, fit.get(), P);
+                    for (int axis = 0; axis < 3; ++axis)
+                        squares += std::pow(P[axis] - c.at(i / 40.0, j / 40.0, axis), 2);
+                    left[many] = std::max(left[many], std::sqrt(squares));
+                }
+            for (int j = 0; j < fit->v.cvCount() && c.forms == ZQ_FORM_CLOSED; ++j)
+                EXPECT_LT(zq_v_dist(fit->cv(0, j), fit->cv(fit->u.cvCount() - 1, j), 3), 1e-12);
+            EXPECT_EQ(fit->v.pole, c.poles);
+        }
+        EXPECT_LT(left[1], 0.25 * left[0]) << c.name;
+        EXPECT_LT(left[1], 0.02) << c.name;
+    }
 }

@@ -4,8 +4,8 @@
 #include <memory>
 #include <string>
 
-#include "base/memory.h"
-#include "base/streams.h"
+#include "base/os/memory.h"
+#include "base/os/streams.h"
 #include "packets/packets.h"
 #include "packets/registry.h"
 #include "packets/streams.h"

@@ -8,9 +8,9 @@
 #include <random>
 #include <thread>
 
-#include "base/files.h"
-#include "base/sockets.h"
-#include "base/streams.h"
+#include "base/os/files.h"
+#include "base/os/sockets.h"
+#include "base/os/streams.h"
 
 namespace {
 

@@ -111,6 +111,12 @@ const std::vector<House> kHouses = {
     {"platform/nurbs/",
      {"numbers", "", "evaluate", "curves", "surfaces", "fitting", "closest", "faces", "meeting",
       "triangles"}},
+    {"platform/shapes/",
+     {"", "curves", "reading", "regions", "offsets", "joints", "rebuild", "sweeps", "fillets", "networks",
+      "arrays"}},
+    {"src/",
+     {"events", "options", "system", "universe", "scene", "geometry", "construction", "bodies", "picking",
+      "shading", "render", "display", "commands", "animation", "checks", "files", "api", "answers"}},
     {"src/scene/",
      {"", "layers", "hanging", "walks", "places", "shapes", "look", "described", "viewing", "copies",
       "symmetry", "sets"}},
@@ -168,7 +174,7 @@ class CircleSearch {
 
 TEST(Floors, HeadersLookDownAndNeverRoundInCircles) {
     const Files files = readTree(VOREL_SOURCE_DIR);
-    ASSERT_TRUE(files.contains("platform/base/tasks.h"));
+    ASSERT_TRUE(files.contains("platform/base/os/tasks.h"));
     EXPECT_THAT(wrongWays(files), IsEmpty());
     EXPECT_THAT(hiddenHeaders(files), IsEmpty());
     EXPECT_THAT(wrongRooms(files), IsEmpty());
@@ -178,13 +184,13 @@ TEST(Floors, HeadersLookDownAndNeverRoundInCircles) {
 TEST(Floors, FaultsAreFoundAndNamed) {
     const fs::path root = fs::path(testing::TempDir()) / ("vorel_floors_" + std::to_string(getpid()));
     const std::map<std::string, std::string> tree = {
-        {"src/scene/node.h", "#include \"scene/layer.h\"\n#include \"base/text.h\"\n"},
+        {"src/scene/node.h", "#include \"scene/layer.h\"\n#include \"events/text.h\"\n"},
         {"src/scene/layer.h", "#include <vector>\n  #  include \"node.h\"\n"},
-        {"src/base/text.h", ""},
+        {"src/events/text.h", ""},
         {"src/scene/walks/all.h", "#include \"scene/sets/sets.h\"\n#include \"scene/node.h\"\n"},
         {"src/scene/sets/sets.h", ""},
         {"src/scene/attic/old.h", ""},
-        {"platform/base/text.h", "\n#include \"scene/layer.h\"\n"},
+        {"platform/events/text.h", "\n#include \"scene/layer.h\"\n"},
     };
     for (const auto& [file, text] : tree) {
         fs::create_directories((root / file).parent_path());
@@ -194,8 +200,9 @@ TEST(Floors, FaultsAreFoundAndNamed) {
     fs::remove_all(root);
 
     EXPECT_THAT(wrongWays(files),
-                ElementsAre(HasSubstr("platform/base/text.h:2 includes src/scene/layer.h")));
-    EXPECT_THAT(hiddenHeaders(files), ElementsAre(HasSubstr("src/base/text.h hides platform/base/text.h")));
+                ElementsAre(HasSubstr("platform/events/text.h:2 includes src/scene/layer.h")));
+    EXPECT_THAT(hiddenHeaders(files),
+                ElementsAre(HasSubstr("src/events/text.h hides platform/events/text.h")));
     EXPECT_THAT(wrongRooms(files), ElementsAre(HasSubstr("src/scene/attic/old.h lies in a room"),
                                                HasSubstr("src/scene/walks/all.h:1 looks up")));
     EXPECT_THAT(CircleSearch(files).found,

@@ -5,7 +5,7 @@
 #include <list>
 #include <string>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "program.h"
 #include "vorel/VoAttributes.h"
 #include "vorel/VoCurveCV.h"

@@ -6,8 +6,8 @@
 #include <filesystem>
 
 #include "../scene/scene.h"
-#include "base/files.h"
-#include "base/memory.h"
+#include "base/os/files.h"
+#include "base/os/memory.h"
 #include "program.h"
 #include "render/expressions/node.h"
 #include "vorel/VoAimConstraint.h"

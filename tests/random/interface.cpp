@@ -10,8 +10,8 @@
 #include <functional>
 
 #include "../scene/scene.h"
-#include "base/files.h"
-#include "base/memory.h"
+#include "base/os/files.h"
+#include "base/os/memory.h"
 #include "events/events.h"
 #include "nurbs/records.h"
 #include "program.h"

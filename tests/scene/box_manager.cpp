@@ -1,4 +1,4 @@
-#include "universe/box_manager.h"
+#include "scene/places/box_manager.h"
 
 #include "events/events.h"
 #include "scene.h"

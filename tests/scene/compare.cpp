@@ -5,7 +5,7 @@
 #include <map>
 #include <vector>
 
-#include "construction/trim_records.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/records.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/edits.h"

@@ -1,11 +1,11 @@
 #include "scene/copies/copies.h"
 
 #include "animation/clusters/clusters.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "base/report.h"
 #include "base/signals.h"
 #include "compare.h"
-#include "construction/trim_records.h"
+#include "geometry/trims/trim_records.h"
 #include "scene.h"
 #include "scene/copies/clone_map.h"
 #include "scene/copies/instances.h"

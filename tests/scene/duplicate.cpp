@@ -1,6 +1,6 @@
 #include "scene/copies/duplicate.h"
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "compare.h"
 #include "nurbs/records.h"
 #include "scene.h"

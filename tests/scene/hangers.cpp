@@ -1,6 +1,6 @@
 #include "scene/hanging/hangers.h"
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "base/report.h"
 #include "base/undo.h"
 #include "events/deletions.h"

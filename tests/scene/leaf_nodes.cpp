@@ -4,7 +4,7 @@
 #include "options/global.h"
 
 #include "application/change.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "events/events.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"

@@ -1,4 +1,4 @@
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "picking/pick_lists.h"
 #include "scene.h"
 #include "scene/edits.h"

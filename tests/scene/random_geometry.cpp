@@ -1,7 +1,7 @@
 // What nodes carry takes part in the random edits, and shows in the dump that undo has to restore.
 #include <ostream>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "scene.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"

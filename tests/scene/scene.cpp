@@ -3,7 +3,7 @@
 #include <set>
 #include <sstream>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "base/undo.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"

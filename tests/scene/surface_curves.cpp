@@ -2,8 +2,8 @@
 
 #include "../answered.h"
 #include "../nurbs/face_fixtures.h"
-#include "construction/trim_records.h"
 #include "events/events.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/rings.h"
 #include "scene.h"
 #include "scene/asks.h"

@@ -2,7 +2,7 @@
 // up the surface, whatever happens to it.
 #include "../nurbs/face_fixtures.h"
 #include "application/lists.h"
-#include "construction/trim_records.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene.h"

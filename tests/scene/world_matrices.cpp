@@ -5,7 +5,7 @@
 #include <random>
 
 #include "base/undo.h"
-#include "display/windows.h"
+#include "display/views/windows.h"
 #include "events/events.h"
 #include "nurbs/records.h"
 #include "scene/copies/copies.h"

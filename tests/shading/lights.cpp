@@ -14,7 +14,7 @@
 #include "scene/places/transform.h"
 #include "shading/render_info.h"
 #include "shading/shader_entries.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

@@ -1,5 +1,5 @@
 // A scene that joins another one brings its shaders along, but for those that the other has.
-#include "universe/merge.h"
+#include "files/scenes/merge.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -15,7 +15,7 @@
 #include "shading/render_info.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

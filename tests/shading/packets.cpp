@@ -7,7 +7,7 @@
 #include "shading/render_options.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 
 using namespace scene_test;
 

@@ -28,7 +28,7 @@
 #include "shading/render_info.h"
 #include "shading/render_options.h"
 #include "shading/shader_entries.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

@@ -8,8 +8,8 @@
 #include <filesystem>
 #include <fstream>
 
+#include "base/os/system.h"
 #include "base/report.h"
-#include "base/system.h"
 #include "options/global.h"
 #include "system/locations.h"
 #include "system/pictures.h"

@@ -1,5 +1,5 @@
 // What becomes of a scene that joins another one.
-#include "universe/merge.h"
+#include "files/scenes/merge.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -7,14 +7,15 @@
 #include <cmath>
 
 #include "../answered.h"
-#include "base/files.h"
+#include "base/os/files.h"
 #include "base/report.h"
 #include "base/undo.h"
-#include "display/surface_points.h"
-#include "display/windows.h"
+#include "display/entities/surface_points.h"
+#include "display/views/windows.h"
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/native/interfaces.h"
+#include "files/scenes/retrieve.h"
 #include "files/translation/dt_options.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
@@ -37,7 +38,6 @@
 #include "scene/viewing/cameras.h"
 #include "universe/asks.h"
 #include "universe/blind_data.h"
-#include "universe/retrieve.h"
 #include "universe/universe.h"
 
 using testing::ElementsAre;

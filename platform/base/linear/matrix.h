@@ -41,6 +41,7 @@ class BasicAffineMatrix {
 
     /// The four rows of three, one after the other.
     constexpr const T* data() const { return m[0]; }
+    constexpr T* data() { return m[0]; }
     constexpr const T* operator[](int row) const { return m[row]; }
     constexpr T* operator[](int row) { return m[row]; }
     constexpr Vector axis(int i) const { return Vector(m[i]); }

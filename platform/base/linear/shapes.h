@@ -34,6 +34,13 @@ class ParamLine {
     constexpr const Vector& vector() const { return m_vector; }
     constexpr Point eval(double parameter) const { return m_point + m_vector * parameter; }
 
+    template <class Io>
+    void fields(Io& io) {
+        io("point", m_point);
+        io("vector", m_vector);
+    }
+    friend constexpr bool operator==(const ParamLine&, const ParamLine&) = default;
+
  private:
     Point m_point;
     Vector m_vector;
@@ -173,6 +180,24 @@ inline double distance(const Point& p, const Plane& plane) {
     return std::abs(plane.eval(p));
 }
 double distance(const Point& p, const ParamLine& line);
+/// The square of how far a point is from a box; 0 inside.
+inline double distance2(const Range3d& box, const Point& point) {
+    double sum = 0;
+    for (int k = 0; k < 3; ++k) {
+        const double away = std::max({box.min()[k] - point[k], point[k] - box.max()[k], 0.0});
+        sum += away * away;
+    }
+    return sum;
+}
+/// Of the gap between two boxes; 0 where they touch.
+inline double distance2(const Range3d& a, const Range3d& b) {
+    double sum = 0;
+    for (int k = 0; k < 3; ++k) {
+        const double apart = std::max({a.min()[k] - b.max()[k], b.min()[k] - a.max()[k], 0.0});
+        sum += apart * apart;
+    }
+    return sum;
+}
 
 /// The nearest point of the plane or line, and its parameters. Where they are not determined they are 0.
 inline Point project(const Point& p, const Plane& plane) {

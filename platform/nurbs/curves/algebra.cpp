@@ -278,8 +278,7 @@ int zq_bs_times_c(zq_spline* spline, double factor) {
 int zq_bs_minus_C(zq_spline* spline, const double* point) {
     if (!spline || !point) return -1;
     for (int i = 0; i < spline->cvCount(); ++i)
-        for (int c = 0; c < spline->dim; ++c)
-            spline->cv(i)[c] -= point[c] * (spline->rational ? spline->cv(i)[spline->dim] : 1);
+        for (int c = 0; c < spline->dim; ++c) spline->cv(i)[c] -= point[c] * spline->weight(i);
     zq_boxdel(spline);
     return 0;
 }

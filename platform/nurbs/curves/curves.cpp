@@ -228,7 +228,7 @@ int zq_bs_join_ends(const zq_spline* first, zq_spline* second) {
     double end[5];
     if (!isSound(second) || zq_set_pt_soe_bs(first, 1, end) != 0 || first->dim != second->dim) return -1;
     if (!zq_q_bs_mek(second) && zq_bs_mek(second, -1) != 0) return -1;
-    const double weight = second->rational ? second->cv(0)[second->dim] : 1;
+    const double weight = second->weight(0);
     for (int c = 0; c < second->dim; ++c) second->cv(0)[c] = end[c] * weight;
     zq_boxdel(second);
     return 0;

@@ -223,7 +223,7 @@ int zq_set_pt_soe_bs(const zq_spline* spline, int end, double* point) {
         return 0;
     // A lone point, or one whose range is empty.
     const double* cv = spline->cv(end ? spline->cvCount() - 1 : 0);
-    const double weight = spline->rational > 0 ? cv[spline->dim] : 1;
+    const double weight = spline->weightOf(cv);
     if (weight == 0) return -1;
     for (int c = 0; c < spline->dim; ++c) point[c] = cv[c] / weight;
     return 0;

@@ -28,7 +28,7 @@ namespace {
 /// Control points in space, out of their weights.
 void addPoints(const zq_spline& s, std::vector<Point>& points) {
     for (int i = 0; i < s.cvCount(); ++i) {
-        const double weight = s.rational > 0 ? s.cv(i)[s.dim] : 1;
+        const double weight = s.weight(i);
         if (weight == 0) continue;
         Point p;
         for (int c = 0; c < std::min(s.dim, 3); ++c) p[c] = s.cv(i)[c] / weight;

@@ -36,7 +36,7 @@ std::vector<zq_face*> facesOnSurface(zq_face* face) {
 void moveEnd(zq_curve* curve, bool last, const double* uv) {
     zq_spline* piece = last ? curve->first->prev : curve->first;
     double* cv = piece->cv(last ? piece->cvCount() - 1 : 0);
-    const double weight = piece->rational > 0 ? cv[piece->dim] : 1;
+    const double weight = piece->weightOf(cv);
     for (int c = 0; c < 2; ++c) cv[c] = uv[c] * weight;
     zq_boxdel(curve);
 }
@@ -89,7 +89,7 @@ int zq_face_chv_ln(zq_face* face, double a, double b, int direction) {
             zq_for_ring(edge->pedge->first, [&](zq_spline* piece) {
                 for (int i = 0; i < piece->cvCount(); ++i) {
                     double* cv = piece->cv(i);
-                    const double weight = piece->rational > 0 ? cv[piece->dim] : 1;
+                    const double weight = piece->weightOf(cv);
                     cv[direction] = (cv[direction] - start * weight) * factor + a * weight;
                 }
             });

@@ -79,10 +79,10 @@ int zq_sh_no_flipnrm(zq_shell* shell);  ///< the same normals, out of the surfac
 zq_boundary* zq_outermost(const zq_face* face);
 int zq_sh_set_outer(zq_shell* shell);
 
-/// Edges of one face that run against each other, as on both sides of a seam, become twins. Tolerance and checkpoints are
-/// those below. Answers how many pairs there were.
-int zq_face_join_seams(zq_face* face, double tolerance, int checkpoints);
-/// Joins a face to a shell along edges that run together within the tolerance, measured at the ends and at this many
-/// points between them. Edges that cover each other in part are divided. The answer is the number of edges joined;
-/// the shell owns the face when it is positive. The face's normal is turned to the shell's side.
-int zq_sh_join_face_e(zq_shell* shell, zq_face* face, double tolerance, int checkpoints);
+/// Edges of one face that run against each other within the tolerance, as on both sides of a seam, become twins. Answers how many
+/// pairs there were.
+int zq_face_join_seams(zq_face* face, double tolerance);
+/// Joins a face to a shell along edges that run together within the tolerance. Edges that cover each other in part are divided.
+/// The answer is the number of edges joined; the shell owns the face when it is positive. The face's normal is turned to the
+/// shell's side.
+int zq_sh_join_face_e(zq_shell* shell, zq_face* face, double tolerance);

@@ -1,8 +1,9 @@
 #include "nurbs/faces/stitch.h"
 
 #include <algorithm>
-#include <numeric>
+#include <unordered_map>
 
+#include "nurbs/faces/edges_together.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 
@@ -16,51 +17,47 @@ struct Neighbour {
 };
 using Neighbours = std::vector<std::vector<Neighbour>>;
 
-/// Only faces whose boxes are close along the longest way through all of them meet at all.
-Neighbours joinAll(const std::vector<zq_face*>& faces, double tolerance, int checkpoints) {
-    std::vector<size_t> order(faces.size());
-    std::iota(order.begin(), order.end(), size_t{0});
-    std::erase_if(order, [&](size_t i) { return !zq_box(faces[i]); });
-    zq_mmbox all;
-    zq_set_box_init(&all, 3);
-    for (const size_t i : order) zq_box_box_join(&all, zq_box(faces[i]), &all, 3);
-    int axis = 0;
-    for (const int c : {1, 2})
-        if (all.max[c] - all.min[c] > all.max[axis] - all.min[axis]) axis = c;
-    std::ranges::sort(order, {}, [&](size_t i) { return zq_box(faces[i])->min[axis]; });
+/// Faces with edges in common, each way round. Where some edges of two faces say that they show the same side, and others not, most
+/// count.
+Neighbours neighboursAmong(const std::vector<zq_face*>& faces, const std::vector<EdgeJoint>& joints) {
+    std::unordered_map<const zq_face*, size_t> numbers;
+    for (size_t i = 0; i < faces.size(); ++i) numbers[faces[i]] = i;
+    struct Vote {
+        std::pair<size_t, size_t> faces;
+        int forSameSide;
+    };
+    std::vector<Vote> votes;
+    for (const EdgeJoint& joint : joints) {
+        const zq_face *a = joint.edges[0]->boundary->face, *b = joint.edges[1]->boundary->face;
+        const bool isOnSameSide = joint.runsAgainst() == (!a->flipNormal == !b->flipNormal);
+        if (a != b) votes.push_back({std::minmax(numbers[a], numbers[b]), isOnSameSide ? 1 : -1});
+    }
+    std::ranges::sort(votes, {}, &Vote::faces);
     Neighbours neighbours(faces.size());
-    for (const double step : joiningSteps(tolerance)) {
-        std::vector<size_t> open;
-        for (const size_t i : order) {
-            const double start = zq_box(faces[i])->min[axis] - step;
-            std::erase_if(open, [&](size_t j) { return zq_box(faces[j])->max[axis] < start; });
-            for (const size_t j : open) {
-                int sameSide = 0;
-                if (joinFaces(faces[i], faces[j], step, checkpoints, sameSide) == 0) continue;
-                neighbours[i].push_back({j, sameSide >= 0});
-                neighbours[j].push_back({i, sameSide >= 0});
-            }
-            open.push_back(i);
-        }
+    for (auto vote = votes.begin(); vote != votes.end();) {
+        const auto [a, b] = vote->faces;
+        int sum = 0;
+        for (; vote != votes.end() && vote->faces == std::pair(a, b); ++vote) sum += vote->forSameSide;
+        neighbours[a].push_back({b, sum >= 0});
+        neighbours[b].push_back({a, sum >= 0});
     }
     return neighbours;
 }
 
 }  // namespace
 
-std::vector<ZqOwned<zq_shell>> nurbs::stitched(const std::vector<zq_face*>& faces, double tolerance,
-                                               int checkpoints) {
+std::vector<ZqOwned<zq_shell>> nurbs::stitched(const std::vector<zq_face*>& faces, double tolerance) {
     for (zq_face* face : faces) {
         zq_leave_ring(face);
-        if (!face->outer && (face->outer = zq_bld_srf_bnd(face->surface, 1))) face->outer->face = face;
         // What neighbours have had in common they will have again.
         zq_for_face_edges(face, [&](zq_tedge* edge) {
             const zq_boundary* other = edge->twin ? edge->twin->boundary : nullptr;
             if (edge->twin && (!other || other->face != face)) edge->twin = nullptr;
         });
-        zq_face_join_seams(face, tolerance, checkpoints);
     }
-    const Neighbours neighbours = joinAll(faces, tolerance, checkpoints);
+    const std::vector<EdgeJoint> joints = edgesTogether(faces, tolerance);
+    const Neighbours neighbours = neighboursAmong(faces, joints);
+    joinEdges(joints);
     for (zq_face* face : faces) closeTinyEdges(face, tolerance);
 
     std::vector<ZqOwned<zq_shell>> shells;

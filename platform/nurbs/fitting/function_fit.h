@@ -52,7 +52,8 @@ double largestDistance(const SurfaceFunction& function, const zq_surface& surfac
 ZqOwned<zq_surface> fitFunction(const SurfaceFunction& function, double tolerance, int mostU, int mostV,
                                 double& deviation);
 /// The nearest surface with the degrees, knots and weights of another one, over the same parameters. The corners are exact, and
-/// the edges depend on the function's edges alone.
+/// the edges depend on the function's edges alone. Where it has fewer spans than a function over degree 1, the corners of that
+/// are taken for measured points: all count alike, and none is met exactly.
 ZqOwned<zq_surface> fitLike(const zq_surface& other, const SurfaceFunction& function, double& deviation);
 
 }  // namespace nurbs

@@ -8,6 +8,7 @@
 #include "nurbs/evaluate/lines.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/fitting/sampled_fit.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
@@ -30,34 +31,6 @@ std::vector<double> placesIn(const Polygon& layout, bool periodic, int inSpan) {
     if (!periodic) places.insert(places.begin(), layout.start()), places.push_back(layout.end());
     return places;
 }
-
-/// What turns samples along one direction into the control points of the nearest spline with its knots.
-struct Projection {
-    /// The polygon tells degree, spans and knots.
-    Projection(Polygon layout, bool periodic, int inSpan) {
-        places = placesIn(layout, periodic, inSpan);
-        const int count = static_cast<int>(places.size()), points = layout.cvCount();
-        layout.size = count;
-        layout.cvs.assign(static_cast<size_t>(points) * count, 0.0);
-        NormalEquations equations(layout, periodic);
-        std::vector<double> one(count);
-        for (int k = 0; k < count; ++k) {
-            one[k] = 1;
-            equations.add(places[k], 0, one.data(), 1.0 / inSpan);
-            one[k] = 0;
-        }
-        if (!periodic) {
-            layout.cv(0)[0] = layout.cv(points - 1)[count - 1] = 1;
-            equations.hold(0), equations.hold(points - 1);
-        }
-        isUsable = equations.solve(layout);
-        matrix = Eigen::Map<const Rows>(layout.cvs.data(), points, count);
-    }
-
-    std::vector<double> places;
-    Eigen::MatrixXd matrix;  ///< a row for each control point
-    bool isUsable = false;
-};
 
 Polygon layoutOf(const Direction& d) {
     Polygon p;
@@ -179,13 +152,19 @@ ZqOwned<zq_surface> fitBicubic(const SurfaceFunction& function, double tolerance
         fitAlong(function, false, tolerance, mostU, function.lines(true, across), 3 * across.size());
     if (!alongU) return nullptr;
 
-    const Projection toPoints(*alongU, over.u.form == ZQ_FORM_PERIODIC, alongU->degree);
-    if (!toPoints.isUsable) return nullptr;
-    Rows samples(toPoints.places.size(), 3);
-    const auto line = function.lines(false, toPoints.places);
+    // As a matrix, since very many lines go through it.
+    const SampledFit toPoints(*alongU, over.u.form == ZQ_FORM_PERIODIC, 0, alongU->degree);
+    const int places = static_cast<int>(toPoints.places().size());
+    std::vector<double> each(static_cast<size_t>(places) * places);
+    for (int i = 0; i < places; ++i) each[static_cast<size_t>(i) * (places + 1)] = 1;
+    Polygon points;
+    if (!toPoints.fit(each, places, points)) return nullptr;
+    const Eigen::Map<const Rows> matrix(points.cvs.data(), points.cvCount(), places);
+    Rows samples(places, 3);
+    const auto line = function.lines(false, toPoints.places());
     const auto controlPoints = [&](double v, double* out) {
         if (!line(v, samples.data())) return false;
-        Eigen::Map<Rows>(out, toPoints.matrix.rows(), 3).noalias() = toPoints.matrix * samples;
+        Eigen::Map<Rows>(out, matrix.rows(), 3).noalias() = matrix * samples;
         return true;
     };
     auto alongV = fitAlong(function, true, tolerance, mostV, controlPoints, 3 * alongU->cvCount());
@@ -231,43 +210,72 @@ ZqOwned<zq_surface> nurbs::fitFunction(const SurfaceFunction& function, double t
     return best;
 }
 
+namespace {
+
+/// Corners of a net that is finer than the surface laid through it, which are taken for measured points.
+bool areMeasured(const Polygon& layout, const Direction& source) {
+    return source.degree == 1 && 2 * source.spans > layout.spans * (layout.degree + 2) + 2;
+}
+
+/// For all that a source does along one direction.
+SampledFit sampledLike(const Polygon& layout, const Direction& source) {
+    const bool isPeriodic = source.form == ZQ_FORM_PERIODIC;
+    if (areMeasured(layout, source)) {
+        std::vector<double> corners(source.knots.begin(), source.knots.end() - isPeriodic);
+        corners.erase(std::unique(corners.begin(), corners.end()), corners.end());
+        // An end that is held keeps the noise of its point. But an edge that is a point stays one.
+        return {layout, isPeriodic, std::move(corners), (source.pole & 1) != 0, (source.pole & 2) != 0};
+    }
+    const int inPart = (source.spans * source.degree + layout.spans - 1) / layout.spans;
+    return {layout, isPeriodic, 1, std::max(inPart, layout.degree + 3)};
+}
+
+/// A seam that two ends have met freely.
+void close(zq_surface& s, bool v) {
+    const int last = (v ? s.v : s.u).cvCount() - 1, count = (v ? s.u : s.v).cvCount();
+    for (int i = 0; i < count; ++i) {
+        double *one = v ? s.cv(i, 0) : s.cv(0, i), *other = v ? s.cv(i, last) : s.cv(last, i);
+        for (int c = 0; c < 3; ++c) one[c] = other[c] = (one[c] + other[c]) / 2;
+    }
+}
+
+}  // namespace
+
 ZqOwned<zq_surface> nurbs::fitLike(const zq_surface& other, const SurfaceFunction& function,
                                    double& deviation) {
     const Polygon layoutU = layoutOf(other.u), layoutV = layoutOf(other.v);
-    const Projection alongU(layoutU, other.u.form == ZQ_FORM_PERIODIC, layoutU.degree + 2),
-        alongV(layoutV, other.v.form == ZQ_FORM_PERIODIC, layoutV.degree + 2);
+    const SampledFit alongU = sampledLike(layoutU, function.over.u),
+                     alongV = sampledLike(layoutV, function.over.v);
     ZqOwned<zq_surface> result(zq_srf_copy(&other));
-    if (!result || !alongU.isUsable || !alongV.isUsable) return nullptr;
+    if (!result) return nullptr;
     result->u.knots = layoutU.knots, result->v.knots = layoutV.knots;
-
-    // With weights it is the weighted points that are sums of basis functions.
-    const size_t countU = alongU.places.size(), countV = alongV.places.size();
-    const auto line = function.lines(false, alongU.places);
-    Eigen::MatrixXd samples[3];
-    for (Eigen::MatrixXd& coordinate : samples) coordinate.resize(countU, countV);
-    std::vector<double> points(3 * countU);
-    for (size_t j = 0; j < countV; ++j) {
-        if (!line(alongV.places[j], points.data())) return nullptr;
-        for (size_t i = 0; i < countU; ++i)
-            for (int c = 0; c < 3; ++c) samples[c](i, j) = points[3 * i + c];
-    }
+    const int countU = static_cast<int>(alongU.places().size()),
+              countV = static_cast<int>(alongV.places().size());
+    const auto line = function.lines(false, alongU.places());
+    std::vector<double> samples(3 * static_cast<size_t>(countU) * countV);
+    for (int j = 0; j < countV; ++j)
+        if (!line(alongV.places()[j], &samples[3 * static_cast<size_t>(j) * countU])) return nullptr;
     if (other.rational) {
-        Eigen::MatrixXd weights(countU, countV);
-        const ZqOwned<zq_surface> plain(zq_srf_copy(result.get()));
-        zq_srf_to_hom(plain.get());
-        for (size_t j = 0; j < countV; ++j)
-            for (size_t i = 0; i < countU; ++i) {
-                double homogeneous[4];
-                if (zq_eval_srf_0(alongU.places[i], alongV.places[j], plain.get(), homogeneous) != 0)
-                    return nullptr;
-                weights(i, j) = homogeneous[3];
-            }
-        for (Eigen::MatrixXd& coordinate : samples) coordinate = coordinate.cwiseProduct(weights);
+        // With weights it is the weighted points that are sums of basis functions.
+        const std::vector<double> rows = alongV.at(polygonOf(*result, true));
+        const Polygon lines{other.u.degree, other.u.spans, countV * other.stride(), layoutU.knots,
+                            transposed(rows, other.u.cvCount(), countV, other.stride())};
+        const std::vector<double> weighted = alongU.at(lines);
+        for (int j = 0; j < countV; ++j)
+            for (int i = 0; i < countU; ++i)
+                for (int c = 0; c < 3; ++c)
+                    samples[3 * (static_cast<size_t>(j) * countU + i) + c] *=
+                        weighted[4 * (static_cast<size_t>(i) * countV + j) + 3];
     }
-    for (int c = 0; c < 3; ++c) {
-        const Eigen::MatrixXd controls = alongU.matrix * samples[c] * alongV.matrix.transpose();
-        for (int j = 0; j < result->v.cvCount(); ++j)
-            for (int i = 0; i < result->u.cvCount(); ++i) result->cv(i, j)[c] = controls(i, j);
+    Polygon inV, inU;
+    if (!alongV.fit(samples, 3 * countU, inV)) return nullptr;
+    const int rows = inV.cvCount();
+    if (!alongU.fit(transposed(inV.cvs, countU, rows, 3), 3 * rows, inU)) return nullptr;
+    for (int j = 0; j < rows; ++j)
+        for (int i = 0; i < inU.cvCount(); ++i) std::copy_n(inU.cv(i) + 3 * j, 3, result->cv(i, j));
+    for (const bool v : {false, true}) {
+        const Direction& source = directionOf(function.over, v);
+        if (source.form == ZQ_FORM_CLOSED && areMeasured(v ? layoutV : layoutU, source)) close(*result, v);
     }
     zq_boxdel(result.get());
     zq_set_poleuv(result.get());

@@ -320,4 +320,13 @@ Polygon rolledUp(const Polygon& u, double start, double end) {
     return p;
 }
 
+std::vector<double> transposed(const std::vector<double>& cvs, int columns, int rows, int stride) {
+    std::vector<double> result(cvs.size());
+    double* to = result.data();
+    for (int i = 0; i < columns; ++i)
+        for (int j = 0; j < rows; ++j, to += stride)
+            std::copy_n(&cvs[(static_cast<size_t>(j) * columns + i) * stride], stride, to);
+    return result;
+}
+
 }  // namespace nurbs

@@ -66,4 +66,7 @@ double removeKnot(Polygon& polygon, int knot, double allowed, int* point = nullp
 Polygon unrolled(const Polygon& polygon);
 Polygon rolledUp(const Polygon& unrolled, double start, double end);
 
+/// The points of a mesh with its columns as rows, of which there are then `rows`.
+std::vector<double> transposed(const std::vector<double>& cvs, int columns, int rows, int stride);
+
 }  // namespace nurbs

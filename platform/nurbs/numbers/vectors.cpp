@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/linear.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 
 namespace {
 

@@ -23,7 +23,7 @@ bool isMicroRow(const zq_surface& surface, bool v, int span, double tolerance) {
     if (nurbs::partIn(*row, v, spanStart(d, span), spanStart(d, span + 1)) != 0) return false;
     const auto place = [&](int along, int across, int c) {
         const double* cv = v ? row->cv(across, along) : row->cv(along, across);
-        return cv[c] / (row->rational > 0 ? cv[row->dim] : 1);
+        return cv[c] / row->weightOf(cv);
     };
     for (int across = 0; across < directionOf(*row, !v).cvCount(); ++across) {
         double length = 0;

@@ -100,7 +100,7 @@ zq_surface* zq_srf_aff(const zq_spline* alongU, const zq_spline* alongV, ZqSurfa
     if (!a || !b || !rule) return nullptr;
     zq_surface* s = zq_bld_srf_uv_bs(a.get(), b.get());
     const auto plain = [](const zq_spline& spline, int i, double* point) {
-        const double weight = spline.rational ? spline.cv(i)[3] : 1;
+        const double weight = spline.weight(i);
         for (int c = 0; c < 3; ++c) point[c] = spline.cv(i)[c] / weight;
         return weight;
     };

@@ -16,16 +16,6 @@ using Direction = zq_surface::Direction;
 namespace nurbs {
 namespace {
 
-/// Columns become rows. `rows` is how many there are now.
-std::vector<double> transposed(const std::vector<double>& cvs, int columns, int rows, int stride) {
-    std::vector<double> result(cvs.size());
-    double* to = result.data();
-    for (int i = 0; i < columns; ++i)
-        for (int j = 0; j < rows; ++j, to += stride)
-            std::copy_n(&cvs[(static_cast<size_t>(j) * columns + i) * stride], stride, to);
-    return result;
-}
-
 bool isSound(const Direction& d) {
     return d.degree >= 1 && d.degree <= kMaxDegree && d.spans >= 1 &&
            d.knots.size() == static_cast<size_t>(d.knotCount()) && qx::areFinite(d.knots) &&

@@ -5,7 +5,7 @@
 #include <unordered_map>
 
 #include "application/tolerances.h"
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/seams.h"

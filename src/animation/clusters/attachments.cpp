@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "files/scenes/merge.h"
 #include "scene/flags.h"
 #include "system/nesting.h"
-#include "universe/merge.h"
 #include "universe/universe.h"
 
 namespace {

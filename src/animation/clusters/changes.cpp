@@ -4,7 +4,7 @@
 
 #include "animation/clusters/frame_links.h"
 #include "animation/item_life.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "geometry/control_vertices.h"

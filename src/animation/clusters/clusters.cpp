@@ -5,15 +5,15 @@
 #include "animation/clusters/attachments.h"
 #include "animation/clusters/changes.h"
 #include "animation/clusters/moved_shapes.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "files/scenes/merge.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/leaf_nodes.h"
 #include "scene/places/transform.h"
-#include "universe/merge.h"
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;

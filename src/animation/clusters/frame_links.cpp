@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "scene/hanging/hangers.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "animation/channels.h"
 #include "animation/clusters/changes.h"
 #include "animation/clusters/moved_shapes.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "geometry/control_vertices.h"

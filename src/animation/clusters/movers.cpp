@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "animation/clusters/moved_shapes.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "geometry/control_vertices.h"
 #include "scene/hanging/hangers.h"
 #include "scene/places/world_matrices.h"

@@ -9,11 +9,12 @@
 
 #include "animation/constraints/goals.h"
 #include "animation/skeletons/chains.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "base/signals.h"
 #include "construction/dependence.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "files/scenes/merge.h"
 #include "scene/copies/copies.h"
 #include "scene/flags.h"
 #include "scene/hanging/hangers.h"
@@ -22,7 +23,6 @@
 #include "scene/places/local_axes.h"
 #include "scene/places/placement.h"
 #include "scene/places/world_matrices.h"
-#include "universe/merge.h"
 #include "universe/universe.h"
 
 using qxHearthBase::ModelCommand;

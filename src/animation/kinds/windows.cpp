@@ -2,8 +2,8 @@
 #include <utility>
 
 #include "animation/kinds/kinds.h"
-#include "display/camera_list.h"
-#include "display/windows.h"
+#include "display/views/camera_list.h"
+#include "display/views/windows.h"
 #include "events/events.h"
 #include "scene/viewing/cameras.h"
 

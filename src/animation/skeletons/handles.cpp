@@ -8,7 +8,7 @@
 
 #include "animation/skeletons/joints.h"
 #include "animation/skeletons/solving.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "scene/contents.h"

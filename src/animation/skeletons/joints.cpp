@@ -1,7 +1,7 @@
 #include "animation/skeletons/joints.h"
 
 #include "application/undo.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "base/signals.h"
 #include "events/deletions.h"
 #include "events/events.h"

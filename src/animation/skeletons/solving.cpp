@@ -15,6 +15,7 @@
 #include "commands/playback.h"
 #include "construction/dependence.h"
 #include "events/events.h"
+#include "files/scenes/merge.h"
 #include "nurbs/build.h"
 #include "picking/pick_flags.h"
 #include "scene/flags.h"
@@ -25,7 +26,6 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/vertices.h"
 #include "system/user_messages.h"
-#include "universe/merge.h"
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;

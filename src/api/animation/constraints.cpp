@@ -4,7 +4,7 @@
 #include "animation/constraints/constraints.h"
 #include "animation/constraints/goals.h"
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "scene/flags.h"
 #include "scene/node.h"
 #include "vorel/VoAimConstraint.h"

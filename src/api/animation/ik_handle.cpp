@@ -5,7 +5,7 @@
 
 #include "animation/skeletons/solving.h"
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "events/events.h"
 #include "scene/edits.h"
 #include "scene/flags.h"

@@ -7,7 +7,7 @@
 #include "animation/skeletons/chains.h"
 #include "animation/skeletons/joints.h"
 #include "animation/skeletons/poses.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/scene/walks.h"
 #include "events/events.h"
 #include "scene/node.h"

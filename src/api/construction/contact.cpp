@@ -4,7 +4,7 @@
 
 #include "api/core/guards.h"
 #include "application/tolerances.h"
-#include "construction/contact.h"
+#include "construction/contacts/contact.h"
 #include "events/deletions.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"

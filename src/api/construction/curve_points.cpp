@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "api/core/guards.h"
-#include "display/curve_points.h"
+#include "display/entities/curve_points.h"
 #include "nurbs/build.h"
 #include "scene/records.h"
 #include "vorel/VoCurve.h"

@@ -3,8 +3,8 @@
 
 #include "api/core/guards.h"
 #include "api/core/kinds.h"
-#include "api/core/scene_records.h"
-#include "display/displayables.h"
+#include "api/core/records/scene_records.h"
+#include "display/entities/displayables.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
 #include "scene/layers/layers.h"
@@ -23,7 +23,7 @@ bool VoConstructionEntity::extractType(int& kind, void*& record, void*& parent) 
     if (!displayable) return false;
     kind = ITEM_DISPLAYABLE;
     record = displayable;
-    parent = displayable->node;
+    parent = DISP_ground_node(displayable);
     return true;
 }
 
@@ -71,6 +71,8 @@ VoStatusCode VoConstructionEntity::setLayer(const VoLayer* layer) {
 VoStatusCode VoConstructionEntity::templated(bool& templated) const {
     const auto* displayable = recordOf<VO_Displayable>(this);
     if (!displayable) return kInvalidWrapper;
-    templated = DAG_get_templated(displayable->node) || LY_node_layer_unpickable(displayable->node);
+    templated = std::ranges::any_of(DISP_ground_nodes(displayable), [](const Dag_node* node) {
+        return DAG_get_templated(node) || LY_node_layer_unpickable(node);
+    });
     return kSuccess;
 }

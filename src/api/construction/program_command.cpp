@@ -5,7 +5,7 @@
 
 #include "api/construction/program_data.h"
 #include "api/core/guards.h"
-#include "api/core/notify.h"
+#include "api/core/messages/notify.h"
 #include "scene/shapes/surface_curves.h"
 #include "system/nesting.h"
 #include "vorel/VoCurveOnSurface.h"
@@ -14,7 +14,7 @@
 
 namespace {
 
-const CommandRow row(ProgramCommand::kNumber, "Plugin", kRunsWhenTrimmed | kRunsWhenUntrimmed,
+const CommandRow row(ProgramCommand::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed,
                      makeCommand<ProgramCommand>);
 
 }  // namespace

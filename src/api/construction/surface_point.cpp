@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "api/core/guards.h"
-#include "display/surface_points.h"
+#include "display/entities/surface_points.h"
 #include "nurbs/build.h"
 #include "vorel/VoSurface.h"
 

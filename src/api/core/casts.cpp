@@ -71,16 +71,7 @@ VoAnimatable* VoObject::asAnimatablePtr() {
                                              type() == kIKHandleType);
 }
 
-namespace {
-
-template <class Body>
-Body* bodyBelow(VoGroupNode* group) {
-    if constexpr (Complete<Body>) return group ? Body::getSubdiv(group) : nullptr;
-    return nullptr;
-}
-
-}  // namespace
-
 VoSubdiv* VoObject::asSubdivPtr() {
-    return bodyBelow<VoSubdiv>(asGroupNodePtr());
+    const VoGroupNode* group = asGroupNodePtr();
+    return group ? VoSubdiv::getSubdiv(group) : nullptr;
 }

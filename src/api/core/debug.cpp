@@ -1,4 +1,4 @@
-#include "api/core/dictionary.h"
+#include "api/core/records/dictionary.h"
 #include "system/user_messages.h"
 #include "vorel/VoDebug.h"
 #include "vorel/VoIterator.h"

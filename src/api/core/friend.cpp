@@ -2,7 +2,7 @@
 #include "api/core/friend.h"
 
 #include "api/core/classes.h"
-#include "api/core/dictionary.h"
+#include "api/core/records/dictionary.h"
 #include "nurbs/records.h"
 #include "scene/edits.h"
 #include "scene/node.h"

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "display/units.h"
+#include "display/views/units.h"
 #include "vorel/VoUnits.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/curves/splines.h"
 #include "application/undo.h"
 #include "base/linear.h"

@@ -6,10 +6,10 @@
 #include <memory>
 
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/scene/walks.h"
 #include "base/finite.h"
-#include "construction/blend_curves.h"
+#include "construction/blends/blend_curves.h"
 #include "vorel/VoBlendPoint.h"
 #include "vorel/VoCurveNode.h"
 

@@ -3,10 +3,10 @@
 #include <cmath>
 
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/scene/walks.h"
-#include "construction/blend_curves.h"
-#include "construction/points_on_nodes.h"
+#include "construction/blends/blend_curves.h"
+#include "construction/points/points_on_nodes.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/records.h"
 #include "scene/shapes/geometry.h"

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/curves/numbers.h"
 #include "application/lists.h"
 #include "base/linear/points.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "api/core/blind_data.h"
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
+#include "api/core/records/blind_data.h"
 #include "api/curves/splines.h"
 #include "application/undo.h"
 #include "base/finite.h"

@@ -3,12 +3,11 @@
 #include <cmath>
 
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/curves/numbers.h"
 #include "api/curves/splines.h"
 #include "application/undo.h"
 #include "events/events.h"
-#include "geometry/curves/growing.h"
 #include "geometry/unmoved_places.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
@@ -16,6 +15,7 @@
 #include "scene/described/attribute_edits.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/spline_edits.h"
+#include "shapes/curves/growing.h"
 #include "shapes/weights.h"
 #include "vorel/VoCurve.h"
 

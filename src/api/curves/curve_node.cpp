@@ -1,7 +1,7 @@
 #include "vorel/VoCurveNode.h"
 
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/curves/splines.h"
 #include "api/scene/graph.h"
 #include "nurbs/curves/forms.h"

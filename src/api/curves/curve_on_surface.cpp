@@ -5,16 +5,14 @@
 #include <memory>
 #include <vector>
 
-#include "api/core/blind_data.h"
 #include "api/core/guards.h"
+#include "api/core/records/blind_data.h"
 #include "api/curves/knot_moves.h"
 #include "api/curves/numbers.h"
 #include "api/curves/splines.h"
 #include "application/tolerances.h"
 #include "events/events.h"
-#include "geometry/curves/curves_on_surface.h"
-#include "geometry/curves/growing.h"
-#include "geometry/curves/pieces.h"
+#include "geometry/cos_shapes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
@@ -25,6 +23,9 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/growing.h"
+#include "shapes/curves/pieces.h"
+#include "shapes/regions/curves_on_surface.h"
 #include "shapes/spline_knots.h"
 #include "shapes/splines.h"
 #include "vorel/VoCurve.h"

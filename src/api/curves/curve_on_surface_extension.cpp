@@ -8,9 +8,6 @@
 #include "api/curves/numbers.h"
 #include "api/curves/splines.h"
 #include "commands/history.h"
-#include "geometry/curves/pieces.h"
-#include "geometry/curves/segments.h"
-#include "geometry/curves/uv_clip.h"
 #include "nurbs/boxes.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
@@ -22,6 +19,9 @@
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/pieces.h"
+#include "shapes/curves/segments.h"
+#include "shapes/regions/uv_clip.h"
 #include "shapes/spline_knots.h"
 #include "shapes/splines.h"
 #include "vorel/VoCurve.h"
@@ -177,7 +177,7 @@ VoStatusCode VoCurveOnSurfaceExt::CVsUVPosition(const VoCurveOnSurface* curve, d
     if (!knots || !CVs) return kInvalidArgument;
     for (int i = 0; i < spline->cvCount(); ++i) {
         std::copy_n(spline->cv(i), 2, CVs[i]);
-        CVs[i][2] = spline->rational > 0 ? spline->cv(i)[spline->dim] : 1;
+        CVs[i][2] = spline->weight(i);
     }
     std::ranges::copy(spline->knots, knots);
     return kSuccess;

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <memory>
 
-#include "api/core/drawn_parts.h"
 #include "api/core/guards.h"
+#include "api/core/records/drawn_parts.h"
 #include "api/curves/splines.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/measure.h"

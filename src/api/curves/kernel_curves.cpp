@@ -3,13 +3,13 @@
 #include <map>
 
 #include "api/curves/kernel_objects.h"
-#include "geometry/curves/pieces.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "shapes/curves/pieces.h"
 #include "vorel/VoCompactSpline.h"
 #include "vorel/VoCompactSurface.h"
 

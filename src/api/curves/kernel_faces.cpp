@@ -1,9 +1,9 @@
 // Wrappers of the kernel's shells, faces, boundaries and trim edges.
 #include "api/curves/kernel_objects.h"
-#include "geometry/curves/pieces.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/transform.h"
+#include "shapes/curves/pieces.h"
 
 namespace {
 

@@ -3,8 +3,6 @@
 #include <cmath>
 #include <vector>
 
-#include "geometry/curves/segments.h"
-#include "geometry/rebuild/curvature_rebuild.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/bezier.h"
@@ -16,6 +14,8 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/curves/curvature_rebuild.h"
+#include "shapes/curves/segments.h"
 #include "shapes/rebuild.h"
 #include "shapes/spline_knots.h"
 #include "shapes/splines.h"

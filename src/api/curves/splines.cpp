@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/curves/numbers.h"
 #include "geometry/asks.h"
 #include "geometry/transforms.h"

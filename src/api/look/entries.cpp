@@ -7,7 +7,7 @@
 #include "api/core/guards.h"
 #include "shading/parameters.h"
 #include "shading/shader_entries.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoList.h"
 #include "vorel/VoMappedFieldItem.h"

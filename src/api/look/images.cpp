@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "api/core/guards.h"
-#include "base/files.h"
+#include "base/os/files.h"
 #include "images/decode.h"
 #include "images/encode.h"
 #include "images/scale.h"

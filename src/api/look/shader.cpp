@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
-#include "api/core/blind_data.h"
 #include "api/core/guards.h"
+#include "api/core/records/blind_data.h"
 #include "api/look/entries.h"
 #include "scene/item_kinds.h"
 #include "shading/shader_entries.h"

@@ -5,7 +5,7 @@
 #include "api/look/combined.h"
 #include "images/formats.h"
 #include "shading/asks.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoTexture.h"
 

@@ -2,7 +2,7 @@
 
 #include "api/core/guards.h"
 #include "scene/leaf_nodes.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 #include "vorel/VoTM.h"
 #include "vorel/VoTexture.h"
 

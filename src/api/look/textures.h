@@ -2,7 +2,7 @@
 #pragma once
 #include "api/core/guards.h"
 #include "shading/shader_entries.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 #include "vorel/VoTexture.h"
 
 namespace api {

@@ -1,7 +1,7 @@
 // Wrappers of polygons remember the node that shows them: polygons don't know it. When they come to another one, for example
 // because their node is instanced, the wrappers follow.
-#include "api/core/dictionary.h"
 #include "api/core/friend.h"
+#include "api/core/records/dictionary.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/node.h"

@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
-#include "api/core/blind_data.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
+#include "api/core/records/blind_data.h"
 #include "api/scene/walks.h"
 #include "meshes/polyset.h"
 #include "scene/item_kinds.h"

@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "api/core/blind_data.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
+#include "api/core/records/blind_data.h"
 #include "api/scene/graph.h"
 #include "api/scene/walks.h"
 #include "base/linear/matrix.h"

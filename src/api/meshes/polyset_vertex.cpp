@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "api/core/blind_data.h"
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
+#include "api/core/records/blind_data.h"
 #include "meshes/polyset.h"
 #include "scene/item_kinds.h"
 #include "scene/places/world_matrices.h"

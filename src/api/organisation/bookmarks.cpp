@@ -1,8 +1,8 @@
-#include "display/bookmarks.h"
+#include "display/views/bookmarks.h"
 
 #include <algorithm>
 
-#include "display/views.h"
+#include "display/views/views.h"
 #include "universe/universe.h"
 #include "vorel/VoBookmarksExt.h"
 

@@ -4,7 +4,7 @@
 
 #include "api/core/guards.h"
 #include "application/change.h"
-#include "display/windows.h"
+#include "display/views/windows.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lens.h"
 #include "universe/windows.h"

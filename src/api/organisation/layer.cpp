@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "scene/layers/layers.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "system/nesting.h"

@@ -9,7 +9,7 @@
 
 #include "api/core/guards.h"
 #include "api/organisation/picks.h"
-#include "base/files.h"
+#include "base/os/files.h"
 #include "geometry/real_reflections.h"
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"

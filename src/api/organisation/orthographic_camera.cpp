@@ -1,7 +1,7 @@
 #include "vorel/VoOrthographicCamera.h"
 
 #include "api/core/guards.h"
-#include "display/views.h"
+#include "display/views/views.h"
 #include "scene/viewing/cameras.h"
 #include "universe/windows.h"
 

@@ -5,10 +5,10 @@
 #include <cmath>
 
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "application/change.h"
 #include "application/tolerances.h"
-#include "display/views.h"
+#include "display/views/views.h"
 #include "scene/item_kinds.h"
 #include "scene/viewing/aim.h"
 #include "scene/viewing/cameras.h"

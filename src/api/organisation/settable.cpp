@@ -2,7 +2,7 @@
 
 #include "api/core/guards.h"
 #include "api/scene/walks.h"
-#include "construction/blend_curves.h"
+#include "construction/blends/blend_curves.h"
 #include "geometry/control_vertices.h"
 #include "scene/asks.h"
 #include "scene/sets/sets.h"

@@ -6,7 +6,7 @@
 #include "animation/frame.h"
 #include "api/animation/items.h"
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "nurbs/records.h"
 #include "scene/item_kinds.h"
 #include "scene/shapes/geometry.h"

@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "api/scene/walks.h"
-#include "display/views.h"
+#include "display/views/views.h"
 #include "events/events.h"
 #include "scene/item_kinds.h"
 #include "universe/windows.h"

@@ -6,14 +6,14 @@
 #include <vector>
 
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/surfaces/extension.h"
 #include "application/lists.h"
 #include "application/tolerances.h"
 #include "application/undo.h"
 #include "base/linear/points.h"
 #include "events/events.h"
-#include "geometry/surfaces/node_cuts.h"
+#include "geometry/node_cuts.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"

@@ -2,7 +2,7 @@
 
 #include "animation/clusters/moved_shapes.h"
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/scene/walks.h"
 #include "scene/edits.h"
 #include "scene/leaf_nodes.h"

@@ -1,8 +1,8 @@
 // VoUniverseExt: reading and writing by other roads.
 #include "api/core/guards.h"
-#include "base/sockets.h"
+#include "base/os/sockets.h"
 #include "base/text.h"
-#include "display/unit_options.h"
+#include "display/views/unit_options.h"
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/native/extracted.h"

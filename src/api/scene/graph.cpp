@@ -3,10 +3,10 @@
 #include <vector>
 
 #include "animation/clusters/clusters.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/scene/walks.h"
 #include "application/undo.h"
-#include "display/drawable.h"
+#include "display/views/drawable.h"
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
 #include "scene/flags.h"

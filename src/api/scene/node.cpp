@@ -5,16 +5,17 @@
 #include "animation/skeletons/joints.h"
 #include "api/core/guards.h"
 #include "api/core/kinds.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/scene/graph.h"
 #include "application/application.h"
 #include "application/undo.h"
-#include "display/drawable.h"
+#include "display/views/drawable.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/item_kinds.h"
 #include "scene/look/render_info.h"
+#include "scene/places/local_axes.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "scene/walks/named_nodes.h"
 #include "universe/universe.h"
@@ -165,7 +166,9 @@ VoJoint* VoDagNode::joint() const {
 VoStatusCode VoDagNode::addJoint() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
+    const bool isNew = !AN_get_joint(node);
     AN_make_joint(node);
+    if (isNew) mo_lcl_axes_reset(dagNode());
     performUpdate(m_immediate, m_pending);                    // others may follow its axes
     return AN_get_joint(dagNode()) ? kSuccess : fail(20009);  // a handler may have deleted it
 }

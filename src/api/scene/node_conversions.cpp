@@ -11,10 +11,9 @@
 #include "application/tolerances.h"
 #include "base/linear/points.h"
 #include "commands/history.h"
-#include "construction/blend_curves.h"
+#include "construction/blends/blend_curves.h"
 #include "construction/node_history.h"
-#include "geometry/surfaces/knot_breaks.h"
-#include "geometry/surfaces/node_cuts.h"
+#include "geometry/node_cuts.h"
 #include "nurbs/boxes.h"
 #include "nurbs/records.h"
 #include "scene/asks.h"
@@ -25,6 +24,7 @@
 #include "scene/shapes/surface_curves.h"
 #include "scene/walks/cv_walker.h"
 #include "scene/walks/walkers.h"
+#include "shapes/joints/knot_breaks.h"
 #include "system/nesting.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoFaceNode.h"
@@ -103,7 +103,7 @@ bool isThin(const Dag_node* node, bool inV, double tolerance) {
     const zq_surface& s = *DAG_get_zq_surface(node);
     const auto place = [&](int along, int across) {
         const double* cv = inV ? s.cv(across, along) : s.cv(along, across);
-        const double weight = s.rational ? cv[s.dim] : 1;
+        const double weight = s.weightOf(cv);
         return Point(cv[0] / weight, cv[1] / weight, cv[2] / weight);
     };
     const int count = (inV ? s.v : s.u).cvCount(), rows = (inV ? s.u : s.v).cvCount();

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <iterator>
 
-#include "api/core/blind_data.h"
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
+#include "api/core/records/blind_data.h"
 #include "geometry/node_transforms.h"
 #include "scene/contents.h"
 #include "scene/edits.h"

@@ -5,13 +5,13 @@
 #include <unordered_set>
 #include <vector>
 
-#include "api/core/blind_data.h"
 #include "api/core/guards.h"
+#include "api/core/records/blind_data.h"
 #include "application/undo.h"
 #include "base/linear/matrix.h"
 #include "events/events.h"
+#include "geometry/node_cuts.h"
 #include "geometry/node_transforms.h"
-#include "geometry/surfaces/node_cuts.h"
 #include "nurbs/numbers/tolerances.h"
 #include "scene/copies/duplicate.h"
 #include "scene/copies/instances.h"

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "scene/places/local_axes.h"
 #include "scene/places/pivots.h"
 #include "scene/places/placement.h"

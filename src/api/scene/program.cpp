@@ -6,11 +6,11 @@
 #include "animation/frame.h"
 #include "animation/playback.h"
 #include "api/core/guards.h"
-#include "base/files.h"
-#include "geometry/surfaces/reversal.h"
+#include "base/os/files.h"
+#include "files/scenes/retrieve.h"
+#include "geometry/reversal.h"
 #include "shading/render_options.h"
 #include "system/projects.h"
-#include "universe/retrieve.h"
 #include "vorel/VoUniverse.h"
 
 // ---- Files of the project

@@ -4,7 +4,7 @@
 
 #include "api/core/classes.h"
 #include "api/core/guards.h"
-#include "api/core/scene_records.h"
+#include "api/core/records/scene_records.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoUniverse.h"
 

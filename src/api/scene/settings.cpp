@@ -3,12 +3,12 @@
 #include <cstdio>
 #include <string_view>
 
-#include "display/windows.h"
+#include "display/views/windows.h"
+#include "files/scenes/retrieve.h"
 #include "files/translation/dt_options.h"
 #include "files/translation/text.h"
 #include "shading/render_options.h"
 #include "system/locations.h"
-#include "universe/retrieve.h"
 #include "vorel/VoUniverseExt.h"
 
 DataTransfer_opt* VoUniverseExt::vorelDtOptions() {

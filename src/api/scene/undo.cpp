@@ -1,6 +1,6 @@
 #include "vorel/VoUndo.h"
 
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "application/undo.h"
 
 VoUndoStep::VoUndoStep(const char* name) {

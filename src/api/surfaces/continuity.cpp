@@ -8,8 +8,8 @@
 #include "commands/history.h"
 #include "display/continuity_checks.h"
 #include "events/events.h"
-#include "geometry/curves/continuity.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/curves/continuity.h"
 #include "vorel/VoContinuityChecker.h"
 #include "vorel/VoSurfaceNode.h"
 

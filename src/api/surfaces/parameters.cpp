@@ -3,13 +3,11 @@
 #include <vector>
 
 #include "api/surfaces/extension.h"
-#include "api/surfaces/trim_edges.h"
+#include "api/surfaces/trims/trim_edges.h"
 #include "application/undo.h"
 #include "commands/history.h"
-#include "construction/trim_records.h"
 #include "events/events.h"
-#include "geometry/curves/uv_clip.h"
-#include "geometry/parameter_map.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/surfaces/micro_rows.h"
@@ -18,6 +16,8 @@
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/faces.h"
+#include "shapes/regions/parameter_map.h"
+#include "shapes/regions/uv_clip.h"
 
 using Surface = VoSurfaceExtFriend;
 

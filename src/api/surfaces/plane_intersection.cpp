@@ -4,10 +4,10 @@
 
 #include "api/core/guards.h"
 #include "base/linear/shapes.h"
-#include "geometry/surfaces/plane_sections.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/rings.h"
 #include "scene/node.h"
+#include "shapes/regions/plane_sections.h"
 #include "vorel/VoCurveExt.h"
 #include "vorel/VoSurface.h"
 

@@ -4,7 +4,7 @@
 
 #include "api/core/friend.h"
 #include "base/linear/points.h"
-#include "construction/trim_records.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
@@ -56,8 +56,7 @@ bool keepsTo(const double* point, const double* direction, const zq_spline* curv
     const qxLinear::Vector way(direction);
     for (int i = 0; i < curve->cvCount(); ++i) {
         const double* cv = curve->cv(i);
-        const qxLinear::Vector off =
-            qxLinear::Vector(cv) / (curve->rational ? cv[3] : 1) - qxLinear::Vector(point);
+        const qxLinear::Vector off = qxLinear::Vector(cv) / curve->weightOf(cv) - qxLinear::Vector(point);
         if (cross(off, way).length() > ZQ_tol_dist * way.length()) return false;
     }
     return true;

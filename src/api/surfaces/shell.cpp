@@ -50,7 +50,7 @@ zq_face* faceOf(const VoTrimRegion* region, bool subTrim) {
     if (!face || !face->surface) return nullptr;
     zq_face* copy = zq_copy(face);
     if (copy && subTrim && copy->outer) zq_face_sub_trim(copy);
-    zq_face_join_seams(copy, get_max_continuity_gap(), get_checkpoints());
+    zq_face_join_seams(copy, get_max_continuity_gap());
     return copy;
 }
 
@@ -74,7 +74,7 @@ VoStatusCode VoShell::addToShell(const VoTrimRegion* region, bool subTrim) {
     zq_face* face = faceOf(region, subTrim);
     if (!face) return kFailure;
     zq_shell* shell = DAG_ss_get_zq_shell(record);
-    if (zq_sh_join_face_e(shell, face, get_max_continuity_gap(), get_checkpoints()) <= 0) {
+    if (zq_sh_join_face_e(shell, face, get_max_continuity_gap()) <= 0) {
         zq_delete(&face);
         return fail(45000);
     }

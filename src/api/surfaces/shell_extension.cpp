@@ -8,7 +8,7 @@
 #include "api/scene/graph.h"
 #include "api/surfaces/extension.h"
 #include "api/surfaces/parameters.h"
-#include "api/surfaces/trim_edges.h"
+#include "api/surfaces/trims/trim_edges.h"
 #include "commands/history.h"
 #include "events/events.h"
 #include "nurbs/build.h"

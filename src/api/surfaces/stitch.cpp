@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/look/worn.h"
-#include "geometry/surfaces/stitch.h"
+#include "geometry/stitch.h"
 #include "scene/shapes/geometry.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoShader.h"

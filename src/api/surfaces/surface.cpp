@@ -1,9 +1,9 @@
 // VoSurface: its life, what it answers of itself and what belongs to it.
 #include "vorel/VoSurface.h"
 
-#include "api/core/drawn_parts.h"
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
+#include "api/core/records/drawn_parts.h"
 #include "api/look/worn.h"
 #include "api/surfaces/queries.h"
 #include "api/surfaces/records.h"

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <memory>
 
-#include "api/core/blind_data.h"
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
+#include "api/core/records/blind_data.h"
 #include "api/curves/splines.h"
 #include "api/surfaces/queries.h"
 #include "application/undo.h"

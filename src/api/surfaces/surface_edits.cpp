@@ -6,16 +6,15 @@
 #include <vector>
 
 #include "api/core/guards.h"
-#include "api/core/updates.h"
+#include "api/core/messages/updates.h"
 #include "api/curves/numbers.h"
 #include "api/surfaces/extension.h"
 #include "api/surfaces/queries.h"
 #include "api/surfaces/records.h"
 #include "application/undo.h"
 #include "commands/commands.h"
-#include "construction/trim_records.h"
-#include "geometry/end_knots.h"
-#include "geometry/surfaces/parameter_edits.h"
+#include "geometry/parameter_edits.h"
+#include "geometry/trims/trim_records.h"
 #include "geometry/unmoved_places.h"
 #include "nurbs/build.h"
 #include "nurbs/numbers/tolerances.h"
@@ -25,6 +24,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/end_knots.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceNode.h"
 

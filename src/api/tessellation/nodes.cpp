@@ -1,14 +1,11 @@
 // Nodes with surfaces and shells as nodes with polygons.
-#include <cmath>
-#include <functional>
-
 #include "api/core/guards.h"
 #include "api/scene/graph.h"
 #include "base/linear/matrix.h"
+#include "geometry/branch_polygons.h"
 #include "geometry/meshes.h"
 #include "geometry/tessellation.h"
 #include "meshes/polyset.h"
-#include "nurbs/triangles/bending.h"
 #include "options/global.h"
 #include "scene/edits.h"
 #include "scene/layers/assignment.h"
@@ -17,7 +14,6 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
 #include "system/nesting.h"
-#include "tessellation/tessellation.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoLayer.h"
@@ -29,6 +25,7 @@
 
 namespace {
 
+using By = PolygonTask::By;
 using MeshOwner = std::unique_ptr<qxGeom::CompactMesh>;
 
 double usualTolerance() {
@@ -49,62 +46,27 @@ void placeLike(const Dag_node* source, Dag_node* node) {
     MO_set_transform_from_affine(MO_true_global_affine(source, true), node);
 }
 
-enum class Result { Polyset, Mesh };
-
-/// Makes the mesh once everything else is known to be fine.
-VoStatusCode showTessellated(VoDagNode*& out, const VoDagNode* wrapper, Result result,
-                             const std::function<MeshOwner(Dag_node*)>& tessellated) {
+VoStatusCode showPolygons(VoDagNode*& out, const VoDagNode* wrapper, const PolygonTask& task) {
     out = nullptr;
     auto* source = recordOf<Dag_node>(wrapper);
-    if (!source || !MO_shown_geometry(source)) return kInvalidArgument;
-    if (!VO_getWorld()) return kFailure;
+    if (!MO_has_surfaces(source)) return kInvalidArgument;
     const nesting::Postponed messages;
-    const MeshOwner mesh = tessellated(source);
-    if (!mesh) return kFailure;
-    Dag_node* node = result == Result::Polyset ? DAG_new_polyset(new PS_Polyset(*mesh), "pset")
-                                               : DAG_new_mesh(MO_meshCreate(*mesh), "fromNurbs");
-    placeLike(source, node);
+    Dag_node* node = MO_make_polygons(source, task);
+    if (!node) return kFailure;
     out = VoFriend::constructDagNode(node);
     return out ? kSuccess : kNotCreated;
 }
 
-VoStatusCode showWithin(VoDagNode*& out, const VoDagNode* wrapper, Result result, double tolerance,
-                        int type = VODTessParams::Accurate) {
+VoStatusCode showWithin(VoDagNode*& out, const VoDagNode* wrapper, VoTesselateTypes polygons, bool asMeshes,
+                        double tolerance, int type = VODTessParams::Accurate) {
     if (!(tolerance > 0)) return out = nullptr, kInvalidArgument;
-    VODTessParams params = paramsFor(tolerance, type);
-    params.isStrict = true;
-    return showTessellated(out, wrapper, result, [=](Dag_node* node) {
-        return std::move(MO_tessellate_nodes({&node, 1}, params)[0]);
-    });
+    PolygonTask task{.quads = polygons == kQuads, .asMeshes = asMeshes, .params = paramsFor(tolerance, type)};
+    task.params.isStrict = true;
+    return showPolygons(out, wrapper, task);
 }
 
 /// What VoTesselateExt sets.
 int currentType = VODTessParams::Kernel, savedType = VODTessParams::Kernel;
-
-/// The same by the engine's own limits.
-MeshOwner tessellated(const Dag_node* node, const nurbs::MeshLimits& limits) {
-    qxTess::Mesh made = qxTess::tessellate(MO_shown_geometry(node), limits);
-    if (made.mesh.triangles.empty()) return nullptr;
-    if (DAG_get_surface_orientation(node)) meshReverse(made.mesh);
-    return std::make_unique<qxGeom::CompactMesh>(std::move(made.mesh));
-}
-
-double diagonalOf(const qxGeom::CompactMesh& mesh) {
-    double min[3], max[3];
-    meshBoundingBox(mesh, min, max);
-    return std::hypot(max[0] - min[0], max[1] - min[1], max[2] - min[2]);
-}
-
-/// Nothing but the cells decides: the surface may lie anywhere between them.
-nurbs::MeshLimits cells(int alongU, int alongV) {
-    nurbs::MeshLimits limits;
-    limits.chord = HUGE_VAL;
-    limits.turn = HUGE_VAL;
-    limits.minCellsU = alongU;
-    limits.minCellsV = alongV;
-    limits.maxHalvings = 0;
-    return limits;
-}
 
 /// No memory holds more.
 bool areTooMany(int alongU, int alongV) {
@@ -114,69 +76,54 @@ bool areTooMany(int alongU, int alongV) {
 
 }  // namespace
 
-VoStatusCode VoTesselate::uniform(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes, int alongU,
-                                  int alongV) {
+VoStatusCode VoTesselate::uniform(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type,
+                                  int alongU, int alongV) {
     if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50000, kInvalidArgument);
     if (alongU < 1 || alongV < 1 || areTooMany(alongU, alongV))
         return outdag = nullptr, fail(50001, kInvalidArgument);
-    return showTessellated(outdag, dagNode, Result::Polyset,
-                           [=](Dag_node* node) { return tessellated(node, cells(alongU, alongV)); });
+    return showPolygons(outdag, dagNode,
+                        {.by = By::Steps, .quads = type == kQuads, .alongU = alongU, .alongV = alongV});
 }
 
-VoStatusCode VoTesselate::adaptive(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes, int min,
-                                   int max, double threshold, int) {
+VoStatusCode VoTesselate::adaptive(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type,
+                                   int min, int max, double threshold, int) {
     if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50002, kInvalidArgument);
     if (min < 1 || max < 1 || areTooMany(min, min) || !(threshold >= 0 && threshold <= 1))
         return outdag = nullptr, fail(50003, kInvalidArgument);
-    return showTessellated(outdag, dagNode, Result::Polyset, [=](Dag_node* node) -> MeshOwner {
-        const MeshOwner coarse = tessellated(node, cells(min, min));
-        if (!coarse) return nullptr;
-        constexpr double kRoughest = 0.1, kFinest = 1e-6;  // of the diagonal
-        nurbs::MeshLimits limits;
-        limits.chord = diagonalOf(*coarse) * std::max(kRoughest * (1 - threshold), kFinest);
-        limits.minCellsU = limits.minCellsV = min;
-        limits.maxHalvings = static_cast<int>(std::log2(std::max(max / min, 1)));
-        return tessellated(node, limits);
-    });
+    return showPolygons(outdag, dagNode,
+                        {.by = By::Flatness,
+                         .quads = type == kQuads,
+                         .leastSteps = min,
+                         .mostSteps = max,
+                         .threshold = threshold});
 }
 
-VoStatusCode VoTesselate::number(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes, int total,
-                                 int count_tol, double curve_tol) {
+VoStatusCode VoTesselate::number(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type,
+                                 int total, int count_tol, double curve_tol) {
     if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50004, kInvalidArgument);
     if (total < 1 || count_tol < 0 || !(curve_tol >= 0 && curve_tol <= 1))
         return outdag = nullptr, fail(50005, kInvalidArgument);
-    return showTessellated(outdag, dagNode, Result::Polyset, [=](Dag_node* node) {
-        MeshOwner best = tessellated(node, cells(1, 1));
-        nurbs::MeshLimits limits;
-        limits.turn = HUGE_VAL;
-        // First by halves, then in between as soon as there are too many.
-        double enough = best ? diagonalOf(*best) : 0, tooFine = 0;
-        for (int tries = 0; enough > 1.05 * tooFine && tries < 24; ++tries) {
-            limits.chord = tooFine > 0 ? std::sqrt(enough * tooFine) : enough / 2;
-            MeshOwner finer = tessellated(node, limits);
-            const bool fits = finer && finer->triangles.size() <= static_cast<size_t>(total);
-            (fits ? enough : tooFine) = limits.chord;
-            if (fits) best = std::move(finer);
-        }
-        return best;
-    });
+    return showPolygons(
+        outdag, dagNode,
+        {.by = By::Count, .quads = type == kQuads, .count = total, .countTolerance = count_tol});
 }
 
-VoStatusCode VoTesselate::rendererSettings(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes) {
-    return showWithin(outdag, dagNode, Result::Polyset, usualTolerance());
+VoStatusCode VoTesselate::rendererSettings(VoDagNode*& outdag, const VoDagNode* dagNode,
+                                           VoTesselateTypes type) {
+    return showWithin(outdag, dagNode, type, false, usualTolerance());
 }
 
 VoStatusCode VoTesselate::chordHeightDeviation(VoDagNode*& outdag, const VoDagNode* dagNode,
                                                double tolerance) {
-    return showWithin(outdag, dagNode, Result::Polyset, tolerance, currentType);
+    return showWithin(outdag, dagNode, kTriangles, false, tolerance, currentType);
 }
 VoStatusCode VoTesselate::chordHeightDeviationAccurate(VoDagNode*& outdag, const VoDagNode* dagNode,
                                                        double tolerance) {
-    return showWithin(outdag, dagNode, Result::Mesh, tolerance);
+    return showWithin(outdag, dagNode, kTriangles, true, tolerance);
 }
 VoStatusCode VoTesselate::chordHeightDeviationFast(VoDagNode*& outdag, const VoDagNode* dagNode,
                                                    double tolerance) {
-    return showWithin(outdag, dagNode, Result::Mesh, tolerance, VODTessParams::Fast);
+    return showWithin(outdag, dagNode, kTriangles, true, tolerance, VODTessParams::Fast);
 }
 
 void VoTesselateExt::VoTessTessTypeZQ() {
@@ -226,7 +173,7 @@ int joinInWorld(std::span<const DagNodeInstance> instances, double tolerance, qx
 }  // namespace
 
 VoStatusCode VoTesselateExt::getDefaultTesselation(VoDagNode*& out, const VoDagNode* dagNode) {
-    return showWithin(out, dagNode, Result::Polyset, usualTolerance());
+    return showWithin(out, dagNode, kTriangles, false, usualTolerance());
 }
 
 VoStatusCode VoTesselateExt::createMeshFromExistingTessellation(VoMeshNode*& out, int& numFailed, int count,

@@ -4,7 +4,7 @@
 
 #include "application/tolerances.h"
 #include "commands/command.h"
-#include "geometry/engines/extrude.h"
+#include "shapes/sweeps/extrude.h"
 
 struct Extrude final : CommandOf<Extrude> {
     static constexpr int kNumber = 11;
@@ -35,7 +35,7 @@ struct Extrude final : CommandOf<Extrude> {
         io("backCap", backCap);
         io("form", form, Range(ExtrudeForm::Tube, ExtrudeForm::Flat));
         io("caps", caps, Range(0, 2));
-        io("tolerance", tolerance, AtLeast(1e-6));
+        io("tolerance", tolerance, FitTolerance);
         io("decidesDirection", decidesDirection, NotCopied);
         io("isReversed", isReversed, NotCopied);
         io("group", group, Since(2));
@@ -45,6 +45,9 @@ struct Extrude final : CommandOf<Extrude> {
 
  private:
     bool build();
-    bool showCap(Output<Dag_node*>& cap, const zq_spline& outline, const qxLinear::AffineMatrix& place,
+    std::vector<const zq_spline*> profiles(std::vector<MoContact>& drawn) const;
+    ZqOwned<zq_spline> way(const zq_spline& profile);
+    /// Without an outline it goes.
+    void showCap(Output<Dag_node*>& cap, const zq_spline* outline, const qxLinear::AffineMatrix& place,
                  const char* name);
 };

@@ -2,16 +2,15 @@
 
 #include "commands/registry.h"
 #include "commands/trim/trim_surface.h"
-#include "geometry/curves/uv_clip.h"
-#include "geometry/engines/insides.h"
-#include "geometry/engines/project.h"
-#include "geometry/surfaces/world_copies.h"
+#include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
+#include "shapes/regions/insides.h"
+#include "shapes/regions/project.h"
+#include "shapes/regions/uv_clip.h"
 
 namespace {
 
-const CommandRow row(Intersect::kNumber, "Intersect",
-                     kRunsWhenTrimmed | kRunsWhenUntrimmed | kDependsOnTrimStages, makeCommand<Intersect>);
+const CommandRow row(Intersect::kNumber, kDrawsOnSurfaces, makeCommand<Intersect>);
 
 }  // namespace
 

@@ -21,7 +21,7 @@ struct Intersect final : CommandOf<Intersect> {
         io("onTarget", onTarget);
         io("onFirst", onFirst);
         io("isOnBoth", isOnBoth);
-        io("tolerance", tolerance, AtLeast(1e-6));
+        io("tolerance", tolerance, FitTolerance);
     }
     int validate() const override;
     int run() override;

@@ -3,17 +3,15 @@
 #include <utility>
 
 #include "commands/registry.h"
-#include "geometry/curves/uv_clip.h"
-#include "geometry/surfaces/world_copies.h"
+#include "geometry/cos_shapes.h"
+#include "geometry/world_copies.h"
 #include "nurbs/rings.h"
+#include "shapes/regions/uv_clip.h"
 
 namespace {
 
-const CommandRow along(Project::kNumber, "Project",
-                       kRunsWhenTrimmed | kRunsWhenUntrimmed | kDependsOnTrimStages, makeCommand<Project>);
-const CommandRow normal(ProjectNormal::kNumber, "ProjectNormal",
-                        kRunsWhenTrimmed | kRunsWhenUntrimmed | kDependsOnTrimStages,
-                        makeCommand<ProjectNormal>);
+const CommandRow along(Project::kNumber, kDrawsOnSurfaces, makeCommand<Project>);
+const CommandRow normal(ProjectNormal::kNumber, kDrawsOnSurfaces, makeCommand<ProjectNormal>);
 
 }  // namespace
 

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
-#include "geometry/engines/project.h"
+#include "shapes/regions/project.h"
 
 /// What both ways to throw them have in common.
 template <class Kind>
@@ -24,7 +24,7 @@ struct ProjectionOf : CommandOf<Kind> {
         io("curves", curves);
         io("surface", surface);
         io("results", results);
-        io("tolerance", tolerance, AtLeast(1e-6));
+        io("tolerance", tolerance, FitTolerance);
         io("isInSpace", isInSpace);
         io("curvesInSpace", curvesInSpace);
         io("degree", degree, Range(1, 9));

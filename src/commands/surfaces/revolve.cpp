@@ -11,8 +11,7 @@
 
 namespace {
 
-const CommandRow row(Revolve::kNumber, "Revolve", kKeepsDirection | kRestoresDirections,
-                     makeCommand<Revolve>);
+const CommandRow row(Revolve::kNumber, kMakesSurfaces, makeCommand<Revolve>);
 
 /// Without construction points, in the world.
 RevolveAxis ownAxis(const Revolve& revolve) {
@@ -75,9 +74,7 @@ ZqOwned<zq_surface> Revolve::turn(const zq_spline& profile, const RevolveAxis& a
     }
     qxLinear::AffineMatrix climb;
     climb.translate(up * (pitch * (start - from) / (2 * std::numbers::pi)));
-    double matrix[4][4];
-    climb.get(matrix);
-    MO_transform_zq_surface(matrix, surface.get());
+    MO_transform_zq_surface(climb, surface.get());
     return surface;
 }
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
-#include "geometry/engines/revolve.h"
+#include "shapes/sweeps/revolve.h"
 
 struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     static constexpr int kNumber = 12;

@@ -1,13 +1,12 @@
 #include "commands/surfaces/skin.h"
 
 #include "commands/commands.h"
-#include "geometry/curves/chains.h"
+#include "shapes/curves/chains.h"
 
 namespace {
 
-const CommandRow row(Skin::kNumber, "Skin", kKeepsDirection | kRestoresDirections, makeCommand<Skin>);
-const CommandRow betweenTwo(Skin::kBetweenTwo, "Skin", kKeepsDirection | kRestoresDirections,
-                            makeCommand<Skin>);
+const CommandRow row(Skin::kNumber, kMakesSurfaces, makeCommand<Skin>);
+const CommandRow betweenTwo(Skin::kBetweenTwo, kMakesSurfaces, makeCommand<Skin>);
 
 }  // namespace
 

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
-#include "geometry/engines/skin.h"
+#include "shapes/sweeps/skin.h"
 
 struct Skin final : CommandOf<Skin>, SkinOptions {
     static constexpr int kNumber = 9;

@@ -3,9 +3,9 @@
 #pragma once
 #include <vector>
 
-#include "construction/trim_records.h"
-#include "geometry/surfaces/uv_regions.h"
+#include "geometry/trims/trim_records.h"
 #include "scene/shapes/trim_edits.h"
+#include "shapes/regions/uv_regions.h"
 
 struct TrimCut {
     /// Without faces the whole surface is cut.

@@ -8,8 +8,7 @@
 #include "commands/trim/cut.h"
 #include "commands/trim/stage.h"
 #include "commands/trim/trim_surface.h"
-#include "construction/trim_records.h"
-#include "geometry/curves/uv_clip.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -18,6 +17,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/faces.h"
+#include "shapes/regions/uv_clip.h"
 
 std::vector<MO_Curve_on_Surface*> MO_trim_boundaries(const Dag_node* surface, std::optional<int> stage) {
     std::vector<MO_Curve_on_Surface*> curves;
@@ -213,8 +213,13 @@ void cutHoles(const Dag_node* surface, TrimsAgain& trims, std::span<const HoleSt
 
 }  // namespace
 
-TrimsAgain MO_trims_again(Dag_node* surface, int last) {
+TrimsAgain MO_trims_again(Dag_node* surface, int last, ZqOwnedFaces first) {
     TrimsAgain trims{MO_trims_to_go_on_with(surface), {}, {}};
+    if (first) {
+        trims.record->face = first.release();
+        MO_trim_record_set_stage_faces(trims.record.get(), 1);
+        MO_face_ring_free(trims.record.get());
+    }
     int stage = lastKeptStage(*trims.record, last);
     if (stage > 0)
         trims.faces.reset(TR_face_list_copy(MO_trim_record_stage_faces(trims.record.get(), stage)));

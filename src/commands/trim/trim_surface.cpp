@@ -9,7 +9,7 @@
 #include "commands/history.h"
 #include "commands/trim/cut.h"
 #include "commands/trim/replay.h"
-#include "construction/trim_records.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
@@ -22,8 +22,7 @@
 
 namespace {
 
-const CommandRow row(TrimSurface::kNumber, "TrimSurface", kEndsWhenResultIsTrimmed | kIsNoHistory,
-                     makeCommand<TrimSurface>);
+const CommandRow row(TrimSurface::kNumber, kEndsWhenResultIsTrimmed | kIsNoHistory, makeCommand<TrimSurface>);
 
 }  // namespace
 
@@ -48,12 +47,23 @@ int TrimSurface::validate() const {
     return surface && !MO_trim_record_selectors(DAG_get_trim_face(surface)).empty() ? 0 : -1;
 }
 
-int TrimSurface::run() {
-    TrimsAgain trims = MO_trims_again(surface, DAG_get_trim_face_list(surface));
+/// False when a stage had to be left out.
+static bool trimAnew(Dag_node* surface, ZqOwnedFaces first = nullptr) {
+    TrimsAgain trims = MO_trims_again(surface, DAG_get_trim_face_list(surface), std::move(first));
     trims.record->face = trims.faces.release();
     DAG_replace_trims(surface, std::move(trims.record), std::move(trims.roles));
+    return trims.areWhole;
+}
+
+int TrimSurface::run() {
+    const bool areWhole = trimAnew(surface);
     findCurves();
-    return trims.areWhole ? 0 : 1;
+    return areWhole ? 0 : 1;
+}
+
+void MO_trim_again(Dag_node* surface, ZqOwnedFaces first) {
+    trimAnew(surface, std::move(first));
+    MO_trim_cmd_ensure(surface);
 }
 
 void TrimSurface::findCurves() {

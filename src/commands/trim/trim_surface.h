@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "nurbs/faces/faces.h"
 
 /// There is one for each surface whose trims can be made again, from its last trim on. Whoever trims it otherwise ends that.
 struct TrimSurface final : CommandOf<TrimSurface> {
@@ -35,6 +36,8 @@ void MO_trim_cmd_ensure(Dag_node* surface);
 /// The surface has got its trims in one go, for good, from curves that lie on it. From now on it follows them, unless cutting it along
 /// them leaves something else, as where a line has closed one.
 void MO_trim_cmd_follow(Dag_node* surface);
+/// Its first stage has left these faces now, and the later ones cut them.
+void MO_trim_again(Dag_node* surface, ZqOwnedFaces first);
 /// Null when its trims stay as they are.
 MO_Command* MO_trim_cmd_find(const Dag_node* surface);
 

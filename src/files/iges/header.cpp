@@ -5,7 +5,7 @@
 #include <ctime>
 
 #include "application/tolerances.h"
-#include "display/units.h"
+#include "display/views/units.h"
 #include "files/iges/lines.h"
 #include "files/translation/dt_options.h"
 #include "files/translation/text.h"

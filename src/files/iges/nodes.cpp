@@ -10,9 +10,8 @@
 #include "files/iges/trims.h"
 #include "files/translation/linearize.h"
 #include "files/translation/rebuild.h"
-#include "geometry/curves/curves_on_surface.h"
+#include "geometry/cos_shapes.h"
 #include "geometry/meshes.h"
-#include "geometry/planar_face.h"
 #include "meshes/polyset.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
@@ -22,6 +21,8 @@
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/regions/curves_on_surface.h"
+#include "shapes/regions/planar_face.h"
 
 namespace iges {
 

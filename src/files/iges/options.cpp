@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/system.h"
+#include "base/os/system.h"
 #include "files/iges/header.h"
 #include "files/iges/presets.h"
 #include "files/translation/dt_options.h"

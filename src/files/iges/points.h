@@ -14,7 +14,7 @@ std::vector<double> pointsOf(const Record& record, int dim = 3) {
     points.reserve(record.cvs.size() / stride * dim);
     for (size_t at = 0; at + stride <= record.cvs.size(); at += stride) {
         const double* cv = &record.cvs[at];
-        const double weight = record.rational ? cv[record.dim] : 1;
+        const double weight = record.weightOf(cv);
         for (int c = 0; c < dim; ++c) points.push_back(c < record.dim ? cv[c] / weight : 0);
     }
     return points;

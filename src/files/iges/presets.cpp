@@ -8,9 +8,9 @@
 #include <utility>
 #include <vector>
 
-#include "base/files.h"
+#include "base/os/files.h"
+#include "base/os/system.h"
 #include "base/report.h"
-#include "base/system.h"
 #include "files/translation/dt_options.h"
 #include "options/global.h"
 

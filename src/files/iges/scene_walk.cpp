@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "display/displayables.h"
+#include "display/entities/displayables.h"
 #include "nurbs/rings.h"
 #include "picking/pick_lists.h"
 #include "scene/flags.h"
@@ -68,8 +68,9 @@ void SceneWalk::addPoints(bool activeOnly) {
     if (!points) return;
     for (const auto& point : points->all) {
         double place[3];
-        if (!DISP_is_point(point->kind()) || (point->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) ||
-            (activeOnly && !PK_is_picked(ITEM_DISPLAYABLE, point.get(), point->node)) ||
+        if (!DISP_is_point(point->kind()) ||
+            (point->flags & (DISP_INVISIBLE_FOR_DELETE_UNDO | DISP_HELPER)) ||
+            (activeOnly && !PK_is_picked(ITEM_DISPLAYABLE, point.get(), DISP_ground_node(point.get()))) ||
             !point->position(place))
             continue;
         for (double& coordinate : place) coordinate *= m_options.factor;

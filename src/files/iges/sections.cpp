@@ -3,7 +3,7 @@
 #include <cstring>
 #include <numeric>
 
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 #include "files/iges/lines.h"
 #include "files/translation/output_file.h"
 

@@ -4,9 +4,9 @@
 #include <cctype>
 #include <iterator>
 
-#include "base/files.h"
-#include "base/system.h"
-#include "base/tasks.h"
+#include "base/os/files.h"
+#include "base/os/system.h"
+#include "base/os/tasks.h"
 #include "files/iges/lines.h"
 #include "files/iges/report.h"
 #include "files/iges/scene_walk.h"

@@ -2,7 +2,7 @@
 #pragma once
 #include <string>
 
-#include "universe/store.h"
+#include "files/scenes/store.h"
 
 /// Writes the current scene, or what is picked in it, and answers whether there is a new file. What it can't hold is left out,
 /// and the user is told. The name gets the extension of the preset in use, unless it has one that such files go by.

@@ -5,8 +5,6 @@
 
 #include "files/iges/curves.h"
 #include "files/translation/trim_edges.h"
-#include "geometry/curves/pieces.h"
-#include "geometry/face_split.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
@@ -15,7 +13,9 @@
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/rings.h"
 #include "nurbs/transform.h"
+#include "shapes/curves/pieces.h"
 #include "shapes/faces.h"
+#include "shapes/regions/face_split.h"
 
 namespace iges {
 

@@ -4,14 +4,14 @@
 #include <filesystem>
 #include <vector>
 
-#include "base/files.h"
+#include "base/os/files.h"
+#include "base/os/system.h"
 #include "base/report.h"
-#include "base/system.h"
 #include "files/native/extracted.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
 #include "files/native/sub_packets.h"
-#include "shading/image_names.h"
+#include "shading/textures/image_names.h"
 
 namespace {
 

@@ -4,17 +4,17 @@
 #include <cstring>
 #include <filesystem>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "base/report.h"
 #include "base/text.h"
 #include "files/native/packet_file.h"
 #include "files/native/parts.h"
 #include "files/native/retrieve.h"
+#include "files/scenes/retrieve.h"
 #include "files/translation/dt_options.h"
 #include "scene/symmetry/symmetry.h"
 #include "shading/shader_entries.h"
 #include "system/user_messages.h"
-#include "universe/retrieve.h"
 #include "universe/universe.h"
 
 namespace {

@@ -8,11 +8,11 @@
 #include <set>
 #include <utility>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "files/native/asks.h"
+#include "files/scenes/merge.h"
 #include "system/scratch.h"
 #include "system/user_messages.h"
-#include "universe/merge.h"
 #include "universe/universe.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include <set>
 #include <span>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "base/text.h"
 #include "files/native/header_lines.h"
 #include "files/native/packet_file.h"

@@ -2,7 +2,7 @@
 
 #include <strings.h>
 
-#include "base/files.h"
+#include "base/os/files.h"
 #include "files/native/thumbnail.h"
 #include "images/decode.h"
 #include "system/pictures.h"

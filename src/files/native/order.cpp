@@ -1,6 +1,6 @@
 #include "files/native/order.h"
 
-#include "base/system.h"
+#include "base/os/system.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
 #include "universe/universe.h"

@@ -8,9 +8,9 @@
 
 #include "application/application.h"
 #include "application/undo.h"
-#include "base/large_pages.h"
+#include "base/os/large_pages.h"
+#include "base/os/system.h"
 #include "base/report.h"
-#include "base/system.h"
 #include "files/native/interfaces.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"

@@ -12,8 +12,8 @@
 #include <utility>
 #include <vector>
 
-#include "base/files.h"
-#include "base/threads.h"
+#include "base/os/files.h"
+#include "base/os/threads.h"
 #include "base/uuid.h"
 #include "files/native/header.h"
 #include "files/native/packet_file.h"

@@ -1,6 +1,6 @@
 #include "files/native/usage.h"
 
-#include "base/system.h"
+#include "base/os/system.h"
 #include "packets/packets.h"
 #include "packets/registry.h"
 #include "packets/streams.h"

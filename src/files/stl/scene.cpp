@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "base/tasks.h"
+#include "base/os/tasks.h"
 #include "files/stl/writer.h"
 #include "geometry/meshes.h"
 #include "geometry/tessellation.h"

@@ -3,7 +3,7 @@
 #include <set>
 #include <string>
 
-#include "base/system.h"
+#include "base/os/system.h"
 #include "files/iges/presets.h"
 #include "files/native/interfaces.h"
 #include "options/global.h"

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "base/system.h"
-#include "geometry/curves/weights.h"
+#include "base/os/system.h"
 #include "nurbs/build.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/curves/weights.h"
 #include "shapes/weights.h"
 
 namespace {

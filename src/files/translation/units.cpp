@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "display/units.h"
+#include "display/views/units.h"
 #include "files/translation/numbers.h"
 
 namespace {

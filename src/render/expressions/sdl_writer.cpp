@@ -6,8 +6,8 @@
 #include <cstdio>
 #include <limits>
 
+#include "base/os/streams.h"
 #include "base/report.h"
-#include "base/streams.h"
 
 IR_SdlWriter::IR_SdlWriter() = default;
 IR_SdlWriter::IR_SdlWriter(std::unique_ptr<qxOS::IOStream> stream) : m_stream(std::move(stream)) {}

@@ -169,7 +169,9 @@ Dag_node* copyBranch(Dag_node* node, const MO_DupOptions* options) {
     {
         const qxHearthBase::Unrecorded unrecorded;
         const nesting::Silence silence;
+        dag_copy_registry_acquire();
         copy = branch.copyBranch(node);
+        qxDMD::endAttributeCloneMap();
     }
     if (!copy) return nullptr;
     const qxHearthBase::RecordsStay stay;

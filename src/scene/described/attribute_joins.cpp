@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "base/linear.h"
-#include "geometry/curves/overlap.h"
+#include "geometry/cos_shapes.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
@@ -19,6 +19,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
+#include "shapes/regions/overlap.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

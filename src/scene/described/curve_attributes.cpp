@@ -5,7 +5,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "scene/hanging/hangers.h"

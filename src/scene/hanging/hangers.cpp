@@ -8,7 +8,7 @@
 
 #include "application/lists.h"
 #include "application/undo.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "base/report.h"
 #include "meshes/polyset.h"
 #include "nurbs/records.h"

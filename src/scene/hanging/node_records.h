@@ -1,6 +1,6 @@
 // Records that hang on nodes, one for each type of hanger.
 #pragma once
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "scene/hanging/hangers.h"
 #include "scene/records.h"
 

@@ -2,7 +2,7 @@
 
 #include <ctime>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "nurbs/records.h"
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/surface_curves.h"

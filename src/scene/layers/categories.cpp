@@ -4,11 +4,11 @@
 
 #include "events/deletions.h"
 #include "events/events.h"
+#include "files/scenes/merge.h"
 #include "options/global.h"
 #include "scene/layers/cache.h"
 #include "scene/layers/layers.h"
 #include "scene/walks/walkers.h"
-#include "universe/merge.h"
 #include "universe/names.h"
 #include "universe/universe.h"
 

@@ -10,6 +10,7 @@
 #include "scene/hanging/node_records.h"
 #include "scene/layers/layers.h"
 #include "scene/look/display_modes.h"
+#include "scene/places/box_manager.h"
 #include "scene/places/matrices.h"
 #include "scene/places/view_boxes.h"
 #include "scene/places/world_matrices.h"
@@ -17,7 +18,6 @@
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
 #include "system/user_messages.h"
-#include "universe/box_manager.h"
 
 using qxLinear::AffineMatrix;
 using qxLinear::Point;

@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "application/undo.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "base/signals.h"
-#include "display/windows.h"
+#include "display/views/windows.h"
 #include "events/events.h"
 #include "scene/contents.h"
 #include "scene/edits.h"

@@ -2,8 +2,8 @@
 
 #include "scene/flags.h"
 #include "scene/look/render_info.h"
+#include "scene/places/box_manager.h"
 #include "scene/places/world_matrices.h"
-#include "universe/box_manager.h"
 
 using qxLinear::AffineMatrix;
 
@@ -42,6 +42,12 @@ DagNodeInstance DagNodeInstance::parent() const {
     DagNodeInstance result(parentNode(), path());
     MO_dag_path_remove(result.m_path.get(), result.m_node);
     return result;
+}
+
+void DagNodeInstance::replaceNode(const Dag_node* from, Dag_node* to) {
+    if (!from) return;
+    if (Dag_node** place = MO_dag_path_find(m_path.get(), from)) *place = to;
+    if (m_node == from) m_node = to;
 }
 
 int DagNodeInstance::symmetrySide() const {

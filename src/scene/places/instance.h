@@ -66,6 +66,9 @@ class DagNodeInstance {
     Dag_node* parentNode() const;
     DagNodeInstance parent() const;
 
+    /// Another node takes the place of this one, or of a group on the way to it.
+    void replaceNode(const Dag_node* from, Dag_node* to);
+
     /// 0: not in a symmetric pair; 1: on the side that is modelled; 2: on the mirrored one.
     int symmetrySide() const;
 

@@ -4,7 +4,8 @@
 #include <cmath>
 #include <optional>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
+#include "events/events.h"
 #include "scene/flags.h"
 #include "scene/hanging/node_records.h"
 #include "scene/places/transform.h"
@@ -55,6 +56,18 @@ MO_LocalAxes* mo_lcl_axes_get_or_create(Dag_node* node) {
     return node ? &DAG_obtain_record_on<MO_LocalAxes>(node, HL_LOCAL_ROTATE) : nullptr;
 }
 
+bool mo_lcl_axes_remove(Dag_node* node) {
+    Hanger* hanger = DAG_find_hanger(node, HL_LOCAL_ROTATE);
+    if (hanger) DAG_delete_hanger(node, hanger);
+    return hanger;
+}
+
+void mo_lcl_axes_set_display(Dag_node* node, bool shown) {
+    if (!mo_lcl_axes_get(node)) return;
+    mo_lcl_axes_get_or_create(node)->shown = shown;
+    MSG_send_local_axes_modified(node);
+}
+
 AffineMatrix mo_lcl_axes_compute(const Dag_node* node) {
     AffineMatrix frame = MO_global_affine(node, false);
     frame.translate(Vector(DAG_get_rotate_pivot(DAG_transform_get(node))));
@@ -76,6 +89,21 @@ bool mo_lcl_axes_set_axes(Dag_node* node, const Vector& x, const Vector& y) {
     const Vector angles = DAG_rotation_angles(*own, Vector());
     std::copy_n(angles.data(), 3, mo_lcl_axes_get_or_create(node)->rotation);
     return true;
+}
+
+void mo_lcl_axes_reset(Dag_node* node) {
+    if (!node) return;
+    const Dag_node* above = DAG_get_joint(node) ? DAG_get_parent(node) : nullptr;
+    while (above && !DAG_get_joint(above)) above = DAG_get_parent(above);
+    if (above) {
+        const Vector bone = MO_get_world_rotate_pivot(node) - MO_get_world_rotate_pivot(above);
+        const Vector turn = cross(Vector::xAxis, bone);
+        const Vector y = turn.length2() > 0
+                             ? rotate(Vector::yAxis, qxLinear::Normal(turn), angle(Vector::xAxis, bone))
+                             : Vector::yAxis;
+        if (mo_lcl_axes_set_axes(node, bone, y)) return;
+    }
+    mo_lcl_axes_set_axes(node, Vector::xAxis, Vector::yAxis);
 }
 
 bool mo_lcl_axes_rotate_by(Dag_node* node, const Vector& degrees) {

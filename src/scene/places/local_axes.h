@@ -13,12 +13,18 @@ struct MO_LocalAxes {
 const MO_LocalAxes* mo_lcl_axes_get(const Dag_node* node);
 /// Made when there is none. Null for null. Without undo.
 MO_LocalAxes* mo_lcl_axes_get_or_create(Dag_node* node);
+/// The node's own axes again. False where it had no others. Without undo.
+bool mo_lcl_axes_remove(Dag_node* node);
+/// Whether they are drawn, which others hear of. Nothing for a node without a record.
+void mo_lcl_axes_set_display(Dag_node* node, bool shown);
 
 /// The frame in the world: unit axes, at the node's rotate pivot.
 qxLinear::AffineMatrix mo_lcl_axes_compute(const Dag_node* node);
 /// Lets the frame's x axis point along `x` and its y axis lie towards `y`. False, and nothing changes, when the two
 /// don't span a plane. Without undo.
 bool mo_lcl_axes_set_axes(Dag_node* node, const qxLinear::Vector& x, const qxLinear::Vector& y);
+/// To those of the world; a joint's x axis leads along the bone that ends in it. Without undo.
+void mo_lcl_axes_reset(Dag_node* node);
 
 // Undoable. False, and nothing changes, below a group that is pressed flat. The new angles are those next to the old
 // ones, so that full turns add up.

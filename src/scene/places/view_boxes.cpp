@@ -5,11 +5,11 @@
 #include <limits>
 
 #include "base/linear.h"
-#include "geometry/shells.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/regions/shells.h"
 
 using qxLinear::HPoint;
 using qxLinear::Point;

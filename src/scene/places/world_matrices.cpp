@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "base/finite.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "scene/hanging/node_records.h"
 #include "scene/node.h"
 #include "scene/places/construction_plane.h"

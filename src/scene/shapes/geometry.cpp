@@ -6,10 +6,9 @@
 #include "application/application.h"
 #include "application/lists.h"
 #include "application/undo.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
-#include "geometry/shells.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/faces/faces.h"
@@ -22,6 +21,7 @@
 #include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/regions/shells.h"
 #include "universe/names.h"
 
 // ---- Reading

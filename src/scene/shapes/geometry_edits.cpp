@@ -6,9 +6,9 @@
 
 #include "application/lists.h"
 #include "application/redraw.h"
-#include "construction/trim_records.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "scene/asks.h"
 #include "scene/contents.h"

@@ -1,8 +1,8 @@
 // Other geometry in the place of what a node shows.
 #include <utility>
 
-#include "construction/trim_records.h"
 #include "events/events.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "scene/asks.h"
 #include "scene/contents_swap.h"

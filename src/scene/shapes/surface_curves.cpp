@@ -6,10 +6,10 @@
 #include <utility>
 
 #include "application/lists.h"
-#include "base/memory.h"
-#include "construction/trim_records.h"
+#include "base/os/memory.h"
 #include "events/asks.h"
 #include "events/events.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -379,7 +379,9 @@ void MO_cos_set_spline(MO_Curve_on_Surface* cos, const zq_spline* spline) {
 }
 
 void MO_cos_set_inside(MO_Curve_on_Surface* cos, CosInside inside) {
-    cos->flags = (cos->flags & ~(COS_INSIDE_LEFT | COS_INSIDE_RIGHT)) | static_cast<uint32_t>(inside);
+    cos->flags &= ~(COS_INSIDE_LEFT | COS_INSIDE_RIGHT);
+    if (inside == CosInside::Left) cos->flags |= COS_INSIDE_LEFT;
+    if (inside == CosInside::Right) cos->flags |= COS_INSIDE_RIGHT;
 }
 
 void MO_cos_take(MO_Curve_on_Surface* cos) {

@@ -3,6 +3,7 @@
 // Positions count from 1.
 #pragma once
 #include "scene/node.h"
+#include "shapes/regions/uv_curve.h"
 
 enum CosFlags : uint32_t {
     COS_TRIM_EDGE = 0x1,  ///< made from a trim edge
@@ -48,13 +49,11 @@ inline bool MO_cos_is_hidden(const MO_Curve_on_Surface* cos) {
 }
 /// A trim's boundary, or a curve along which one is made.
 bool MO_cos_is_trim_boundary(const MO_Curve_on_Surface* cos);
-/// The side of the curve that is enclosed by what it was drawn of: it is the same place whichever way both run.
-enum class CosInside : uint32_t { Unknown = 0, Left = COS_INSIDE_LEFT, Right = COS_INSIDE_RIGHT };
+/// The side of the curve that is enclosed by what it was drawn of.
 inline CosInside MO_cos_inside(const MO_Curve_on_Surface* cos) {
-    return static_cast<CosInside>(cos->flags & (COS_INSIDE_LEFT | COS_INSIDE_RIGHT));
-}
-inline CosInside MO_other_side(CosInside side) {
-    return side == CosInside::Unknown ? side : side == CosInside::Left ? CosInside::Right : CosInside::Left;
+    return cos->flags & COS_INSIDE_LEFT    ? CosInside::Left
+           : cos->flags & COS_INSIDE_RIGHT ? CosInside::Right
+                                           : CosInside::Unknown;
 }
 
 // ---- Curves on surface: undoable edits

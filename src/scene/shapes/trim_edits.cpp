@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "application/redraw.h"
-#include "construction/trim_records.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/rings.h"

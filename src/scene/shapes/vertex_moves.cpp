@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "application/redraw.h"
-#include "construction/trim_records.h"
 #include "events/events.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "scene/contents_swap.h"

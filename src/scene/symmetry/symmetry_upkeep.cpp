@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/system.h"
+#include "base/os/system.h"
 #include "events/events.h"
 #include "scene/contents.h"
 #include "scene/edits.h"

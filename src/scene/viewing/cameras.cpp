@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "options/global.h"

@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"

@@ -1,8 +1,9 @@
 // Blend curves in files: each is a packet with its points, behind what these lie on and the node that shows it.
-#include "construction/blend_curves.h"
+#include "construction/blends/blend_curves.h"
 
 #include <algorithm>
 
+#include "display/entities/displayables.h"
 #include "files/native/history/points.h"
 #include "files/native/interfaces.h"
 #include "files/native/registry.h"
@@ -31,6 +32,9 @@ void readCurve(hpfReadInterface& read) {
         curve->points.emplace_back(new Pt(curve.get(), place));
         read.io(*curve->points.back());
     }
+    read.io.chunk();
+    curve->plane = read.io.lookAtReference<VO_Displayable>();
+    if (curve->plane && curve->plane->kind() != DISP_PLANE) curve->plane = nullptr;
     if (!MO_blend_curve_install(curve.get())) return read.io.invalidPacket();
     if (isStale) curve->touch();
 }
@@ -47,6 +51,8 @@ void hpfStoreBlendCurves(hpfWriteInterface& out, VO_Universe& universe) {
         out.io(curve->isStale(), *curve);
         out.io(static_cast<uint64_t>(curve->points.size()));
         for (const auto& point : curve->points) out.io(point->place, *point);
+        out.io.chunk();
+        out.io.writeReference(out.io.isReferenceDefined(curve->plane) ? curve->plane : nullptr);
         out.io.endPacket();
     }
 }

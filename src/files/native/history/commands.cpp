@@ -13,6 +13,10 @@ bool isStored(const hpfWriteInterface& out, const MO_Command& command) {
     for (const MO_CmdReference* list : {command.constructors, command.targets})
         for (const MO_CmdReference* entry = list; entry; entry = entry->next) {
             if (entry->point) continue;  // it is stored with the command
+            if (entry->displayable) {
+                if (!out.io.isReferenceDefined(entry->displayable)) return false;
+                continue;
+            }
             const Dag_node* node = entry->curve ? entry->curve->surfaceNode : entry->node;
             if (!node || !out.stores(node) || !out.io.isReferenceDefined(node)) return false;
         }

@@ -48,6 +48,18 @@ void fields(ioWriteContext& io, MoContact& contact) {
     io(contact.trimStage());
 }
 
+void fields(ioWriteContext& io, DagNodeInstance& instance) {
+    io.writeReference(instance.node());
+    writePath(io, instance.path());
+}
+/// Invalid where the file doesn't have the way to it.
+void fields(ioReadContext& io, DagNodeInstance& instance) {
+    auto* node = io.getReference<Dag_node>();
+    const auto path = readPath(io);
+    instance =
+        node && path ? DagNodeInstance(node, path->nodes.empty() ? nullptr : &*path) : DagNodeInstance();
+}
+
 MO_Curve_on_Surface* readOwnedCurve(ioReadContext& io) {
     auto* curve = io.lookAtReference<MO_Curve_on_Surface>();
     return curve && curve->surfaceNode ? curve : nullptr;

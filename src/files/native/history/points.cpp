@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "construction/points_in_space.h"
-#include "construction/points_on_meshes.h"
-#include "construction/points_on_nodes.h"
+#include "construction/points/points_in_space.h"
+#include "construction/points/points_on_meshes.h"
+#include "construction/points/points_on_nodes.h"
 #include "files/native/history/paths.h"
 #include "files/native/registry.h"
 

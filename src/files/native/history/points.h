@@ -1,4 +1,4 @@
-// What files have of a construction point. It is stored by the list of fields of whoever holds it: see construction/points.h.
+// What files have of a construction point. It is stored by the list of fields of whoever holds it: see construction/points/points.h.
 #pragma once
 
 class ioWriteContext;

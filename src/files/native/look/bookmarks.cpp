@@ -1,5 +1,5 @@
 // View bookmarks, behind their groups.
-#include "display/bookmarks.h"
+#include "display/views/bookmarks.h"
 
 #include <algorithm>
 #include <type_traits>

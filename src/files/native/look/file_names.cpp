@@ -6,7 +6,7 @@
 
 #include "files/native/embedded.h"
 #include "files/native/registry.h"
-#include "shading/file_names.h"
+#include "shading/textures/file_names.h"
 
 namespace {
 

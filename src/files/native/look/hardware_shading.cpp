@@ -1,5 +1,5 @@
 // How the scene's windows are shaded.
-#include "display/hardware_shading.h"
+#include "display/views/hardware_shading.h"
 
 #include "files/native/order.h"
 #include "files/native/registry.h"

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "files/native/model/hangers.h"
 #include "files/native/model/nodes.h"
 #include "files/native/order.h"
@@ -11,7 +11,7 @@
 #include "scene/contents.h"
 #include "scene/hanging/hangers.h"
 #include "scene/walks/walkers.h"
-#include "shading/textures.h"
+#include "shading/textures/textures.h"
 #include "universe/universe.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "files/native/model/active.h"
 
-#include "display/displayables.h"
-#include "display/windows.h"
+#include "display/entities/displayables.h"
+#include "display/views/windows.h"
 #include "files/native/interfaces.h"
 #include "files/native/motion/active.h"
 #include "picking/pick_lists.h"

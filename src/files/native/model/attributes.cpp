@@ -1,5 +1,5 @@
 // What curves and surfaces were built as: the lists of attribute records on their first control nodes.
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "files/native/interfaces.h"
 #include "files/native/model/hangers.h"
 #include "scene/described/curve_attributes.h"

@@ -1,7 +1,7 @@
 // Cameras. Each is one record that several nodes show.
 #include "scene/viewing/cameras.h"
 
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "files/native/model/hangers.h"
 #include "files/native/model/nodes.h"
 #include "files/native/registry.h"

@@ -1,17 +1,23 @@
 // What users put onto a scene to measure by: points on curves and surfaces, and checks between surfaces. They stand behind what
 // they rest on, in the order of their list.
-#include "display/displayables.h"
+#include "display/entities/displayables.h"
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 #include "commands/command.h"
 #include "display/continuity_checks.h"
-#include "display/curve_points.h"
-#include "display/surface_points.h"
+#include "display/entities/curve_points.h"
+#include "display/entities/planes.h"
+#include "display/entities/space_points.h"
+#include "display/entities/surface_points.h"
+#include "display/entities/vectors.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
+#include "picking/pick_lists.h"
+#include "scene/item_kinds.h"
 #include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
@@ -45,6 +51,55 @@ std::unique_ptr<VO_Displayable> readPoint(hpfReadInterface& read, int kind) {
     return curve && curve->surfaceNode == node ? DISP_create_cos_point(curve, u) : nullptr;
 }
 
+// Of what rests on others, these stand before it in the file. One that doesn't come along leaves its place.
+
+void writeSupports(hpfWriteInterface& out, const VO_Displayable& displayable) {
+    out.io(static_cast<int32_t>(displayable.supports.size()));
+    for (const DISP_Support& support : displayable.supports) {
+        qxLinear::Point place;
+        support.on->position(place.data());
+        out.io.writeReference(out.io.isReferenceDefined(support.on) ? support.on : nullptr);
+        out.io(support.isOwn, place);
+    }
+}
+
+std::vector<DISP_Support> readSupports(hpfReadInterface& read) {
+    std::vector<DISP_Support> supports(read.io.getCount());
+    for (DISP_Support& support : supports) {
+        qxLinear::Point place;
+        support.on = read.io.lookAtReference<VO_Displayable>();
+        read.io(support.isOwn, place);
+        if (!support.on) support = {DISP_add_helper_point(place), true};
+    }
+    return supports;
+}
+
+template <class Kind>
+void writeHeld(hpfWriteInterface& out, const VO_Displayable& displayable) {
+    DISP_settle(&displayable);
+    writeSupports(out, displayable);
+    out.io(static_cast<const Kind&>(displayable));
+}
+
+/// A point stays where it was; others can't be without what they rest on.
+template <class Kind>
+std::unique_ptr<VO_Displayable> readHeld(hpfReadInterface& read, std::unique_ptr<Kind> made) {
+    made->supports = readSupports(read);
+    read.io(*made);
+    if (made->isSupported()) return made;
+    qxLinear::Point place;
+    if (made->kind() != DISP_POINT) return nullptr;
+    made->supports.clear();
+    made->position(place.data());
+    return DISP_create_point(place);
+}
+
+std::unique_ptr<VO_Displayable> readOfKind(hpfReadInterface& read, int kind) {
+    if (kind == DISP_POINT) return readHeld(read, std::make_unique<DISP_SpacePoint>());
+    if (kind == DISP_VECTOR) return readHeld(read, std::make_unique<DISP_Vector>(DISP_Support()));
+    return readHeld(read, std::make_unique<DISP_Plane>(DISP_PlaneBy::Axes, std::vector<DISP_Support>()));
+}
+
 void writeCheck(hpfWriteInterface& out, const DISP_ContinuityCheck& check) {
     const MS_CheckSettings& settings = check.settings;
     out.io(check.contacts()[0], check.contacts()[1], settings.angles, settings.curvatures, settings.inSpan);
@@ -63,44 +118,86 @@ std::unique_ptr<VO_Displayable> readCheck(hpfReadInterface& read) {
 
 // ---- What all have
 
+constexpr uint32_t kStoredFlags = DISP_INVISIBLE | DISP_HELPER;
+
 void readDisplayable(hpfReadInterface& read) {
     int32_t kind = 0;
     read.io(kind);
     std::unique_ptr<VO_Displayable> displayable;
-    if (DISP_is_point(static_cast<DISP_Kind>(kind))) displayable = readPoint(read, kind);
+    if (kind == DISP_CURVE_POINT || kind == DISP_SURFACE_POINT || kind == DISP_COS_POINT)
+        displayable = readPoint(read, kind);
+    if (kind == DISP_POINT || kind == DISP_VECTOR || kind == DISP_PLANE) displayable = readOfKind(read, kind);
     if (kind == DISP_CONTINUITY_CHECK) displayable = readCheck(read);
     if (!displayable) return read.io.invalidPacket();
     std::array<uint32_t, 4> uuid{};
     read.io(displayable->layer, displayable->flags, displayable->name, uuid);
-    displayable->flags &= DISP_INVISIBLE;
+    displayable->flags &= kStoredFlags;
     displayable->uuid = qxOS::Uuid(uuid);
+    VO_Displayable* added = displayable.get();
     DISP_add_stored(std::move(displayable));
+    read.io.definePartReferenceId(read.io.getPacketReference(), added);
 }
 const hpfPacketKind displayables("qx.ht.displayable", readDisplayable);
 
 void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
     out.io.startPacket(displayables.name, &displayable);
     out.io(int32_t{displayable.kind()});
-    if (displayable.kind() == DISP_CONTINUITY_CHECK)
-        writeCheck(out, static_cast<const DISP_ContinuityCheck&>(displayable));
-    else
-        writePoint(out, displayable);
-    out.io(displayable.layer, displayable.flags & DISP_INVISIBLE, displayable.name, displayable.uuid.get());
+    switch (displayable.kind()) {
+        case DISP_CONTINUITY_CHECK:
+            writeCheck(out, static_cast<const DISP_ContinuityCheck&>(displayable));
+            break;
+        case DISP_POINT:
+            writeHeld<DISP_SpacePoint>(out, displayable);
+            break;
+        case DISP_VECTOR:
+            writeHeld<DISP_Vector>(out, displayable);
+            break;
+        case DISP_PLANE:
+            writeHeld<DISP_Plane>(out, displayable);
+            break;
+        default:
+            writePoint(out, displayable);
+    }
+    out.io(displayable.layer, displayable.flags & kStoredFlags, displayable.name, displayable.uuid.get());
     out.io.endPacket();
 }
 
 }  // namespace
 
+/// What it rests on is written first, wherever that stands in the list.
 void hpfStoreDisplayables(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.displayables) return;
     const auto isIn = [&](const Dag_node* node, const MO_Curve_on_Surface* curve) {
-        return out.stores(node) && out.io.isReferenceDefined(node) &&
-               (!curve || out.io.isReferenceDefined(curve));
+        return !node || (out.stores(node) && out.io.isReferenceDefined(node) &&
+                         (!curve || out.io.isReferenceDefined(curve)));
     };
-    for (const auto& each : universe.displayables->all)
-        if (!(each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) && isIn(each->node, each->curve) &&
-            (!each->otherNode || isIn(each->otherNode, each->otherCurve)))
-            write(out, *each);
+    const auto canBeStored = [&](const VO_Displayable& each) {
+        return !(each.flags & DISP_INVISIBLE_FOR_DELETE_UNDO) && isIn(each.node, each.curve) &&
+               isIn(each.otherNode, each.otherCurve);
+    };
+    // Of a part of a scene, what lies free in space comes along where it was picked, or something needs it.
+    const auto isWanted = [&](const VO_Displayable& each) {
+        return !out.options.activeOnly || PK_is_picked(ITEM_DISPLAYABLE, &each, DISP_ground_node(&each)) ||
+               DISP_ground_node(&each);
+    };
+    std::unordered_set<const VO_Displayable*> seen;
+    for (const auto& each : universe.displayables->all) {
+        if (!isWanted(*each)) continue;
+        std::vector<const VO_Displayable*> open = {each.get()};
+        while (!open.empty()) {
+            const VO_Displayable* next = open.back();
+            if (seen.insert(next).second)
+                for (const DISP_Support& support : next->supports) open.push_back(support.on);
+            if (open.back() != next) continue;
+            open.pop_back();
+            const auto isWritten = [&](const DISP_Support& support) {
+                return out.io.isReferenceDefined(support.on) || next->canDoWithout(*support.on);
+            };
+            if (!out.io.isReferenceDefined(next) && canBeStored(*next) &&
+                std::ranges::all_of(next->supports, isWritten))
+                write(out, *next);
+        }
+    }
 }
 
 /// The surfaces are as they will be.

@@ -7,7 +7,7 @@
 
 #include "animation/dynamics.h"
 #include "application/lists.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "files/native/model/control_nodes.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"

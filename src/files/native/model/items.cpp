@@ -1,7 +1,7 @@
 #include "files/native/model/items.h"
 
 #include "animation/clusters/clusters.h"
-#include "display/windows.h"
+#include "display/views/windows.h"
 #include "files/native/interfaces.h"
 #include "files/native/model/control_nodes.h"
 #include "meshes/polyset.h"

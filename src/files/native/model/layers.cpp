@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "application/undo.h"
-#include "base/system.h"
+#include "base/os/system.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "scene/layers/table.h"

@@ -9,11 +9,6 @@
 #include "meshes/polyset.h"
 #include "scene/shapes/polysets.h"
 
-template <class Io>
-void fields(Io& io, qxGeom::CompactMesh& mesh) {
-    io(mesh.vertices, mesh.triangles, mesh.normals, mesh.uvs, mesh.triangleNormals, mesh.uvMin, mesh.uvMax);
-}
-
 namespace {
 
 // ---- Meshes
@@ -22,11 +17,7 @@ void readMesh(hpfReadInterface& read) {
     auto* mesh = new MO_Mesh;
     read.io.defineReference<MO_meshFree>(mesh);
     read.io(mesh->drawFlags, mesh->flatShaded, mesh->mesh);
-    const size_t vertices = mesh->mesh.vertices.size();
-    const auto fits = [](const auto& rows, size_t count) { return rows.empty() || rows.size() == count; };
-    if (!meshIsSound(mesh->mesh) || !fits(mesh->mesh.normals, vertices) || !fits(mesh->mesh.uvs, vertices) ||
-        !fits(mesh->mesh.triangleNormals, mesh->mesh.triangles.size()))
-        return read.io.rejectPacket();
+    if (!meshIsSound(mesh->mesh)) return read.io.rejectPacket();
     MO_meshEnsureNormals(mesh);
 }
 const hpfPacketKind meshes("qx.ht.mesh", readMesh);

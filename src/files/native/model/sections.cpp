@@ -1,5 +1,5 @@
 // Where a scene is cut.
-#include "construction/section_planes.h"
+#include "construction/points/section_planes.h"
 
 #include <algorithm>
 #include <array>

@@ -4,10 +4,10 @@
 #include <unordered_set>
 #include <utility>
 
-#include "construction/trim_records.h"
 #include "files/native/model/hangers.h"
 #include "files/native/model/nodes.h"
 #include "files/native/registry.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/surface_curves.h"

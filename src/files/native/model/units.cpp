@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "application/tolerances.h"
-#include "display/unit_options.h"
-#include "display/units.h"
+#include "display/views/unit_options.h"
+#include "display/views/units.h"
 #include "files/native/order.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"

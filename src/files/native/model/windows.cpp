@@ -1,9 +1,9 @@
 // Modelling windows, with the layers that they lie in. They stand behind the graph, which brings their cameras.
-#include "display/windows.h"
+#include "display/views/windows.h"
 
 #include <algorithm>
 
-#include "display/camera_list.h"
+#include "display/views/camera_list.h"
 #include "files/native/model/hangers.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"

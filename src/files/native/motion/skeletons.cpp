@@ -5,7 +5,7 @@
 #include "animation/constraints/constraints.h"
 #include "animation/skeletons/handles.h"
 #include "animation/skeletons/joints.h"
-#include "base/memory.h"
+#include "base/os/memory.h"
 #include "construction/dependence.h"
 #include "files/native/model/hangers.h"
 #include "files/native/model/nodes.h"

@@ -1,0 +1,516 @@
+#include "meshes/cut.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numeric>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "nurbs/numbers/triangulation.h"
+
+namespace qxGeom {
+
+namespace {
+
+using qxLinear::Point;
+using qxLinear::Vector;
+using Weights = std::array<double, 3>;
+
+uint64_t sideKey(int32_t a, int32_t b) {
+    if (a > b) std::swap(a, b);
+    return uint64_t(uint32_t(a)) << 32 | uint32_t(b);
+}
+
+/// A place of a line: on a corner of the mesh, on a side, or inside a triangle.
+struct Node {
+    enum Kind { Corner, Side, Inside } kind;
+    int32_t a, b;          ///< the corner twice, the side's lower and higher end, or the triangle
+    double share = 0;      ///< from a to b
+    Weights weights = {};  ///< in the triangle
+    Point at;
+    int32_t vertex = -1;
+};
+
+/// Numbers that hang together.
+class Groups {
+ public:
+    explicit Groups(size_t count) : m_up(count) { std::iota(m_up.begin(), m_up.end(), 0); }
+    int32_t of(int32_t i) {
+        while (m_up[i] != i) i = m_up[i] = m_up[m_up[i]];
+        return i;
+    }
+    void join(int32_t a, int32_t b) {
+        a = of(a), b = of(b);
+        m_up[std::max(a, b)] = std::min(a, b);
+    }
+
+ private:
+    std::vector<int32_t> m_up;
+};
+
+class Cutter {
+ public:
+    Cutter(const CompactMesh& mesh, const MeshPlaces& places, double tolerance)
+        : m_mesh(mesh),
+          m_places(places),
+          m_joined(meshJoined(mesh, m_places)),
+          m_around(m_joined),
+          m_tolerance(tolerance) {
+        m_sources.resize(mesh.triangles.size());
+        std::iota(m_sources.begin(), m_sources.end(), 0);
+    }
+
+    MeshCut run(std::span<const MeshLine> lines) {
+        for (const MeshLine& line : lines) lay(line);
+        std::map<int32_t, Touched> touched = std::move(m_touched);
+        for (auto& [side, nodes] : m_onSides) {
+            std::ranges::sort(nodes, {}, [&](int32_t node) { return m_nodes[node].share; });
+            const Node& node = m_nodes[nodes[0]];
+            for (const int32_t triangle : m_around.around(node.a))
+                if (hasCorner(triangle, node.b)) touched[triangle];
+        }
+        for (auto& [triangle, what] : touched) divide(triangle, what);
+        for (const auto& [from, to] : m_alongSides) cutSide(from, to);
+        part();
+        MeshCut cut;
+        findPieces(cut);
+        cut.gaps = m_gaps;
+        cut.mesh = withLooks();
+        return cut;
+    }
+
+ private:
+    using Line = std::pair<int32_t, int32_t>;
+    struct Touched {
+        std::vector<int32_t> inside;
+        std::vector<Line> lines;
+    };
+
+    Point placeOf(int32_t vertex) const { return Point(m_joined.vertices[vertex].data()); }
+    bool hasCorner(int32_t triangle, int32_t vertex) const {
+        const Triangle& t = m_joined.triangles[triangle];
+        return t[0] == vertex || t[1] == vertex || t[2] == vertex;
+    }
+    bool liesOn(const Node& node, int32_t triangle) const {
+        if (node.kind == Node::Inside) return node.a == triangle;
+        return hasCorner(triangle, node.a) && hasCorner(triangle, node.b);
+    }
+
+    // ---- Lines become nodes, and pieces of lines in triangles
+
+    int32_t add(const Node& node, std::vector<int32_t>& near) {
+        for (const int32_t known : near)
+            if (node.kind == Node::Corner || distance(m_nodes[known].at, node.at) <= m_tolerance / 4)
+                return known;
+        near.push_back(int32_t(m_nodes.size()));
+        m_nodes.push_back(node);
+        return near.back();
+    }
+
+    int32_t nodeAt(const MeshCoordinate& place) {
+        const Triangle& t = m_joined.triangles[place.triangle];
+        const Point at(place.point);
+        Node node{Node::Inside, place.triangle, -1, 0, {}, at};
+        std::ranges::copy(place.weights, node.weights.begin());
+        double nearest = m_tolerance;
+        for (const int32_t corner : t)
+            if (const double away = distance(placeOf(corner), at); away <= nearest) {
+                nearest = away;
+                node = {Node::Corner, corner, corner, 0, {}, placeOf(corner), corner};
+            }
+        if (node.kind == Node::Corner) return add(node, m_onCorners[node.a]);
+        for (int k = 0; k < 3; ++k) {
+            const auto [a, b] = std::minmax({t[k], t[(k + 1) % 3]});
+            const Vector side = placeOf(b) - placeOf(a);
+            if (!(side.length2() > 0)) continue;
+            const double share = std::clamp(dot(at - placeOf(a), side) / side.length2(), 0.0, 1.0);
+            const Point foot = placeOf(a) + side * share;
+            if (const double away = distance(foot, at); away <= nearest) {
+                nearest = away;
+                node = {Node::Side, a, b, share, {}, foot};
+            }
+        }
+        if (node.kind == Node::Side) return add(node, m_onSides[sideKey(node.a, node.b)]);
+        return add(node, m_touched[place.triangle].inside);
+    }
+
+    /// A triangle that two nodes lie on, or -1.
+    int32_t triangleUnder(const Node& a, const Node& b) const {
+        if (a.kind == Node::Inside) return liesOn(b, a.a) ? a.a : -1;
+        for (const int32_t triangle : m_around.around(a.a))
+            if (liesOn(a, triangle) && liesOn(b, triangle)) return triangle;
+        return -1;
+    }
+
+    void lay(const MeshLine& line) {
+        int32_t last = -1;
+        for (const MeshCoordinate& place : line) {
+            if (place.triangle < 0 || place.triangle >= int32_t(m_joined.triangles.size())) continue;
+            const int32_t node = nodeAt(place);
+            if (last >= 0 && node != last) connect(last, node);
+            last = node;
+        }
+    }
+
+    void connect(int32_t from, int32_t to) {
+        const Node &a = m_nodes[from], &b = m_nodes[to];
+        const int32_t triangle = triangleUnder(a, b);
+        if (triangle < 0) {
+            ++m_gaps;
+            return;
+        }
+        if (a.kind != Node::Inside && b.kind != Node::Inside) {
+            const Triangle& t = m_joined.triangles[triangle];
+            for (int k = 0; k < 3; ++k) {
+                const auto isOnSide = [&](const Node& node) {
+                    const int32_t c = t[k], d = t[(k + 1) % 3];
+                    return (node.a == c || node.a == d) && (node.b == c || node.b == d);
+                };
+                if (!isOnSide(a) || !isOnSide(b)) continue;
+                m_alongSides.emplace_back(from, to);
+                return;
+            }
+        }
+        m_touched[triangle].lines.emplace_back(from, to);
+    }
+
+    // ---- Triangles fall into smaller ones
+
+    int32_t vertexOf(int32_t number) {
+        Node& node = m_nodes[number];
+        if (node.vertex < 0) {
+            node.vertex = int32_t(m_joined.vertices.size());
+            m_joined.vertices.push_back({float(node.at[0]), float(node.at[1]), float(node.at[2])});
+            m_nodeOf[node.vertex] = number;
+        }
+        return node.vertex;
+    }
+
+    Weights weightsIn(const Triangle& t, const Node& node) const {
+        if (node.kind == Node::Inside) return node.weights;
+        Weights weights = {};
+        for (int k = 0; k < 3; ++k) {
+            if (t[k] == node.a) weights[k] = 1 - node.share;
+            if (t[k] == node.b && node.kind == Node::Side) weights[k] = node.share;
+        }
+        return weights;
+    }
+
+    void divide(int32_t triangle, Touched& touched) {
+        using nurbs::Triangulation;
+        const Triangle t = m_joined.triangles[triangle];
+        // Its picture in the plane. One without much of an area is drawn with one.
+        constexpr double kSize = 1 << 26;
+        const Vector u = placeOf(t[1]) - placeOf(t[0]), v = placeOf(t[2]) - placeOf(t[0]);
+        const double longest = std::max({u.length(), v.length(), (v - u).length()}),
+                     area = qxLinear::cross(u, v).length();
+        std::array<std::array<double, 2>, 3> drawn = {{{0, 0}, {1, 0}, {0, 1}}};
+        if (area > 1e-5 * longest * longest)
+            drawn = {{{0, 0},
+                      {u.length() / longest, 0},
+                      {dot(u, v) / u.length() / longest, area / u.length() / longest}}};
+        const auto pictureOf = [&](const Weights& w) {
+            double at[2] = {};
+            for (int k = 0; k < 3; ++k)
+                for (int i = 0; i < 2; ++i) at[i] += w[k] * drawn[k][i] * kSize;
+            return Triangulation::Point{int32_t(std::lround(at[0])), int32_t(std::lround(at[1]))};
+        };
+
+        Triangulation net(16);
+        std::vector<int32_t> vertices(Triangulation::kFirst, -1);
+        std::unordered_map<int32_t, int> known;
+        const auto addPoint = [&](int32_t vertex, const Weights& weights) {
+            if (const auto it = known.find(vertex); it != known.end()) return it->second;
+            const int point = net.add(pictureOf(weights));
+            if (point >= int(vertices.size())) vertices.resize(point + 1, -1);
+            if (vertices[point] < 0) vertices[point] = vertex;
+            return known[vertex] = point;
+        };
+        const auto addNode = [&](int32_t node) {
+            const Weights weights = weightsIn(t, m_nodes[node]);
+            return addPoint(vertexOf(node), weights);
+        };
+
+        for (int k = 0; k < 3; ++k) {
+            Weights weights = {};
+            weights[k] = 1;
+            addPoint(t[k], weights);
+        }
+        for (int k = 0; k < 3; ++k) {
+            const int32_t from = t[k], to = t[(k + 1) % 3];
+            int last = known[from];
+            const auto goOn = [&](int point) { net.fix(last, point, true), last = point; };
+            if (const auto it = m_onSides.find(sideKey(from, to)); it != m_onSides.end()) {
+                std::vector<int32_t> nodes = it->second;
+                if (from > to) std::ranges::reverse(nodes);
+                for (const int32_t node : nodes) goOn(addNode(node));
+            }
+            goOn(known[to]);
+        }
+        for (const int32_t node : touched.inside) addNode(node);
+        addCrossings(triangle, touched.lines, pictureOf);
+        for (const auto& [from, to] : touched.lines) {
+            const int a = addNode(from), b = addNode(to);
+            if (a != b && !net.fix(a, b, false)) ++m_gaps;
+        }
+        net.markInside();
+
+        bool isFirst = true;
+        for (const Triangulation::Triangle& each : net.triangles()) {
+            if (!each.inside) continue;
+            const Triangle smaller = {vertices[each.corner[0]], vertices[each.corner[1]],
+                                      vertices[each.corner[2]]};
+            for (int k = 0; k < 3; ++k)
+                if ((each.fixed >> k & 1) && !(each.border >> k & 1))
+                    m_cutSides.insert(sideKey(smaller[(k + 1) % 3], smaller[(k + 2) % 3]));
+            if (std::exchange(isFirst, false)) {
+                m_joined.triangles[triangle] = smaller;
+            } else {
+                m_joined.triangles.push_back(smaller);
+                m_sources.push_back(triangle);
+            }
+        }
+    }
+
+    /// Lines that cross each other in a triangle get a node there.
+    template <class PictureOf>
+    void addCrossings(int32_t triangle, std::vector<Line>& lines, const PictureOf& pictureOf) {
+        const Triangle t = m_joined.triangles[triangle];
+        const auto at = [&](int32_t node) { return pictureOf(weightsIn(t, m_nodes[node])); };
+        const auto side = [](auto o, auto a, auto b) {
+            return double(a.x - o.x) * (b.y - o.y) - double(a.y - o.y) * (b.x - o.x);
+        };
+        for (size_t i = 0; i < lines.size(); ++i)
+            for (size_t j = 0; j < i; ++j) {
+                const auto [a, b] = lines[i];
+                const auto [c, d] = lines[j];
+                if (a == c || a == d || b == c || b == d) continue;
+                const auto pa = at(a), pb = at(b), pc = at(c), pd = at(d);
+                const double fromA = side(pc, pd, pa), fromB = side(pc, pd, pb);
+                if (!(fromA * fromB < 0 && side(pa, pb, pc) * side(pa, pb, pd) < 0)) continue;
+                const double share = fromA / (fromA - fromB);
+                const Weights wa = weightsIn(t, m_nodes[a]), wb = weightsIn(t, m_nodes[b]);
+                Node node{Node::Inside, triangle, -1, 0, {}, {}};
+                for (int k = 0; k < 3; ++k) node.weights[k] = wa[k] + share * (wb[k] - wa[k]);
+                node.at = m_nodes[a].at + (m_nodes[b].at - m_nodes[a].at) * share;
+                const int32_t number = int32_t(m_nodes.size());
+                m_nodes.push_back(node);
+                lines[i] = {a, number}, lines[j] = {c, number};
+                lines.emplace_back(number, b), lines.emplace_back(number, d);
+            }
+    }
+
+    /// The line runs along a side, from node to node.
+    void cutSide(int32_t from, int32_t to) {
+        const Node &a = m_nodes[from], &b = m_nodes[to];
+        const Node& onSide = b.kind == Node::Side ? b : a;
+        const int32_t low = onSide.kind == Node::Side ? onSide.a : std::min(a.a, b.a),
+                      high = onSide.kind == Node::Side ? onSide.b : std::max(a.a, b.a);
+        const auto shareOf = [low](const Node& node) {
+            return node.kind == Node::Side ? node.share : node.a == low ? 0.0 : 1.0;
+        };
+        double first = shareOf(a), last = shareOf(b);
+        int32_t vertex = vertexOf(from), end = vertexOf(to);
+        if (first > last) std::swap(first, last), std::swap(vertex, end);
+        if (const auto it = m_onSides.find(sideKey(low, high)); it != m_onSides.end())
+            for (const int32_t node : it->second)
+                if (m_nodes[node].share > first && m_nodes[node].share < last)
+                    m_cutSides.insert(sideKey(vertex, vertexOf(node))), vertex = vertexOf(node);
+        m_cutSides.insert(sideKey(vertex, end));
+    }
+
+    // ---- Both sides of the cut part
+
+    /// Around each vertex of the cut, triangles that hang together without crossing it keep one copy of the vertex.
+    void part() {
+        std::vector<char> isCut(m_joined.vertices.size());
+        for (const uint64_t side : m_cutSides) isCut[side >> 32] = isCut[uint32_t(side)] = 1;
+        struct Corner {
+            int32_t vertex, triangle;
+        };
+        std::vector<Corner> corners;
+        for (int32_t i = 0; i < int32_t(m_joined.triangles.size()); ++i)
+            for (const int32_t vertex : m_joined.triangles[i])
+                if (isCut[vertex]) corners.push_back({vertex, i});
+        std::ranges::stable_sort(corners, {}, &Corner::vertex);
+
+        m_origins.resize(m_joined.vertices.size());
+        std::iota(m_origins.begin(), m_origins.end(), 0);
+        std::vector<Triangle> parted = m_joined.triangles;
+        for (size_t first = 0, last; first < corners.size(); first = last) {
+            const int32_t vertex = corners[first].vertex;
+            for (last = first; last < corners.size() && corners[last].vertex == vertex;) ++last;
+            Groups groups(last - first);
+            std::unordered_map<int32_t, int32_t> across;  // of a side, by its other end
+            for (size_t i = first; i < last; ++i)
+                for (const int32_t other : m_joined.triangles[corners[i].triangle]) {
+                    if (other == vertex || m_cutSides.contains(sideKey(vertex, other))) continue;
+                    const auto [known, isNew] = across.try_emplace(other, int32_t(i - first));
+                    if (!isNew) groups.join(known->second, int32_t(i - first));
+                }
+            std::unordered_map<int32_t, int32_t> copies;
+            for (size_t i = first; i < last; ++i) {
+                const int32_t group = groups.of(int32_t(i - first));
+                if (group == 0) continue;
+                const auto [copy, isNew] = copies.try_emplace(group, int32_t(m_joined.vertices.size()));
+                if (isNew) {
+                    m_joined.vertices.push_back(Float3(m_joined.vertices[vertex]));
+                    m_origins.push_back(vertex);
+                }
+                std::ranges::replace(parted[corners[i].triangle], vertex, copy->second);
+            }
+        }
+        m_joined.triangles = std::move(parted);
+    }
+
+    /// Pieces are numbered by their first triangle.
+    void findPieces(MeshCut& cut) const {
+        const std::vector<Triangle>& triangles = m_joined.triangles;
+        Groups groups(m_joined.vertices.size());
+        for (const Triangle& t : triangles) groups.join(t[0], t[1]), groups.join(t[0], t[2]);
+        joinCrumbs(groups);
+        std::unordered_map<int32_t, int32_t> numbers;
+        cut.pieces.reserve(triangles.size());
+        for (const Triangle& t : triangles)
+            cut.pieces.push_back(numbers.try_emplace(groups.of(t[0]), int32_t(numbers.size())).first->second);
+        cut.pieceCount = int32_t(numbers.size());
+    }
+
+    /// What lies between lines that should be one, or between a line and the border, isn't a piece that anybody wants.
+    void joinCrumbs(Groups& groups) const {
+        struct Size {
+            double area = 0;
+            qx::Box box;
+        };
+        std::unordered_map<int32_t, Size> sizes;
+        for (size_t i = m_mesh.vertices.size(); i < m_joined.vertices.size(); ++i)
+            sizes[groups.of(int32_t(i))];
+        for (size_t i = 0; i < m_origins.size(); ++i)
+            if (m_origins[i] != int32_t(i)) sizes[groups.of(m_origins[i])];
+        for (const Triangle& t : m_joined.triangles) {
+            const auto size = sizes.find(groups.of(t[0]));
+            if (size == sizes.end()) continue;
+            for (const int32_t corner : t) size->second.box.include(placeOf(corner));
+            size->second.area +=
+                qxLinear::cross(placeOf(t[1]) - placeOf(t[0]), placeOf(t[2]) - placeOf(t[0])).length() / 2;
+        }
+        std::unordered_set<int32_t> crumbs;
+        for (const auto& [group, size] : sizes)
+            if (!size.box.isEmpty() && size.area <= m_tolerance * distance(size.box.min(), size.box.max()))
+                crumbs.insert(group);
+        if (crumbs.empty()) return;
+        for (size_t i = 0; i < m_origins.size(); ++i) {
+            const int32_t here = groups.of(int32_t(i)), there = groups.of(m_origins[i]);
+            if (here != there && (crumbs.contains(here) != crumbs.contains(there))) {
+                groups.join(here, there);
+                crumbs.erase(here), crumbs.erase(there);
+            }
+        }
+    }
+
+    // ---- Normals and texture coordinates as the mesh had them
+
+    /// Where vertices lie in one place and differ in how they look, they are several again.
+    CompactMesh withLooks() const {
+        CompactMesh result;
+        result.vertices = m_mesh.vertices;
+        result.normals = m_mesh.normals;
+        result.uvs = m_mesh.uvs;
+        std::ranges::copy(m_mesh.uvMin, result.uvMin);
+        std::ranges::copy(m_mesh.uvMax, result.uvMax);
+        std::map<std::array<int32_t, 3>, int32_t> made;  // by place, and the vertices between which it lies
+        for (size_t i = 0; i < m_joined.triangles.size(); ++i) {
+            const Triangle &source = m_mesh.triangles[m_sources[i]], places = m_places.corners(source);
+            Triangle& triangle = result.triangles.emplace_back();
+            for (int k = 0; k < 3; ++k) {
+                const int32_t vertex = m_joined.triangles[i][k], origin = m_origins[vertex];
+                const auto corner = std::ranges::find(places, origin) - places.begin();
+                Weights weights = {};
+                std::array<int32_t, 3> key = {vertex, -1, -1};
+                if (corner < 3) {
+                    if (vertex == origin) {
+                        triangle[k] = source[corner];
+                        continue;
+                    }
+                    weights[corner] = 1;
+                    key[1] = source[corner];
+                } else {
+                    weights = weightsIn(places, m_nodes[m_nodeOf.at(origin)]);
+                    for (int c = 0, found = 1; c < 3 && found < 3; ++c)
+                        if (weights[c] != 0) key[found++] = source[c];
+                    if (key[1] > key[2]) std::swap(key[1], key[2]);
+                }
+                const auto [known, isNew] = made.try_emplace(key, int32_t(result.vertices.size()));
+                if (isNew) addVertex(result, m_joined.vertices[vertex], source, weights);
+                triangle[k] = known->second;
+            }
+        }
+        return result;
+    }
+    void addVertex(CompactMesh& result, const Float3& at, const Triangle& source,
+                   const Weights& weights) const {
+        const auto mean = [&](const auto& values) {
+            auto sum = values[source[0]];
+            for (size_t i = 0; i < sum.size(); ++i)
+                sum[i] = float(weights[0] * values[source[0]][i] + weights[1] * values[source[1]][i] +
+                               weights[2] * values[source[2]][i]);
+            return sum;
+        };
+        result.vertices.push_back(at);
+        if (!m_mesh.uvs.empty()) result.uvs.push_back(mean(m_mesh.uvs));
+        if (m_mesh.normals.empty()) return;
+        Vector normal(mean(m_mesh.normals).data());
+        normal.normalize();
+        result.normals.push_back({float(normal[0]), float(normal[1]), float(normal[2])});
+    }
+
+    const CompactMesh& m_mesh;
+    const MeshPlaces& m_places;
+    CompactMesh m_joined;  ///< at first the mesh with one vertex for each place, then what it is cut into
+    const MeshAdjVertices m_around;
+    const double m_tolerance;
+    int32_t m_gaps = 0;
+
+    std::vector<Node> m_nodes;
+    std::unordered_map<int32_t, std::vector<int32_t>> m_onCorners;
+    std::unordered_map<uint64_t, std::vector<int32_t>> m_onSides;
+    std::map<int32_t, Touched> m_touched;
+    std::vector<Line> m_alongSides;
+    std::unordered_set<uint64_t> m_cutSides;
+    std::unordered_map<int32_t, int32_t> m_nodeOf;  ///< by vertex
+    std::vector<int32_t> m_sources;                 ///< for each triangle of which one it was a part
+    std::vector<int32_t> m_origins;                 ///< for each vertex of which one it is a copy, or itself
+};
+
+}  // namespace
+
+MeshCut meshCut(const CompactMesh& mesh, const MeshPlaces& places, std::span<const MeshLine> lines,
+                double tolerance) {
+    return Cutter(mesh, places, std::max(tolerance, 0.0)).run(lines);
+}
+
+CompactMesh meshWithout(const CompactMesh& mesh, const std::vector<char>& isRemoved) {
+    CompactMesh rest;
+    std::ranges::copy(mesh.uvMin, rest.uvMin);
+    std::ranges::copy(mesh.uvMax, rest.uvMax);
+    std::vector<int32_t> numbers(mesh.vertices.size(), -1);
+    for (size_t i = 0; i < mesh.triangles.size(); ++i) {
+        if (isRemoved[i]) continue;
+        Triangle& triangle = rest.triangles.emplace_back(mesh.triangles[i]);
+        for (int32_t& corner : triangle) {
+            int32_t& number = numbers[corner];
+            if (number < 0) {
+                number = int32_t(rest.vertices.size());
+                rest.vertices.push_back(mesh.vertices[corner]);
+                if (!mesh.normals.empty()) rest.normals.push_back(mesh.normals[corner]);
+                if (!mesh.uvs.empty()) rest.uvs.push_back(mesh.uvs[corner]);
+            }
+            corner = number;
+        }
+        if (!mesh.triangleNormals.empty()) rest.triangleNormals.push_back(mesh.triangleNormals[i]);
+    }
+    return rest;
+}
+
+}  // namespace qxGeom

@@ -1,0 +1,363 @@
+#include "meshes/lines.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+namespace qxGeom {
+
+namespace {
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+/// Where a line goes through the mesh: its points, and how far up and down the mesh is looked for there.
+struct Station {
+    Point at;
+    Vector up;
+};
+
+/// A part of a chain along which the line goes on.
+struct Run {
+    struct Point {
+        MeshCoordinate place;
+        double along;   ///< by the stations' numbers
+        double height;  ///< above the line
+    };
+    std::vector<Point> points;
+
+    double from() const { return points.front().along; }
+    double to() const { return points.back().along; }
+    double heightAt(double along) const {
+        const size_t i = behind(along);
+        return std::lerp(points[i - 1].height, points[i].height, shareOf(i, along));
+    }
+    /// Between two points the line lies on a triangle of one of them.
+    Point at(double along, const CompactMesh& mesh) const {
+        const size_t i = behind(along);
+        const Point &a = points[i - 1], &b = points[i];
+        const double share = shareOf(i, along);
+        Point middle{{}, along, std::lerp(a.height, b.height, share)};
+        const qxLinear::Point from(a.place.point),
+            at = from + (qxLinear::Point(b.place.point) - from) * share;
+        double nearest = HUGE_VAL;
+        for (const int32_t triangle : {a.place.triangle, b.place.triangle}) {
+            const Triangle& t = mesh.triangles[triangle];
+            const qxLinear::Point corner(mesh.vertices[t[0]].data());
+            const Vector u = qxLinear::Point(mesh.vertices[t[1]].data()) - corner,
+                         v = qxLinear::Point(mesh.vertices[t[2]].data()) - corner, p = at - corner;
+            const TrianglePlace place = nearestOnTriangle(u.data(), v.data(), p.data());
+            if (!(place.distance2 < nearest)) continue;
+            nearest = place.distance2;
+            middle.place.triangle = triangle;
+            std::ranges::copy(place.weights, middle.place.weights);
+        }
+        std::copy_n(at.data(), 3, middle.place.point);
+        return middle;
+    }
+
+ private:
+    size_t behind(double along) const {
+        const auto next = std::ranges::lower_bound(points, along, {}, &Point::along);
+        return std::clamp<size_t>(next - points.begin(), 1, points.size() - 1);
+    }
+    double shareOf(size_t i, double along) const {
+        const double way = points[i].along - points[i - 1].along;
+        return way > 0 ? std::clamp((along - points[i - 1].along) / way, 0.0, 1.0) : 0;
+    }
+};
+
+/// Where the points turn back behind the first one; else the last of them. What rounding makes of two points in one place is no turn.
+size_t turnBehind(std::span<const Run::Point> points, size_t first) {
+    constexpr double kRounding = 1e-7;
+    size_t farthest = first;
+    double direction = 0;
+    for (size_t i = first + 1; i < points.size(); ++i) {
+        const double way = points[i].along - points[farthest].along;
+        if (direction == 0 && std::abs(way) > kRounding) direction = way > 0 ? 1 : -1;
+        if (direction * way >= 0)
+            farthest = i;
+        else if (direction * way < -kRounding)
+            return farthest;
+    }
+    return points.size() - 1;
+}
+
+/// A closed line starts and ends in one place. Chains that pass it are cut there.
+std::vector<std::vector<Run::Point>> cutAtStart(const std::vector<Run::Point>& points, double length) {
+    std::vector<std::vector<Run::Point>> parts(1);
+    for (const Run::Point& point : points) {
+        if (parts.back().empty() || std::abs(point.along - parts.back().back().along) <= length / 2) {
+            parts.back().push_back(point);
+            continue;
+        }
+        const Run::Point last = parts.back().back();
+        const double end = last.along > point.along ? length : 0;
+        const bool isLast = std::abs(last.along - end) <= std::abs(point.along - (length - end));
+        Run::Point between = isLast ? last : point;
+        between.along = end;
+        parts.back().push_back(between);
+        between.along = length - end;
+        parts.push_back({between, point});
+    }
+    return parts;
+}
+
+std::vector<Run> runsOf(const std::vector<MeshChain>& chains, const CompactMesh& strip) {
+    const int32_t stations = int32_t(strip.vertices.size()) / 2;
+    const bool isClosed = strip.vertices[0] == strip.vertices[2 * stations - 2];
+    std::vector<Run> runs;
+    for (const MeshChain& chain : chains) {
+        std::vector<Run::Point> points;
+        for (const MeshChain::Point& point : chain.points) {
+            Run::Point each{point.first, 0, 0};
+            for (int k = 0; k < 3; ++k) {
+                const int32_t vertex = strip.triangles[point.second.triangle][k];
+                each.along += point.second.weights[k] * (vertex / 2);
+                each.height += point.second.weights[k] * (vertex % 2 == 0 ? -1 : 1);
+            }
+            points.push_back(each);
+        }
+        for (std::vector<Run::Point>& part : cutAtStart(points, isClosed ? stations - 1 : HUGE_VAL))
+            for (size_t first = 0, last; first + 1 < part.size(); first = last) {
+                last = turnBehind(part, first);
+                Run run{{part.begin() + first, part.begin() + last + 1}};
+                if (run.from() > run.to()) std::ranges::reverse(run.points);
+                if (run.from() == run.to()) continue;
+                for (size_t i = 1; i < run.points.size(); ++i)
+                    run.points[i].along = std::max(run.points[i].along, run.points[i - 1].along);
+                runs.push_back(std::move(run));
+            }
+    }
+    std::ranges::stable_sort(runs, {}, &Run::from);
+    return runs;
+}
+
+/// The parts of a run where none of the others is nearer to the line.
+std::vector<MeshLine> nearestParts(const std::vector<Run>& runs, size_t number, const CompactMesh& mesh) {
+    Run run = runs[number];
+    std::vector<const Run*> others;
+    for (size_t i = 0; i < runs.size() && runs[i].from() < run.to(); ++i)
+        if (i != number && runs[i].to() > run.from()) others.push_back(&runs[i]);
+    // Others start and end between its points, too.
+    std::vector<Run::Point> ends;
+    for (const Run* other : others)
+        for (const double end : {other->from(), other->to()})
+            if (run.from() < end && end < run.to()) ends.push_back(run.at(end, mesh));
+    run.points.insert(run.points.end(), ends.begin(), ends.end());
+    std::ranges::stable_sort(run.points, {}, &Run::Point::along);
+
+    const auto isNearest = [&](double along) {
+        const double height = std::abs(run.heightAt(along));
+        return std::ranges::none_of(others, [&](const Run* other) {
+            return other->from() < along && along < other->to() && std::abs(other->heightAt(along)) < height;
+        });
+    };
+    std::vector<MeshLine> parts;
+    bool goesOn = false;
+    for (size_t i = 1; i < run.points.size(); ++i) {
+        const Run::Point &from = run.points[i - 1], &to = run.points[i];
+        // Straight up and down it goes where the way before did.
+        if (to.along > from.along) {
+            const bool isWanted = isNearest((from.along + to.along) / 2);
+            if (isWanted && !goesOn) parts.push_back({from.place});
+            goesOn = isWanted;
+        }
+        if (goesOn) parts.back().push_back(to.place);
+    }
+    return parts;
+}
+
+/// Parts that touch become one, also across the place where a closed line starts.
+void joinParts(std::vector<MeshLine>& parts) {
+    const auto touch = [](const MeshLine& a, const MeshLine& b) {
+        const Point end(a.back().point), start(b.front().point);
+        return distance2(end, start) <= 1e-20 * (1 + Vector(end).length2());
+    };
+    for (size_t i = 0; i < parts.size(); ++i)
+        for (size_t j = 0; j < parts.size();) {
+            if (i == j || !touch(parts[i], parts[j])) {
+                ++j;
+                continue;
+            }
+            parts[i].insert(parts[i].end(), parts[j].begin() + 1, parts[j].end());
+            parts.erase(parts.begin() + j);
+            if (j < i) --i;
+            j = 0;
+        }
+    for (MeshLine& part : parts)
+        if (touch(part, part)) part.back() = part.front();
+}
+
+std::vector<MeshLine> throughMesh(const SortedMesh& mesh, std::span<const Station> stations) {
+    if (stations.size() < 2) return {};
+    // The strip stands about its first point, where single precision is finest.
+    const Point origin = stations[0].at;
+    CompactMesh strip;
+    for (const Station& station : stations)
+        for (const double side : {-1., 1.}) {
+            const Vector at = station.at + station.up * side - origin;
+            strip.vertices.push_back({float(at[0]), float(at[1]), float(at[2])});
+        }
+    for (int32_t i = 0; i + 3 < int32_t(strip.vertices.size()); i += 2) {
+        strip.triangles.push_back({i, i + 2, i + 3});
+        strip.triangles.push_back({i, i + 3, i + 1});
+    }
+    qxLinear::AffineMatrix place;
+    place.setTranslation(origin);
+    const qx::BoxTree tree = meshOctree(strip);
+    const std::vector<Run> runs = runsOf(meetMeshes(mesh, {strip, tree}, place, 0), strip);
+    std::vector<MeshLine> parts;
+    for (size_t i = 0; i < runs.size(); ++i)
+        std::ranges::move(nearestParts(runs, i, mesh.mesh), std::back_inserter(parts));
+    joinParts(parts);
+    return parts;
+}
+
+std::vector<Point> withoutRepeats(std::span<const Point> line) {
+    std::vector<Point> points;
+    for (const Point& point : line)
+        if (std::isfinite(Vector(point).length2()) && (points.empty() || points.back() != point))
+            points.push_back(point);
+    return points;
+}
+
+struct Foot {
+    MeshCoordinate place;
+    Vector normal;
+    bool isBeyond = false;  ///< the mesh ends before its normal leads to the point
+};
+
+class Feet {
+ public:
+    Feet(const SortedMesh& mesh, const MeshPlaces& places) : m_mesh(mesh), m_places(places) {}
+
+    std::optional<Foot> nearest(const Point& point) const {
+        Foot foot;
+        if (!meshClosestPoint(m_mesh.mesh, m_mesh.tree, point.data(), HUGE_VAL, foot.place)) return {};
+        foot.normal = meshOutward(m_mesh.mesh, m_places, foot.place, true);
+        foot.normal.normalize();
+        return foot;
+    }
+    /// The nearest place of triangles has their normal. The smooth one leads to a place nearby.
+    std::optional<Foot> underNormal(const Point& point) const {
+        constexpr int kSteps = 6;
+        std::optional<Foot> foot = nearest(point);
+        double aside = HUGE_VAL;
+        for (int i = 0; foot && i < kSteps; ++i) {
+            const Vector away = point - Point(foot->place.point);
+            const Vector off = away - foot->normal * dot(away, foot->normal);
+            if (!(off.length() < 0.7 * aside)) break;
+            aside = off.length();
+            const std::optional<Foot> next = nearest(Point(foot->place.point) + off);
+            if (!next) break;
+            foot = next;
+        }
+        if (foot && meshIsOnBorder(m_places, foot->place)) {
+            const Vector away = point - Point(foot->place.point);
+            foot->isBeyond = cross(away, foot->normal).length() > 1e-3 * away.length() + 1e-6;
+        }
+        return foot;
+    }
+
+ private:
+    const SortedMesh& m_mesh;
+    const MeshPlaces& m_places;
+};
+
+/// As far up and down as the line goes from foot to foot: so much may the mesh rise and fall between them.
+std::vector<MeshLine> alongFeet(const SortedMesh& mesh, std::span<const Foot> feet, double least) {
+    std::vector<Station> stations;
+    for (size_t i = 0; i < feet.size(); ++i) {
+        const Point at(feet[i].place.point);
+        double reach = least;
+        if (i > 0) reach = std::max(reach, distance(at, Point(feet[i - 1].place.point)));
+        if (i + 1 < feet.size()) reach = std::max(reach, distance(at, Point(feet[i + 1].place.point)));
+        stations.push_back({at, feet[i].normal * reach});
+    }
+    return throughMesh(mesh, stations);
+}
+
+}  // namespace
+
+std::vector<MeshLine> meshLinesAlong(const SortedMesh& mesh, std::span<const Point> line,
+                                     const Vector& direction) {
+    if (mesh.tree.isEmpty()) return {};
+    Vector up = direction;
+    if (!up.normalize()) return {};
+    qx::Box box = mesh.tree.cells()[0].box;
+    const std::vector<Point> points = withoutRepeats(line);
+    for (const Point& point : points) box.include(point);
+    up *= 1.01 * distance(box.min(), box.max());
+    std::vector<Station> stations;
+    for (const Point& point : points) stations.push_back({point, up});
+    return throughMesh(mesh, stations);
+}
+
+std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlaces& places,
+                                         std::span<const Point> line) {
+    constexpr int kMostHalvings = 8;
+    const Feet finder(mesh, places);
+    const std::vector<Point> points = withoutRepeats(line);
+    std::vector<std::vector<Foot>> ways(1);
+    // Feet that go far while the line takes a small step have jumped, as over a fold: there is no way between them.
+    const auto goOn = [&](auto&& self, const Point& from, const Foot& last, const Point& to, const Foot& next,
+                          int halvings) -> void {
+        const double step = distance(from, to);
+        if (distance(Point(last.place.point), Point(next.place.point)) > 4 * step) {
+            const Point middle = from + (to - from) * 0.5;
+            const std::optional<Foot> between = finder.underNormal(middle);
+            if (halvings < kMostHalvings && between) {
+                self(self, from, last, middle, *between, halvings + 1);
+                self(self, middle, *between, to, next, halvings + 1);
+                return;
+            }
+            ways.emplace_back();
+        }
+        if (next.isBeyond) {
+            // The border is reached before that.
+            if (!last.isBeyond) ways.back().push_back(next), ways.emplace_back();
+            return;
+        }
+        if (last.isBeyond && ways.back().empty()) ways.back().push_back(last);
+        ways.back().push_back(next);
+    };
+    std::optional<Foot> last;
+    for (size_t i = 0; i < points.size(); ++i) {
+        const std::optional<Foot> foot = finder.underNormal(points[i]);
+        if (!foot) return {};
+        if (last)
+            goOn(goOn, points[i - 1], *last, points[i], *foot, 0);
+        else if (!foot->isBeyond)
+            ways.back().push_back(*foot);
+        last = foot;
+    }
+    std::vector<MeshLine> parts;
+    for (const std::vector<Foot>& way : ways)
+        std::ranges::move(alongFeet(mesh, way, 0), std::back_inserter(parts));
+    joinParts(parts);
+    return parts;
+}
+
+std::vector<MeshLine> meshLinesOn(const SortedMesh& mesh, const MeshPlaces& places,
+                                  std::span<const Point> line, double runOn) {
+    std::vector<Point> points = withoutRepeats(line);
+    if (points.size() < 2) return {};
+    const Feet finder(mesh, places);
+    std::vector<Foot> feet;
+    for (const Point& point : points)
+        if (std::optional<Foot> foot = finder.nearest(point)) feet.push_back(*foot);
+    if (feet.size() < 2) return {};
+    if (points.front() != points.back())
+        for (const bool atEnd : {false, true}) {
+            const size_t end = atEnd ? feet.size() - 1 : 0, before = atEnd ? end - 1 : 1;
+            Vector way = Point(feet[end].place.point) - Point(feet[before].place.point);
+            if (!way.normalize()) continue;
+            Foot beyond = feet[end];
+            for (int k = 0; k < 3; ++k) beyond.place.point[k] += way[k] * runOn;
+            feet.insert(atEnd ? feet.end() : feet.begin(), beyond);
+        }
+    return alongFeet(mesh, feet, 2 * runOn);
+}
+
+}  // namespace qxGeom

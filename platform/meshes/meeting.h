@@ -1,0 +1,34 @@
+// Where two triangle meshes meet. Sections, projections, cuts and the meeting with a surface ask it the same with another second
+// mesh.
+#pragma once
+#include "base/linear/matrix.h"
+#include "meshes/closest.h"
+
+namespace qxGeom {
+
+/// A mesh with its triangles sorted, as `meshOctree` does it and MeshCache keeps it.
+struct SortedMesh {
+    const CompactMesh& mesh;
+    const qx::BoxTree& tree;
+};
+
+/// A line that lies on both meshes, straight from point to point. Each piece lies on one triangle of both: on those of the point
+/// before it or of the one behind it.
+struct MeshChain {
+    struct Point {
+        MeshCoordinate first, second;  ///< each in its mesh's own space
+        bool
+            isOnSideOfFirst;  ///< a side of the first mesh pierces the second one there, else the other way round
+    };
+    std::vector<Point> points;
+    bool isClosed = false;  ///< the last point is the first one again
+};
+
+/// The matrix carries the second mesh into the first one's space. Where both lie on each other, no further apart than the tolerance
+/// (in the first one's space), chains run around the area in common; a mesh has none with its copy. The tolerance means nothing
+/// where triangles are hardly larger: it is a fiftieth of a side at most. With 0, meshes that lie on each other still meet in
+/// closed chains, but rounding decides how many.
+std::vector<MeshChain> meetMeshes(const SortedMesh& first, const SortedMesh& second,
+                                  const qxLinear::AffineMatrix& secondToFirst, double tolerance);
+
+}  // namespace qxGeom

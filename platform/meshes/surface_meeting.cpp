@@ -1,0 +1,164 @@
+#include "meshes/surface_meeting.h"
+
+#include <Eigen/LU>
+#include <algorithm>
+
+#include "base/os/tasks.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/triangles/tessellate.h"
+
+namespace qxGeom {
+
+namespace {
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+/// The surface as a mesh about a point of its own, and the parameters of each triangle's corners.
+struct Drawn {
+    CompactMesh mesh;
+    std::vector<std::array<std::array<double, 2>, 3>> parameters;
+    Point origin;
+};
+Drawn draw(const zq_ob& surface, double tolerance) {
+    nurbs::MeshLimits limits;
+    limits.chord = tolerance;
+    const nurbs::Tessellation found = tessellate(&surface, limits);
+    Drawn drawn;
+    for (const nurbs::FaceMesh& face : found.faces) {
+        if (face.vertices.empty()) continue;
+        if (drawn.mesh.vertices.empty()) drawn.origin = Point(face.vertices[0].point);
+        const int32_t first = int32_t(drawn.mesh.vertices.size());
+        for (const nurbs::MeshVertex& vertex : face.vertices) {
+            const Vector at = Point(vertex.point) - drawn.origin;
+            drawn.mesh.vertices.push_back({float(at[0]), float(at[1]), float(at[2])});
+        }
+        for (const auto& [a, b, c] : face.triangles) {
+            drawn.mesh.triangles.push_back({first + a, first + b, first + c});
+            const auto uv = [&](int corner) {
+                const double* at = face.vertices[corner].uv;
+                return std::array{at[0], at[1]};
+            };
+            drawn.parameters.push_back({uv(a), uv(b), uv(c)});
+        }
+    }
+    return drawn;
+}
+
+struct Triangle3 {
+    Triangle3(const CompactMesh& mesh, int32_t triangle) {
+        for (int k = 0; k < 3; ++k) corners[k] = Point(mesh.vertices[mesh.triangles[triangle][k]].data());
+    }
+    Vector normal() const { return cross(corners[1] - corners[0], corners[2] - corners[0]); }
+    TrianglePlace nearest(const Point& point) const {
+        const Vector u = corners[1] - corners[0], v = corners[2] - corners[0], p = point - corners[0];
+        return nearestOnTriangle(u.data(), v.data(), p.data());
+    }
+    Point corners[3];
+};
+
+class Settler {
+ public:
+    Settler(const SortedMesh& mesh, const zq_ob& surface, double reach)
+        : m_mesh(mesh), m_surface(surface), m_reach(reach) {}
+
+    /// Moves a point and its parameters to where mesh and surface agree: along the triangle's side that it lies on, or, inside, at a
+    /// right angle to the chain. False when that leads nowhere.
+    bool settle(bool isOnSide, const Vector& along, SurfaceChain::Point& at) const {
+        constexpr int kTriangles = 6;
+        for (int i = 0; i < kTriangles; ++i) {
+            const Triangle3 triangle(m_mesh.mesh, at.onMesh.triangle);
+            Vector way = cross(triangle.normal(), along);
+            if (isOnSide) {
+                const int far = int(std::ranges::min_element(at.onMesh.weights) - at.onMesh.weights);
+                way = triangle.corners[(far + 2) % 3] - triangle.corners[(far + 1) % 3];
+            }
+            Point point(at.onMesh.point);
+            if (!way.normalize() || !move(way, point, at.uv)) return false;
+            const TrianglePlace place = triangle.nearest(point);
+            std::copy_n(point.data(), 3, at.onMesh.point);
+            std::ranges::copy(place.weights, at.onMesh.weights);
+            const double rounding = 1e-11 * (m_reach + Vector(point).length());
+            if (place.distance2 <= rounding * rounding) return true;
+            // It has left the triangle, and goes on from another one.
+            if (!meshClosestPoint(m_mesh.mesh, m_mesh.tree, point.data(), m_reach, at.onMesh)) return false;
+            isOnSide = false;
+        }
+        return false;
+    }
+
+ private:
+    bool move(const Vector& way, Point& point, double* uv) const {
+        constexpr int kSteps = 12;
+        const Point start = point;
+        double moved = 0;
+        for (int step = 0; step < kSteps; ++step) {
+            Point on;
+            Vector du, dv;
+            if (zq_eval2_1(uv[0], uv[1], &m_surface, on.data(), du.data(), dv.data()) != 0) return false;
+            point = start + way * moved;
+            const Vector gap = on - point;
+            if (gap.length() <= 1e-13 * (m_reach + Vector(point).length())) return true;
+            Eigen::Matrix3d ways;
+            ways << du[0], dv[0], -way[0], du[1], dv[1], -way[1], du[2], dv[2], -way[2];
+            const Eigen::Vector3d change =
+                ways.partialPivLu().solve(Eigen::Vector3d(-gap[0], -gap[1], -gap[2]));
+            if (!change.allFinite()) return false;
+            uv[0] += change[0], uv[1] += change[1], moved += change[2];
+            if (!(std::abs(moved) <= m_reach)) return false;
+        }
+        return false;
+    }
+
+    const SortedMesh& m_mesh;
+    const zq_ob& m_surface;
+    const double m_reach;
+};
+
+}  // namespace
+
+std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const zq_ob& surface, double tolerance) {
+    const Drawn drawn = draw(surface, tolerance);
+    const qx::BoxTree tree = meshOctree(drawn.mesh);
+    qxLinear::AffineMatrix place;
+    place.setTranslation(drawn.origin);
+    const Settler settler(mesh, surface, 100 * tolerance);
+    std::vector<SurfaceChain> chains;
+    for (const MeshChain& found : meetMeshes(mesh, {drawn.mesh, tree}, place, 0)) {
+        const size_t last = found.points.size() - 1;
+        std::vector<SurfaceChain::Point> points(last + 1);
+        std::vector<char> isSound(last + 1);
+        qxUtil::parallelFor(points.size(), 16, [&](size_t i) {
+            const MeshChain::Point& point = found.points[i];
+            const size_t before = i > 0            ? i - 1
+                                  : found.isClosed ? last - 1
+                                                   : 0,
+                         behind = i < last         ? i + 1
+                                  : found.isClosed ? 1
+                                                   : last;
+            const Vector along =
+                Point(found.points[behind].first.point) - Point(found.points[before].first.point);
+            SurfaceChain::Point& at = points[i];
+            at = {point.first, {}};
+            for (int k = 0; k < 3; ++k)
+                for (int axis = 0; axis < 2; ++axis)
+                    at.uv[axis] += point.second.weights[k] * drawn.parameters[point.second.triangle][k][axis];
+            isSound[i] = settler.settle(point.isOnSideOfFirst, along, at);
+            if (isSound[i]) return;
+            at.onMesh = point.first;
+            isSound[i] = zq_close_point(&surface, point.first.point, at.uv) == 1 &&
+                         settler.settle(point.isOnSideOfFirst, along, at);
+        });
+        SurfaceChain chain{{}, found.isClosed};
+        for (size_t i = 0; i <= last; ++i)
+            if (isSound[i]) chain.points.push_back(points[i]);
+        if (chain.points.size() < 2) continue;
+        if (chain.isClosed && !isSound[0]) chain.points.push_back(chain.points.front());
+        if (chain.isClosed) chain.points.back().onMesh = chain.points.front().onMesh;
+        chains.push_back(std::move(chain));
+    }
+    return chains;
+}
+
+}  // namespace qxGeom

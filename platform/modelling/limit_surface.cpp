@@ -1,0 +1,691 @@
+#include "modelling/limit_surface.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cmath>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "base/linear/shapes.h"
+#include "base/os/tasks.h"
+#include "modelling/limit_caps.h"
+#include "modelling/limit_pieces.h"
+#include "nurbs/build.h"
+
+namespace qxDGA {
+
+namespace {
+
+using qxDGD::SubdivControlCage;
+using qxGeom::kNone;
+using qxLinear::Point;
+using qxZQ::zqCompactSurface;
+
+/// Numbers that get others in a row: for a part of a cage, whatever the size of the whole.
+class Renumbering {
+ public:
+    explicit Renumbering(size_t expected) : m_slots(std::bit_ceil(2 * expected + 16), {kNone, 0}) {}
+    /// False when it was there.
+    bool add(int32_t number) {
+        Slot* slot = find(number);
+        if (slot->number != kNone) return false;
+        *slot = {number, 0};
+        m_all.push_back(number);
+        if (2 * m_all.size() > m_slots.size()) grow();
+        return true;
+    }
+    const std::vector<int32_t>& all() const { return m_all; }
+    void sort() {
+        std::sort(m_all.begin(), m_all.end());
+        for (size_t i = 0; i < m_all.size(); ++i) find(m_all[i])->place = int32_t(i);
+    }
+    /// After `sort`; kNone for others.
+    int32_t operator[](int32_t number) const {
+        const Slot* slot = const_cast<Renumbering*>(this)->find(number);
+        return slot->number == kNone ? kNone : slot->place;
+    }
+
+ private:
+    struct Slot {
+        int32_t number, place;
+    };
+    Slot* find(int32_t number) {
+        size_t i = size_t(number) * 0x9E3779B97F4A7C15U >> 20;
+        while (m_slots[i &= m_slots.size() - 1].number != number && m_slots[i].number != kNone) ++i;
+        return &m_slots[i];
+    }
+    void grow() {
+        m_slots.assign(m_slots.size() * 2, {kNone, 0});
+        for (const int32_t number : m_all) *find(number) = {number, 0};
+    }
+
+    std::vector<Slot> m_slots;
+    std::vector<int32_t> m_all;
+};
+
+/// The edge that goes on where one ends, or comes before where it starts, through a vertex with four faces. kNone for others.
+int32_t straightOn(const SubdivControlCage& cage, int32_t e, bool forward) {
+    const int32_t across = cage.twin(forward ? cage.next(e) : cage.previous(e));
+    if (across == kNone) return kNone;
+    return forward ? cage.next(across) : cage.previous(across);
+}
+
+/// Where a face lies beside a crease whose shape is given: the half-edge of the crease that has it on the left. A cap passes on what
+/// becomes of such faces to all around it.
+int32_t shapedCreaseAt(const SubdivControlCage& cage, int32_t face) {
+    const auto own = [&](int32_t f) {
+        int32_t found = kNone;
+        cage.eachSide(f, [&](int32_t e) {
+            if (cage.edge(e).shape.isGiven && cage.twin(e) != kNone) found = e;
+        });
+        return found;
+    };
+    int32_t found = own(face);
+    if (found != kNone) return found;
+    cage.eachSide(face, [&](int32_t side) {
+        int faces = 0;
+        int32_t beside = kNone;
+        cage.eachFrom(cage.from(side), [&](int32_t e) {
+            ++faces;
+            const int32_t each = own(cage.faceOf(e));
+            if (each != kNone && (beside == kNone || each < beside)) beside = each;
+        });
+        if (faces != 4 && beside != kNone) found = beside;
+    });
+    return found;
+}
+
+/// Faces with two rings of neighbours. All keep the order that they have in the cage, so that sums come out the same to the last bit.
+class PartMaker {
+ public:
+    PartMaker(const SubdivControlCage& cage, std::span<const int32_t> wanted)
+        : m_cage(cage), m_faces(2 * wanted.size() + 50), m_vertices(2 * wanted.size() + 50) {
+        for (const int32_t f : wanted) m_faces.add(f);
+        size_t from = 0, corners = 0;
+        for (int ring = 0; ring < 3; ++ring) {
+            const size_t end = m_faces.all().size();
+            for (; from < end; ++from)
+                cage.eachSide(m_faces.all()[from], [&](int32_t e) { m_vertices.add(cage.from(e)); });
+            if (ring == 2) break;
+            for (const size_t known = m_vertices.all().size(); corners < known; ++corners)
+                cage.eachFrom(m_vertices.all()[corners], [&](int32_t e) { m_faces.add(cage.faceOf(e)); });
+        }
+        m_faces.sort();
+        m_vertices.sort();
+        for (const int32_t v : m_vertices.all()) part.points.push_back(cage.vertex(v));
+        part.isWanted.assign(m_faces.all().size(), 0);
+        for (const int32_t f : m_faces.all()) addFace(f);
+        for (const int32_t f : wanted) part.isWanted[place(f)] = 1;
+    }
+    int32_t place(int32_t face) const { return m_faces[face]; }
+
+    /// Adds what the mirror shows of all faces, if any edge lies on it.
+    void reflect(const CageMirror& mirror) {
+        const int count = int(part.points.size());
+        std::vector<int> image(count, kNone);
+        for (const int32_t f : m_faces.all())
+            m_cage.eachSide(f, [&](int32_t e) {
+                if (m_cage.twin(e) != kNone || !isOn(mirror, m_cage.from(e)) || !isOn(mirror, m_cage.to(e)))
+                    return;
+                for (const int32_t v : {m_cage.from(e), m_cage.to(e)}) image[m_vertices[v]] = m_vertices[v];
+            });
+        if (std::all_of(image.begin(), image.end(), [](int i) { return i == kNone; })) return;
+        for (int i = 0; i < count; ++i) {
+            if (image[i] != kNone) continue;
+            image[i] = int(part.points.size());
+            const Point& p = part.points[i];
+            part.points.push_back(p - 2 * mirror.plane.eval(p) * qxLinear::Vector(mirror.plane.normal()));
+        }
+        const size_t faces = part.sides.size(), creases = part.creases.size();
+        for (size_t f = 0, first = 0; f < faces; first += part.sides[f++]) {
+            part.sides.push_back(part.sides[f]);
+            part.isWanted.push_back(0);
+            for (int i = part.sides[f]; i-- > 0;) part.corners.push_back(image[part.corners[first + i]]);
+        }
+        for (size_t i = 0; i < creases; ++i) {
+            const CagePart::Crease c = part.creases[i];
+            if (image[c.from] != c.from || image[c.to] != c.to)
+                part.creases.push_back({image[c.from], image[c.to], c.sharpness});
+        }
+    }
+
+    /// As a face sees the crease that it lies beside, on the left of this half-edge: smooth, and with the other side's row moved.
+    void shapeCrease(int32_t beside) {
+        // As far both ways as the face's surface depends on it.
+        constexpr int kReach = 4;
+        std::vector<int32_t> chain = {beside};
+        for (const bool forward : {false, true}) {
+            int32_t e = beside;
+            for (int i = 0; i < kReach; ++i) {
+                e = straightOn(m_cage, e, forward);
+                if (e == kNone || !m_cage.edge(e).shape.isGiven || std::ranges::count(chain, e)) break;
+                chain.push_back(e);
+            }
+        }
+        std::vector<std::pair<int32_t, Point>> moved;
+        const auto move = [&](int32_t v, int32_t left, int32_t right, const qxDGD::CreaseShape& shape) {
+            const Point &u = m_cage.vertex(left), &w = m_cage.vertex(right), &p = m_cage.vertex(v);
+            moved.push_back(
+                {right, w + double(shape.second) * ((p - u) + (p - w)) + double(shape.first) * (u - w)});
+        };
+        for (const int32_t e : chain) {
+            const int32_t twin = m_cage.twin(e);
+            const int a = m_vertices[m_cage.from(e)], b = m_vertices[m_cage.to(e)];
+            std::erase_if(part.creases, [&](const CagePart::Crease& c) {
+                return (c.from == a && c.to == b) || (c.from == b && c.to == a);
+            });
+            move(m_cage.from(e), m_cage.from(m_cage.previous(e)), m_cage.to(m_cage.next(twin)),
+                 m_cage.edge(e).shape);
+            // Seen from the other end, left and right have changed places.
+            qxDGD::CreaseShape end = m_cage.edge(twin).shape;
+            end.first = -end.first;
+            move(m_cage.to(e), m_cage.to(m_cage.next(e)), m_cage.from(m_cage.previous(twin)), end);
+        }
+        for (const auto& [v, place] : moved)
+            if (m_vertices[v] != kNone) part.points[m_vertices[v]] = place;
+    }
+
+    CagePart part;
+
+ private:
+    bool isOn(const CageMirror& mirror, int32_t v) const {
+        return std::abs(mirror.plane.eval(m_cage.vertex(v))) <= mirror.tolerance;
+    }
+    void addFace(int32_t f) {
+        int sides = 0;
+        m_cage.eachSide(f, [&](int32_t e) {
+            ++sides;
+            const int from = m_vertices[m_cage.from(e)];
+            part.corners.push_back(from);
+            const int32_t twin = m_cage.twin(e);
+            const bool isFirst = twin == kNone || twin > e || m_faces[m_cage.faceOf(twin)] == kNone;
+            if (isFirst && m_cage.edge(e) > 0)
+                part.creases.push_back(
+                    {from, m_vertices[m_cage.to(e)], std::min(m_cage.edge(e).sharpness, qxDGD::kSharp)});
+        });
+        part.sides.push_back(sides);
+    }
+
+    const SubdivControlCage& m_cage;
+    Renumbering m_faces, m_vertices;
+};
+
+/// How the control points of one spline follow from the pieces of a square. Squares whose pieces lie alike share it.
+struct Recipe {
+    std::vector<double> knotsU, knotsV;
+    struct Sum {
+        int source;  ///< a piece, or -1 - corner for a cap
+        int first;   ///< of its control points
+        bool isOne;  ///< that one alone
+        std::array<double, 16> weights;
+    };
+    std::vector<Sum> points;  ///< (i, j) at [i + j * count of i]
+};
+
+/// The pieces of a square that no cap takes over, and the sizes of the caps at its corners.
+struct Square {
+    std::vector<const LimitPiece*> pieces;
+    std::array<double, 4> cells;
+
+    Square(const LimitPieces& all, int number) : cells(all.cells[number]) {
+        for (int i = all.first[number]; i < all.first[number + 1]; ++i)
+            if (const LimitPiece& p = all.pieces[i]; cornerAt(p.u + p.size / 2, p.v + p.size / 2) < 0)
+                pieces.push_back(&p);
+    }
+    bool isRegular() const { return pieces.size() == 1 && pieces[0]->size == 1; }
+    /// The one whose cap holds a place, or -1.
+    int cornerAt(double u, double v) const {
+        for (int corner = 0; corner < 4; ++corner) {
+            const bool highU = corner == 1 || corner == 2, highV = corner >= 2;
+            if ((highU ? 1 - u : u) < cells[corner] && (highV ? 1 - v : v) < cells[corner]) return corner;
+        }
+        return -1;
+    }
+    std::vector<double> layout() const {
+        std::vector<double> key(cells.begin(), cells.end());
+        for (const LimitPiece* p : pieces) key.insert(key.end(), {p->u, p->v, p->size});
+        return key;
+    }
+};
+
+class RecipeMaker {
+ public:
+    explicit RecipeMaker(const Square& square) : m_square(square) {
+        recipe.knotsU = knots(false);
+        recipe.knotsV = knots(true);
+        const int countU = int(recipe.knotsU.size()) - 2, countV = int(recipe.knotsV.size()) - 2;
+        for (int j = 0; j < countV; ++j)
+            for (int i = 0; i < countU; ++i)
+                recipe.points.push_back(sumFor(&recipe.knotsU[i], &recipe.knotsV[j]));
+    }
+    Recipe recipe;
+
+ private:
+    std::vector<double> knots(bool alongV) const {
+        std::vector<double> all;
+        const auto isHalved = [](double x) {
+            int exponent;
+            return x > 0 && std::frexp(x, &exponent) == 0.5;
+        };
+        // Only those ends are knots that lie a power of 1/2 from either side; the others come of pieces beside softer creases.
+        for (const LimitPiece* p : m_square.pieces)
+            for (const double x : {alongV ? p->v : p->u, (alongV ? p->v : p->u) + p->size})
+                if (x > 0 && x < 1 && isHalved(std::min(x, 1 - x))) all.push_back(x);
+        for (int corner = 0; corner < 4; ++corner) {
+            const double cell = m_square.cells[corner];
+            if (cell == 0) continue;
+            const bool high = alongV ? corner >= 2 : corner == 1 || corner == 2;
+            for (int k = 3; k <= 3 + LimitCap::kKnots; ++k) {
+                const double x = cell * LimitCap::knots()[k];
+                all.push_back(high ? 1 - x : x);
+            }
+        }
+        std::sort(all.begin(), all.end());
+        const auto isSame = [](double a, double b) { return b - a < 1e-12; };
+        all.erase(std::unique(all.begin(), all.end(), isSame), all.end());
+        all.insert(all.begin(), 3, 0.0);
+        all.insert(all.end(), 3, 1.0);
+        return all;
+    }
+    /// A control point is the blossom at its three knots of any piece that it reaches: of the one nearest to their middle.
+    Recipe::Sum sumFor(const double* u, const double* v) const {
+        const double middleU = (u[0] + u[1] + u[2]) / 3, middleV = (v[0] + v[1] + v[2]) / 3;
+        const auto nearest = [](const double* knots, const std::vector<double>& all, double middle) {
+            double best = 0, distance = 9;
+            for (const double* k = knots - 1; k < knots + 3; ++k) {
+                if (k < all.data() || k + 1 >= all.data() + all.size() || !(k[1] > k[0])) continue;
+                const double place = (k[0] + k[1]) / 2;
+                if (std::abs(place - middle) < distance - 1e-12)
+                    distance = std::abs(place - middle), best = place;
+            }
+            return best;
+        };
+        const double atU = nearest(u, recipe.knotsU, middleU), atV = nearest(v, recipe.knotsV, middleV);
+        const int corner = m_square.cornerAt(atU, atV);
+        return corner >= 0 ? fromCap(corner, u, v, atU, atV) : fromPiece(u, v, atU, atV);
+    }
+    Recipe::Sum fromPiece(const double* u, const double* v, double atU, double atV) const {
+        for (size_t i = 0; i < m_square.pieces.size(); ++i) {
+            const LimitPiece& p = *m_square.pieces[i];
+            if (atU < p.u || atU > p.u + p.size || atV < p.v || atV > p.v + p.size) continue;
+            constexpr double kUniform[] = {-2, -1, 0, 1, 2, 3};
+            double x[3], y[3], wx[4], wy[4];
+            for (int k = 0; k < 3; ++k) x[k] = (u[k] - p.u) / p.size, y[k] = (v[k] - p.v) / p.size;
+            blossomWeights(kUniform, x, wx);
+            blossomWeights(kUniform, y, wy);
+            return sum(int(i), 0, 4, wx, wy);
+        }
+        return {};  // pieces and caps cover a square
+    }
+    Recipe::Sum fromCap(int corner, const double* u, const double* v, double atU, double atV) const {
+        const double cell = m_square.cells[corner];
+        // The sector's own directions, with its own knots to the last bit: most control points are the cap's then.
+        const auto own = [&](double x) {
+            x /= cell;
+            for (const double knot : LimitCap::knots())
+                if (std::abs(x - knot) < 1e-9) return knot;
+            return x;
+        };
+        const auto alongX = [&](double u, double v) {
+            return own(corner == 0 ? u : corner == 1 ? v : corner == 2 ? 1 - u : 1 - v);
+        };
+        const auto alongY = [&](double u, double v) {
+            return own(corner == 0 ? v : corner == 1 ? 1 - u : corner == 2 ? 1 - v : u);
+        };
+        const auto spanAt = [](double x) {
+            int span = 0;
+            while (LimitCap::knots()[span + 3] <= x) ++span;
+            return span;
+        };
+        const int i = spanAt(alongX(atU, atV)), j = spanAt(alongY(atU, atV));
+        double x[3], y[3], wx[4], wy[4];
+        for (int k = 0; k < 3; ++k) x[k] = alongX(u[k], v[k]), y[k] = alongY(u[k], v[k]);
+        blossomWeights(&LimitCap::knots()[i], x, wx);
+        blossomWeights(&LimitCap::knots()[j], y, wy);
+        return sum(-1 - corner, LimitCap::kSide * i + j, LimitCap::kSide, wx, wy);
+    }
+    static Recipe::Sum sum(int source, int first, int stride, const double* wx, const double* wy) {
+        Recipe::Sum result{source, first, false, {}};
+        for (int a = 0; a < 4; ++a)
+            for (int b = 0; b < 4; ++b) {
+                const double weight = result.weights[4 * a + b] = wx[a] * wy[b];
+                if (weight == 1) result.isOne = true, result.first = first + stride * a + b;
+            }
+        return result;
+    }
+
+    const Square& m_square;
+};
+
+std::shared_ptr<const Recipe> recipeFor(const Square& square) {
+    static std::map<std::vector<double>, std::shared_ptr<const Recipe>> known;
+    static std::mutex mutex;
+    constexpr size_t kMost = 2000;  // softer creases have very many
+    const std::lock_guard lock(mutex);
+    if (known.size() > kMost) known.clear();
+    std::shared_ptr<const Recipe>& recipe = known[square.layout()];
+    if (!recipe) recipe = std::make_shared<const Recipe>(RecipeMaker(square).recipe);
+    return recipe;
+}
+
+zqCompactSurface emptySurface(const std::vector<double>& knotsU, const std::vector<double>& knotsV) {
+    zqCompactSurface surface;
+    surface.degu = surface.degv = 3;
+    surface.spanu = int(knotsU.size()) - 5;
+    surface.spanv = int(knotsV.size()) - 5;
+    surface.dim = 3;
+    surface.formu = surface.formv = ZQ_FORM_OPEN;
+    surface.knotsu = knotsU;
+    surface.knotsv = knotsV;
+    surface.cvs.resize(3 * (knotsU.size() - 2) * (knotsV.size() - 2));
+    return surface;
+}
+
+/// A single piece as a Bézier patch.
+zqCompactSurface regularSurface(const LimitPiece& piece) {
+    static const std::vector<double> knots = {0, 0, 0, 1, 1, 1};
+    constexpr double kBezier[4][4] = {{1 / 6.0, 4 / 6.0, 1 / 6.0, 0},
+                                      {0, 4 / 6.0, 2 / 6.0, 0},
+                                      {0, 2 / 6.0, 4 / 6.0, 0},
+                                      {0, 1 / 6.0, 4 / 6.0, 1 / 6.0}};
+    zqCompactSurface surface = emptySurface(knots, knots);
+    double rows[4][4][3] = {};
+    for (int i = 0; i < 4; ++i)
+        for (int k = 0; k < 4; ++k)
+            for (int j = 0; j < 4; ++j)
+                for (int c = 0; c < 3; ++c) rows[i][j][c] += kBezier[i][k] * piece.points[4 * k + j][c];
+    for (int j = 0; j < 4; ++j)
+        for (int i = 0; i < 4; ++i)
+            for (int k = 0; k < 4; ++k)
+                for (int c = 0; c < 3; ++c) surface.CV(i, j)[c] += kBezier[j][k] * rows[i][k][c];
+    return surface;
+}
+
+/// Control points of the caps at each square's corners.
+class CapNets {
+ public:
+    explicit CapNets(const LimitPieces& pieces)
+        : m_of(pieces.cells.size(), {nullptr, nullptr, nullptr, nullptr}) {
+        m_nets.reserve(pieces.fans.size());
+        for (const LimitFan& fan : pieces.fans) {
+            m_nets.push_back(LimitCap::of(fan).fill(ringAround(pieces, fan)));
+            for (size_t s = 0; s < fan.sectors.size(); ++s)
+                m_of[fan.sectors[s].square][fan.sectors[s].corner] =
+                    &m_nets.back()[s * LimitCap::kSide * LimitCap::kSide];
+        }
+    }
+    const Point* at(int square, int corner) const { return m_of[square][corner]; }
+
+ private:
+    std::vector<std::vector<Point>> m_nets;
+    std::vector<std::array<const Point*, 4>> m_of;
+};
+
+zqCompactSurface surfaceOf(const LimitPieces& pieces, const CapNets& caps, int number) {
+    const Square square(pieces, number);
+    if (square.isRegular()) return regularSurface(*square.pieces[0]);
+    const std::shared_ptr<const Recipe> recipe = recipeFor(square);
+    zqCompactSurface surface = emptySurface(recipe->knotsU, recipe->knotsV);
+    double* out = surface.cvs.data();
+    for (const Recipe::Sum& sum : recipe->points) {
+        const bool isCap = sum.source < 0;
+        const Point* from =
+            (isCap ? caps.at(number, -1 - sum.source) : square.pieces[sum.source]->points.data()) + sum.first;
+        const int stride = isCap ? LimitCap::kSide : 4;
+        double at[3] = {};
+        if (sum.isOne) {
+            std::copy_n(from->data(), 3, at);
+        } else {
+            for (int a = 0; a < 4; ++a)
+                for (int b = 0; b < 4; ++b)
+                    for (int c = 0; c < 3; ++c) at[c] += sum.weights[4 * a + b] * from[stride * a + b][c];
+        }
+        out = std::copy_n(at, 3, out);
+    }
+    return surface;
+}
+
+/// How often the pieces of a face are halved at most. It depends on nothing but what lies around its corners.
+int levelOf(const SubdivControlCage& cage, int32_t face) {
+    bool isMixed = false;
+    float softest = 0;
+    const auto isSquare = [&](int32_t e) { return cage.next(cage.next(cage.next(cage.next(e)))) == e; };
+    cage.eachSide(face, [&](int32_t side) {
+        cage.eachFrom(cage.from(side), [&](int32_t e) {
+            isMixed = isMixed || !isSquare(e);
+            for (const float sharpness : {cage.edge(e).sharpness, cage.edge(cage.previous(e)).sharpness})
+                if (sharpness < qxDGD::kSharp) softest = std::max(softest, sharpness);
+        });
+    });
+    return std::max(CagePart::kFanLevel + isMixed, int(std::ceil(softest)));
+}
+
+/// Faces that hang together and are halved equally often: places in the list that was asked for.
+struct Group {
+    int level;
+    std::vector<int32_t> places;
+    int32_t crease = kNone;  ///< that they see in a shape of its own; such faces stand alone
+
+    /// So many at once cost little more for their neighbours, and keep all cores busy. Each further level can double the pieces, which
+    /// are all in memory together.
+    size_t most() const { return size_t(1500) >> std::max(0, level - 3); }
+};
+
+std::vector<Group> grouped(const SubdivControlCage& cage, std::span<const int32_t> faces) {
+    constexpr int kAlone = -1;
+    std::vector<int> levels(faces.size());
+    std::vector<int32_t> creases(faces.size());
+    qxUtil::parallelFor(faces.size(), 200, [&](size_t i) {
+        levels[i] = levelOf(cage, faces[i]);
+        creases[i] = shapedCreaseAt(cage, faces[i]);
+    });
+    std::vector<Group> groups;
+    for (size_t i = 0; i < faces.size(); ++i)
+        if (creases[i] != kNone)
+            groups.push_back({std::exchange(levels[i], kAlone), {int32_t(i)}, creases[i]});
+    if (faces.size() <= Group{CagePart::kFanLevel, {}}.most()) {  // near each other, as after an edit
+        std::map<int, Group> all;
+        for (size_t i = 0; i < faces.size(); ++i) {
+            if (levels[i] == kAlone) continue;
+            Group& group = all.try_emplace(levels[i], Group{levels[i], {}}).first->second;
+            group.places.push_back(int32_t(i));
+            if (group.places.size() < group.most()) continue;
+            groups.push_back(std::move(group));
+            all.erase(levels[i]);
+        }
+        for (auto& [level, group] : all) groups.push_back(std::move(group));
+        return groups;
+    }
+    std::vector<int32_t> places(size_t(cage.faceEnd()), kNone);
+    for (size_t i = 0; i < faces.size(); ++i)
+        if (levels[i] != kAlone) places[faces[i]] = int32_t(i);
+    for (const int32_t seed : faces) {
+        if (places[seed] == kNone) continue;
+        Group group{levels[places[seed]], {std::exchange(places[seed], kNone)}};
+        const size_t most = group.most();
+        for (size_t next = 0; next < group.places.size() && group.places.size() < most; ++next)
+            cage.eachSide(faces[group.places[next]], [&](int32_t e) {
+                const int32_t other = cage.twin(e) == kNone ? kNone : places[cage.faceOf(cage.twin(e))];
+                if (other == kNone || levels[other] != group.level) return;
+                group.places.push_back(std::exchange(places[faces[other]], kNone));
+            });
+        // Crumbs between larger ones go together.
+        if (!groups.empty() && groups.back().level == group.level && groups.back().crease == kNone &&
+            groups.back().places.size() + group.places.size() <= most)
+            groups.back().places.insert(groups.back().places.end(), group.places.begin(), group.places.end());
+        else
+            groups.push_back(std::move(group));
+    }
+    return groups;
+}
+
+}  // namespace
+
+int limitSurfaceCount(const SubdivControlCage& cage, int32_t face) {
+    const int sides = cage.sideCount(face);
+    return sides == 4 ? 1 : sides;
+}
+
+std::vector<zqCompactSurface> limitSurfaces(const SubdivControlCage& cage, std::span<const int32_t> faces,
+                                            const CageMirror* mirror) {
+    std::vector<size_t> first(1, 0);
+    for (const int32_t f : faces) first.push_back(first.back() + limitSurfaceCount(cage, f));
+    std::vector<zqCompactSurface> surfaces(first.back());
+    if (faces.empty()) return surfaces;
+    const auto groups = grouped(cage, faces);
+    std::atomic<bool> isWhole = true;
+    qxUtil::parallelFor(groups.size(), 1, [&](size_t number) {
+        const Group& group = groups[number];
+        std::vector<int32_t> wanted;
+        for (const int32_t place : group.places) wanted.push_back(faces[place]);
+        PartMaker maker(cage, wanted);
+        maker.part.level = group.level;
+        if (group.crease != kNone) maker.shapeCrease(group.crease);
+        if (mirror) maker.reflect(*mirror);
+        LimitPieces pieces;
+        if (!limitPieces(maker.part, pieces)) {
+            isWhole = false;
+            return;
+        }
+        const CapNets caps(pieces);
+        std::vector<int> squares(1, 0);
+        for (const int sides : maker.part.sides) squares.push_back(squares.back() + (sides == 4 ? 1 : sides));
+        for (const int32_t place : group.places) {
+            const int square = squares[maker.place(faces[place])];
+            for (size_t i = first[place]; i < first[place + 1]; ++i)
+                surfaces[i] = surfaceOf(pieces, caps, square + int(i - first[place]));
+        }
+    });
+    if (!isWhole) surfaces.clear();
+    return surfaces;
+}
+
+std::vector<Point> limitPoints(const SubdivControlCage& cage, std::span<const int32_t> vertices) {
+    std::vector<int32_t> faces;
+    for (const int32_t v : vertices) {
+        int32_t lowest = kNone;
+        cage.eachFrom(v, [&](int32_t e) {
+            if (lowest == kNone || cage.faceOf(e) < lowest) lowest = cage.faceOf(e);
+        });
+        faces.push_back(lowest);
+    }
+    std::vector<int32_t> asked = faces;
+    std::sort(asked.begin(), asked.end());
+    asked.erase(std::unique(asked.begin(), asked.end()), asked.end());
+    std::erase(asked, kNone);
+    std::vector<size_t> first(1, 0);
+    for (const int32_t f : asked) first.push_back(first.back() + limitSurfaceCount(cage, f));
+    const std::vector<zqCompactSurface> surfaces = limitSurfaces(cage, asked);
+
+    std::vector<Point> points;
+    for (size_t i = 0; i < vertices.size(); ++i) {
+        const auto at = std::ranges::lower_bound(asked, faces[i]);
+        if (faces[i] == kNone || surfaces.empty()) {
+            points.push_back(cage.vertex(vertices[i]));
+            continue;
+        }
+        const std::vector<int32_t> corners = cage.corners(faces[i]);
+        const auto corner = int(std::ranges::find(corners, vertices[i]) - corners.begin());
+        const zqCompactSurface& s = surfaces[first[at - asked.begin()] + (corners.size() == 4 ? 0 : corner)];
+        const bool highU = corners.size() == 4 && (corner == 1 || corner == 2),
+                   highV = corners.size() == 4 && corner > 1;
+        points.emplace_back(s.CV(highU ? s.getNumUCVs() - 1 : 0, highV ? s.getNumVCVs() - 1 : 0));
+    }
+    return points;
+}
+
+bool moveLimitPoints(SubdivControlCage& cage, std::span<const int32_t> vertices,
+                     std::span<const Point> places) {
+    // Limit points are linear in the vertices, so their steps follow from a system whose products the surfaces themselves tell. Each
+    // coordinate is one by itself. Stabilised bi-conjugate gradients: the system is small in condition, but not symmetric.
+    using Steps = std::vector<qxLinear::Vector>;
+    const size_t count = vertices.size();
+    const SubdivControlCage start = cage;
+    const std::vector<Point> before = limitPoints(start, vertices);
+    const auto response = [&](const Steps& steps) {
+        SubdivControlCage moved = start;
+        for (size_t i = 0; i < count; ++i)
+            moved.editVertex(vertices[i]) = start.vertex(vertices[i]) + steps[i];
+        const std::vector<Point> after = limitPoints(moved, vertices);
+        Steps change(count);
+        for (size_t i = 0; i < count; ++i) change[i] = after[i] - before[i];
+        return change;
+    };
+    const auto dots = [&](const Steps& a, const Steps& b) {
+        qxLinear::Vector sum;
+        for (size_t i = 0; i < count; ++i)
+            for (int c = 0; c < 3; ++c) sum[c] += a[i][c] * b[i][c];
+        return sum;
+    };
+    const auto share = [](double a, double b) { return b == 0 ? 0 : a / b; };
+    Steps steps(count), rest(count);
+    double size = 0;
+    for (size_t i = 0; i < count; ++i) {
+        rest[i] = places[i] - before[i];
+        size = std::max(size, rest[i].length());
+    }
+    const Steps shadow = rest;
+    Steps direction(count), along(count);
+    qxLinear::Vector rho(1., 1., 1.), alpha = rho, omega = rho;
+    const auto worst = [&] {
+        double length = 0;
+        for (const qxLinear::Vector& each : rest) length = std::max(length, each.length());
+        return length;
+    };
+    constexpr int kMost = 60;
+    for (int i = 0; i < kMost && worst() > 1e-13 * size; ++i) {
+        const qxLinear::Vector next = dots(shadow, rest);
+        for (size_t k = 0; k < count; ++k)
+            for (int c = 0; c < 3; ++c) {
+                const double beta = share(next[c], rho[c]) * share(alpha[c], omega[c]);
+                direction[k][c] = rest[k][c] + beta * (direction[k][c] - omega[c] * along[k][c]);
+            }
+        rho = next;
+        along = response(direction);
+        const qxLinear::Vector against = dots(shadow, along);
+        for (int c = 0; c < 3; ++c) alpha[c] = share(rho[c], against[c]);
+        for (size_t k = 0; k < count; ++k)
+            for (int c = 0; c < 3; ++c) rest[k][c] -= alpha[c] * along[k][c];
+        const Steps second = response(rest);
+        const qxLinear::Vector both = dots(second, rest), own = dots(second, second);
+        for (int c = 0; c < 3; ++c) omega[c] = share(both[c], own[c]);
+        for (size_t k = 0; k < count; ++k)
+            for (int c = 0; c < 3; ++c) {
+                steps[k][c] += alpha[c] * direction[k][c] + omega[c] * rest[k][c];
+                rest[k][c] -= omega[c] * second[k][c];
+            }
+    }
+    if (!(worst() <= 1e-9 * size)) return false;
+    for (size_t i = 0; i < count; ++i) cage.editVertex(vertices[i]) = start.vertex(vertices[i]) + steps[i];
+    return true;
+}
+
+std::vector<int32_t> facesThatFollow(const SubdivControlCage& cage, std::span<const int32_t> changed) {
+    // A cap passes what it hears on to all faces around it.
+    const auto passesOn = [&](int32_t v) {
+        int faces = 0;
+        bool isRegular = true;
+        cage.eachFrom(v, [&](int32_t e) {
+            ++faces;
+            isRegular =
+                isRegular && cage.twin(e) != kNone && cage.edge(e) == 0 && cage.edge(cage.previous(e)) == 0;
+        });
+        return !isRegular || faces != 4;
+    };
+    Renumbering found(8 * changed.size());
+    const auto addAround = [&](int32_t v) {
+        cage.eachFrom(v, [&](int32_t e) { found.add(cage.faceOf(e)); });
+    };
+    for (const int32_t f : changed) found.add(f);
+    for (const int32_t f : changed) cage.eachSide(f, [&](int32_t e) { addAround(cage.from(e)); });
+    for (size_t i = 0, near = found.all().size(); i < near; ++i)
+        cage.eachSide(found.all()[i], [&](int32_t e) {
+            if (passesOn(cage.from(e))) addAround(cage.from(e));
+        });
+    found.sort();
+    return found.all();
+}
+
+}  // namespace qxDGA

@@ -1,0 +1,160 @@
+#include "nurbs/faces/drawn_edge.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/finite.h"
+#include "nurbs/faces/trim_curve.h"
+#include "nurbs/records.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace nurbs {
+
+qxLinear::Range3d DrawnEdge::Piece::box() const {
+    qxLinear::Range3d box(from, from);
+    box.include(from + c[0] / 3);
+    box.include(from + (2 * c[0] + c[1]) / 3);
+    box.include(from + (c[0] + c[1] + c[2]));
+    return box;
+}
+
+namespace {
+
+/// Where an edge crosses a knot of its surface, or has one itself.
+std::vector<double> knotsOn(const TrimCurve& curve, const zq_tedge& edge) {
+    constexpr double kOne = 1e-10;  // of the parameters: closer ones are one
+    std::vector<double> knots = curve.breaks();
+    const SurfaceView& surface = curve.surface();
+    const zq_spline& first = *edge.pedge->first;
+    const bool isLine = edge.pedge->pieces == 1 && first.degree == 1 && first.spans == 1 && !first.rational;
+    for (const int c : {0, 1}) {
+        const double* values = c ? surface.knotsV + surface.degreeV : surface.knotsU + surface.degreeU;
+        const int count = (c ? surface.spansV : surface.spansU) - 1;
+        if (!isLine) {
+            curve.addCrossings({values, values + count}, c, knots);
+            continue;
+        }
+        const double from = first.cv(0)[c], to = first.cv(1)[c];
+        for (int i = 0; i < count; ++i)
+            if (const double share = (values[i] - from) / (to - from); share > kOne && share < 1 - kOne)
+                knots.push_back(std::lerp(curve.start(), curve.end(), share));
+    }
+    std::ranges::sort(knots);
+    const double least = kOne * (curve.end() - curve.start());
+    knots.erase(std::unique(knots.begin(), knots.end(), [=](double a, double b) { return b - a <= least; }),
+                knots.end());
+    knots.back() = curve.end();
+    return knots;
+}
+
+/// Puts cubics through a curve, halving its parts until they follow it.
+class Drawing {
+ public:
+    Drawing(const TrimCurve& curve, double tolerance, std::vector<DrawnEdge::Piece>& pieces)
+        : m_curve(curve), m_tolerance(tolerance), m_pieces(pieces) {}
+
+    bool add(double start, double end) {
+        return add(start, at(start), end, at(end), 0) && qx::areFinite(m_pieces.back().from.data(), 3);
+    }
+
+ private:
+    Point at(double t) const {
+        double uv[2], point[3];
+        return m_curve.at(t, uv, point) ? Point(point) : Point(NAN, NAN, NAN);
+    }
+
+    bool add(double start, const Point& from, double end, const Point& to, int depth) {
+        constexpr int kDeepest = 12;
+        const auto placeAt = [&](double share) { return std::lerp(start, end, share); };
+        const Vector a = at(placeAt(1.0 / 3)) - from, b = at(placeAt(2.0 / 3)) - from, c = to - from;
+        const DrawnEdge::Piece piece{
+            start, end, from, {9 * a - 4.5 * b + c, 18 * b - 22.5 * a - 4.5 * c, 13.5 * (a - b) + 4.5 * c}};
+        if (!qx::areFinite(piece.c[0].data(), 3)) return false;
+        bool follows = true;
+        for (const double share : {0.5, 0.127, 0.873})  // a cubic through those places is farthest off here
+            follows = follows && distance(piece.at(placeAt(share)), at(placeAt(share))) <= m_tolerance;
+        if (follows || depth == kDeepest) return m_pieces.push_back(piece), true;
+        const double middle = placeAt(0.5);
+        const Point there = at(middle);
+        return add(start, from, middle, there, depth + 1) && add(middle, there, end, to, depth + 1);
+    }
+
+    const TrimCurve& m_curve;
+    const double m_tolerance;
+    std::vector<DrawnEdge::Piece>& m_pieces;
+};
+
+}  // namespace
+
+DrawnEdge::DrawnEdge(const zq_tedge& edge, double tolerance) {
+    const TrimCurve curve(&edge);
+    if (!curve) return;
+    const std::vector<double> knots = knotsOn(curve, edge);
+    Drawing drawing(curve, tolerance, m_pieces);
+    for (size_t i = 1; i < knots.size(); ++i)
+        if (!drawing.add(knots[i - 1], knots[i])) {
+            m_pieces.clear();
+            return;
+        }
+    for (const Piece& piece : m_pieces) {
+        constexpr int kSteps = 4;
+        Point last = piece.from;
+        for (int i = 1; i <= kSteps; ++i) {
+            const Point next = piece.at(std::lerp(piece.start, piece.end, double(i) / kSteps));
+            m_length += distance(std::exchange(last, next), next);
+        }
+    }
+}
+
+const DrawnEdge::Piece& DrawnEdge::pieceAt(double t) const {
+    const auto next = std::upper_bound(m_pieces.begin() + 1, m_pieces.end(), t,
+                                       [](double value, const Piece& piece) { return value < piece.start; });
+    return *(next - 1);
+}
+
+Vector DrawnEdge::directionAt(double t) const {
+    const Piece& piece = pieceAt(t);
+    const double s = piece.shareAt(t);
+    return (piece.c[0] + s * (2 * piece.c[1] + 3 * s * piece.c[2])) / (piece.end - piece.start);
+}
+
+DrawnEdge::Foot DrawnEdge::footFrom(const Point& point, double guess, double low, double high) const {
+    constexpr int kSteps = 20;
+    const double rounding = 1e-12 * (std::abs(low) + std::abs(high));
+    Foot best;
+    double t = std::clamp(guess, low, high);
+    for (int i = 0; i < kSteps; ++i) {
+        const Piece& piece = pieceAt(t);
+        const double s = piece.shareAt(t), speed = 1 / (piece.end - piece.start);
+        const Vector away = piece.at(t) - point;
+        const Vector along = speed * (piece.c[0] + s * (2 * piece.c[1] + 3 * s * piece.c[2]));
+        const Vector bend = speed * speed * (2 * piece.c[1] + 6 * s * piece.c[2]);
+        if (const double here = away.length2(); here < best.distance) best = {t, here};
+        double rise = along.length2() + dot(away, bend);
+        if (!(rise > 0)) rise = along.length2();
+        if (!(rise > 0)) break;
+        const double next = std::clamp(t - dot(away, along) / rise, low, high);
+        if (std::abs(next - t) <= rounding) break;
+        t = next;
+    }
+    best.distance = std::sqrt(best.distance);
+    return best;
+}
+
+DrawnEdge::Foot DrawnEdge::foot(const Point& point, double low, double high) const {
+    constexpr int kPlaces = 4;
+    double guess = low, least = HUGE_VAL;
+    for (const Piece* piece = &pieceAt(low);
+         piece != m_pieces.data() + m_pieces.size() && piece->start < high; ++piece) {
+        const double from = std::max(piece->start, low), to = std::min(piece->end, high);
+        for (int i = 0; i <= kPlaces; ++i) {
+            const double t = std::lerp(from, to, double(i) / kPlaces);
+            if (const double here = distance2(piece->at(t), point); here < least) least = here, guess = t;
+        }
+    }
+    return footFrom(point, guess, low, high);
+}
+
+}  // namespace nurbs

@@ -1,0 +1,382 @@
+#include "nurbs/faces/edges_together.h"
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+#include <unordered_map>
+#include <utility>
+
+#include "base/box_tree.h"
+#include "base/os/tasks.h"
+#include "nurbs/build.h"
+#include "nurbs/faces/drawn_edge.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/faces/trim_curve.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
+
+using qxLinear::Point;
+
+namespace nurbs {
+
+namespace {
+
+/// A part of an edge, from its lower parameter to the higher one.
+struct Stretch {
+    double from, to;
+};
+
+double lengthOf(const DrawnEdge& edge, const Stretch& stretch) {
+    constexpr int kSteps = 4;
+    double length = 0;
+    Point last = edge.at(stretch.from);
+    for (int i = 1; i <= kSteps; ++i) {
+        const Point next = edge.at(std::lerp(stretch.from, stretch.to, double(i) / kSteps));
+        length += distance(last, next), last = next;
+    }
+    return length;
+}
+
+/// Two edges of a face can lie close together because its surface comes back to where it began, or because there is next to
+/// nothing between them.
+bool isStripBetween(const EdgeJoint& joint, double tolerance) {
+    const TrimCurve a(joint.edges[0]), b(joint.edges[1]);
+    const auto [low, high] = std::minmax(joint.from[1], joint.to[1]);
+    double here[2], there[2], p[3], q[3];
+    if (!a.at((joint.from[0] + joint.to[0]) / 2, here, p)) return false;
+    if (!b.at(b.nearest(p, low, high), there, q) || zq_v_dist(p, q, 3) <= ZQ_tol_dist) return false;
+    const double middle[2] = {(here[0] + there[0]) / 2, (here[1] + there[1]) / 2};
+    return a.onSurface(middle, q) && zq_v_dist(p, q, 3) <= tolerance;
+}
+
+class Search {
+ public:
+    Search(double tolerance, bool onlyWithFirst)
+        : m_tolerance(std::max(tolerance, ZQ_tol_dist)), m_onlyWithFirst(onlyWithFirst) {}
+
+    void add(zq_face* face) {
+        if (!face->outer && (face->outer = zq_bld_srf_bnd(face->surface, 1))) face->outer->face = face;
+        zq_for_face_edges(face, [&](zq_tedge* edge) {
+            if (!edge->twin && edge->pedge) m_edges.push_back({edge, m_faces, {}, {}});
+        });
+        ++m_faces;
+    }
+
+    std::vector<EdgeJoint> run() {
+        // Finer than the tolerance, so that what really meets is nearer than the other side of a wall.
+        constexpr double kFiner = 50;
+        qxUtil::parallelFor(m_edges.size(), 16, [&](size_t i) {
+            m_edges[i].drawn = DrawnEdge(*m_edges[i].edge, m_tolerance / kFiner);
+        });
+        std::erase_if(m_edges, [](const Edge& edge) { return !(edge.drawn.length() > ZQ_tol_dist); });
+        findEnds();
+        std::vector<std::vector<Candidate>> found(m_edges.size());
+        qxUtil::parallelFor(m_edges.size(), 16, [&](size_t i) { compareWithNear(int(i), found[i]); });
+        std::vector<Candidate> all;
+        for (const std::vector<Candidate>& each : found) all.insert(all.end(), each.begin(), each.end());
+        return nearestFirst(std::move(all));
+    }
+
+ private:
+    /// An end of an edge lies beside another one, or an end of the other one beside it.
+    struct Meeting {
+        int other;
+        double mine, its;
+    };
+    struct Edge {
+        zq_tedge* edge;
+        int face;
+        DrawnEdge drawn;
+        std::vector<Meeting> meetings;  ///< those that its own ends have
+    };
+    struct Candidate {
+        int edges[2];
+        EdgeJoint joint;
+    };
+
+    bool mayMeet(int a, int b) const {
+        const int face = m_edges[a].face, other = m_edges[b].face;
+        return a != b && (!m_onlyWithFirst || (face == 0) != (other == 0));
+    }
+
+    // ---- Where edges end beside others
+
+    void findEnds() {
+        std::vector<std::pair<int, const DrawnEdge::Piece*>> pieces;
+        for (int i = 0; i < int(m_edges.size()); ++i)
+            for (const DrawnEdge::Piece& piece : m_edges[i].drawn.pieces()) pieces.emplace_back(i, &piece);
+        const qx::BoxTree tree(pieces.size(), [&](int32_t i) { return pieces[i].second->box(); });
+        const double tolerance2 = m_tolerance * m_tolerance;
+        qxUtil::parallelFor(m_edges.size(), 16, [&](size_t i) {
+            Edge& edge = m_edges[i];
+            for (const double end : {edge.drawn.start(), edge.drawn.end()}) {
+                const Point point = edge.drawn.at(end);
+                std::vector<Pass> passes;
+                tree.find([&](const qx::Box& box) { return distance2(box, point) <= tolerance2; },
+                          [&](int32_t number) {
+                              const auto& [other, piece] = pieces[number];
+                              if (mayMeet(int(i), other)) addPasses(other, *piece, point, passes);
+                              return false;
+                          });
+                for (const Pass& pass : onePerWay(std::move(passes), point))
+                    edge.meetings.push_back({pass.edge, end, pass.t});
+            }
+        });
+    }
+
+    /// Where an edge comes by a point.
+    struct Pass {
+        int edge;
+        double t, distance;
+        bool isEnd;
+    };
+
+    void addPasses(int number, const DrawnEdge::Piece& piece, const Point& point,
+                   std::vector<Pass>& out) const {
+        const DrawnEdge& edge = m_edges[number].drawn;
+        bool ends = false;
+        for (const double end : {edge.start(), edge.end()}) {
+            if (end != piece.start && end != piece.end) continue;
+            const double away = distance(piece.at(end), point);
+            if (!(away <= m_tolerance)) continue;
+            out.push_back({number, end, away, true});
+            ends = true;
+        }
+        if (ends) return;
+        const DrawnEdge::Foot foot = edge.foot(point, piece.start, piece.end);
+        if (foot.distance <= m_tolerance) out.push_back({number, foot.t, foot.distance, false});
+    }
+
+    /// Neighbouring pieces tell of the same place. Of these an end counts most, then what is nearest.
+    std::vector<Pass> onePerWay(std::vector<Pass> passes, const Point& point) const {
+        std::ranges::sort(passes, {}, [](const Pass& pass) { return std::pair(pass.edge, pass.t); });
+        std::vector<Pass> kept;
+        for (const Pass& pass : passes) {
+            const auto staysNear = [&](const Pass& last) {
+                const DrawnEdge& edge = m_edges[pass.edge].drawn;
+                for (const double share : {0.25, 0.5, 0.75})
+                    if (distance(edge.at(std::lerp(last.t, pass.t, share)), point) > m_tolerance)
+                        return false;
+                return true;
+            };
+            if (kept.empty() || kept.back().edge != pass.edge || (kept.back().isEnd && pass.isEnd) ||
+                !staysNear(kept.back()))
+                kept.push_back(pass);
+            else if (std::pair(!pass.isEnd, pass.distance) <
+                     std::pair(!kept.back().isEnd, kept.back().distance))
+                kept.back() = pass;
+        }
+        return kept;
+    }
+
+    // ---- Whether they stay together between these places
+
+    void compareWithNear(int a, std::vector<Candidate>& out) const {
+        std::vector<int> others;
+        for (const Meeting& meeting : m_edges[a].meetings) others.push_back(meeting.other);
+        std::ranges::sort(others);
+        others.erase(std::unique(others.begin(), others.end()), others.end());
+        for (const int b : others) {
+            const bool isMutual =
+                std::ranges::find(m_edges[b].meetings, a, &Meeting::other) != m_edges[b].meetings.end();
+            if (!isMutual || a < b) compare(a, b, out);
+        }
+    }
+
+    using Places = std::vector<std::pair<double, double>>;
+
+    Places placesOf(int a, int b) const {
+        Places places;
+        for (const Meeting& meeting : m_edges[a].meetings)
+            if (meeting.other == b) places.emplace_back(meeting.mine, meeting.its);
+        for (const Meeting& meeting : m_edges[b].meetings)
+            if (meeting.other == a) places.emplace_back(meeting.its, meeting.mine);
+        std::ranges::sort(places);
+        places.erase(std::unique(places.begin(), places.end()), places.end());
+        return places;
+    }
+
+    void compare(int a, int b, std::vector<Candidate>& out) const {
+        const Places places = placesOf(a, b);
+        const auto isBetween = [](double value, double p, double q) {
+            return value > std::min(p, q) && value < std::max(p, q);
+        };
+        for (size_t i = 0; i < places.size(); ++i)
+            for (size_t j = i + 1; j < places.size(); ++j) {
+                const auto [from, itsFrom] = places[i];
+                const auto [to, itsTo] = places[j];
+                if (from == to || itsFrom == itsTo) continue;
+                if (std::ranges::any_of(places, [&](const auto& place) {
+                        return isBetween(place.first, from, to) && isBetween(place.second, itsFrom, itsTo);
+                    }))
+                    continue;
+                Candidate candidate{{a, b},
+                                    {{m_edges[a].edge, m_edges[b].edge}, {from, itsFrom}, {to, itsTo}, 0}};
+                if (areTogether(candidate)) out.push_back(candidate);
+            }
+    }
+
+    bool areTogether(Candidate& candidate) const {
+        EdgeJoint& joint = candidate.joint;
+        const Edge &a = m_edges[candidate.edges[0]], &b = m_edges[candidate.edges[1]];
+        if (a.face == b.face && !joint.runsAgainst()) return false;
+        const auto [low, high] = std::minmax(joint.from[1], joint.to[1]);
+        const bool areWhole = joint.from[0] == a.drawn.start() && joint.to[0] == a.drawn.end() &&
+                              low == b.drawn.start() && high == b.drawn.end();
+        if (!areWhole && (lengthOf(a.drawn, {joint.from[0], joint.to[0]}) <= m_tolerance ||
+                          lengthOf(b.drawn, {low, high}) <= m_tolerance))
+            return false;
+        joint.gap = 0;
+        if (!staysWith(a.drawn, joint.from[0], joint.to[0], b.drawn, joint.from[1], joint.to[1], joint.gap) ||
+            !staysWith(b.drawn, joint.from[1], joint.to[1], a.drawn, joint.from[0], joint.to[0], joint.gap))
+            return false;
+        return a.face != b.face || !isStripBetween(joint, m_tolerance);
+    }
+
+    /// Four places on each piece, and more where the edges come close to parting.
+    bool staysWith(const DrawnEdge& edge, double from, double to, const DrawnEdge& other, double itsFrom,
+                   double itsTo, double& gap) const {
+        constexpr double kFew[] = {0.146, 0.5, 0.854, 1};
+        constexpr int kMany = 12;
+        const auto [low, high] = std::minmax(from, to);
+        const auto [itsLow, itsHigh] = std::minmax(itsFrom, itsTo);
+        double guess = from == low ? itsFrom : itsTo;
+        int senses = 0;  // closed edges meet at their ends whichever way they run
+        const auto isNearAt = [&](double t) {
+            const Point point = edge.at(t);
+            DrawnEdge::Foot foot = other.footFrom(point, guess, itsLow, itsHigh);
+            if (!(foot.distance <= m_tolerance))
+                foot = other.footFrom(point, std::lerp(itsFrom, itsTo, (t - from) / (to - from)), itsLow,
+                                      itsHigh);
+            if (!(foot.distance <= m_tolerance)) foot = other.foot(point, itsLow, itsHigh);
+            if (!(foot.distance <= m_tolerance)) return false;
+            guess = foot.t;
+            gap = std::max(gap, foot.distance);
+            const double along = dot(edge.directionAt(t), other.directionAt(foot.t));
+            senses += (along > 0) - (along < 0);
+            return true;
+        };
+        const auto isNearOnAll = [&](const auto& visit) {
+            for (const DrawnEdge::Piece* piece = &edge.pieceAt(low);
+                 piece != edge.pieces().data() + edge.pieces().size() && piece->start < high; ++piece)
+                if (!visit(std::max(piece->start, low), std::min(piece->end, high))) return false;
+            return true;
+        };
+        if (!isNearOnAll([&](double start, double end) {
+                return std::ranges::all_of(
+                    kFew, [&](double share) { return isNearAt(std::lerp(start, end, share)); });
+            }))
+            return false;
+        if ((to - from) * (itsTo - itsFrom) * senses < 0) return false;
+        return gap <= m_tolerance / 2 || isNearOnAll([&](double start, double end) {
+                   for (int i = 0; i < kMany; ++i)
+                       if (!isNearAt(std::lerp(start, end, (i + 0.5) / kMany))) return false;
+                   return true;
+               });
+    }
+
+    // ---- Partners
+
+    std::vector<EdgeJoint> nearestFirst(std::vector<Candidate> all) const {
+        // Gaps below this say nothing: then seams of one face come first, and what stands first.
+        const double least = std::max(ZQ_tol_dist, m_tolerance / 20);
+        std::ranges::stable_sort(all, {}, [&](const Candidate& each) {
+            const bool isSeam = m_edges[each.edges[0]].face == m_edges[each.edges[1]].face;
+            return std::pair(std::max(each.joint.gap, least), !isSeam);
+        });
+        std::vector<std::vector<Stretch>> taken(m_edges.size());
+        std::vector<EdgeJoint> joints;
+        for (const Candidate& each : all) {
+            Stretch parts[2];
+            bool isFree = true;
+            for (const int side : {0, 1}) {
+                const auto [low, high] = std::minmax(each.joint.from[side], each.joint.to[side]);
+                parts[side] = {low, high};
+                isFree = isFree && fit(m_edges[each.edges[side]].drawn, taken[each.edges[side]], parts[side]);
+            }
+            if (!isFree) continue;
+            EdgeJoint joint = each.joint;
+            for (const int side : {0, 1}) {
+                taken[each.edges[side]].push_back(parts[side]);
+                const bool isBackwards = joint.to[side] < joint.from[side];
+                joint.from[side] = isBackwards ? parts[side].to : parts[side].from;
+                joint.to[side] = isBackwards ? parts[side].from : parts[side].to;
+            }
+            joints.push_back(joint);
+        }
+        return joints;
+    }
+
+    /// False where others have the part already. Ends that nearly meet become one.
+    bool fit(const DrawnEdge& edge, const std::vector<Stretch>& taken, Stretch& part) const {
+        for (const Stretch& other : taken) {
+            const Stretch shared{std::max(part.from, other.from), std::min(part.to, other.to)};
+            const double least = std::min(part.to - part.from, other.to - other.from);
+            if (shared.to > shared.from &&
+                (shared.to - shared.from > least / 2 || lengthOf(edge, shared) > m_tolerance))
+                return false;
+        }
+        for (const Stretch& other : taken) {
+            if (lengthOf(edge, {part.from, other.to}) <= m_tolerance) part.from = other.to;
+            if (lengthOf(edge, {part.to, other.from}) <= m_tolerance) part.to = other.from;
+        }
+        return part.from < part.to;
+    }
+
+    const double m_tolerance;
+    const bool m_onlyWithFirst;
+    int m_faces = 0;
+    std::vector<Edge> m_edges;
+};
+
+}  // namespace
+
+std::vector<EdgeJoint> edgesTogether(std::span<zq_face* const> faces, double tolerance) {
+    Search search(tolerance, false);
+    for (zq_face* face : faces) search.add(face);
+    return search.run();
+}
+
+std::vector<EdgeJoint> edgesTogether(zq_face* face, std::span<zq_face* const> others, double tolerance) {
+    Search search(tolerance, true);
+    search.add(face);
+    for (zq_face* other : others) search.add(other);
+    return search.run();
+}
+
+int joinEdges(std::span<const EdgeJoint> joints) {
+    struct Part {
+        double start;
+        zq_tedge* edge;
+    };
+    std::unordered_map<zq_tedge*, std::vector<Part>> parts;
+    for (const EdgeJoint& joint : joints)
+        for (const int side : {0, 1})
+            for (const double t : {joint.from[side], joint.to[side]})
+                parts[joint.edges[side]].push_back({t, nullptr});
+    for (auto& [edge, its] : parts) {
+        std::ranges::sort(its, std::greater(), &Part::start);
+        double last = HUGE_VAL;
+        for (Part& part : its)  // from the end on: what stays in front keeps its parameters
+            if (part.start < std::exchange(last, part.start)) part.edge = zq_te_divide(edge, part.start);
+        std::erase_if(its, [](const Part& part) { return !part.edge; });
+        its.push_back({-HUGE_VAL, edge});
+    }
+    int joined = 0;
+    for (const EdgeJoint& joint : joints) {
+        zq_tedge* twins[2];
+        for (const int side : {0, 1}) {
+            const double middle = 0.5 * (joint.from[side] + joint.to[side]);
+            twins[side] = std::ranges::find_if(parts[joint.edges[side]], [=](const Part& part) {
+                              return part.start <= middle;
+                          })->edge;
+        }
+        if (twins[0]->twin || twins[1]->twin || twins[0] == twins[1]) continue;
+        twins[0]->twin = twins[1];
+        ++joined;
+    }
+    return joined;
+}
+
+}  // namespace nurbs

@@ -1,0 +1,357 @@
+// Sampled shapes keep place, slope and bend at their ends by the samples there. So rows along an edge are fits of the edge and of
+// its derivatives across, and what held between those of two neighbours holds between their fits.
+//
+// Where knots may be added, edges come first: both neighbours find the same ones for an edge that they share, and each puts its
+// own surface onto it.
+#include "nurbs/fitting/warp.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+
+#include "base/finite.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/fitting/sampled_fit.h"
+#include "nurbs/numbers/knot_removal.h"
+#include "nurbs/numbers/span_search.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/transform.h"
+
+using namespace nurbs;
+
+namespace {
+
+/// What is off between the places looked at, beside what is off there.
+constexpr double kUnseen = 1.3;
+
+/// The knots from the domain's start to its end, each as often as it counts.
+struct Division {
+    int degree;
+    bool isPeriodic;
+    std::vector<double> knots;
+
+    Division(const Polygon& p, bool periodic)
+        : degree(p.degree),
+          isPeriodic(periodic),
+          knots(p.knots.begin() + p.degree - 1, p.knots.begin() + p.degree + p.spans) {}
+
+    double length() const { return knots.back() - knots.front(); }
+    SampledFit fit() const { return {polygonOver(knots, degree, 0, isPeriodic), isPeriodic}; }
+
+    /// Halves parts whose errors are above 1, as often as those ask for. False when there are none, or no room.
+    bool divide(const SampledFit& fit, const std::vector<double>& errors, size_t mostKnots) {
+        // A warp with an edge would go on for ever.
+        const double shortest = 2 * length() / (256 + 16 * static_cast<double>(mostKnots));
+        if (knots.size() >= mostKnots) return false;
+        std::vector<double> added;
+        for (size_t i = 0; i < errors.size(); ++i) {
+            const double from = fit.breaks()[i], to = fit.breaks()[i + 1];
+            if (!(errors[i] > 1) || to - from < shortest) continue;
+            constexpr double kLucky =
+                0.3;  // the error of a fit falls a little faster than that of its worst case
+            const int halvings =
+                std::clamp(static_cast<int>(std::ceil(std::log2(errors[i]) / (degree + 1) - kLucky)), 1, 4);
+            for (int k = 1; k < 1 << halvings; ++k)
+                added.push_back(std::lerp(from, to, std::ldexp(k, -halvings)));
+        }
+        const size_t before = knots.size();
+        knots.insert(knots.end(), added.begin(), added.end());
+        std::inplace_merge(knots.begin(), knots.begin() + static_cast<std::ptrdiff_t>(before), knots.end());
+        return !added.empty();
+    }
+
+    /// The inner knots that another one over the same domain has beyond these.
+    std::vector<double> missing(const Division& other) const {
+        const double same = 1e-9 * length();
+        std::vector<double> result;
+        size_t own = 1;
+        for (size_t i = 1; i + 1 < other.knots.size(); ++i) {
+            while (own + 1 < knots.size() && knots[own] < other.knots[i] - same) ++own;
+            if (own + 1 < knots.size() && knots[own] <= other.knots[i] + same)
+                ++own;
+            else
+                result.push_back(other.knots[i]);
+        }
+        return result;
+    }
+    void unite(const Division& other) {
+        const std::vector<double> added = missing(other);
+        const size_t before = knots.size();
+        knots.insert(knots.end(), added.begin(), added.end());
+        std::inplace_merge(knots.begin(), knots.begin() + static_cast<std::ptrdiff_t>(before), knots.end());
+    }
+};
+
+/// How often knots may be halved until all keep the tolerance.
+constexpr int kRounds = 8;
+size_t mostKnots(const Division& own) {
+    return own.knots.size() + 48;
+}
+
+/// Points with their weights behind them, where they have any, are moved by the warp, and multiplied again.
+bool warped(std::vector<double>& samples, int stride, const Warp& warp) {
+    std::vector<qxLinear::Point> points(samples.size() / stride);
+    for (size_t i = 0; i < points.size(); ++i) {
+        const double* sample = &samples[i * stride];
+        const double weight = stride == 4 ? sample[3] : 1;
+        points[i].set(sample[0] / weight, sample[1] / weight, sample[2] / weight);
+    }
+    if (!warp(points)) return false;
+    for (size_t i = 0; i < points.size(); ++i) {
+        double* sample = &samples[i * stride];
+        const double weight = stride == 4 ? sample[3] : 1;
+        for (int c = 0; c < 3; ++c) sample[c] = weight * points[i][c];
+    }
+    return qx::areFinite(samples);
+}
+
+/// How far a fit is off at one sample.
+double distanceAt(const double* sample, const double* fit, int stride) {
+    const double off = zq_v_dist(sample, fit, 3);
+    return stride == 4 ? off / sample[3] : off;
+}
+
+struct WarpedLine {
+    Division division;
+    Polygon points;
+    double deviation = 0;
+};
+
+std::optional<WarpedLine> warpedLine(const Polygon& line, Division division, const Warp& warp, bool mayDivide,
+                                     double tolerance) {
+    const size_t most = mostKnots(division);
+    for (int round = 0;; ++round) {
+        const SampledFit fit = division.fit();
+        std::vector<double> samples = pointsAt(line, fit.places());
+        WarpedLine result{division, {}};
+        if (!warped(samples, line.size, warp) || !fit.fit(samples, line.size, result.points))
+            return std::nullopt;
+        const std::vector<double> made = fit.at(result.points);
+        std::vector<double> errors(fit.breaks().size() - 1);
+        for (size_t i = 0; i < fit.places().size(); ++i) {
+            const double off = kUnseen * distanceAt(&samples[i * line.size], &made[i * line.size], line.size);
+            result.deviation = std::max(result.deviation, off);
+            double& worst = errors[fit.partOf()[i]];
+            worst = std::max(worst, off / tolerance);
+        }
+        if (!mayDivide || round == kRounds || !division.divide(fit, errors, most)) return result;
+    }
+}
+
+/// The edge's own division: whatever knots the surface has inside, both neighbours find the same.
+Division neededKnots(const zq_spline& edge, double tolerance) {
+    Polygon p = polygonOf(edge);
+    const bool isPeriodic = edge.form == ZQ_FORM_PERIODIC;
+    if (!isPeriodic) {
+        clampStart(p), clampEnd(p);
+        const RemovalBound bound(p.cvs, {edge.dim, edge.stride(), edge.rational > 0}, 1e-4 * tolerance);
+        bound.enter(p);
+        removeRedundant(p, bound.allowed());
+    }
+    return {p, isPeriodic};
+}
+
+/// A mesh of samples: lines along v side by side, each with the numbers of one place after the other.
+struct Samples {
+    int countU, countV, stride;
+    std::vector<double> alongU;  ///< rows of one place in u
+    std::vector<double> alongV;  ///< rows of one place in v
+};
+
+std::optional<Samples> sampled(const zq_surface& s, const SampledFit& u, const SampledFit& v,
+                               const Warp& warp) {
+    Samples result{
+        static_cast<int>(u.places().size()), static_cast<int>(v.places().size()), s.stride(), {}, {}};
+    const std::vector<double> rows = pointsAt(polygonOf(s, true), v.places());
+    const Polygon lines{s.u.degree, s.u.spans, result.countV * s.stride(), s.u.knots,
+                        transposed(rows, s.u.cvCount(), result.countV, s.stride())};
+    result.alongU = pointsAt(lines, u.places());
+    if (!warped(result.alongU, s.stride(), warp)) return std::nullopt;
+    result.alongV = transposed(result.alongU, result.countV, result.countU, s.stride());
+    return result;
+}
+
+/// Where a direction needs more knots: what it alone is off in each part, and by how much it turns tangents across both edges.
+std::vector<double> errorsAlong(const SampledFit& along, const SampledFit& across,
+                                const std::vector<double>& samples, const std::vector<double>& samplesAcross,
+                                const Polygon& fit, int stride, bool hasEdges, double tolerance) {
+    std::vector<double> errors(along.breaks().size() - 1);
+    const size_t places = along.places().size(), others = across.places().size();
+    const std::vector<double> made = along.at(fit);
+    for (size_t i = 0; i < places; ++i) {
+        double& worst = errors[along.partOf()[i]];
+        for (size_t j = 0; j < others; ++j) {
+            const size_t at = (i * others + j) * stride;
+            worst = std::max(worst, kUnseen * distanceAt(&samples[at], &made[at], stride) / tolerance);
+        }
+    }
+    if (!hasEdges) return errors;
+    // Half of 0.01 degrees: both neighbours may turn.
+    constexpr double kTurn = 0.87e-4;
+    const int size = static_cast<int>(places) * stride;
+    for (const bool atEnd : {false, true}) {
+        const std::vector<double> slopes =
+            atEnd ? across.slopeAtEnd(samplesAcross, size) : across.slopeAtStart(samplesAcross, size);
+        Polygon fitted;
+        if (!along.fit(slopes, stride, fitted)) continue;
+        const std::vector<double> turned = along.at(fitted);
+        double longest = 0;
+        for (size_t i = 0; i < places; ++i) longest = std::max(longest, zq_v_len(&slopes[i * stride], 3));
+        for (size_t i = 0; i < places; ++i) {
+            const double length = zq_v_len(&slopes[i * stride], 3);
+            if (!(length > 1e-6 * longest)) continue;
+            double& worst = errors[along.partOf()[i]];
+            worst = std::max(worst, zq_v_dist(&slopes[i * stride], &turned[i * stride], 3) / length / kTurn);
+        }
+    }
+    return errors;
+}
+
+/// Moves the rows that hang on an edge so that it runs where its own fit does.
+void putOnto(zq_surface& s, int edge, WarpedLine line, const Division& division, int rows) {
+    const std::vector<double> more = line.division.missing(division);
+    line.division.isPeriodic ? insertKnotsPeriodic(line.points, more) : insertKnots(line.points, more);
+    const bool alongV = edge % 2, atEnd = edge == 1 || edge == 2;
+    const int count = alongV ? s.v.cvCount() : s.u.cvCount(),
+              last = (alongV ? s.u.cvCount() : s.v.cvCount()) - 1;
+    for (int i = 0; i < count; ++i) {
+        const auto cv = [&](int row) {
+            const int across = atEnd ? last - row : row;
+            return alongV ? s.cv(across, i) : s.cv(i, across);
+        };
+        double move[3];
+        for (int c = 0; c < 3; ++c) move[c] = line.points.cv(i)[c] - cv(0)[c];
+        for (int row = 0; row < rows; ++row)
+            for (int c = 0; c < 3; ++c) cv(row)[c] += move[c];
+    }
+}
+
+/// How far the surface is off at the samples.
+double largestAt(const zq_surface& s, const SampledFit& u, const SampledFit& v, const Samples& samples) {
+    const std::vector<double> rows = v.at(polygonOf(s, true));
+    const Polygon lines{s.u.degree, s.u.spans, samples.countV * s.stride(), s.u.knots,
+                        transposed(rows, s.u.cvCount(), samples.countV, s.stride())};
+    const std::vector<double> made = u.at(lines);
+    double most = 0;
+    for (size_t i = 0; i < made.size(); i += s.stride())
+        most = std::max(most, distanceAt(&samples.alongU[i], &made[i], s.stride()));
+    return most;
+}
+
+/// Edges that are a point stay one to the last bit.
+void closePoles(zq_surface& s, const zq_surface& like) {
+    for (const bool v : {false, true})
+        for (const int end : {1, 2}) {
+            if (!((v ? like.v : like.u).pole & end)) continue;
+            const int row = end == 1 ? 0 : (v ? s.v : s.u).cvCount() - 1, count = (v ? s.u : s.v).cvCount();
+            const double* first = v ? s.cv(0, row) : s.cv(row, 0);
+            for (int i = 1; i < count; ++i) {
+                double* cv = v ? s.cv(i, row) : s.cv(row, i);
+                for (int c = 0; c < 3; ++c) cv[c] = s.rational ? first[c] / first[3] * cv[3] : first[c];
+            }
+        }
+}
+
+/// Where a shape lies, if that is so far away that its own numbers would suffer.
+std::optional<qxLinear::Vector> farAway(const std::vector<double>& cvs, int stride) {
+    const auto at = [&](size_t i) { return qxLinear::Vector(&cvs[i]) / (stride == 4 ? cvs[i + 3] : 1); };
+    const qxLinear::Vector first = at(0);
+    double size = 0;
+    for (size_t i = stride; i < cvs.size(); i += stride) size = std::max(size, (at(i) - first).length2());
+    constexpr double kFar = 100;
+    return size > 0 && first.length2() > kFar * kFar * size ? std::optional(first) : std::nullopt;
+}
+
+/// The shape is fitted at the origin, and put back.
+template <class Shape>
+ZqOwned<Shape> fitNearOrigin(const Shape& shape, const qxLinear::Vector& place, const Warp& warp,
+                             WarpKnots knots, double tolerance, double& deviation) {
+    const ZqOwned<Shape> near(zq_copy(&shape));
+    zq_translate(near.get(), (-place).data());
+    const Warp there = [&](std::span<qxLinear::Point> points) {
+        for (qxLinear::Point& point : points) point += place;
+        if (!warp(points)) return false;
+        for (qxLinear::Point& point : points) point -= place;
+        return true;
+    };
+    ZqOwned<Shape> result = fitWarped(*near, there, knots, tolerance, deviation);
+    if (result) zq_translate(result.get(), place.data());
+    return result;
+}
+
+}  // namespace
+
+ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, WarpKnots knots, double tolerance,
+                                     double& deviation) {
+    if (!isSound(&s) || s.dim != 3 || s.rational < 0 || !(tolerance > 0)) return nullptr;
+    if (const auto place = farAway(s.cvs, s.stride()))
+        return fitNearOrigin(s, *place, warp, knots, tolerance, deviation);
+    Division u(polygonOf(s, false), s.u.form == ZQ_FORM_PERIODIC),
+        v(polygonOf(s, true), s.v.form == ZQ_FORM_PERIODIC);
+    const size_t mostU = mostKnots(u), mostV = mostKnots(v);
+    std::array<std::optional<WarpedLine>, 4> edges;
+    for (int e = 0; e < 4 && knots != WarpKnots::Own; ++e) {
+        if ((e % 2 ? u : v).isPeriodic) continue;
+        const ZqOwned<zq_spline> edge(zq_bs_srf_e(&s, e));
+        if (!edge) return nullptr;
+        edges[e] = warpedLine(polygonOf(*edge), neededKnots(*edge, tolerance), warp, true, tolerance / 2);
+        if (!edges[e]) return nullptr;
+        (e % 2 ? v : u).unite(edges[e]->division);
+    }
+    for (int round = 0;; ++round) {
+        const SampledFit alongU = u.fit(), alongV = v.fit();
+        const std::optional<Samples> samples = sampled(s, alongU, alongV, warp);
+        if (!samples) return nullptr;
+        const int stride = s.stride();
+        Polygon inU, inV;
+        if (!alongU.fit(samples->alongU, samples->countV * stride, inU)) return nullptr;
+        if (knots == WarpKnots::AsNeeded && round < kRounds) {
+            if (!alongV.fit(samples->alongV, samples->countU * stride, inV)) return nullptr;
+            const std::vector<double> errorsU = errorsAlong(alongU, alongV, samples->alongU, samples->alongV,
+                                                            inU, stride, !v.isPeriodic, tolerance),
+                                      errorsV = errorsAlong(alongV, alongU, samples->alongV, samples->alongU,
+                                                            inV, stride, !u.isPeriodic, tolerance);
+            const bool moreU = u.divide(alongU, errorsU, mostU), moreV = v.divide(alongV, errorsV, mostV);
+            if (moreU || moreV) continue;
+        }
+        const int columns = inU.cvCount();
+        if (!alongV.fit(transposed(inU.cvs, samples->countV, columns, stride), columns * stride, inV))
+            return nullptr;
+
+        ZqOwned<zq_surface> result(
+            zq_bld_srf(3, u.degree, v.degree, inU.spans, inV.spans, s.rational, s.u.form, s.v.form));
+        if (!result) return nullptr;
+        result->u.knots = std::move(inU.knots), result->v.knots = std::move(inV.knots);
+        result->cvs = std::move(inV.cvs);
+        for (int e = 0; e < 4; ++e) {
+            if (!edges[e]) continue;
+            const SampledFit& across = e % 2 ? alongU : alongV;
+            putOnto(*result, e, std::move(*edges[e]), e % 2 ? v : u,
+                    e == 1 || e == 2 ? across.keptAtEnd() : across.keptAtStart());
+        }
+        if (!qx::areFinite(result->cvs)) return nullptr;
+        closePoles(*result, s);
+        deviation = kUnseen * largestAt(*result, alongU, alongV, *samples);
+        zq_set_poleuv(result.get());
+        return result;
+    }
+}
+
+ZqOwned<zq_spline> nurbs::fitWarped(const zq_spline& spline, const Warp& warp, WarpKnots knots,
+                                    double tolerance, double& deviation) {
+    if (!isSound(&spline) || spline.dim != 3 || spline.rational < 0 || !(tolerance > 0)) return nullptr;
+    if (const auto place = farAway(spline.cvs, spline.stride()))
+        return fitNearOrigin(spline, *place, warp, knots, tolerance, deviation);
+    const bool isPeriodic = spline.form == ZQ_FORM_PERIODIC;
+    std::optional<WarpedLine> line = warpedLine(polygonOf(spline), {polygonOf(spline), isPeriodic}, warp,
+                                                knots != WarpKnots::Own, tolerance);
+    if (!line || !qx::areFinite(line->points.cvs)) return nullptr;
+    ZqOwned<zq_spline> result(zq_bs_copy(&spline));
+    setPolygon(*result, std::move(line->points));
+    deviation = line->deviation;
+    return result;
+}

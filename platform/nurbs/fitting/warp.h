@@ -1,0 +1,29 @@
+// Shapes that follow a warp of space. Neighbours that met, or ran on into each other, still do, though none knows of the other.
+#pragma once
+#include <functional>
+#include <span>
+
+#include "base/linear/points.h"
+#include "nurbs/build.h"
+
+namespace nurbs {
+
+/// Moves points in place; false where it has no place for one, which ends the fit. Shapes are warped on several threads.
+using Warp = std::function<bool(std::span<qxLinear::Point> points)>;
+
+enum class WarpKnots {
+    Own,       ///< those of the shape
+    ForEdges,  ///< more where edges need them to keep the tolerance
+    AsNeeded   ///< more wherever the shape does
+};
+
+/// A surface with the parameters, degrees and weights of the old one, and knots as said: raise its degrees first to let it bend more
+/// smoothly. `deviation` tells how far it is off at most, which is more than the tolerance where knots may not be added, or where
+/// the warp has an edge. Null for unusable surfaces, and where the warp fails.
+ZqOwned<zq_surface> fitWarped(const zq_surface& surface, const Warp& warp, WarpKnots knots, double tolerance,
+                              double& deviation);
+/// The same for a curve. Edges of surfaces come out as it does.
+ZqOwned<zq_spline> fitWarped(const zq_spline& spline, const Warp& warp, WarpKnots knots, double tolerance,
+                             double& deviation);
+
+}  // namespace nurbs

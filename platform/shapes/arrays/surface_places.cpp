@@ -1,0 +1,239 @@
+#include "shapes/arrays/surface_places.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/linear.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
+#include "shapes/arrays/grid_places.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::Normal;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+struct Ground {
+    Point place;
+    Vector u, v, normal;
+};
+Ground groundAt(const SurfaceTrack& track, const SurfaceSpot& spot) {
+    double P[3] = {}, u[3] = {}, v[3] = {}, normal[3] = {};
+    zq_eval2_1normal(spot.u, spot.v, track.surfaces[spot.surface], ZQ_AFTER, P, u, v, normal);
+    return {Point(P), Vector(u), Vector(v), Vector(normal)};
+}
+
+/// In parameters, the step whose way in space is the nearest to a direction.
+std::array<double, 2> stepTowards(const Ground& ground, const Vector& way) {
+    const double uu = ground.u.length2(), vv = ground.v.length2(), uv = dot(ground.u, ground.v);
+    const double area = uu * vv - uv * uv, a = dot(way, ground.u), b = dot(way, ground.v);
+    if (!(area > 0)) return {0, 0};
+    return {(a * vv - b * uv) / area, (b * uu - a * uv) / area};
+}
+
+/// From a place to the surface's border, straight in its parameters, and on from there on its neighbours.
+class Section {
+ public:
+    Section(const SurfaceTrack& track, SurfaceSpot from, std::array<double, 2> step) : m_track(track) {
+        constexpr size_t kMostSurfaces = 32;
+        for (size_t i = 0; i < kMostSurfaces; ++i) {
+            const SurfaceSpot end = endOf(from, step);
+            if (end.u == from.u && end.v == from.v) return;
+            addPart(from, end);
+            const auto next = neighbourAt(end, step);
+            if (!next) return;
+            from = *next;
+        }
+    }
+    double length() const { return m_stations.empty() ? 0 : m_stations.back().way; }
+
+    SurfaceSpot at(double way) const {
+        const auto next = std::ranges::lower_bound(m_stations, way, {}, &Station::way);
+        if (next == m_stations.begin()) return m_stations.front().spot;
+        if (next == m_stations.end()) return m_stations.back().spot;
+        // Between two stations the way runs nearly evenly. Newton's method does the rest.
+        const Station& before = *std::prev(next);
+        if (before.spot.surface != next->spot.surface) return next->spot;
+        double share = (way - before.way) / (next->way - before.way);
+        for (int i = 0; i < 4; ++i) {
+            const SurfaceSpot middle = between(before.spot, next->spot, share);
+            const double off = before.way + wayBetween(before.spot, middle) - way;
+            share = std::clamp(share - off / speed(before.spot, next->spot, share), 0., 1.);
+        }
+        return between(before.spot, next->spot, share);
+    }
+
+ private:
+    struct Station {
+        SurfaceSpot spot;
+        double way;
+    };
+
+    static SurfaceSpot between(const SurfaceSpot& a, const SurfaceSpot& b, double share) {
+        return {a.surface, std::lerp(a.u, b.u, share), std::lerp(a.v, b.v, share)};
+    }
+    /// Of the straight line from one to the other, which takes a time of 1.
+    double speed(const SurfaceSpot& a, const SurfaceSpot& b, double share) const {
+        const Ground ground = groundAt(m_track, between(a, b, share));
+        return ((b.u - a.u) * ground.u + (b.v - a.v) * ground.v).length();
+    }
+    double wayBetween(const SurfaceSpot& a, const SurfaceSpot& b) const {
+        constexpr double kAside = 0.774596669241483377;  // Gauss's three places
+        return (5 * speed(a, b, 0.5 - kAside / 2) + 8 * speed(a, b, 0.5) +
+                5 * speed(a, b, 0.5 + kAside / 2)) /
+               18;
+    }
+
+    SurfaceSpot endOf(const SurfaceSpot& from, const std::array<double, 2>& step) const {
+        const zq_surface& surface = *m_track.surfaces[from.surface];
+        double most = HUGE_VAL;
+        const auto limit = [&](double at, double way, const zq_surface::Direction& range) {
+            if (way > 0) most = std::min(most, (range.end() - at) / way);
+            if (way < 0) most = std::min(most, (range.start() - at) / way);
+        };
+        limit(from.u, step[0], surface.u);
+        limit(from.v, step[1], surface.v);
+        if (!std::isfinite(most) || most <= 0) return from;
+        return {from.surface, std::clamp(from.u + most * step[0], surface.u.start(), surface.u.end()),
+                std::clamp(from.v + most * step[1], surface.v.start(), surface.v.end())};
+    }
+
+    void addPart(const SurfaceSpot& from, const SurfaceSpot& to) {
+        constexpr int kPerSpan = 8;
+        const zq_surface& surface = *m_track.surfaces[from.surface];
+        const int parts = kPerSpan * (surface.u.spans + surface.v.spans);
+        double way = length();
+        m_stations.push_back({from, way});
+        for (int i = 1; i <= parts; ++i) {
+            const SurfaceSpot next = between(from, to, i / static_cast<double>(parts));
+            way += wayBetween(m_stations.back().spot, next);
+            m_stations.push_back({next, way});
+        }
+    }
+
+    /// Where it goes on, and which way.
+    std::optional<SurfaceSpot> neighbourAt(const SurfaceSpot& end, std::array<double, 2>& step) const {
+        const Ground ground = groundAt(m_track, end);
+        const Vector way = step[0] * ground.u + step[1] * ground.v;
+        for (size_t i = 0; i < m_track.surfaces.size(); ++i) {
+            const auto isThere = [=](const Station& station) { return station.spot.surface == i; };
+            double at[2];
+            if (std::ranges::any_of(m_stations, isThere) ||
+                zq_cls_pt_srf(m_track.surfaces[i], ground.place.data(), at) <= 0)
+                continue;
+            const SurfaceSpot next{i, at[0], at[1]};
+            const Ground there = groundAt(m_track, next);
+            if (distance(there.place, ground.place) > m_track.gap) continue;
+            step = stepTowards(there, way);
+            return next;
+        }
+        return {};
+    }
+
+    const SurfaceTrack& m_track;
+    std::vector<Station> m_stations;
+};
+
+/// One begins on the path and leads across the surfaces on both sides.
+struct Row {
+    Row(const SurfaceTrack& track, double t, SurfacePlaces::Direction direction) : start(track.spotAt(t)) {
+        if (!start) return;
+        std::array<double, 2> step = {direction == SurfacePlaces::AlongU ? 1. : 0.,
+                                      direction == SurfacePlaces::AlongV ? 1. : 0.};
+        if (direction == SurfacePlaces::AcrossPath) {
+            double P[4] = {}, along[4] = {};
+            zq_eval_bs_1(t, &track.path, P, along);
+            const Ground ground = groundAt(track, *start);
+            step = stepTowards(ground, cross(ground.normal, Vector(along)));
+        }
+        sides.emplace_back(track, *start, step);
+        sides.emplace_back(track, *start, std::array{-step[0], -step[1]});
+    }
+    /// Below 0 on the second side. Nothing beyond its ends.
+    std::optional<SurfaceSpot> at(double way) const {
+        constexpr double kRounding = 1e-9;
+        const Section& side = sides[way < 0];
+        if (std::abs(way) < kRounding) return start;
+        if (std::abs(way) > side.length() * (1 + kRounding)) return {};
+        return side.at(std::abs(way));
+    }
+
+    std::optional<SurfaceSpot> start;
+    std::vector<Section> sides;
+};
+
+struct Column {
+    int number = 0;
+    double way = 0;
+};
+
+std::vector<Column> columnsOf(const Row& row, const SurfacePlaces& across) {
+    constexpr double kRounding = 1e-9;
+    std::vector<Column> columns = {{}};
+    for (const int side : {0, 1}) {
+        if (across.sides != SurfacePlaces::Both && across.sides != side) continue;
+        const double room = row.sides[side].length() * across.extent[side];
+        if (!(room > ZQ_tol_dist)) continue;
+        const double steps = std::floor(room / across.spacing * (1 + kRounding));
+        int count = across.count - 1;
+        if (across.across == SurfacePlaces::BySpacing) count = static_cast<int>(std::min(steps, 1e6));
+        if (across.across == SurfacePlaces::BySpacingAtMost)
+            count = static_cast<int>(std::min<double>(steps, count));
+        const bool isSpread = across.across == SurfacePlaces::ByCount || across.isFitted;
+        for (int i = 1; i <= count; ++i) {
+            const double way = i * (isSpread ? room / count : across.spacing);
+            columns.push_back(side ? Column{-i, -way} : Column{i, way});
+        }
+    }
+    return columns;
+}
+
+}  // namespace
+
+std::vector<AffineMatrix> MS_surface_places(const SurfaceTrack& track, const PathStretch& rows,
+                                            const PathPlaces& inRow, const SurfacePlaces& across) {
+    std::vector<AffineMatrix> found;
+    const std::vector<double> stations = MS_path_stations(track.path, rows);
+    if (stations.empty()) return found;
+    const CopyFrames frames(track.path, inRow.turn, stations.front());
+    for (size_t r = 0; r < stations.size(); ++r) {
+        const Row row(track, stations[r], across.direction);
+        if (!row.start) continue;
+        double besides = stations[r];
+        if (across.stagger != 0) {
+            const double way = zq_crvd_fs_bs(&track.path, stations[r], ZQ_tol_dist) + across.stagger;
+            zq_crvp_fs_bs(&track.path, way, ZQ_tol_dist, nullptr, &besides);
+        }
+        const Row staggered(track, besides, across.direction);
+        const std::vector<Column> columns = columnsOf(row, across);
+        const int last =
+            std::abs(std::ranges::max(columns, {}, [](auto& c) { return std::abs(c.number); }).number);
+        const double shift = across.shift * (across.shiftsEveryOther ? r % 2 : r);
+        for (const Column& column : columns) {
+            const Row& own = column.number % 2 != 0 && staggered.start ? staggered : row;
+            const auto spot = own.at(column.way + shift);
+            if (!spot || (!across.keepsOutside && track.isInFace && !track.isInFace(*spot))) continue;
+            const Ground ground = groundAt(track, *spot);
+            AffineMatrix matrix = frames.at(stations[r], ground.normal);
+            const Vector offset = inRow.offset[0] * ground.normal +
+                                  inRow.offset[1] * Vector(Normal(ground.u)) +
+                                  inRow.offset[2] * Vector(Normal(ground.v));
+            matrix.setTranslation(ground.place + offset);
+            matrix.preMult(MS_turned(inRow.rotation, inRow.rotationStep, static_cast<double>(r)));
+            constexpr double kNone[3] = {0, 0, 0};
+            matrix.preMult(MS_turned(kNone, across.rotationStep, column.number));
+            if (stations.size() > 1)
+                matrix.scale(std::lerp(1, inRow.endScale, static_cast<double>(r) / (stations.size() - 1)));
+            if (last > 0)
+                matrix.scale(
+                    std::lerp(1, across.endScale, std::abs(column.number) / static_cast<double>(last)));
+            found.push_back(matrix);
+            if (found.size() > kMostCopies) return {};
+        }
+    }
+    return found;
+}

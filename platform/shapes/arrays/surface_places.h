@@ -1,0 +1,64 @@
+// Where copies stand across surfaces: in rows that begin on a path, to one side of it or both.
+#pragma once
+#include <functional>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "shapes/arrays/path_places.h"
+
+struct SurfacePlaces {
+    enum Across : int32_t { BySpacing, ByCount, BySpacingAtMost };
+    enum Sides : int32_t { First, Second, Both };
+    enum Direction : int32_t { AlongU, AlongV, AcrossPath };
+
+    Across across = ByCount;
+    int32_t count = 1;  ///< across, with the one on the path
+    double spacing = 10;
+    bool isFitted = false;  ///< the last one stands at the end of the row
+    /// How much of the way to the surface's end is used. The first side lies to the left of the path, or towards higher parameters.
+    double extent[2] = {0, 1};
+    Sides sides = Both;
+    Direction direction = AlongU;
+    double endScale = 1;                 ///< of the outermost one
+    double rotationStep[3] = {0, 0, 0};  ///< from copy to copy across
+    double shift = 0;                    ///< across, for each row
+    bool shiftsEveryOther = false;       ///< odd rows alone, and not more from row to row
+    double stagger = 0;                  ///< along the path, of every other copy in a row
+    bool keepsOutside = true;            ///< also where the surface is trimmed away
+};
+
+template <class Io>
+void fields(Io& io, SurfacePlaces& places) {
+    io("across", places.across, Range(SurfacePlaces::BySpacing, SurfacePlaces::BySpacingAtMost));
+    io("count", places.count, Range(1, 10000));
+    io("spacing", places.spacing, AtLeast(0.0001));
+    io("isFitted", places.isFitted);
+    io("extent", places.extent, Range(0, 1));
+    io("sides", places.sides, Range(SurfacePlaces::First, SurfacePlaces::Both));
+    io("direction", places.direction, Range(SurfacePlaces::AlongU, SurfacePlaces::AcrossPath));
+    io("endScale", places.endScale);
+    io("rotationStep", places.rotationStep);
+    io("shift", places.shift);
+    io("shiftsEveryOther", places.shiftsEveryOther);
+    io("stagger", places.stagger);
+    io("keepsOutside", places.keepsOutside);
+}
+
+struct SurfaceSpot {
+    size_t surface = 0;
+    double u = 0, v = 0;
+};
+
+/// A path, and the surfaces that it lies on.
+struct SurfaceTrack {
+    const zq_spline& path;
+    std::span<const zq_surface* const> surfaces;
+    std::function<std::optional<SurfaceSpot>(double t)> spotAt;  ///< of a parameter of the path
+    std::function<bool(const SurfaceSpot&)> isInFace;            ///< may be empty: all of them are whole
+    double gap = 0.01;  ///< rows go on to a surface that is no further away
+};
+
+/// For an original at the origin. None where there would be too many.
+std::vector<qxLinear::AffineMatrix> MS_surface_places(const SurfaceTrack& track, const PathStretch& rows,
+                                                      const PathPlaces& inRow, const SurfacePlaces& across);

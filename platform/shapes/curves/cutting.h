@@ -1,0 +1,66 @@
+// Curves cut where other shapes cross them. Pieces are known by the cuts that bound them, and are found again when the shapes have
+// moved.
+#pragma once
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "base/linear/shapes.h"
+#include "nurbs/build.h"
+#include "shapes/curves/segments.h"
+
+/// One of them: a curve, a surface, or what faces leave of it, a plane.
+struct CurveCutter {
+    const zq_spline* curve = nullptr;
+    const zq_surface* surface = nullptr;
+    const zq_face* faces = nullptr;
+    std::optional<qxLinear::Plane> plane = std::nullopt;
+};
+
+/// The curve's start, its end, or where a cutter crosses it for the n-th time, counted along the curve from 0.
+struct CurveCut {
+    static constexpr int kStart = -1, kEnd = -2;
+    int cutter = kStart, number = 0;
+    bool operator==(const CurveCut&) const = default;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("cutter", cutter);
+        io("number", number);
+    }
+};
+struct CurvePiece {
+    CurveCut from, to{CurveCut::kEnd};
+    bool operator==(const CurvePiece&) const = default;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("from", from);
+        io("to", to);
+    }
+};
+
+class CurveCuts {
+ public:
+    /// With a direction, curves cut each other where they cross when they are looked at along it. What an empty cutter would cut stays.
+    CurveCuts(const zq_spline& curve, std::span<const CurveCutter> cutters, const qxLinear::Vector* view,
+              double tolerance);
+
+    /// All pieces, in the order of the curve.
+    const std::vector<CurvePiece>& pieces() const { return m_pieces; }
+    /// The one that holds this share of the curve's parameters.
+    CurvePiece pieceAt(double share) const;
+    /// Where it is. Nothing when a cut that bounds it is gone, or they have changed places.
+    std::optional<CurveStretch> find(const CurvePiece& piece) const;
+
+ private:
+    double parameterOf(const CurveCut& cut) const;
+
+    double m_start, m_end;
+    std::vector<std::vector<double>> m_cuts;  ///< of each cutter, ascending
+    std::vector<CurvePiece> m_pieces;
+};
+
+/// Of pieces that users have picked, what exactly one of them covers: two of the same are one, and what two share is left out.
+std::vector<std::optional<CurveStretch>> MC_without_overlaps(
+    std::vector<std::optional<CurveStretch>> stretches);

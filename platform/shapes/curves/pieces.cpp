@@ -1,0 +1,192 @@
+#include "shapes/curves/pieces.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <tuple>
+#include <utility>
+
+#include "base/join.h"
+#include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
+#include "shapes/curves/curve_ends.h"
+
+zq_spline* MC_merge_to_single_bspline(const zq_curve* curve) {
+    zq_spline* whole = zq_bs_crv(curve);
+    if (!whole || whole->next == whole) return whole;
+    const double start = whole->start(), end = whole->prev->end();
+    std::vector<zq_spline*> pieces = zq_ring_members(whole);
+    joinNeighbours(std::span(pieces), [](zq_spline* a, zq_spline* b) {
+        zq_set_form_bs_value(a, ZQ_FORM_OPEN);
+        return zq_bs_merge(a, &b) == 0;
+    });
+    if (whole->next != whole) {
+        zq_db_bs_loop(&whole);
+        return nullptr;
+    }
+    zq_bs_chv_ln(whole, start, end);
+    return whole;
+}
+
+zq_curve* DT_closeCurve(zq_spline* pieces) {
+    if (!pieces) return nullptr;
+    constexpr double kGap = 1e-6;
+    zq_spline* piece = pieces;
+    do {
+        zq_spline* next = piece->next;
+        double end[3], start[3];
+        if (zq_set_pt_soe_bs(piece, 1, end) != 0 || zq_set_pt_soe_bs(next, 0, start) != 0) return nullptr;
+        if (zq_v_dist(end, start, piece->dim) > kGap) {
+            zq_spline* bridge = zq_bs_line_2pt(end, start, piece->dim);
+            if (!bridge) return nullptr;
+            if (piece->rational) zq_bs_make_rat(bridge);
+            bridge->prev = piece, bridge->next = next;
+            piece->next = next->prev = bridge;
+        }
+        piece = next;
+    } while (piece != pieces);
+
+    if (pieces->next == pieces) zq_set_form_bs(pieces);  // a scene doesn't note which curves are closed
+    zq_curve* curve = zq_crv_bs(pieces);
+    if (!curve) return nullptr;
+    zq_crv_re_par(pieces->start(), curve);
+    zq_set_form_crv_invalid(curve);
+    if (zq_get_form_crv(curve) > ZQ_FORM_OPEN) return curve;
+    curve->first = nullptr;
+    zq_delete(&curve);
+    return nullptr;
+}
+
+// ---- Chains
+
+namespace {
+
+/// The ends of the pieces that are still to be chained, by their places along a direction. Most chains hang together: what
+/// comes next then lies right there.
+class FreeEnds {
+ public:
+    struct End {
+        int piece, end;
+        qxLinear::Point place;
+        double along;
+    };
+
+    explicit FreeEnds(const std::vector<MC_CurveEnds>& pieces) : m_isTaken(pieces.size()) {
+        for (int i = 0; i < static_cast<int>(pieces.size()); ++i)
+            for (const int end : {0, 1}) m_ends.push_back({i, end, pieces[i][end], alongOf(pieces[i][end])});
+        std::ranges::sort(m_ends, {}, &End::along);
+        m_above.resize(m_ends.size() + 1), m_below.resize(m_ends.size() + 1);
+        std::iota(m_above.begin(), m_above.end(), 0);
+        std::iota(m_below.begin(), m_below.end(), 0);
+    }
+
+    /// Takes the piece with the end nearest to a place; of several the first one.
+    End take(const qxLinear::Point& place) {
+        const double at = alongOf(place);
+        const size_t start = std::ranges::lower_bound(m_ends, at, {}, &End::along) - m_ends.begin();
+        // The ends up to `below` and from `above` on are still to be looked at.
+        size_t above = free(m_above, start, 1), below = free(m_below, start, -1);
+        std::tuple best{HUGE_VAL, 0, 0};
+        const End* nearest = nullptr;
+        while (true) {
+            const double up = above < m_ends.size() ? m_ends[above].along - at : HUGE_VAL;
+            const double down = below > 0 ? at - m_ends[below - 1].along : HUGE_VAL;
+            if (std::min(up, down) > std::get<0>(best) || std::min(up, down) == HUGE_VAL) break;
+            const End& end = m_ends[up <= down ? above : below - 1];
+            const std::tuple found{distance(end.place, place), end.piece, end.end};
+            if (!nearest || found < best) best = found, nearest = &end;
+            up <= down ? above = free(m_above, above + 1, 1) : below = free(m_below, below - 1, -1);
+        }
+        m_isTaken[nearest->piece] = true;
+        return *nearest;
+    }
+
+ private:
+    static double alongOf(const qxLinear::Point& p) {
+        const double along = 0.6180 * p.x() + 0.5437 * p.y() + 0.5679 * p.z();
+        return std::isfinite(along) ? along : 0;  // damaged pieces are chained, too
+    }
+    /// The next border between ends, upwards or downwards, beside which one is free. Ways past taken ones get shorter each time.
+    size_t free(std::vector<size_t>& next, size_t border, int step) {
+        const size_t last = step > 0 ? m_ends.size() : 0;
+        while (border != last) {
+            if (next[border] != border)
+                border = next[border] = next[next[border]];
+            else if (m_isTaken[m_ends[step > 0 ? border : border - 1].piece])
+                next[border] = border + step;
+            else
+                break;
+        }
+        return border;
+    }
+
+    std::vector<End> m_ends;
+    std::vector<bool> m_isTaken;
+    std::vector<size_t> m_above, m_below;
+};
+
+}  // namespace
+
+void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance) {
+    if (!curve || curve->pieces < 2) return;
+    std::vector<zq_spline*> pieces;
+    std::vector<MC_CurveEnds> ends;
+    for (zq_spline* piece = curve->first->next; piece != curve->first; piece = piece->next) {
+        pieces.push_back(piece);
+        ends.push_back(MC_ends_of(piece));
+    }
+    FreeEnds left(ends);
+    qxLinear::Point end = MC_ends_of(curve->first)[1];
+    zq_leave_ring(curve->first);
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        const FreeEnds::End next = left.take(end);
+        zq_spline* piece = pieces[next.piece];
+        end = ends[next.piece][1 - next.end];
+        zq_leave_ring(piece);
+        if (next.end == 1) zq_bs_rev_dir(piece);
+        zq_join_ring(curve->first, piece);
+    }
+    zq_crv_re_par(curve->first->start(), curve);
+    if (join) {
+        const double before = std::exchange(ZQ_tol_dist2, tolerance * tolerance);
+        zq_crv_bs_merge(curve->first->start(), curve);
+        ZQ_tol_dist2 = before;
+    }
+    zq_boxdel(curve);
+    zq_set_form_crv(curve);
+}
+
+// ---- Loops
+
+double DT_loopArea(const zq_curve* loop) {
+    constexpr int kCorners = 50;
+    double domain[2], area = 0, before[5], point[5];
+    if (!loop || zq_domain(loop, domain) != 0 || zq_eval1_0(domain[1], loop, before) != 0) return NAN;
+    for (int i = 0; i <= kCorners; ++i) {
+        if (zq_eval1_0(std::lerp(domain[0], domain[1], 1.0 * i / kCorners), loop, point) != 0) return NAN;
+        area += (before[0] * point[1] - before[1] * point[0]) / 2;
+        std::copy_n(point, 2, before);
+    }
+    return area;
+}
+
+bool DT_loopHasNoArea(const zq_curve* loop) {
+    constexpr double kNothing = 1e-6;
+    return std::abs(DT_loopArea(loop)) <= kNothing;
+}
+
+bool DT_boxCoversDomain(const zq_mmbox& box, const zq_surface& surface, double tolerance) {
+    return box.min[0] <= surface.u.start() + tolerance && box.max[0] >= surface.u.end() - tolerance &&
+           box.min[1] <= surface.v.start() + tolerance && box.max[1] >= surface.v.end() - tolerance;
+}
+bool DT_boxLeavesDomain(const zq_mmbox& box, const zq_surface& surface, double tolerance) {
+    return box.min[0] < surface.u.start() - tolerance || box.max[0] > surface.u.end() + tolerance ||
+           box.min[1] < surface.v.start() - tolerance || box.max[1] > surface.v.end() + tolerance;
+}

@@ -1,0 +1,106 @@
+// By double reflection: mirrored in the plane halfway between two places, and again so that the tangents agree, a frame is right to
+// the fourth power of the step. (Wang, Jüttler, Zheng, Liu: Computation of rotation minimizing frames.)
+#include "shapes/curves/rail_frames.h"
+
+#include <algorithm>
+#include <cmath>
+
+using qxLinear::Point, qxLinear::Vector;
+
+namespace {
+
+Vector mirrored(const Vector& v, const Vector& across) {
+    return v - across * (2 * dot(across, v) / across.length2());
+}
+
+/// The shortest turn between two directions of length 1.
+Vector turned(const Vector& v, const Vector& from, const Vector& to) {
+    const Vector middle = from + to;
+    constexpr double kBack = 1e-12;
+    if (middle.length2() < kBack) return v;
+    return mirrored(mirrored(v, from), middle);
+}
+
+Vector turnedAbout(const Vector& v, const Vector& axis, double angle) {
+    return v * std::cos(angle) + cross(axis, v) * std::sin(angle);
+}
+
+/// Which way the rail runs; false where it rests, as at a cusp.
+bool place(const nurbs::SplineView& rail, double t, nurbs::Side side, Point& at, Vector& along) {
+    double out[9];
+    if (!nurbs::evaluate(rail, t, 1, out, side)) return false;
+    at.set(out), along.set(out + 3);
+    return along.normalize();
+}
+
+}  // namespace
+
+RailFrame RailFrames::carried(const RailFrame& from, double t, nurbs::Side side) const {
+    RailFrame to = from;
+    if (!place(m_rail, t, side, to.origin, to.along)) to.along = from.along;
+    const Vector step = to.origin - from.origin;
+    // Where it stands still, at a corner, only the direction changes.
+    if (!(step.length2() > 0)) {
+        to.x = turned(from.x, from.along, to.along);
+    } else {
+        const Vector x = mirrored(from.x, step), along = mirrored(from.along, step), rest = to.along - along;
+        constexpr double kStraight = 1e-30;
+        to.x = rest.length2() > kStraight ? mirrored(x, rest) : x;
+    }
+    to.x -= to.along * dot(to.along, to.x);
+    if (!to.x.normalize()) to.x = to.along.orthogonalVector();
+    to.y = cross(to.along, to.x);
+    return to;
+}
+
+RailFrames::RailFrames(const zq_spline& rail) : m_rail(rail) {
+    constexpr int kInSpan = 16;
+    RailFrame frame;
+    const double *knots = m_rail.knots + m_rail.degree - 1, start = knots[0], end = knots[m_rail.spans];
+    if (!place(m_rail, start, nurbs::Side::Right, frame.origin, frame.along)) {
+        // From a point that it leaves slowly the rail runs where it comes to.
+        Vector away;
+        for (int i = 1; i <= kInSpan && !away.normalize(); ++i) {
+            Point next;
+            place(m_rail, std::lerp(start, end, i / 1024.0), nurbs::Side::Right, next, frame.along);
+            away = next - frame.origin;
+        }
+        frame.along = away.length2() > 0 ? away : Vector(1, 0, 0);
+    }
+    frame.x = frame.along.orthogonalVector();
+    frame.y = cross(frame.along, frame.x);
+
+    m_stations.push_back({start, 0, frame});
+    for (int span = 0; span < m_rail.spans; ++span) {
+        const double from = knots[span], to = knots[span + 1];
+        if (!(to > from)) continue;
+        // Behind a corner.
+        m_stations.back().frame = carried(m_stations.back().frame, from, nurbs::Side::Right);
+        for (int i = 1; i <= kInSpan; ++i) {
+            const Station& last = m_stations.back();
+            const double t = std::lerp(from, to, static_cast<double>(i) / kInSpan);
+            const RailFrame next =
+                carried(last.frame, t, i == kInSpan ? nurbs::Side::Left : nurbs::Side::Right);
+            m_stations.push_back({t, last.way + distance(last.frame.origin, next.origin), next});
+        }
+    }
+    const RailFrame &first = m_stations.front().frame, &last = m_stations.back().frame;
+    constexpr double kMeet = 1e-9;
+    if (length() > 0 && distance(first.origin, last.origin) <= kMeet * length()) {
+        const Vector x = turned(last.x, last.along, first.along);
+        m_turn = std::atan2(dot(cross(x, first.x), first.along), dot(x, first.x));
+    }
+}
+
+RailFrame RailFrames::at(double t) const {
+    const auto next = std::upper_bound(m_stations.begin(), m_stations.end() - 1, t,
+                                       [](double t, const Station& station) { return t < station.t; });
+    const Station& station = next == m_stations.begin() ? *next : next[-1];
+    const bool isLast = t >= m_stations.back().t;
+    RailFrame frame = isLast ? m_stations.back().frame : carried(station.frame, t, nurbs::Side::Right);
+    if (m_turn == 0) return frame;
+    const double way = isLast ? length() : station.way + distance(station.frame.origin, frame.origin);
+    frame.x = turnedAbout(frame.x, frame.along, m_turn * way / length());
+    frame.y = cross(frame.along, frame.x);
+    return frame;
+}

@@ -1,0 +1,159 @@
+#include "shapes/fillets/fillet.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/curves/samples.h"
+#include "shapes/offsets/offset.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// The place at the radius beside a curve, and how it runs.
+struct Beside {
+    Vector place, derivative;
+};
+bool besideOf(const MO_FilletSide& side, const Vector& normal, Beside& out) {
+    Vector P, first, second;
+    if (zq_eval_bs_2(side.t, side.curve, P.data(), first.data(), second.data()) != 0) return false;
+    const double speed = first.length();
+    if (!(speed > 0)) return false;
+    const Vector across = normal * side.radius;
+    out.place = P + cross(first, across) / speed;
+    out.derivative = first + cross(second * (speed * speed) - first * dot(first, second), across) /
+                                 (speed * speed * speed);
+    return true;
+}
+
+void step(MO_FilletSide& side, double by) {
+    const double start = side.curve->start(), end = side.curve->end();
+    side.t += std::clamp(by, (start - end) / 4, (end - start) / 4);
+    const bool isOutside = side.t < start || side.t > end;
+    if (isOutside && zq_q_bs_clsd(side.curve)) side.t += side.t < start ? end - start : start - end;
+    side.t = std::clamp(side.t, start, end);
+}
+
+/// Walks both places to where their offsets meet.
+std::optional<Point> meet(MO_FilletSide& a, MO_FilletSide& b, const Vector& normal) {
+    constexpr int kMostSteps = 30;
+    for (int i = 0; i < kMostSteps; ++i) {
+        Beside A, B;
+        if (!besideOf(a, normal, A) || !besideOf(b, normal, B)) return std::nullopt;
+        const Vector gap = B.place - A.place;
+        if (gap.length() < ZQ_tol_dist * 1e-3 * (1 + A.place.length() * 1e-9))
+            return Point((A.place + B.place) / 2);
+        const double aa = A.derivative.length2(), ab = dot(A.derivative, B.derivative),
+                     bb = B.derivative.length2(), ga = dot(gap, A.derivative), gb = dot(gap, B.derivative),
+                     det = aa * bb - ab * ab;
+        if (!(det > 1e-14 * aa * bb)) return std::nullopt;
+        const double stepA = (ga * bb - gb * ab) / det, stepB = (ga * ab - gb * aa) / det;
+        const double reached = 1e-15 * (1 + std::abs(a.t) + std::abs(b.t));
+        if (std::abs(stepA) + std::abs(stepB) < reached)
+            return gap.length() < ZQ_tol_dist ? std::optional(Point((A.place + B.place) / 2)) : std::nullopt;
+        step(a, stepA), step(b, stepB);
+    }
+    return std::nullopt;
+}
+
+/// Where the offsets meet at all, from the place nearest to the sides on.
+std::optional<Point> search(MO_FilletSide& a, MO_FilletSide& b, const Vector& normal) {
+    const auto beside = [&](const MO_FilletSide& side) {
+        return MC_offset_segment(
+            side.curve,
+            {.distance = -side.radius, .normal = normal, .tolerance = 1e-2 * std::abs(side.radius)});
+    };
+    const auto besideA = beside(a), besideB = beside(b);
+    if (!besideA || !besideB) return std::nullopt;
+    auto hits = MO_intersect_curves_scaled(besideA.get(), besideB.get(), ZQ_tol_dist).hits;
+    const auto away = [&](const zq_ccxd& hit) {
+        return std::abs(hit.t1 - a.t) / (a.curve->end() - a.curve->start()) +
+               std::abs(hit.t2 - b.t) / (b.curve->end() - b.curve->start());
+    };
+    std::ranges::sort(hits, {}, away);
+    for (const zq_ccxd& hit : hits) {
+        MO_FilletSide nearA = a, nearB = b;
+        nearA.t = hit.t1, nearB.t = hit.t2;
+        if (const auto centre = meet(nearA, nearB, normal)) {
+            a = nearA, b = nearB;
+            return centre;
+        }
+    }
+    return std::nullopt;
+}
+
+struct Touch {
+    Vector place, tangent;
+};
+Touch touchOf(const MO_FilletSide& side) {
+    Touch touch;
+    zq_eval_bs_1(side.t, side.curve, touch.place.data(), touch.tangent.data());
+    return touch;
+}
+
+}  // namespace
+
+std::optional<Point> MO_fillet_crv_solve(MO_FilletSide& a, MO_FilletSide& b, const Vector& normal,
+                                         bool autoSide) {
+    for (const MO_FilletSide* side : {&a, &b})
+        if (!nurbs::isSound(side->curve) || side->curve->dim != 3 || !(std::abs(side->radius) > 0))
+            return std::nullopt;
+    MO_FilletSide newA = a, newB = b;
+    for (MO_FilletSide* side : {&newA, &newB})
+        side->t = std::clamp(side->t, side->curve->start(), side->curve->end());
+    if (autoSide) {
+        const Touch A = touchOf(newA), B = touchOf(newB);
+        const Vector way = B.place - A.place;
+        newA.radius = std::copysign(newA.radius, dot(cross(way, A.tangent), normal));
+        newB.radius = std::copysign(newB.radius, dot(cross(B.tangent, way), normal));
+    }
+    const MO_FilletSide startA = newA, startB = newB;
+    auto centre = meet(newA, newB, normal);
+    if (!centre) {
+        newA = startA, newB = startB;
+        centre = search(newA, newB, normal);
+    }
+    if (centre) a = newA, b = newB;
+    return centre;
+}
+
+zq_spline* MO_fillet_crv_circular(MO_FilletSide& a, MO_FilletSide& b, const Vector& normal, bool autoSide) {
+    const auto centre = MO_fillet_crv_solve(a, b, normal, autoSide);
+    if (!centre) return nullptr;
+    Touch A = touchOf(a), B = touchOf(b);
+    // The fillet goes the short way round, whichever way the curves run.
+    const Vector way = B.place - A.place;
+    for (Touch* touch : {&A, &B})
+        if (dot(touch->tangent, way) < 0) touch->tangent = -touch->tangent;
+    return zq_bs_cnc_rr_bl(A.place.data(), A.tangent.data(), B.place.data(), B.tangent.data(), 3);
+}
+
+zq_spline* MO_fillet_crv_freeform(MO_FilletSide& a, MO_FilletSide& b, const Vector& normal, bool autoSide,
+                                  double& knee) {
+    const auto centre = MO_fillet_crv_solve(a, b, normal, autoSide);
+    if (!centre) return nullptr;
+    const Vector A = touchOf(a).place, B = touchOf(b).place, chord = B - A, fromA = A - Vector(*centre),
+                 fromB = B - Vector(*centre);
+    Vector axis = cross(fromA, fromB), leaving = cross(axis, fromA), arriving = cross(axis, fromB);
+    if (!axis.normalize() || !leaving.normalize() || !arriving.normalize()) return nullptr;
+
+    // The handles of a cubic next to the arc
+    const double radius = std::abs(a.radius), length = chord.length(), c = dot(leaving, chord) / length;
+    double handle = 2.0 / 3 * length / (1 + c);
+    const double wanted = std::max(knee, 0.0);
+    const double between = length - 2 * handle * c, k = length / (length - between);
+    knee = radius * (k * k * c * c + 2.25 * (c + 1) * (c + 1) - 3 * k * c * (c + 1)) / (2 * k * (c + 1));
+    if (std::abs(wanted - radius) >= 1e-8) {
+        const double least = std::max(knee, wanted), s = std::sqrt(1 + 3 * radius * c / least);
+        handle *= (2 * (1 - s) * least / radius + 3 * c) * (c + 1) / (2 * c * c);
+    }
+    const Vector points[] = {A, A + leaving * handle, B - arriving * handle, B};
+    const double knots[] = {0, 1};
+    return zq_bs_data(3, 3, 1, 0, knots, points[0].data());
+}

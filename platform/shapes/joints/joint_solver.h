@@ -1,0 +1,20 @@
+// One step of bringing a surface onto its joints: knots and degrees stay.
+#pragma once
+#include <span>
+
+#include "shapes/joints/joints.h"
+
+/// Brings an edge onto its joint, by parameters or at even speed, and so many rows with it. Where that isn't near enough, places may
+/// slip along.
+void fitEdge(zq_surface& surface, const JointTask& task, bool evenly, int lastRow, double enough);
+
+struct SolverTask {
+    std::span<const JointTask> tasks;
+    JointDeviation tolerances;
+    /// The surface before its edges moved: the whole inside moves, as calmly as the joints let it, counted from there. Null moves only the
+    /// rows that the orders need.
+    const zq_surface* before = nullptr;
+    bool planarRows = false;
+};
+/// Moves control points until tangent planes and all that follows hold. Edges stay.
+void solveJoints(zq_surface& surface, const SolverTask& task);

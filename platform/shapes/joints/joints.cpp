@@ -1,0 +1,246 @@
+#include "shapes/joints/joints.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <set>
+
+#include "nurbs/build.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "shapes/joints/edge_rows.h"
+#include "shapes/joints/joint_knots.h"
+#include "shapes/joints/joint_solver.h"
+
+using Surface = ZqOwned<zq_surface>;
+
+namespace {
+
+constexpr double kInfinite = std::numeric_limits<double>::infinity();
+
+bool isUsable(const zq_surface& surface, std::span<const JointTask> tasks) {
+    return nurbs::isSound(&surface) && surface.dim == 3 && surface.rational >= 0 &&
+           std::ranges::all_of(tasks, [&](const JointTask& task) {
+               return task.joint && nurbs::directionOf(surface, task.edge.constantV).form != ZQ_FORM_PERIODIC;
+           });
+}
+
+/// By how much joints are off, in tolerances. Lower orders come first: an impossible one must not cost them.
+double excess(const JointDeviation& left, const JointDeviation& most, JointOrder order) {
+    const double shares[] = {left.gap / most.gap, left.angle / most.angle, left.curvature / most.curvature,
+                             left.change / most.change};
+    constexpr double kNextOrder = 1e6;
+    for (int k = 0; k <= static_cast<int>(order); ++k)
+        if (!(shares[k] <= 1)) return std::pow(kNextOrder, 3 - k) * std::min(shares[k], 0.9 * kNextOrder);
+    return 0;
+}
+
+/// Adds knots until a surface can do what its joints ask.
+class Settling {
+ public:
+    Settling(zq_surface& surface, std::span<const JointTask> tasks, const JointDeviation& tolerances,
+             int maxSpans, bool isWhole, bool planarRows)
+        : m_surface(surface),
+          m_tasks(tasks),
+          m_tolerances(tolerances),
+          m_maxSpans(maxSpans),
+          m_isWhole(isWhole),
+          m_planarRows(planarRows) {}
+
+    JointAlignment run() {
+        if (const JointAlignment now = asItIs(); now.reached) return now;
+        makeRoom();
+        m_start.reset(zq_srf_copy(&m_surface));
+        m_all.assign(m_tasks.begin(), m_tasks.end());
+        if (m_isWhole) addPoints();
+        const int patience = m_all.size() > 1 ? 1 : 4;  // knots that don't help are not worth having
+        double least = kInfinite;
+        Surface best;
+        JointAlignment result;
+        for (int idle = 0; idle < patience;) {
+            Surface now = moved();
+            m_knots.clear();
+            double off = 0;
+            const JointAlignment next = measure(*now, off);
+            ++idle;
+            if (!best || off == 0 || off < (m_isWhole ? 0.5 : 0.7) * least)
+                least = off, idle = 0, result = next, best = std::move(now);
+            if (off == 0 || !refine()) break;
+        }
+        result.lacksSpans = m_lacksSpans;
+        zq_surface* better = best.release();
+        zq_srf_transfer(&better, &m_surface);
+        return result;
+    }
+
+ private:
+    JointDeviation tolerancesOf(const JointTask& task) const;
+    JointAlignment asItIs() const;
+    void makeRoom();
+    void addPoints();
+    Surface moved() const;
+    JointAlignment measure(const zq_surface& surface, double& off);
+    bool refine();
+
+    zq_surface& m_surface;
+    const std::span<const JointTask> m_tasks;
+    const JointDeviation m_tolerances;
+    const int m_maxSpans;
+    const bool m_isWhole, m_planarRows;
+    bool m_lacksSpans = false;
+    std::vector<JointTask> m_all;               ///< with those of sides that are points
+    Surface m_start;                            ///< as it was, but for its knots
+    std::set<std::pair<bool, double>> m_knots;  ///< that would help, in v or in u
+};
+
+JointDeviation Settling::tolerancesOf(const JointTask& task) const {
+    constexpr double kSwing =
+        0.02;  // that much of an angle may come from an edge that swings about its joint
+    JointDeviation most = m_tolerances;
+    if (task.manner.keepsEdge) most.gap = kInfinite;
+    const auto start = task.joint.at(0, JointOrder::Position),
+               middle = task.joint.at(0.5, JointOrder::Position);
+    if (m_isWhole && task.order > JointOrder::Position && start && middle)
+        most.gap = std::min(most.gap, kSwing * most.angle * distance(start->place, middle->place));
+    return most;
+}
+
+/// A second run changes nothing: what holds already stays.
+JointAlignment Settling::asItIs() const {
+    JointAlignment result{!m_planarRows, {}, {}};
+    for (const JointTask& task : m_tasks) {
+        result.reached &= !task.manner.leans && !task.manner.evenLengths;
+        if (!result.reached) break;
+        result.each.push_back(largest(measureSpans(m_surface, task, task.order)));
+        result.reached = excess(result.each.back(), tolerancesOf(task), task.order) == 0;
+    }
+    result.left = largest(result.each);
+    return result;
+}
+
+/// Each joint needs rows of its own, and one more stays between them and the opposite edge.
+void Settling::makeRoom() {
+    bool isAcross[2] = {m_isWhole, m_isWhole};
+    int rows[2] = {m_isWhole ? 0 : 1, m_isWhole ? 0 : 1}, degree[2] = {1, 1};
+    for (const JointTask& task : m_tasks) {
+        const int order = static_cast<int>(task.order), d = task.edge.constantV;
+        isAcross[d] = true;
+        rows[d] += order + 1;
+        degree[d] = std::max(degree[d], order);
+    }
+    zq_srf_mek(&m_surface, isAcross[0] ? 0 : -2, isAcross[1] ? 0 : -2);
+    for (const int d : {0, 1}) {
+        const auto& direction = nurbs::directionOf(m_surface, d);
+        const int needed = m_isWhole ? std::max(3, rows[d]) : isAcross[d] ? rows[d] : 0;
+        degree[d] = std::max(degree[d], direction.degree + std::max(0, needed - direction.cvCount()));
+    }
+    zq_srf_up_mu_mv(&m_surface, std::max(degree[0], m_surface.u.degree),
+                    std::max(degree[1], m_surface.v.degree));
+}
+
+/// A side that is a point has the ground in which the joints beside it end: so the patch is smooth there.
+void Settling::addPoints() {
+    for (const SurfaceEdge side : {SurfaceEdge{true, false}, SurfaceEdge{false, true},
+                                   SurfaceEdge{true, true}, SurfaceEdge{false, false}}) {
+        const auto beside = std::ranges::find_if(
+            m_tasks, [&](const JointTask& task) { return task.edge.constantV != side.constantV; });
+        const bool isFree = std::ranges::none_of(m_tasks, [&](const JointTask& task) {
+            return task.edge.constantV == side.constantV && task.edge.atEnd == side.atEnd;
+        });
+        if (!isFree || beside == m_tasks.end()) continue;
+        const auto ground = beside->joint.at(side.atEnd, beside->order);
+        if (!ground) continue;
+        JointTask point{side, {}, beside->order};
+        point.joint.at = [ground](double, JointOrder) { return ground; };
+        if (largest(measureSpans(m_surface, point, JointOrder::Position)).gap <= m_tolerances.gap)
+            m_all.push_back(std::move(point));
+    }
+}
+
+Surface Settling::moved() const {
+    constexpr double kNear = 1e-3,
+                     kEnough = 1e-2;  // an edge that swings about its joint leaves the tangent planes
+    Surface now(zq_srf_copy(m_start.get()));
+    for (const JointTask& task : m_all) {
+        if (task.manner.keepsEdge) continue;
+        const auto gapOf = [&](const zq_surface& s) {
+            return largest(measureSpans(s, task, JointOrder::Position)).gap;
+        };
+        const double enough = kEnough * m_tolerances.gap;
+        if (!m_isWhole) {
+            const int last = task.manner.takesAllRows
+                                 ? nurbs::directionOf(*now, task.edge.constantV).cvCount() - 1
+                                 : static_cast<int>(task.order);
+            fitEdge(*now, task, false, last, enough);
+            continue;
+        }
+        if (gapOf(*now) <= kNear * m_tolerances.gap) continue;
+        Surface even(zq_srf_copy(now.get()));
+        fitEdge(*now, task, false, 0, enough);
+        fitEdge(*even, task, true, 0, enough);
+        if (gapOf(*even) < 0.5 * gapOf(*now)) now = std::move(even);
+    }
+    solveJoints(*now, {m_all, m_tolerances, m_isWhole ? m_start.get() : nullptr, m_planarRows});
+    return now;
+}
+
+JointAlignment Settling::measure(const zq_surface& surface, double& off) {
+    JointAlignment result;
+    for (const JointTask& task : m_tasks) {
+        const JointDeviation most = tolerancesOf(task);
+        const std::vector<JointDeviation> spans = measureSpans(surface, task, task.order);
+        result.each.push_back(largest(spans));
+        off = std::max(off, excess(result.each.back(), most, task.order));
+        std::vector<char> isOff;
+        for (const JointDeviation& span : spans) isOff.push_back(excess(span, most, task.order) > 0);
+        const auto& along = nurbs::directionOf(*m_start, !task.edge.constantV);
+        for (const double t : helpfulKnots(along, isOff, task.joint.breaks))
+            m_knots.emplace(!task.edge.constantV, t);
+    }
+    result.left = largest(result.each);
+    result.reached = off == 0;
+    return result;
+}
+
+/// False when nothing is left to try.
+bool Settling::refine() {
+    if (m_knots.empty()) return false;
+    for (const JointTask& task : m_tasks) {
+        // One degree more bends further than many knots.
+        const bool v = !task.edge.constantV;
+        const int degree = std::min(3, task.joint.degree);
+        if (nurbs::directionOf(*m_start, v).degree >= degree) continue;
+        zq_srf_up_mu_mv(m_start.get(), v ? m_start->u.degree : degree, v ? degree : m_start->v.degree);
+        return true;
+    }
+    int added[2] = {};
+    for (const auto& [v, t] : m_knots) ++added[v];
+    m_lacksSpans = (added[0] && m_start->u.spans + added[0] > m_maxSpans) ||
+                   (added[1] && m_start->v.spans + added[1] > m_maxSpans);
+    if (m_lacksSpans) return false;
+    for (const auto& [v, t] : m_knots) {
+        const auto& knots = nurbs::directionOf(*m_start, v).knots;
+        zq_srf_add_kn(t, 1 + static_cast<int>(std::ranges::count(knots, t)), v, m_start.get(), 1e-9);
+    }
+    return true;
+}
+
+JointAlignment settle(zq_surface& surface, std::span<const JointTask> tasks, const JointDeviation& tolerances,
+                      int maxSpans, bool isWhole, bool planarRows) {
+    if (isUsable(surface, tasks) && !tasks.empty())
+        return Settling(surface, tasks, tolerances, maxSpans, isWhole, planarRows).run();
+    const JointDeviation none{kInfinite, kInfinite, kInfinite, kInfinite};
+    return {false, none, std::vector<JointDeviation>(tasks.size(), none)};
+}
+
+}  // namespace
+
+JointAlignment alignEdges(zq_surface& surface, std::span<const JointTask> tasks,
+                          const JointDeviation& tolerances, int maxSpans) {
+    return settle(surface, tasks, tolerances, maxSpans, false, false);
+}
+
+JointAlignment closeJoints(zq_surface& surface, std::span<const JointTask> tasks,
+                           const JointDeviation& tolerances, int maxSpans, bool planarRows) {
+    return settle(surface, tasks, tolerances, maxSpans, true, planarRows);
+}

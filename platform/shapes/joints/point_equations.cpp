@@ -1,0 +1,63 @@
+#include "shapes/joints/point_equations.h"
+
+#include <algorithm>
+#include <cmath>
+
+using Eigen::MatrixXd;
+using Eigen::VectorXd;
+
+PointEquations::PointEquations(int points, int reach)
+    : m_reach(3 * std::min(reach, std::max(points - 1, 0)) + 2),
+      m_rows(decltype(m_rows)::Zero(3 * points, m_reach + 3)),
+      m_right(VectorXd::Zero(3 * points)) {}
+
+void PointEquations::add(const std::vector<int>& points, const MatrixXd& changes, const VectorXd& off) {
+    constexpr int kSmall = 9;  // below, preparing a fast product costs more than it saves
+    MatrixXd products(changes.cols(), changes.cols());
+    if (changes.rows() < kSmall)
+        products.noalias() = changes.transpose().lazyProduct(changes);
+    else
+        products.noalias() = changes.transpose() * changes;
+    const VectorXd pull = changes.transpose() * off;
+    for (int k = 0; k < pull.size(); ++k) {
+        const int a = points[k / 3], row = 3 * a + k % 3;
+        if (a < 0) continue;
+        m_right[row] -= pull[k];
+        for (size_t b = 0; b < points.size(); ++b)
+            if (points[b] >= 0 && points[b] <= a)
+                m_rows.row(row).segment<3>(3 * points[b] - row + m_reach) +=
+                    products.col(k).segment<3>(3 * b).transpose();
+    }
+}
+
+void PointEquations::addForm(int a, int b, double value) {
+    for (int c = 0; c < 3 && a >= b; ++c) at(3 * a + c, 3 * b + c) += value;
+}
+
+void PointEquations::holdAcross(int point, const Eigen::Vector3d& way) {
+    const Eigen::Matrix3d others = Eigen::Matrix3d::Identity() - way * way.transpose();
+    for (int i = 0; i < 3; ++i)
+        for (int j = 0; j <= i; ++j) at(3 * point + i, 3 * point + j) += others(i, j);
+}
+
+Eigen::Matrix3Xd PointEquations::solve() {
+    constexpr double kLoose = 1e-14;  // a pivot this small is rounding
+    const int size = static_cast<int>(m_right.size());
+    for (int i = 0; i < size; ++i) {
+        const int first = std::max(0, i - m_reach);
+        const auto part = [&](int row, int end) {
+            return m_rows.row(row).segment(first - row + m_reach, end - first);
+        };
+        const double whole = at(i, i);
+        for (int j = first; j < i; ++j) at(i, j) = (at(i, j) - part(i, j).dot(part(j, j))) / at(j, j);
+        at(i, i) = std::sqrt(std::max(whole - part(i, i).squaredNorm(), kLoose * whole + 1e-300));
+        m_right[i] = (m_right[i] - part(i, i).dot(m_right.segment(first, i - first))) / at(i, i);
+    }
+    for (int i = size - 1; i >= 0; --i) {
+        const int count = std::min(i, m_reach);
+        m_right[i] /= at(i, i);
+        m_right.segment(i - count, count) -=
+            m_right[i] * m_rows.row(i).segment(m_reach - count, count).transpose();
+    }
+    return m_right.reshaped(3, size / 3);
+}

@@ -1,0 +1,73 @@
+#include "shapes/offsets/offset_pieces.h"
+
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "shapes/faces.h"
+#include "shapes/regions/face_split.h"
+
+namespace {
+
+/// Part of a surface's parameters.
+struct Part {
+    double from[2], to[2];  ///< u, v
+
+    bool holds(const zq_face& face) const {
+        const zq_mmbox* box = zq_box(face.outer);
+        for (const int c : {0, 1}) {
+            const double middle = box ? (box->min[c] + box->max[c]) / 2 : from[c];
+            if (middle < from[c] || middle > to[c]) return false;
+        }
+        return true;
+    }
+};
+
+/// The faces, cut along all these lines.
+ZqOwnedFaces cutFaces(zq_face* uncutFaces, const std::vector<double> (&cuts)[2]) {
+    ZqOwnedFaces faces(TR_face_list_copy(uncutFaces));
+    for (const int v : {0, 1})
+        for (const double t : cuts[v]) {
+            std::vector<zq_face*> uncut;
+            zq_for_ring(faces.get(), [&](zq_face* face) { uncut.push_back(face); });
+            for (zq_face* face : uncut) MO_face_split_along_line(face, v + 1, t);
+        }
+    TR_forget_space_curves(faces.get());  // they lie on the surface as it was
+    TR_setFaceSurface(faces.get(), nullptr);
+    return faces;
+}
+
+}  // namespace
+
+std::vector<OffsetPiece> MS_offset_pieces(const zq_surface& surface, zq_face* faces,
+                                          const PiecewiseOffset& offset) {
+    // Where to cut: behind the start come the creases, then the end.
+    std::vector<double> cuts[2], bounds[2];
+    const bool isFaceted = surface.u.degree == 1 && surface.v.degree == 1;
+    for (const int v : {0, 1}) {
+        if (offset.cutCreases && (!isFaceted || offset.cutFacets))
+            cuts[v] = MS_creases(surface, v, MS_crease_angle(offset));
+        const zq_surface::Direction& d = nurbs::directionOf(surface, v);
+        bounds[v] = cuts[v];
+        bounds[v].insert(bounds[v].begin(), d.start());
+        bounds[v].push_back(d.end());
+    }
+    const ZqOwnedFaces all = faces ? cutFaces(faces, cuts) : nullptr;
+    std::vector<OffsetPiece> pieces;
+    for (size_t j = 1; j < bounds[1].size(); ++j)
+        for (size_t i = 1; i < bounds[0].size(); ++i) {
+            const Part part{{bounds[0][i - 1], bounds[1][j - 1]}, {bounds[0][i], bounds[1][j]}};
+            OffsetPiece piece;
+            zq_face* first = nullptr;
+            zq_for_ring(all.get(), [&](const zq_face* face) {
+                if (part.holds(*face)) zq_join_ring(first, zq_face_copy(face));
+            });
+            piece.faces.reset(first);
+            if (all && !piece.faces) continue;
+            const ZqOwned<zq_surface> its(zq_srf_copy(&surface));
+            for (const int v : {0, 1})
+                if (!cuts[v].empty()) nurbs::partIn(*its, v, part.from[v], part.to[v]);
+            piece.made = MS_offset_surface_fit(*its, offset);
+            pieces.push_back(std::move(piece));
+        }
+    return pieces;
+}

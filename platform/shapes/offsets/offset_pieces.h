@@ -1,0 +1,21 @@
+// Offsets of trimmed surfaces, which come apart where they have creases.
+#pragma once
+#include <vector>
+
+#include "nurbs/faces/faces.h"
+#include "shapes/offsets/offset_surface.h"
+
+struct PiecewiseOffset : SurfaceOffset {
+    /// Surfaces are cut at their creases. Those made of flat facets stay whole, unless they are to be cut too.
+    bool cutCreases = true;
+    bool cutFacets = false;
+};
+
+struct OffsetPiece {
+    OffsetSurface made;
+    ZqOwnedFaces faces;  ///< on no surface; null for the whole piece
+};
+
+/// `faces` are those that trim it, or null. Pieces that the trims have taken away are left out, others that can't be offset tell why.
+std::vector<OffsetPiece> MS_offset_pieces(const zq_surface& surface, zq_face* faces,
+                                          const PiecewiseOffset& offset);

@@ -1,0 +1,350 @@
+#include "shapes/offsets/offset_surface.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "application/tolerances.h"
+#include "base/linear/points.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/lines.h"
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
+
+using nurbs::SurfaceView;
+using qxLinear::Vector;
+using Direction = zq_surface::Direction;
+
+namespace {
+
+/// The exact offset, line by line.
+nurbs::SurfaceFunction exactOffset(const zq_surface& surface, double distance) {
+    const auto makeLine = [&surface, distance](bool alongV, std::vector<double> places) {
+        std::vector<double> values(9 * places.size());
+        return [=, &surface, lines = nurbs::SurfaceLines(surface, alongV, std::move(places)),
+                values = std::move(values)](double constant, double* out) mutable {
+            lines.at(constant, true, values.data());
+            const double* d = values.data();
+            for (const double t : lines.places()) {
+                const Vector alongU(d + 3), acrossU(d + 6);
+                Vector normal = cross(alongU, acrossU), point(d);
+                // Poles have a normal too, though not from derivatives.
+                constexpr double kStill = 1e-10;
+                const double length = normal.length();
+                if (length > kStill * (alongU.length2() + acrossU.length2()))
+                    normal /= length;
+                else if (zq_eval2_0normal(alongV ? constant : t, alongV ? t : constant, &surface,
+                                          point.data(), normal.data()) != 0)
+                    return false;
+                const Vector moved = point + normal * distance;
+                out = std::copy_n(moved.data(), 3, out);
+                d += 9;
+            }
+            return true;
+        };
+    };
+    return {surface, makeLine, true};
+}
+
+/// What is left of the smaller radius of curvature at the distance, as a share of it. 0 or less where the offset folds.
+double roomAt(const SurfaceView& view, double u, double v, double distance) {
+    double d[18];
+    if (!nurbs::evaluate(view, u, v, 2, d)) return 1;
+    const Vector Pu(d + 3), Pv(d + 6), across = cross(Pu, Pv);
+    const double E = Pu.length2(), F = dot(Pu, Pv), G = Pv.length2(), area2 = across.length2();
+    constexpr double kPole = 1e-16;
+    if (!(area2 > kPole * (E + G) * (E + G))) return 1;
+    const Vector normal = across / std::sqrt(area2);
+    const double L = dot(Vector(d + 9), normal), M = dot(Vector(d + 12), normal),
+                 N = dot(Vector(d + 15), normal);
+    // Half the sum and the product of 1 - distance * curvature, for both curvatures
+    const double sum = 1 - distance * (E * N - 2 * F * M + G * L) / (2 * area2);
+    const double product = 2 * sum - 1 + distance * distance * (L * N - M * M) / area2;
+    return sum - std::sqrt(std::max(0.0, sum * sum - product));
+}
+
+/// Places in all spans, those next to knots among them: there curvatures may jump.
+std::vector<double> placesFor(const Direction& d) {
+    std::vector<double> places;
+    const double* knot = d.knots.data() + d.degree - 1;
+    for (int i = 0; i < d.spans; ++i)
+        for (const double share : {0.001, 0.333, 0.667, 0.999})
+            if (knot[i] < knot[i + 1]) places.push_back(std::lerp(knot[i], knot[i + 1], share));
+    return places;
+}
+
+bool isFolded(const zq_surface& surface, double distance) {
+    struct Place {
+        double room, u, v;
+    };
+    const SurfaceView view(surface);
+    const std::vector<double> inU = placesFor(surface.u), inV = placesFor(surface.v);
+    std::vector<Place> places;
+    for (const double v : inV)
+        for (const double u : inU) places.push_back({roomAt(view, u, v, distance), u, v});
+
+    // From where there is the least room, downhill to where there is even less.
+    constexpr size_t kStarts = 8;
+    const auto starts = places.begin() + std::min(kStarts, places.size());
+    std::partial_sort(places.begin(), starts, places.end(),
+                      [](const Place& a, const Place& b) { return a.room < b.room; });
+    constexpr double kLeast = 1e-6;
+    for (auto start = places.begin(); start != starts; ++start) {
+        Place best = *start;
+        double stepU = (surface.u.end() - surface.u.start()) / static_cast<double>(inU.size()),
+               stepV = (surface.v.end() - surface.v.start()) / static_cast<double>(inV.size());
+        for (int halvings = 0; halvings < 12 && best.room > kLeast;) {
+            const Place from = best;
+            for (const auto& [du, dv] : {std::pair(1, 0), {-1, 0}, {0, 1}, {0, -1}}) {
+                const double u = std::clamp(from.u + du * stepU, surface.u.start(), surface.u.end()),
+                             v = std::clamp(from.v + dv * stepV, surface.v.start(), surface.v.end());
+                const double room = roomAt(view, u, v, distance);
+                if (room < best.room) best = {room, u, v};
+            }
+            if (best.room < from.room - 1e-3 * std::abs(from.room)) continue;
+            stepU /= 2, stepV /= 2, ++halvings;
+        }
+        if (best.room <= kLeast) return true;
+    }
+    return false;
+}
+
+/// Whether the tangent planes on both sides differ somewhere by more than the angle. The sides are those before and behind a knot, or
+/// both ends of a closed direction.
+bool isCrease(const zq_surface& surface, bool inV, double before, double behind, double angle) {
+    const SurfaceView view(surface);
+    const auto normalAt = [&](double t, double across, nurbs::Side side, Vector& normal) {
+        double p[9];
+        const bool found = inV ? nurbs::evaluate(view, across, t, 1, p, nurbs::Side::Right, side)
+                               : nurbs::evaluate(view, t, across, 1, p, side, nurbs::Side::Right);
+        normal = found ? cross(Vector(p + 3), Vector(p + 6)) : Vector();
+        return normal.normalize();
+    };
+    return std::ranges::any_of(placesFor(nurbs::directionOf(surface, !inV)), [&](double across) {
+        Vector a, b;
+        return normalAt(before, across, nurbs::Side::Left, a) &&
+               normalAt(behind, across, nurbs::Side::Right, b) &&
+               (a - b).length() > 2 * std::sin(std::min(angle, M_PI) / 2);
+    });
+}
+
+/// A surface within the tolerance may have slight creases where the original has none. People see a tenth of a degree.
+bool isAsSmooth(const zq_surface& made, const zq_surface& original) {
+    const double seen = qxLinear::toRadians(0.05);
+    for (const bool inV : {false, true}) {
+        const Direction& d = nurbs::directionOf(made, inV);
+        if (MS_creases(made, inV, seen).size() > MS_creases(original, inV, seen).size()) return false;
+        if (d.form == ZQ_FORM_CLOSED && isCrease(made, inV, d.end(), d.start(), seen) &&
+            !isCrease(original, inV, d.end(), d.start(), seen))
+            return false;
+    }
+    return true;
+}
+
+/// The bicubic within the tolerance or, with too few spans for that, the nearest that they can do.
+ZqOwned<zq_surface> fitSmoothly(const nurbs::SurfaceFunction& exact, const SurfaceOffset& offset,
+                                double& deviation) {
+    constexpr int kFewest = 8, kCoarser = 30, kFiner = 4;
+    const auto most = [&](const Direction& d) {
+        return std::max(kFewest, static_cast<int>(std::min(offset.spanFactor, 1e3) * d.spans));
+    };
+    const auto fit = [&](double tolerance, double& off) {
+        return nurbs::fitFunction(exact, tolerance, most(exact.over.u), most(exact.over.v), off);
+    };
+    double tolerance = offset.tolerance;
+    ZqOwned<zq_surface> best = fit(tolerance, deviation);
+    for (int i = 0; i < kCoarser && !best; ++i) best = fit(tolerance *= 2, deviation);
+
+    // The offset's speed jumps where the curvature does. There the fit may have a crease, which goes as it comes nearer.
+    for (int i = 0; i < kFiner && best && !isAsSmooth(*best, exact.over); ++i) {
+        double off = 0;
+        ZqOwned<zq_surface> finer = fit(tolerance /= 4, off);
+        if (!finer) break;
+        best = std::move(finer), deviation = off;
+    }
+    return best;
+}
+
+/// The facets of a net, each moved along its own normal and as large as it has to be to meet its neighbours.
+OffsetSurface offsetFacets(const zq_surface& surface, double distance) {
+    OffsetSurface made;
+    ZqOwned<zq_surface> net(zq_srf_copy(&surface));
+    if (!MO_offset_control_net(*net, distance)) return made;
+    const std::vector<double> inU = placesFor(surface.u);
+    for (const double v : placesFor(surface.v))
+        for (const double u : inU) {
+            Vector P, N, Q, M;
+            if (zq_eval2_0normal(u, v, &surface, P.data(), N.data()) != 0 ||
+                zq_eval2_0normal(u, v, net.get(), Q.data(), M.data()) != 0)
+                continue;
+            if (!(dot(N, M) > 0)) {
+                made.status = OffsetSurface::Folded;
+                return made;
+            }
+            made.deviation = std::max(made.deviation, std::abs(dot(Q - P, N) - distance));
+        }
+    made.surface = std::move(net);
+    made.status = OffsetSurface::Made;
+    return made;
+}
+
+}  // namespace
+
+OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffset& offset) {
+    OffsetSurface made;
+    if (!nurbs::isSound(&surface) || surface.dim != 3 || surface.rational < 0 ||
+        !std::isfinite(offset.distance) || !(offset.tolerance > 0))
+        return made;
+    const auto finish = [&](ZqOwned<zq_surface> result) {
+        made.surface = std::move(result);
+        made.status = made.surface ? OffsetSurface::Made : OffsetSurface::Failed;
+        zq_set_formuv(made.surface.get());  // seams with a crease come apart
+        return std::move(made);
+    };
+    if (offset.distance == 0) return finish(ZqOwned<zq_surface>(zq_srf_copy(&surface)));
+    if (isFolded(surface, offset.distance)) {
+        made.status = OffsetSurface::Folded;
+        return made;
+    }
+
+    for (const bool inV : {false, true})
+        if (!MS_creases(surface, inV, MS_crease_angle(offset)).empty()) {
+            if (surface.u.degree == 1 && surface.v.degree == 1) return offsetFacets(surface, offset.distance);
+            made.status = OffsetSurface::Creased;
+            return made;
+        }
+
+    // Offsets of planes, cylinders, cones, spheres and tori have the same knots and weights, and many others nearly so.
+    const nurbs::SurfaceFunction exact = exactOffset(surface, offset.distance);
+    ZqOwned<zq_surface> like = nurbs::fitLike(surface, exact, made.deviation);
+    if (like && !isAsSmooth(*like, surface)) like.reset();
+    if (like && made.deviation <= offset.tolerance) return finish(std::move(like));
+
+    double off = 0;
+    ZqOwned<zq_surface> fit = fitSmoothly(exact, offset, off);
+    if (!fit || (like && made.deviation <= off)) return finish(std::move(like));
+    made.deviation = off;
+    return finish(std::move(fit));
+}
+
+double MS_crease_angle(const SurfaceOffset& offset) {
+    return std::min(qxLinear::toRadians(1), offset.tolerance / std::abs(offset.distance));
+}
+
+std::vector<double> MS_creases(const zq_surface& surface, bool inV, double angle) {
+    std::vector<double> creases;
+    const Direction& d = nurbs::directionOf(surface, inV);
+    const auto end = d.knots.end() - d.degree;
+    for (auto knot = d.knots.begin() + d.degree; knot < end;) {
+        const auto next = std::upper_bound(knot, end, *knot);
+        if (next - knot >= d.degree && isCrease(surface, inV, *knot, *knot, angle)) creases.push_back(*knot);
+        knot = next;
+    }
+    return creases;
+}
+
+namespace {
+
+/// The control points of a surface as a net that goes on where the surface does.
+class Net {
+ public:
+    explicit Net(const zq_surface& surface) : m_surface(surface) {
+        for (const bool v : {false, true}) {
+            const Direction& d = nurbs::directionOf(surface, v);
+            // Periodic ones repeat their first points, closed ones their first one.
+            m_period[v] = d.form == ZQ_FORM_PERIODIC ? d.spans
+                          : d.form == ZQ_FORM_CLOSED ? d.cvCount() - 1
+                                                     : 0;
+        }
+    }
+
+    Vector at(int i, int j) const {
+        const double *cv = m_surface.cv(i, j), weight = m_surface.weightOf(cv);
+        return Vector(cv) / weight;
+    }
+
+    /// From a point towards the first one that lies elsewhere, of length 1; zero where there is none.
+    Vector edge(int i, int j, bool alongV, int step) const {
+        const Vector from = at(i, j);
+        const int count = nurbs::directionOf(m_surface, alongV).cvCount(), period = m_period[alongV];
+        int& moving = alongV ? j : i;
+        for (int steps = 1; steps < count; ++steps) {
+            moving += step;
+            if (period > 0)
+                moving = (moving + period) % period;
+            else if (moving < 0 || moving >= count)
+                return {};
+            Vector way = at(i, j) - from;
+            constexpr double kSame = 1e-6;
+            if (way.length() > kSame && way.normalize()) return way;
+        }
+        return {};
+    }
+
+    /// Where the net's facets around a point meet again once each has moved by 1. Zero where there are none.
+    Vector offset(int i, int j) const {
+        const Vector right = edge(i, j, false, 1), up = edge(i, j, true, 1), left = edge(i, j, false, -1),
+                     down = edge(i, j, true, -1);
+        std::vector<Vector> normals{cross(right, up), cross(up, left), cross(left, down), cross(down, right)};
+        const bool isRowPoint = right.length2() + left.length2() == 0,
+                   isColumnPoint = up.length2() + down.length2() == 0;
+        if (isRowPoint != isColumnPoint) normals = facetsOfPole(i, j, isColumnPoint);
+
+        Eigen::Matrix3d products = Eigen::Matrix3d::Zero();
+        Eigen::Vector3d sum = Eigen::Vector3d::Zero();
+        for (Vector& normal : normals)
+            if (normal.normalize()) {
+                const Eigen::Map<const Eigen::Vector3d> n(normal.data());
+                products += n * n.transpose(), sum += n;
+            }
+        const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> solver(products);
+        Eigen::Vector3d way = Eigen::Vector3d::Zero();
+        // Facets that all but agree say nothing about the way along them.
+        constexpr double kFlat = 1e-6;
+        for (int k = 0; k < 3; ++k)
+            if (const double share = solver.eigenvalues()[k]; share > kFlat)
+                way += solver.eigenvectors().col(k) * (solver.eigenvectors().col(k).dot(sum) / share);
+        return Vector(way.data());
+    }
+
+ private:
+    /// Between the pole and the row (or column) beside it.
+    std::vector<Vector> facetsOfPole(int i, int j, bool isColumn) const {
+        const bool isStart = (isColumn ? i : j) == 0;
+        const int beside = isStart ? 1 : (isColumn ? m_surface.u : m_surface.v).cvCount() - 2;
+        const int count = (isColumn ? m_surface.v : m_surface.u).cvCount();
+        const Vector pole = at(i, j);
+        std::vector<Vector> normals;
+        for (int k = 0; k + 1 < count; ++k) {
+            const Vector a = (isColumn ? at(beside, k) : at(k, beside)) - pole,
+                         b = (isColumn ? at(beside, k + 1) : at(k + 1, beside)) - pole;
+            normals.push_back(isColumn == isStart ? cross(a, b) : cross(b, a));
+        }
+        return normals;
+    }
+
+    const zq_surface& m_surface;
+    int m_period[2];
+};
+
+}  // namespace
+
+bool MO_offset_control_net(zq_surface& surface, double distance) {
+    if (!nurbs::isSound(&surface) || surface.dim != 3 || !std::isfinite(distance)) return false;
+    const Net net(surface);
+    std::vector<Vector> ways;
+    for (int j = 0; j < surface.v.cvCount(); ++j)
+        for (int i = 0; i < surface.u.cvCount(); ++i) {
+            ways.push_back(net.offset(i, j) * distance);
+            if (distance != 0 && !(ways.back().length2() > 0)) return false;
+        }
+    double* cv = surface.cvs.data();
+    for (const Vector& way : ways) {
+        for (int c = 0; c < 3; ++c) cv[c] += way[c] * surface.weightOf(cv);
+        cv += surface.stride();
+    }
+    zq_boxdel(&surface);
+    return true;
+}

@@ -1,0 +1,473 @@
+#include "shapes/offsets/offset_trim.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <optional>
+#include <span>
+#include <unordered_map>
+
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
+#include "shapes/regions/loops.h"
+
+using qxLinear::Normal;
+using qxLinear::Vector;
+
+namespace {
+
+/// Heights above the plane stay as they are, and don't count.
+ZqOwned<zq_spline> flattened(const zq_spline& curve, const Vector& normal) {
+    ZqOwned<zq_spline> flat(zq_bs_copy(&curve));
+    for (int i = 0; i < flat->cvCount() && flat->dim == 3; ++i) {
+        const Vector place(flat->cv(i)), low = place - normal * dot(place, normal);
+        std::copy_n(low.data(), 3, flat->cv(i));
+    }
+    zq_boxdel(flat.get());
+    return flat;
+}
+
+}  // namespace
+
+MC_OffsetCheck::MC_OffsetCheck(const zq_spline& curve, const MC_Offset& offset, double deviation)
+    : MC_OffsetCheck(
+          flattened(curve, Normal(offset.normal)),
+          [normal = Vector(Normal(offset.normal)), distance = offset.distance](
+              const zq_spline& moved, double t) -> std::optional<MC_WayBack> {
+              Vector place, tangent;
+              if (zq_eval_bs_1(t, &moved, place.data(), tangent.data()) != 0) return std::nullopt;
+              place -= normal * dot(place, normal);
+              Vector side = cross(normal, tangent);
+              side.normalize();
+              return MC_WayBack{place, place - side * distance};
+          },
+          offset, deviation) {}
+
+MC_OffsetCheck::MC_OffsetCheck(ZqOwned<zq_spline> curve, MC_FindWayBack wayBack, const MC_Offset& offset,
+                               double deviation)
+    : m_curve(std::move(curve)),
+      m_search(m_curve.get()),
+      m_wayBack(std::move(wayBack)),
+      m_normal(Normal(offset.normal)),
+      m_distance(offset.distance),
+      m_slack(2 * deviation + 1e-4 * std::abs(offset.distance)) {}
+
+MC_OffsetCheck::Lie MC_OffsetCheck::lieAt(const zq_spline& moved, double t) const {
+    const auto back = m_wayBack(moved, t);
+    if (!back) return Lie::Turned;
+    nurbs::CurvePoint nearest;
+    const double distance = (back->place - back->foot).length();
+    if (!m_search.closest(back->place.data(), nearest, distance - m_slack)) return Lie::Free;
+    if (!isOnCurve(back->foot)) return Lie::Turned;
+    return 2 * nearest.distance < distance ? Lie::Across : Lie::Near;
+}
+
+bool MC_OffsetCheck::hasRoom(const Vector& place) const {
+    const Vector low = place - m_normal * dot(place, m_normal);
+    nurbs::CurvePoint nearest;
+    return !m_search.closest(low.data(), nearest, std::abs(m_distance) - m_slack);
+}
+
+bool MC_OffsetCheck::isOnCurve(const Vector& foot) const {
+    constexpr double kNear = 0.1;
+    nurbs::CurvePoint nearest;
+    return m_search.closest(foot.data(), nearest, m_slack + kNear * std::abs(m_distance));
+}
+
+namespace {
+
+/// Where a stretch is looked at: its ends, some places between them, and each of its spans.
+std::vector<double> placesIn(const zq_spline& moved, const CurveStretch& stretch) {
+    constexpr int kLeast = 6;
+    std::vector<double> places{stretch.from, stretch.to};
+    for (int i = 0; i < kLeast; ++i)
+        places.push_back(std::lerp(stretch.from, stretch.to, (i + 0.5) / kLeast));
+    const auto end = std::ranges::lower_bound(moved.knots, stretch.to);
+    for (auto knot = std::ranges::upper_bound(moved.knots, stretch.from); knot < end && knot + 1 < end;
+         ++knot)
+        places.push_back(std::midpoint(knot[0], knot[1]));
+    std::ranges::sort(places);
+    return places;
+}
+
+}  // namespace
+
+bool MC_OffsetCheck::isWhole(const zq_spline& moved) const {
+    const CurveStretch whole{moved.start(), moved.end()};
+    // From a third of the distance further on, the curve can only be so near where it comes back, or where the offset has
+    // turned round: then that is the way towards the curve.
+    constexpr double kFurther = 1.0 / 3, kNear = 0.5 + kFurther;
+    const auto isClear = [&](double t) {
+        const auto back = m_wayBack(moved, t);
+        if (!back) return false;
+        const Vector out = back->place - back->foot, further = back->place + out * kFurther;
+        nurbs::CurvePoint nearest;
+        return !m_search.closest(further.data(), nearest, kNear * out.length());
+    };
+    const std::vector<double> places = placesIn(moved, whole);
+    return std::ranges::all_of(places, isClear) && length(moved, whole) > 4 * leastSize() &&
+           std::ranges::any_of(places, [&](double t) { return lieAt(moved, t) == Lie::Free; });
+}
+
+std::vector<MC_OffsetCheck::Part> MC_OffsetCheck::parts(const zq_spline& moved,
+                                                        const CurveStretch& stretch) const {
+    const std::vector<double> places = placesIn(moved, stretch);
+    std::vector<Lie> lies;
+    for (const double t : places) lies.push_back(lieAt(moved, t));
+    if (std::ranges::find(lies, Lie::Free) == lies.end()) return {{stretch, std::ranges::max(lies)}};
+    std::vector<Part> parts{{stretch, lies[0]}};
+    const double exact = 1e-9 * (stretch.to - stretch.from);
+    const auto divide = [&](const auto& self, double from, double to, Lie behind) -> void {
+        if (parts.back().lie == behind) return;
+        const double middle = std::midpoint(from, to);
+        if (to - from > exact && from < middle && middle < to) {
+            self(self, from, middle, lieAt(moved, middle));
+            self(self, middle, to, behind);
+        } else {
+            parts.back().to = middle;
+            parts.push_back({{middle, stretch.to}, behind});
+        }
+    };
+    for (size_t i = 1; i < places.size(); ++i) divide(divide, places[i - 1], places[i], lies[i]);
+    // Behind a crossing it takes a while until an offset is seen to be too near.
+    const auto isShort = [&](const Part& part) { return length(moved, part) < leastSize(); };
+    if (parts.size() > 1) {
+        if (parts.front().lie == Lie::Free && isShort(parts.front())) parts.front().lie = parts[1].lie;
+        if (parts.back().lie == Lie::Free && isShort(parts.back())) parts.back().lie = parts.end()[-2].lie;
+    }
+    return parts;
+}
+
+double MC_OffsetCheck::sideOfCorner(const zq_spline& moved, double corner, double t) const {
+    Vector place, along, passing;
+    const auto back = m_wayBack(moved, corner);
+    if (!back || isOnCurve(back->foot) || zq_eval_bs_1(corner, &moved, place.data(), along.data()) != 0 ||
+        zq_eval_bs_1(t, &moved, place.data(), passing.data()) != 0)
+        return 0;
+    return dot(cross(along, passing), m_normal) * m_distance;
+}
+
+double MC_OffsetCheck::length(const zq_spline& moved, const CurveStretch& stretch) const {
+    constexpr int kSteps = 8;
+    double length = 0;
+    std::optional<MC_WayBack> before;
+    for (int i = 0; i <= kSteps; ++i) {
+        const auto at = m_wayBack(moved, std::lerp(stretch.from, stretch.to, double(i) / kSteps));
+        if (at && before) length += (at->place - before->place).length();
+        before = at;
+    }
+    return length;
+}
+
+double MC_OffsetCheck::leastSize() const {
+    return std::sqrt(2 * std::abs(m_distance) * m_slack);
+}
+
+std::optional<std::vector<zq_ccxd>> MC_OffsetCheck::selfMeetings(const zq_spline& moved) const {
+    return MC_self_meetings(flattened(moved, m_normal).get());
+}
+
+bool MC_OffsetCheck::isCurveCrossed() const {
+    const auto meetings = MC_self_meetings(m_curve.get());
+    return meetings && !meetings->empty();
+}
+
+namespace {
+
+using Lie = MC_OffsetCheck::Lie;
+
+struct Chain {
+    std::vector<CurveStretch> stretches;
+    bool isRing = false;
+};
+
+/// The parts between all places where an offset meets itself, and how those that stand hang together.
+class Parts {
+ public:
+    Parts(const zq_spline& moved, const std::vector<zq_ccxd>& meetings, bool closed,
+          const MC_OffsetCheck& check)
+        : m_isClosed(closed) {
+        cut(moved, meetings);
+        judge(moved, check);
+        joinPlaces(moved, meetings);
+        if (count() > 0) dropDoubles(meetings);
+        dropBelowCorners(moved, meetings, check);
+        passTurns(check);
+        m_leaving.resize(m_bounds.size());
+        for (int i = 0; i < count(); ++i)
+            if (m_stands[i]) m_leaving[place(i)].push_back(i);
+        m_isTaken.resize(m_stands.size());
+        m_isClosed ? takeRings(check) : takeOpenChains(check);
+    }
+
+    const std::vector<Chain>& chains() const { return m_chains; }
+
+ private:
+    int count() const { return static_cast<int>(m_bounds.size()) - 1; }
+    double lengthOf(std::span<const int> parts) const {
+        double length = 0;
+        for (const int i : parts) length += m_along[i + 1] - m_along[i];
+        return length;
+    }
+    int boundAt(double t) const {
+        const auto behind =
+            std::clamp(std::ranges::lower_bound(m_bounds, t), m_bounds.begin() + 1, m_bounds.end() - 1);
+        return static_cast<int>(behind - m_bounds.begin()) - (t - behind[-1] < *behind - t);
+    }
+    int place(int bound) const {
+        while (m_places[bound] != bound) bound = m_places[bound];
+        return bound;
+    }
+
+    void cut(const zq_spline& moved, const std::vector<zq_ccxd>& meetings) {
+        std::vector<double> cuts{moved.start(), moved.end()};
+        for (const zq_ccxd& at : meetings) {
+            cuts.insert(cuts.end(), {at.t1, at.t2});
+            if (at.overlap) cuts.insert(cuts.end(), {at.end1, at.end2});
+        }
+        std::ranges::sort(cuts);
+        // What is as short as places are exact is none.
+        const auto isOnePlace = [&](double a, double b) {
+            double from[3], to[3];
+            return zq_eval_bs_0(a, &moved, from) == 0 && zq_eval_bs_0(b, &moved, to) == 0 &&
+                   zq_q_dist(from, to, 4 * ZQ_tol_dist, moved.dim);
+        };
+        for (const double t : cuts)
+            if (m_bounds.empty() || !(isOnePlace(m_bounds.back(), t) &&
+                                      isOnePlace(m_bounds.back(), std::midpoint(m_bounds.back(), t))))
+                m_bounds.push_back(t);
+        if (m_bounds.size() > 1) m_bounds.back() = std::max(m_bounds.back(), moved.end());
+    }
+
+    void judge(const zq_spline& moved, const MC_OffsetCheck& check) {
+        std::vector<double> bounds;
+        for (int i = 0; i < count(); ++i)
+            for (const MC_OffsetCheck::Part& part : check.parts(moved, {m_bounds[i], m_bounds[i + 1]})) {
+                bounds.push_back(part.from);
+                m_lies.push_back(part.lie);
+                m_stands.push_back(part.lie == Lie::Free);
+            }
+        if (count() > 0) bounds.push_back(m_bounds.back());
+        m_bounds = std::move(bounds);
+        m_along.resize(m_bounds.size());
+        for (int i = 0; i < count(); ++i)
+            m_along[i + 1] = m_along[i] + check.length(moved, {m_bounds[i], m_bounds[i + 1]});
+    }
+
+    void joinPlaces(const zq_spline& moved, const std::vector<zq_ccxd>& meetings) {
+        m_places.resize(m_bounds.size());
+        std::iota(m_places.begin(), m_places.end(), 0);
+        if (count() < 1) return;
+        const auto join = [&](double a, double b) {
+            const auto [low, high] = std::minmax({place(boundAt(a)), place(boundAt(b))});
+            m_places[high] = low;
+        };
+        if (m_isClosed) join(moved.start(), moved.end());
+        for (const zq_ccxd& at : meetings) {
+            join(at.t1, at.t2);
+            if (at.overlap) join(at.end1, at.end2);
+        }
+    }
+
+    /// What runs along itself is there once.
+    void dropDoubles(const std::vector<zq_ccxd>& meetings) {
+        for (const zq_ccxd& at : meetings) {
+            if (!at.overlap) continue;
+            const auto [from, end] = std::minmax({boundAt(at.t2), boundAt(at.end2)});
+            for (int i = from; i < end; ++i) {
+                const double t = std::midpoint(m_bounds[i], m_bounds[i + 1]),
+                             share = (t - at.t2) / (at.end2 - at.t2),
+                             other = std::lerp(at.t1, at.end1, share);
+                const auto behind = std::ranges::upper_bound(m_bounds, other);
+                if (m_stands[std::clamp<int>(behind - m_bounds.begin() - 1, 0, count() - 1)])
+                    m_stands[i] = false;
+            }
+        }
+    }
+
+    /// Corners stand out further than the distance. What comes in below them goes, though it is far enough from the curve.
+    void dropBelowCorners(const zq_spline& moved, const std::vector<zq_ccxd>& meetings,
+                          const MC_OffsetCheck& check) {
+        const auto stands = [&](int i) { return i >= 0 && i < count() && m_stands[i]; };
+        const auto dropBelow = [&](double corner, double t) {
+            const int at = boundAt(corner), passing = boundAt(t);
+            if (!stands(at - 1) && !stands(at)) return;
+            const double side = check.sideOfCorner(moved, corner, t);
+            const int below = side > 0 ? passing - 1 : passing;
+            if (side != 0 && stands(below)) m_stands[below] = false, m_lies[below] = Lie::Turned;
+        };
+        for (const zq_ccxd& at : meetings) {
+            // Directions mean nothing in loops that come from the deviation.
+            const double loop = std::abs(m_along[boundAt(at.t2)] - m_along[boundAt(at.t1)]),
+                         size = m_isClosed ? std::min(loop, m_along.back() - loop) : loop;
+            if (at.overlap || size < 4 * check.leastSize()) continue;
+            dropBelow(at.t1, at.t2);
+            dropBelow(at.t2, at.t1);
+        }
+    }
+
+    /// What goes on from something free may run too near to other turns of the curve, as long as it crosses neither these nor
+    /// anything else that stands. Where the curve crosses itself its offset does so, too.
+    void passTurns(const MC_OffsetCheck& check) {
+        if (std::ranges::find(m_stands, true) == m_stands.end()) return;
+        std::vector<int> touching(m_bounds.size());
+        const auto touch = [&](int i) { ++touching[place(i)], ++touching[place(i + 1)]; };
+        for (int i = 0; i < count(); ++i)
+            if (m_stands[i]) touch(i);
+        // Once round, from a part that stands where there is no start
+        const int first =
+            m_isClosed ? static_cast<int>(std::ranges::find(m_stands, true) - m_stands.begin()) : 0;
+        const auto part = [&](int k) { return (first + k) % count(); };
+        for (int k = 0, end; k < count(); k = end + 1) {
+            bool isAcross = false;
+            for (end = k; end < count() && !m_stands[part(end)] && m_lies[part(end)] < Lie::Turned; ++end)
+                isAcross |= m_lies[part(end)] == Lie::Across;
+            if (end == k) continue;
+            const bool isBegun = k > 0 && m_stands[part(k - 1)],
+                       isGoingOn = end < count() ? m_stands[part(end)] : m_isClosed;
+            if (!isBegun && !isGoingOn) continue;
+            int met = touching[place(part(k))] - isBegun;
+            for (int i = k; i < end; ++i) met += touching[place(part(i) + 1)];
+            const bool isMeeting = isAcross || met > isGoingOn;
+            if (isMeeting && !(isBegun && isGoingOn && isCurveCrossed(check))) continue;
+            for (int i = k; i < end; ++i) m_stands[part(i)] = true, touch(part(i));
+        }
+    }
+
+    bool isCurveCrossed(const MC_OffsetCheck& check) {
+        if (!m_isCurveCrossed) m_isCurveCrossed = check.isCurveCrossed();
+        return *m_isCurveCrossed;
+    }
+
+    void addChain(std::vector<int> parts, bool isRing) {
+        std::ranges::sort(parts);
+        Chain& chain = m_chains.emplace_back();
+        chain.isRing = isRing;
+        for (const int i : parts)
+            if (!chain.stretches.empty() && chain.stretches.back().to == m_bounds[i])
+                chain.stretches.back().to = m_bounds[i + 1];
+            else
+                chain.stretches.push_back({m_bounds[i], m_bounds[i + 1]});
+    }
+
+    /// A way that comes by a place again has a loop there. Small ones come from the deviation. Others are rings of their own,
+    /// unless the curve has loops itself.
+    void addWay(const std::vector<int>& way, const MC_OffsetCheck& check) {
+        std::vector<int> open;
+        std::unordered_map<int, size_t> passed;
+        for (const int part : way) {
+            m_isTaken[part] = true;
+            passed[place(part)] = open.size();
+            open.push_back(part);
+            const auto found = passed.find(place(part + 1));
+            if (found == passed.end() || found->second >= open.size() ||
+                place(open[found->second]) != found->first)
+                continue;
+            const auto start = open.begin() + static_cast<std::ptrdiff_t>(found->second);
+            const bool isSmall = lengthOf({start, open.end()}) < 2 * check.leastSize(),
+                       isWhole = start == open.begin() && part == way.back();
+            if (!isSmall && !isWhole && isCurveCrossed(check)) continue;
+            if (!isSmall) addChain({start, open.end()}, true);
+            open.erase(start, open.end());
+        }
+        if (lengthOf(open) > check.leastSize()) addChain(std::move(open), false);
+    }
+
+    /// Short parts may stand by mistake, so each goes on where most follows.
+    void takeOpenChains(const MC_OffsetCheck& check) {
+        std::vector<int> next(m_stands.size(), -1);
+        std::vector<double> length(m_stands.size());
+        for (int i = count() - 1; i >= 0; --i) {
+            if (!m_stands[i]) continue;
+            for (const int way : m_leaving[place(i + 1)])
+                if (way > i && (next[i] < 0 || length[way] > length[next[i]] - check.leastSize()))
+                    next[i] = way;
+            length[i] = lengthOf({&i, 1}) + (next[i] >= 0 ? length[next[i]] : 0);
+        }
+        for (int first = 0; first < count(); ++first) {
+            if (!m_stands[first] || m_isTaken[first]) continue;
+            std::vector<int> parts;
+            for (int i = first; i >= 0 && !m_isTaken[i]; i = next[i]) parts.push_back(i);
+            addWay(parts, check);
+        }
+    }
+
+    /// The parts from one on until it comes again; none where it never does. Short parts may stand by mistake, so there can be
+    /// several ways on: straight first.
+    std::vector<int> ringFrom(int first, std::vector<int>& before) const {
+        std::vector<int> open{first}, seen;
+        const auto forget = [&] {
+            for (const int i : seen) before[i] = -1;
+        };
+        while (!open.empty()) {
+            const int i = open.back();
+            open.pop_back();
+            const std::vector<int>& ways = m_leaving[place(i + 1)];
+            if (std::ranges::find(ways, first) != ways.end()) {
+                std::vector<int> ring{i};
+                while (ring.back() != first) ring.push_back(before[ring.back()]);
+                forget();
+                std::ranges::reverse(ring);
+                return ring;
+            }
+            const auto goOn = [&](int next) {
+                if (m_isTaken[next] || before[next] >= 0) return;
+                before[next] = i;
+                seen.push_back(next);
+                open.push_back(next);
+            };
+            for (const int next : ways)
+                if (next != i + 1) goOn(next);
+            if (std::ranges::find(ways, i + 1) != ways.end()) goOn(i + 1);
+        }
+        forget();
+        return {};
+    }
+
+    void takeRings(const MC_OffsetCheck& check) {
+        std::vector<int> longestFirst(m_stands.size());
+        std::iota(longestFirst.begin(), longestFirst.end(), 0);
+        std::ranges::stable_sort(longestFirst, std::greater(),
+                                 [&](int i) { return m_bounds[i + 1] - m_bounds[i]; });
+        std::vector<int> before(m_stands.size(), -1);
+        for (const int first : longestFirst) {
+            if (m_isTaken[first] || !m_stands[first]) continue;
+            addWay(ringFrom(first, before), check);
+        }
+    }
+
+    const bool m_isClosed;
+    std::vector<double> m_bounds;
+    std::vector<double> m_along;  ///< the length up to each of them
+    std::vector<int> m_places;    ///< of each bound, another bound at the same place, or itself
+    std::vector<Lie> m_lies;
+    std::vector<bool> m_stands;
+    std::vector<std::vector<int>> m_leaving;  ///< the parts that stand and begin at a place
+    std::vector<Chain> m_chains;
+    std::vector<bool> m_isTaken;  ///< by a chain
+    std::optional<bool> m_isCurveCrossed;
+};
+
+}  // namespace
+
+std::vector<ZqOwned<zq_spline>> MC_trim_offset(ZqOwned<zq_spline> moved, bool closed,
+                                               const MC_OffsetCheck& check, double cornerRadius) {
+    zq_bs_end_trim(moved.get());
+    const auto meetings = check.selfMeetings(*moved);
+    if (!meetings) return {};
+    std::vector<Chain> chains;
+    if (meetings->empty() && check.isWhole(*moved))
+        chains.push_back({{{moved->start(), moved->end()}}, closed});
+    else
+        chains = Parts(*moved, *meetings, closed, check).chains();
+    std::vector<ZqOwned<zq_spline>> made;
+    for (const Chain& chain : chains) {
+        made.push_back(MC_join_stretches(*moved, chain.stretches, chain.isRing, cornerRadius));
+        if (!made.back()) return {};
+    }
+    return made;
+}

@@ -1,0 +1,119 @@
+#include "shapes/rebuild/rebuilt_surface.h"
+
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+#include <numbers>
+
+#include "base/linear/points.h"
+#include "base/os/tasks.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/fit.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "shapes/rebuild/plain_cubic.h"
+#include "shapes/rebuild/surface_rebuild.h"
+
+namespace {
+
+constexpr int kMostSpans = 256;
+
+nurbs::EvenSpans evenSpans(const zq_surface& surface, bool v, int degree, double asked) {
+    const zq_surface::Direction& own = nurbs::directionOf(surface, v);
+    if (degree <= 0) degree = own.degree;
+    const double before = own.spans;
+    const double spans = asked == 0 ? before + own.degree - degree : asked < 0 ? -asked * before : asked;
+    return {degree, static_cast<int>(std::clamp(spans, 1., 1e4))};
+}
+
+/// With twice the spans where they don't reach.
+ZqOwned<zq_surface> withoutWeights(const zq_surface& surface, double tolerance, nurbs::EvenSpans u,
+                                   nurbs::EvenSpans v) {
+    for (;;) {
+        double off = 0;
+        ZqOwned<zq_surface> rebuilt(nurbs::rebuilt(surface, u, v, &off));
+        if (!rebuilt || off <= tolerance) return rebuilt;
+        if (std::max(u.spans, v.spans) >= kMostSpans) return nullptr;
+        u.spans *= 2, v.spans *= 2;
+    }
+}
+
+SurfaceGap largestGap(const zq_surface& from, const zq_surface& to) {
+    const nurbs::SurfaceSearch search(&to);
+    const int alongU = 2 * (from.u.degree + 1) * from.u.spans,
+              alongV = 2 * (from.v.degree + 1) * from.v.spans;
+    std::mutex mutex;
+    SurfaceGap largest;
+    qxUtil::parallelFor(alongU + 1, 4, [&](size_t i) {
+        SurfaceGap worst;
+        const double u = std::lerp(from.u.start(), from.u.end(), double(i) / alongU);
+        for (int j = 0; j <= alongV; ++j) {
+            const double v = std::lerp(from.v.start(), from.v.end(), double(j) / alongV);
+            double point[4];
+            nurbs::SurfacePoint found;
+            if (zq_eval2_0(u, v, &from, point) == 0 && search.closest(point, found) &&
+                found.distance > worst.distance)
+                worst = {found.distance, u, v};
+        }
+        const std::lock_guard lock(mutex);
+        if (worst.distance > largest.distance) largest = worst;
+    });
+    return largest;
+}
+
+}  // namespace
+
+ZqOwned<zq_surface> MS_rebuilt(const zq_surface& surface, const SurfaceRebuild& how,
+                               const zq_surface::Direction* patternU, const zq_surface::Direction* patternV) {
+    using enum SurfaceRebuildWay;
+    nurbs::EvenSpans u = evenSpans(surface, false, how.degreeU, how.spansU);
+    nurbs::EvenSpans v = evenSpans(surface, true, how.degreeV, how.spansV);
+    if (how.way == Uniform || how.way == Plain) {
+        if (!how.inU) u = {};
+        if (!how.inV) v = {};
+    }
+    switch (how.way) {
+        case Match: {
+            const zq_surface::Direction &alongU = patternU ? *patternU : surface.u,
+                                        &alongV = patternV ? *patternV : surface.v;
+            const ZqOwned<zq_surface> pattern(zq_bld_srf(3, alongU.degree, alongV.degree, alongU.spans,
+                                                         alongV.spans, 0, alongU.form, alongV.form));
+            if (!pattern) return nullptr;
+            pattern->u.knots = alongU.knots, pattern->v.knots = alongV.knots;
+            return MS_rebuild_srf_match(&surface, pattern.get());
+        }
+        case Uniform:
+            return MS_rebuild_srf_uniform(&surface, u, v);
+        case Plain:
+            return ZqOwned<zq_surface>(nurbs::rebuilt(surface, u, v));
+        case SingleKnots:
+            return MS_remove_multiknots(&surface, how.inU, how.inV);
+        case NonRational:
+            return withoutWeights(surface, how.tolerance, u, v);
+        case Reduce: {
+            ZqOwned<zq_surface> reduced(zq_srf_copy(&surface));
+            const int directions = (how.inU ? 1 : 0) + (how.inV ? 2 : 0);
+            return zq_srf_rem_kn_red(reduced.get(), how.tolerance, directions) == 0 ? std::move(reduced)
+                                                                                    : nullptr;
+        }
+        case CubicFit:
+        case CubicHermite: {
+            ZqOwned<zq_surface> cubic(zq_srf_copy(&surface));
+            const double angle = how.angle > 0 ? how.angle : std::numbers::pi;
+            const PlainCubic cubicWay = how.way == CubicFit ? PlainCubic::Fit : PlainCubic::Hermite;
+            return MS_rebuild_nonrat_cubic(cubic.get(), cubicWay, {how.tolerance, angle}) ? std::move(cubic)
+                                                                                          : nullptr;
+        }
+    }
+    return nullptr;
+}
+
+SurfaceGap MS_apart_at_most(const zq_surface& surface, const zq_surface& other) {
+    const SurfaceGap onIt = largestGap(surface, other), onOther = largestGap(other, surface);
+    if (onIt.distance >= onOther.distance) return onIt;
+    double point[4];
+    nurbs::SurfacePoint there;
+    zq_eval2_0(onOther.u, onOther.v, &other, point);
+    nurbs::SurfaceSearch(&surface, nurbs::SurfaceSearch::Use::Once).closest(point, there);
+    return {onOther.distance, there.u, there.v};
+}

@@ -1,0 +1,111 @@
+#include "shapes/regions/insides.h"
+
+#include <cmath>
+#include <numeric>
+
+#include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "shapes/splines.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// The middle of its longest span: corners lie at knots.
+double farFromCorners(const zq_spline& curve) {
+    const auto length = [&](size_t span) { return curve.knots[span + 1] - curve.knots[span]; };
+    size_t longest = 0;
+    for (size_t span = 1; span + 1 < curve.knots.size(); ++span)
+        if (length(span) > length(longest)) longest = span;
+    return std::midpoint(curve.knots[longest], curve.knots[longest + 1]);
+}
+
+/// A place in the midst of a curve on a surface.
+struct Middle {
+    Middle(const zq_surface& surface, const zq_spline& uvCurve) {
+        double uv[4], along[4], at[4], u[4], v[4];
+        zq_eval_bs_1(farFromCorners(uvCurve), &uvCurve, uv, along);
+        zq_eval2_1(uv[0], uv[1], &surface, at, u, v);
+        place = Point(at);
+        normal = cross(Vector(u), Vector(v));
+        normal.normalize();
+        left = cross(normal, Vector(u) * along[0] + Vector(v) * along[1]);
+    }
+    CosInside sideOf(const Vector& inwards) const {
+        const double share = dot(left, inwards);
+        return share > 0 ? CosInside::Left : share < 0 ? CosInside::Right : CosInside::Unknown;
+    }
+
+    Point place;
+    Vector normal;
+    Vector left;  ///< from the curve, along the surface
+};
+
+/// Positive where it runs counter-clockwise for whom the direction points at, and 1 for a flat curve that lies across it.
+double roundness(const zq_spline& curve, const Vector& way) {
+    double normal[3];
+    return zq_q_bs_clsd(&curve) && MC_cv_polygon_normal(&curve, normal) ? -dot(Vector(normal), way) : 0;
+}
+
+CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& middle, double leastRoundness) {
+    const double round = roundness(curve, way);
+    if (std::abs(round) < leastRoundness) return CosInside::Unknown;
+    const ZqOwned<zq_spline> shadow(zq_bs_copy(&curve));
+    for (int i = 0; i < shadow->cvCount(); ++i) {
+        double* cv = shadow->cv(i);
+        const double weight = shadow->weightOf(cv);
+        const double height = dot(Vector(cv) - Vector(middle.place) * weight, way);
+        for (int axis = 0; axis < 3; ++axis) cv[axis] -= height * way[axis];
+    }
+    zq_boxdel(shadow.get());
+    double t, at[4], along[4];
+    const double target[] = {middle.place[0], middle.place[1], middle.place[2]};
+    if (!zq_cls_pt_bs(shadow.get(), target, &t)) return CosInside::Unknown;
+    zq_eval_bs_1(t, shadow.get(), at, along);
+    return middle.sideOf(cross(way, Vector(along)) * round);
+}
+
+}  // namespace
+
+CosInside MO_inside_of_curve(const zq_spline& curve, const Vector& way, const zq_surface& surface,
+                             const zq_spline& image) {
+    constexpr double kEdgeOn = 0.01;
+    return insideOf(curve, way, Middle(surface, image), kEdgeOn);
+}
+
+CosInside MO_inside_of_curve(const zq_spline& curve, const zq_surface& surface, const zq_spline& image) {
+    constexpr double kAcross = 0.9;
+    const Middle middle(surface, image);
+    return insideOf(curve, middle.normal, middle, kAcross);
+}
+
+CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, const zq_spline& section) {
+    int formU = ZQ_FORM_OPEN, formV = ZQ_FORM_OPEN;
+    zq_q_srfp(&body, ZQ_tol_knot, ZQ_tol_dist, &formU, &formV);
+    if (formU == ZQ_FORM_OPEN && formV == ZQ_FORM_OPEN) return CosInside::Unknown;
+
+    constexpr int kSteps = 8;
+    const zq_mmbox& box = *zq_box(&body);
+    const Point centre = Point(box.min) + (Point(box.max) - Point(box.min)) * 0.5;
+    double outwards = 0;  // how far its normals lead away from there
+    for (int i = 0; i < kSteps; ++i)
+        for (int j = 0; j < kSteps; ++j) {
+            double at[4], u[4], v[4];
+            zq_eval2_1(std::lerp(body.u.start(), body.u.end(), (i + 0.5) / kSteps),
+                       std::lerp(body.v.start(), body.v.end(), (j + 0.5) / kSteps), &body, at, u, v);
+            outwards += dot(Point(at) - centre, cross(Vector(u), Vector(v)));
+        }
+
+    const Middle middle(surface, section);
+    const double target[] = {middle.place[0], middle.place[1], middle.place[2]};
+    double uv[2], at[4], normal[4];
+    if (!zq_cls_pt_srf(&body, target, uv)) return CosInside::Unknown;
+    zq_eval2_0normal(uv[0], uv[1], &body, at, normal);
+    return middle.sideOf(Vector(normal) * -outwards);
+}

@@ -1,0 +1,14 @@
+// What encloses a part of a surface when it is drawn there keeps doing so, whichever way it runs by then.
+#pragma once
+#include "base/linear/points.h"
+#include "nurbs/build.h"
+#include "shapes/regions/uv_curve.h"
+
+/// Of the image that a curve has on a surface, looked at along a direction. Curves that don't close have no inside.
+CosInside MO_inside_of_curve(const zq_spline& curve, const qxLinear::Vector& way, const zq_surface& surface,
+                             const zq_spline& image);
+/// The same for one that is thrown along the surface's normals. Where it goes round the surface, both sides are alike.
+CosInside MO_inside_of_curve(const zq_spline& curve, const zq_surface& surface, const zq_spline& image);
+
+/// Of the curve in which a body meets a surface. Only surfaces that close are bodies.
+CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, const zq_spline& section);

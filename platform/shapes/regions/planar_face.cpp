@@ -1,0 +1,169 @@
+#include "shapes/regions/planar_face.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "base/linear/matrix.h"
+#include "nurbs/boxes.h"
+#include "nurbs/build.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/faces/seams.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
+#include "nurbs/transform.h"
+
+namespace {
+
+using Spline = std::unique_ptr<zq_spline>;
+
+qxLinear::Point endOf(const zq_spline& spline, int end) {
+    double point[5] = {};
+    zq_set_pt_soe_bs(&spline, end, point);
+    return qxLinear::Point(point);
+}
+
+bool meet(const qxLinear::Point& a, const qxLinear::Point& b) {
+    return (a - b).length() <= ZQ_tol_dist;
+}
+
+/// Empty when a loop stays open.
+std::vector<Spline> joinLoops(const std::vector<const zq_spline*>& curves) {
+    std::vector<Spline> loops;
+    bool isOpen = false;
+    for (const zq_spline* curve : curves) {
+        Spline piece(zq_bs_copy(curve));
+        if (isOpen) {
+            const qxLinear::Point end = endOf(*loops.back(), 1);
+            if (meet(end, endOf(*piece, 1))) zq_bs_dir_rev(piece.get());
+            zq_spline* joined = piece.release();
+            if (!meet(end, endOf(*joined, 0)) || zq_bs_merge(loops.back().get(), &joined) != 0) {
+                zq_delete(&joined);
+                return {};
+            }
+        } else {
+            loops.push_back(std::move(piece));
+        }
+        isOpen = !meet(endOf(*loops.back(), 0), endOf(*loops.back(), 1));
+    }
+    if (isOpen) loops.clear();
+    return loops;
+}
+
+/// Turns the loops so that their plane is the one of x and y, and answers the way back.
+bool layDown(const std::vector<Spline>& loops, qxLinear::AffineMatrix& back) {
+    double direction[3];
+    if (loops.empty() || zq_q_bs_planar(loops[0].get(), direction) != 1) return false;
+    const qxLinear::Normal normal(direction);
+    const qxLinear::Vector x = normal.orthogonalVector();
+    back.setFrame(endOf(*loops[0], 0), x, cross(normal, x), normal);
+    double matrix[4][4];
+    back.inverse()->get(matrix);
+    for (const Spline& loop : loops) {
+        zq_transform(loop.get(), matrix);
+        for (int i = 0; i < loop->cvCount(); ++i) {
+            double& height = loop->cv(i)[2];
+            if (std::abs(height) > ZQ_tol_dist) return false;
+            height = 0;
+        }
+        zq_boxdel(loop.get());
+    }
+    return true;
+}
+
+/// The part of the plane that holds the loops. Its parameters are the places in the plane.
+zq_surface* newPlane(const std::vector<Spline>& loops) {
+    zq_mmbox all = *zq_box(loops[0].get());
+    for (const Spline& loop : loops) {
+        const zq_mmbox* box = zq_box(loop.get());
+        for (int k = 0; k < 2; ++k) {
+            all.min[k] = std::min(all.min[k], box->min[k]);
+            all.max[k] = std::max(all.max[k], box->max[k]);
+        }
+    }
+    zq_surface* plane = zq_bld_srf(3, 1, 1, 1, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    plane->u.knots = {all.min[0], all.max[0]};
+    plane->v.knots = {all.min[1], all.max[1]};
+    for (const int i : {0, 1})
+        for (const int j : {0, 1}) {
+            const double corner[4] = {plane->u.knots[i], plane->v.knots[j], 0, 1};
+            std::copy_n(corner, 4, plane->cv(i, j));
+        }
+    return plane;
+}
+
+/// Null when one encloses nothing.
+ZqOwnedFaces newFace(const zq_surface* plane, const std::vector<const zq_curve*>& loops) {
+    std::vector<zq_curve*> boundaries;
+    for (const zq_curve* loop : loops) boundaries.push_back(zq_crv_copy(loop));
+    ZqOwnedFaces face(zq_face_crv_uv_arr_t(plane, static_cast<int>(boundaries.size()), boundaries.data(),
+                                           ZQ_tol_dist, nullptr));
+    if (!face)
+        for (zq_curve*& boundary : boundaries) zq_delete(&boundary);
+    return face;
+}
+
+/// A loop that isn't a hole, and the holes directly inside.
+struct Outline {
+    std::vector<const zq_curve*> loops;
+    ZqOwnedFaces disc;  ///< without the holes
+
+    double size() const {
+        const zq_mmbox* box = zq_box(loops[0]);
+        return (box->max[0] - box->min[0]) * (box->max[1] - box->min[1]);
+    }
+    bool holds(const zq_curve* hole) const {
+        double point[5];
+        return zq_box_Xin(zq_box(hole), zq_box(loops[0]), 2) && zq_set_pt_soe_crv(hole, 0, point) == 0 &&
+               zq_bnd_active(disc->outer, point);
+    }
+};
+
+/// Islands in holes, and outlines beside one another, get faces of their own.
+ZqOwnedFaces separate(ZqOwnedFaces face) {
+    const std::vector<bool> isHole = nurbs::holesAmong(nurbs::FaceLoops(face.get()));
+    if (std::ranges::count(isHole, false) == 1) return face;
+
+    std::vector<Outline> outlines;
+    std::vector<const zq_curve*> holes;
+    size_t place = 0;
+    zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+        const zq_curve* loop = boundary->first->pedge;
+        if (isHole[place++])
+            holes.push_back(loop);
+        else
+            outlines.push_back({{loop}, newFace(face->surface, {loop})});
+    });
+    std::ranges::sort(outlines, {}, &Outline::size);  // the first that holds a hole is the one next to it
+    for (const zq_curve* hole : holes) {
+        const auto around =
+            std::ranges::find_if(outlines, [&](const Outline& each) { return each.holds(hole); });
+        if (around != outlines.end()) around->loops.push_back(hole);
+    }
+    zq_face* ring = nullptr;
+    for (const Outline& outline : outlines)
+        zq_join_ring(ring, newFace(face->surface, outline.loops).release());
+    return ZqOwnedFaces(ring);
+}
+
+}  // namespace
+
+ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves) {
+    std::vector<Spline> splines = joinLoops(curves);
+    qxLinear::AffineMatrix back;
+    if (!layDown(splines, back)) return nullptr;
+    zq_surface* plane = newPlane(splines);
+    std::vector<ZqOwned<zq_curve>> owned;
+    std::vector<const zq_curve*> loops;
+    for (Spline& spline : splines) loops.push_back(owned.emplace_back(zq_crv_bs(spline.release())).get());
+    ZqOwnedFaces faces = newFace(plane, loops);
+    if (faces) faces = separate(std::move(faces));
+    double matrix[4][4];
+    back.get(matrix);
+    zq_transform(plane, matrix);
+    zq_db_srf(&plane);  // the faces have shares of their own
+    return faces;
+}

@@ -1,0 +1,284 @@
+#include "shapes/regions/project.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/closest/pullback.h"
+#include "nurbs/closest/unrolled.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/meeting/sections.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/transform.h"
+#include "shapes/curves/pieces.h"
+#include "shapes/curves/refit.h"
+#include "shapes/regions/insides.h"
+#include "shapes/regions/uv_clip.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// No longer than what joins the two at their farthest.
+double reach(const zq_spline& curve, const zq_surface& surface) {
+    const zq_mmbox* a = zq_box(&curve);
+    const zq_mmbox* b = zq_box(&surface);
+    double length = 0;
+    for (int i = 0; i < 3; ++i) {
+        const double side = std::max(a->max[i], b->max[i]) - std::min(a->min[i], b->min[i]);
+        length += side * side;
+    }
+    return std::sqrt(length);
+}
+
+// ---- Along normals
+
+/// The nearest place of the surface. Where that is an edge and not the foot of a perpendicular, the curve misses.
+struct Foot {
+    double t;
+    bool hits;
+    Point from;
+    double uv[2];
+};
+
+/// Finds the stretches of a curve on which the foot moves without a leap: over a valley it goes from one side to the other at
+/// once.
+class Normals {
+ public:
+    struct Stretch {
+        double from, to;
+        double uv[2];  ///< the first foot
+    };
+
+    Normals(const zq_spline& curve, const zq_surface& surface, double tolerance)
+        : m_curve(curve),
+          m_surface(surface),
+          m_unrolled(surface),
+          m_search(&surface),
+          m_tolerance(tolerance),
+          m_range(curve.end() - curve.start()) {}
+
+    /// Leaps that are no longer than a few steps from sample to sample may stay unseen.
+    std::vector<Stretch> stretches(const Stretch& part, int samples) {
+        m_found.clear();
+        Foot last = at(part.from, part.uv);
+        begin(last);
+        for (int i = 1; i <= samples; ++i) {
+            const Foot next = at(std::lerp(part.from, part.to, static_cast<double>(i) / samples), last.uv);
+            follow(last, next);
+            last = next;
+        }
+        end(last);
+        return m_found;
+    }
+
+ private:
+    /// Where the surface lies on itself, the search stays on the sheet on which it starts.
+    Foot at(double t, const double* start) const {
+        double point[4], place[4], normal[4];
+        zq_eval1_0(t, &m_curve, point);
+        Foot foot{t, false, Point(point), {}};
+        nurbs::SurfacePoint nearest;
+        if (!m_search.closest(point, nearest, HUGE_VAL, start)) return foot;
+        foot.uv[0] = nearest.u, foot.uv[1] = nearest.v;
+        zq_eval2_0normal(nearest.u, nearest.v, &m_surface, place, normal);
+        const Vector way = foot.from - Point(place);
+        const double length = way.length();
+        constexpr double kNear = 1e-4;
+        const double kAligned = std::cos(qxLinear::toRadians(0.1));
+        foot.hits = length <= kNear || std::abs(dot(way, Vector(normal))) >= kAligned * length;
+        return foot;
+    }
+
+    bool areTogether(const Foot& a, const Foot& b) const {
+        constexpr double kFast = 4;
+        if (a.hits != b.hits || !a.hits) return a.hits == b.hits;
+        return m_unrolled.wayBetween(a.uv, b.uv) <= kFast * distance(a.from, b.from) + m_tolerance;
+    }
+
+    /// Notes what happens between two places.
+    void follow(const Foot& from, const Foot& to) {
+        if (areTogether(from, to)) return;
+        if (to.t - from.t > 1e-12 * m_range) {
+            const Foot middle = at(std::midpoint(from.t, to.t), from.uv);
+            follow(from, middle);
+            follow(middle, to);
+        } else {
+            end(from);
+            begin(to);
+        }
+    }
+    void begin(const Foot& foot) {
+        if (foot.hits) m_found.push_back({foot.t, foot.t, {foot.uv[0], foot.uv[1]}});
+    }
+    void end(const Foot& foot) {
+        if (foot.hits) m_found.back().to = foot.t;
+    }
+
+    const zq_spline& m_curve;
+    const zq_surface& m_surface;
+    const nurbs::Unrolled m_unrolled;
+    const nurbs::SurfaceSearch m_search;
+    const double m_tolerance, m_range;
+    std::vector<Stretch> m_found;
+};
+
+// ---- Along a direction
+
+/// By where they begin on the sheet that the curve leaves behind, and those that begin there together by how far it has come then. The
+/// search for them went by the parameters of the other surface.
+UvCurves inOrder(UvCurves parts, const UvCurves& onSheet) {
+    const auto beginning = [&](size_t i) {
+        constexpr double kTogether = 1e-6;
+        return std::pair(std::round(onSheet[i].spline->cv(0)[0] / kTogether), onSheet[i].spline->cv(0)[1]);
+    };
+    std::vector<size_t> order(parts.size());
+    std::iota(order.begin(), order.end(), size_t(0));
+    std::ranges::sort(order, {}, beginning);
+    UvCurves sorted;
+    for (const size_t i : order) sorted.push_back(std::move(parts[i]));
+    return sorted;
+}
+
+}  // namespace
+
+UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, const Vector& direction,
+                          double tolerance) {
+    Vector way = direction;
+    if (curve.spans < 1 || curve.dim != 3 || !way.normalize()) return {};
+    const double length = reach(curve, surface);
+    const ZqOwned<zq_spline> start(zq_bs_copy(&curve));
+    for (int i = 0; i < start->cvCount(); ++i)
+        for (int axis = 0; axis < 3; ++axis) start->cv(i)[axis] -= way[axis] * length * start->weight(i);
+    const ZqOwned<zq_surface> sheet(zq_srf_extr_bs(start.get(), way.data(), 2 * length, 0, 1));
+    UvCurves found, onSheet;
+    if (!sheet || !MO_intersect_surfaces(surface, *sheet, tolerance, found, onSheet)) return {};
+    for (size_t i = 0; i < found.size(); ++i) {
+        const zq_spline& along = *onSheet[i].spline;
+        if (along.cv(0)[0] > along.cv(along.cvCount() - 1)[0]) {
+            zq_bs_rev_dir(found[i].spline.get());
+            zq_bs_rev_dir(onSheet[i].spline.get());
+        }
+        found[i].inside = MO_inside_of_curve(curve, way, surface, *found[i].spline);
+    }
+    return inOrder(std::move(found), onSheet);
+}
+
+namespace {
+
+/// By how much a way that has gone round in a closed direction has to come back: once for each time that it meets the domain.
+std::vector<double> waysBack(const zq_surface::Direction& direction, bool closes, double least, double most) {
+    const double start = direction.start(), period = direction.end() - start;
+    if (!closes) return {0};
+    std::vector<double> ways;
+    const double last = std::floor((most - start) / period - ZQ_tol_knot);
+    for (double k = std::floor((least - start) / period + ZQ_tol_knot); k <= last; ++k)
+        ways.push_back(k * period);
+    if (ways.empty()) ways.push_back(std::floor((least - start) / period) * period);
+    return ways;
+}
+
+/// The parts of a way over the seams of a closed surface, each in the domain, and in order.
+UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface) {
+    int forms[2] = {};  // of its shape: it may say less of itself
+    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    const zq_mmbox* box = zq_box(way.get());
+    UvCurves parts;
+    if (!box) return parts;
+    const auto backU = waysBack(surface.u, forms[0] != ZQ_FORM_OPEN, box->min[0], box->max[0]);
+    const auto backV = waysBack(surface.v, forms[1] != ZQ_FORM_OPEN, box->min[1], box->max[1]);
+    if (backU == std::vector{0.} && backV == std::vector{0.}) {
+        parts.push_back({std::move(way)});
+        return parts;
+    }
+    for (const double u : backU)
+        for (const double v : backV) {
+            const ZqOwned<zq_spline> moved(zq_bs_copy(way.get()));
+            const double back[] = {-u, -v, 0};
+            zq_tr_bs_trn(moved.get(), back);
+            for (const CurveStretch& part : MO_uv_stretches_in_domain(moved.get(), &surface))
+                if (ZqOwned<zq_spline> inside{zq_bs_trim(part.from, part.to, moved.get())})
+                    parts.push_back({std::move(inside)});
+        }
+    std::ranges::sort(parts, {}, [](const UvCurve& part) { return part.spline->start(); });
+    return parts;
+}
+
+}  // namespace
+
+UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
+    UvCurves found;
+    if (curve.spans < 1 || curve.dim != 3) return found;
+    Normals normals(curve, surface, tolerance);
+    const auto thrown = [&](double from, const double* uv, double to) {
+        zq_spline* part = nullptr;
+        rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, 0, &part);
+        return ZqOwned<zq_spline>(part);
+    };
+    // Up to where the foot leaps unseen, or where many places are as near, and on from there
+    const auto throwInParts = [&](Normals::Stretch part) {
+        const double shortest = 1e-9 * (curve.end() - curve.start());
+        for (const double* uv = part.uv; part.to - part.from > shortest; uv = nullptr) {
+            ZqOwned<zq_spline> longest = thrown(part.from, uv, part.to);
+            double end = longest ? part.to : part.from, beyond = part.to;
+            while (beyond - end > shortest) {
+                const double middle = std::midpoint(end, beyond);
+                if (ZqOwned<zq_spline> longer = thrown(part.from, uv, middle))
+                    longest = std::move(longer), end = middle;
+                else
+                    beyond = middle;
+            }
+            if (longest) found.push_back({std::move(longest)});
+            part.from = beyond;
+        }
+    };
+    constexpr int kMostSamples = 4096;
+    const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples) -> void {
+        for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
+            if (!(stretch.to > stretch.from)) continue;
+            if (ZqOwned<zq_spline> whole = thrown(stretch.from, stretch.uv, stretch.to))
+                found.push_back({std::move(whole)});
+            else if (samples < kMostSamples)
+                again(again, stretch, 4 * samples);  // there is a leap that wasn't seen
+            else
+                throwInParts(stretch);
+        }
+    };
+    const int samples = 16 * (curve.spans + surface.u.spans + surface.v.spans);
+    throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}},
+              std::clamp(samples, 256, kMostSamples));
+    UvCurves parts;
+    for (UvCurve& way : found)
+        for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface))
+            parts.push_back(std::move(part));
+    for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
+    return parts;
+}
+
+ZqOwned<zq_spline> MO_uv_curve_in_space(const zq_spline& uvCurve, const zq_surface& surface, double tolerance,
+                                        nurbs::EvenSpans wanted) {
+    const ZqOwned<zq_curve> fitted(zq_crv_fit_bs_uv(&uvCurve, &surface, tolerance));
+    if (!fitted) return nullptr;
+    ZqOwned<zq_spline> curve(zq_bs_copy(fitted->first));
+    if (wanted.spans <= 0) return curve;
+    ZqOwned<zq_spline> even(
+        zq_bld_bs_kn(3, nullptr, nullptr, 0, wanted.degree, wanted.spans, 0, ZQ_FORM_OPEN, 1));
+    return even && MC_bs_mvls_fit_crv(curve.get(), even.get(), 3) >= 0 ? std::move(even) : nullptr;
+}
+
+bool MO_intersect_surfaces(const zq_surface& a, const zq_surface& b, double tolerance, UvCurves& onA,
+                           UvCurves& onB) {
+    const auto meeting = zq_bld_ssxh(&a, &b, tolerance);
+    if (!meeting || zq_x_srf_srf_eps(meeting.get()) != ZQ_SECTION_DONE) return false;
+    for (const zq_xseg& segment : meeting->segments) {
+        onA.push_back({ZqOwned<zq_spline>(MC_merge_to_single_bspline(segment.curve1))});
+        onB.push_back({ZqOwned<zq_spline>(MC_merge_to_single_bspline(segment.curve2))});
+    }
+    return true;
+}

@@ -1,0 +1,22 @@
+// Curves brought onto a surface, and those in which surfaces meet: as curves in the surface's parameters.
+#pragma once
+#include "base/linear/points.h"
+#include "nurbs/fitting/fit.h"
+#include "shapes/regions/uv_curve.h"
+
+/// Where the curve meets the surface when it moves along a direction, forwards or back. The parts run as the curve does,
+/// and stand in its order.
+UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface,
+                          const qxLinear::Vector& direction, double tolerance);
+
+/// The places of the surface whose normals lead to the curve; of several, the nearest one. Where the surface
+/// ends before that, a part is missing.
+UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance);
+
+/// The curve in space that such a curve stands for. It stays within the tolerance, or is the nearest one with so many spans.
+ZqOwned<zq_spline> MO_uv_curve_in_space(const zq_spline& uvCurve, const zq_surface& surface, double tolerance,
+                                        nurbs::EvenSpans wanted);
+
+/// False when the surfaces can't be told apart over an area, or the search came to no end: there is nothing to trust then.
+bool MO_intersect_surfaces(const zq_surface& a, const zq_surface& b, double tolerance, UvCurves& onA,
+                           UvCurves& onB);

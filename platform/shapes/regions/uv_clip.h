@@ -1,0 +1,31 @@
+// What of a curve in a surface's parameters lies on the surface: within its domain, or within the faces that trims left of
+// it.
+#pragma once
+#include <vector>
+
+#include "nurbs/build.h"
+#include "shapes/curves/segments.h"
+
+/// Sides count as inside. With `acrossSeams`, a surface that closes has no end in that direction: the curve runs on across its
+/// seam.
+std::vector<CurveStretch> MO_uv_stretches_in_domain(const zq_spline* uvCurve, const zq_surface* surface,
+                                                    bool acrossSeams = false);
+/// Of a ring of faces on one surface.
+std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces);
+/// Of one face alone.
+std::vector<CurveStretch> MO_uv_stretches_in_face(const zq_spline* uvCurve, const zq_face* face);
+
+/// Two curves with one parameter, each on its own surface: where both lie in their faces. Without any, all of the surface counts.
+std::vector<CurveStretch> MO_meeting_within_faces(const zq_face* a, const zq_spline& onA, const zq_face* b,
+                                                  const zq_spline& onB);
+
+/// Where a whole curve lies.
+enum class UvPlace { Outside = 1, Inside = 2, Across = 3 };
+UvPlace MO_uv_curve_place(const zq_spline* uvCurve, const zq_surface* surface, bool acrossSeams = false);
+
+// The parts that lie inside as the pieces of a new curve, with the parameters and the dimension that they had. Null when there
+// are none.
+
+ZqOwned<zq_curve> MO_clip_uv_curve_to_domain(const zq_spline* uvCurve, const zq_surface* surface,
+                                             bool acrossSeams = false);
+ZqOwned<zq_curve> MO_clip_uv_curve_to_faces(const zq_spline* uvCurve, const zq_face* faces);

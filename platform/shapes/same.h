@@ -1,0 +1,12 @@
+// Whether two shapes are the same to the last bit, whatever hangs on them.
+#pragma once
+
+struct zq_spline;
+struct zq_surface;
+namespace qxGeom {
+struct CompactMesh;
+}
+
+bool MO_is_same_shape(const zq_spline& a, const zq_spline& b);
+bool MO_is_same_shape(const zq_surface& a, const zq_surface& b);
+bool MO_is_same_shape(const qxGeom::CompactMesh& a, const qxGeom::CompactMesh& b);

@@ -1,0 +1,80 @@
+#include "shapes/sweeps/skin.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/fitting/skin.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "shapes/curves/curvature_rebuild.h"
+#include "shapes/rebuild.h"
+
+namespace {
+
+using Sections = std::vector<ZqOwned<zq_spline>>;
+
+/// Copies whose parameters go together as the options say.
+Sections prepared(std::span<const zq_spline* const> sections, const SkinOptions& options) {
+    Sections copies;
+    for (const zq_spline* section : sections) {
+        zq_spline* copy = zq_bs_copy(section);
+        if (options.followsLength) AM_rebuild_curve(copy, {});
+        if (options.matchesFirst && !copies.empty())
+            if (zq_spline* rebuilt = MC_rebuild_curve_match(copy, copies.front().get(), true))
+                zq_delete(&copy), copy = rebuilt;
+        copies.emplace_back(copy);
+    }
+    return copies;
+}
+
+/// Gives them one degree, one domain and the same knots; empty when they can't have that. Periodic sections stay that only
+/// together.
+Sections compatible(Sections copies) {
+    const bool arePeriodic =
+        std::ranges::all_of(copies, [](const auto& each) { return each->form == ZQ_FORM_PERIODIC; });
+    for (const ZqOwned<zq_spline>& copy : copies)
+        if (!arePeriodic) zq_bs_mek(copy.get(), 0);
+    // The first collects what the others have, and then hands it on.
+    for (int round = 0; round < 2; ++round)
+        for (size_t i = 1; i < copies.size(); ++i)
+            if (zq_bs_compat(copies[i].get(), copies[0].get()) != 0) return {};
+    return copies;
+}
+
+void subdivide(zq_surface* surface, int parts) {
+    std::vector<double> spans = surface->v.knots;
+    spans.erase(std::unique(spans.begin(), spans.end()), spans.end());
+    for (size_t i = 0; i + 1 < spans.size(); ++i)
+        for (int k = 1; k < parts; ++k)
+            if (const double knot = std::lerp(spans[i], spans[i + 1], static_cast<double>(k) / parts);
+                knot > surface->v.start() && knot < surface->v.end())
+                zq_srf_add_knv(knot, 1, surface, ZQ_tol_knot);
+}
+
+}  // namespace
+
+ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> sections, const SkinOptions& options) {
+    if (sections.size() < 2 ||
+        std::ranges::any_of(sections, [](const zq_spline* each) { return !each || each->spans < 1; }))
+        return nullptr;
+    const Sections copies = compatible(prepared(sections, options));
+    std::vector<const zq_spline*> row;
+    for (const ZqOwned<zq_spline>& copy : copies) row.push_back(copy.get());
+    const bool isClosed = options.isClosed && row.size() >= 3;
+
+    ZqOwned<zq_surface> surface;
+    if (options.isLinear || row.size() == 2) {
+        if (isClosed) row.push_back(row.front());
+        surface.reset(zq_srf_lin_cmp_bs(row));
+        if (surface && !options.isLinear) zq_srf_up_mu_mv(surface.get(), surface->u.degree, 3);
+    } else {
+        if (options.tolerance > 0 && !isClosed)
+            surface.reset(zq_srf_cub_cmp_bs_lsq(row, options.tolerance, options.isEven));
+        if (!surface) surface.reset(zq_srf_cub_cmp_bs(row, isClosed, options.isEven));
+    }
+    if (surface && options.subdivisions > 1) subdivide(surface.get(), options.subdivisions);
+    return surface;
+}

@@ -1,0 +1,304 @@
+// An affine part, and a sum of c (r² + s²)^1.5 over a few of the places: always the one that is farthest off is taken up, until
+// all are near enough. Of the kernel what is affine is taken away by four places far apart (anchors), which makes its matrix
+// positive: one more place is one more column of its Cholesky factor.
+//
+// s keeps the sum smooth where there is nothing to follow. What goals with corners leave goes into a second sum with a fifth of
+// it, and then into one that has none.
+#include "warps/drivers.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "base/finite.h"
+
+using qxLinear::Point, qxLinear::Vector;
+
+namespace qxWarp {
+namespace {
+
+using Places = Eigen::Matrix3Xd;
+using Matrix = Eigen::MatrixXd;
+
+Places matrixOf(std::span<const Point> points) {
+    Places result(3, points.size());
+    for (size_t i = 0; i < points.size(); ++i)
+        result.col(static_cast<Eigen::Index>(i)) = Eigen::Map<const Eigen::Vector3d>(points[i].data());
+    return result;
+}
+
+/// The turn that brings places nearest to their goals, both about their middles.
+Eigen::Matrix3d nearestTurn(const Places& rest, const Places& goals) {
+    const Eigen::Vector3d from = rest.rowwise().mean(), to = goals.rowwise().mean();
+    const Eigen::Matrix3d products = (rest.colwise() - from) * (goals.colwise() - to).transpose();
+    const Eigen::JacobiSVD<Eigen::Matrix3d> svd(products, Eigen::ComputeFullU | Eigen::ComputeFullV);
+    Eigen::Matrix3d sides = Eigen::Matrix3d::Identity();
+    if ((svd.matrixV() * svd.matrixU().transpose()).determinant() < 0) sides(2, 2) = -1;
+    return svd.matrixV() * sides * svd.matrixU().transpose();
+}
+
+class KernelSum {
+ public:
+    KernelSum(const Places& rest, double softness, double tolerance)
+        : m_rest(rest), m_soft2(softness * softness), m_tolerance(tolerance) {
+        chooseAnchors();
+        const auto anchors = static_cast<Eigen::Index>(m_anchors.size());
+        m_shares = sharesOf(m_rest);
+        m_fromAnchors.resize(anchors, m_rest.cols());
+        for (Eigen::Index i = 0; i < anchors; ++i)
+            m_fromAnchors.row(i) = kernel(m_rest, m_rest.col(m_anchors[i])).transpose();
+        m_betweenAnchors.resize(anchors, anchors);
+        for (Eigen::Index i = 0; i < anchors; ++i) m_betweenAnchors.col(i) = m_fromAnchors.col(m_anchors[i]);
+        const double own = std::pow(m_soft2, 1.5);
+        m_power = Eigen::VectorXd(m_rest.cols());
+        for (Eigen::Index i = 0; i < m_rest.cols(); ++i)
+            m_power[i] = own - 2 * m_shares.col(i).dot(m_fromAnchors.col(i)) +
+                         m_shares.col(i).dot(m_betweenAnchors * m_shares.col(i));
+        m_largestPower = m_power.maxCoeff();
+        constexpr Eigen::Index kFew = 64;
+        m_columns.resize(m_rest.cols(), kFew);
+    }
+
+    /// Follows the moves as nearly as it can; answers how far the farthest place is off.
+    double follow(const Places& moves) {
+        const auto anchors = static_cast<Eigen::Index>(m_anchors.size());
+        m_turn.setIdentity();
+        Matrix left = moves.transpose();
+        if (anchors < 4) {
+            // What places in one plane leave open is turned along with them.
+            m_turn = nearestTurn(m_rest, m_rest + moves);
+            left = (m_rest + moves - m_turn * m_rest).transpose();
+        }
+        m_atAnchors.resize(anchors, 3);
+        for (Eigen::Index i = 0; i < anchors; ++i) m_atAnchors.row(i) = left.row(m_anchors[i]);
+        left -= m_shares.transpose() * m_atAnchors;
+
+        // Those taken up for former goals first.
+        auto count = static_cast<Eigen::Index>(m_chosen.size());
+        Matrix steps(count, 3);
+        for (Eigen::Index i = 0; i < count; ++i) steps.row(i) = left.row(m_chosen[i]);
+        factor(count).solveInPlace(steps);
+        left -= m_columns.leftCols(count) * steps;
+
+        // Goals that contradict each other are followed as far as that brings all of them nearer.
+        constexpr double kLeastPower = 1e-10;
+        constexpr Eigen::Index kMost = 2000;
+        double nearest = HUGE_VAL;
+        Eigen::Index best = count;
+        while (true) {
+            Eigen::Index farthest = 0;
+            const double off = std::sqrt(left.rowwise().squaredNorm().maxCoeff(&farthest));
+            if (off < nearest) nearest = off, best = count;
+            if (off <= m_tolerance || count == kMost || !(m_power[farthest] > kLeastPower * m_largestPower))
+                break;
+            takeUp(farthest);
+            const Eigen::RowVector3d step = left.row(farthest) / m_columns(farthest, count);
+            left.noalias() -= m_columns.col(count) * step;
+            steps.conservativeResize(++count, 3);
+            steps.row(count - 1) = step;
+        }
+        setKernels(steps.topRows(best));
+        return nearest;
+    }
+
+    void move(const Eigen::Vector3d& at, Eigen::Vector3d& moved) const {
+        const Eigen::ArrayXd r = distances(at);
+        moved += m_turn * at - at + m_affine * (at - m_origin) + m_shift + m_weights * (r * r * r).matrix();
+    }
+    void addSlope(const Eigen::Vector3d& at, Eigen::Matrix3d& slope) const {
+        const Eigen::ArrayXd r = 3 * distances(at);
+        slope += m_turn - Eigen::Matrix3d::Identity() + m_affine +
+                 m_weights * r.matrix().asDiagonal() * (-(m_centres.colwise() - at)).transpose();
+    }
+    Eigen::Index used() const { return m_centres.cols(); }
+
+ private:
+    Eigen::ArrayXd distances(const Eigen::Vector3d& at) const {
+        return ((m_centres.colwise() - at).colwise().squaredNorm().transpose().array() + m_soft2).sqrt();
+    }
+    Eigen::VectorXd kernel(const Places& places, const Eigen::Vector3d& centre) const {
+        const Eigen::ArrayXd r2 =
+            (places.colwise() - centre).colwise().squaredNorm().transpose().array() + m_soft2;
+        return r2 * r2.sqrt();
+    }
+    Eigen::TriangularView<const Matrix, Eigen::Lower> factor(Eigen::Index count) {
+        m_factor.resize(count, count);
+        for (Eigen::Index i = 0; i < count; ++i) m_factor.row(i) = m_columns.row(m_chosen[i]).head(count);
+        return std::as_const(m_factor).triangularView<Eigen::Lower>();
+    }
+
+    /// Up to four places, each the farthest from the point, line or plane through those before.
+    void chooseAnchors() {
+        Eigen::Index next = 0;
+        (m_rest.colwise() - m_rest.rowwise().mean()).colwise().squaredNorm().maxCoeff(&next);
+        m_anchors = {next};
+        m_origin = m_rest.col(next);
+        Places beyond = m_rest.colwise() - m_origin;
+        const double size = std::sqrt(beyond.colwise().squaredNorm().maxCoeff());
+        constexpr double kFlat = 1e-6;
+        while (m_anchors.size() < 4) {
+            const double far = std::sqrt(beyond.colwise().squaredNorm().maxCoeff(&next));
+            if (!(far > kFlat * size)) break;
+            const Eigen::Vector3d along = beyond.col(next).normalized();
+            beyond -= along * (along.transpose() * beyond);
+            m_anchors.push_back(next);
+        }
+        const auto sides = static_cast<Eigen::Index>(m_anchors.size()) - 1;
+        Matrix edges(3, sides);
+        for (Eigen::Index i = 0; i < sides; ++i) edges.col(i) = m_rest.col(m_anchors[i + 1]) - m_origin;
+        m_toShares =
+            sides > 0 ? Matrix(edges.completeOrthogonalDecomposition().pseudoInverse()) : Matrix(0, 3);
+    }
+    /// Places as sums of the anchors.
+    Matrix sharesOf(const Places& places) const {
+        Matrix shares(m_anchors.size(), places.cols());
+        shares.bottomRows(m_toShares.rows()) = m_toShares * (places.colwise() - m_origin);
+        shares.row(0) = 1 - shares.bottomRows(m_toShares.rows()).colwise().sum().array();
+        return shares;
+    }
+
+    void takeUp(Eigen::Index place) {
+        const auto count = static_cast<Eigen::Index>(m_chosen.size());
+        if (count == m_columns.cols()) m_columns.conservativeResize(Eigen::NoChange, 2 * count);
+        Eigen::VectorXd column = kernel(m_rest, m_rest.col(place));
+        column.noalias() -= m_fromAnchors.transpose() * m_shares.col(place);
+        column.noalias() +=
+            m_shares.transpose() * (m_betweenAnchors * m_shares.col(place) - m_fromAnchors.col(place));
+        if (count > 0)
+            column.noalias() -= m_columns.leftCols(count) * m_columns.row(place).head(count).transpose();
+        column /= std::sqrt(m_power[place]);
+        for (const Eigen::Index met : m_chosen) column[met] = 0;
+        m_columns.col(count) = column;
+        m_power -= column.cwiseAbs2();
+        m_chosen.push_back(place);
+    }
+
+    /// Back from the factor's columns to plain kernels about the places taken up and the anchors.
+    void setKernels(const Matrix& steps) {
+        const Eigen::Index count = steps.rows(), anchors = static_cast<Eigen::Index>(m_anchors.size());
+        factor(count);
+        const Matrix weights = m_factor.triangularView<Eigen::Lower>().transpose().solve(steps);
+        m_centres.resize(3, count + anchors), m_weights.resize(3, count + anchors);
+        Matrix affine = m_atAnchors, onAnchors = Matrix::Zero(anchors, 3);
+        for (Eigen::Index i = 0; i < count; ++i) {
+            const auto shares = m_shares.col(m_chosen[i]);
+            m_centres.col(i) = m_rest.col(m_chosen[i]), m_weights.col(i) = weights.row(i).transpose();
+            onAnchors -= shares * weights.row(i);
+            affine += (m_betweenAnchors * shares - m_fromAnchors.col(m_chosen[i])) * weights.row(i);
+        }
+        for (Eigen::Index i = 0; i < anchors; ++i)
+            m_centres.col(count + i) = m_rest.col(m_anchors[i]),
+                                  m_weights.col(count + i) = onAnchors.row(i).transpose();
+        m_shift = affine.row(0).transpose();
+        m_affine.setZero();
+        for (Eigen::Index i = 1; i < anchors; ++i)
+            m_affine += (affine.row(i) - affine.row(0)).transpose() * m_toShares.row(i - 1);
+    }
+
+    const Places& m_rest;
+    const double m_soft2, m_tolerance;
+    std::vector<Eigen::Index> m_anchors, m_chosen;
+    Eigen::Vector3d m_origin;
+    Matrix m_toShares;                                 ///< from the first anchor to a place
+    Matrix m_shares, m_fromAnchors, m_betweenAnchors;  ///< of all places
+    Eigen::VectorXd m_power;  ///< what the kernel of a place has beyond those taken up
+    double m_largestPower = 0;
+    Matrix m_columns, m_factor;
+
+    Eigen::Matrix3d m_turn, m_affine;
+    Eigen::Vector3d m_shift;
+    Matrix m_atAnchors;
+    Places m_centres, m_weights;
+};
+
+}  // namespace
+
+struct Drivers::Data {
+    Data(std::vector<Point> places, double tolerance) : rest(matrixOf(places)), tolerance(tolerance) {}
+
+    /// Sums are made when goals first ask for them.
+    KernelSum& sum(size_t i) {
+        if (i == sums.size()) {
+            const double size = (rest.rowwise().maxCoeff() - rest.rowwise().minCoeff()).maxCoeff();
+            constexpr double kSoftness[] = {0.1, 0.02, 0};
+            sums.push_back(std::make_unique<KernelSum>(rest, kSoftness[i] * size, tolerance));
+        }
+        return *sums[i];
+    }
+    Eigen::Vector3d moved(const Eigen::Vector3d& at) const {
+        Eigen::Vector3d result = at;
+        for (size_t i = 0; i < inUse; ++i) sums[i]->move(at, result);
+        return result;
+    }
+
+    const Places rest;
+    const double tolerance;
+    std::vector<std::unique_ptr<KernelSum>> sums;
+    size_t inUse = 0;
+};
+
+Drivers::Drivers(std::vector<Point> rest, double tolerance)
+    : m_data(std::make_unique<Data>(std::move(rest), tolerance)) {}
+Drivers::~Drivers() = default;
+Drivers::Drivers(Drivers&&) noexcept = default;
+Drivers& Drivers::operator=(Drivers&&) noexcept = default;
+
+bool Drivers::setGoals(std::span<const Point> goals) {
+    Data& data = *m_data;
+    data.inUse = 0;
+    const Places to = matrixOf(goals);
+    if (goals.empty() || to.cols() != data.rest.cols() || !to.allFinite() || !data.rest.allFinite())
+        return false;
+    constexpr double kNearly = 1.01;
+    Places missing = to - data.rest;
+    while (data.inUse < 3) {
+        KernelSum& sum = data.sum(data.inUse++);
+        sum.follow(missing);
+        for (Eigen::Index i = 0; i < missing.cols(); ++i) {
+            const Eigen::Vector3d at = data.rest.col(i);
+            Eigen::Vector3d moved = at;
+            sum.move(at, moved);
+            missing.col(i) -= moved - at;
+        }
+        if (std::sqrt(missing.colwise().squaredNorm().maxCoeff()) <= kNearly * data.tolerance) return true;
+    }
+    return false;
+}
+
+void Drivers::move(std::span<Point> points) const {
+    for (Point& point : points) {
+        const Eigen::Vector3d moved = m_data->moved(Eigen::Map<const Eigen::Vector3d>(point.data()));
+        point.set(moved.data());
+    }
+}
+
+double Drivers::strainAt(const Point& point) const {
+    const Eigen::Vector3d at(point.data());
+    Eigen::Matrix3d slope = Eigen::Matrix3d::Identity();
+    for (size_t i = 0; i < m_data->inUse; ++i) m_data->sums[i]->addSlope(at, slope);
+    return (Eigen::JacobiSVD<Eigen::Matrix3d>(slope).singularValues().array() - 1).abs().maxCoeff();
+}
+
+int Drivers::used() const {
+    Eigen::Index count = 0;
+    for (size_t i = 0; i < m_data->inUse; ++i) count += m_data->sums[i]->used();
+    return static_cast<int>(count);
+}
+
+qxLinear::AffineMatrix nearestRigid(std::span<const Point> rest, std::span<const Point> goals) {
+    qxLinear::AffineMatrix result;
+    if (rest.empty() || rest.size() != goals.size()) return result;
+    const Places from = matrixOf(rest), to = matrixOf(goals);
+    if (!from.allFinite() || !to.allFinite()) return result;
+    const Eigen::Matrix3d turn = nearestTurn(from, to);
+    const Eigen::Vector3d shift = to.rowwise().mean() - turn * from.rowwise().mean();
+    // Points are rows here.
+    for (int i = 0; i < 3; ++i) {
+        for (int j = 0; j < 3; ++j) result[i][j] = turn(j, i);
+        result[3][i] = shift[i];
+    }
+    return result;
+}
+
+}  // namespace qxWarp

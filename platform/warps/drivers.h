@@ -1,0 +1,41 @@
+// Space that follows moving places, and lies as calmly as it can between them.
+#pragma once
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "base/linear.h"
+
+namespace qxWarp {
+
+/// Places at rest. What is worked out for one set of goals saves time with the next.
+class Drivers {
+ public:
+    /// Goals are met within the tolerance.
+    Drivers(std::vector<qxLinear::Point> rest, double tolerance);
+    ~Drivers();
+    Drivers(Drivers&&) noexcept;
+    Drivers& operator=(Drivers&&) noexcept;
+
+    /// A goal for each place. False for numbers that make no sense, and where goals contradict each other: places that lie
+    /// together are to go apart.
+    bool setGoals(std::span<const qxLinear::Point> goals);
+
+    /// Calls may run side by side.
+    void move(std::span<qxLinear::Point> points) const;
+    /// By how much space is stretched or squeezed there, as a share of its length: 0 where it only turns.
+    double strainAt(const qxLinear::Point& point) const;
+
+    /// How many places say what the others follow from.
+    int used() const;
+
+ private:
+    struct Data;
+    std::unique_ptr<Data> m_data;
+};
+
+/// The turn and shift that bring places nearest to their goals.
+qxLinear::AffineMatrix nearestRigid(std::span<const qxLinear::Point> rest,
+                                    std::span<const qxLinear::Point> goals);
+
+}  // namespace qxWarp

@@ -1,0 +1,58 @@
+#include "api/core/messages/updates.h"
+
+#include <utility>
+
+#include "commands/history.h"
+#include "events/events.h"
+#include "vorel/VoUniverse.h"
+
+namespace {
+
+bool updatesOn = true;
+bool updateNeeded = false;
+
+}  // namespace
+
+void performUpdate() {
+    updateNeeded = !updatesOn;
+    if (updatesOn) MSG_send_update();
+}
+
+void performUpdate(bool immediate, bool& pending) {
+    pending = !immediate;
+    if (immediate) return performUpdate();
+    updateNeeded = true;
+}
+
+VoStatusCode VoUniverse::doUpdates(bool on) {
+    updatesOn = on;
+    if (on && updateNeeded) performUpdate();
+    return kSuccess;
+}
+
+void performGeometryUpdate(Dag_node* node, bool immediate, bool& pending) {
+    if (!node) return;
+    MSG_send_dag_modified_geometry(node);
+    performUpdate(immediate, pending);
+}
+
+void performUnrecordedUpdate(Dag_node* node, bool immediate, bool& pending) {
+    MO_cmd_changes_for_good(node);
+    performGeometryUpdate(node, immediate, pending);
+}
+
+void performNodeUpdate(Dag_node* node, bool immediate, bool& pending) {
+    if (!node) return;
+    if (immediate) MSG_send_dag_modified(node);
+    performUpdate(immediate, pending);
+}
+
+void setGeometryDoUpdates(bool& immediate, bool& pending, bool on) {
+    immediate = on;
+    if (on && std::exchange(pending, false)) performUpdate();
+}
+
+void setNodeDoUpdates(Dag_node* node, bool& immediate, bool& pending, bool on) {
+    if (on && pending) MSG_send_dag_modified(node);
+    setGeometryDoUpdates(immediate, pending, on);
+}

@@ -1,0 +1,162 @@
+// Trim regions whose surface gets other parameters, and regions cut along them.
+#include <algorithm>
+#include <vector>
+
+#include "api/core/guards.h"
+#include "api/surfaces/extension.h"
+#include "api/surfaces/parameters.h"
+#include "api/surfaces/queries.h"
+#include "api/surfaces/trims/trim_edges.h"
+#include "commands/history.h"
+#include "events/events.h"
+#include "geometry/transforms.h"
+#include "geometry/trims/trim_records.h"
+#include "nurbs/build.h"
+#include "nurbs/faces/face_edit.h"
+#include "nurbs/rings.h"
+#include "nurbs/vertices.h"
+#include "scene/node.h"
+#include "shapes/regions/face_split.h"
+#include "vorel/VoTrimRegion.h"
+#include "vorel/VoTrimRegionExt.h"
+
+using Ext = VoTrimRegionExt;
+using Surface = VoSurfaceExtFriend;
+
+namespace {
+
+/// The record that shows the region's surface; null for a face of a shell.
+Spline_surface* recordWith(const VoTrimRegion* region, const zq_surface* surface) {
+    Spline_surface* record = VoFriend::parentOf(region);
+    return record && DAG_ss_get_zq_surface(record) == surface ? record : nullptr;
+}
+
+/// What a surface's trims remember of earlier stages.
+template <class Visit>
+void forStageFaces(const Trim_info* trims, const zq_surface* surface, Visit visit) {
+    for (zq_face* stage : trims->stageFaces)
+        if (stage && stage->surface == surface) visit(stage);
+}
+
+// ---- Linearly
+
+void carryAlong(Spline_surface* record, const zq_surface* surface, const double* from, const double* to) {
+    const double min1[] = {from[0], from[1], 0}, max1[] = {from[2], from[3], 0};
+    const double min2[] = {to[0], to[1], 0}, max2[] = {to[2], to[3], 0};
+    double matrix[4][4];
+    if (!MO_box_map_matrix(matrix, min1, max1, min2, max2)) return;
+    MO_transform_cos_list(matrix, record->curvesOnSurface);
+    Trim_info* trims = record->trimInfo.get();
+    if (!trims) return;
+    MO_trim_record_transform_uv(trims, matrix);
+    forStageFaces(trims, surface,
+                  [&](zq_face* stage) { MO_transform_face_list_curves(matrix, stage, false); });
+}
+
+VoStatusCode stretch(const VoTrimRegion* region, int direction, double start, double end) {
+    auto* face = recordOf<zq_face>(region);
+    if (!face) return kInvalidWrapper;
+    if (!(start < end)) return kInvalidArgument;
+    double before[4], after[4];
+    if (zq_domain(face->surface, before) != 0) return kFailure;
+    api::forgetFormerShape(region);
+    const auto change = [&] { return zq_face_chv_ln(face, start, end, direction) == 0; };
+    if (!nurbs::editVertices(*face->surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
+    api::forgetEdgeSplines(face);
+    Spline_surface* record = recordWith(region, face->surface);
+    if (record && zq_domain(face->surface, after) == 0) carryAlong(record, face->surface, before, after);
+    if (record) MO_cmd_changes_for_good(record->node);
+    if (record) MSG_send_dag_modified_geometry(record->node);
+    return kSuccess;
+}
+
+}  // namespace
+
+VoStatusCode Ext::reparameterizeUKnotVector(const VoTrimRegion* region, double start, double end) {
+    return stretch(region, 0, start, end);
+}
+VoStatusCode Ext::reparameterizeVKnotVector(const VoTrimRegion* region, double start, double end) {
+    return stretch(region, 1, start, end);
+}
+
+// ---- By lengths
+
+namespace {
+
+/// Of one face of the region's ring.
+template <class Reparameterize>
+VoStatusCode followLengths(const VoTrimRegion* region, zq_face* face, Reparameterize reparameterize) {
+    api::forgetFormerShape(region);
+    return api::followLengths(recordWith(region, face->surface), face->surface, face, reparameterize);
+}
+
+}  // namespace
+
+VoStatusCode Ext::reparameterizeArcLength(const VoTrimRegion* region, double tolerance) {
+    auto* face = recordOf<zq_face>(region);
+    if (!face || !face->surface) return kInvalidWrapper;
+    if (!(tolerance > 0)) return kInvalidArgument;
+    return followLengths(region, face,
+                         [=](zq_surface* s) { return Surface::reparameterizeArcLength(s, tolerance); });
+}
+VoStatusCode Ext::reparameterizeChordLength(const VoTrimRegion* region) {
+    auto* face = recordOf<zq_face>(region);
+    if (!face || !face->surface) return kInvalidWrapper;
+    return followLengths(region, face, Surface::reparameterizeChordLength);
+}
+
+VoStatusCode Ext::reparameterize(const VoTrimRegion* region, int method, double tolerance) {
+    auto* first = recordOf<zq_face>(region);
+    if (!first || !first->surface) return kInvalidWrapper;
+    if (method < 0 || method > 1 || (method == 1 && !(tolerance > 0))) return kInvalidArgument;
+    std::vector<const zq_surface*> done;  // faces may share one
+    const zq_face* failed = zq_find_in_ring(first, [&](zq_face* face) {
+        if (std::ranges::find(done, face->surface) != done.end()) return false;
+        done.push_back(face->surface);
+        return followLengths(region, face, [=](zq_surface* s) {
+                   return method ? Surface::reparameterizeArcLength(s, tolerance)
+                                 : Surface::reparameterizeChordLength(s);
+               }) != kSuccess;
+    });
+    return failed ? kFailure : kSuccess;
+}
+
+VoStatusCode Ext::uniformParameterizationRebuild(const VoTrimRegion* region, int uSpans, int vSpans,
+                                                 int uDegree, int vDegree, int directions, bool apply) {
+    const zq_surface* surface = api::surfaceUnder(region);
+    if (!surface) return VoFriend::isValid(region) ? kFailure : kInvalidWrapper;
+    if (directions < 1 || directions > 3) return kInvalidArgument;
+    if (apply)
+        return recordWith(region, surface)
+                   ? convertToUniformNonRational(region, uDegree, vDegree, uSpans, vSpans, directions)
+                   : kFailure;
+    zq_surface* rebuilt =
+        Surface::uniformParameterizationRebuild(surface, uSpans, vSpans, uDegree, vDegree, directions);
+    const bool possible = rebuilt;
+    zq_delete(&rebuilt);
+    return possible ? kSuccess : kFailure;
+}
+
+// ---- Cutting
+
+VoStatusCode Ext::divide(const VoTrimRegion* region, int direction, double parameter) {
+    auto* face = recordOf<zq_face>(region);
+    if (!face || !face->surface) return kInvalidWrapper;
+    if (direction < 1 || direction > 2) return kInvalidArgument;
+    api::forgetEdgeSplines(face);
+    return MO_face_split_along_line(face, direction, parameter) > 1 ? kSuccess : kFailure;
+}
+VoStatusCode Ext::dividePeriodic(const VoTrimRegion* region) {
+    auto* face = recordOf<zq_face>(region);
+    if (!face) return kInvalidWrapper;
+    api::forgetEdgeSplines(face);
+    return MO_face_detach_periodic(face) > 0 ? kSuccess : kFailure;
+}
+VoStatusCode Ext::divideSingleBoundaries(const VoTrimRegion* region) {
+    auto* face = recordOf<zq_face>(region);
+    if (!face) return kInvalidWrapper;
+    if (!face->outer) return kFailure;
+    api::forgetEdgeSplines(face);
+    MO_face_split_single_boundaries(face);
+    return kSuccess;
+}

@@ -1,0 +1,399 @@
+#include "bodies/limit_surface.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "application/undo.h"
+#include "base/linear/shapes.h"
+#include "bodies/subdiv_looks.h"
+#include "bodies/subdiv_patchwork.h"
+#include "events/events.h"
+#include "geometry/transforms.h"
+#include "modelling/limit_surface.h"
+#include "nurbs/build.h"
+#include "scene/copies/copies.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/layers/assignment.h"
+#include "scene/layers/layers.h"
+#include "scene/node.h"
+#include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
+#include "universe/universe.h"
+
+using qxHearthBase::Touched;
+using qxHearthBase::TouchedAll;
+using qxLinear::AffineMatrix;
+using qxZQ::zqCompactSurface;
+
+namespace qxDMD {
+
+// ---- What has changed
+
+CageChanges changesBetween(const Subdiv::Cage& before, const Subdiv::Cage& after) {
+    CageChanges changes;
+    const auto touch = [&](int32_t e) { changes.touched.push_back(after.faceOf(e)); };
+    after.eachDifference(
+        before,
+        [&](int32_t v) {
+            if (after.hasVertex(v)) after.eachFrom(v, touch);
+        },
+        [&](int32_t e) {
+            const bool isThere = after.hasEdge(e), wasThere = before.hasEdge(e);
+            if (isThere) touch(e);
+            changes.isTopology |= isThere != wasThere || (isThere && (after.from(e) != before.from(e) ||
+                                                                      after.next(e) != before.next(e) ||
+                                                                      after.twin(e) != before.twin(e)));
+        },
+        [&](int32_t f) {
+            if (after.hasFace(f))
+                changes.touched.push_back(f);
+            else if (before.hasFace(f))
+                changes.removed.push_back(f);
+        });
+    std::sort(changes.touched.begin(), changes.touched.end());
+    changes.touched.erase(std::unique(changes.touched.begin(), changes.touched.end()), changes.touched.end());
+    return changes;
+}
+
+// ---- Surfaces on nodes
+
+namespace {
+
+/// From a patch to its body. Users may have moved it, or its group.
+AffineMatrix placeInBody(const Dag_node* patch, const Dag_node* body) {
+    AffineMatrix place;
+    for (const Dag_node* node = patch; node && node != body; node = DAG_get_parent(node))
+        if (*DAG_transform_ptr(node) != DagTransform() || MO_get_node_quaternion(node))
+            place = place * MO_local_affine(node);
+    return place;
+}
+
+/// As the patch has to hold it, so that it lies on the limit surface. Nodes hold rational surfaces.
+ZqOwned<zq_surface> surfaceFor(const Dag_node* patch, const Dag_node* body, const zqCompactSurface& limit) {
+    ZqOwned<zq_surface> surface(limit.toZQ());
+    DAG_prepare_zq_surface(surface.get());
+    const AffineMatrix place = placeInBody(patch, body);
+    if (place == AffineMatrix()) return surface;
+    if (const auto inverse = place.inverse()) {
+        const qxLinear::ProjMatrix matrix(*inverse);
+        MO_transform_zq_surface(matrix.array(), surface.get());
+    }
+    return surface;
+}
+
+bool isSame(const zq_surface& a, const zq_surface& b) {
+    return a.u.knots == b.u.knots && a.v.knots == b.v.knots && a.cvs == b.cvs;
+}
+/// Up to rounding.
+bool isNearly(const zq_surface& a, const zq_surface& b) {
+    if (a.u.knots != b.u.knots || a.v.knots != b.v.knots || a.cvs.size() != b.cvs.size()) return false;
+    double size = 0, difference = 0;
+    for (size_t i = 0; i < a.cvs.size(); ++i) {
+        size = std::max(size, std::abs(a.cvs[i]));
+        difference = std::max(difference, std::abs(a.cvs[i] - b.cvs[i]));
+    }
+    return difference <= 1e-12 * size;
+}
+bool haveSameMake(const zq_surface& a, const zq_surface& b) {
+    return a.u.knots.size() == b.u.knots.size() && a.v.knots.size() == b.v.knots.size() &&
+           a.cvs.size() == b.cvs.size();
+}
+
+bool isInScene(const Dag_node* node) {
+    return node && !DAG_get_state_0040(node);
+}
+
+constexpr const char* kFaceName = "SubdivFace";
+constexpr const char* kPatchName = "SubdivPatch";
+
+/// The nodes of a new face, below the body.
+SubdivFaceRef makeFace(Subdiv& body, int32_t id, std::span<const zqCompactSurface> surfaces) {
+    Dag_node* bodyNode = body.dagNode();
+    const int layer = DAG_get_layer_id(bodyNode);
+    const auto onLayer = [&](Dag_node* node) { return DAG_set_layer_id(node, layer), node; };
+    auto face = std::make_shared<SubdivFace>(SubdivFace{&body, id, nullptr, {}});
+    if (surfaces.size() == 1) {
+        face->node = onLayer(DAG_new_surface_node(surfaces[0].toZQ(), kFaceName));
+        face->patches = {face->node};
+    } else {
+        face->node = onLayer(DAG_new_node(kFaceName));
+        for (const zqCompactSurface& surface : surfaces)
+            face->patches.push_back(onLayer(DAG_new_surface_node(surface.toZQ(), kPatchName)));
+        for (Dag_node* patch : face->patches) DAG_insert_below(face->node, patch);
+    }
+    attachFace(face);
+    DAG_insert_below(bodyNode, face->node);
+    return face;
+}
+
+}  // namespace
+
+// ---- Undo
+
+/// A face in its place, or none.
+struct FaceSlot {
+    int32_t id;
+    SubdivFaceRef face;
+};
+void eachRecord(const FaceSlot& slot, const auto& visit) {
+    eachRecord(slot.face, visit);
+}
+
+/// The surfaces show another state of the cage. Neither state's surfaces are kept: they come out the same again. Faces that come
+/// or go are nodes, which have commands of their own.
+class ShownCommand final : public qxHearthBase::ModelCommand<ShownCommand> {
+ public:
+    ShownCommand(qxUndo::Group* group, Subdiv& body, Subdiv::Cage cage, std::vector<FaceSlot> slots)
+        : ModelCommand(group),
+          m_node(this, body.dagNode()),
+          m_other(std::move(cage)),
+          m_slots(this, std::move(slots)),
+          m_state(SubdivLimitSurface::nextNumber()),
+          m_expected(body.getLimitSurface().m_state) {}
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+    size_t getNumBytesUsed() const override {
+        const Subdiv* body = Subdiv::get(m_node);
+        return sizeof(*this) + m_slots->size() * sizeof(FaceSlot) +
+               (body ? m_other.bytesBeside(body->getControlCage()) : 0);
+    }
+
+ private:
+    bool exchange() {
+        Subdiv* body = Subdiv::get(m_node);
+        if (!body) return true;
+        SubdivLimitSurface& limit = *body->m_limit;
+        const CageChanges changes = changesBetween(limit.m_shown, m_other);
+        if (hasBeenDone()) reshape(limit, changes);
+        std::swap(limit.m_shown, m_other);
+        limit.m_number = SubdivLimitSurface::nextNumber();
+        exchangeFaces(*body);
+        if (std::exchange(limit.m_state, m_state) != m_expected)
+            limit.startAfresh();  // changed past the history
+        m_state = std::exchange(m_expected, limit.m_state);
+        if (!isInScene(m_node)) return true;
+        MSG_send_subdiv_modified(m_node);
+        if (changes.isTopology || !m_slots->empty()) MSG_send_subdiv_topology_modified(m_node);
+        return true;
+    }
+    void reshape(SubdivLimitSurface& limit, const CageChanges& changes) {
+        std::vector<int32_t> faces = qxDGA::facesThatFollow(m_other, changes.touched);
+        std::erase_if(faces, [&](int32_t f) {
+            const auto isIt = [f](const FaceSlot& slot) { return slot.id == f; };
+            const SubdivFace* face = limit.m_body.getFace(f);
+            return !face || !isInScene(face->node) || std::ranges::any_of(*m_slots, isIt);
+        });
+        const qxHearthBase::Unrecorded unrecorded;
+        limit.reshape(faces, limit.surfacesOf(m_other, faces));
+    }
+    void exchangeFaces(Subdiv& body) {
+        std::vector<FaceSlot> slots = *m_slots;
+        for (FaceSlot& slot : slots) {
+            if (size_t(slot.id) >= body.m_faces.size()) body.m_faces.resize(slot.id + 1);
+            std::swap(body.m_faces[slot.id], slot.face);
+            if (slot.face) slot.face->body = nullptr;
+            if (body.m_faces[slot.id]) body.m_faces[slot.id]->body = &body;
+        }
+        m_slots = {this, std::move(slots)};
+    }
+
+    Touched<Dag_node> m_node;
+    Subdiv::Cage m_other;
+    TouchedAll<std::vector<FaceSlot>> m_slots;
+    uint64_t m_state, m_expected;  ///< of the other cage, and of the one that is shown
+};
+
+// ---- Following the cage
+
+uint64_t SubdivLimitSurface::nextNumber() {
+    static uint64_t last = 0;
+    return ++last;
+}
+
+void SubdivLimitSurface::begin(bool believe) {
+    if (believe) m_shown = m_body.getControlCage();
+    m_number = nextNumber();
+    m_links.push_back(
+        std::make_unique<DependenceLink>(*this, DependenceLink::Reads, static_cast<const void*>(&m_body)));
+    m_links.push_back(std::make_unique<DependenceLink>(*this, DependenceLink::Makes, m_body.dagNode()));
+    settle();
+}
+
+bool SubdivLimitSurface::isThere() const {
+    return isInScene(m_body.dagNode());
+}
+
+void SubdivLimitSurface::takeOver(const Subdiv::Cage& cage, uint64_t& state) {
+    m_shown = cage;
+    m_number = nextNumber();
+    std::swap(m_state, state);
+}
+
+void SubdivLimitSurface::renew() {
+    m_mustRenew = true;
+    touch();
+}
+
+void SubdivLimitSurface::startAfresh() {
+    m_shown = {};
+    renew();
+}
+
+void SubdivLimitSurface::dropFace(int32_t id) {
+    qxHearthBase::runCommand<ShownCommand>(m_body, m_shown, std::vector{FaceSlot{id, nullptr}});
+}
+
+SubdivLimitSurface::Surfaces SubdivLimitSurface::surfacesOf(const Subdiv::Cage& cage,
+                                                            const std::vector<int32_t>& faces) const {
+    const SubdivSymmetry& symmetry = m_body.symmetry();
+    double origin[3] = {}, normal[3] = {0, 1, 0};
+    if (!symmetry.isOn) return qxDGA::limitSurfaces(cage, faces);
+    LY_get_symmetry_plane(m_body.symmetryLayer(), origin, normal);
+    const AffineMatrix toBody = MO_true_inverse_global_affine(m_body.dagNode(), true);
+    const qxLinear::Vector across = qxLinear::Vector(normal) * toBody;
+    const qxLinear::Plane plane = qxLinear::Plane(qxLinear::Point(origin), qxLinear::Normal(normal)) * toBody;
+    const qxDGA::CageMirror mirror{plane, symmetry.distance * across.length()};
+    return qxDGA::limitSurfaces(cage, faces, &mirror);
+}
+
+bool SubdivLimitSurface::isPatchModified(const Dag_node* patch) const {
+    const SubdivFace* face = SubdivFace::get(patch);
+    const zq_surface* current = DAG_get_zq_surface(patch);
+    if (!face || face->body != &m_body || !m_shown.hasFace(face->id) || !current) return true;
+    const auto place = size_t(std::ranges::find(face->patches, patch) - face->patches.begin());
+    const Surfaces surfaces = surfacesOf(m_shown, {face->id});
+    return place >= surfaces.size() ||
+           !isNearly(*surfaceFor(patch, m_body.dagNode(), surfaces[place]), *current);
+}
+
+/// Surfaces of the same make lend their numbers to those that are there.
+void SubdivLimitSurface::reshape(const std::vector<int32_t>& faces, const Surfaces& surfaces) {
+    const bool wasAtWork = std::exchange(m_isAtWork, true);
+    auto surface = surfaces.begin();
+    for (const int32_t f : faces) {
+        const std::vector<Dag_node*> patches = m_body.getFace(f)->patches;
+        for (Dag_node* patch : patches) {
+            if (surface == surfaces.end()) break;
+            const zqCompactSurface& limit = *surface++;
+            const zq_surface* current = DAG_get_zq_surface(patch);
+            if (!current || !isInScene(patch)) continue;
+            ZqOwned<zq_surface> wanted = surfaceFor(patch, m_body.dagNode(), limit);
+            if (haveSameMake(*wanted, *current) && !isSame(*wanted, *current))
+                DAG_replace_zq_surface(patch, wanted.release());
+        }
+    }
+    m_isAtWork = wasAtWork;
+}
+
+/// What users have made of patches by hand stays as templates, beside the body.
+void SubdivLimitSurface::keepEdited(const std::vector<Dag_node*>& patches) {
+    if (patches.empty()) return;
+    Dag_node* const bodyNode = m_body.dagNode();
+    Dag_node* group = DAG_new_node(DAG_get_name(bodyNode));
+    DAG_copy_transform(bodyNode, group);
+    DAG_insert_beside(bodyNode, group);
+    for (Dag_node* patch : patches) {
+        Dag_node* copy = DAG_copy_node(patch);
+        MO_set_transform_from_affine(placeInBody(patch, bodyNode), copy);
+        DAG_insert_below(group, copy);
+        DAG_set_templated(copy, true);
+    }
+}
+
+/// Surfaces that ShownCommand can't make anew, since others have changed them or they get another make, are recorded one by one.
+void SubdivLimitSurface::replaceRecorded(const std::vector<int32_t>& faces, const Surfaces& surfaces,
+                                         bool all) {
+    struct Replacement {
+        Dag_node* patch;
+        ZqOwned<zq_surface> surface;
+    };
+    std::vector<Replacement> replacements;
+    std::vector<Dag_node*> edited;
+    auto surface = surfaces.begin();
+    for (const int32_t f : faces)
+        for (Dag_node* patch : m_body.getFace(f)->patches) {
+            const zqCompactSurface& limit = *surface++;
+            const zq_surface* current = DAG_get_zq_surface(patch);
+            if (!current) continue;
+            const bool isEdited =
+                std::exchange(SubdivPatch::get(patch)->mayBeEdited, false) && isPatchModified(patch);
+            const bool isOfSameMake = int(current->u.knots.size()) == limit.getNumUKnots() &&
+                                      int(current->v.knots.size()) == limit.getNumVKnots();
+            if (!isEdited && !all && isOfSameMake) continue;
+            ZqOwned<zq_surface> wanted = surfaceFor(patch, m_body.dagNode(), limit);
+            if (isSame(*wanted, *current)) continue;
+            if (isEdited && graph().linkedWith(patch, DependenceLink::Makes).empty()) edited.push_back(patch);
+            replacements.push_back({patch, std::move(wanted)});
+        }
+    keepEdited(edited);
+    for (Replacement& each : replacements)
+        if (isInScene(each.patch)) DAG_replace_zq_surface(each.patch, each.surface.release());
+}
+
+void SubdivLimitSurface::run() {
+    const qxHearthBase::RecordsStay stay;
+    const Subdiv::Cage cage = m_body.getControlCage();
+    const bool renewsAll = std::exchange(m_mustRenew, false);
+    CageChanges changes = changesBetween(m_shown, cage);
+    if (renewsAll) {
+        changes.touched.clear();
+        cage.eachFace([&](int32_t f) { changes.touched.push_back(f); });
+        changes.removed.clear();
+        m_body.eachFace([&](const SubdivFace& face) {
+            if (!cage.hasFace(face.id)) changes.removed.push_back(face.id);
+        });
+    }
+    m_hasFailed = false;
+    if (changes.isNone()) return;
+
+    std::vector<int32_t> faces = qxDGA::facesThatFollow(cage, changes.touched);
+    const auto wasDeletedByUser = [&](int32_t f) { return m_shown.hasFace(f) && !m_body.getFace(f); };
+    std::erase_if(faces, wasDeletedByUser);
+    const Surfaces surfaces = surfacesOf(cage, faces);
+    if (surfaces.empty() && !faces.empty()) {
+        m_hasFailed = true;
+        return;
+    }
+
+    m_isAtWork = true;
+    std::vector<FaceSlot> slots;
+    std::vector<SubdivFaceRef> leaving;
+    std::vector<int32_t> standing;
+    Surfaces theirs;
+    FaceLooks looks(m_body);
+    const auto leave = [&](int32_t f) {
+        if (m_body.getFace(f)) leaving.push_back(m_body.m_faces[f]);
+    };
+    size_t next = 0;
+    for (const int32_t f : faces) {
+        const std::span all(&surfaces[next], qxDGA::limitSurfaceCount(cage, f));
+        next += all.size();
+        const SubdivFace* face = m_body.getFace(f);
+        if (face && face->patches.size() == all.size()) {
+            standing.push_back(f);
+            theirs.insert(theirs.end(), all.begin(), all.end());
+            continue;
+        }
+        slots.push_back({f, makeFace(m_body, f, all)});
+        looks.add(*slots.back().face, face);
+        leave(f);
+    }
+    for (const int32_t f : changes.removed) {
+        leave(f);
+        if (m_body.getFace(f)) slots.push_back({f, nullptr});
+    }
+    looks.apply(cage);
+    for (const SubdivFaceRef& face : leaving) DAG_delete_node(face->node);
+
+    replaceRecorded(standing, theirs, renewsAll);
+    {
+        const qxHearthBase::Unrecorded unrecorded;
+        reshape(standing, theirs);
+    }
+    qxHearthBase::runCommand<ShownCommand>(m_body, cage, std::move(slots));
+    m_isAtWork = false;
+}
+
+}  // namespace qxDMD

@@ -1,0 +1,66 @@
+// Keeps the surfaces of a subdivision body as its cage wants them.
+#pragma once
+#include <vector>
+
+#include "bodies/subdiv.h"
+#include "construction/dependence.h"
+#include "nurbs/evaluate/compact.h"
+
+namespace qxDMD {
+
+/// Where one state of a cage differs from another.
+struct CageChanges {
+    std::vector<int32_t>
+        touched;  ///< faces of the new one that have come, or other neighbours, corners or creases
+    std::vector<int32_t> removed;  ///< of the old one
+    bool isTopology = false;       ///< more than places and creases
+    bool isNone() const { return touched.empty() && removed.empty(); }
+};
+CageChanges changesBetween(const Subdiv::Cage& before, const Subdiv::Cage& after);
+
+class SubdivLimitSurface final : public Dependent {
+ public:
+    explicit SubdivLimitSurface(Subdiv& body) : m_body(body) {}
+
+    /// From now on it follows the body's cage. `believe`: the surfaces are there already, and as they should be.
+    void begin(bool believe);
+    bool isThere() const override;
+    /// All surfaces are made anew in the next cycle.
+    void renew();
+    /// The same where nobody knows which faces there are.
+    void startAfresh();
+
+    /// Whether a patch isn't what the cage made it.
+    bool isPatchModified(const Dag_node* patch) const;
+    bool hasFailed() const { return m_hasFailed; }
+    /// The state of the cage that the surfaces show, and a number that changes with it, and with others' edits of them.
+    const Subdiv::Cage& shown() const { return m_shown; }
+    uint64_t shownNumber() const { return m_number; }
+    /// What changes now is its own doing.
+    bool isAtWork() const { return m_isAtWork; }
+
+    void noteEdit() { m_number = nextNumber(); }
+    static uint64_t nextNumber();
+    /// The surfaces show this cage as they are. `state` is exchanged with the one that the history knows the former by.
+    void takeOver(const Subdiv::Cage& cage, uint64_t& state);
+    /// The face in this place leaves the body, undoably.
+    void dropFace(int32_t id);
+
+ private:
+    friend class ShownCommand;
+    using Surfaces = std::vector<qxZQ::zqCompactSurface>;
+    void run() override;
+    Surfaces surfacesOf(const Subdiv::Cage& cage, const std::vector<int32_t>& faces) const;
+    void reshape(const std::vector<int32_t>& faces, const Surfaces& surfaces);
+    void replaceRecorded(const std::vector<int32_t>& faces, const Surfaces& surfaces, bool all);
+    void keepEdited(const std::vector<Dag_node*>& patches);
+
+    Subdiv& m_body;
+    Subdiv::Cage m_shown;
+    uint64_t m_number = 0;
+    uint64_t m_state = 0;  ///< that of the history
+    bool m_mustRenew = false, m_hasFailed = false, m_isAtWork = false;
+    std::vector<std::unique_ptr<DependenceLink>> m_links;
+};
+
+}  // namespace qxDMD

@@ -1,0 +1,250 @@
+#include "bodies/patchworks.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "application/undo.h"
+#include "base/linear/points.h"
+#include "events/events.h"
+#include "geometry/world_copies.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "scene/copies/clone_map.h"
+#include "scene/flags.h"
+#include "scene/node.h"
+#include "shapes/regions/overlap.h"
+
+using qxHearthBase::Touched;
+using qxHearthBase::TouchedAll;
+
+namespace qxDMD {
+
+// ---- Layouts
+
+MultiSurfaceTopology::MultiSurfaceTopology(PatchMesh mesh) : m_mesh(std::move(mesh)) {
+    m_mesh.eachFace([&](int32_t f) {
+        m_patches.push_back(m_mesh.face(f));
+        m_faces[m_mesh.face(f)] = f;
+    });
+}
+
+void MultiSurfaceTopology::removePatch(const Dag_node* patch) {
+    const auto found = m_faces.find(patch);
+    if (found == m_faces.end()) return;
+    const std::vector<int32_t> corners = m_mesh.corners(found->second);
+    m_mesh.removeFace(found->second);
+    for (const int32_t v : corners) {
+        // Those who only touch in a point aren't neighbours there.
+        for (auto fans = m_mesh.fans(v); fans.size() > 1; fans.pop_back()) m_mesh.splitFan(fans.back());
+        if (m_mesh.anyFrom(v) == qxGeom::kNone) m_mesh.removeVertex(v);
+    }
+    m_faces.erase(found);
+    m_modified.erase(patch);
+    std::erase(m_patches, patch);
+}
+
+void MultiSurfaceTopology::markPatchModified(const Dag_node* patch) {
+    if (hasPatchNode(patch)) m_modified.insert(patch);
+}
+
+namespace {
+
+/// Where a boundary of one surface runs along one of the other's: the longest stretch.
+std::optional<MsfSideNeighbour> meeting(const zq_surface& surface, int boundary, Dag_node* other) {
+    constexpr double kTogether = 1e-4;
+    const ZqOwned<zq_surface> its = MO_copy_world_surface(other);
+    const ZqOwned<zq_spline> edge(zq_bs_srf_e(&surface, boundary));
+    std::optional<MsfSideNeighbour> found;
+    double longest = kTogether;
+    for (int i = 0; its && edge && i < 4; ++i) {
+        const ZqOwned<zq_spline> itsEdge(zq_bs_srf_e(its.get(), i));
+        const auto overlap = MC_curve_overlap_ranges(edge.get(), itsEdge.get(), {.tolerance = kTogether});
+        if (!overlap) continue;
+        const auto at = [](const zq_spline* spline, double t) {
+            double point[3] = {};
+            zq_eval_bs_1(t, spline, point, nullptr);
+            return qxLinear::Point(point);
+        };
+        const qxLinear::Point start = at(edge.get(), overlap->onA.from);
+        const qxLinear::Point first = at(itsEdge.get(), overlap->onB.from),
+                              last = at(itsEdge.get(), overlap->onB.to);
+        const double length = (last - first).length();
+        if (length <= longest) continue;
+        longest = length;
+        MsfSideNeighbour stretch{float(overlap->onA.from), float(overlap->onA.to), other,
+                                 float(overlap->onB.from), float(overlap->onB.to), i};
+        if ((last - start).length() < (first - start).length()) std::swap(stretch.itsStart, stretch.itsEnd);
+        found = stretch;
+    }
+    return found;
+}
+
+}  // namespace
+
+std::vector<MsfSideNeighbour> MultiSurfaceTopology::sideNeighbours(const Dag_node* patch,
+                                                                   int boundary) const {
+    std::vector<MsfSideNeighbour> found;
+    const auto face = m_faces.find(patch);
+    if (face == m_faces.end()) return found;
+    ZqOwned<zq_surface> surface;
+    std::unordered_set<const Dag_node*> asked;
+    m_mesh.eachSide(face->second, [&](int32_t e) {
+        const int32_t twin = m_mesh.twin(e);
+        if (twin == qxGeom::kNone) return;
+        Dag_node* other = m_mesh.face(m_mesh.faceOf(twin));
+        const PatchSide &side = m_mesh.edge(e), &its = m_mesh.edge(twin);
+        if (!isPatchModified(patch) && !isPatchModified(other)) {
+            if (side.boundary == boundary)
+                found.push_back({side.start, side.end, other, its.end, its.start, its.boundary});
+            return;
+        }
+        if (!isPatchModified(patch) && side.boundary != boundary) return;
+        if (!asked.insert(other).second) return;
+        if (!surface) surface = MO_copy_world_surface(patch);
+        if (!surface) return;
+        if (const auto met = meeting(*surface, boundary, other)) found.push_back(*met);
+    });
+    return found;
+}
+
+// ---- Patches that keep their patchwork themselves
+
+class LoosePatch final : public MultiSurfacePatch {
+ public:
+    explicit LoosePatch(std::shared_ptr<MultiSurface*> owner) : m_owner(std::move(owner)) {
+        setDependent(true);
+    }
+    MultiSurface* owner() const override { return *m_owner; }
+
+    /// Only together with the patchwork, which then sees to it.
+    LoosePatch* clone(DagNode&) const override { return nullptr; }
+
+    static void put(Dag_node* node, const std::shared_ptr<MultiSurface*>& owner) {
+        DagNode* object = DAG_get_DagNode(node);
+        if (auto* there = object->findAttribute<LoosePatch>())
+            there->m_owner = owner;
+        else if (!MultiSurfacePatch::find(node))
+            object->addAttribute(Owned<DagNodeAttribute>(new LoosePatch(owner)));
+    }
+
+ private:
+    std::shared_ptr<MultiSurface*> m_owner;
+};
+
+MultiSurfacePatch* MultiSurfacePatch::find(const Dag_node* node) {
+    return node && node->object ? node->object->findAttribute<MultiSurfacePatch>() : nullptr;
+}
+
+// ---- Patchworks
+
+MultiSurface::MultiSurface() : m_handle(std::make_shared<MultiSurface*>(this)) {}
+MultiSurface::~MultiSurface() {
+    *m_handle = nullptr;
+}
+
+MultiSurface* MultiSurface::find(const Dag_node* node) {
+    return node && node->object ? node->object->findAttribute<MultiSurface>() : nullptr;
+}
+
+void MultiSurface::forEachPatchNode(Dag_node* node, const std::function<void(Dag_node*)>& visit) {
+    const MultiSurface* whole = find(node);
+    if (!whole) return visit(node);
+    for (Dag_node* patch : std::vector(whole->getPatchNodes())) visit(patch);
+}
+
+void eachRecord(const MultiSurfaceTopology& topology, const auto& visit) {
+    for (Dag_node* patch : topology.getPatchNodes()) visit(patch);
+}
+
+class TopologyCommand final : public qxHearthBase::ModelCommand<TopologyCommand> {
+ public:
+    TopologyCommand(qxUndo::Group* group, MultiSurface& whole, MultiSurfaceTopology topology)
+        : ModelCommand(group), m_node(this, whole.dagNode()), m_other(this, std::move(topology)) {}
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+    size_t getNumBytesUsed() const override {
+        return sizeof(*this) + m_other->mesh().bytesBeside(PatchMesh()) +
+               64 * m_other->getPatchNodes().size();
+    }
+
+ private:
+    bool exchange() {
+        MultiSurface* whole = MultiSurface::find(m_node);
+        if (!whole) return true;
+        MultiSurfaceTopology topology = *m_other;
+        whole->exchangeTopology(topology);
+        m_other = {this, std::move(topology)};
+        return true;
+    }
+
+    Touched<Dag_node> m_node;
+    TouchedAll<MultiSurfaceTopology> m_other;
+};
+
+void MultiSurface::setTopology(MultiSurfaceTopology topology) {
+    if (dagNode())
+        qxHearthBase::runCommand<TopologyCommand>(*this, std::move(topology));
+    else
+        exchangeTopology(topology);
+}
+
+void MultiSurface::exchangeTopology(MultiSurfaceTopology& other) {
+    std::swap(m_topology, other);
+    for (Dag_node* patch : m_topology.getPatchNodes()) LoosePatch::put(patch, m_handle);
+}
+
+MultiSurface* MultiSurface::clone(DagNode&) const {
+    AttributeCloneMap* copies = getAttributeCloneMap();
+    if (!copies) return nullptr;
+    auto* copy = new MultiSurface;
+    copies->defer([copies, from = m_topology, handle = copy->m_handle] {
+        if (!*handle) return;
+        MultiSurfaceTopology topology = from;
+        for (Dag_node* patch : from.getPatchNodes())
+            if (!copies->find(patch)) topology.removePatch(patch);
+        PatchMesh mesh = topology.mesh();
+        mesh.eachFace([&](int32_t f) { mesh.editFace(f) = copies->find(mesh.face(f)); });
+        MultiSurfaceTopology renamed(std::move(mesh));
+        for (Dag_node* patch : topology.getPatchNodes())
+            if (topology.isPatchModified(patch)) renamed.markPatchModified(copies->find(patch));
+        (*handle)->exchangeTopology(renamed);
+    });
+    return copy;
+}
+
+namespace {
+
+/// The patchwork that keeps this patch in its own layout.
+MultiSurface* keeperOf(const Dag_node* node) {
+    if (VO_undo_is_active() || !node->object) return nullptr;
+    const auto* patch = node->object->findAttribute<LoosePatch>();
+    MultiSurface* whole = patch ? patch->owner() : nullptr;
+    const bool isGoing = whole && DAG_test_state(whole->dagNode(), DAG_STATE_DOOMED | DAG_STATE_DELETED);
+    return whole && !isGoing && whole->getTopology().hasPatchNode(node) ? whole : nullptr;
+}
+
+void patchDeleted(int, Dag_node* node) {
+    MultiSurface* whole = keeperOf(node);
+    if (!whole) return;
+    MultiSurfaceTopology topology = whole->getTopology();
+    topology.removePatch(node);
+    whole->setTopology(std::move(topology));
+}
+
+void patchChanged(int, Dag_node* node) {
+    MultiSurface* whole = keeperOf(node);
+    if (!whole || whole->getTopology().isPatchModified(node)) return;
+    MultiSurfaceTopology topology = whole->getTopology();
+    topology.markPatchModified(node);
+    whole->setTopology(std::move(topology));
+}
+
+}  // namespace
+
+void MultiSurface::listen() {
+    MSG_connect_dag_deleted(patchDeleted);
+    MSG_connect_dag_modified_geometry(patchChanged);
+    MSG_connect_dag_replace_geometry(patchChanged);
+}
+
+}  // namespace qxDMD

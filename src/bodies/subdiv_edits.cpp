@@ -1,0 +1,412 @@
+#include "bodies/subdiv_edits.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <map>
+#include <numeric>
+#include <utility>
+
+#include "application/undo.h"
+#include "base/linear/matrix.h"
+#include "bodies/cage_parts.h"
+#include "bodies/limit_surface.h"
+#include "events/events.h"
+#include "scene/copies/copies.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/graph.h"
+#include "scene/layers/assignment.h"
+#include "scene/node.h"
+#include "scene/places/transform.h"
+#include "scene/symmetry/symmetry_upkeep.h"
+#include "system/nesting.h"
+
+using qxGeom::kNone;
+using qxHearthBase::Touched;
+using qxHearthBase::TouchedAll;
+
+namespace qxDMD {
+
+// ---- New numbers
+
+Dag_node* SubdivRemapping::findSingleTarget(std::span<const int32_t> v, std::span<const int32_t> e,
+                                            std::span<const int32_t> f) const {
+    Dag_node* all = nullptr;
+    bool haveParted = false;
+    const auto look = [&](const Map& map, std::span<const int32_t> numbers) {
+        for (const int32_t number : numbers) {
+            Dag_node* target = find(map, number).body;
+            haveParted |= all && all != target;
+            all = target;
+        }
+    };
+    look(vertices, v);
+    look(edges, e);
+    look(faces, f);
+    return haveParted ? nullptr : all;
+}
+
+std::vector<SubdivRemapping> SubdivRemapping::inverse() const {
+    std::map<Dag_node*, SubdivRemapping> all;
+    for (const auto kind : {&SubdivRemapping::vertices, &SubdivRemapping::edges, &SubdivRemapping::faces})
+        for (const auto& [number, target] : this->*kind) {
+            SubdivRemapping& back = all[target.body];
+            back.body = target.body;
+            (back.*kind)[target.number] = {body, number};
+        }
+    std::vector<SubdivRemapping> list;
+    for (auto& [target, back] : all) list.push_back(std::move(back));
+    return list;
+}
+
+bool CageParts::follow(const SubdivRemapping& remapping) {
+    if (remapping.body != body) return true;
+    const bool isEmpty = vertices.empty() && edges.empty() && faces.empty();
+    Dag_node* target = isEmpty ? body : remapping.findSingleTarget(vertices, edges, faces);
+    if (!target) return false;
+    body = target;
+    for (int32_t& v : vertices) v = remapping.find(remapping.vertices, v).number;
+    for (int32_t& e : edges) e = remapping.find(remapping.edges, e).number;
+    for (int32_t& f : faces) f = remapping.find(remapping.faces, f).number;
+    return true;
+}
+const void* CageParts::cage() const {
+    return Subdiv::get(body);
+}
+
+struct SubdivContents {
+    Dag_node* node;
+    Subdiv::Cage cage;
+    std::vector<SubdivFaceRef> faces;
+    uint64_t state = SubdivLimitSurface::nextNumber();
+};
+void eachRecord(const SubdivContents& contents, const auto& visit) {
+    visit(contents.node);
+    for (const SubdivFaceRef& face : contents.faces) eachRecord(face, visit);
+}
+void eachRecord(const SubdivRemapping& remapping, const auto& visit) {
+    visit(remapping.body);
+}
+
+/// Cages change their numbers or what they consist of, and the surfaces stay as they are.
+class ContentsCommand final : public qxHearthBase::ModelCommand<ContentsCommand> {
+ public:
+    ContentsCommand(qxUndo::Group* group, std::vector<SubdivContents> all, SubdivRemapping remapping)
+        : ModelCommand(group), m_all(this, std::move(all)), m_remapping(this, std::move(remapping)) {}
+    bool apply() override {
+        exchange();
+        SubdivRemapping remapping = *m_remapping;
+        if (remapping.body) MSG_send_subdiv_remapping(&remapping);
+        return true;
+    }
+    bool undo() override {
+        exchange();
+        for (SubdivRemapping& back : m_remapping->inverse()) MSG_send_subdiv_remapping(&back);
+        return true;
+    }
+    size_t getNumBytesUsed() const override {
+        size_t bytes = sizeof(*this);
+        for (const SubdivContents& each : *m_all) {
+            const Subdiv* body = Subdiv::get(each.node);
+            bytes += each.faces.size() * sizeof(SubdivFaceRef);
+            if (body) bytes += each.cage.bytesBeside(body->getControlCage());
+        }
+        return bytes +
+               32 * (m_remapping->vertices.size() + m_remapping->edges.size() + m_remapping->faces.size());
+    }
+
+ private:
+    void exchange() {
+        std::vector<SubdivContents> all = *m_all;
+        for (SubdivContents& each : all)
+            if (Subdiv* body = Subdiv::get(each.node)) {
+                std::swap(body->m_cage, each.cage);
+                std::swap(body->m_faces, each.faces);
+                body->m_limit->takeOver(body->m_cage, each.state);
+                for (size_t i = 0; i < body->m_faces.size(); ++i)
+                    if (SubdivFace* face = body->m_faces[i].get()) face->body = body, face->id = int32_t(i);
+            }
+        m_all = {this, std::move(all)};
+    }
+
+    TouchedAll<std::vector<SubdivContents>> m_all;
+    TouchedAll<SubdivRemapping> m_remapping;
+};
+
+namespace {
+
+std::vector<SubdivFaceRef> facesOf(const Subdiv& body) {
+    std::vector<SubdivFaceRef> faces(size_t(body.getControlCage().faceEnd()));
+    for (size_t f = 0; f < faces.size(); ++f) faces[f] = body.faceRef(int32_t(f));
+    return faces;
+}
+
+/// Notes the numbers that have changed. False when none has.
+bool note(SubdivRemapping::Map& map, const std::vector<int32_t>& to, Dag_node* body, const Dag_node* before) {
+    bool hasChanged = false;
+    for (size_t i = 0; i < to.size(); ++i) {
+        hasChanged |= to[i] != int32_t(i);
+        if (to[i] != kNone && (to[i] != int32_t(i) || body != before)) map[int32_t(i)] = {body, to[i]};
+    }
+    return hasChanged;
+}
+
+}  // namespace
+
+void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix) {
+    SubdivContents moved{body.dagNode(), body.getControlCage(), facesOf(body)};
+    for (int32_t v = 0; v < moved.cage.vertexEnd(); ++v)
+        if (moved.cage.hasVertex(v)) moved.cage.editVertex(v) = moved.cage.vertex(v) * matrix;
+    std::vector<SubdivContents> all;
+    all.push_back(std::move(moved));
+    qxHearthBase::runCommand<ContentsCommand>(std::move(all), SubdivRemapping());
+}
+
+void compressSubdiv(Subdiv& body) {
+    if (!body.update()) return;
+    Subdiv::Cage cage = body.getControlCage();
+    const auto to = cage.compact();
+    SubdivRemapping remapping;
+    Dag_node* const node = remapping.body = body.dagNode();
+    const bool vertices = note(remapping.vertices, to.vertices, node, node);
+    const bool edges = note(remapping.edges, to.edges, node, node),
+               faces = note(remapping.faces, to.faces, node, node);
+    if (!vertices && !edges && !faces) return;
+    const std::vector<SubdivFaceRef> before = facesOf(body);
+    std::vector<SubdivFaceRef> after(size_t(cage.faceEnd()));
+    for (size_t f = 0; f < before.size(); ++f)
+        if (to.faces[f] != kNone) after[to.faces[f]] = before[f];
+    std::vector<SubdivContents> all;
+    all.push_back({node, std::move(cage), std::move(after)});
+    qxHearthBase::runCommand<ContentsCommand>(std::move(all), std::move(remapping));
+}
+
+// ---- Parts become bodies
+
+namespace {
+
+/// Some faces of a cage alone. The numbers count up from 0, or stay.
+Subdiv::Cage cageOf(const Subdiv::Cage& from, const std::vector<int32_t>& faces, bool keepsNumbers,
+                    Subdiv::Cage::Numbers& to) {
+    Subdiv::Cage cage;
+    std::vector<int32_t> vertices;
+    for (const int32_t f : faces)
+        for (const int32_t v : from.corners(f)) vertices.push_back(v);
+    std::sort(vertices.begin(), vertices.end());
+    vertices.erase(std::unique(vertices.begin(), vertices.end()), vertices.end());
+    for (const int32_t v : vertices) {
+        to.vertices[v] = keepsNumbers ? v : cage.vertexEnd();
+        cage.restoreVertex(to.vertices[v], from.vertex(v));
+    }
+    int32_t nextEdge = 0;
+    for (const int32_t f : faces) {
+        std::vector<int32_t> corners, edges;
+        to.faces[f] = keepsNumbers ? f : cage.faceEnd();
+        from.eachSide(f, [&](int32_t e) {
+            corners.push_back(to.vertices[from.from(e)]);
+            edges.push_back(to.edges[e] = keepsNumbers ? e : nextEdge++);
+        });
+        cage.restoreFace(to.faces[f], corners, edges);
+        from.eachSide(f, [&](int32_t e) {
+            if (!(from.edge(e) == qxDGD::CageEdge())) cage.editEdge(to.edges[e]) = from.edge(e);
+        });
+    }
+    return cage;
+}
+
+/// An empty body that stands and looks as another.
+Subdiv* newBodyLike(const Subdiv& other) {
+    Dag_node* const node = other.dagNode();
+    Dag_node* copy = nullptr;
+    Subdiv* body = nullptr;
+    {
+        const qxHearthBase::Unrecorded unrecorded;
+        const nesting::Silence silence;
+        copy = DAG_new_node("Subdiv");
+        body = Subdiv::putOn(copy);
+        body->getLimitSurface().begin(true);
+        body->setSymmetry(other.symmetry());
+        DAG_copy_transform(node, copy);
+        DAG_set_layer_id(copy, DAG_get_layer_id(node));
+        if (const SubdivDrawInfo* info = SubdivDrawInfo::get(node))
+            SubdivDrawInfo::get(copy)->setFlags(info->flags());
+    }
+    DAG_record_new_branch({copy});
+    DAG_insert_beside(node, copy);
+    return body;
+}
+
+}  // namespace
+
+std::vector<Subdiv*> splitSubdiv(Subdiv& body, int32_t keepsFace) {
+    const qxHearthBase::RecordsStay stay;
+    std::vector<Subdiv*> made;
+    if (!body.update()) return made;
+    const Subdiv::Cage cage = body.getControlCage();
+    std::vector<std::vector<int32_t>> parts = cage.parts();
+    if (parts.size() < 2) return made;
+    const auto kept = std::ranges::find_if(
+        parts, [&](const auto& part) { return std::ranges::binary_search(part, keepsFace); });
+    if (kept != parts.end()) std::rotate(parts.begin(), kept, kept + 1);
+
+    Dag_node* const node = body.dagNode();
+    const std::vector<SubdivFaceRef> faces = facesOf(body);
+    Subdiv::Cage::Numbers to;
+    to.vertices.assign(size_t(cage.vertexEnd()), kNone);
+    to.edges.assign(size_t(cage.edgeEnd()), kNone);
+    to.faces.assign(size_t(cage.faceEnd()), kNone);
+    SubdivRemapping remapping;
+    remapping.body = node;
+    std::vector<SubdivContents> all;
+    LiftedPairs pairs;
+    pairs.lift(node);
+    for (size_t i = 0; i < parts.size(); ++i) {
+        Subdiv* owner = i == 0 ? &body : made.emplace_back(newBodyLike(body));
+        SubdivContents& contents = all.emplace_back();
+        contents.node = owner->dagNode();
+        contents.cage = cageOf(cage, parts[i], i == 0, to);
+        contents.faces.resize(size_t(contents.cage.faceEnd()));
+        for (const int32_t f : parts[i]) {
+            contents.faces[to.faces[f]] = faces[f];
+            if (i == 0) continue;
+            remapping.faces[f] = {contents.node, to.faces[f]};
+            cage.eachSide(f, [&](int32_t e) {
+                remapping.edges[e] = {contents.node, to.edges[e]};
+                remapping.vertices[cage.from(e)] = {contents.node, to.vertices[cage.from(e)]};
+            });
+            if (faces[f]) DAG_insert_below(contents.node, faces[f]->node);
+        }
+        if (i > 0) pairs.lift(contents.node);
+    }
+    qxHearthBase::runCommand<ContentsCommand>(std::move(all), std::move(remapping));
+    return made;
+}
+
+// ---- Deleting
+
+bool tidyCage(Subdiv::Cage& cage) {
+    bool hasChanged = false;
+    for (int32_t v = 0; v < cage.vertexEnd(); ++v) {
+        if (!cage.hasVertex(v)) continue;
+        const bool isLoose = cage.anyFrom(v) == kNone;
+        if (isLoose) cage.removeVertex(v);
+        hasChanged |= isLoose || cage.dissolveVertex(v);
+    }
+    return hasChanged;
+}
+
+namespace {
+
+/// Makes one face of those that hang together over edges that go. False where they have no single outline.
+bool mergeFaces(Subdiv::Cage& cage, std::vector<int32_t> faces, const std::vector<int32_t>& without) {
+    std::sort(faces.begin(), faces.end());
+    const auto isInside = [&](int32_t e) {
+        return cage.twin(e) != kNone && std::ranges::binary_search(faces, cage.faceOf(cage.twin(e)));
+    };
+    std::map<int32_t, int32_t> outline;  // half-edges by where they start
+    std::vector<int32_t> inner;
+    for (const int32_t f : faces) {
+        bool isWhole = true;
+        cage.eachSide(f, [&](int32_t e) {
+            inner.push_back(cage.from(e));
+            if (!isInside(e)) isWhole = outline.emplace(cage.from(e), e).second && isWhole;
+        });
+        if (!isWhole) return false;
+    }
+    if (outline.empty()) return false;
+    std::vector<int32_t> corners;
+    std::vector<float> sharpness;
+    const int32_t start = outline.begin()->first;
+    int32_t v = start;
+    size_t sides = 0;
+    do {
+        const auto e = outline.find(v);
+        if (e == outline.end()) return false;
+        if (!std::ranges::binary_search(without, v)) {
+            corners.push_back(v);
+            sharpness.push_back(cage.edge(e->second));
+        }
+        v = cage.to(e->second);
+        ++sides;
+    } while (v != start && sides <= outline.size());
+    if (sides != outline.size() || corners.size() < 3) return false;
+
+    const Subdiv::Cage before = cage;
+    for (const int32_t f : faces) cage.removeFace(f);
+    const int32_t merged = cage.addFace(corners);
+    if (merged == kNone) return cage = before, false;
+    size_t i = 0;
+    cage.eachSide(merged, [&](int32_t e) { cage.editEdge(e) = sharpness[i++]; });
+    for (const int32_t each : inner)
+        if (cage.hasVertex(each) && cage.anyFrom(each) == kNone) cage.removeVertex(each);
+    return true;
+}
+
+/// False where something couldn't go; the rest has.
+bool deleteFrom(Subdiv::Cage& cage, const SubdivParts& parts) {
+    for (const int32_t f : parts.faces)
+        if (cage.hasFace(f)) cage.removeFace(f);
+    // A face that loses a border edge has nothing to become one with.
+    for (const int32_t e : parts.edges)
+        if (cage.hasEdge(e) && cage.twin(e) == kNone) cage.removeFace(cage.faceOf(e));
+    std::vector<int32_t> edges, vertices;
+    for (const int32_t e : parts.edges)
+        if (cage.hasEdge(e)) edges.push_back(e);
+    for (const int32_t v : parts.vertices)
+        if (cage.hasVertex(v)) {
+            vertices.push_back(v);
+            cage.eachFrom(v, [&](int32_t e) { edges.push_back(e); });
+        }
+    std::sort(vertices.begin(), vertices.end());
+
+    // Faces on both sides of an edge that goes belong together.
+    std::map<int32_t, int32_t> leader;
+    const auto leaderOf = [&](int32_t f) {
+        while (leader.try_emplace(f, f).first->second != f) f = leader[f];
+        return f;
+    };
+    for (const int32_t e : edges) {
+        const int32_t a = leaderOf(cage.faceOf(e));
+        if (cage.twin(e) != kNone) leader[leaderOf(cage.faceOf(cage.twin(e)))] = a;
+    }
+    std::map<int32_t, std::vector<int32_t>> groups;
+    for (const auto& [f, next] : std::map(leader)) groups[leaderOf(f)].push_back(f);
+    bool isDone = true;
+    for (const auto& [first, faces] : groups) isDone = mergeFaces(cage, faces, vertices) && isDone;
+    tidyCage(cage);
+    for (int32_t v = 0; v < cage.vertexEnd(); ++v)
+        if (cage.hasVertex(v))
+            for (auto fans = cage.fans(v); fans.size() > 1; fans.pop_back()) cage.splitFan(fans.back());
+    return isDone;
+}
+
+}  // namespace
+
+SubdivDeletion deleteSubdivParts(std::span<const SubdivParts> all) {
+    const qxHearthBase::RecordsStay stay;
+    SubdivDeletion result;
+    int failed = 0, left = 0;
+    for (const SubdivParts& parts : all) {
+        Subdiv* body = Subdiv::get(parts.body);
+        if (!body || DAG_get_state_0040(parts.body)) continue;
+        Subdiv::Cage cage = body->getControlCage();
+        failed += !deleteFrom(cage, parts);
+        if (!cage.faceCount()) {
+            DAG_delete_node(parts.body);
+            continue;
+        }
+        ++left;
+        body->setControlCage(std::move(cage));
+        body->update();
+        for (Subdiv* made : splitSubdiv(*body)) result.newBodies.push_back(made);
+        compressSubdiv(*body);
+    }
+    char text[100] = "";
+    if (failed == 1) std::snprintf(text, sizeof text, "Non manifold topology rejected.");
+    if (failed > 1)
+        std::snprintf(text, sizeof text, "Deletion failed on %d of %d affected bodies.", failed, left);
+    result.message = text;
+    return result;
+}
+
+}  // namespace qxDMD

@@ -1,0 +1,27 @@
+// New faces of a subdivision body look as those around them.
+#pragma once
+#include <map>
+#include <vector>
+
+#include "bodies/subdiv.h"
+
+namespace qxDMD {
+
+class FaceLooks {
+ public:
+    explicit FaceLooks(const Subdiv& body) : m_body(body) {}
+
+    /// A new face, which isn't in its place yet. One that was there before gives it its look at once.
+    void add(const SubdivFace& face, const SubdivFace* before);
+    /// The others get what most of their neighbours wear. It spreads from face to face. `cage` is the one they belong to.
+    void apply(const Subdiv::Cage& cage);
+
+ private:
+    const Dag_node* majorityAround(const Subdiv::Cage& cage, int32_t face,
+                                   const std::map<int32_t, const Dag_node*>& known) const;
+
+    const Subdiv& m_body;
+    std::map<int32_t, SubdivFace> m_new;
+};
+
+}  // namespace qxDMD

@@ -1,0 +1,208 @@
+#include "commands/construction/arrays.h"
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "application/tolerances.h"
+#include "commands/registry.h"
+#include "construction/contacts/contact_chain.h"
+#include "events/events.h"
+#include "geometry/copied_shapes.h"
+#include "geometry/world_copies.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
+#include "scene/copies/copies.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/places/construction_plane.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/surface_curves.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+const CommandRow grid(GridArray::kNumber, kPlainCommand, makeCommand<GridArray>);
+const CommandRow alongPath(PathArray::kNumber, kPlainCommand, makeCommand<PathArray>);
+const CommandRow onSurface(SurfaceArray::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed,
+                           makeCommand<SurfaceArray>);
+
+AffineMatrix toWorld(const Dag_node* node) {
+    return DagNodeInstance(const_cast<Dag_node*>(node)).worldMatrix();
+}
+
+}  // namespace
+
+// ---- Copies
+
+template <class Kind>
+void ArrayOf<Kind>::declare() {
+    command_fields::Things things;
+    command_fields::eachThingOf(this->self(), [&](auto& thing) { things(thing); });
+    for (Dag_node* source : sources)
+        DAG_for_each_below(source, [&](Dag_node* node) {
+            if (node != source) things.constructors.emplace_back(node);
+        });
+    MO_cmd_set_references(this->command(), things.constructors, things.targets);
+}
+
+template <class Kind>
+int ArrayOf<Kind>::validate() const {
+    if (sources.empty()) return -2;
+    for (const Dag_node* source : sources)
+        for (const Dag_node* node = source; node && group; node = DAG_get_parent(node))
+            if (node == group) return -3;
+    return CommandOf<Kind>::validate();
+}
+
+template <class Kind>
+void ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const char* name) {
+    this->keepFirst(places.size() * sources.size(), copies);
+    copies.resize(places.size() * sources.size());
+    if (copies.empty()) {
+        command_fields::remove(std::exchange(group.value, nullptr));
+        return;
+    }
+    if (!group || DAG_get_state_0040(group)) this->showNew(group, DAG_new_node(name));
+    const AffineMatrix toGroup = DagNodeInstance(group).inverseWorldMatrix();
+    std::vector<AffineMatrix> originals, pivots;
+    for (const Dag_node* source : sources) {
+        const Vector pivot(MO_get_world_rotate_pivot(source));
+        AffineMatrix toPivot, fromPivot;
+        toPivot.translate(-pivot);
+        if (from == From::Source) fromPivot.translate(pivot);
+        originals.push_back(toWorld(source) * toPivot);
+        pivots.push_back(fromPivot);
+    }
+    for (size_t i = 0; i < copies.size(); ++i) {
+        Dag_node* const source = sources[i % sources.size()];
+        Output<Dag_node*>& copy = copies[i];
+        const AffineMatrix place =
+            originals[i % sources.size()] * places[i / sources.size()] * pivots[i % sources.size()];
+        const bool isThere = copy && !DAG_get_state_0040(copy);
+        if (isThere && MO_copy_follow(source, copy)) {
+            const Dag_node* parent = DAG_get_parent(copy);
+            MO_set_transform_from_affine(
+                place * (parent == group
+                             ? toGroup
+                             : DagNodeInstance(const_cast<Dag_node*>(parent)).inverseWorldMatrix()),
+                copy);
+            MSG_send_dag_modified(copy);
+            continue;
+        }
+        if (isThere) command_fields::remove(copy);
+        Dag_node* const made = DAG_copy_node(source);
+        copy.value = nullptr;
+        if (!made) continue;
+        MO_set_transform_from_affine(place * toGroup, made);
+        this->showNew(copy, made, group);
+    }
+}
+
+template struct ArrayOf<GridArray>;
+template struct ArrayOf<PathArray>;
+template struct ArrayOf<SurfaceArray>;
+
+// ---- In rows and rings
+
+/// Each source is the first of its own rows, which run along the construction plane while one is active.
+int GridArray::run() {
+    std::vector<AffineMatrix> places = MS_grid_places(*this);
+    if (places.empty() && (count[0] > 1 || count[1] > 1)) return 1;
+    AffineMatrix plane = MO_cplane_state_affine();
+    plane.setTranslation({0, 0, 0});
+    for (AffineMatrix& place : places) place = *plane.inverse() * place * plane;
+    put(places, From::Source, "array");
+    return 0;
+}
+
+// ---- Along paths
+
+namespace {
+
+/// Curves that join, wherever they stand in the list.
+std::vector<MoMultiContact> chainsOf(const std::vector<Input<MoContact>>& picked) {
+    std::vector<MoContact> left(picked.begin(), picked.end());
+    std::vector<MoMultiContact> chains;
+    while (!left.empty()) {
+        MoMultiContact& chain = chains.emplace_back();
+        chain.append(left.front());
+        left.erase(left.begin());
+        for (size_t i = 0; i < left.size();)
+            if (chain.add(left[i])) {
+                left.erase(left.begin() + static_cast<ptrdiff_t>(i));
+                i = 0;
+            } else {
+                ++i;
+            }
+    }
+    return chains;
+}
+
+}  // namespace
+
+int PathArray::run() {
+    std::vector<AffineMatrix> places;
+    for (const MoMultiContact& chain : chainsOf(path)) {
+        const ZqOwned<zq_spline> curve = chain.spaceCurve();
+        if (!curve) return 1;
+        const std::vector<double> stations = MS_path_stations(*curve, *this);
+        if (stations.empty()) return 1;
+        const auto normalAt = [&](double t) {
+            const auto frame = chain.evaluateFrame(t);
+            return frame ? frame->normal : Vector();
+        };
+        for (const AffineMatrix& place : MS_path_places(*curve, stations, *this, normalAt))
+            places.push_back(place);
+    }
+    put(places, From::World, "path_array");
+    return 0;
+}
+
+// ---- Across surfaces
+
+int SurfaceArray::validate() const {
+    for (const Input<MoContact>& contact : path)
+        if (!contact->isOnSurface()) return -2;
+    return path.empty() ? -2 : ArrayOf::validate();
+}
+
+int SurfaceArray::run() {
+    std::vector<AffineMatrix> places;
+    for (const MoMultiContact& chain : chainsOf(path)) {
+        const ZqOwned<zq_spline> curve = chain.spaceCurve();
+        if (!curve) return 1;
+        std::vector<const Dag_node*> nodes;
+        std::vector<ZqOwned<zq_surface>> copiesOfSurfaces;
+        std::vector<const zq_surface*> surfaces;
+        for (const MoContact& contact : chain)
+            if (std::ranges::find(nodes, contact.node()) == nodes.end()) {
+                nodes.push_back(contact.node());
+                copiesOfSurfaces.push_back(MO_copy_world_surface(contact.node(), contact.instance().path()));
+                surfaces.push_back(copiesOfSurfaces.back().get());
+            }
+        if (std::ranges::find(surfaces, nullptr) != surfaces.end()) return 1;
+        const auto spotAt = [&](double t) -> std::optional<SurfaceSpot> {
+            const auto place = chain.placeAt(t);
+            const auto uv = chain.uvPointAtFraction(t);
+            if (!place || !uv) return {};
+            const auto number = std::ranges::find(nodes, chain[place->index].node()) - nodes.begin();
+            return SurfaceSpot{static_cast<size_t>(number), (*uv)[0], (*uv)[1]};
+        };
+        const auto isInFace = [&](const SurfaceSpot& spot) {
+            const zq_face* first = DAG_get_first_trim_region(nodes[spot.surface]);
+            return !first || zq_find_in_ring(first, [&](const zq_face* face) {
+                return zq_q_f_uv_act(face, spot.u, spot.v) == 1;
+            });
+        };
+        const SurfaceTrack track{*curve, surfaces, spotAt, isInFace, get_max_continuity_gap()};
+        for (const AffineMatrix& place : MS_surface_places(track, rows, *this, across))
+            places.push_back(place);
+    }
+    if (places.empty()) return 1;
+    put(places, From::World, "surface_array");
+    return 0;
+}

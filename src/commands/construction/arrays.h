@@ -1,0 +1,81 @@
+// Copies that stand in rows and rings, along curves or across surfaces, and follow their originals.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+#include "shapes/arrays/grid_places.h"
+#include "shapes/arrays/path_places.h"
+#include "shapes/arrays/surface_places.h"
+
+/// What all of them have in common.
+template <class Kind>
+struct ArrayOf : CommandOf<Kind> {
+    std::vector<Input<Dag_node*>> sources;
+    std::vector<Output<Dag_node*>> copies;  ///< place by place, one of each source
+    Output<Dag_node*> group;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("sources", sources);
+        io("copies", copies);
+        io("group", group);
+    }
+    /// What lies in a source is read, too.
+    void declare() override;
+    /// No source may lie among the copies.
+    int validate() const override;
+
+ protected:
+    /// One copy of each source in every place, where the source's pivot comes to lie. Places are those of the world, or seen from
+    /// each source.
+    enum class From { World, Source };
+    void put(const std::vector<qxLinear::AffineMatrix>& places, From from, const char* name);
+};
+
+struct GridArray final : ArrayOf<GridArray>, GridPlaces {
+    static constexpr int kNumber = 70;
+
+    template <class Io>
+    void fields(Io& io) {
+        ArrayOf::fields(io);
+        ::fields(io, static_cast<GridPlaces&>(*this));
+    }
+    int run() override;
+};
+
+/// Curves that join are one path.
+struct PathArray final : ArrayOf<PathArray>, PathStretch, PathPlaces {
+    static constexpr int kNumber = 69;
+
+    std::vector<Input<MoContact>> path;
+
+    template <class Io>
+    void fields(Io& io) {
+        ArrayOf::fields(io);
+        io("path", path);
+        ::fields(io, static_cast<PathStretch&>(*this));
+        ::fields(io, static_cast<PathPlaces&>(*this));
+    }
+    int validate() const override { return path.empty() ? -2 : ArrayOf::validate(); }
+    int run() override;
+};
+
+/// The path lies on surfaces, and copies stand on these beside it.
+struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
+    static constexpr int kNumber = 71;
+
+    std::vector<Input<MoContact>> path;
+    PathStretch rows{.isByCount = true, .count = 3, .spacing = 10, .isFitted = true};
+    SurfacePlaces across;
+
+    template <class Io>
+    void fields(Io& io) {
+        ArrayOf::fields(io);
+        io("path", path);
+        io("rows", rows);
+        ::fields(io, static_cast<PathPlaces&>(*this));
+        io("across", across);
+    }
+    int validate() const override;
+    int run() override;
+};

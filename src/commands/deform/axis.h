@@ -1,0 +1,8 @@
+// Curves that users have picked piece by piece, as what shapes bend and stand along.
+#pragma once
+#include "warps/axis.h"
+
+class MoMultiContact;
+
+/// Its frames may stand on the surfaces that the pieces lie on. Not valid where two don't meet.
+qxWarp::Axis deformAxis(const MoMultiContact& chain, bool followsSurfaces);

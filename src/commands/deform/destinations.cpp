@@ -1,0 +1,165 @@
+// Rigs that lay their targets onto surfaces, or stand copies of them along curves and at points.
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "application/tolerances.h"
+#include "commands/deform/axis.h"
+#include "commands/deform/deform.h"
+#include "construction/contacts/contact_chain.h"
+#include "display/entities/surface_points.h"
+#include "geometry/world_copies.h"
+#include "nurbs/faces/stitch.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "warps/conform.h"
+
+using qxLinear::AffineMatrix, qxLinear::Normal, qxLinear::Point, qxLinear::Vector;
+
+namespace {
+
+/// The shapes as one that can be laid flat.
+qxWarp::FlatShape flatShapeOf(const std::vector<Input<DagNodeInstance>>& shapes, bool isFlipped) {
+    const DagNodeInstance& first = shapes[0];
+    const bool isOtherSide = first.isFlipped() != isFlipped;
+    if (shapes.size() == 1 && first.hasMesh())
+        return {*MO_copy_world_mesh(first.node(), first.path()), isOtherSide};
+    if (shapes.size() == 1 && !DAG_get_first_trim_region(first.node())) {
+        const ZqOwned<zq_surface> surface = MO_copy_world_surface(first.node(), first.path());
+        return surface ? qxWarp::FlatShape(*surface, isOtherSide) : qxWarp::FlatShape();
+    }
+    std::vector<zq_face*> faces;
+    for (const DagNodeInstance& shape : shapes) {
+        const size_t before = faces.size();
+        while (ZqOwnedFaces face =
+                   MO_copy_world_face(shape.node(), static_cast<int>(faces.size() - before), shape.path()))
+            faces.push_back(face.release());
+        if (faces.size() == before)
+            if (ZqOwned<zq_surface> surface = MO_copy_world_surface(shape.node(), shape.path()))
+                faces.push_back(zq_face_srf(surface.release()));
+        for (size_t i = before; i < faces.size(); ++i) faces[i]->flipNormal = shape.isFlipped() != isFlipped;
+    }
+    constexpr double kWide = 100;  // what users take for joined
+    const auto shells = nurbs::stitched(faces, kWide * get_max_continuity_gap());
+    return shells.size() == 1 ? qxWarp::FlatShape(*shells[0]->first) : qxWarp::FlatShape();
+}
+
+/// A place for a copy: it stands on z.
+struct Stand {
+    Point at;
+    Vector x, y, z;
+};
+
+/// The pieces as chains, each of which runs on from one to the next.
+std::vector<MoMultiContact> chainsOf(const std::vector<Input<MoContact>>& pieces) {
+    std::vector<MoContact> left;
+    for (const MoContact& piece : pieces) left.push_back(piece);
+    std::vector<MoMultiContact> chains;
+    while (!left.empty()) {
+        MoMultiContact& chain = chains.emplace_back();
+        chain.append(left.front());
+        left.erase(left.begin());
+        for (size_t i = 0; i < left.size();)
+            if (chain.add(left[i]))
+                left.erase(left.begin() + static_cast<std::ptrdiff_t>(i)), i = 0;
+            else
+                ++i;
+    }
+    return chains;
+}
+
+}  // namespace
+
+bool Deform::findRestPlane() {
+    if (restPlane.isInvertible()) return true;
+    const qxLinear::Range3d box = reach();
+    if (box.isEmpty()) return false;
+    const Vector size = box.max() - box.min();
+    const int up = size.z() <= size.x() && size.z() <= size.y() ? 2 : size.y() <= size.x() ? 1 : 0;
+    restPlane.setFrame(box.mid(), Vector::axis((up + 1) % 3), Vector::axis((up + 2) % 3), Vector::axis(up));
+    return true;
+}
+
+std::vector<DeformMove> Deform::conformed(std::string&) {
+    if (onto.empty() || !findRestPlane()) return {};
+    const qxWarp::FlatShape flat = flatShapeOf(onto, isFlipped);
+    if (!flat.isValid()) return {};
+    qxWarp::Placement there = placement;
+    DISP_SurfaceFrame frame;
+    if (spot && (*spot)->kind() == DISP_SURFACE_POINT && DISP_surface_point_frame(*spot, frame)) {
+        const auto [x, y] = flat.placeOf(Point(frame.position));
+        there.along += x, there.across += y;
+    }
+    // Parallel heights stand as they do in the middle.
+    const auto middle = flat.at(there.along, there.across);
+    if (!middle) return {};
+    return {{conformWarp(restPlane, flat, there, influence, middle->normal)}};
+}
+
+std::vector<DeformMove> Deform::snapped(std::string&) {
+    const auto surfaceOf = [](const DagNodeInstance& node) {
+        ZqOwned<zq_surface> surface = MO_copy_world_surface(node.node(), node.path());
+        return std::shared_ptr<const zq_surface>(surface.release(), ZqDelete());
+    };
+    if (!snapFrom || !(*snapFrom)->isSurface()) return {};
+    const std::shared_ptr<const zq_surface> from = surfaceOf(*snapFrom);
+    std::vector<DeformMove> moves;
+    for (const DagNodeInstance& goal : onto) {
+        if (!goal.isSurface()) return {};
+        // Heights count on the sides that users see.
+        qxWarp::Placement there = placement;
+        if (goal.isFlipped() != (*snapFrom)->isFlipped()) there.scaleUp = -there.scaleUp;
+        if (goal.isFlipped()) there.up = -there.up;
+        moves.push_back({snapWarp(from, surfaceOf(goal), there)});
+    }
+    return moves;
+}
+
+std::vector<DeformMove> Deform::placed(std::string&) {
+    if (!findRestPlane()) return {};
+    std::vector<Stand> stands;
+    for (const MoMultiContact& chain : chainsOf(axis)) {
+        const qxWarp::Axis along = deformAxis(chain, true);
+        if (!along.isValid()) return {};
+        const double length = along.length();
+        const bool isSpaced = spacing >= 0;
+        int count = copies;
+        if (isSpaced)
+            count = spacing > 0 ? static_cast<int>(std::min<double>(copies, std::floor(length / spacing) + 1))
+                                : 1;
+        const double step = isSpaced           ? spacing
+                            : count < 2        ? length
+                            : along.isClosed() ? length / count
+                                               : length / (count - 1);
+        constexpr double kEnd = 1e-9;
+        for (int i = 0; i < count; ++i) {
+            const double way = i * step + (isSpaced ? placement.along : 0);
+            if (!along.isClosed() && !(way >= -kEnd * length && way <= (1 + kEnd) * length)) continue;
+            const RailFrame frame = along.at(way);
+            stands.push_back({frame.origin, frame.along, cross(frame.x, frame.along), frame.x});
+        }
+    }
+    for (VO_Displayable* spot : spots) {
+        DISP_SurfaceFrame frame;
+        if (spot->kind() != DISP_SURFACE_POINT || !DISP_surface_point_frame(spot, frame)) return {};
+        const Vector z(frame.normal), x(frame.uTangent);
+        stands.push_back({Point(frame.position), x, cross(z, x), z});
+    }
+
+    std::vector<DeformMove> moves;
+    const AffineMatrix toPlane = *restPlane.inverse();
+    for (const Stand& stand : stands) {
+        AffineMatrix move;
+        if (keepsOrientation) {
+            move.translate(stand.at - restPlane.translation() + restPlane.axis(2) * placement.up);
+        } else {
+            const Normal up(stand.z);
+            AffineMatrix frame;
+            frame.setFrame(stand.at + stand.z * placement.up, rotate(stand.x, up, placement.turn),
+                           rotate(stand.y, up, placement.turn), stand.z);
+            move = toPlane * frame;
+        }
+        moves.push_back({nullptr, move});
+    }
+    return moves;
+}

@@ -1,0 +1,259 @@
+// Space that follows what its drivers do: sampled at rest when they were added, and again at the same shares of their domains.
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "commands/deform/deform.h"
+#include "geometry/world_copies.h"
+#include "meshes/bounding_box.h"
+#include "nurbs/faces/faces.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/curves/even_speed.h"
+#include "warps/drivers.h"
+
+using qxLinear::Point, qxLinear::Vector;
+using Role = DeformDriver::Role;
+
+/// Drivers that were worked out, while those at rest stay what they are.
+struct Deform::Cache {
+    std::vector<Point> rest;
+    double tolerance;
+    qxWarp::Drivers drivers;
+    std::vector<Point> goals = {};
+};
+
+namespace {
+
+constexpr int kOnCurve = 257, kOnSurface = 33;  // each way
+
+/// The places at these shares of a curve's domain. None where it isn't there.
+std::vector<Point> placesOn(const zq_spline* curve, const std::vector<double>& shares) {
+    std::vector<Point> places;
+    for (size_t i = 0; curve && i < shares.size(); ++i) {
+        Point at;
+        if (!nurbs::evaluate(nurbs::SplineView(*curve), std::lerp(curve->start(), curve->end(), shares[i]), 0,
+                             at.data()))
+            return {};
+        places.push_back(at);
+    }
+    return places;
+}
+
+std::vector<Point> placesOn(const DagNodeInstance& surface, const std::vector<double>& shares) {
+    const ZqOwned<zq_surface> s = MO_copy_world_surface(surface.node(), surface.path());
+    std::vector<Point> places;
+    for (size_t i = 0; s && i + 1 < shares.size(); i += 2) {
+        Point at;
+        if (!nurbs::evaluate(nurbs::SurfaceView(*s), std::lerp(s->u.start(), s->u.end(), shares[i]),
+                             std::lerp(s->v.start(), s->v.end(), shares[i + 1]), 0, at.data()))
+            return {};
+        places.push_back(at);
+    }
+    return places;
+}
+
+Vector directionAt(const std::vector<Point>& places, size_t i) {
+    return places[std::min(i + 1, places.size() - 1)] - places[i > 0 ? i - 1 : 0];
+}
+
+/// The shortest turn between two directions.
+Vector turned(const Vector& v, Vector from, Vector to) {
+    if (!from.normalize() || !to.normalize()) return v;
+    Vector axis = cross(from, to);
+    const double sine = axis.length(), cosine = dot(from, to);
+    if (!(sine > 0)) return v;
+    axis /= sine;
+    return v * cosine + cross(axis, v) * sine + axis * (dot(axis, v) * (1 - cosine));
+}
+
+/// What drivers say all together.
+struct Said {
+    std::vector<Point> rest, goals;
+    size_t samples = 0;
+    bool isHeld = false;
+
+    void add(const std::vector<Point>& from, const std::vector<Point>& to) {
+        rest.insert(rest.end(), from.begin(), from.end());
+        goals.insert(goals.end(), to.begin(), to.end());
+        samples += from.size();
+    }
+    /// Places beside a curve, or a point, move as it does.
+    void addBeside(const std::vector<Point>& from, const std::vector<Point>& to, double distance) {
+        for (size_t i = 0; i < from.size(); ++i) {
+            const Vector along = directionAt(from, i), now = directionAt(to, i);
+            Vector x = along.length2() > 0 ? along.orthogonalVector() : Vector(1, 0, 0), y = cross(along, x);
+            if (!y.normalize()) y = Vector(0, 1, 0);
+            for (const Vector& side : {x, y}) {
+                rest.push_back(from[i] + side * distance);
+                goals.push_back(to[i] + turned(side, along, now) * distance);
+            }
+            if (along.length2() > 0) continue;
+            rest.push_back(from[i] + Vector(0, 0, distance)), goals.push_back(to[i] + Vector(0, 0, distance));
+        }
+    }
+};
+
+template <class T>
+std::vector<T> everyNth(const std::vector<T>& all, size_t step) {
+    std::vector<T> result;
+    for (size_t i = 0; i < all.size(); i += step) result.push_back(all[i]);
+    // The last one is an end.
+    if (!all.empty() && (all.size() - 1) % step != 0) result.push_back(all.back());
+    return result;
+}
+
+/// Goals in the order in which they lie nearest to their sources: two rings may begin anywhere and run either way.
+std::vector<Point> matched(const std::vector<Point>& sources, const std::vector<Point>& goals) {
+    const auto count = static_cast<long>(goals.size());
+    double least = HUGE_VAL;
+    std::vector<Point> best = goals;
+    for (long start = 0; start < count; ++start)
+        for (const long step : {-1, 1}) {
+            std::vector<Point> order;
+            double sum = 0;
+            for (long i = 0; i < count && sum < least; ++i) {
+                order.push_back(goals[(start + step * i + count) % count]);
+                sum += distance2(sources[i], order.back());
+            }
+            if (sum < least) least = sum, best = std::move(order);
+        }
+    return best;
+}
+
+}  // namespace
+
+bool Deform::addDriver(const MoContact& curve, DeformDriver driver) {
+    const zq_spline* shape = curve.xyzCurve(true);
+    if (!shape) return false;
+    const EvenSpeed even(*shape);
+    if (!(even.length() > 0)) return false;
+    driver.shares.clear();
+    for (int i = 0; i < kOnCurve; ++i)
+        driver.shares.push_back((even.parameterAt(even.length() * i / (kOnCurve - 1)) - shape->start()) /
+                                (shape->end() - shape->start()));
+    driver.rest = placesOn(shape, driver.shares);
+    if (driver.rest.empty()) return false;
+    curves.emplace_back(curve), curveDrivers.push_back(std::move(driver));
+    return true;
+}
+
+bool Deform::addDriver(const qx::Reference<qxDMD::Point>& point, DeformDriver driver) {
+    if (!point || !point->isValid()) return false;
+    driver.rest = {point->position()};
+    points.emplace_back(point), pointDrivers.push_back(std::move(driver));
+    return true;
+}
+
+bool Deform::addDriver(const DagNodeInstance& surface, DeformDriver driver) {
+    const zq_surface* shape = surface.node() ? DAG_get_zq_surface(surface.node()) : nullptr;
+    if (!shape) return false;
+    const zq_face* faces = DAG_get_first_trim_region(surface.node());
+    driver.shares.clear();
+    for (int j = 0; j < kOnSurface; ++j)
+        for (int i = 0; i < kOnSurface; ++i) {
+            const double u = i / (kOnSurface - 1.0), v = j / (kOnSurface - 1.0);
+            if (faces && ZQI_isParameterValueActive(faces, std::lerp(shape->u.start(), shape->u.end(), u),
+                                                    std::lerp(shape->v.start(), shape->v.end(), v)) == 0)
+                continue;
+            driver.shares.push_back(u), driver.shares.push_back(v);
+        }
+    driver.rest = placesOn(surface, driver.shares);
+    if (driver.rest.empty()) return false;
+    surfaces.emplace_back(surface), surfaceDrivers.push_back(std::move(driver));
+    return true;
+}
+
+std::vector<DeformMove> Deform::driven(std::string& problem) {
+    const auto step = static_cast<size_t>(std::max(1.0, std::round(2 / density)));
+    qxLinear::Range3d restBox;
+    for (const auto* drivers : {&curveDrivers, &pointDrivers, &surfaceDrivers})
+        for (const DeformDriver& driver : *drivers)
+            for (const Point& place : driver.rest) restBox.include(place);
+    if (restBox.isEmpty() || (curves.empty() && points.empty() && surfaces.empty()))
+        return {{nullptr, qxLinear::AffineMatrix()}};
+    const double size = (restBox.max() - restBox.min()).length();
+    constexpr double kBeside = 0.01;  // of the size of all
+
+    Said said;
+    std::map<int32_t, std::array<std::vector<Point>, 2>> pairs;
+    bool isComplete = true;
+    const auto take = [&](const DeformDriver& driver, std::vector<Point> now, bool isCurve) {
+        isComplete &= !now.empty();
+        if (now.empty()) return;
+        const size_t every = isCurve ? step : 1;
+        now = everyNth(now, every);
+        if (driver.role == Role::Source || driver.role == Role::Goal) {
+            auto& side = pairs[driver.pair][driver.role == Role::Goal];
+            side.insert(side.end(), now.begin(), now.end());
+            return;
+        }
+        const bool isHeld = driver.role == Role::Held;
+        const std::vector<Point> rest = isHeld ? now : everyNth(driver.rest, every);
+        said.add(rest, now);
+        said.isHeld |= isHeld;
+        if (driver.isStiff) said.addBeside(rest, now, kBeside * size);
+    };
+    for (size_t i = 0; i < curves.size(); ++i)
+        take(curveDrivers[i], placesOn(curves[i]->xyzCurve(true), curveDrivers[i].shares), true);
+    for (size_t i = 0; i < points.size(); ++i) take(pointDrivers[i], {(*points[i])->position()}, false);
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        DeformDriver driver = surfaceDrivers[i];
+        driver.isStiff = false;  // a surface says itself how space beside it turns
+        take(driver, placesOn(surfaces[i], driver.shares), false);
+    }
+    for (auto& [number, sides] : pairs) {
+        auto& [sources, goals] = sides;
+        if (sources.empty() || sources.size() != goals.size()) return {};
+        constexpr double kClosed = 1e-6;
+        const auto isClosed = [&](const std::vector<Point>& places) {
+            return places.size() > 2 && distance(places.front(), places.back()) < kClosed * size;
+        };
+        const bool isRing = isClosed(sources), leadsToRing = isClosed(goals);
+        if (isRing && leadsToRing) sources.pop_back(), goals.pop_back();
+        if (isRing || leadsToRing) goals = matched(sources, goals);
+        said.add(sources, goals);
+        said.addBeside(sources, goals, kBeside * size);
+    }
+    // One place alone could only move all there is.
+    if (!isComplete || said.samples == 1) return {};
+    if (said.samples > static_cast<size_t>(mostSamples)) {
+        problem = "Failed. Too many samples(" + std::to_string(said.samples) + ").";
+        return {};
+    }
+    if (!said.isHeld) {
+        // What is far away rests.
+        const Point middle = restBox.mid();
+        const Vector half = restBox.max() - restBox.min();
+        const double least = 0.1 * size;
+        for (int corner = 0; corner < 8; ++corner) {
+            Point at = middle;
+            for (int axis = 0; axis < 3; ++axis)
+                at[axis] += (corner >> axis & 1 ? 1 : -1) * std::max(half[axis], least);
+            said.rest.push_back(at), said.goals.push_back(at);
+        }
+    }
+
+    const double near = tolerance() / 2;
+    if (!cache || cache->tolerance != near || cache->rest != said.rest)
+        cache = std::make_shared<Cache>(Cache{said.rest, near, qxWarp::Drivers(said.rest, near)});
+    // What was worked out for other goals leaves traces below the tolerance: the same ones again change nothing.
+    if (cache->goals != said.goals) {
+        cache->goals.clear();
+        if (!cache->drivers.setGoals(said.goals)) {
+            problem = "Failed. Could not be computed.";
+            return {};
+        }
+        cache->goals = said.goals;
+    }
+    constexpr double kMostStrain = 2;
+    for (const Point& place : said.rest)
+        if (!(cache->drivers.strainAt(place) <= kMostStrain)) {
+            problem = "Failed. Stress exceeds threshold.";
+            return {};
+        }
+    return {{[drivers = cache](std::span<Point> points) {
+        drivers->drivers.move(points);
+        return true;
+    }}};
+}

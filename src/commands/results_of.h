@@ -1,0 +1,32 @@
+// Results of commands with several inputs, or with several planes: each stays with what it was made of, however many results the
+// others have.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+
+namespace command_fields {
+
+/// `show` gets the results that belong to a key, and makes them what they are now. `keys` tells of each result what it belongs to;
+/// those of this key come last afterwards.
+template <class Record, class Key, class Show>
+auto showFor(const Key& key, std::vector<Output<Record*>>& results, std::vector<Key>& keys, Show show) {
+    keys.resize(results.size());
+    std::vector<Output<Record*>> its;
+    size_t kept = 0;
+    for (size_t i = 0; i < results.size(); ++i) {
+        if (keys[i] == key) {
+            its.push_back(results[i]);
+        } else {
+            results[kept] = results[i];
+            keys[kept++] = keys[i];
+        }
+    }
+    results.resize(kept), keys.resize(kept);
+    const auto answer = show(its);
+    results.insert(results.end(), its.begin(), its.end());
+    keys.resize(results.size(), key);
+    return answer;
+}
+
+}  // namespace command_fields

@@ -1,0 +1,127 @@
+#include "commands/subdiv/align.h"
+
+#include <algorithm>
+
+#include "base/linear/matrix.h"
+#include "commands/registry.h"
+#include "construction/contacts/contact_chain.h"
+#include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/closest/closest_search.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/compact.h"
+#include "nurbs/meeting/intersect.h"
+#include "scene/places/world_matrices.h"
+
+using qxDMD::Subdiv;
+using qxLinear::AffineMatrix;
+using qxLinear::Point;
+
+namespace {
+
+const CommandRow curveRow(AlignCageToCurve::kNumber, kPlainCommand, makeCommand<AlignCageToCurve>);
+const CommandRow surfaceRow(AlignCageToSurface::kNumber, kPlainCommand, makeCommand<AlignCageToSurface>);
+
+std::vector<Point> through(std::vector<Point> points, const AffineMatrix& matrix) {
+    for (Point& point : points) point = point * matrix;
+    return points;
+}
+
+Point pointAt(const zq_spline& spline, double t) {
+    double point[3] = {};
+    zq_eval_bs_1(t, &spline, point, nullptr);
+    return Point(point);
+}
+
+}  // namespace
+
+// ---- Curves
+
+int AlignCageToCurve::validate() const {
+    return curve.empty() || parts->vertices.empty() ? -1 : CommandOf::validate();
+}
+
+/// In their order, or the other way round, where that is shorter.
+std::vector<Point> AlignCageToCurve::spread(const zq_spline& spline, const std::vector<Point>& starts) {
+    const size_t count = starts.size();
+    const double length = zq_len_bs(&spline, 0);
+    const auto placeOf = [&](double t) {
+        return spacing == Spacing::Length ? zq_crvd_fs_bs(&spline, t, 0) / length : t;
+    };
+    const double first = placeOf(from), last = placeOf(to);
+    std::vector<Point> targets;
+    for (size_t i = 0; i < count; ++i) {
+        const double place = count > 1 ? std::lerp(first, last, double(i) / double(count - 1)) : first;
+        double t = place;
+        if (spacing == Spacing::Length) zq_crvp_fract_bs(&spline, place, 0, nullptr, &t);
+        targets.push_back(pointAt(spline, t));
+    }
+    double along = 0, back = 0;
+    for (size_t i = 0; i < count; ++i) {
+        along += (targets[i] - starts[i]).length();
+        back += (targets[count - 1 - i] - starts[i]).length();
+    }
+    if (back < along - 0.001) std::reverse(targets.begin(), targets.end());
+    return targets;
+}
+
+int AlignCageToCurve::run() {
+    const Subdiv* body = Subdiv::get(parts->body);
+    const ZqOwned<zq_spline> spline = MoMultiContact(curve).spaceCurve();
+    if (!body || !spline || !(zq_len_bs(spline.get(), 0) > 0)) return 1;
+    moves.begin(parts.value, body->getControlCage());
+    const AffineMatrix toWorld = MO_true_global_affine(parts->body, true);
+    const AffineMatrix toBody = MO_true_inverse_global_affine(parts->body, true);
+    const std::vector<Point> starts =
+        through(movesLimit ? moves.limitStarts(parts, body->getControlCage()) : moves.starts, toWorld);
+
+    std::vector<Point> targets = starts;
+    if (mode == Mode::Spread) {
+        targets = spread(*spline, starts);
+    } else {
+        const qxZQ::zqCompactSpline compact(spline.get());
+        for (Point& target : targets) {
+            nurbs::CurvePoint found;
+            if (nurbs::closestOnSpline(compact.view(), target.data(), found, 1e300, std::min(from, to),
+                                       std::max(from, to)))
+                target = pointAt(*spline, found.t);
+        }
+    }
+    return moves.finish(parts, through(std::move(targets), toBody), movesLimit) ? 0 : 1;
+}
+
+// ---- Surfaces
+
+int AlignCageToSurface::run() {
+    const Subdiv* body = Subdiv::get(parts->body);
+    const ZqOwned<zq_surface> target = MO_copy_world_surface(surface->node(), surface->path());
+    if (!body || !target) return 1;
+    moves.begin(parts.value, body->getControlCage());
+    const AffineMatrix toWorld = MO_true_global_affine(parts->body, true);
+    const AffineMatrix toBody = MO_true_inverse_global_affine(parts->body, true);
+    std::vector<Point> points =
+        through(usesLimit ? moves.limitStarts(parts, body->getControlCage()) : moves.starts, toWorld);
+
+    const nurbs::SurfaceSearch search(target.get());
+    std::vector<Point> targets = moves.starts;
+    for (size_t i = 0; i < points.size(); ++i) {
+        double found[3];
+        if (direction == Direction::Closest) {
+            nurbs::SurfacePoint closest;
+            if (!search.closest(points[i].data(), closest)) continue;
+            zq_eval_srf_0(closest.u, closest.v, target.get(), found);
+        } else {
+            // Either way: those behind the surface are to come forward.
+            std::vector<ZqRayHit> hits;
+            const auto axis = qxLinear::Vector::axis(int(direction) - 1);
+            if (zq_x_ray_srf_eps(points[i].data(), axis.data(), target.get(), 0, 1e-4, &hits) != 0 ||
+                hits.empty())
+                continue;
+            const auto nearest =
+                std::ranges::min_element(hits, {}, [](const ZqRayHit& hit) { return std::abs(hit.t); });
+            std::copy_n(nearest->point, 3, found);
+        }
+        targets[i] = Point(found) * toBody;
+    }
+    return moves.finish(parts, targets, false) ? 0 : 1;
+}

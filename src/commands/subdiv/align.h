@@ -1,0 +1,60 @@
+// Vertices of a cage that lie on other geometry, and follow it.
+#pragma once
+#include "commands/command.h"
+#include "commands/subdiv/cage_command.h"
+
+/// On a curve, piece by piece: each at its closest place, or all of them spread along it in their order.
+struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CageUser {
+    static constexpr int kNumber = 89;
+    enum class Mode : int32_t { Closest, Spread };
+    enum class Spacing : int32_t { Parameter, Length };
+
+    Input<qxDMD::CageParts> parts;
+    std::vector<Input<MoContact>> curve;
+    Mode mode = Mode::Closest;
+    Spacing spacing = Spacing::Parameter;
+    double from = 0, to = 1;  ///< the stretch that counts, as shares of the curve's parameters
+    bool movesLimit = false;  ///< the limit surface reaches the curve, not the vertices
+    CageMoves moves;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("parts", parts);
+        io("curve", curve);
+        io("mode", mode, Range(Mode::Closest, Mode::Spread));
+        io("spacing", spacing, Range(Spacing::Parameter, Spacing::Length));
+        io("from", from, Range(0., 1.));
+        io("to", to, Range(0., 1.));
+        io("movesLimit", movesLimit);
+        io("moves", moves, NotCopied);
+    }
+    int validate() const override;
+    int run() override;
+    qxDMD::CageParts& cageParts() override { return parts.value; }
+
+ private:
+    std::vector<qxLinear::Point> spread(const zq_spline& spline, const std::vector<qxLinear::Point>& starts);
+};
+
+/// On a surface: at the closest place, or along an axis of the world. A vertex that misses it stays.
+struct AlignCageToSurface final : CommandOf<AlignCageToSurface>, CageUser {
+    static constexpr int kNumber = 90;
+    enum class Direction : int32_t { Closest, X, Y, Z };
+
+    Input<qxDMD::CageParts> parts;
+    Input<DagNodeInstance> surface;
+    Direction direction = Direction::Closest;
+    bool usesLimit = false;  ///< vertices go where their limit points would
+    CageMoves moves;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("parts", parts);
+        io("surface", surface);
+        io("direction", direction, Range(Direction::Closest, Direction::Z));
+        io("usesLimit", usesLimit);
+        io("moves", moves, NotCopied);
+    }
+    int run() override;
+    qxDMD::CageParts& cageParts() override { return parts.value; }
+};

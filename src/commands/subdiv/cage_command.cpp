@@ -1,0 +1,89 @@
+#include "commands/subdiv/cage_command.h"
+
+#include "application/undo.h"
+#include "bodies/subdiv_edits.h"
+#include "commands/command.h"
+#include "commands/commands.h"
+#include "events/events.h"
+#include "modelling/limit_surface.h"
+#include "universe/universe.h"
+
+using qxDMD::CageParts;
+using qxDMD::Subdiv;
+
+void CageMoves::begin(CageParts& parts, const Subdiv::Cage& cage) {
+    size_t kept = 0;
+    const bool isNew = starts.size() != parts.vertices.size() || places.size() != starts.size();
+    if (isNew) starts.resize(parts.vertices.size()), places.resize(parts.vertices.size());
+    for (size_t i = 0; i < parts.vertices.size(); ++i) {
+        const int32_t v = parts.vertices[i];
+        if (!cage.hasVertex(v)) continue;
+        const bool wasMoved = isNew || places[i] != cage.vertex(v);
+        starts[kept] = wasMoved ? cage.vertex(v) : starts[i];
+        places[kept] = cage.vertex(v);
+        parts.vertices[kept++] = v;
+    }
+    parts.vertices.resize(kept);
+    starts.resize(kept);
+    places.resize(kept);
+}
+
+std::vector<qxLinear::Point> CageMoves::limitStarts(const CageParts& parts, Subdiv::Cage cage) const {
+    for (size_t i = 0; i < starts.size(); ++i) cage.editVertex(parts.vertices[i]) = starts[i];
+    return qxDGA::limitPoints(cage, parts.vertices);
+}
+
+bool CageMoves::finish(const CageParts& parts, std::span<const qxLinear::Point> targets, bool moveLimit) {
+    Subdiv* body = Subdiv::get(parts.body);
+    Subdiv::Cage cage = body->getControlCage();
+    for (size_t i = 0; i < starts.size(); ++i)
+        cage.editVertex(parts.vertices[i]) = moveLimit ? starts[i] : targets[i];
+    if (moveLimit && !qxDGA::moveLimitPoints(cage, parts.vertices, targets)) return false;
+    bool hasMoved = false;
+    for (size_t i = 0; i < places.size(); ++i) {
+        const qxLinear::Point& place = cage.vertex(parts.vertices[i]);
+        hasMoved |= (place - places[i]).length() > 0;
+        places[i] = place;
+    }
+    if (hasMoved) body->setControlCage(std::move(cage));
+    return true;
+}
+
+namespace {
+
+void partsRenumbered(qxDMD::SubdivRemapping* remapping) {
+    const Subdiv* body = Subdiv::get(remapping->body);
+    const Dependence* graph = VO_getDependence();
+    if (!body || !graph) return;
+    const CommandsInUse inUse;
+    for (Dependent* dependent : graph->linkedWith(body, DependenceLink::Reads, Dependence::WithAbsent)) {
+        auto* command = dynamic_cast<MO_Command*>(dependent);
+        auto* user = command && !command->isFreed ? dynamic_cast<CageUser*>(command->object.get()) : nullptr;
+        if (!user) continue;
+        const Dag_node* before = user->cageParts().body;
+        if (user->cageParts().follow(*remapping)) {
+            if (std::vector<int32_t>* edges = user->otherEdges())
+                for (int32_t& e : *edges) e = remapping->find(remapping->edges, e).number;
+            if (user->cageParts().body != before) command->object->declare();
+        } else if (!VO_undo_is_active() && !command->isDeleted) {
+            MO_cmd_delete(command);
+        }
+    }
+}
+
+void bodyDeleted(int, Dag_node* node) {
+    const Subdiv* body = VO_undo_is_active() ? nullptr : Subdiv::get(node);
+    const Dependence* graph = VO_getDependence();
+    if (!body || !graph) return;
+    const CommandsInUse inUse;
+    for (Dependent* dependent : graph->linkedWith(body, DependenceLink::Reads))
+        if (auto* command = dynamic_cast<MO_Command*>(dependent); command && !command->isFreed)
+            MO_cmd_delete(command);
+}
+
+}  // namespace
+
+void MO_cage_users_listen() {
+    MSG_connect_subdiv_remapping(partsRenumbered);
+    MSG_connect_dag_deleted(bodyDeleted);
+}

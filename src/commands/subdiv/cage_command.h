@@ -1,0 +1,45 @@
+// What commands on subdivision bodies have in common. They change the cage that they read, each in its turn; the surfaces follow once,
+// after all of them.
+//
+//     struct Straighten final : CommandOf<Straighten>, CageUser {
+//         Input<qxDMD::CageParts> parts;
+//         ...
+//         qxDMD::CageParts& cageParts() override { return parts.value; }
+#pragma once
+#include <span>
+#include <vector>
+
+#include "base/linear/points.h"
+#include "bodies/cage_parts.h"
+#include "bodies/subdiv.h"
+
+/// Its parts get the numbers that edits give them, and it ends when they come to lie in several bodies.
+struct CageUser {
+    virtual ~CageUser() = default;
+    virtual qxDMD::CageParts& cageParts() = 0;
+    /// Edges that it holds beside them, and that mustn't keep it from going with the parts.
+    virtual std::vector<int32_t>* otherEdges() { return nullptr; }
+    /// After those that move vertices by themselves.
+    virtual bool comesLast() const { return false; }
+};
+
+/// The vertices that a command moves, in the cage's own space. Whoever else moves one gives it another start.
+struct CageMoves {
+    std::vector<qxLinear::Point> starts, places;
+    bool operator==(const CageMoves&) const = default;
+
+    /// Before a run. Vertices that are gone leave the parts as well.
+    void begin(qxDMD::CageParts& parts, const qxDMD::Subdiv::Cage& cage);
+    /// Where the limit surface starts, if that is what moves.
+    std::vector<qxLinear::Point> limitStarts(const qxDMD::CageParts& parts, qxDMD::Subdiv::Cage cage) const;
+    /// All vertices, or their limit points, go to the targets. False where that can't be.
+    bool finish(const qxDMD::CageParts& parts, std::span<const qxLinear::Point> targets, bool moveLimit);
+};
+template <class Io>
+void fields(Io& io, CageMoves& moves) {
+    io("starts", moves.starts);
+    io("places", moves.places);
+}
+
+/// To new numbers, and to the end of bodies; called once.
+void MO_cage_users_listen();

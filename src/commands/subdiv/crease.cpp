@@ -1,0 +1,137 @@
+#include "commands/subdiv/crease.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "commands/registry.h"
+
+using qxDMD::Subdiv;
+using qxGeom::kNone;
+
+namespace {
+
+const CommandRow row(ModifyCrease::kNumber, kPlainCommand, makeCommand<ModifyCrease>);
+
+using Cage = Subdiv::Cage;
+
+int facesAt(const Cage& cage, int32_t v) {
+    int count = 0;
+    cage.eachFrom(v, [&](int32_t) { ++count; });
+    return count;
+}
+bool isBorder(const Cage& cage, int32_t v) {
+    bool isOne = false;
+    cage.eachFrom(v, [&](int32_t e) {
+        isOne = isOne || cage.twin(e) == kNone || cage.twin(cage.previous(e)) == kNone;
+    });
+    return isOne;
+}
+/// Four faces around it, or two on a border.
+bool isRegular(const Cage& cage, int32_t v) {
+    return facesAt(cage, v) == (isBorder(cage, v) ? 2 : 4);
+}
+
+/// Where the line of an edge goes on through its end. kNone at a border.
+int32_t straightOn(const Cage& cage, int32_t e) {
+    const int32_t across = cage.twin(cage.next(e));
+    return across == kNone ? kNone : cage.next(across);
+}
+
+/// Creases that leave a vertex aside of the line.
+bool isCrossed(const Cage& cage, int32_t v, int32_t before, int32_t after) {
+    bool crosses = false;
+    cage.eachFrom(v, [&](int32_t e) {
+        const bool isOfLine = e == after || e == cage.twin(before);
+        crosses = crosses || (!isOfLine && cage.edge(e) > 0 && cage.twin(e) != kNone);
+    });
+    return crosses;
+}
+
+/// The edges behind one, as long as they are creased. False where the line can't have another shape.
+bool follow(const Cage& cage, int32_t start, std::vector<int32_t>& edges, bool& isClosed, bool& endsInside) {
+    for (int32_t e = start;;) {
+        const int32_t v = cage.to(e);
+        if (!isRegular(cage, v)) return false;
+        const int32_t next = isBorder(cage, v) ? kNone : straightOn(cage, e);
+        if (isCrossed(cage, v, e, next)) return false;
+        isClosed = next == start;
+        endsInside = next != kNone && !(cage.edge(next) > 0);
+        if (next == kNone || isClosed || endsInside) return true;
+        edges.push_back(e = next);
+    }
+}
+
+}  // namespace
+
+CreaseLine creaseThrough(const Cage& cage, int32_t edge) {
+    CreaseLine line;
+    if (!cage.hasEdge(edge) || cage.twin(edge) == kNone || !(cage.edge(edge) > 0)) return line;
+    std::vector<int32_t> back;
+    bool isRing = false;
+    line.edges = {edge};
+    const bool isGood = follow(cage, edge, line.edges, line.isClosed, line.endsInside) &&
+                        (line.isClosed || follow(cage, cage.twin(edge), back, isRing, line.startsInside));
+    if (!isGood) return {};
+    for (int32_t& e : back) e = cage.twin(e);
+    line.edges.insert(line.edges.begin(), back.rbegin(), back.rend());
+    const auto isBetweenSquares = [&](int32_t e) {
+        return cage.sideCount(cage.faceOf(e)) == 4 && cage.sideCount(cage.faceOf(cage.twin(e))) == 4;
+    };
+    // Where it fades out, the faces around its end see the same as those beside it.
+    std::vector<int32_t> all = line.edges;
+    if (line.endsInside) all.push_back(straightOn(cage, all.back()));
+    if (line.startsInside) all.push_back(straightOn(cage, cage.twin(all.front())));
+    return std::ranges::all_of(all, isBetweenSquares) ? line : CreaseLine();
+}
+
+void ModifyCrease::clear(Cage& cage) {
+    for (const int32_t e : std::exchange(shaped, {}))
+        if (cage.hasEdge(e)) cage.editEdge(e).shape = {};
+}
+
+int ModifyCrease::run() {
+    Subdiv* body = Subdiv::get(parts->body);
+    if (!body) return 1;
+    const Cage before = body->getControlCage();
+    Cage cage = before;
+    clear(cage);
+    int status = 1;
+    for (const int32_t picked : parts->edges) {
+        if (std::ranges::count(shaped, picked)) continue;
+        CreaseLine line = creaseThrough(cage, picked);
+        if (line.edges.empty()) continue;
+        const auto isTaken = [&](int32_t e) { return cage.edge(e).shape.isGiven; };
+        if (std::ranges::any_of(line.edges, isTaken)) continue;  // another command's
+        status = 0;
+        const size_t count = line.edges.size();
+        // How much of its shape the line has where its i-th edge starts.
+        const auto share = [&](size_t i) {
+            double part = 1;
+            if (line.startsInside) part = std::min(part, double(i) / taper);
+            if (line.endsInside) part = std::min(part, double(count - i) / taper);
+            return part;
+        };
+        const auto shapeEdge = [&](int32_t e, double from, double to) {
+            const int32_t twin = cage.twin(e);
+            cage.editEdge(e).shape = {true, float(from * second), float(from * first)};
+            cage.editEdge(twin).shape = {true, float(to * second), float(-to * first)};
+            shaped.insert(shaped.end(), {e, twin});
+        };
+        // Beyond an end that lies inside, the line goes on for one edge, without any crease.
+        if (line.endsInside) shapeEdge(straightOn(cage, line.edges.back()), 0, 0);
+        if (line.startsInside) shapeEdge(straightOn(cage, cage.twin(line.edges.front())), 0, 0);
+        for (size_t i = 0; i < count; ++i) shapeEdge(line.edges[i], share(i), share(i + 1));
+    }
+    if (!(cage == before)) body->setControlCage(std::move(cage));
+    return status;
+}
+
+/// Without its command the crease is what the cage says.
+void ModifyCrease::onLeaving() {
+    Subdiv* body = Subdiv::get(parts->body);
+    if (!body || shaped.empty()) return;
+    Cage cage = body->getControlCage();
+    for (const int32_t e : shaped)
+        if (cage.hasEdge(e)) cage.editEdge(e).shape = {};
+    body->setControlCage(std::move(cage));
+}

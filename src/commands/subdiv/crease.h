@@ -1,0 +1,39 @@
+// A crease that is drawn softer or sharper than the cage has it, and fades out at its ends. The cage stays as it is.
+#pragma once
+#include "commands/command.h"
+#include "commands/subdiv/cage_command.h"
+
+struct ModifyCrease final : CommandOf<ModifyCrease>, CageUser {
+    static constexpr int kNumber = 94;
+
+    /// One edge of the crease, or more. What belongs to it is found anew in each run.
+    Input<qxDMD::CageParts> parts;
+    double second = 1, first = 0;  ///< see qxDGD::CreaseShape. 1 and 0 leave the crease as it is
+    int32_t taper = 3;             ///< over so many edges it fades out at an end inside the body
+    std::vector<int32_t> shaped;   ///< the half-edges that the last run gave a shape
+
+    template <class Io>
+    void fields(Io& io) {
+        io("parts", parts);
+        io("second", second);
+        io("first", first);
+        io("taper", taper, Range(1, 1000));
+        io("shaped", shaped, NotCopied);
+    }
+    int run() override;
+    void onLeaving() override;
+    qxDMD::CageParts& cageParts() override { return parts.value; }
+    std::vector<int32_t>* otherEdges() override { return &shaped; }
+
+ private:
+    void clear(qxDMD::Subdiv::Cage& cage);
+};
+
+/// The half-edges of the crease that an edge belongs to, one behind the other, as far as it runs straight on between faces with four
+/// corners. None where it can't have another shape: crossed by other creases, or ending in the middle of three faces.
+struct CreaseLine {
+    std::vector<int32_t> edges;
+    bool isClosed = false;
+    bool startsInside = false, endsInside = false;  ///< where it fades out
+};
+CreaseLine creaseThrough(const qxDMD::Subdiv::Cage& cage, int32_t edge);

@@ -1,0 +1,129 @@
+#include "commands/surfaces/rebuild_surface.h"
+
+#include <cmath>
+
+#include "commands/registry.h"
+#include "commands/surfaces/rebuild_name.h"
+#include "commands/trim/trim_surface.h"
+#include "display/views/units.h"
+#include "geometry/transforms.h"
+#include "geometry/uv_remap.h"
+#include "geometry/world_copies.h"
+#include "scene/flags.h"
+#include "scene/places/pivots.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/trim_edits.h"
+#include "shapes/faces.h"
+#include "system/user_messages.h"
+
+namespace {
+
+const CommandRow row(RebuildSurface::kNumber, kMakesSurfaces | kRunsWhenTrimmed | kRunsWhenUntrimmed,
+                     makeCommand<RebuildSurface>);
+
+const char* wordsFor(SurfaceRebuildWay way) {
+    using enum SurfaceRebuildWay;
+    switch (way) {
+        case Match:
+            return "match knots";
+        case Uniform:
+            return "uniform";
+        case SingleKnots:
+            return "delete multiple knots";
+        case Reduce:
+            return "reduce spans";
+        case NonRational:
+        case Plain:
+            return "non-rational";
+        case CubicFit:
+            return "non-rat cubic least squares";
+        case CubicHermite:
+            return "non-rat cubic hermite";
+    }
+    return "";
+}
+
+/// The knots of a curve, or those of a surface in one direction.
+std::optional<zq_surface::Direction> knotsOf(const std::optional<Input<Dag_node*>>& node, bool v) {
+    if (!node) return {};
+    if (const zq_surface* surface = DAG_get_zq_surface(*node)) return v ? surface->v : surface->u;
+    const zq_spline* curve = DAG_get_zq_spline(*node);
+    if (!curve) return {};
+    zq_surface::Direction knots;
+    knots.degree = curve->degree, knots.spans = curve->spans, knots.form = curve->form;
+    knots.knots = curve->knots;
+    return knots;
+}
+
+/// False where the parameters are the same.
+bool mapOfDomains(const zq_surface& from, const zq_surface& to, qxLinear::AffineMatrix& map) {
+    const double low[] = {from.u.start(), from.v.start(), 0}, high[] = {from.u.end(), from.v.end(), 0};
+    const double toLow[] = {to.u.start(), to.v.start(), 0}, toHigh[] = {to.u.end(), to.v.end(), 0};
+    double matrix[4][4];
+    if (!MO_box_map_matrix(matrix, low, high, toLow, toHigh)) return false;
+    map = qxLinear::AffineMatrix(matrix);
+    return true;
+}
+
+}  // namespace
+
+/// What the surface has besides its shape goes with a new result.
+void RebuildSurface::dressNew(const zq_surface& before) {
+    DAG_copy_display(surface, result);
+    qxLinear::AffineMatrix map;
+    const bool isMapped = mapOfDomains(before, *DAG_get_zq_surface(result), map);
+    for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
+        if (MO_cos_is_internal(curve) || MO_cos_is_trim_boundary(curve)) continue;
+        MO_Curve_on_Surface* copy = MO_cos_copy(curve);
+        if (isMapped) MO_cos_list_remap_uv(copy, map);
+        if (!DAG_add_curve_on_surface(result, copy)) MO_cos_free(&copy);
+    }
+    pivot_set_position(result, Pivot::Rotate, MO_get_world_rotate_pivot(surface));
+    pivot_set_position(result, Pivot::Scale, MO_get_world_scale_pivot(surface));
+}
+
+void RebuildSurface::report(const zq_surface& before, const zq_surface& after) const {
+    const char* const name = surface->name.c_str();
+    if (!reportsDeviation) {
+        api_prompt_printf("Rebuild surface %s (%s) completed.  Deviation not computed.", name, wordsFor(way));
+        return;
+    }
+    SurfaceGap gap = MS_apart_at_most(after, before);
+    UNITS_to_display(0, &gap.distance);
+    const double was = double(before.u.spans) * before.v.spans, is = double(after.u.spans) * after.v.spans;
+    const char* const change = is < was ? "reduced" : is > was ? "increased" : "unchanged";
+    api_prompt_printf(
+        "Rebuild surface %s (%s):  Resulting surface complexity %s (%.0f to %.0f patches).  Max. error %6.4f "
+        "at "
+        "(%6.4f, %6.4f).",
+        name, wordsFor(way), change, was, is, gap.distance, gap.u, gap.v);
+}
+
+int RebuildSurface::run() {
+    const ZqOwned<zq_surface> before = MO_copy_world_surface(surface);
+    if (!before) return -2;
+    const auto alongU = knotsOf(patternU, false), alongV = knotsOf(patternV, true);
+    ZqOwned<zq_surface> rebuilt =
+        MS_rebuilt(*before, *this, alongU ? &*alongU : nullptr, alongV ? &*alongV : nullptr);
+    if (!rebuilt) {
+        api_prompt_printf("Rebuild surface %s (%s) failed.", surface->name.c_str(), wordsFor(way));
+        return 1;
+    }
+    report(*before, *rebuilt);
+
+    const bool isNew = !result;
+    const std::string name = nameOfRebuilt(surface, "Surface");
+    if (ZqOwnedFaces faces = MO_copy_world_node_geometry(surface, false)) {
+        qxLinear::AffineMatrix map;
+        if (mapOfDomains(*before, *rebuilt, map)) MO_trim_faces_remap_uv(faces.get(), map);
+        TR_setFaceSurface(faces.get(), rebuilt.get());
+        if (!show(result, std::move(faces), name.c_str())) return 1;
+    } else {
+        if (result && !MO_trim_cmd_find(result)) DAG_replace_trims(result, nullptr);
+        show(result, rebuilt.release(), name.c_str());
+    }
+    if (isNew && result) dressNew(*before);
+    return 0;
+}

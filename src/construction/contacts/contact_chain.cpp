@@ -1,0 +1,186 @@
+#include "construction/contacts/contact_chain.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "application/tolerances.h"
+#include "base/report.h"
+#include "construction/contacts/pick_item.h"
+#include "shapes/curves/curve_ends.h"
+
+using qxLinear::Point;
+
+namespace {
+
+void joinTo(const MoContact& neighbour, MoContact::End end, const MoContact::Joint& joint, MoContact& added) {
+    added.scaleParameter(joint.ratio);
+    if (joint.of == end) added.reverse();
+    added.setJoined(true);
+}
+
+}  // namespace
+
+// ---- Putting it together
+
+void MoMultiContact::append(MoContact contact) {
+    contact.resetScale();
+    m_contacts.push_back(std::move(contact));
+    m_ends.clear();
+}
+
+bool MoMultiContact::add(MoContact contact, Continuity wanted) {
+    contact.resetScale();
+    if (!contact.xyzCurve(true)) {
+        rptError("contact has no curve\n");
+        return false;
+    }
+    if (empty()) {
+        append(std::move(contact));
+        return true;
+    }
+    for (const MoContact::End end : {MoContact::Start, MoContact::Last}) {
+        const auto at = end == MoContact::Start ? m_contacts.begin() : m_contacts.end() - 1;
+        const auto joint = at->connects(end, contact, wanted);
+        if (!joint) continue;
+        joinTo(*at, end, *joint, contact);
+        at->setJoined(true);
+        m_contacts.insert(at + end, std::move(contact));
+        m_ends.clear();
+        return true;
+    }
+    return false;
+}
+
+/// Those on one surface share its copy, or a hundred edges of a large one would each have their own.
+void MoMultiContact::draw(const std::vector<MoContact>& contacts) {
+    std::unordered_map<const Dag_node*, const MoContact*> lenders;
+    for (const MoContact& contact : contacts)
+        contact.drawWith(*lenders.emplace(contact.node(), &contact).first->second);
+}
+
+bool MoMultiContact::build(std::vector<MoContact> contacts, Continuity wanted) {
+    clear();
+    std::vector<size_t> drawn;  // which have a curve that others can join
+    std::vector<MC_CurveEnds> ends;
+    draw(contacts);
+    for (MoContact& contact : contacts) {
+        contact.resetScale();
+        const auto start = contact.evaluateEnd(MoContact::Start), last = contact.evaluateEnd(MoContact::Last);
+        if (start && last) {
+            drawn.push_back(&contact - contacts.data());
+            ends.push_back({start->point, last->point});
+        } else {
+            rptError("contact has no curve\n");
+        }
+    }
+    const auto mayMeet = [&](int piece, int end, int other, int otherEnd) {
+        return contacts[drawn[piece]]
+            .joinsAt(MoContact::End(end), contacts[drawn[other]], MoContact::End(otherEnd), wanted)
+            .has_value();
+    };
+    const auto chains = MC_find_chains(ends, get_max_continuity_gap(), true, mayMeet);
+
+    std::vector<char> isTaken(contacts.size(), 0);
+    size_t first = 0;
+    if (!chains.empty())
+        for (const MC_Link& link : chains.front()) {
+            if (link.piece == 0) first = count();
+            MoContact& contact = contacts[drawn[link.piece]];
+            if (link.reversed) contact.reverse();
+            isTaken[drawn[link.piece]] = 1;
+            m_contacts.push_back(std::move(contact));
+        }
+    // Each takes on the speed of its neighbour towards the first.
+    const auto follow = [this](size_t neighbour, MoContact::End end, size_t added) {
+        const auto joint = m_contacts[neighbour].joinsAt(end, m_contacts[added], MoContact::End(1 - end), {});
+        if (joint) m_contacts[added].scaleParameter(joint->ratio);
+        m_contacts[neighbour].setJoined(true), m_contacts[added].setJoined(true);
+    };
+    for (size_t i = first + 1; i < count(); ++i) follow(i - 1, MoContact::Last, i);
+    for (size_t i = first; i-- > 0;) follow(i + 1, MoContact::Start, i);
+
+    const bool areAllJoined = count() == contacts.size();
+    for (size_t i = 0; i < contacts.size(); ++i)
+        if (!isTaken[i]) m_contacts.push_back(std::move(contacts[i]));
+    return areAllJoined;
+}
+
+bool MoMultiContact::addItems(std::span<const qxDMD::PickItem> items, bool lasting, Continuity wanted) {
+    std::vector<MoContact> contacts;
+    for (const qxDMD::PickItem& item : items) contacts.emplace_back(item, lasting);
+    const bool areAllJoined = !items.empty() && build(std::move(contacts), wanted);
+    if (!areAllJoined) clear();
+    return areAllJoined;
+}
+
+void MoMultiContact::reverse() {
+    std::ranges::reverse(m_contacts);
+    for (MoContact& contact : m_contacts) contact.reverse();
+    m_ends.clear();
+}
+
+void MoMultiContact::rebuildCurves() {
+    clearCurves();
+    draw(m_contacts);
+}
+
+void MoMultiContact::clearCurves() {
+    for (MoContact& contact : m_contacts) contact.clearCurves();
+    m_ends.clear();
+}
+
+// ---- Questions
+
+bool MoMultiContact::isValid() const {
+    return !empty() && std::ranges::all_of(m_contacts, &MoContact::isValid);
+}
+bool MoMultiContact::isComplete() const {
+    return !empty() && std::ranges::all_of(m_contacts, &MoContact::hasPlace);
+}
+bool MoMultiContact::anyBoundary() const {
+    return std::ranges::any_of(m_contacts, &MoContact::isBoundary);
+}
+bool MoMultiContact::anyFreeCurve() const {
+    return std::ranges::any_of(m_contacts, &MoContact::isFreeCurve);
+}
+bool MoMultiContact::anyOnSurface() const {
+    return std::ranges::any_of(m_contacts, &MoContact::isOnSurface);
+}
+bool MoMultiContact::containsNode(const Dag_node* node) const {
+    return node && std::ranges::find(m_contacts, node, &MoContact::node) != end();
+}
+
+bool MoMultiContact::isContinuous(Continuity wanted) const {
+    for (size_t i = 1; i < count(); ++i)
+        if (!m_contacts[i - 1].joinsAt(MoContact::Last, m_contacts[i], MoContact::Start, wanted))
+            return false;
+    return true;
+}
+
+bool MoMultiContact::isSmooth() const {
+    for (size_t i = 1; i < count(); ++i) {
+        const MoContact &before = m_contacts[i - 1], &after = m_contacts[i];
+        if (before.joinsAt(MoContact::Last, after, MoContact::Start, {}) &&
+            !before.joinsAt(MoContact::Last, after, MoContact::Start, {.tangents = true}))
+            return false;
+    }
+    return !empty();
+}
+
+std::optional<size_t> MoMultiContact::indexOf(const MoContact& contact) const {
+    const auto found =
+        std::ranges::find_if(m_contacts, [&](const MoContact& own) { return own.sameRecord(&contact); });
+    return found == end() ? std::nullopt : std::optional<size_t>(found - begin());
+}
+
+std::vector<qxDMD::PickItem> MoMultiContact::toPickItems() const {
+    std::vector<qxDMD::PickItem> items;
+    for (const MoContact& contact : m_contacts) items.emplace_back(contact);
+    return items;
+}
+
+void MoMultiContact::dump() const {
+    rptError("MoMultiContact\n");
+    for (const MoContact& contact : m_contacts) contact.dump();
+    rptError("--------------\n");
+}

@@ -1,0 +1,255 @@
+#include "construction/points/points_on_nodes.h"
+
+#include <algorithm>
+
+#include "events/events.h"
+#include "events/followers.h"
+#include "events/node_changes.h"
+#include "geometry/world_copies.h"
+#include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/compact.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "scene/flags.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::Vector;
+
+namespace qxDMD {
+
+// ---- Events
+
+/// Points are found by what they lie on, whichever scene that belongs to and whichever is current. A merge changes nothing.
+struct GroundEvents {
+    /// Never freed: whoever holds a point may live to the end of the process.
+    static Followers<GroundedPoint>& followers() {
+        static auto& all = *new Followers<GroundedPoint>;
+        return all;
+    }
+
+    template <class Tell>
+    static void forEach(const void* ground, Tell tell) {
+        followers().forEach(ground, [&](GroundedPoint* each) {
+            const qx::Reference<GroundedPoint> stay(each);
+            tell(*each);
+        });
+    }
+
+    /// While an undo has put its points elsewhere, it keeps its place on the shape: the redo that puts them back finds that as it was.
+    static void follow(GroundedPoint& point) {
+        VO_undo_is_active() && !point.hasPoints() ? point.placeChanged() : point.follow();
+    }
+
+    static void changed(const void* ground) {
+        forEach(ground, [](GroundedPoint& point) {
+            if (point.isThere()) follow(point);
+        });
+    }
+    /// Some stand in for others: all know of it before points are put from one to another.
+    static void turned(const void* ground, bool isAway) {
+        std::vector<qx::Reference<GroundedPoint>> points;
+        forEach(ground, [&](GroundedPoint& point) {
+            if (point.groundTurned(ground, isAway)) points.emplace_back(&point);
+        });
+        for (const auto& point : points) isAway ? point->leave() : follow(*point);
+        for (const auto& point : points) point->settle();
+    }
+    template <class Record>
+    static void left(int, Record* ground) {
+        turned(ground, true);
+    }
+    template <class Record>
+    static void returned(int, Record* ground) {
+        turned(ground, false);
+    }
+    template <class Record>
+    static void freed(int, Record* ground) {
+        turned(ground, true);
+        forEach(ground, [=](GroundedPoint& point) { point.groundFreed(ground); });
+    }
+    static void passed(int, Dag_node* from, Dag_node* to) {
+        forEach(from, [=](GroundedPoint& point) { point.groundPassed(from, to); });
+    }
+};
+
+}  // namespace qxDMD
+
+void MO_points_listen() {
+    using qxDMD::GroundEvents;
+    MSG_connect_dag_deleted(GroundEvents::left);
+    MSG_connect_dag_undeleted(GroundEvents::returned);
+    MSG_connect_dag_destroyed(GroundEvents::freed);
+    MSG_connect_dag_instanced(GroundEvents::passed);
+    NodeChanges<[](Dag_node* node) { GroundEvents::changed(node); }>::connect();
+    MSG_connect_cos_deleted(GroundEvents::left);
+    MSG_connect_cos_undeleted(GroundEvents::returned);
+    MSG_connect_cos_destroyed(GroundEvents::freed);
+    MSG_connect_cos_modified([](int, MO_Curve_on_Surface* curve) { GroundEvents::changed(curve); });
+}
+
+namespace qxDMD {
+
+// ---- The ground
+
+GroundedPoint::GroundedPoint(const DagNodeInstance& instance, bool undoable, MO_Curve_on_Surface* curve)
+    : PointBase(undoable), m_instance(instance), m_curve(curve) {
+    const auto standOnNode = [this](const Dag_node* node) { standOn(node, DAG_get_state_0040(node)); };
+    if (instance.isValid()) standOnNode(instance.node());
+    if (instance.path()) std::ranges::for_each(instance.path()->nodes, standOnNode);
+    if (curve) standOn(curve, !curve->surfaceNode);
+}
+
+GroundedPoint::~GroundedPoint() {
+    for (const Ground& ground : m_grounds) GroundEvents::followers().remove(ground.record, this);
+}
+
+void GroundedPoint::standOn(const void* record, bool isAway) {
+    m_grounds.push_back({record, isAway});
+    GroundEvents::followers().add(record, this);
+}
+
+void GroundedPoint::addLinks(std::forward_list<DependenceLink>& links, Dependent& dependent,
+                             DependenceLink::Role role) const {
+    if (!m_instance.isValid()) return;
+    links.emplace_front(dependent, role, m_instance.node());
+    if (m_instance.path())
+        for (const Dag_node* group : m_instance.path()->nodes) links.emplace_front(dependent, role, group);
+    if (m_curve) links.emplace_front(dependent, role, m_curve);
+}
+
+bool GroundedPoint::isThere() const {
+    return m_instance.isValid() && std::ranges::none_of(m_grounds, &Ground::isAway);
+}
+
+void GroundedPoint::shareGround(const GroundedPoint& other) {
+    for (Ground& ground : m_grounds)
+        ground.isAway = std::ranges::any_of(other.m_grounds, [&](const Ground& theirs) {
+            return theirs.record == ground.record && theirs.isAway;
+        });
+}
+
+/// Whether that turns the point itself.
+bool GroundedPoint::groundTurned(const void* record, bool isAway) {
+    const bool wasThere = isThere();
+    for (Ground& ground : m_grounds)
+        if (ground.record == record) ground.isAway = isAway;
+    return isThere() != wasThere;
+}
+
+void GroundedPoint::groundFreed(const void* record) {
+    GroundEvents::followers().remove(record, this);
+    for (Ground& ground : m_grounds)
+        if (ground.record == record) ground.record = nullptr;
+    if (record == m_curve)
+        m_curve = nullptr;
+    else
+        m_instance = {};
+}
+
+/// Another node shows now what this one did, also when that is taken back.
+void GroundedPoint::groundPassed(const Dag_node* from, Dag_node* to) {
+    if (m_instance.node() != from) return;
+    GroundEvents::followers().remove(from, this);
+    std::erase_if(m_grounds, [=](const Ground& ground) { return ground.record == from; });
+    m_instance = DagNodeInstance(to, m_instance.path());
+    standOn(to, DAG_get_state_0040(to));
+    notifyClients();
+}
+
+void GroundedPoint::placeChanged() {
+    const std::optional<Spot> found = isThere() ? evaluate() : std::nullopt;
+    if (!found || *found == m_spot) return;
+    m_spot = *found;
+    notifyClients();
+}
+
+void ShapePoint::follow() {
+    ShapePlace now = place();
+    now.follow(shape());
+    followTo(now);
+    placeChanged();
+}
+
+// ---- The kinds
+
+static const zq_spline* splineOf(const DagNodeInstance& instance) {
+    return DAG_get_zq_spline(instance.node());
+}
+static const zq_surface* surfaceOf(const DagNodeInstance& instance) {
+    return DAG_get_zq_surface(instance.node());
+}
+
+DagCurvePoint::DagCurvePoint(const DagNodeInstance& instance, double t, bool undoable)
+    : ShapePoint(ShapePlace(splineOf(instance), t), instance, undoable) {
+    placeChanged();
+}
+const zq_ob* DagCurvePoint::shape() const {
+    return splineOf(instance());
+}
+PointBase::End DagCurvePoint::endType() const {
+    return endOf(splineOf(instance()), parameter());
+}
+std::optional<GroundedPoint::Spot> DagCurvePoint::evaluate() const {
+    double point[3] = {}, derivative[3] = {};
+    if (!qxZQ::evaluate(splineOf(instance()), parameter(), point, derivative)) return std::nullopt;
+    const AffineMatrix toWorld = instance().worldMatrix();
+    return Spot{qxLinear::Point(point) * toWorld, Vector(derivative) * toWorld};
+}
+
+SurfacePoint::SurfacePoint(const DagNodeInstance& instance, double u, double v, bool undoable)
+    : ShapePoint(ShapePlace(surfaceOf(instance), u, v), instance, undoable) {
+    placeChanged();
+}
+const zq_surface* SurfacePoint::surface() const {
+    return surfaceOf(instance());
+}
+const zq_ob* SurfacePoint::shape() const {
+    return surface();
+}
+std::optional<GroundedPoint::Spot> SurfacePoint::evaluate() const {
+    double point[3], normal[3];
+    if (zq_eval_srf_0_n(place().u(), place().v(), surface(), point, normal) != 0) return std::nullopt;
+    const AffineMatrix toWorld = instance().worldMatrix();
+    return Spot{qxLinear::Point(point) * toWorld, qxLinear::Normal(normal) * toWorld.normalMatrix()};
+}
+
+void SurfacePoint::standAt(const qxLinear::Point& point) {
+    double uv[2] = {0, 0};
+    const auto inWorld = MO_copy_world_surface(instance().node(), instance().path());
+    zq_cls_pt_srf(inWorld.get(), point.data(), uv);
+    startAt({surface(), uv[0], uv[1]});
+    startIn(evaluate().value_or(Spot{point, {}}));
+}
+
+CurveOnSurfacePoint::CurveOnSurfacePoint(const DagNodeInstance& instance, MO_Curve_on_Surface* curve,
+                                         double t, bool undoable)
+    : ShapePoint(ShapePlace(DAG_cos_get_spline(curve), t), instance, undoable, curve) {
+    placeChanged();
+}
+/// A curve can be taken to another surface.
+const zq_spline* CurveOnSurfacePoint::uvCurve() const {
+    const bool isOn = curve() && curve()->surfaceNode == instance().node();
+    return isOn ? curve()->spline : nullptr;
+}
+const zq_ob* CurveOnSurfacePoint::shape() const {
+    return uvCurve();
+}
+PointBase::End CurveOnSurfacePoint::endType() const {
+    return endOf(uvCurve(), parameter());
+}
+std::optional<GroundedPoint::Spot> CurveOnSurfacePoint::evaluate() const {
+    double point[3] = {}, derivative[3] = {};
+    if (!qxZQ::evaluate(uvCurve(), parameter(), surfaceOf(instance()), point, derivative))
+        return std::nullopt;
+    const AffineMatrix toWorld = instance().worldMatrix();
+    return Spot{qxLinear::Point(point) * toWorld, Vector(derivative) * toWorld};
+}
+qx::Reference<PointBase> CurveOnSurfacePoint::makeStandIn() const {
+    auto* onSurface = new SurfacePoint(instance());
+    onSurface->shareGround(*this);
+    return onSurface;
+}
+
+}  // namespace qxDMD

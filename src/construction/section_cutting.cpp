@@ -1,0 +1,224 @@
+#include "construction/section_cutting.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <iterator>
+#include <unordered_map>
+#include <utility>
+
+#include "base/os/tasks.h"
+#include "base/progress.h"
+#include "geometry/meshes.h"
+#include "geometry/transforms.h"
+#include "meshes/mesh_cache.h"
+#include "nurbs/boxes.h"
+#include "nurbs/curves/points.h"
+#include "nurbs/rings.h"
+#include "scene/places/instance.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/regions/plane_sections.h"
+
+using qxLinear::Plane;
+using qxLinear::Point;
+
+namespace {
+
+/// False where the whole box lies on one side, further off than the tolerance.
+bool reaches(const Plane& plane, const qx::Box& box, double tolerance) {
+    const qxLinear::Vector half = (box.max() - box.min()) / 2;
+    double reach = tolerance;
+    for (int k = 0; k < 3; ++k) reach += std::abs(plane.normal()[k]) * half[k];
+    return std::abs(plane.eval(box.mid())) <= reach;
+}
+
+// ---- Surfaces
+
+struct Part {
+    const zq_surface* surface;
+    const zq_face* face;
+    ZqOwned<zq_surface> inWorld = nullptr;  ///< where a plane comes near
+};
+struct Cut {
+    size_t plane, part;
+    NodeSection section;
+};
+
+std::vector<Part> partsOf(const Dag_node* node) {
+    std::vector<Part> parts;
+    const zq_face* faces = DAG_get_first_trim_region(node);
+    if (const zq_surface* whole = DAG_get_zq_surface(node); whole && !faces)
+        parts.push_back({whole, nullptr});
+    zq_for_ring(faces, [&](const zq_face* face) {
+        if (face->surface) parts.push_back({face->surface, face});
+    });
+    return parts;
+}
+
+void cutSurfaces(const DagNodeInstance& instance, std::span<const Plane> planes, double tolerance,
+                 qxUtil::Progress& progress, std::vector<NodeSection>& sections) {
+    std::vector<Part> parts = partsOf(instance.node());
+    const qxLinear::AffineMatrix toWorld = instance.worldMatrix();
+    double matrix[4][4];
+    toWorld.get(matrix);
+    std::vector<Cut> cuts;
+    for (size_t i = 0; i < parts.size(); ++i) {
+        const zq_mmbox* its = zq_box(parts[i].surface);
+        if (!its) continue;
+        const qx::Box box = qx::Box(Point(its->min), Point(its->max)) * toWorld;
+        for (size_t plane = 0; plane < planes.size(); ++plane)
+            if (reaches(planes[plane], box, tolerance)) cuts.push_back({plane, i, {}});
+        if (cuts.empty() || cuts.back().part != i) continue;
+        parts[i].inWorld.reset(zq_copy(parts[i].surface));
+        MO_transform_zq_surface(matrix, parts[i].inWorld.get());
+    }
+    qxUtil::parallelFor(cuts.size(), 1, [&](size_t i) {
+        NodeSection& section = cuts[i].section;
+        const Part& part = parts[cuts[i].part];
+        section.isWhole =
+            !progress.cancelled() && MS_cut_with_plane(part.inWorld.get(), part.face, planes[cuts[i].plane],
+                                                       tolerance, section.curves);
+        progress.advance(1.0 / double(cuts.size()));
+    });
+    for (Cut& cut : cuts) {
+        NodeSection& section = sections[cut.plane];
+        section.isWhole &= cut.section.isWhole;
+        std::ranges::move(cut.section.curves, std::back_inserter(section.curves));
+    }
+}
+
+// ---- Meshes
+
+/// Vertices of triangles that meet don't have to be the same ones: those in one place count as one.
+class Corners {
+ public:
+    Corners(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& toWorld, const Plane& plane)
+        : m_mesh(mesh), m_toWorld(toWorld), m_plane(plane) {}
+
+    int number(int32_t vertex) {
+        const auto [known, isNew] = m_numbers.try_emplace(m_mesh.vertices[vertex], int(places.size()));
+        if (isNew) {
+            const qxGeom::Float3& v = m_mesh.vertices[vertex];
+            places.push_back(Point(v[0], v[1], v[2]) * m_toWorld);
+            heights.push_back(m_plane.eval(places.back()));
+            vertices.push_back(vertex);
+        }
+        vertices[known->second] = std::min(vertices[known->second], vertex);
+        return known->second;
+    }
+
+    std::vector<Point> places;
+    std::vector<double> heights;    ///< above the plane
+    std::vector<int32_t> vertices;  ///< the first one that lies there
+
+ private:
+    struct Hash {
+        size_t operator()(const qxGeom::Float3& place) const {
+            uint64_t hash = 0;
+            for (const float value : place) {
+                uint32_t bits;
+                const float positive = value + 0.0F;  // -0 is 0
+                std::memcpy(&bits, &positive, sizeof bits);
+                hash = (hash ^ bits) * 0x9E3779B97F4A7C15u;
+                hash ^= hash >> 29;
+            }
+            return hash;
+        }
+    };
+
+    const qxGeom::CompactMesh& m_mesh;
+    const qxLinear::AffineMatrix& m_toWorld;
+    const Plane& m_plane;
+    std::unordered_map<qxGeom::Float3, int, Hash> m_numbers;
+};
+
+/// Where a plane crosses an edge between two corners, which stand for it whichever triangle asks.
+using Crossing = std::pair<int, int>;
+struct CrossingHash {
+    size_t operator()(const Crossing& c) const {
+        const uint64_t hash = (uint64_t(uint32_t(c.first)) << 32 | uint32_t(c.second)) * 0x9E3779B97F4A7C15u;
+        return hash ^ hash >> 32;
+    }
+};
+
+void cutMesh(const qxGeom::CompactMesh& mesh, const qx::BoxTree& octree,
+             const qxLinear::AffineMatrix& toWorld, const Plane& plane, double tolerance,
+             std::vector<ZqOwned<zq_spline>>& curves) {
+    // A corner in the plane counts as above it, so each triangle is crossed at two edges or none. A line runs on into the triangle
+    // on the other side of the edge.
+    Corners corners(mesh, toWorld, plane);
+    std::vector<std::pair<Crossing, Crossing>> steps;
+    octree.find([&](const qx::Box& box) { return reaches(plane, box * toWorld, tolerance); },
+                [&](int32_t number) {
+                    Crossing down, up;
+                    bool isCut = false;
+                    int its[3];
+                    for (int i = 0; i < 3; ++i) its[i] = corners.number(mesh.triangles[number][i]);
+                    for (int i = 0; i < 3; ++i) {
+                        const int a = its[i], b = its[(i + 1) % 3];
+                        if ((corners.heights[a] < 0) == (corners.heights[b] < 0)) continue;
+                        (corners.heights[a] < 0 ? up : down) = std::minmax({a, b});
+                        isCut = true;
+                    }
+                    if (isCut && down != up) steps.emplace_back(down, up);
+                    return false;
+                });
+
+    std::unordered_map<Crossing, Crossing, CrossingHash> next, prev;
+    std::erase_if(steps, [&](const auto& step) {
+        const auto& [from, to] = step;
+        if (!next.try_emplace(from, to).second) return true;
+        prev.try_emplace(to, from);
+        return false;
+    });
+    // Contacts know their curve by its number: it depends on the mesh's numbers, not on where the plane is.
+    std::ranges::sort(steps, {}, [&](const auto& step) {
+        return std::pair<int32_t, int32_t>(
+            std::minmax({corners.vertices[step.first.first], corners.vertices[step.first.second]}));
+    });
+    for (const auto& [start, _] : steps) {
+        if (!next.contains(start)) continue;
+        Crossing at = start;
+        for (auto before = prev.find(at); before != prev.end() && next.contains(before->second);
+             before = prev.find(at))
+            if ((at = before->second) == start) break;
+        zq_cpl line;
+        const auto add = [&](const Crossing& edge) {
+            const auto& [a, b] = edge;
+            const double share = corners.heights[a] / (corners.heights[a] - corners.heights[b]);
+            const Point p = corners.places[a] + share * (corners.places[b] - corners.places[a]);
+            zq_cpl_app_pt(&line, p.data());
+        };
+        add(at);
+        for (auto step = next.find(at); step != next.end(); step = next.find(at)) {
+            at = step->second;
+            next.erase(step);
+            add(at);
+        }
+        zq_cpl_rem_red(&line, tolerance);
+        if (zq_spline* curve = zq_bs_linear(&line)) curves.emplace_back(curve);
+    }
+}
+
+}  // namespace
+
+std::vector<NodeSection> MO_cut_with_planes(const DagNodeInstance& instance, std::span<const Plane> planes,
+                                            double tolerance, qxUtil::Progress* progress) {
+    std::vector<NodeSection> sections(planes.size());
+    qxUtil::Progress unseen;
+    qxUtil::Progress& seen = progress ? *progress : unseen;
+    if (instance.isSurface() || instance.type() == DAG_SHELL) {
+        cutSurfaces(instance, planes, tolerance, seen, sections);
+    } else if (const MO_Mesh* mesh = DAG_get_mesh(instance.node())) {
+        const auto octree = qxGeom::MeshCache::instance().getOctree(mesh->mesh);
+        const qxLinear::AffineMatrix toWorld = instance.worldMatrix();
+        qxUtil::parallelFor(planes.size(), 1, [&](size_t i) {
+            sections[i].isWhole = !seen.cancelled();
+            if (sections[i].isWhole)
+                cutMesh(mesh->mesh, *octree, toWorld, planes[i], tolerance, sections[i].curves);
+            seen.advance(1.0 / double(planes.size()));
+        });
+    }
+    return sections;
+}

@@ -1,0 +1,23 @@
+// What a node shows, cut with many planes at once.
+#pragma once
+#include <span>
+#include <vector>
+
+#include "base/linear/fwd.h"
+#include "nurbs/build.h"
+
+class DagNodeInstance;
+namespace qxUtil {
+class Progress;
+}
+
+/// The curves in which one plane cuts it, in the world.
+struct NodeSection {
+    std::vector<ZqOwned<zq_spline>> curves;
+    bool isWhole = true;  ///< false when a part couldn't be cut
+};
+/// A surface with its trims, a shell or a mesh; others have no curves. On all cores. Once cancelled, the rest stays empty and isn't
+/// whole.
+std::vector<NodeSection> MO_cut_with_planes(const DagNodeInstance& instance,
+                                            std::span<const qxLinear::Plane> planes, double tolerance,
+                                            qxUtil::Progress* progress = nullptr);

@@ -1,0 +1,524 @@
+#include "display/entities/displayables.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+#include <set>
+#include <unordered_set>
+#include <utility>
+
+#include "application/undo.h"
+#include "commands/history.h"
+#include "events/deletions.h"
+#include "events/events.h"
+#include "events/followers.h"
+#include "files/scenes/merge.h"
+#include "picking/pick_lists.h"
+#include "scene/asks.h"
+#include "scene/flags.h"
+#include "scene/item_kinds.h"
+#include "scene/layers/layers.h"
+#include "scene/look/display_modes.h"
+#include "scene/naming.h"
+#include "universe/universe.h"
+
+namespace {
+
+/// By what they rest on in the graph, in whichever scene that is. Never freed: scenes may live to the end of the process.
+Followers<VO_Displayable>& followers() {
+    static auto& all = *new Followers<VO_Displayable>;
+    return all;
+}
+
+uint64_t nextNumber() {
+    static uint64_t last = 0;
+    return ++last;
+}
+
+constinit uint64_t groundsVersion = 0;
+
+/// While one lives, those that are freed stay readable. Whoever tells anybody of several holds one.
+class InUse {
+ public:
+    InUse() { ++count; }
+    ~InUse() {
+        if (--count == 0) std::exchange(gone, {}).clear();
+    }
+    InUse(const InUse&) = delete;
+    InUse& operator=(const InUse&) = delete;
+
+    static void put(std::unique_ptr<VO_Displayable> displayable) { gone.push_back(std::move(displayable)); }
+
+ private:
+    static inline constinit int count = 0;
+    static inline constinit std::vector<std::unique_ptr<VO_Displayable>> gone;
+};
+
+void tellOfEnd(VO_Displayable* displayable) {
+    api_notify_construction_entity_deleted(displayable);
+    MSG_send_displayable_deleted(displayable);
+}
+
+// ---- Links
+
+std::array<const void*, 4> groundsOf(const VO_Displayable& displayable) {
+    return {displayable.node, displayable.curve, displayable.otherNode, displayable.otherCurve};
+}
+
+void linkSupports(VO_Displayable& displayable) {
+    for (const DISP_Support& support : displayable.supports)
+        if (support.on) support.on->dependents.push_back(&displayable);
+}
+void unlinkSupports(VO_Displayable& displayable) {
+    for (const DISP_Support& support : displayable.supports) {
+        if (!support.on) continue;
+        auto& known = support.on->dependents;
+        const auto last = std::find(known.rbegin(), known.rend(), &displayable);
+        if (last != known.rend()) known.erase(std::next(last).base());
+    }
+}
+
+/// Nothing leads to it any more.
+void leave(VO_Displayable& displayable) {
+    if (!std::exchange(displayable.list, nullptr)) return;
+    for (const void* ground : groundsOf(displayable)) followers().remove(ground, &displayable);
+    unlinkSupports(displayable);
+    displayable.supports.clear();
+    for (VO_Displayable* dependent : std::exchange(displayable.dependents, {}))
+        for (DISP_Support& support : dependent->supports)
+            if (support.on == &displayable) support.on = nullptr;
+}
+
+// ---- Walks
+
+/// Adds all that rests on those that there are, each once.
+void addDependents(std::vector<VO_Displayable*>& all) {
+    static constinit uint64_t lastWalk = 0;
+    const uint64_t walk = ++lastWalk;
+    for (VO_Displayable* each : all) each->lastWalk = walk;
+    for (size_t i = 0; i < all.size(); ++i)
+        for (VO_Displayable* dependent : all[i]->dependents)
+            if (std::exchange(dependent->lastWalk, walk) != walk) all.push_back(dependent);
+}
+
+bool isShownNow(const VO_Displayable& displayable) {
+    return displayable.list && !(displayable.flags & DISP_INVISIBLE_FOR_DELETE_UNDO);
+}
+
+constinit bool doMeasuresFollow = true;
+
+/// First all are stale, then others hear of it: nobody sees half of the change.
+void changed(std::vector<VO_Displayable*> all) {
+    const InUse inUse;
+    addDependents(all);
+    for (VO_Displayable* each : all) each->isStale = true;
+    for (VO_Displayable* each : all) {
+        if (!isShownNow(*each)) continue;
+        if (doMeasuresFollow || each->kind() != DISP_CONTINUITY_CHECK)
+            MSG_send_displayable_modified(each);
+        else
+            each->isWaiting = true;
+    }
+}
+
+// ---- What happens to what they rest on
+
+bool isThere(const Dag_node* node, const MO_Curve_on_Surface* curve) {
+    return !node || (!DAG_get_state_0040(node) && (!curve || curve->surfaceNode));
+}
+bool canBeThere(const VO_Displayable& displayable) {
+    return isThere(displayable.node, displayable.curve) &&
+           isThere(displayable.otherNode, displayable.otherCurve) &&
+           std::ranges::all_of(displayable.supports, [&](const DISP_Support& support) {
+               return !support.on || isShownNow(*support.on) || displayable.canDoWithout(*support.on);
+           });
+}
+
+std::vector<VO_Displayable*> onGround(const void* ground) {
+    std::vector<VO_Displayable*> found;
+    followers().forEach(ground, [&](VO_Displayable* each) { found.push_back(each); });
+    return found;
+}
+
+void groundDeleted(int, const void* ground) {
+    const InUse inUse;
+    std::vector<VO_Displayable*> going;
+    const auto go = [&](VO_Displayable* each) {
+        if (each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) return;
+        each->flags |= DISP_INVISIBLE_FOR_DELETE_UNDO;
+        going.push_back(each);
+    };
+    std::ranges::for_each(onGround(ground), go);
+    for (size_t i = 0; i < going.size(); ++i) {
+        going[i]->position(going[i]->leftAt.data());
+        for (VO_Displayable* dependent : going[i]->dependents)
+            if (dependent->canDoWithout(*going[i]))
+                DISP_settle(dependent);  // what it rests on may be gone for good when it is asked next
+            else
+                go(dependent);
+    }
+    for (VO_Displayable* each : going)
+        if (each->list) tellOfEnd(each);
+}
+void groundUndeleted(int, const void* ground) {
+    const InUse inUse;
+    std::vector<VO_Displayable*> back;
+    const auto comeBack = [&](VO_Displayable* each) {
+        if (!(each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) || !canBeThere(*each)) return;
+        each->flags &= ~DISP_INVISIBLE_FOR_DELETE_UNDO;
+        back.push_back(each);
+    };
+    std::ranges::for_each(onGround(ground), comeBack);
+    for (size_t i = 0; i < back.size(); ++i) std::ranges::for_each(back[i]->dependents, comeBack);
+    for (VO_Displayable* each : back)
+        if (isShownNow(*each)) MSG_send_displayable_added(each);
+}
+void groundDestroyed(int, const void* ground) {
+    followers().forEach(ground, [](VO_Displayable* each) { DISP_free(&each); });
+}
+
+/// Those of what becomes a group, or ceases to be one.
+void groundPassed(int, Dag_node* from, Dag_node* to) {
+    followers().forEach(from, [=](VO_Displayable* each) {
+        followers().remove(from, each);
+        each->followTo(from, to);
+        followers().add(to, each);
+        ++groundsVersion;
+    });
+}
+
+void nodeMoved(int, Dag_node* node, bool) {
+    std::vector<VO_Displayable*> moved = onGround(node);
+    if (!moved.empty()) changed(std::move(moved));
+}
+void geometryChanged(int, const void* ground) {
+    std::vector<VO_Displayable*> following;
+    followers().forEach(ground, [&](VO_Displayable* each) {
+        if (each->followGeometry())
+            following.push_back(each);
+        else
+            DISP_free(&each);
+    });
+    std::erase_if(following, [=](VO_Displayable* each) { return !followers().has(ground, each); });
+    if (!following.empty()) changed(std::move(following));
+}
+void replacementComes(int, Dag_node* node, int sameRange) {
+    followers().forEach(node, [=](VO_Displayable* each) { each->prepareReplacement(sameRange); });
+}
+
+/// Handlers have the type of their event.
+template <void (*Handler)(int, const void*), class Ground>
+void of(int code, Ground* ground) {
+    Handler(code, ground);
+}
+
+}  // namespace
+
+void DISP_listen() {
+    MSG_connect_dag_deleted(of<groundDeleted>);
+    MSG_connect_dag_undeleted(of<groundUndeleted>);
+    MSG_connect_dag_destroyed(of<groundDestroyed>);
+    MSG_connect_dag_instanced(groundPassed);
+    MSG_connect_cos_deleted(of<groundDeleted>);
+    MSG_connect_cos_undeleted(of<groundUndeleted>);
+    MSG_connect_cos_destroyed(of<groundDestroyed>);
+    MSG_connect_dag_modified(nodeMoved);
+    MSG_connect_dag_group_modified(nodeMoved);
+    MSG_connect_dag_modified_geometry(of<geometryChanged>);
+    MSG_connect_dag_replace_geometry_pre(replacementComes);
+    MSG_connect_dag_replace_geometry(of<geometryChanged>);
+    MSG_connect_cos_modified(of<geometryChanged>);
+    MSG_connect_delete_all([](int, int) { DISP_free_all(); });
+}
+
+void VO_mergeDisplayables(VO_Merge& merge) {
+    if (!merge.source.displayables) return;
+    DisplayableList& into = *VO_getDisplayableList();
+    std::set<qxOS::Uuid> taken;
+    for (const auto& each : into.all) taken.insert(each->uuid);
+    for (auto& each : merge.source.displayables->all) {
+        if (!each->uuid.valid() || taken.contains(each->uuid)) each->uuid = qxOS::Uuid::generate();
+        const std::string name = std::exchange(each->name, {});
+        VO_makeUniqueShaderName(name.empty() ? "disp" : name.c_str(), &each->name);
+        each->layer = merge.layerOf(each->layer);
+        each->list = &into;
+        each->number = nextNumber();
+    }
+    into.all.splice(into.all.end(), merge.source.displayables->all);
+    merge.source.displayables.reset();
+}
+
+// ---- The list
+
+VO_Displayable::~VO_Displayable() {
+    leave(*this);
+}
+
+void DISP_add_stored(std::unique_ptr<VO_Displayable> displayable) {
+    VO_Displayable* added = displayable.get();
+    added->number = nextNumber();
+    added->list = VO_getDisplayableList();
+    added->place = added->list->all.insert(added->list->all.end(), std::move(displayable));
+    for (const void* ground : groundsOf(*added))
+        if (ground) followers().add(ground, added);
+    linkSupports(*added);
+}
+
+VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
+    if (!displayable || !VO_getUniverse()) return nullptr;
+    displayable->uuid = qxOS::Uuid::generate();
+    displayable->layer = LY_current_layer_number();
+    VO_makeUniqueShaderName(displayable->kindName(), &displayable->name);
+    VO_Displayable* added = displayable.get();
+    DISP_add_stored(std::move(displayable));
+    MSG_send_displayable_added(added);
+    return added;
+}
+
+namespace {
+
+/// Those that can't do without it, too, and helpers that nobody else needs.
+std::vector<VO_Displayable*> leavingWith(VO_Displayable* first) {
+    std::vector<VO_Displayable*> leaving;
+    const auto go = [&](VO_Displayable* each) {
+        if (!std::exchange(each->isLeaving, true)) leaving.push_back(each);
+    };
+    const auto isLeaving = [](const VO_Displayable* each) { return each->isLeaving; };
+    go(first);
+    for (size_t i = 0; i < leaving.size(); ++i) {
+        for (VO_Displayable* dependent : leaving[i]->dependents)
+            if (!dependent->canDoWithout(*leaving[i])) go(dependent);
+        for (const DISP_Support& support : leaving[i]->supports)
+            if (support.on && support.isOwn && std::ranges::all_of(support.on->dependents, isLeaving))
+                go(support.on);
+    }
+    return leaving;
+}
+
+void end(VO_Displayable* displayable) {
+    if (displayable->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)
+        MO_cmd_thing_freed(displayable);  // some may wait for the same undo
+    else
+        tellOfEnd(displayable);
+    VO_removeShaderName(displayable->name.c_str());
+    DisplayableList& list = *displayable->list;
+    leave(*displayable);
+    InUse::put(std::move(*displayable->place));
+    list.all.erase(displayable->place);
+}
+
+}  // namespace
+
+void DISP_free(VO_Displayable** displayable) {
+    VO_Displayable* const freed = displayable ? std::exchange(*displayable, nullptr) : nullptr;
+    if (!freed || !freed->list || freed->isLeaving) return;
+    const InUse inUse;
+    const std::vector<VO_Displayable*> leaving = leavingWith(freed);
+    for (VO_Displayable* each : leaving)
+        for (VO_Displayable* dependent : std::vector(each->dependents))
+            if (dependent->list && !dependent->isLeaving) {
+                DISP_settle(dependent);
+                dependent->doWithout(*each);
+                ++groundsVersion;
+            }
+    for (auto each = leaving.rbegin(); each != leaving.rend(); ++each) end(*each);
+}
+
+void DISP_free_all() {
+    const InUse inUse;
+    DisplayableList* list = VO_getDisplayableList();
+    if (!list) return;
+    std::vector<VO_Displayable*> all;
+    for (const auto& each : list->all) all.push_back(each.get());
+    for (auto each = all.rbegin(); each != all.rend(); ++each) {
+        VO_Displayable* last = *each;
+        DISP_free(&last);
+    }
+}
+
+// ---- What they rest on
+
+void DISP_changed(VO_Displayable* displayable) {
+    changed({displayable});
+}
+
+void DISP_set_measures_follow(bool follow) {
+    const InUse inUse;
+    DisplayableList* list =
+        std::exchange(doMeasuresFollow, follow) || !follow ? nullptr : VO_getDisplayableList();
+    if (!list) return;
+    std::vector<VO_Displayable*> waiting;
+    for (const auto& each : list->all)
+        if (std::exchange(each->isWaiting, false)) waiting.push_back(each.get());
+    for (VO_Displayable* each : waiting)
+        if (isShownNow(*each)) MSG_send_displayable_modified(each);
+}
+
+/// Chains may be long, so they aren't gone down by calls.
+void DISP_settle(const VO_Displayable* displayable) {
+    if (!displayable->isStale) return;
+    std::vector<VO_Displayable*> open = {const_cast<VO_Displayable*>(displayable)};
+    while (!open.empty()) {
+        VO_Displayable* next = open.back();
+        const size_t before = open.size();
+        if (next->isStale)
+            for (const DISP_Support& support : next->supports)
+                if (support.on && support.on->isStale) open.push_back(support.on);
+        if (open.size() > before) continue;
+        open.pop_back();
+        if (std::exchange(next->isStale, false)) next->follow();
+    }
+}
+
+bool DISP_put_on(VO_Displayable* displayable, std::vector<DISP_Support> supports) {
+    std::vector<VO_Displayable*> above = {displayable};
+    addDependents(above);
+    for (const DISP_Support& support : supports)
+        if (support.on && support.on->lastWalk == displayable->lastWalk) return false;
+    if (displayable->list) unlinkSupports(*displayable);
+    displayable->supports = std::move(supports);
+    if (displayable->list) linkSupports(*displayable);
+    ++groundsVersion;
+    if (displayable->list) DISP_changed(displayable);
+    return true;
+}
+
+namespace {
+
+/// With all that it rests on.
+std::vector<const VO_Displayable*> withSupports(const VO_Displayable* displayable) {
+    std::vector<const VO_Displayable*> all = {displayable};
+    std::unordered_set<const VO_Displayable*> known = {displayable};
+    for (size_t i = 0; i < all.size(); ++i)
+        for (const DISP_Support& support : all[i]->supports)
+            if (support.on && known.insert(support.on).second) all.push_back(support.on);
+    return all;
+}
+
+}  // namespace
+
+std::vector<Dag_node*> DISP_ground_nodes(const VO_Displayable* displayable) {
+    std::vector<Dag_node*> nodes;
+    for (const VO_Displayable* each : withSupports(displayable))
+        for (Dag_node* node : {each->node, each->otherNode})
+            if (node) nodes.push_back(node);
+    return nodes;
+}
+Dag_node* DISP_ground_node(const VO_Displayable* displayable) {
+    const std::vector<Dag_node*> nodes = DISP_ground_nodes(displayable);
+    return nodes.empty() ? nullptr : nodes.front();
+}
+
+std::vector<MO_Curve_on_Surface*> DISP_ground_curves(const VO_Displayable* displayable) {
+    std::vector<MO_Curve_on_Surface*> curves;
+    for (const VO_Displayable* each : withSupports(displayable))
+        for (MO_Curve_on_Surface* curve : {each->curve, each->otherCurve})
+            if (curve) curves.push_back(curve);
+    return curves;
+}
+
+uint64_t DISP_grounds_version() {
+    return groundsVersion;
+}
+
+std::vector<VO_Displayable*> DISP_resting_on(const Dag_node* node) {
+    std::vector<VO_Displayable*> found = onGround(node);
+    addDependents(found);
+    std::erase_if(found, [](const VO_Displayable* each) { return !isShownNow(*each); });
+    std::ranges::sort(found, {}, &VO_Displayable::number);
+    return found;
+}
+
+// ---- How they are called and shown
+
+DAG_DisplayablesOnLayer DISP_kinds_on_layer(int layer, const VO_Universe* universe) {
+    const DisplayableList* list = universe ? universe->displayables.get() : nullptr;
+    return {.constructionEntities = list && std::ranges::any_of(list->all, [=](const auto& each) {
+                                        return each->layer == layer;
+                                    })};
+}
+void DISP_leave_layer(int layer) {
+    if (const DisplayableList* list = VO_getDisplayableList())
+        for (const auto& each : list->all)
+            if (each->layer == layer) each->layer = 0;
+}
+
+bool DISP_set_name(VO_Displayable* displayable, const char* name) {
+    if (!displayable || !name || displayable->name == name) return false;
+    const std::string usable = DAG_usable_name(name);
+    VO_removeShaderName(displayable->name.c_str());
+    VO_makeUniqueShaderName(usable.c_str(), &displayable->name);
+    return true;
+}
+
+namespace {
+
+class LayerCommand final : public qxHearthBase::ModelCommand<LayerCommand> {
+ public:
+    LayerCommand(qxUndo::Group* group, VO_Displayable* displayable, int layer)
+        : ModelCommand(group), m_displayable(this, displayable), m_other(layer) {}
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+
+ private:
+    bool exchange() {
+        std::swap(m_displayable->layer, m_other);
+        MSG_send_layer_assign_disp(m_displayable, m_displayable->layer);
+        return true;
+    }
+
+    qxHearthBase::Touched<VO_Displayable> m_displayable;
+    int32_t m_other;
+};
+
+}  // namespace
+
+bool DISP_set_layer(VO_Displayable* displayable, int layer) {
+    if (!displayable || !LY_exists(layer)) return false;
+    const bool wasHidden = LY_layer_invisible_of(displayable->layer);
+    if (LY_layer_invisible_of(layer))
+        PK_unpick_item(ITEM_DISPLAYABLE, displayable, DISP_ground_node(displayable));
+    qxHearthBase::runCommand<LayerCommand>(displayable, layer);
+    for (const DISP_Support& support : displayable->supports)
+        if (support.isOwn) DISP_set_layer(support.on, layer);
+    if (wasHidden && !DISP_is_hidden(displayable)) DISP_changed(displayable);
+    return true;
+}
+
+void DISP_hide(VO_Displayable* displayable) {
+    if (!displayable || (displayable->flags & DISP_INVISIBLE)) return;
+    displayable->flags |= DISP_INVISIBLE;
+    MSG_send_displayable_flag_modified(displayable, DISP_INVISIBLE);
+}
+void DISP_show(VO_Displayable* displayable) {
+    if (!displayable || !(displayable->flags & DISP_INVISIBLE)) return;
+    displayable->flags &= ~DISP_INVISIBLE;
+    MSG_send_displayable_flag_modified(displayable, DISP_INVISIBLE);
+}
+bool DISP_is_hidden(const VO_Displayable* displayable) {
+    if (!displayable) return false;
+    if (displayable->flags & (DISP_HELPER | DISP_INVISIBLE_FOR_DELETE_UNDO)) return true;
+    const auto isHidden = [](const Dag_node* node) { return node && !DU_is_selectable(node); };
+    return std::ranges::any_of(withSupports(displayable), [=](const VO_Displayable* each) {
+        return each->flags & DISP_INVISIBLE || LY_layer_invisible_of(each->layer) || isHidden(each->node) ||
+               isHidden(each->otherNode);
+    });
+}
+
+// ---- Walking them
+
+static VO_Displayable* shownFrom(DisplayableList& list, decltype(DisplayableList::all)::iterator place) {
+    for (; place != list.all.end(); ++place)
+        if (!((*place)->flags & (DISP_INVISIBLE_FOR_DELETE_UNDO | DISP_HELPER)) &&
+            (*place)->kind() != DISP_CONTINUITY_CHECK)
+            return place->get();
+    return nullptr;
+}
+
+VO_Displayable* DISP_first_shown() {
+    DisplayableList* list = VO_getDisplayableList();
+    return list ? shownFrom(*list, list->all.begin()) : nullptr;
+}
+VO_Displayable* DISP_next_shown(const VO_Displayable* displayable) {
+    return shownFrom(*displayable->list, std::next(displayable->place));
+}

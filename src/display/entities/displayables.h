@@ -1,0 +1,172 @@
+// Construction entities: what a user puts onto the scene to measure and build by. They aren't nodes. They rest on nodes, on curves
+// on their surfaces, or on each other, follow these and go with them; when those come back by an undo, so do they. Nothing here is
+// recorded for undo but which layer they are on.
+//
+// A change tells all that rests on the changed thing, down the chain, that it is stale. Each works out where it is when somebody
+// asks.
+#pragma once
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/fields.h"
+#include "base/linear/matrix.h"
+#include "base/uuid.h"
+
+struct DAG_DisplayablesOnLayer;
+struct Dag_node;
+struct MO_Curve_on_Surface;
+struct MO_Frame;
+struct VO_Universe;
+
+/// The numbers that picked items and files know the kinds by.
+enum DISP_Kind : int {
+    DISP_POINT = 1,
+    DISP_CURVE_POINT = 2,
+    DISP_SURFACE_POINT = 3,
+    DISP_COS_POINT = 6,
+    DISP_CONTINUITY_CHECK = 21,  ///< nobody can pick one
+    DISP_VECTOR = 22,
+    DISP_PLANE = 23,
+};
+/// Others measure, or mark a direction or a plane.
+inline bool DISP_is_point(DISP_Kind kind) {
+    return kind == DISP_POINT || kind == DISP_CURVE_POINT || kind == DISP_SURFACE_POINT ||
+           kind == DISP_COS_POINT;
+}
+
+enum DISP_Flags : uint32_t {
+    DISP_HELPER = 0x10,  ///< made for another one, and never shown
+    DISP_INVISIBLE = 0x20,
+    DISP_HISTORY_INPUT = 0x40000,               ///< a command reads it
+    DISP_INVISIBLE_FOR_DELETE_UNDO = 0x100000,  ///< what it rests on is gone, until it is brought back
+};
+
+struct VO_Displayable;
+/// What one rests on.
+struct DISP_Support {
+    VO_Displayable* on = nullptr;
+    bool isOwn = false;  ///< made for it: it goes when nobody else needs it
+};
+/// Those of a scene, in the order in which they came.
+struct DisplayableList {
+    std::list<std::unique_ptr<VO_Displayable>> all;
+};
+
+struct VO_Displayable {
+    VO_Displayable() = default;
+    VO_Displayable(const VO_Displayable&) = delete;
+    VO_Displayable& operator=(const VO_Displayable&) = delete;
+    virtual ~VO_Displayable();
+
+    virtual DISP_Kind kind() const = 0;
+    virtual const char* kindName() const = 0;
+
+    // ---- What commands ask for. All of it is in the world.
+
+    /// False when there is no such place.
+    virtual bool position(double point[3]) const = 0;
+    /// Of a vector, or a plane's normal; 1 long. False for others.
+    virtual bool direction(qxLinear::Vector& direction) const { return false; }
+    /// Carries the origin and the axes to those of a plane, whose normal is z. False for others.
+    virtual bool plane(qxLinear::AffineMatrix& plane) const { return false; }
+
+    /// The axes of the geometry below it, by which directions turn that are tied to it. False where there is none, or they are
+    /// those of the world.
+    virtual bool frame(MO_Frame& frame) const { return false; }
+
+    /// Each support is there, and of a kind that it can rest on.
+    virtual bool isSupported() const { return true; }
+
+    // ---- What happens to what it rests on
+
+    // The geometry is about to be replaced, by some whose parameters correspond or not; and it has changed. False when there is
+    // no place for this one any more.
+    virtual void prepareReplacement(bool sameRange) {}
+    virtual bool followGeometry() { return true; }
+
+    /// Works out where it is, from supports that have done so.
+    virtual void follow() {}
+    /// It can do without the one that goes, and stays where it is.
+    virtual bool canDoWithout(const VO_Displayable& support) const { return false; }
+    virtual void doWithout(VO_Displayable& support) {}
+
+    /// Another node holds now what this one did.
+    virtual void followTo(const Dag_node* from, Dag_node* to) {
+        if (node == from) node = to;
+        if (otherNode == from) otherNode = to;
+    }
+
+    // Set before it comes into the list
+    Dag_node* node = nullptr;
+    MO_Curve_on_Surface* curve = nullptr;  ///< on the node's surface, when it rests on one
+    // The other end of what lies between two.
+    Dag_node* otherNode = nullptr;
+    MO_Curve_on_Surface* otherCurve = nullptr;
+    std::vector<DISP_Support> supports;  ///< changed later by DISP_put_on alone
+    VO_Displayable* support(size_t i) const { return i < supports.size() ? supports[i].on : nullptr; }
+
+    std::vector<VO_Displayable*> dependents;  ///< whose support it is
+    qxLinear::Point leftAt;                   ///< where it was when its ground was deleted
+    bool isStale = true;
+    bool isWaiting = false;  ///< to tell of a change: see DISP_set_measures_follow
+    bool isLeaving = false;
+    uint64_t lastWalk = 0;  ///< that came by
+
+    DisplayableList* list = nullptr;  ///< the scene's, which owns it
+    decltype(DisplayableList::all)::iterator place;
+    uint64_t number = 0;  ///< ascends along the list
+    int32_t layer = 0;
+    uint32_t flags = 0;
+    std::string name;
+    qxOS::Uuid uuid;
+};
+
+/// Adds it to the current scene, with a name and on the layer of new objects. Null, and it is gone, without a scene.
+VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable);
+/// Adds it as it was in a file. Its name is taken when the scene of the file joins another one.
+void DISP_add_stored(std::unique_ptr<VO_Displayable> displayable);
+/// Deletes it, with those that can't do without it, and clears the pointer.
+void DISP_free(VO_Displayable** displayable);
+/// All of the current scene.
+void DISP_free_all();
+
+// ---- What they rest on
+
+/// What it is has changed: all that rests on it is told.
+void DISP_changed(VO_Displayable* displayable);
+/// While they don't, as during playback, who measures by them hears of nothing. What is built by them always follows.
+void DISP_set_measures_follow(bool follow);
+/// For those who answer from what `follow` has found.
+void DISP_settle(const VO_Displayable* displayable);
+/// Puts it on others, and tells. False, and no change, where one of them rests on it.
+bool DISP_put_on(VO_Displayable* displayable, std::vector<DISP_Support> supports);
+/// The nodes below it, down the chain, and the first of them. None, and null, for what lies free in space.
+std::vector<Dag_node*> DISP_ground_nodes(const VO_Displayable* displayable);
+Dag_node* DISP_ground_node(const VO_Displayable* displayable);
+std::vector<MO_Curve_on_Surface*> DISP_ground_curves(const VO_Displayable* displayable);
+/// Goes up with each change of what any of them rests on.
+uint64_t DISP_grounds_version();
+
+/// Takes a free name like this one. False for null and for the name that it has.
+bool DISP_set_name(VO_Displayable* displayable, const char* name);
+/// Undoable. False when there is no such layer.
+bool DISP_set_layer(VO_Displayable* displayable, int layer);
+void DISP_hide(VO_Displayable* displayable);
+void DISP_show(VO_Displayable* displayable);
+/// By itself, with its layer, or with something that it rests on.
+bool DISP_is_hidden(const VO_Displayable* displayable);
+
+/// Those that rest on a node, directly or down the chain, and are there, in the order of the list.
+std::vector<VO_Displayable*> DISP_resting_on(const Dag_node* node);
+
+DAG_DisplayablesOnLayer DISP_kinds_on_layer(int layer, const VO_Universe* universe);
+/// Those of a layer that is being deleted go to the default one.
+void DISP_leave_layer(int layer);
+
+/// Those that can be picked, in the order of the list. Null behind the last one.
+VO_Displayable* DISP_first_shown();
+VO_Displayable* DISP_next_shown(const VO_Displayable* displayable);

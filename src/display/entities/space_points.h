@@ -1,0 +1,60 @@
+// Points that a user puts anywhere in space, or onto construction vectors and planes.
+#pragma once
+#include <memory>
+
+#include "base/linear/points.h"
+#include "display/entities/displayables.h"
+
+/// What holds a point. It follows that, and is free once that has gone.
+enum class DISP_Hold : int32_t {
+    None,
+    Meeting,   ///< where two vectors come nearest to each other, on the first one
+    OnVector,  ///< at `s`, from 0 at the vector's start to 1 at its end
+    InPlane,   ///< at `s` along the plane's x axis, and `t` along its y axis
+};
+
+class DISP_SpacePoint final : public VO_Displayable {
+ public:
+    /// A free one.
+    explicit DISP_SpacePoint(const qxLinear::Point& at = {}) : m_at(at) {}
+    DISP_SpacePoint(DISP_Hold hold, std::vector<DISP_Support> by, double s = 0, double t = 0);
+
+    DISP_Kind kind() const override { return DISP_POINT; }
+    const char* kindName() const override { return "Point"; }
+    bool position(double point[3]) const override;
+    bool isSupported() const override;
+    void follow() override;
+    bool canDoWithout(const VO_Displayable&) const override { return true; }
+    void doWithout(VO_Displayable& support) override;
+
+    DISP_Hold hold() const { return m_hold; }
+    /// As near as it may be to this place. Whoever calls it tells of the change.
+    void moveTo(const qxLinear::Point& to);
+
+    template <class Io>
+    void fields(Io& io) {
+        io("hold", m_hold, Range(DISP_Hold::None, DISP_Hold::InPlane));
+        io("at", m_at);
+        io("s", m_s);
+        io("t", m_t);
+    }
+
+ private:
+    void letGo();
+
+    DISP_Hold m_hold = DISP_Hold::None;
+    qxLinear::Point m_at;
+    double m_s = 0, m_t = 0;
+};
+
+std::unique_ptr<VO_Displayable> DISP_create_point(const qxLinear::Point& at);
+// Null without such vectors, or such a plane.
+std::unique_ptr<VO_Displayable> DISP_create_vector_meeting_point(VO_Displayable* a, VO_Displayable* b);
+std::unique_ptr<VO_Displayable> DISP_create_point_on_vector(VO_Displayable* vector, double s);
+std::unique_ptr<VO_Displayable> DISP_create_point_on_plane(VO_Displayable* plane, double s, double t);
+
+/// One that stays on what holds it comes as near as it can. False for points on geometry, and for what is no number.
+bool DISP_point_set_position(VO_Displayable* point, const qxLinear::Point& to);
+
+/// A free point that nobody sees, in the list, for others to rest on. Null without a scene.
+VO_Displayable* DISP_add_helper_point(const qxLinear::Point& at);

@@ -1,0 +1,151 @@
+#include "display/entities/surface_points.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+#include <utility>
+
+#include "base/linear/points.h"
+#include "display/entities/shape_points.h"
+#include "display/views/units.h"
+#include "events/events.h"
+#include "geometry/frames.h"
+#include "geometry/transforms.h"
+#include "nurbs/build.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "scene/places/instance.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
+
+using qxLinear::Vector;
+
+namespace {
+
+class SurfacePoint final : public DISP_ShapePoint {
+ public:
+    explicit SurfacePoint(Dag_node* on) { node = on; }
+    DISP_Kind kind() const override { return DISP_SURFACE_POINT; }
+    const char* kindName() const override { return "SrfPoint"; }
+    const zq_surface* shape() const override { return DAG_get_zq_surface(node); }
+
+    bool position(double point[3]) const override {
+        double local[3];
+        if (!shape() || zq_eval_srf_0(place().u(), place().v(), shape(), local) != 0) return false;
+        const auto placed = qxLinear::Point(local) * MO_true_global_affine(node, true);
+        std::copy_n(placed.data(), 3, point);
+        return true;
+    }
+    bool frame(MO_Frame& frame) const override;
+};
+
+const SurfacePoint& asPoint(const VO_Displayable* displayable) {
+    return *static_cast<const SurfacePoint*>(displayable);
+}
+
+void setUnit(const Vector& vector, double* out) {
+    const double length = vector.length();
+    std::copy_n((length > 0 ? vector / length : vector).data(), 3, out);
+}
+
+}  // namespace
+
+std::unique_ptr<VO_Displayable> DISP_create_surface_point(Dag_node* node, double u, double v) {
+    if (!DAG_get_zq_surface(node)) return nullptr;
+    auto point = std::make_unique<SurfacePoint>(node);
+    point->moveTo(u, v);
+    return point;
+}
+
+void DISP_surface_point_uv(const VO_Displayable* point, double* u, double* v) {
+    *u = asPoint(point).place().u();
+    *v = asPoint(point).place().v();
+}
+void DISP_surface_point_set_uv(VO_Displayable* point, double u, double v) {
+    static_cast<SurfacePoint*>(point)->moveTo(u, v);
+    DISP_changed(point);
+}
+
+bool DISP_surface_point_frame(const VO_Displayable* displayable, DISP_SurfaceFrame& frame) {
+    const SurfacePoint& point = asPoint(displayable);
+    const zq_surface* surface = DAG_get_zq_surface(point.node);
+    double P[3], Pu[3], Pv[3], N[3];
+    if (!surface ||
+        zq_eval2_1normal(point.place().u(), point.place().v(), surface, ZQ_AFTER, P, Pu, Pv, N) != 0)
+        return false;
+    const qxLinear::AffineMatrix toWorld = MO_true_global_affine(point.node, true);
+    const auto turned = [&](const double* direction) { return Vector(direction) * toWorld; };
+    std::copy_n((qxLinear::Point(P) * toWorld).data(), 3, frame.position);
+    setUnit(turned(Pu), frame.uTangent);
+    setUnit(turned(Pv), frame.vTangent);
+    std::copy_n((qxLinear::Normal(N) * toWorld.normalMatrix()).data(), 3, frame.normal);
+    return true;
+}
+
+bool SurfacePoint::frame(MO_Frame& frame) const {
+    DISP_SurfaceFrame found;
+    if (!DISP_surface_point_frame(this, found)) return false;
+    frame.x = Vector(found.uTangent), frame.z = Vector(found.normal);
+    frame.y = cross(frame.z, frame.x);
+    return MO_frame_is_valid(frame);
+}
+
+// ---- Measures
+
+namespace {
+
+/// Poles have no curvature: the place beside one has to do.
+double besidePoles(const zq_surface::Direction& d, double t) {
+    const double beside = 0.001 * (d.end() - d.start());
+    if (d.pole & 1) t = std::max(t, d.start() + beside);
+    if (d.pole & 2) t = std::min(t, d.end() - beside);
+    return t;
+}
+
+/// Lengths are shown in the user's unit, and areas in its square.
+double radiusOf(double curvature, int dimensions) {
+    constexpr double kFlat = 1e-6;
+    if (std::abs(curvature) < kFlat) return curvature < 0 ? -DBL_MAX : DBL_MAX;
+    double radius = 1 / curvature;
+    for (; dimensions > 0; --dimensions) UNITS_to_display(0, &radius);
+    return radius;
+}
+
+}  // namespace
+
+bool DISP_surface_point_radii(const VO_Displayable* displayable, DISP_SurfaceRadii& radii) {
+    const SurfacePoint& point = asPoint(displayable);
+    const zq_surface* surface = DAG_get_zq_surface(point.node);
+    if (!surface) return false;
+    double matrix[4][4], a = 0, b = 0;
+    MO_get_true_global_matrix(point.node, matrix, true);
+    zq_surface* placed = zq_srf_copy(surface);
+    MO_transform_zq_surface(matrix, placed);
+    const int status = zq_curva_srf(besidePoles(surface->u, point.place().u()),
+                                    besidePoles(surface->v, point.place().v()), placed, &a, &b);
+    zq_delete(&placed);
+    if (status != 0) return false;
+    // In a mirrored place the copy's normal is on the other side.
+    if (DagNodeInstance(point.node).isMirrored()) a = -a, b = -b;
+    if (std::abs(a) > std::abs(b)) std::swap(a, b);
+    radii = {radiusOf((a + b) / 2, 1), radiusOf(a * b, 2), radiusOf(a, 1), radiusOf(b, 1)};
+    return true;
+}
+
+double DISP_surface_point_iso_length(const VO_Displayable* displayable, bool v) {
+    const SurfacePoint& point = asPoint(displayable);
+    const zq_surface* surface = DAG_get_zq_surface(point.node);
+    if (!surface) return 0;
+    constexpr double kExact = 1e-7;
+    zq_spline* line = v ? zq_bs_srf_v(point.place().v(), surface) : zq_bs_srf_u(point.place().u(), surface);
+    double matrix[4][4];
+    MO_get_true_global_matrix(point.node, matrix, true);
+    MO_transform_zq_spline(matrix, line);
+    int error = 0;
+    const double length = line ? zq_len_bs(line, kExact, &error) : 0;
+    zq_delete(&line);
+    return error ? 0 : length;
+}

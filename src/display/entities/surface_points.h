@@ -1,0 +1,30 @@
+// Points that a user puts onto a surface, to ask what it is like there.
+#pragma once
+#include <memory>
+
+#include "display/entities/displayables.h"
+
+/// At these parameters of the node's surface, which aren't looked at. Null for a node without one.
+std::unique_ptr<VO_Displayable> DISP_create_surface_point(Dag_node* node, double u, double v);
+
+// ---- What follows takes surface points only. All of it is in the world.
+
+void DISP_surface_point_uv(const VO_Displayable* point, double* u, double* v);
+void DISP_surface_point_set_uv(VO_Displayable* point, double u, double v);
+
+/// Directions are 1 long.
+struct DISP_SurfaceFrame {
+    double position[3], uTangent[3], vTangent[3], normal[3];
+};
+/// False where the surface has no such place.
+bool DISP_surface_point_frame(const VO_Displayable* point, DISP_SurfaceFrame& frame);
+
+/// One over the curvatures, in the user's unit: the mean one, Gauss's, and the principal ones with the smaller and the larger
+/// amount. DBL_MAX where the surface is flat. Negative ones bend away from the normal.
+struct DISP_SurfaceRadii {
+    double mean, gaussian, principalMinimum, principalMaximum;
+};
+bool DISP_surface_point_radii(const VO_Displayable* point, DISP_SurfaceRadii& radii);
+
+/// Of the whole line of constant u, or v, through the point. 0 where there is none.
+double DISP_surface_point_iso_length(const VO_Displayable* point, bool v);

@@ -1,0 +1,127 @@
+#include "display/views/bookmarks.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "events/events.h"
+#include "files/native/retrieve.h"
+#include "files/scenes/merge.h"
+#include "universe/universe.h"
+
+std::shared_ptr<ViewBookMark> VB_create_bookmark(const char* name) {
+    auto* const all = VO_getBookmarks();
+    if (!all || !name) return nullptr;
+    auto made = std::make_shared<ViewBookMark>();
+    VO_makeUniqueShaderName(name, &made->name);
+    return all->emplace_back(std::move(made));
+}
+
+std::shared_ptr<ViewBookMarkGroup> VB_create_group(const char* name) {
+    auto* const all = VO_getBookmarkGroups();
+    if (!all || !name) return nullptr;
+    const auto made = std::make_shared<ViewBookMarkGroup>();
+    VO_makeUniqueShaderName(name, &made->name);
+    all->push_back(made);
+    MSG_send_bookmark_group_created(made.get());
+    return made;
+}
+
+void VB_rename_group(ViewBookMarkGroup& group, const char* name) {
+    if (!name || group.name == name) return;
+    VO_removeShaderName(group.name.c_str());
+    VO_makeUniqueShaderName(name, &group.name);
+}
+
+void VB_set_mask(ViewBookMarkGroup& group, ViewBookMarkGroup::Aspect aspect, bool on) {
+    const uint32_t mask = on ? group.mask | aspect : group.mask & ~aspect;
+    if (std::exchange(group.mask, mask) != mask) MSG_send_bookmark_group_modified(&group);
+}
+
+bool VB_assign_group_by_name(const ViewBookMark* bookmark, const char* group) {
+    const auto* const bookmarks = VO_getBookmarks();
+    if (!bookmarks || !group) return false;
+    const size_t place = VB_place(*bookmarks, bookmark);
+    const auto& groups = *VO_getBookmarkGroups();
+    const auto found = std::ranges::find_if(groups, [=](const auto& each) { return each->name == group; });
+    if (place == bookmarks->size() || found == groups.end()) return false;
+    (*bookmarks)[place]->group = *found;
+    (*bookmarks)[place]->tabName = (*found)->name;
+    return true;
+}
+
+bool SR_pruneBookmarks(SR_WireFileAttributes& file) {
+    file.read->bookmarks.clear();
+    file.read->bookmarkGroups.clear();
+    return true;
+}
+
+// ---- Two scenes become one
+
+namespace {
+
+void enterName(std::string& name) {
+    const std::string wanted = std::exchange(name, {});
+    VO_makeUniqueShaderName(wanted.c_str(), &name);
+}
+
+/// Both recall the same view. What they show and hide may differ.
+bool isSameView(const ViewBookMark& a, const ViewBookMark& b) {
+    const auto numbers = [](const ViewBookMark& m) {
+        return std::array{m.eye[0],
+                          m.eye[1],
+                          m.eye[2],
+                          m.view[0],
+                          m.view[1],
+                          m.view[2],
+                          m.up[0],
+                          m.up[1],
+                          m.up[2],
+                          m.min[0],
+                          m.min[1],
+                          m.min[2],
+                          m.max[0],
+                          m.max[1],
+                          m.max[2],
+                          m.nearPlane,
+                          m.farPlane,
+                          double{m.fov},
+                          double{m.perspGain},
+                          double{m.oDistance},
+                          double{m.fDistance}};
+    };
+    constexpr double kNothing = 1e-6;
+    return a.perspective == b.perspective &&
+           std::ranges::equal(numbers(a), numbers(b),
+                              [](double x, double y) { return std::abs(x - y) <= kNothing; });
+}
+
+}  // namespace
+
+/// A file that is read twice brings its groups and views once.
+void VO_mergeBookmarks(VO_Merge& merge) {
+    std::vector<std::shared_ptr<ViewBookMark>> coming = std::exchange(merge.source.bookmarks, {});
+    std::map<std::string, const ViewBookMark*> known;
+    for (const auto& each : merge.target.bookmarks) known.emplace(each->name, each.get());
+    std::erase_if(coming, [&](const auto& each) {
+        const auto same = known.find(each->name);
+        return same != known.end() && isSameView(*same->second, *each);
+    });
+
+    std::map<qxOS::Uuid, std::shared_ptr<ViewBookMarkGroup>> groups;
+    for (const auto& each : merge.target.bookmarkGroups) groups.emplace(each->uuid, each);
+    for (const auto& each : merge.source.bookmarkGroups) {
+        if (!groups.emplace(each->uuid, each).second) continue;
+        enterName(each->name);
+        merge.target.bookmarkGroups.push_back(each);
+    }
+    for (const auto& each : coming) {
+        enterName(each->name);
+        if (const auto group = each->group.lock()) {
+            each->group = groups[group->uuid];
+            each->tabName = groups[group->uuid]->name;
+        }
+        merge.target.bookmarks.push_back(each);
+    }
+    merge.source.bookmarkGroups.clear();
+}

@@ -1,0 +1,20 @@
+#include "display/views/drawable.h"
+
+#include "options/global.h"
+#include "scene/look/display_modes.h"
+#include "scene/viewing/cameras.h"
+
+namespace {
+
+bool isOfOrthographicCamera(const Dag_node* node) {
+    const AR_camera_info* camera = DAG_type_is_camera(DAG_get_type(node)) ? DAG_get_camera(node) : nullptr;
+    return camera && camera->kind != AR_camera_info::Perspective;
+}
+
+}  // namespace
+
+bool DI_is_node_drawable(const Dag_node* node) {
+    if (!node || DAG_get_type(node) == DAG_IK_HANDLE || isOfOrthographicCamera(node)) return false;
+    // Nearly everything is visible, and asking for an option costs more than the rest.
+    return !DU_is_unselectable(node) || tuiIntegerOption("mo_sbd_showinvisible") != 0;
+}

@@ -1,0 +1,32 @@
+// A branch of surfaces and shells becomes a branch of polygons: groups stay groups, and instances instances.
+#pragma once
+#include "tessellation/params.h"
+
+struct Dag_node;
+namespace qxUtil {
+class Progress;
+}
+
+struct PolygonTask {
+    enum class By {
+        Tolerance,  ///< no polygon lies further from the surface than `params` allow
+        Steps,      ///< as many along u and v of each surface
+        Flatness,  ///< between the least and the most steps, as `threshold` asks for: 1 is as flat as the most steps allow
+        Count,  ///< the most that are no more than `count`, all surfaces equally fine
+    };
+    By by = By::Tolerance;
+    bool quads = false;         ///< pairs of triangles become one polygon where they can
+    bool asMeshes = false;      ///< mesh nodes, in place of polysets
+    VODTessParams params = {};  ///< lengths are the world's
+    int alongU = 1, alongV = 1;
+    int leastSteps = 1, mostSteps = 1;
+    double threshold = 1;
+    int count = 1;
+    int countTolerance = 0;  ///< a count that is off by no more is good enough, also above it
+};
+
+/// A surface or shell, or something with one below it.
+bool MO_has_surfaces(const Dag_node* node);
+/// At the top level, where the node stands in the world; it looks like that. Null, and nothing is made, where there is nothing to make
+/// polygons of, where that fails for a surface, and after a stop by the user.
+Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Progress* progress = nullptr);

@@ -1,0 +1,190 @@
+#include "geometry/joint_neighbours.h"
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "application/tolerances.h"
+#include "base/linear.h"
+#include "construction/contacts/contact.h"
+#include "construction/contacts/edge_samples.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/transform.h"
+#include "scene/records.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/curves/refit.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+using Spline = ZqOwned<zq_spline>;
+
+namespace {
+
+using WayOnSurface = std::function<void(double share, double* uv)>;
+
+/// Trimmed surfaces end where they are cut off.
+Joint withTrims(const MoContact& contact, const WayOnSurface& at) {
+    const zq_surface& surface = *contact.surface(true);
+    const Trim_info* trims = DAG_get_trim_face(contact.node());
+    if (!trims || !trims->face) return jointOn(surface, at);
+    const auto &u = surface.u, &v = surface.v;
+    const double size[] = {u.end() - u.start(), v.end() - v.start()};
+    double middle[2], before[2], after[2];
+    at(0.5, middle);
+    at(0.499, before);
+    at(0.501, after);
+    const double way[] = {(after[0] - before[0]) / size[0], (after[1] - before[1]) / size[1]};
+    const double length = std::hypot(way[0], way[1]);
+    if (!(length > 0)) return jointOn(surface, at);
+    const double step[] = {-way[1] / length * size[0] * 1e-3, way[0] / length * size[1] * 1e-3};
+    const auto isThere = [&](int side) {
+        return ZQI_isParameterValueActive(trims->face, middle[0] + side * step[0],
+                                          middle[1] + side * step[1]) == 1;
+    };
+    const int side = isThere(-1) - isThere(1);
+    const double beyond[] = {side * step[0], side * step[1]};
+    return jointOn(surface, at, beyond);
+}
+
+/// On the contact's surface, at a share of its curve.
+WayOnSurface wayOf(const MoContact& contact) {
+    return [contact](double share, double* uv) {
+        const zq_spline& line = *contact.uvCurve();
+        const zq_surface& surface = *contact.surface(true);
+        zq_eval_bs_0(MC_param_at_share(line, share), &line, uv);
+        uv[0] = std::clamp(uv[0], surface.u.start(), surface.u.end());
+        uv[1] = std::clamp(uv[1], surface.v.start(), surface.v.end());
+    };
+}
+
+/// The contact as a joint whose places are met in another order.
+Joint contactAt(const MoContact& contact, std::function<double(double share)> share) {
+    if (contact.isOnSurface())
+        return withTrims(contact, [at = wayOf(contact), share](double s, double* uv) { at(share(s), uv); });
+    Joint joint = contactAsNeighbour(contact);
+    joint.at = [at = joint.at, share](double s, JointOrder order) { return at(share(s), order); };
+    joint.breaks.clear();
+    return joint;
+}
+
+}  // namespace
+
+Joint contactAsNeighbour(const MoContact& contact) {
+    if (contact.isOnSurface()) return withTrims(contact, wayOf(contact));
+    const zq_spline& curve = *contact.xyzCurve(true);
+    return jointOnCurve(curve, curve.start(), curve.end());
+}
+
+namespace {
+
+Joint passedAt(const MoContact& moving, const MoContact& contact, const double* direction) {
+    Vector unit(direction);
+    unit.normalize();
+    // Seen along the direction, a line is a point.
+    const auto flat = [unit](const MoContact& from) {
+        std::shared_ptr<zq_spline> curve(zq_copy(from.xyzCurve(true)), ZqDelete());
+        for (int i = 0; i < curve->cvCount(); ++i) {
+            double* cv = curve->cv(i);
+            const double height = dot(Vector(cv), unit);
+            for (int c = 0; c < 3; ++c) cv[c] -= height * unit[c];
+        }
+        return curve;
+    };
+    const std::shared_ptr<const zq_spline> own = flat(moving), other = flat(contact);
+    const auto search = std::make_shared<const nurbs::CurveSearch>(other.get());
+    return contactAt(contact, [=](double share) {
+        nurbs::CurvePoint found;
+        search->closest(MC_point_at(*own, MC_param_at_share(*own, share)).data(), found);
+        return (found.t - other->start()) / (other->end() - other->start());
+    });
+}
+
+}  // namespace
+
+Joint touchedAt(const MoContact& moving, const MoContact& contact, const double* direction) {
+    const EdgeSampler places(contact);
+    const auto nearestShare = [moving, places](double s, double* gap = nullptr) {
+        const zq_spline& own = *moving.xyzCurve(true);
+        const double t = places.nearest(MC_point_at(own, MC_param_at_share(own, s)), gap);
+        return (t - places.start()) / (places.end() - places.start());
+    };
+    const double closing = distance(places.at(places.start()).point, places.at(places.end()).point);
+    const bool isRing = closing <= get_point_coincident_tol();
+    constexpr int kPlaces = 32;
+    for (int i = 0; i <= kPlaces; ++i) {
+        double gap = 0;
+        nearestShare(static_cast<double>(i) / kPlaces, &gap);
+        if (gap > get_max_continuity_gap())
+            return direction ? passedAt(moving, contact, direction) : contactAsNeighbour(contact);
+    }
+    if (isRing)
+        return contactAt(contact, [=](double s) {
+            const double share = nearestShare(s);
+            return share - std::floor(share);
+        });
+    // Ends that nearly meet do meet: cut off there, the places would stand still for a moment.
+    const auto toEnd = [&](double s) {
+        const double share = nearestShare(s), end = share < 0.5 ? 0 : 1;
+        return std::abs(share - end) < 1e-2 ? end - share : 0;
+    };
+    return contactAt(contact, [=, atStart = toEnd(0), atEnd = toEnd(1)](double s) {
+        return std::clamp(nearestShare(s) + std::lerp(atStart, atEnd, s), 0.0, 1.0);
+    });
+}
+
+namespace {
+
+/// Keeps the sheet for as long as the joint.
+Joint onSheet(const std::shared_ptr<const zq_surface>& sheet, const WayOnSurface& way) {
+    if (!sheet) return {};
+    Joint joint = jointOn(*sheet, way);
+    joint.at = [sheet, at = joint.at](double share, JointOrder order) { return at(share, order); };
+    return joint;
+}
+
+}  // namespace
+
+Joint between(Spline a, Spline b, std::function<double(double share)> way) {
+    for (const Spline* curve : {&a, &b}) zq_bs_chv_ln01(curve->get());
+    const std::shared_ptr<const zq_surface> sheet(zq_srf_rule(a.get(), b.get(), 0, 1), ZqDelete());
+    return onSheet(sheet, [sheet = sheet.get(), way = std::move(way)](double share, double* uv) {
+        const auto at = [&](double v) {
+            Point place;
+            zq_eval_srf_0(share, v, sheet, place.data());
+            return place;
+        };
+        // Weights pull the middle of a line to one side.
+        const double length = distance(at(0), at(1)), middle = distance(at(0), at(0.5)), w = way(share);
+        const double pull = length > 0 && middle < length ? middle / (length - middle) : 1;
+        uv[0] = share;
+        uv[1] = w / (pull * (1 - w) + w);
+    });
+}
+
+Joint alongLines(const MoContact& moving, const double* direction, Spline target) {
+    const std::shared_ptr<const zq_spline> from(zq_copy(moving.xyzCurve(true)), ZqDelete()),
+        to(target.release(), ZqDelete());
+    Vector unit(direction);
+    unit.normalize();
+    const auto way = [from, to, unit](double t) {
+        const Point place = MC_point_at(*from, t);
+        Point onLine = place;
+        MO_cls_pt_bs_along_dir(to.get(), place.data(), unit.data(), nullptr, nullptr, onLine.data());
+        return dot(onLine - place, unit);
+    };
+    double reach = 1;
+    for (int i = 0; i <= 64; ++i)
+        reach = std::max(reach, 2 * std::abs(way(MC_param_at_share(*from, i / 64.0))));
+    const Spline start(zq_copy(from.get()));
+    const Vector back = unit * -reach;
+    zq_translate(start.get(), back.data());
+    const std::shared_ptr<const zq_surface> sheet(
+        zq_srf_extr_bs(start.get(), unit.data(), 2 * reach, -reach, reach), ZqDelete());
+    return onSheet(sheet, [from, way, reach](double share, double* uv) {
+        uv[0] = MC_param_at_share(*from, share);
+        uv[1] = std::clamp(way(uv[0]), -reach, reach);
+    });
+}

@@ -1,0 +1,32 @@
+// What boundaries are brought to: places on contacts, between curves and along lines, all in the world. They stay as they are,
+// whatever becomes of the nodes.
+#pragma once
+#include <cmath>
+
+#include "base/linear/points.h"
+#include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/joints/joints.h"
+
+class MoContact;
+
+inline double MC_param_at_share(const zq_spline& curve, double share) {
+    return std::lerp(curve.start(), curve.end(), share);
+}
+inline qxLinear::Point MC_point_at(const zq_spline& curve, double t) {
+    qxLinear::Point place;
+    zq_eval_bs_0(t, &curve, place.data());
+    return place;
+}
+
+/// Places at the same share of the contact's parameters. It needs a curve.
+Joint contactAsNeighbour(const MoContact& contact);
+/// The same, but the places are those next to the moving contact where the two touch all along. Where they don't, and the
+/// moving one has a direction to keep to, they are those that lines through its curve pass.
+Joint touchedAt(const MoContact& moving, const MoContact& contact, const double* direction = nullptr);
+
+/// The places at a share of the way from one curve to another.
+Joint between(ZqOwned<zq_spline> a, ZqOwned<zq_spline> b, std::function<double(double share)> way);
+
+/// Where lines through the moving contact's curve come nearest to a target.
+Joint alongLines(const MoContact& moving, const double* direction, ZqOwned<zq_spline> target);

@@ -1,0 +1,58 @@
+#include "geometry/trims/trim_curves.h"
+
+#include <utility>
+
+#include "geometry/trims/trim_matching.h"
+#include "geometry/trims/trim_records.h"
+#include "nurbs/build.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/curves/pieces.h"
+
+void MO_record_trim_selectors_from_faces(Dag_node* surface) {
+    Trim_info* const trims = DAG_get_trim_face(surface);
+    if (!trims || !trims->face || trims->stageCount > 0 || !trims->selectors.empty()) return;
+    zq_for_ring(trims->face, [&](const zq_face* face) {
+        double u, v;
+        if (zq_uv_f_act(face, &u, &v, 100 * ZQ_tol_knot))
+            MO_trim_record_add_selector(trims, u, v, 0, 0, nullptr);
+    });
+    trims->stageCount = trims->currentStage = 1;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (!(curve->flags & COS_TRIM_EDGE)) curve->trimStage = 1;
+}
+
+static void makeCurveOf(const zq_tedge* edge, Dag_node* surface) {
+    if (!edge->pedge || zq_te_on_srf_e(edge) >= 0) return;
+    zq_spline* spline = MC_merge_to_single_bspline(edge->pedge);
+    MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(surface, spline);
+    if (!curve) return zq_delete(&spline);
+    curve->flags |= COS_TRIM_EDGE;
+    curve->trimStage = 0;
+}
+
+/// Making a curve asks for those of the trim edges first.
+static bool isMaking = false;
+
+void MO_cos_rebuild_from_trims(Dag_node* surface) {
+    const Trim_info* const trims = DAG_get_trim_face(surface);
+    if (!trims || !trims->face || std::exchange(isMaking, true)) return;
+    if (!DAG_get_curves_on_surface(surface)) {
+        zq_for_ring_edges(trims->face, [&](const zq_tedge* edge) { makeCurveOf(edge, surface); });
+        DAG_update_trim_info(surface);
+    }
+    MO_record_trim_selectors_from_faces(surface);
+    isMaking = false;
+}
+
+std::optional<CurveAlongEdge> MO_cos_find_for_trim_edge(Dag_node* surface, zq_tedge* edge) {
+    MO_cos_rebuild_from_trims(surface);
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
+        if (MO_cos_is_internal(curve)) continue;
+        if (const auto match = MO_uv_curve_match_trim_edge(curve->spline, edge))
+            return CurveAlongEdge{curve, match->from, match->to};
+    }
+    return std::nullopt;
+}

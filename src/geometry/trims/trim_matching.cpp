@@ -1,0 +1,115 @@
+#include "geometry/trims/trim_matching.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/records.h"
+#include "nurbs/rings.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/curves/pieces.h"
+#include "shapes/splines.h"
+
+namespace {
+
+using Spline = ZqOwned<zq_spline>;
+
+struct Range {
+    double from, to;
+};
+
+/// The parameters of `track` at the ends of a curve that lies on it all along.
+std::optional<Range> follow(const zq_spline& curve, const zq_spline& track, double tolerance) {
+    const int steps = 4 * std::max(curve.spans, 2);
+    const auto place = [&](int step, double(&passages)[2]) {
+        double point[2];
+        const double t = std::lerp(curve.start(), curve.end(), static_cast<double>(step) / steps);
+        return zq_eval_bs_0(t, &curve, point) == 0 ? zq_pt_on_bs_eps(point, &track, tolerance, passages) : 0;
+    };
+    double inside[2], next[2], last[2];
+    for (int step = 1; step < steps; ++step) {
+        if (place(step, next) == 0) return std::nullopt;
+        if (step == 1) std::ranges::copy(next, inside);
+        last[0] = next[0];
+    }
+    // Where the track closes, or crosses itself, the end is at the passage next to the curve's inside.
+    const auto endNear = [&](int step, double neighbour) -> std::optional<double> {
+        double at[2];
+        const int passages = place(step, at);
+        if (passages == 0) return std::nullopt;
+        const bool second = passages > 1 && std::abs(at[1] - neighbour) < std::abs(at[0] - neighbour);
+        return at[second];
+    };
+    const auto from = endNear(0, inside[0]), to = endNear(steps, last[0]);
+    if (!from || !to || std::abs(*to - *from) <= ZQ_tol_knot) return std::nullopt;
+    return Range{*from, *to};
+}
+
+/// How far a parameter lies outside what the edge covers.
+double distanceFrom(const TrimMatch& match, double at) {
+    const auto [low, high] = std::minmax(match.from, match.to);
+    return std::max({low - at, at - high, 0.0});
+}
+
+}  // namespace
+
+std::optional<TrimMatch> MO_uv_curve_match_trim_edge(const zq_spline* curve, zq_tedge* edge) {
+    if (!curve || curve->spans < 1 || !edge || !edge->pedge) return std::nullopt;
+    const Spline along(MC_copy_to_xy(curve)), merged(MC_merge_to_single_bspline(edge->pedge));
+    if (!along || !merged) return std::nullopt;
+    const double tolerance = std::max(edge->tol2d, ZQ_tol_dist);
+    if (const auto part = follow(*merged, *along, tolerance)) return TrimMatch{edge, part->from, part->to};
+    const auto whole = follow(*along, *merged, tolerance);
+    if (!whole) return std::nullopt;
+    if (whole->from < whole->to) return TrimMatch{edge, along->start(), along->end()};
+    return TrimMatch{edge, along->end(), along->start()};
+}
+
+std::vector<TrimMatch> MO_cos_trim_edge_matches(zq_face* faces, const zq_spline* curve) {
+    std::vector<TrimMatch> matches;
+    zq_for_ring_edges(faces, [&](zq_tedge* edge) {
+        if (const auto match = MO_uv_curve_match_trim_edge(curve, edge)) matches.push_back(*match);
+    });
+    return matches;
+}
+
+std::optional<TrimMatch> MO_uv_curve_find_trim_edge_in_faces(zq_face* faces, const zq_spline* curve,
+                                                             std::optional<double> at) {
+    std::optional<TrimMatch> best;
+    const auto look = [&](zq_tedge* edge) {
+        if (best && (!at || distanceFrom(*best, *at) == 0)) return;
+        const auto match = MO_uv_curve_match_trim_edge(curve, edge);
+        if (match && (!best || distanceFrom(*match, *at) < distanceFrom(*best, *at))) best = match;
+    };
+    zq_for_ring_edges(faces, look);
+    return best;
+}
+
+std::optional<TrimMatch> MO_cos_find_trim_edge(const Dag_node* surface, const MO_Curve_on_Surface* curve,
+                                               std::optional<double> at) {
+    if (!curve || MO_cos_is_internal(curve)) return std::nullopt;
+    return MO_uv_curve_find_trim_edge_in_faces(DAG_get_first_trim_region(surface), curve->spline, at);
+}
+
+zq_spline* MO_cos_trim_edge_uv_curve(const MO_Curve_on_Surface* curve, double at) {
+    if (!MO_cos_is_trim_boundary(curve) || !curve->surfaceNode) return nullptr;
+    const zq_spline& spline = *curve->spline;
+    // So near to where an edge ends, the next one may be meant as well.
+    const double next = 1e-6 * (spline.end() - spline.start());
+    if (!(at >= spline.start() - next && at <= spline.end() + next)) return nullptr;
+    const auto edges = MO_cos_trim_edge_matches(DAG_get_first_trim_region(curve->surfaceNode), &spline);
+    const TrimMatch* found = nullptr;
+    for (const TrimMatch& edge : edges) {
+        if (distanceFrom(edge, at) > next) continue;
+        // The faces on both sides of a boundary have an edge there, which is the same curve.
+        const bool isOtherSide =
+            found && std::abs(std::min(edge.from, edge.to) - std::min(found->from, found->to)) <= next;
+        if (found && !isOtherSide) return nullptr;
+        if (!found) found = &edge;
+    }
+    return found ? MC_merge_to_single_bspline(found->edge->pedge) : nullptr;
+}

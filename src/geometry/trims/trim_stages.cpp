@@ -1,0 +1,85 @@
+#include "geometry/trims/trim_stages.h"
+
+#include <algorithm>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/records.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/curves/samples.h"
+
+namespace {
+
+template <class Visit>
+void forEachCurve(const Dag_node* surface, Visit visit) {
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        visit(*curve);
+}
+
+}  // namespace
+
+bool MO_cos_active_at_stage(const MO_Curve_on_Surface* curve, int stage) {
+    constexpr uint32_t kNever = COS_TRIM_EDGE | COS_INVISIBLE | COS_INTERNAL | COS_IN_NO_STAGE;
+    if (!curve || !curve->spline || curve->spline->spans < 1 || curve->flags & kNever) return false;
+    const auto own = static_cast<int>(curve->trimStage);
+    return curve->flags & COS_TRIM_CURVE ? own == stage - 1 : own < stage;
+}
+
+int MO_cos_count_bounding_at_stage(const Dag_node* surface, uint32_t stage) {
+    int count = 0;
+    forEachCurve(surface, [&](const MO_Curve_on_Surface& curve) {
+        if (curve.trimStage == stage && MO_cos_is_trim_boundary(&curve)) ++count;
+    });
+    return count;
+}
+
+std::optional<uint32_t> MO_cos_min_stage_by_owner(const Dag_node* surface, const void* ownerKey) {
+    std::optional<uint32_t> earliest;
+    forEachCurve(surface, [&](const MO_Curve_on_Surface& curve) {
+        if (curve.ownerKey == ownerKey)
+            earliest = std::min(earliest.value_or(curve.trimStage), curve.trimStage);
+    });
+    return earliest;
+}
+
+void MO_cos_cap_stage_all(MO_Curve_on_Surface* first, uint32_t stage) {
+    for (MO_Curve_on_Surface* curve = first; curve; curve = curve->next)
+        curve->trimStage = std::min(curve->trimStage, stage);
+}
+
+bool MO_trim_selector_is_valid(const zq_surface* surface, const trim_selector& selector, bool strict) {
+    constexpr uint32_t kAllRegions = 2, kDivide = 3;  // these don't depend on the point
+    if (selector.side == kAllRegions || selector.side == kDivide) return true;
+    if (!surface || !(selector.u >= surface->u.start() && selector.u <= surface->u.end()) ||
+        !(selector.v >= surface->v.start() && selector.v <= surface->v.end()))
+        return false;
+    return !strict || selector.edges.empty() ||
+           std::ranges::any_of(selector.edges, [](const trim_selector::Edge& edge) {
+               return !MO_cos_is_internal(edge.curve);
+           });
+}
+
+TrimStagePoints MO_trim_stage_pick_points(const zq_surface* surface, const Trim_info* trims, int stage,
+                                          bool strict) {
+    TrimStagePoints picked;
+    for (const auto& selector : MO_trim_record_selectors(trims)) {
+        if (selector->stage != stage - 1 || !MO_trim_selector_is_valid(surface, *selector, strict)) continue;
+        picked.points.emplace_back(selector->u, selector->v);
+        picked.side = selector->side;
+    }
+    return picked;
+}
+
+bool MO_uv_curve_near_boundary_curves(const zq_spline* uvCurve, const zq_surface* surface, double tolerance,
+                                      std::span<const zq_spline* const> sides) {
+    constexpr int kInSpan = 3;
+    zq_cpl points = MC_cpl_sample_bs(uvCurve, kInSpan);
+    if (points.count() == 0 || !MC_cpl_eval_srf(uvCurve, surface, points)) return false;
+    return std::ranges::any_of(sides, [&](const zq_spline* side) {
+        const nurbs::CurveSearch search(side);
+        for (int i = 0; i < points.count(); ++i) {
+            nurbs::CurvePoint nearest;
+            if (!search.closest(points.point(i), nearest) || nearest.distance > tolerance) return false;
+        }
+        return true;
+    });
+}

@@ -1,0 +1,202 @@
+#include "bodies.h"
+
+#include "scene/copies/copies.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/spline_edits.h"
+
+namespace {
+
+TEST_F(Bodies, ABodyHasASurfaceForEachCornerOrFace) {
+    Subdiv::Cage cage = cages::box();
+    cage.removeFace(0);
+    cage.addFace(std::array{0, 2, 3});
+    cage.addFace(std::array{0, 3, 1});
+    Subdiv* body = make(cage);
+    ASSERT_NE(body, nullptr);
+    check(body);
+    EXPECT_EQ(Subdiv::findOwner(body->getFace(7)->patches[1]), body);
+    EXPECT_EQ(Subdiv::findOwner(VO_getWorld()), nullptr);
+    undo();
+    EXPECT_EQ(children(), "");
+    redo();
+    check(body);
+    EXPECT_EQ(make({}), nullptr);
+}
+
+TEST_F(Bodies, SurfacesFollowTheCageAndComeBack) {
+    Subdiv* body = make(cages::sheet(6, 6, [](int x, int y) { return 0.1 * x * y; }));
+    const zq_surface* far = DAG_get_zq_surface(body->getFace(35)->node);
+    const auto before = far->cvs;
+    static int modified, topology;
+    modified = topology = 0;
+    constexpr auto onModified = [](int, Dag_node*) { ++modified; };
+    constexpr auto onTopology = [](int, Dag_node*) { ++topology; };
+    MSG_connect_subdiv_modified(onModified);
+    MSG_connect_subdiv_topology_modified(onTopology);
+    editCage(body, [](auto& cage) { cage.editVertex(8)[2] += 1; });
+    check(body);
+    EXPECT_EQ(modified, 1);
+    EXPECT_EQ(topology, 0);
+    editCage(body, [](auto& cage) { cage.removeFace(14); });
+    EXPECT_EQ(topology, 1);
+    check(body);
+    undo();
+    check(body);
+    undo();
+    check(body);
+    EXPECT_EQ(far->cvs, before);
+    redo();
+    check(body);
+    redo();
+    check(body);
+    MSG_disconnect_subdiv_modified(onModified);
+    MSG_disconnect_subdiv_topology_modified(onTopology);
+}
+
+TEST_F(Bodies, RandomEditsGiveTheSameAsABodyMadeAfresh) {
+    std::mt19937 random(11);
+    Subdiv* body = make(cages::random(5, 6));
+    check(body);
+    std::vector<Subdiv::Cage> states = {body->getControlCage()};
+    size_t now = 0;
+    for (int step = 0; step < 200; ++step) {
+        const int what = int(random() % 10);
+        if (what < 3 && now > 0) {
+            undo();
+            --now;
+        } else if (what < 5 && now + 1 < states.size()) {
+            redo();
+            ++now;
+        } else {
+            editCage(body, [&](Subdiv::Cage& cage) {
+                const auto faces = allFaces(cage);
+                const int32_t f = faces[random() % faces.size()];
+                const auto corners = cage.corners(f);
+                if (what < 7) {
+                    cage.editVertex(corners[0])[random() % 3] += 0.1 * double(random() % 10);
+                } else if (what == 7) {
+                    cages::crease(cage, corners[0], corners[1], float(random() % 4) * 3);
+                } else if (what == 8 && corners.size() == 4) {
+                    cage.removeFace(f);
+                    cage.addFace(std::array{corners[0], corners[1], corners[2]});
+                    cage.addFace(std::array{corners[0], corners[2], corners[3]});
+                } else if (faces.size() > 10) {
+                    cage.removeFace(f);
+                    for (const int32_t v : corners)
+                        for (auto fans = cage.fans(v); fans.size() > 1; fans.pop_back())
+                            cage.splitFan(fans.back());
+                }
+            });
+            states.resize(++now);
+            states.push_back(body->getControlCage());
+        }
+        ASSERT_NO_FATAL_FAILURE(check(body)) << "step " << step;
+    }
+}
+
+TEST_F(Bodies, DeletedPatchesStayAway) {
+    Subdiv* body = make(cages::sheet(3, 3, [](int, int) { return 0.0; }));
+    Dag_node* patch = body->getFace(4)->node;
+    edit([&] { DAG_delete_node(patch); });
+    EXPECT_EQ(body->getFace(4), nullptr);
+    editCage(body, [](auto& cage) { cage.editVertex(5)[2] += 1; });
+    EXPECT_EQ(body->getFace(4), nullptr);
+    EXPECT_EQ(MultiSurface::find(body->dagNode())->getPatchNodes().size(), 8u);
+    undo();
+    undo();
+    EXPECT_EQ(body->getFace(4)->node, patch);
+    check(body);
+    edit([&] { DAG_delete_node(body->dagNode()); });
+    EXPECT_EQ(children(), "");
+    undo();
+    check(body);
+}
+
+TEST_F(Bodies, CopiesAreBodiesOfTheirOwn) {
+    Subdiv* body = make(cages::random(2, 4));
+    Dag_node* node = nullptr;
+    edit([&] { DAG_insert_beside(body->dagNode(), node = DAG_copy_node(body->dagNode())); });
+    Subdiv* copy = Subdiv::get(node);
+    ASSERT_NE(copy, nullptr);
+    check(copy);
+    editCage(copy, [](auto& cage) { cage.editVertex(7)[2] += 1; });
+    check(copy);
+    check(body);
+    EXPECT_NE(copy->getControlCage().vertex(7), body->getControlCage().vertex(7));
+    // A patch alone is a surface like others.
+    Dag_node* alone = nullptr;
+    edit([&] { DAG_insert_beside(node, alone = DAG_copy_node(body->getFace(0)->patches[0])); });
+    EXPECT_EQ(Subdiv::findOwner(alone), nullptr);
+}
+
+TEST_F(Bodies, PatchesAreEditedByHand) {
+    Subdiv* body = make(cages::sheet(3, 3, [](int, int) { return 0.0; }));
+    Dag_node* patch = body->getFace(4)->node;
+    edit([&] {
+        DAG_edit_zq_surface(DAG_get_spline_surface(patch), {},
+                            [](zq_surface& s) { return s.cvs[2] = 5, true; });
+    });
+    EXPECT_TRUE(body->getLimitSurface().isPatchModified(patch));
+    EXPECT_FALSE(body->getLimitSurface().isPatchModified(body->getFace(3)->node));
+    EXPECT_TRUE(MultiSurface::find(body->dagNode())->getTopology().isPatchModified(patch));
+    const std::string before = dumpScene();
+    editCage(body, [](auto& cage) { cage.editVertex(5)[2] += 1; });
+    check(body);
+    // What the user has made of it stands beside the body.
+    Dag_node* kept = DAG_get_first_child(body->dagNode()->next);
+    ASSERT_NE(kept, nullptr);
+    EXPECT_TRUE(DAG_get_templated(kept));
+    EXPECT_EQ(DAG_get_zq_surface(kept)->cvs[2], 5);
+    undo();
+    EXPECT_EQ(dumpScene(), before);
+    EXPECT_EQ(DAG_get_zq_surface(patch)->cvs[2], 5);
+}
+
+TEST_F(Bodies, AMovedPatchIsPutBackInPlace) {
+    Subdiv* body = make(cages::sheet(3, 3, [](int, int) { return 0.0; }));
+    Dag_node* patch = body->getFace(4)->node;
+    edit([&] {
+        DagTransform transform;
+        transform.translation[0] = 7;
+        DAG_transform_set(patch, transform);
+        transform.translation[0] = 100;
+        DAG_transform_set(body->dagNode(), transform);
+    });
+    editCage(body, [](auto& cage) { cage.editVertex(5)[2] += 1; });
+    const double x = DAG_get_zq_surface(patch)->cvs[0];
+    EXPECT_NEAR(x, 1 - 7, 1e-12);
+    EXPECT_NEAR(DAG_get_zq_surface(body->getFace(5)->node)->cvs[0], 2, 1e-12);
+}
+
+TEST_F(Bodies, HalvesRunOnIntoTheirReflection) {
+    Subdiv* body = make(cages::sheet(3, 3, [](int, int y) { return 0.3 * y; }));
+    // By how much the surface rises where it leaves the plane of x and z, which is the scene's own.
+    const auto rise = [&] {
+        const zq_surface& s = *DAG_get_zq_surface(body->getFace(1)->node);
+        return s.cvs[4 * 4 + 2] - s.cvs[2];
+    };
+    EXPECT_GT(rise(), 0.05);
+    edit([&] {
+        SubdivSymmetry symmetry;
+        symmetry.isOn = true;
+        symmetry.distance = 1e-6;
+        body->setSymmetry(symmetry);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(rise(), 0, 1e-12);
+    // Away from the plane there is nothing to run on into.
+    edit([&] {
+        DagTransform transform;
+        transform.translation[1] = 1;
+        DAG_transform_set(body->dagNode(), transform);
+        MSG_send_dag_modified(body->dagNode());
+        MSG_send_update();
+    });
+    EXPECT_GT(rise(), 0.05);
+    undo();
+    EXPECT_NEAR(rise(), 0, 1e-12);
+    undo();
+    check(body);
+}
+
+}  // namespace

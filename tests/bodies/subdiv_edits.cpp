@@ -1,0 +1,188 @@
+#include "bodies/subdiv_edits.h"
+
+#include "bodies.h"
+#include "geometry/node_transforms.h"
+#include "scene/places/transform.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class BodyEdits : public Bodies {
+ protected:
+    static constexpr auto flat = [](int, int) { return 0.0; };
+    static inline std::vector<SubdivRemapping> heard;
+    static void hear(SubdivRemapping* remapping) { heard.push_back(*remapping); }
+    void SetUp() override {
+        Bodies::SetUp();
+        heard.clear();
+        MSG_connect_subdiv_remapping(hear);
+    }
+    void TearDown() override {
+        MSG_disconnect_subdiv_remapping(hear);
+        heard.clear();
+        Bodies::TearDown();
+    }
+    static int sides(const Subdiv* body, int32_t f) { return body->getControlCage().sideCount(f); }
+};
+
+TEST_F(BodyEdits, GapsCloseAndOthersHearOfIt) {
+    Subdiv* body = make(cages::sheet(4, 4, flat));
+    editCage(body, [](auto& cage) {
+        cage.removeFace(3);
+        cage.removeVertex(4);
+    });
+    Dag_node* last = body->getFace(15)->node;
+    edit([&] { compressSubdiv(*body); });
+    check(body);
+    EXPECT_EQ(body->getFace(14)->node, last);
+    ASSERT_EQ(heard.size(), 1u);
+    EXPECT_EQ(heard[0].find(heard[0].faces, 15), (SubdivRemapping::Target{body->dagNode(), 14}));
+    EXPECT_EQ(heard[0].find(heard[0].faces, 2).number, 2);
+    EXPECT_EQ(heard[0].find(heard[0].vertices, 24).number, 23);
+    undo();
+    check(body);
+    EXPECT_EQ(body->getFace(15)->node, last);
+    EXPECT_EQ(heard.back().find(heard.back().faces, 14).number, 15);
+    redo();
+    check(body);
+    edit([&] { compressSubdiv(*body); });
+    EXPECT_EQ(heard.size(), 3u);
+}
+
+TEST_F(BodyEdits, APartThatComesOffIsABodyOfItsOwn) {
+    Subdiv* body = make(cages::sheet(5, 2, flat));
+    edit([&] {
+        DagTransform transform;
+        transform.translation[0] = 10;
+        DAG_transform_set(body->dagNode(), transform);
+    });
+    Dag_node* moved = body->getFace(4)->node;
+    const std::string before = dumpScene();
+    std::vector<Subdiv*> made;
+    edit([&] {
+        const SubdivParts parts[] = {{body->dagNode(), {}, {}, {2, 7}}};
+        const SubdivDeletion result = deleteSubdivParts(parts);
+        EXPECT_EQ(result.message, "");
+        made = result.newBodies;
+    });
+    ASSERT_EQ(made.size(), 1u);
+    check(body);
+    check(made[0]);
+    EXPECT_EQ(made[0]->getControlCage().faceCount(), 4);
+    EXPECT_EQ(Subdiv::findOwner(moved), made[0]);
+    EXPECT_EQ(DAG_transform_ptr(made[0]->dagNode())->translation[0], 10);
+    const SubdivRemapping& split = heard[0];
+    EXPECT_EQ(split.find(split.faces, 4), (SubdivRemapping::Target{made[0]->dagNode(), 1}));
+    EXPECT_EQ(split.findSingleTarget({}, {}, std::array{3, 4}), made[0]->dagNode());
+    EXPECT_EQ(split.findSingleTarget({}, {}, std::array{0, 4}), nullptr);
+
+    editCage(made[0], [](auto& cage) { cage.editVertex(0)[2] += 1; });
+    undo();
+    undo();
+    EXPECT_EQ(dumpScene(), before);
+    check(body);
+    EXPECT_EQ(Subdiv::findOwner(moved), body);
+    redo();
+    redo();
+    check(body);
+    check(made[0]);
+}
+
+TEST_F(BodyEdits, TheCageGoesWithGeometryThatMoves) {
+    Subdiv* body = make(cages::sheet(2, 2, flat));
+    edit([&] {
+        DagTransform transform;
+        transform.translation[0] = 10;
+        transform.rotation[2] = 90;
+        DAG_transform_set(body->dagNode(), transform);
+        MO_zero_node_transforms(body->dagNode());
+        MSG_send_update();
+    });
+    EXPECT_NEAR(body->getControlCage().vertex(2)[1], 2, 1e-12);
+    EXPECT_NEAR(DAG_get_zq_surface(body->getFace(0)->node)->cvs[0], 10, 1e-12);
+    EXPECT_FALSE(body->getLimitSurface().isPatchModified(body->getFace(0)->node));
+    editCage(body, [](auto& cage) { cage.editVertex(4)[2] += 1; });
+    EXPECT_FALSE(body->dagNode()->next);  // nothing was taken for an edit by hand
+    undo();
+    undo();
+    EXPECT_EQ(body->getControlCage().vertex(2)[0], 2);
+    EXPECT_NEAR(DAG_get_zq_surface(body->getFace(1)->node)->cvs[0], 1, 1e-12);
+}
+
+TEST_F(BodyEdits, WithoutAnEdgeTwoFacesAreOne) {
+    Subdiv* body = make(cages::sheet(3, 3, flat));
+    const auto& cage = body->getControlCage();
+    edit([&] {
+        const SubdivParts parts[] = {{body->dagNode(), {}, {cage.find(5, 6)}, {}}};
+        EXPECT_EQ(deleteSubdivParts(parts).message, "");
+    });
+    check(body);
+    EXPECT_EQ(cage.faceCount(), 8);
+    EXPECT_EQ(sides(body, 7), 6);
+    // All four faces around a vertex.
+    edit([&] {
+        const SubdivParts parts[] = {{body->dagNode(), {10}, {}, {}}};
+        EXPECT_EQ(deleteSubdivParts(parts).message, "");
+    });
+    check(body);
+    EXPECT_EQ(cage.faceCount(), 5);
+    // What is left of a sheet when all faces go.
+    edit([&] {
+        const SubdivParts parts[] = {{body->dagNode(), {}, {}, allFaces(cage)}};
+        deleteSubdivParts(parts);
+    });
+    EXPECT_EQ(children(), "");
+    undo();
+    undo();
+    undo();
+    check(body);
+    EXPECT_EQ(cage.faceCount(), 9);
+}
+
+TEST_F(BodyEdits, ARingOfFacesCantBecomeOne) {
+    // Around the middle one, which stays.
+    Subdiv* body = make(cages::sheet(3, 3, flat));
+    const auto& cage = body->getControlCage();
+    std::vector<int32_t> edges;
+    for (const auto& [a, b] : {std::pair{1, 5}, {2, 6}, {6, 7}, {10, 11}, {10, 14}, {9, 13}, {9, 8}, {5, 4}})
+        edges.push_back(cage.find(a, b));
+    edit([&] {
+        const SubdivParts parts[] = {{body->dagNode(), {}, edges, {}}};
+        EXPECT_EQ(deleteSubdivParts(parts).message, "Non manifold topology rejected.");
+    });
+    EXPECT_EQ(cage.faceCount(), 9);
+    check(body);
+}
+
+TEST_F(BodyEdits, RandomDeletionsComeBack) {
+    std::mt19937 random(5);
+    for (unsigned seed = 0; seed < 6; ++seed) {
+        Subdiv* body = make(cages::random(seed, 7));
+        std::vector<std::string> states = {dumpScene()};
+        for (int step = 0; step < 12 && !DAG_get_state_0040(body->dagNode()); ++step) {
+            const auto& cage = body->getControlCage();
+            SubdivParts parts{body->dagNode(), {}, {}, {}};
+            for (int i = 0; i < 2; ++i) {
+                parts.vertices.push_back(int32_t(random() % unsigned(cage.vertexEnd())));
+                parts.edges.push_back(int32_t(random() % unsigned(cage.edgeEnd())));
+                parts.faces.push_back(int32_t(random() % unsigned(cage.faceEnd())));
+            }
+            std::vector<Subdiv*> made;
+            edit([&] { made = deleteSubdivParts({&parts, 1}).newBodies; });
+            if (!DAG_get_state_0040(body->dagNode())) made.push_back(body);
+            for (const Subdiv* each : made) ASSERT_NO_FATAL_FAILURE(check(each)) << seed << ", step " << step;
+            states.push_back(dumpScene());
+        }
+        for (size_t i = states.size() - 1; i-- > 0;) {
+            undo();
+            ASSERT_EQ(dumpScene(), states[i]);
+        }
+        check(body);
+        for (size_t i = 1; i < states.size(); ++i) redo();
+        ASSERT_EQ(dumpScene(), states.back());
+    }
+}
+
+}  // namespace

@@ -1,0 +1,165 @@
+// Copies in rows, along paths and across surfaces follow their originals.
+#include "commands/construction/arrays.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "../scene/scene.h"
+#include "../scene/shapes.h"
+#include "application/change.h"
+#include "commands/commands.h"
+#include "commands/history.h"
+#include "events/events.h"
+#include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/surfaces/primitives.h"
+#include "scene/edits.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "shapes/same.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+using qxLinear::AffineMatrix;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+class Arrays : public Scene {
+ protected:
+    static Dag_node* show(Dag_node* node, Dag_node* group = nullptr) {
+        DAG_insert_below(group ? group : VO_getWorld(), node);
+        return node;
+    }
+    static Dag_node* curve(int spans = 2) { return show(DAG_new_spline_node(newSpline(3, spans), "curve")); }
+    static void place(Dag_node* node, const Point& at) {
+        DagTransform transform = DAG_transform_get(node);
+        std::copy_n(at.data(), 3, transform.translation);
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+    template <class Kind>
+    static Kind& install(std::unique_ptr<Kind> made) {
+        Kind& kind = *made;
+        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(command));
+        EXPECT_EQ(MO_cmd_execute(command), 0);
+        return kind;
+    }
+    static Point startOf(const Dag_node* node) {
+        const auto spline = MO_copy_world_spline(node);
+        return Point(spline->cv(0));
+    }
+    static AffineMatrix placeOf(Dag_node* node) { return DagNodeInstance(node).worldMatrix(); }
+};
+
+TEST_F(Arrays, FollowTheirOriginalAndItsPlace) {
+    Dag_node* const source = curve();
+    auto made = std::make_unique<GridArray>();
+    made->sources = {source};
+    made->count[0] = 3, made->count[1] = 2;
+    GridArray& array = install(std::move(made));
+    ASSERT_EQ(array.copies.size(), 5u);
+    EXPECT_EQ(startOf(array.copies[1]), Point(40, 0, 0));
+    EXPECT_EQ(DAG_get_parent(array.copies[1]), array.group.value);
+
+    Dag_node* const third = array.copies[2];
+    edit([&] {
+        DAG_replace_zq_spline(source, newSpline(3, 5, 1));
+        MSG_send_update();
+    });
+    EXPECT_EQ(array.copies[2].value, third);
+    EXPECT_TRUE(MO_is_same_shape(*DAG_get_zq_spline(third), *DAG_get_zq_spline(source)));
+    undo();
+    EXPECT_EQ(DAG_get_zq_spline(third)->spans, 2);
+
+    place(source, {0, 0, 7});
+    EXPECT_EQ(startOf(array.copies[1]), Point(40, 0, 7));
+    edit([&] {
+        change<GridArray, GridPlaces>(&array, &GridPlaces::spacing, 5);
+        MSG_send_update();
+    });
+    EXPECT_EQ(startOf(array.copies[1]), Point(10, 0, 7));
+    const int32_t one[] = {1, 1};
+    change<GridArray, GridPlaces>(&array, &GridPlaces::count, one);
+    MSG_send_update();
+    EXPECT_TRUE(array.copies.empty());
+    EXPECT_FALSE(array.group.value);
+}
+
+TEST_F(Arrays, HoldWholeBranches) {
+    Dag_node* const group = show(DAG_new_node("group"));
+    Dag_node* const inner = show(DAG_new_spline_node(newSpline(), "inner"), group);
+    Dag_node* const plate = show(DAG_new_surface_node(newSurface(2), "plate"), group);
+    place(group, {0, 0, 3});
+    auto made = std::make_unique<GridArray>();
+    made->sources = {group, curve()};
+    made->count[0] = 3;
+    GridArray& array = install(std::move(made));
+    ASSERT_EQ(array.copies.size(), 4u);
+    Dag_node* const copied = DAG_get_first_child(array.copies[2]);
+    place(inner, {1, 0, 0});
+    EXPECT_EQ(startOf(copied), Point(41, 0, 3));
+    DAG_replace_zq_surface(plate, newSurface(4, 2));
+    MSG_send_update();
+    EXPECT_EQ(DAG_get_zq_surface(DAG_get_next(copied))->u.spans, 4);
+
+    auto bad = std::make_unique<GridArray>();
+    bad->sources = {array.copies[0].value};
+    bad->group = array.group;
+    EXPECT_NE(bad->validate(), 0) << "a copy of its own";
+}
+
+TEST_F(Arrays, RunAlongPaths) {
+    const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1}, x[] = {1, 0, 0}, from[] = {0, 0, 0},
+                 to[] = {30, 0, 0};
+    Dag_node* const ring =
+        show(DAG_new_spline_node(zq_bs_carc_ang(centre, normal, 5, x, 0, 2 * M_PI), "ring"));
+    Dag_node* const line = show(DAG_new_spline_node(zq_bs_line_2pt(from, to), "line"));
+    auto made = std::make_unique<PathArray>();
+    made->sources = {curve()};
+    made->path = {MoContact(DagNodeInstance(ring)), MoContact(DagNodeInstance(line))};
+    made->isByCount = true;
+    made->PathStretch::count = 4;
+    PathArray& array = install(std::move(made));
+    ASSERT_EQ(array.copies.size(), 8u) << "two paths";
+    for (const int i : {0, 1, 2, 3}) {
+        const AffineMatrix at = placeOf(array.copies[i]);
+        EXPECT_NEAR(Vector(at.translation()).length(), 5, 1e-9);
+        EXPECT_NEAR(dot(at.axis(2), Vector(at.translation())), 5, 1e-6) << "z leads outwards";
+    }
+    EXPECT_NEAR(startOf(array.copies[7])[0], 30, 1e-9);
+    place(line, {0, 4, 0});
+    EXPECT_NEAR(startOf(array.copies[7])[1], 4, 1e-9);
+}
+
+TEST_F(Arrays, StandUprightOnSurfaces) {
+    const double centre[] = {0, 0, 0};
+    Dag_node* const ball = show(DAG_new_surface_node(zq_srf_sph(centre, 10), "ball"));
+    double d[4];
+    zq_domain(DAG_get_zq_surface(ball), d);
+    for (const auto direction : {SurfacePlaces::AlongU, SurfacePlaces::AlongV, SurfacePlaces::AcrossPath}) {
+        const auto along = direction == SurfacePlaces::AlongV ? MO_CmdContact::AtV : MO_CmdContact::AtU;
+        const double middle = along == MO_CmdContact::AtU ? (d[0] + d[2]) / 2 : (d[1] + d[3]) / 2;
+        auto made = std::make_unique<SurfaceArray>();
+        made->sources = {curve()};
+        made->path = {MoContact(DagNodeInstance(ball), along, middle)};
+        made->rows.from = 0.3, made->rows.to = 0.7;
+        made->across.count = 4;
+        made->across.direction = direction;
+        made->across.extent[0] = made->across.extent[1] = 0.8;
+        SurfaceArray& array = install(std::move(made));
+        EXPECT_EQ(array.copies.size(), 3u * 7u) << direction;
+        for (Dag_node* copy : array.copies) {
+            const AffineMatrix at = placeOf(copy);
+            EXPECT_NEAR(Vector(at.translation()).length(), 10, 1e-6);
+            EXPECT_GT(std::abs(dot(at.axis(2), Vector(at.translation()))), 10 * (1 - 1e-6)) << direction;
+        }
+    }
+}
+
+}  // namespace

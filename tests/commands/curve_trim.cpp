@@ -1,0 +1,144 @@
+#include "commands/trim/curve_trim.h"
+
+#include <gmock/gmock.h>
+
+#include "../scene/scene.h"
+#include "application/change.h"
+#include "commands/commands.h"
+#include "display/entities/planes.h"
+#include "display/entities/space_points.h"
+#include "events/events.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "scene/edits.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+using testing::ElementsAre;
+
+namespace {
+
+/// Lines along x, from 0 to 10, and others that cross them.
+class CurveTrims : public Scene {
+ protected:
+    static Dag_node* line(double x0, double y0, double x1, double y1) {
+        const double from[] = {x0, y0, 0}, to[] = {x1, y1, 0};
+        Dag_node* node = DAG_new_spline_node(zq_bs_line_2pt(from, to), "line");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static Dag_node* cutterAt(double x) { return line(x, -1, x, 1); }
+    static void move(Dag_node* node, double x) {
+        edit([=] {
+            DagTransform transform = DAG_transform_get(node);
+            transform.translation[0] += x;
+            DAG_transform_set(node, transform);
+            MSG_send_dag_modified(node);
+        });
+        MSG_send_update();
+    }
+    static void remove(Dag_node* node) {
+        edit([=] { DAG_delete_node(node); });
+        MSG_send_update();
+    }
+    CurveTrim& install(std::unique_ptr<CurveTrim> made) {
+        CurveTrim& trim = *made;
+        m_command = MO_cmd_add(CurveTrim::kNumber, std::move(made));
+        edit([&] {
+            EXPECT_TRUE(MO_cmd_install(m_command));
+            EXPECT_EQ(MO_cmd_execute(m_command), 0);
+        });
+        return trim;
+    }
+    /// Where each piece begins and ends.
+    static std::vector<std::pair<int, int>> extents(const CurveTrim& trim) {
+        std::vector<std::pair<int, int>> extents;
+        for (const auto& piece : trim.pieces) extents.push_back(extentOf(piece));
+        return extents;
+    }
+    static std::pair<int, int> extentOf(const Dag_node* node) {
+        const zq_spline* curve = DAG_get_zq_spline(node);
+        double from[3], to[3];
+        zq_eval_bs_0(curve->start(), curve, from), zq_eval_bs_0(curve->end(), curve, to);
+        return {int(std::lround(from[0])), int(std::lround(to[0]))};
+    }
+
+    MO_Command* m_command = nullptr;
+};
+
+using Extent = std::pair<int, int>;
+
+TEST_F(CurveTrims, PickedPiecesStayBetweenTheirCuts) {
+    auto made = std::make_unique<CurveTrim>();
+    made->curves = {line(0, 0, 10, 0)};
+    Dag_node *const low = cutterAt(2), *const high = cutterAt(6);
+    made->cutters = {high, low};
+    made->picks = {{0, 0.4}, {0, 0.9}};
+    CurveTrim& trim = install(std::move(made));
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(2, 6), Extent(6, 10)));
+    ASSERT_TRUE(trim.group.value);
+    Dag_node* const middle = trim.pieces[0];
+    EXPECT_EQ(DAG_get_parent(middle), trim.group.value);
+
+    move(high, 2);
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(2, 8), Extent(8, 10)));
+    remove(trim.pieces[1]);
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(2, 8)));
+    EXPECT_EQ(trim.pieces[0].value, middle);
+    EXPECT_FALSE(trim.group.value) << "one alone needs none";
+    undo();
+    MSG_send_update();
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(2, 8), Extent(8, 10)));
+
+    remove(low);
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(0, 8), Extent(8, 10)));
+    EXPECT_EQ(trim.pieces[0].value, middle);
+    undo();
+    MSG_send_update();
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(2, 8), Extent(8, 10)));
+}
+
+TEST_F(CurveTrims, DividedCurvesGiveAllPiecesButThoseLeftOut) {
+    auto made = std::make_unique<CurveTrim>();
+    Dag_node *const first = line(0, 0, 10, 0), *const second = line(0, -5, 10, 5);
+    made->curves = {first, second};
+    made->dividesCurves = made->curvesCutEachOther = true;
+    DISP_Plane* plane = static_cast<DISP_Plane*>(DISP_add_to_list(
+        DISP_plane_create_point_axes(DISP_add_to_list(DISP_create_point({8, 0, 0})), {0, 1, 0}, {1, 0, 0})));
+    made->planes = {plane};
+    CurveTrim& trim = install(std::move(made));
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(0, 5), Extent(5, 8), Extent(8, 10), Extent(0, 5),
+                                           Extent(5, 8), Extent(8, 10)));
+    Dag_node* const last = trim.pieces[2];
+    remove(trim.pieces[1]);
+    EXPECT_EQ(trim.pieces.size(), 5u);
+    EXPECT_EQ(trim.pieces[1].value, last);
+    move(first, 1);
+    EXPECT_THAT(extents(trim),
+                ElementsAre(Extent(1, 5), Extent(8, 11), Extent(0, 5), Extent(5, 8), Extent(8, 10)));
+    EXPECT_EQ(trim.pieces[1].value, last) << "each node stays the piece that it was";
+
+    remove(first);
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(0, 8), Extent(8, 10)));
+    remove(second);
+    EXPECT_TRUE(m_command->isDeleted);
+}
+
+TEST_F(CurveTrims, WhatIsNotCutAnyMoreStaysAsItWas) {
+    auto made = std::make_unique<CurveTrim>();
+    made->curves = {line(0, 0, 10, 0)};
+    Dag_node *const low = cutterAt(2), *const high = cutterAt(6);
+    made->cutters = {low, high};
+    made->picks = {{0, 0.4}};
+    CurveTrim& trim = install(std::move(made));
+    move(low, 5);
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(2, 6))) << "the cuts have changed places";
+    EXPECT_NE(m_command->status, 0);
+    move(low, -3);
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(4, 6)));
+    EXPECT_EQ(m_command->status, 0);
+}
+
+}  // namespace

@@ -1,0 +1,108 @@
+#include "commands/surfaces/offset.h"
+
+#include "application/change.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/surface_curves.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class Offsets : public WithCommands {
+ protected:
+    static Dag_node* addSurface(zq_surface* surface) {
+        Dag_node* node = DAG_new_surface_node(surface, "surface");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    /// Every place of the offset is this far from the surface.
+    static void expectDistance(const Dag_node* from, const Dag_node* to, double distance) {
+        const nurbs::SurfaceSearch search(DAG_get_zq_surface(from));
+        const zq_surface& s = *DAG_get_zq_surface(to);
+        for (int i = 0; i <= 20; ++i)
+            for (int j = 0; j <= 20; ++j) {
+                nurbs::SurfacePoint found;
+                const auto point = at(s, std::lerp(s.u.start(), s.u.end(), i / 20.0),
+                                      std::lerp(s.v.start(), s.v.end(), j / 20.0));
+                ASSERT_TRUE(search.closest(point.data(), found));
+                ASSERT_NEAR(found.distance, distance, 2e-3);
+            }
+    }
+};
+
+TEST_F(Offsets, EachInputKeepsItsOwnResults) {
+    Dag_node* const ring = circle(2, 0);
+    const double centre[] = {0, 0, 0}, axis[] = {0, 0, 1}, top[] = {0, 0, 5};
+    Dag_node* const shapes[] = {addSurface(zq_srf_sph(centre, 3)), addSurface(zq_srf_cne(centre, top, 3, 2)),
+                                addSurface(zq_srf_tor(centre, axis, 5, 2))};
+    auto made = std::make_unique<Offset>();
+    made->curves = {on(ring)};
+    made->surfaces.assign(std::begin(shapes), std::end(shapes));
+    made->distance = 0.5;
+    made->ownDistances = {-1};
+    Offset& offset = install(std::move(made));
+    ASSERT_EQ(offset.results.size(), 4u);
+    EXPECT_TRUE(offset.group.value);
+    const zq_spline* around = DAG_get_zq_spline(offset.results[0]);
+    double point[4];
+    zq_eval_bs_0(around->start(), around, point);
+    EXPECT_NEAR(std::hypot(point[0], point[1]), 3, 1e-3);
+    for (int i = 0; i < 3; ++i) expectDistance(shapes[i], offset.results[i + 1], 0.5);
+
+    Dag_node* const ofTorus = offset.results[3];
+    edit([&] { DAG_delete_node(shapes[0]); });
+    MSG_send_update();
+    ASSERT_EQ(offset.results.size(), 3u);
+    EXPECT_EQ(offset.results[2].value, ofTorus);
+    change(&offset, &Offset::distance, 0.3);
+    MSG_send_update();
+    expectDistance(shapes[2], ofTorus, 0.3);
+    undo();
+    MSG_send_update();
+    EXPECT_EQ(offset.results.size(), 4u);
+}
+
+TEST_F(Offsets, CurvesOnSurfacesHaveTheirsThere) {
+    const double corners[][3] = {{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}};
+    Dag_node* const sheet = addSurface(zq_srf_pln(corners[0], corners[1], corners[2]));
+    const zq_surface& surface = *DAG_get_zq_surface(sheet);
+    const double middle = std::midpoint(surface.u.start(), surface.u.end());
+    auto made = std::make_unique<Offset>();
+    made->curves = {MoContact(DagNodeInstance(sheet), MO_CmdContact::AtU, middle)};
+    made->distance = 2;
+    Offset& offset = install(std::move(made));
+    ASSERT_EQ(offset.onSurfaces.size(), 1u);
+    const auto place = [&] {
+        const MoContact contact(DagNodeInstance(sheet), offset.onSurfaces[0].value);
+        return contact.middlePoint()->x();
+    };
+    EXPECT_NEAR(place(), -2, 1e-6) << "to the left";
+    edit([&] { change(&offset, &Offset::distance, -1.); });
+    MSG_send_update();
+    EXPECT_NEAR(place(), 1, 1e-6);
+}
+
+TEST_F(Offsets, TrimsAndCreasesComeAlong) {
+    Dag_node* const profile = line({{{0, 0, 0}}, {{5, 0, 0}}, {{5, 0, 5}}});
+    const double way[] = {0, 1, 0};
+    Dag_node* const angle = addSurface(zq_srf_extr_bs(DAG_get_zq_spline(profile), way, 4, 0, 1));
+    auto made = std::make_unique<Offset>();
+    made->surfaces = {angle};
+    Offset& offset = install(std::move(made));
+    EXPECT_EQ(offset.results.size(), 1u) << "flat facets stay joined";
+    change(&offset, &Offset::cutFacets, true);
+    MSG_send_update();
+    ASSERT_EQ(offset.results.size(), 2u);
+    for (Dag_node* result : offset.results)
+        EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(result), 1e-6), 20, 1e-6);
+    change(&offset, &Offset::cutFacets, false);
+    MSG_send_update();
+    EXPECT_EQ(offset.results.size(), 1u);
+}
+
+}  // namespace

@@ -1,0 +1,104 @@
+#include "geometry/branch_polygons.h"
+
+#include "../nurbs/face_fixtures.h"
+#include "../scene/scene.h"
+#include "geometry/meshes.h"
+#include "meshes/polyset.h"
+#include "scene/copies/copies.h"
+#include "scene/edits.h"
+#include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+using By = PolygonTask::By;
+
+namespace {
+
+class BranchPolygons : public Scene {
+ protected:
+    static Dag_node* add(Surface surface, Dag_node* group = nullptr) {
+        Dag_node* node = DAG_new_surface_node(surface.release(), "surface");
+        group ? DAG_insert_below(group, node) : DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static int count(const Dag_node* node) {
+        const PS_Polyset* polyset = DAG_get_polyset(node);
+        int sum = polyset ? polyset->numPolygons() : 0;
+        for (const Dag_node* child = DAG_get_first_child(node); child; child = child->next)
+            sum += count(child);
+        return sum;
+    }
+    static void move(Dag_node* node, double x) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[0] = x;
+        DAG_transform_set(node, transform);
+    }
+};
+
+TEST_F(BranchPolygons, GroupsAndInstancesStayWhatTheyAre) {
+    Dag_node* group = make("group");
+    Dag_node* ball = add(face_tests::makeSphere(5), group);
+    Dag_node* instance = DAG_copy_empty_node(ball, nullptr);
+    DAG_insert_instance(ball, instance);
+    make("nothing", group);
+    Dag_node* inner = make("inner", group);
+    add(face_tests::makePlane(), inner);
+    move(group, 100), move(ball, 10), move(instance, 20), move(inner, 3);
+    const std::string before = dumpScene();
+
+    Dag_node* made = nullptr;
+    edit([&] { made = MO_make_polygons(group, {.by = By::Steps, .alongU = 4, .alongV = 4}); });
+    ASSERT_TRUE(made);
+    Dag_node* const first = DAG_get_first_child(made);
+    ASSERT_TRUE(first && first->next && first->next->next);
+    EXPECT_EQ(DAG_get_prev_instance(first->next), first);
+    EXPECT_EQ(DAG_get_polyset(first->next), DAG_get_polyset(first));
+    EXPECT_EQ(MO_true_global_affine(first->next, true).translation()[0], 120);
+    Dag_node* const last = first->next->next;
+    EXPECT_EQ(last->next, nullptr) << "what holds no surface stays away";
+    EXPECT_EQ(count(last), 32);
+    EXPECT_EQ(MO_true_global_affine(DAG_get_first_child(last), true).translation()[0], 103);
+    undo();
+    EXPECT_EQ(dumpScene(), before);
+    EXPECT_EQ(MO_make_polygons(make("empty"), {}), nullptr);
+}
+
+TEST_F(BranchPolygons, QuadsTakeHalfAsManyWhereTheyCan) {
+    Dag_node* plane = add(face_tests::makePlane());
+    const Dag_node* quads =
+        MO_make_polygons(plane, {.by = By::Steps, .quads = true, .alongU = 6, .alongV = 4});
+    EXPECT_EQ(count(quads), 24);
+    const PS_Polyset& polyset = *DAG_get_polyset(quads);
+    for (int i = 0; i < polyset.numPolygons(); ++i) {
+        EXPECT_EQ(polyset.polygon(i).size(), 4u);
+        EXPECT_NEAR(polyset.polygonNormal(i)[2], 1, 1e-6);
+    }
+    Dag_node* ball = add(face_tests::makeSphere(5));
+    const int triangles = count(MO_make_polygons(ball, {.by = By::Steps, .alongU = 16, .alongV = 16}));
+    const int mixed =
+        count(MO_make_polygons(ball, {.by = By::Steps, .quads = true, .alongU = 16, .alongV = 16}));
+    EXPECT_LT(mixed, 0.6 * triangles);
+    EXPECT_GT(mixed, triangles / 2) << "poles keep theirs";
+}
+
+TEST_F(BranchPolygons, CountsComeNearWhatWasAskedFor) {
+    Dag_node* group = make("group");
+    add(face_tests::makeSphere(5), group);
+    add(face_tests::makeTorus(30, 8), group);
+    add(face_tests::makeSheet(12, 50,
+                              [](double x, double y) { return 5 * std::sin(x / 5) * std::cos(y / 7); }),
+        group);
+    for (const bool quads : {false, true})
+        for (const int wanted : {1000, 20'000, 200'000}) {
+            const int made =
+                count(MO_make_polygons(group, {.by = By::Count, .quads = quads, .count = wanted}));
+            EXPECT_LE(made, wanted);
+            EXPECT_GT(made, 0.8 * wanted);
+        }
+    EXPECT_GT(count(MO_make_polygons(group, {.by = By::Count, .count = 1})), 0) << "as few as there can be";
+}
+
+}  // namespace

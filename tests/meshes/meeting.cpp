@@ -1,0 +1,97 @@
+#include "meshes/meeting.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "bodies.h"
+
+namespace {
+
+using qxGeom::CompactMesh;
+using qxGeom::MeshChain;
+using qxLinear::AffineMatrix;
+using qxLinear::Point;
+
+std::vector<MeshChain> meet(const CompactMesh& a, const CompactMesh& b, const AffineMatrix& place = {},
+                            double tolerance = 1e-4) {
+    const qx::BoxTree first = meshOctree(a), second = meshOctree(b);
+    return qxGeom::meetMeshes({a, first}, {b, second}, place, tolerance);
+}
+double lengthOf(const MeshChain& chain) {
+    double sum = 0;
+    for (size_t i = 1; i < chain.points.size(); ++i)
+        sum += distance(Point(chain.points[i - 1].first.point), Point(chain.points[i].first.point));
+    return sum;
+}
+
+TEST(MeshMeeting, BallsMeetInTheirCircle) {
+    const CompactMesh a = ballMesh(40, 5), b = ballMesh(30, 5);
+    AffineMatrix place;
+    place.translate(6, 0, 0);
+    const std::vector<MeshChain> chains = meet(a, b, place);
+    ASSERT_EQ(chains.size(), 1u);
+    EXPECT_TRUE(chains[0].isClosed);
+    EXPECT_NEAR(lengthOf(chains[0]), 8 * std::numbers::pi, 0.05);
+    for (const MeshChain::Point& each : chains[0].points) {
+        const Point at(each.first.point);
+        EXPECT_NEAR(at[0], 3, 0.01);
+        EXPECT_NEAR(std::hypot(at[1], at[2]), 4, 0.01);
+        EXPECT_LT(distance(at, Point(each.second.point) * place), 1e-5);
+    }
+}
+
+TEST(MeshMeeting, BodiesOnALatticeLeaveNoChainOpen) {
+    std::mt19937 random(3);
+    const auto whole = [&](int from, int to) { return std::uniform_int_distribution(from, to)(random); };
+    int met = 0;
+    for (int round = 0; round < 600; ++round) {
+        const auto box = [&] {
+            const Point low(whole(0, 4), whole(0, 4), whole(0, 4));
+            return boxMesh(whole(1, 4), low,
+                           {low[0] + whole(1, 4), low[1] + whole(1, 4), low[2] + whole(1, 4)});
+        };
+        const CompactMesh a = box(), b = box();
+        AffineMatrix place;
+        if (round % 3 == 1) place.translate(whole(0, 2), 0, whole(0, 2) / 2.0);
+        if (round % 3 == 2) place.rotateZ(whole(0, 7) * std::numbers::pi / 4);
+        for (const double tolerance : {0.0, 1e-4})
+            for (const MeshChain& chain : meet(a, b, place, tolerance)) {
+                ++met;
+                EXPECT_TRUE(chain.isClosed) << round << ", " << tolerance;
+            }
+    }
+    EXPECT_GT(met, 300);
+}
+
+TEST(MeshMeeting, ChainsRunAroundAnAreaInCommon) {
+    const CompactMesh base = boxMesh(7, {0, 0, 0}, {10, 10, 1});
+    const CompactMesh sunk = boxMesh(3, {2, 3, 0.5}, {5, 7, 1});
+    for (const MeshChain& chain : meet(base, sunk)) {
+        EXPECT_TRUE(chain.isClosed);
+        EXPECT_NEAR(lengthOf(chain), 14, 0.01);
+    }
+    EXPECT_EQ(meet(base, sunk).size(), 1u);
+
+    for (const double size : {1.0, 1e-3, 1e4}) {
+        const CompactMesh ball = ballMesh(20, size);
+        EXPECT_TRUE(meet(ball, ball, {}, 1e-4 * size).empty());
+    }
+}
+
+TEST(MeshMeeting, TakesBadMeshes) {
+    const CompactMesh ball = ballMesh(10, 5);
+    EXPECT_TRUE(meet(ball, {}).empty());
+    CompactMesh bad = ballMesh(10, 5, {4, 0, 0});
+    bad.vertices[7][1] = NAN;
+    bad.vertices[20] = {INFINITY, 0, 0};
+    bad.triangles.push_back({3, 3, 3}), bad.triangles.push_back({3, 4, 4});
+    for (int i = 0; i < 50; ++i) bad.triangles.push_back(bad.triangles[i]);  // twice
+    EXPECT_FALSE(meet(ball, bad).empty());
+    AffineMatrix flat(0.0);
+    meet(ball, ball, flat);
+    flat.setFrame({}, {1, 0, 0}, {0, 1, 0}, {0, 0, 0});  // pressed into a plane
+    EXPECT_FALSE(meet(ball, ball, flat).empty());
+}
+
+}  // namespace

@@ -1,0 +1,61 @@
+#include "meshes/surface_meeting.h"
+
+#include <gtest/gtest.h>
+
+#include "../nurbs/face_fixtures.h"
+#include "bodies.h"
+
+namespace {
+
+using qxLinear::Point;
+
+TEST(MeshesAndSurfaces, MeetOnBoth) {
+    const Surface torus = makeTorus(6, 2);
+    const struct {
+        const char* name;
+        qxGeom::CompactMesh mesh;
+        size_t chains;
+    } cases[] = {
+        {"a ball around the ring", ballMesh(30, 3, {6, 0, 0}), 2},
+        {"a box that cuts it in halves", boxMesh(1, {-20, -20, -20}, {20, 0, 20}), 2},
+        {"a plane along its middle", boxMesh(3, {-20, -20, -20}, {20, 20, 0}), 2},
+        {"nothing", ballMesh(30, 3), 0},
+    };
+    for (const auto& [name, mesh, count] : cases) {
+        SCOPED_TRACE(name);
+        const qx::BoxTree tree = meshOctree(mesh);
+        const auto chains = qxGeom::meetSurface({mesh, tree}, *torus, 0.01);
+        EXPECT_EQ(chains.size(), count);
+        for (const qxGeom::SurfaceChain& chain : chains) {
+            EXPECT_TRUE(chain.isClosed);
+            EXPECT_GT(chain.points.size(), 20u);
+            for (const qxGeom::SurfaceChain::Point& point : chain.points) {
+                Point onSurface, onMesh(point.onMesh.point), onTriangle;
+                zq_eval2_0(point.uv[0], point.uv[1], torus.get(), onSurface.data());
+                for (int k = 0; k < 3; ++k)
+                    onTriangle +=
+                        qxLinear::Vector(mesh.vertices[mesh.triangles[point.onMesh.triangle][k]].data()) *
+                        point.onMesh.weights[k];
+                EXPECT_LT(distance(onSurface, onMesh), 1e-9);
+                EXPECT_LT(distance(onTriangle, onMesh), 1e-9);
+            }
+        }
+    }
+}
+
+TEST(MeshesAndSurfaces, FacesEndAtTheirTrims) {
+    const Surface plane = makePlane();
+    const double end = plane->u.end();
+    const Face face = makeFace(plane.get(), {makeLoop({{0, 0}, {end, 0}, {end, end}, {0, end}}),
+                                             makeCircle(end / 2, end / 2, end / 4)});
+    const qxGeom::CompactMesh wall = boxMesh(4, {-50, 5, -50}, {50, 60, 50});
+    const qx::BoxTree tree = meshOctree(wall);
+    const auto chains = qxGeom::meetSurface({wall, tree}, *face, 0.01);
+    ASSERT_EQ(chains.size(), 2u);
+    for (const auto& chain : chains)
+        EXPECT_NEAR(qxLinear::distance(Point(chain.points.front().onMesh.point),
+                                       Point(chain.points.back().onMesh.point)),
+                    2.5, 0.02);
+}
+
+}  // namespace

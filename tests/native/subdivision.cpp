@@ -1,0 +1,141 @@
+#include "../modelling/cages.h"
+#include "base/undo.h"
+#include "bodies/limit_surface.h"
+#include "commands/commands.h"
+#include "commands/subdiv/symmetry.h"
+#include "events/events.h"
+#include "files/native/retrieve.h"
+#include "files/scenes/merge.h"
+#include "fixture.h"
+#include "nurbs/records.h"
+#include "scene/copies/copies.h"
+#include "scene/shapes/geometry.h"
+
+namespace {
+
+using qxDMD::Subdiv;
+using SubdivisionFiles = SceneFiles;
+
+Subdiv* show(const Subdiv::Cage& cage) {
+    Subdiv* body = qxDMD::createSubdiv(cage);
+    DAG_insert_beside(VO_getWorld(), body->dagNode());
+    return body;
+}
+
+Subdiv* firstBody(VO_Universe* scene) {
+    Subdiv* body = nullptr;
+    DAG_for_each_behind(scene->world, [&](const Dag_node* node) { body = body ? body : Subdiv::get(node); });
+    return body;
+}
+
+TEST_F(SubdivisionFiles, BodiesComeBackWithTheirNumbers) {
+    // Gaps between the numbers come of edits.
+    Subdiv::Cage cage = cages::random(4, 5);
+    cage.removeFace(3);
+    const int32_t e = cage.firstEdge(10);
+    cages::crease(cage, cage.from(e), cage.to(e), 2.5F);
+    cage.editEdge(e).shape = {true, 0.5F, 0.25F};
+    Subdiv* body = show(cage);
+    DAG_delete_node(body->getFace(8)->node);
+    qxDMD::SubdivSymmetry symmetry{false, 0.25, 3};
+    body->setSymmetry(symmetry);
+    MSG_send_update();
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    Subdiv* copy = firstBody(read);
+    ASSERT_TRUE(copy);
+    const Subdiv::Cage &was = body->getControlCage(), &is = copy->getControlCage();
+    EXPECT_EQ(is.edge(e), was.edge(e));
+    was.eachFace([&](int32_t f) {
+        EXPECT_TRUE(was.corners(f) == is.corners(f) && was.firstEdge(f) == is.firstEdge(f));
+    });
+    EXPECT_EQ(copy->symmetry(), symmetry);
+    EXPECT_FALSE(copy->getFace(8));
+
+    // In the scene it goes on as it did.
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    const zq_surface* patch = DAG_get_zq_surface(copy->getFace(0)->patches[0]);
+    const auto before = patch->cvs;
+    Subdiv::Cage moved = copy->getControlCage();
+    moved.editVertex(0)[2] += 1;
+    copy->setControlCage(moved);
+    MSG_send_update();
+    EXPECT_NE(patch->cvs, before);
+    EXPECT_EQ(copy->getFace(8), nullptr);
+    body->setControlCage(moved);
+    MSG_send_update();
+    EXPECT_EQ(patch->cvs, DAG_get_zq_surface(body->getFace(0)->patches[0])->cvs);
+}
+
+TEST_F(SubdivisionFiles, SymmetricCagesStaySymmetric) {
+    Subdiv* body = show(cages::sheet(2, 2, [](int, int) { return 0.0; }));
+    auto made = std::make_unique<MirrorCage>();
+    made->parts.value.body = body->dagNode();
+    made->layers = {{{1., 0., 0.}, {1., 0., 0.}}};
+    MO_Command* command = MO_cmd_add(MirrorCage::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    MSG_send_update();
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    Subdiv* copy = firstBody(read);
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    Subdiv::Cage moved = copy->getControlCage();
+    moved.editVertex(0)[2] = 1;
+    copy->setControlCage(moved);
+    MSG_send_update();
+    EXPECT_EQ(copy->getControlCage().vertex(2)[2], 1);
+    EXPECT_EQ(body->getControlCage().vertex(2)[2], 0);
+}
+
+TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
+    using namespace qxDMD;
+    // The patches of a body, as one that isn't any.
+    Subdiv* body = show(cages::sheet(2, 2, [](int, int) { return 0.0; }));
+    PatchMesh mesh = MultiSurface::find(body->dagNode())->getTopology().mesh();
+    Dag_node* node = DAG_new_node("whole");
+    DAG_insert_beside(VO_getWorld(), node);
+    mesh.eachFace([&](int32_t f) {
+        Dag_node* copy = DAG_copy_node(mesh.face(f));
+        DAG_insert_below(node, copy);
+        mesh.editFace(f) = copy;
+    });
+    DAG_delete_node(body->dagNode());
+    auto* whole = new MultiSurface;
+    DAG_get_DagNode(node)->addAttribute(Owned<DagNodeAttribute>(whole));
+    whole->setTopology(MultiSurfaceTopology(mesh));
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    const MultiSurface* copy = MultiSurface::find(read->world->next);
+    ASSERT_TRUE(copy);
+    ASSERT_EQ(copy->getPatchNodes().size(), 4u);
+    const auto neighbours = copy->getTopology().sideNeighbours(copy->getPatchNodes()[0], 1);
+    ASSERT_EQ(neighbours.size(), 1u);
+    EXPECT_EQ(neighbours[0].patch, copy->getPatchNodes()[1]);
+    EXPECT_EQ(MultiSurfacePatch::find(neighbours[0].patch)->owner(), copy);
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(SubdivisionFiles, ADamagedFileDoesNoHarm) {
+    show(cages::box());
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, false));
+    const std::string good = load(path);
+    std::mt19937 random(3);
+    for (int round = 0; round < 300; ++round) {
+        std::string bad = good;
+        for (int i = 0; i < 3; ++i) bad[random() % bad.size()] = char(random());
+        std::ofstream(path, std::ios::binary) << bad;
+        hearthPacketFile in;
+        VO_Universe* read = in.readSceneStream(path.c_str());
+        if (!read) continue;
+        if (Subdiv* body = firstBody(read)) {
+            body->getLimitSurface().renew();
+            body->update();
+        }
+        VO_freeUniverse(&read, false);
+    }
+}
+
+}  // namespace

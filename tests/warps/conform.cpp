@@ -1,0 +1,125 @@
+#include "warps/conform.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "meshes/compact_mesh.h"
+#include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/faces/stitch.h"
+#include "nurbs/numbers/polygon.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
+
+using qxLinear::Point, qxLinear::Vector, qxWarp::FlatShape, qxWarp::snapWarp;
+
+namespace {
+
+constexpr double kRadius = 200;
+
+/// About the z axis.
+ZqOwned<zq_surface> cylinder() {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 500};
+    return ZqOwned<zq_surface>(zq_srf_cyl(from, to, kRadius));
+}
+
+Point moved(const nurbs::Warp& warp, Point point) {
+    EXPECT_TRUE(warp({&point, 1})) << point.x() << ' ' << point.y();
+    return point;
+}
+
+/// Lengths between places of a plate of 200 by 100, which lie so high over a cylinder.
+void expectNoStrain(const nurbs::Warp& warp, double height, double allowed) {
+    const double scale = (kRadius + height) / kRadius;
+    for (int i = -10; i < 10; ++i)
+        for (int j = -5; j < 5; ++j) {
+            const Point at(10 * i, 10 * j, height), right = at + Vector(1e-2, 0, 0),
+                                                    above = at + Vector(0, 1e-2, 0);
+            const Point p = moved(warp, at);
+            EXPECT_NEAR(std::hypot(p.x(), p.y()), kRadius + height, allowed);
+            const double x = distance(p, moved(warp, right)) / 1e-2,
+                         y = distance(p, moved(warp, above)) / 1e-2;
+            // Around it is longer by the height, along it isn't.
+            EXPECT_NEAR(x * x + y * y, scale * scale + 1, 20 * allowed) << i << ' ' << j;
+        }
+}
+
+}  // namespace
+
+TEST(Conform, PlatesKeepTheirLengthsOnACylinder) {
+    const ZqOwned<zq_surface> s = cylinder();
+    const FlatShape flat(*s);
+    ASSERT_TRUE(flat.isValid());
+    for (const double height : {0.0, 30.0}) expectNoStrain(conformWarp({}, flat), height, 1e-3);
+    // Across the seam, too: the middle of the plane moves there.
+    const std::array<double, 2> seam = flat.placeOf(Point(kRadius, 0, 250));
+    const auto ground = flat.at(seam[0], seam[1]);
+    ASSERT_TRUE(ground);
+    EXPECT_LT(distance(ground->place, Point(kRadius, 0, 250)), 1e-3);
+    expectNoStrain(conformWarp({}, flat, {.along = seam[0], .across = seam[1]}), 10, 1e-2);
+    // Far off the cylinder's ends there is nothing to lie on.
+    Point away(0, 2000, 0), other(2000, 0, 0);
+    EXPECT_FALSE(conformWarp({}, flat)({&away, 1}) && conformWarp({}, flat)({&other, 1}));
+}
+
+TEST(Conform, FacesAndMeshesCarryPlatesAlike) {
+    // Half of the cylinder as two faces that meet, and as triangles.
+    const ZqOwned<zq_surface> s = cylinder();
+    zq_srf_chv_lnu(s.get(), 0, 4), zq_srf_chv_lnv(s.get(), 0, 1);
+    const bool roundInU = s->u.form != ZQ_FORM_OPEN;
+    const auto part = [&](double from, double to) {
+        zq_surface* p = zq_srf_copy(s.get());
+        zq_srf_mek(p, 0, 0);
+        if (!roundInU) from /= 4, to /= 4;
+        nurbs::setPolygon(*p, !roundInU, nurbs::part(nurbs::polygonOf(*p, !roundInU), from, to));
+        (roundInU ? p->u : p->v).form = ZQ_FORM_OPEN;
+        return p;
+    };
+    const std::vector<ZqOwned<zq_shell>> shells =
+        nurbs::stitched({zq_face_srf(part(0, 1)), zq_face_srf(part(1, 2))}, 0.01);
+    ASSERT_EQ(shells.size(), 1u);
+    const FlatShape onFaces(*shells[0]->first);
+    ASSERT_TRUE(onFaces.isValid());
+    expectNoStrain(conformWarp({}, onFaces), 10, 0.01);
+
+    qxGeom::CompactMesh mesh;
+    constexpr int kAround = 80, kUp = 60;
+    for (int j = 0; j <= kUp; ++j)
+        for (int i = 0; i <= kAround; ++i) {
+            const double angle = M_PI * i / kAround;
+            mesh.vertices.push_back({static_cast<float>(kRadius * std::cos(angle)),
+                                     static_cast<float>(kRadius * std::sin(angle)), 500.f * j / kUp});
+        }
+    for (int j = 0; j < kUp; ++j)
+        for (int i = 0; i < kAround; ++i) {
+            const int at = j * (kAround + 1) + i;
+            mesh.triangles.push_back({at, at + 1, at + kAround + 2});
+            mesh.triangles.push_back({at, at + kAround + 2, at + kAround + 1});
+        }
+    const FlatShape onMesh(mesh, false);
+    ASSERT_TRUE(onMesh.isValid());
+    expectNoStrain(conformWarp({}, onMesh), 10, 0.02);
+}
+
+TEST(Conform, FeaturesSnapToTheSameShareOfAnotherSurface) {
+    // From a plane of 100 by 50 onto the cylinder, and back.
+    ZqOwned<zq_surface> plane(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    plane->u.knots = {0, 1}, plane->v.knots = {0, 2};
+    for (const int i : {0, 1})
+        for (const int j : {0, 1}) plane->cv(i, j)[0] = 100 * i, plane->cv(i, j)[1] = 50 * j;
+    const std::shared_ptr<const zq_surface> from(plane.release(), ZqDelete()),
+        onto(cylinder().release(), ZqDelete());
+    const Point at(30, 20, 7), snapped = moved(snapWarp(from, onto), at);
+    EXPECT_NEAR(std::abs(std::hypot(snapped.x(), snapped.y()) - kRadius), 7, 1e-9);
+    double foot[3];
+    zq_eval_srf_0(std::lerp(onto->u.start(), onto->u.end(), 0.3),
+                  std::lerp(onto->v.start(), onto->v.end(), 0.4), onto.get(), foot);
+    EXPECT_NEAR(distance(snapped, Point(foot)), 7, 1e-9);
+    EXPECT_LT(distance(moved(snapWarp(onto, from), snapped), at), 1e-6);
+    // Feet along a direction that leans.
+    const Vector leaning = Vector(1, 0, 1) * M_SQRT1_2;
+    const Point aside = moved(snapWarp(from, from, {}, leaning), at);
+    EXPECT_LT(distance(aside, Point(23, 20, 7 * M_SQRT2)), 1e-9);
+}

@@ -1,0 +1,106 @@
+#include "warps/drivers.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+using qxLinear::Point, qxLinear::Vector, qxWarp::Drivers;
+
+namespace {
+
+/// A curve over a panel, and how it moves.
+Point onCurve(double t) {
+    return Point(1000 * t, 400 + 50 * std::sin(4 * t), 100 * t * t);
+}
+Point lifted(double t) {
+    return onCurve(t) + Vector(0, 10 * t, 60 * std::pow(std::sin(M_PI * t), 2));
+}
+
+double farthest(const Drivers& drivers, std::vector<Point> places, const std::vector<Point>& goals) {
+    drivers.move(places);
+    double most = 0;
+    for (size_t i = 0; i < places.size(); ++i) most = std::max(most, distance(places[i], goals[i]));
+    return most;
+}
+
+}  // namespace
+
+TEST(Drivers, SpaceFollowsMovedCurvesAndRestsWhereOthersHoldIt) {
+    std::vector<Point> rest, goals;
+    for (int i = 0; i <= 2000; ++i) {
+        const double t = i / 2000.0;
+        rest.push_back(onCurve(t)), goals.push_back(lifted(t));
+        const Point held(1000 * t, 800, 0);
+        rest.push_back(held), goals.push_back(held);
+    }
+    constexpr double kTolerance = 1e-3;
+    Drivers drivers(rest, kTolerance);
+    ASSERT_TRUE(drivers.setGoals(goals));
+    EXPECT_LT(farthest(drivers, rest, goals), 1.1 * kTolerance);
+    EXPECT_LT(drivers.used(), 200);
+    // Between the samples, too, and calmly.
+    Point between = onCurve(0.33333);
+    drivers.move({&between, 1});
+    EXPECT_LT(distance(between, lifted(0.33333)), 2 * kTolerance);
+    for (const double t : {0.1, 0.5, 0.9}) EXPECT_LT(drivers.strainAt(onCurve(t)), 0.5);
+
+    // A next move, and one back to rest.
+    for (Point& goal : goals) goal += Vector(0, 0, 0.1 * goal.x());
+    ASSERT_TRUE(drivers.setGoals(goals));
+    EXPECT_LT(farthest(drivers, rest, goals), 1.1 * kTolerance);
+    ASSERT_TRUE(drivers.setGoals(rest));
+    EXPECT_LT(farthest(drivers, {Point(500, 600, 300)}, {Point(500, 600, 300)}), 1e-9);
+}
+
+TEST(Drivers, FewPlacesTurnTheWhole) {
+    // Turned by a quarter about x, and shifted: one place, a line and a plane leave the less open, the more they are.
+    const auto turned = [](const Point& p) { return Point(p.x() + 5, -p.z(), p.y()); };
+    const std::vector<Point> all = {{0, 0, 0}, {10, 0, 0}, {0, 10, 0}, {10, 10, 0}, {4, 4, 8}};
+    for (const size_t count : {1, 2, 4, 5})
+        for (const double size : {1e-3, 1.0, 1e5}) {
+            std::vector<Point> rest, goals;
+            for (size_t i = 0; i < count; ++i) {
+                rest.emplace_back(Vector(all[i]) * size);
+                goals.push_back(turned(rest[i]));
+            }
+            Drivers drivers(rest, 1e-9 * size);
+            ASSERT_TRUE(drivers.setGoals(goals)) << count;
+            EXPECT_LT(farthest(drivers, rest, goals), 1e-8 * size);
+            EXPECT_LT(drivers.strainAt(rest[0] + Vector(size, 0, 0)), 1e-6);
+            if (count < 4) continue;
+            const Point away(3 * size, 30 * size, 2 * size);
+            EXPECT_LT(farthest(drivers, {away}, {turned(away)}), 1e-6 * size);
+        }
+}
+
+TEST(Drivers, SaysWhereGoalsContradictEachOther) {
+    // Two places that nearly lie together are torn apart: either that can't be, or it shows as strain.
+    std::vector<Point> rest, goals;
+    for (int i = 0; i < 50; ++i) rest.emplace_back(20.0 * i, i % 7, i % 3);
+    rest.push_back(rest[20]);
+    goals = rest;
+    goals.back() += Vector(0, 0, 10);
+    Drivers together(rest, 1e-3);
+    EXPECT_FALSE(together.setGoals(goals));
+    rest.back() += Vector(0, 0.01, 0);
+    Drivers nearly(rest, 1e-3);
+    EXPECT_TRUE(!nearly.setGoals(goals) || nearly.strainAt(rest[20]) > 2);
+    // Numbers that are none.
+    goals[3][1] = NAN;
+    EXPECT_FALSE(nearly.setGoals(goals));
+    EXPECT_FALSE(nearly.setGoals({}));
+    EXPECT_FALSE(Drivers({}, 1e-3).setGoals({}));
+}
+
+TEST(Drivers, RigidGroupsGoAlongWithoutStrain) {
+    const std::vector<Point> rest = {{0, 0, 0}, {10, 0, 0}, {0, 20, 0}, {0, 0, 5}};
+    qxLinear::AffineMatrix place;
+    place.translate(Vector(3, 4, 5)), place.rotate(qxLinear::Normal(1, 2, 3), 1.2);
+    std::vector<Point> goals;
+    for (const Point& p : rest) goals.push_back(p * place);
+    const qxLinear::AffineMatrix found = qxWarp::nearestRigid(rest, goals);
+    for (size_t i = 0; i < rest.size(); ++i) EXPECT_LT(distance(rest[i] * found, goals[i]), 1e-12);
+    // A mirrored goal doesn't turn the group inside out.
+    for (Point& p : goals) p[0] = -p[0];
+    EXPECT_NEAR(qxWarp::nearestRigid(rest, goals).det3x3(), 1, 1e-12);
+}
