@@ -293,6 +293,7 @@ TEST_F(Animation, AFrameIsShownOfWhatIsAskedFor) {
     using Heights = std::array<long, 3>;
     using V = VoViewFrame;
     EXPECT_EQ(V::viewFrame(1), kSuccess);
+    EXPECT_EQ(V::viewFrame(NAN), kInvalidArgument);
     EXPECT_EQ(heights(), (Heights{10, 10, 10}));
     EXPECT_EQ(V::viewFrame(node.get(), 5, V::kAlone), kSuccess);
     EXPECT_EQ(heights(), (Heights{50, 10, 10}));
