@@ -93,6 +93,13 @@ class VOREL_API VoDagNodeExt {
     static VoStatusCode setDiagSpecular(VoDagNode* node, const VoShader* shader);
     static VoStatusCode setDiagTransparency(VoDagNode* node, const VoShader* shader);
 
+    // ---- Comparison
+
+    /// Writes how two scenes differ, a line for each difference, into a file: the nodes, each with its later siblings and all that
+    /// lies in them. Nodes are the same by their names. kFailure when the file can't be written.
+    static VoStatusCode compareDagNodes(const VoDagNode* a, const VoDagNode* b, const char* nameOfA,
+                                        const char* nameOfB, const char* reportFile);
+
     // ---- What the node carries
 
     /// The bytes of a hanger: size 0 and null when there is none.

@@ -200,6 +200,10 @@ class VOREL_API VoUniverse {
     static VoStatusCode retrieve(const char* fileName);
     /// Calls the function with the percentage done.
     static VoStatusCode retrieve(const char* fileName, void (*progress)(int percent));
+    /// Adds subdivision bodies from a file: polygons of an OBJ file, a body for each part that hangs together. kFailure when there is
+    /// nothing to show; a message says why. The option "mo_importsubdiv_source_obj_unit" tells the unit: 0 millimetres, 1 centimetres,
+    /// 2 metres, 3 kilometres, 4 inches, 5 feet.
+    static VoStatusCode importSubdiv(const char* fileName);
     /// Writes the scene, or one node with what lies below it, to a native file. The file that was there stays unless the
     /// new one is complete.
     static VoStatusCode store(const char* fileName, VoDagNode* node = nullptr);

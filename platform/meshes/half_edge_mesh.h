@@ -155,7 +155,7 @@ class HalfEdgeMesh {
         std::vector<int32_t> edges;
         for (size_t i = 0; i < corners.size(); ++i) {
             edges.push_back(edgeEnd());
-            m_edges.push_back(kGoneEdge);
+            m_edges.push_back(goneEdge());
         }
         return putFace(corners, edges, data);
     }
@@ -170,7 +170,7 @@ class HalfEdgeMesh {
         const bool isFree = std::ranges::none_of(edges, [&](int32_t e) { return e < 0 || hasEdge(e); });
         if (number < faceEnd() || edges.size() != corners.size() || !isFree || !canAdd(corners)) return false;
         while (faceEnd() < number) m_faces.push_back({{}, kGone});
-        while (edgeEnd() <= std::ranges::max(edges)) m_edges.push_back(kGoneEdge);
+        while (edgeEnd() <= std::ranges::max(edges)) m_edges.push_back(goneEdge());
         putFace(corners, edges, data);
         return true;
     }
@@ -182,7 +182,7 @@ class HalfEdgeMesh {
             if (twin(e) != kNone) m_edges.edit(twin(e)).twin = kNone;
             unlistAt(from(e), e);
         }
-        for (const int32_t e : sides) m_edges.edit(e) = kGoneEdge;
+        for (const int32_t e : sides) m_edges.edit(e) = goneEdge();
         m_faces.edit(f) = {{}, kGone};
         m_edgeCount -= int32_t(sides.size());
         --m_faceCount;
@@ -206,7 +206,7 @@ class HalfEdgeMesh {
             m_edges.edit(last).next = following;
             m_edges.edit(following).previous = last;
             if (firstEdge(faceOf(e)) == e) m_faces.edit(faceOf(e)).first = following;
-            m_edges.edit(e) = kGoneEdge;
+            m_edges.edit(e) = goneEdge();
         }
         m_edges.edit(before[0]).twin = before[1];
         m_edges.edit(before[1]).twin = before[0];
@@ -295,7 +295,7 @@ class HalfEdgeMesh {
         int32_t first = kNone;
         bool operator==(const Face&) const = default;
     };
-    static constexpr HalfEdge kGoneEdge = {{}, kGone, kNone, kNone, kNone, kNone, kNone};
+    static HalfEdge goneEdge() { return {{}, kGone, kNone, kNone, kNone, kNone, kNone}; }
 
     bool canAdd(std::span<const int32_t> corners) const {
         const size_t n = corners.size();

@@ -67,9 +67,10 @@ struct Run {
     }
 };
 
+constexpr double kRounding = 1e-7;  // of places along a line, by the stations' numbers
+
 /// Where the points turn back behind the first one; else the last of them. What rounding makes of two points in one place is no turn.
 size_t turnBehind(std::span<const Run::Point> points, size_t first) {
-    constexpr double kRounding = 1e-7;
     size_t farthest = first;
     double direction = 0;
     for (size_t i = first + 1; i < points.size(); ++i) {
@@ -158,7 +159,7 @@ std::vector<MeshLine> nearestParts(const std::vector<Run>& runs, size_t number, 
     for (size_t i = 1; i < run.points.size(); ++i) {
         const Run::Point &from = run.points[i - 1], &to = run.points[i];
         // Straight up and down it goes where the way before did.
-        if (to.along > from.along) {
+        if (to.along > from.along + kRounding) {
             const bool isWanted = isNearest((from.along + to.along) / 2);
             if (isWanted && !goesOn) parts.push_back({from.place});
             goesOn = isWanted;
@@ -342,22 +343,38 @@ std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlace
 std::vector<MeshLine> meshLinesOn(const SortedMesh& mesh, const MeshPlaces& places,
                                   std::span<const Point> line, double runOn) {
     std::vector<Point> points = withoutRepeats(line);
-    if (points.size() < 2) return {};
+    // Rings are drawn with ends that hardly differ.
+    if (points.size() > 3 && distance(points.front(), points.back()) <= runOn) points.back() = points.front();
     const Feet finder(mesh, places);
-    std::vector<Foot> feet;
-    for (const Point& point : points)
-        if (std::optional<Foot> foot = finder.nearest(point)) feet.push_back(*foot);
-    if (feet.size() < 2) return {};
-    if (points.front() != points.back())
-        for (const bool atEnd : {false, true}) {
-            const size_t end = atEnd ? feet.size() - 1 : 0, before = atEnd ? end - 1 : 1;
-            Vector way = Point(feet[end].place.point) - Point(feet[before].place.point);
-            if (!way.normalize()) continue;
-            Foot beyond = feet[end];
-            for (int k = 0; k < 3; ++k) beyond.place.point[k] += way[k] * runOn;
-            feet.insert(atEnd ? feet.end() : feet.begin(), beyond);
+    std::vector<std::vector<Foot>> ways(1);
+    std::optional<Foot> beyond;
+    for (const Point& point : points) {
+        std::optional<Foot> foot = finder.nearest(point);
+        if (!foot) continue;
+        // Over the border there is no mesh: the way ends there, and goes on where the line comes back.
+        if (meshIsOnBorder(places, foot->place) && foot->place.distance > runOn) {
+            if (!ways.back().empty()) ways.back().push_back(*foot), ways.emplace_back();
+            beyond = foot;
+            continue;
         }
-    return alongFeet(mesh, feet, 2 * runOn);
+        if (beyond) ways.back().push_back(*beyond), beyond.reset();
+        ways.back().push_back(*foot);
+    }
+    std::vector<MeshLine> parts;
+    for (std::vector<Foot>& way : ways) {
+        if (way.size() < 2) continue;
+        const bool isClosed = ways.size() == 1 && points.front() == points.back();
+        for (const bool atEnd : {false, true}) {
+            const size_t end = atEnd ? way.size() - 1 : 0, before = atEnd ? end - 1 : 1;
+            Vector on = Point(way[end].place.point) - Point(way[before].place.point);
+            if (isClosed || !on.normalize()) continue;
+            Foot farther = way[end];
+            for (int k = 0; k < 3; ++k) farther.place.point[k] += on[k] * runOn;
+            way.insert(atEnd ? way.end() : way.begin(), farther);
+        }
+        std::ranges::move(alongFeet(mesh, way, 2 * runOn), std::back_inserter(parts));
+    }
+    return parts;
 }
 
 }  // namespace qxGeom

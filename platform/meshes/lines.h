@@ -19,6 +19,7 @@ std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlace
                                          std::span<const qxLinear::Point> line);
 
 /// A line that lies on the mesh already, roughly. Its open ends run on by a length, so that it parts a mesh whose border it comes near.
+/// Where it leaves the mesh by more than that, a part is missing.
 std::vector<MeshLine> meshLinesOn(const SortedMesh& mesh, const MeshPlaces& places,
                                   std::span<const qxLinear::Point> line, double runOn);
 

@@ -329,6 +329,10 @@ std::vector<MeshChain> Meeting::chain(const std::vector<Found>& found) const {
             end = partner[far];
             chain.isClosed = end == start;
         }
+        if (!chain.isClosed) return;
+        // To the last digit
+        std::ranges::copy(chain.points.front().first.point, chain.points.back().first.point);
+        std::ranges::copy(chain.points.front().second.point, chain.points.back().second.point);
     };
     for (int32_t end = 0; end < int32_t(partner.size()); ++end)
         if (partner[end] < 0 && !isUsed[end / 2]) follow(end);

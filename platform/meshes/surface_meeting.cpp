@@ -12,6 +12,7 @@ namespace qxGeom {
 
 namespace {
 
+using qxLinear::AffineMatrix;
 using qxLinear::Point;
 using qxLinear::Vector;
 
@@ -46,9 +47,11 @@ Drawn draw(const zq_ob& surface, double tolerance) {
     return drawn;
 }
 
-struct Triangle3 {
-    Triangle3(const CompactMesh& mesh, int32_t triangle) {
-        for (int k = 0; k < 3; ++k) corners[k] = Point(mesh.vertices[mesh.triangles[triangle][k]].data());
+/// A triangle in the surface's space.
+struct PlacedTriangle {
+    PlacedTriangle(const CompactMesh& mesh, int32_t triangle, const AffineMatrix& place) {
+        for (int k = 0; k < 3; ++k)
+            corners[k] = Point(mesh.vertices[mesh.triangles[triangle][k]].data()) * place;
     }
     Vector normal() const { return cross(corners[1] - corners[0], corners[2] - corners[0]); }
     TrianglePlace nearest(const Point& point) const {
@@ -60,29 +63,31 @@ struct Triangle3 {
 
 class Settler {
  public:
-    Settler(const SortedMesh& mesh, const zq_ob& surface, double reach)
-        : m_mesh(mesh), m_surface(surface), m_reach(reach) {}
+    Settler(const SortedMesh& mesh, const AffineMatrix& toSurface, const AffineMatrix& toMesh,
+            const zq_ob& surface, double reach)
+        : m_mesh(mesh), m_toSurface(toSurface), m_toMesh(toMesh), m_surface(surface), m_reach(reach) {}
 
     /// Moves a point and its parameters to where mesh and surface agree: along the triangle's side that it lies on, or, inside, at a
     /// right angle to the chain. False when that leads nowhere.
     bool settle(bool isOnSide, const Vector& along, SurfaceChain::Point& at) const {
         constexpr int kTriangles = 6;
         for (int i = 0; i < kTriangles; ++i) {
-            const Triangle3 triangle(m_mesh.mesh, at.onMesh.triangle);
-            Vector way = cross(triangle.normal(), along);
+            const PlacedTriangle triangle(m_mesh.mesh, at.onMesh.triangle, m_toSurface);
+            Vector way = cross(triangle.normal(), along * m_toSurface);
             if (isOnSide) {
                 const int far = int(std::ranges::min_element(at.onMesh.weights) - at.onMesh.weights);
                 way = triangle.corners[(far + 2) % 3] - triangle.corners[(far + 1) % 3];
             }
-            Point point(at.onMesh.point);
+            Point point = Point(at.onMesh.point) * m_toSurface;
             if (!way.normalize() || !move(way, point, at.uv)) return false;
             const TrianglePlace place = triangle.nearest(point);
-            std::copy_n(point.data(), 3, at.onMesh.point);
+            const Point onMesh = point * m_toMesh;
+            std::copy_n(onMesh.data(), 3, at.onMesh.point);
             std::ranges::copy(place.weights, at.onMesh.weights);
             const double rounding = 1e-11 * (m_reach + Vector(point).length());
             if (place.distance2 <= rounding * rounding) return true;
             // It has left the triangle, and goes on from another one.
-            if (!meshClosestPoint(m_mesh.mesh, m_mesh.tree, point.data(), m_reach, at.onMesh)) return false;
+            if (!meshClosestPoint(m_mesh.mesh, m_mesh.tree, onMesh.data(), HUGE_VAL, at.onMesh)) return false;
             isOnSide = false;
         }
         return false;
@@ -112,18 +117,23 @@ class Settler {
     }
 
     const SortedMesh& m_mesh;
+    const AffineMatrix &m_toSurface, &m_toMesh;
     const zq_ob& m_surface;
     const double m_reach;
 };
 
 }  // namespace
 
-std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const zq_ob& surface, double tolerance) {
+std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const AffineMatrix& toSurface,
+                                      const zq_ob& surface, double tolerance) {
+    const std::optional<AffineMatrix> toMesh = toSurface.inverse();
+    if (!toMesh) return {};
     const Drawn drawn = draw(surface, tolerance);
     const qx::BoxTree tree = meshOctree(drawn.mesh);
-    qxLinear::AffineMatrix place;
+    AffineMatrix place;
     place.setTranslation(drawn.origin);
-    const Settler settler(mesh, surface, 100 * tolerance);
+    place.postMult(*toMesh);
+    const Settler settler(mesh, toSurface, *toMesh, surface, 100 * tolerance);
     std::vector<SurfaceChain> chains;
     for (const MeshChain& found : meetMeshes(mesh, {drawn.mesh, tree}, place, 0)) {
         const size_t last = found.points.size() - 1;
@@ -147,8 +157,9 @@ std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const zq_ob& surfa
             isSound[i] = settler.settle(point.isOnSideOfFirst, along, at);
             if (isSound[i]) return;
             at.onMesh = point.first;
-            isSound[i] = zq_close_point(&surface, point.first.point, at.uv) == 1 &&
-                         settler.settle(point.isOnSideOfFirst, along, at);
+            isSound[i] =
+                zq_close_point(&surface, (Point(point.first.point) * toSurface).data(), at.uv) == 1 &&
+                settler.settle(point.isOnSideOfFirst, along, at);
         });
         SurfaceChain chain{{}, found.isClosed};
         for (size_t i = 0; i <= last; ++i)

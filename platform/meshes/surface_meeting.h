@@ -15,8 +15,9 @@ struct SurfaceChain {
     bool isClosed = false;  ///< the last point is the first one again
 };
 
-/// The surface, or a face with those that follow in its ring, lies in the mesh's space. Between its points a chain may leave the
-/// surface by the tolerance.
-std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const zq_ob& surface, double tolerance);
+/// The surface may be a face with those that follow in its ring. The matrix carries the mesh into its space, where the tolerance counts:
+/// so far a chain may leave the surface between its points. None where the matrix presses the mesh flat.
+std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const qxLinear::AffineMatrix& toSurface,
+                                      const zq_ob& surface, double tolerance);
 
 }  // namespace qxGeom

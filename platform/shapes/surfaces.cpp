@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "nurbs/curves/queries.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
@@ -231,4 +232,25 @@ void MS_split_folded_single_span(zq_surface* surface, double tolerance) {
         direction == 0 ? zq_srf_add_knu(middle, 1, surface, ZQ_tol_knot)
                        : zq_srf_add_knv(middle, 1, surface, ZQ_tol_knot);
     }
+}
+
+std::vector<ZqOwned<zq_surface>> MS_parts_between_creases(ZqOwned<zq_surface> surface) {
+    std::vector<ZqOwned<zq_surface>> parts;
+    if (!surface) return parts;
+    parts.push_back(std::move(surface));
+    for (const bool inV : {false, true}) {
+        const std::vector<double> creases = nurbs::creases(*parts[0], inV);
+        std::vector<ZqOwned<zq_surface>> cut;
+        for (ZqOwned<zq_surface>& part : parts) {
+            zq_surface* rest = part.release();
+            for (const double t : creases) {
+                zq_surface* behind = nullptr;
+                if (zq_srf_div(t, inV ? 2 : 1, &rest, &behind) != 0 || !behind) continue;
+                cut.emplace_back(std::exchange(rest, behind));
+            }
+            cut.emplace_back(rest);
+        }
+        parts = std::move(cut);
+    }
+    return parts;
 }

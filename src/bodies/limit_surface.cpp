@@ -11,6 +11,7 @@
 #include "geometry/transforms.h"
 #include "modelling/limit_surface.h"
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -394,6 +395,27 @@ void SubdivLimitSurface::run() {
     }
     qxHearthBase::runCommand<ShownCommand>(m_body, cage, std::move(slots));
     m_isAtWork = false;
+}
+
+std::optional<SubdivLimitSurface::Place> SubdivLimitSurface::limitPlace(int32_t vertex) const {
+    const Subdiv::Cage& cage = m_body.getControlCage();
+    const int32_t e = cage.hasVertex(vertex) ? cage.anyFrom(vertex) : qxGeom::kNone;
+    if (e == qxGeom::kNone) return std::nullopt;
+    // A face with four corners has one surface, which runs from the first; of others each corner starts one.
+    const int32_t faces[] = {cage.faceOf(e)};
+    size_t corner = 0;
+    for (int32_t side = cage.firstEdge(faces[0]); side != e; side = cage.next(side)) ++corner;
+    const auto surfaces = surfacesOf(cage, {faces[0]});
+    if (surfaces.empty()) return std::nullopt;
+    const bool isWhole = surfaces.size() == 1;
+    const ZqOwned<zq_surface> surface(surfaces[isWhole ? 0 : corner].toZQ());
+    double domain[4], point[3], normal[3];
+    if (zq_domain(surface.get(), domain) != 0) return std::nullopt;
+    const double u = domain[isWhole && (corner == 1 || corner == 2) ? 2 : 0];
+    const double v = domain[isWhole && corner >= 2 ? 3 : 1];
+    if (zq_eval_srf_0_n(u, v, surface.get(), point, normal) != 0) return std::nullopt;
+    const auto toWorld = MO_true_global_affine(m_body.dagNode(), true);
+    return Place{qxLinear::Point(point) * toWorld, qxLinear::Normal(normal) * toWorld.normalMatrix()};
 }
 
 }  // namespace qxDMD

@@ -1,5 +1,6 @@
 // Keeps the surfaces of a subdivision body as its cage wants them.
 #pragma once
+#include <optional>
 #include <vector>
 
 #include "bodies/subdiv.h"
@@ -33,6 +34,12 @@ class SubdivLimitSurface final : public Dependent {
     /// Whether a patch isn't what the cage made it.
     bool isPatchModified(const Dag_node* patch) const;
     bool hasFailed() const { return m_hasFailed; }
+    /// Where a vertex lies on the surface, in the world, and the surface's outer side there. Nothing for one without faces.
+    struct Place {
+        qxLinear::Point point;
+        qxLinear::Normal normal;
+    };
+    std::optional<Place> limitPlace(int32_t vertex) const;
     /// The state of the cage that the surfaces show, and a number that changes with it, and with others' edits of them.
     const Subdiv::Cage& shown() const { return m_shown; }
     uint64_t shownNumber() const { return m_number; }

@@ -12,6 +12,7 @@
 #include "scene/copies/clone_map.h"
 #include "scene/flags.h"
 #include "scene/node.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/regions/overlap.h"
 
 using qxHearthBase::Touched;
@@ -156,39 +157,63 @@ void eachRecord(const MultiSurfaceTopology& topology, const auto& visit) {
     for (Dag_node* patch : topology.getPatchNodes()) visit(patch);
 }
 
-class TopologyCommand final : public qxHearthBase::ModelCommand<TopologyCommand> {
+void eachRecord(const MsfTrimInfo& trims, const auto& visit) {
+    for (const MsfTrimStage& stage : trims.stages) {
+        for (const auto& [patch, number] : stage.stageMap) visit(patch);
+        for (Dag_node* patch : stage.trimmedAwayNodes) visit(patch);
+    }
+}
+size_t bytesOf(const MultiSurfaceTopology& topology) {
+    return topology.mesh().bytesBeside(PatchMesh()) + 64 * topology.getPatchNodes().size();
+}
+size_t bytesOf(const MsfTrimInfo& trims) {
+    size_t bytes = 0;
+    for (const MsfTrimStage& stage : trims.stages)
+        bytes += sizeof stage + 32 * (stage.stageMap.size() + stage.trimmedAwayNodes.size());
+    return bytes;
+}
+
+/// The layout, or the trims.
+template <class Part>
+class PatchworkCommand final : public qxHearthBase::ModelCommand<PatchworkCommand<Part>> {
  public:
-    TopologyCommand(qxUndo::Group* group, MultiSurface& whole, MultiSurfaceTopology topology)
-        : ModelCommand(group), m_node(this, whole.dagNode()), m_other(this, std::move(topology)) {}
+    PatchworkCommand(qxUndo::Group* group, MultiSurface& whole, Part part)
+        : qxHearthBase::ModelCommand<PatchworkCommand>(group),
+          m_node(this, whole.dagNode()),
+          m_other(this, std::move(part)) {}
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
-    size_t getNumBytesUsed() const override {
-        return sizeof(*this) + m_other->mesh().bytesBeside(PatchMesh()) +
-               64 * m_other->getPatchNodes().size();
-    }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + bytesOf(*m_other); }
 
  private:
     bool exchange() {
         MultiSurface* whole = MultiSurface::find(m_node);
         if (!whole) return true;
-        MultiSurfaceTopology topology = *m_other;
-        whole->exchangeTopology(topology);
-        m_other = {this, std::move(topology)};
+        Part part = *m_other;
+        whole->exchange(part);
+        m_other = {this, std::move(part)};
         return true;
     }
 
     Touched<Dag_node> m_node;
-    TouchedAll<MultiSurfaceTopology> m_other;
+    TouchedAll<Part> m_other;
 };
 
 void MultiSurface::setTopology(MultiSurfaceTopology topology) {
     if (dagNode())
-        qxHearthBase::runCommand<TopologyCommand>(*this, std::move(topology));
+        qxHearthBase::runCommand<PatchworkCommand<MultiSurfaceTopology>>(*this, std::move(topology));
     else
-        exchangeTopology(topology);
+        exchange(topology);
+}
+void MultiSurface::setTrimInfo(MsfTrimInfo trims) {
+    trims.currentStage = std::clamp(trims.currentStage, 0, int32_t(trims.stages.size()));
+    if (dagNode())
+        qxHearthBase::runCommand<PatchworkCommand<MsfTrimInfo>>(*this, std::move(trims));
+    else
+        exchange(trims);
 }
 
-void MultiSurface::exchangeTopology(MultiSurfaceTopology& other) {
+void MultiSurface::exchange(MultiSurfaceTopology& other) {
     std::swap(m_topology, other);
     for (Dag_node* patch : m_topology.getPatchNodes()) LoosePatch::put(patch, m_handle);
 }
@@ -207,9 +232,58 @@ MultiSurface* MultiSurface::clone(DagNode&) const {
         MultiSurfaceTopology renamed(std::move(mesh));
         for (Dag_node* patch : topology.getPatchNodes())
             if (topology.isPatchModified(patch)) renamed.markPatchModified(copies->find(patch));
-        (*handle)->exchangeTopology(renamed);
+        (*handle)->exchange(renamed);
     });
+    copyTrimsTo(*copy);
     return copy;
+}
+
+void MultiSurface::copyTrimsTo(MultiSurface& copy) const {
+    AttributeCloneMap* copies = getAttributeCloneMap();
+    if (!copies || m_trims.stages.empty()) return;
+    copies->defer([copies, from = m_trims, handle = copy.m_handle] {
+        if (!*handle) return;
+        MsfTrimInfo trims = from;
+        for (MsfTrimStage& stage : trims.stages) {
+            const MsfTrimStage before = std::exchange(stage, {stage.side, stage.pickPoints, {}, {}});
+            for (const auto& [patch, number] : before.stageMap)
+                if (Dag_node* its = copies->find(patch)) stage.stageMap[its] = number;
+            for (Dag_node* patch : before.trimmedAwayNodes)
+                if (Dag_node* its = copies->find(patch)) stage.trimmedAwayNodes.insert(its);
+        }
+        (*handle)->exchange(trims);
+    });
+}
+
+// ---- Trims
+
+void MsfTrimInfo::removePatch(Dag_node* patch) {
+    for (MsfTrimStage& stage : stages) stage.stageMap.erase(patch), stage.trimmedAwayNodes.erase(patch);
+}
+
+bool MsfTrimInfo::isTrimmedAway(Dag_node* patch) const {
+    return std::any_of(stages.begin(), stages.begin() + currentStage,
+                       [=](const MsfTrimStage& stage) { return stage.trimmedAwayNodes.contains(patch); });
+}
+
+bool MultiSurfacePatch::isTrimmedAway(Dag_node* node) {
+    const MultiSurfacePatch* patch = find(node);
+    const MultiSurface* whole = patch ? patch->owner() : nullptr;
+    return whole && whole->getTrimInfo().isTrimmedAway(node);
+}
+
+bool MultiSurfacePatch::isTrimmedAwayAtStage(Dag_node* node, int stage) {
+    const int own = DAG_get_trim_face_list(node);
+    if (stage == 0 || own == 0 || !isTrimmedAway(node)) return false;
+    if (stage == own) return true;
+    for (const MsfTrimStage& each : find(node)->owner()->getTrimInfo().stages) {
+        const auto found = each.stageMap.find(node);
+        if (found == each.stageMap.end()) continue;
+        if (found->second + 1 > stage) return false;
+        if (each.trimmedAwayNodes.contains(node)) return true;
+        if (found->second + 1 == stage) return false;
+    }
+    return false;
 }
 
 namespace {
@@ -223,7 +297,19 @@ MultiSurface* keeperOf(const Dag_node* node) {
     return whole && !isGoing && whole->getTopology().hasPatchNode(node) ? whole : nullptr;
 }
 
+/// Of bodies, too.
+void leaveTrims(Dag_node* node) {
+    const MultiSurfacePatch* patch = VO_undo_is_active() ? nullptr : MultiSurfacePatch::find(node);
+    MultiSurface* whole = patch ? patch->owner() : nullptr;
+    if (!whole || whole->getTrimInfo().stages.empty()) return;
+    if (DAG_test_state(whole->dagNode(), DAG_STATE_DOOMED | DAG_STATE_DELETED)) return;
+    MsfTrimInfo trims = whole->getTrimInfo();
+    trims.removePatch(node);
+    whole->setTrimInfo(std::move(trims));
+}
+
 void patchDeleted(int, Dag_node* node) {
+    leaveTrims(node);
     MultiSurface* whole = keeperOf(node);
     if (!whole) return;
     MultiSurfaceTopology topology = whole->getTopology();

@@ -8,6 +8,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "base/linear/points.h"
 #include "meshes/half_edge_mesh.h"
 #include "scene/node_object.h"
 
@@ -60,6 +61,22 @@ class MultiSurfaceTopology {
     std::unordered_set<const Dag_node*> m_modified;
 };
 
+/// One trim of the whole: what it was picked with, and what came of it.
+struct MsfTrimStage {
+    int32_t side = -1;
+    std::vector<qxLinear::Point> pickPoints;
+    std::unordered_map<Dag_node*, int32_t> stageMap;  ///< which one of a patch's own trims it is, from 0
+    std::unordered_set<Dag_node*> trimmedAwayNodes;   ///< nothing of them is left
+};
+/// They stay when one goes back to an earlier one. A value.
+struct MsfTrimInfo {
+    std::vector<MsfTrimStage> stages;
+    int32_t currentStage = 0;  ///< the last one that is applied, from 1
+
+    void removePatch(Dag_node* patch);
+    bool isTrimmedAway(Dag_node* patch) const;
+};
+
 class MultiSurface : public DagNodeAttribute {
  public:
     MultiSurface();
@@ -76,17 +93,28 @@ class MultiSurface : public DagNodeAttribute {
     /// Undoable. All its patches know from then on that they belong here.
     void setTopology(MultiSurfaceTopology topology);
 
+    const MsfTrimInfo& getTrimInfo() const { return m_trims; }
+    /// Undoable. The patches themselves are trimmed by whoever calls it.
+    void setTrimInfo(MsfTrimInfo trims);
+
     MultiSurface* clone(DagNode& to) const override;
 
     /// To deletions and changes of patches; called once.
     static void listen();
 
+ protected:
+    /// The copy's stages know the copies of the patches, once there are all.
+    void copyTrimsTo(MultiSurface& copy) const;
+
  private:
-    friend class TopologyCommand;
+    template <class Part>
+    friend class PatchworkCommand;
     friend class LoosePatch;
-    void exchangeTopology(MultiSurfaceTopology& other);
+    void exchange(MultiSurfaceTopology& other);
+    void exchange(MsfTrimInfo& other) { std::swap(m_trims, other); }
 
     MultiSurfaceTopology m_topology;
+    MsfTrimInfo m_trims;
     std::shared_ptr<MultiSurface*> m_handle;  ///< null from the end of this one on
 };
 
@@ -96,6 +124,11 @@ class MultiSurfacePatch : public DagNodeAttribute {
     /// Null for nodes that are none.
     static MultiSurfacePatch* find(const Dag_node* node);
     static bool isMultiSurfacePatch(const Dag_node* node) { return find(node); }
+
+    /// The trims of the whole have left nothing of it.
+    static bool isTrimmedAway(Dag_node* node);
+    /// The same after one of the node's own trims, counted from 1.
+    static bool isTrimmedAwayAtStage(Dag_node* node, int stage);
 
     /// The patchwork that it belongs to, or null.
     virtual MultiSurface* owner() const = 0;

@@ -92,6 +92,7 @@ class CageCommand final : public qxHearthBase::ModelCommand<CageCommand> {
         if (!body) return true;
         std::swap(body->m_cage, m_other);
         body->m_limit->graph().inputChanged(body);
+        body->cageChanged.send();
         qxHearthBase_set_update_pending();
         return true;
     }

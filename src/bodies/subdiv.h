@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "base/signals.h"
 #include "bodies/patchworks.h"
 #include "modelling/cage.h"
 #include "scene/hanging/draw_info.h"
@@ -54,6 +55,7 @@ class Subdiv final : public DagNodeAttribute {
     const Cage& getControlCage() const { return m_cage; }
     /// Undoable. A cage that shares most of the former one costs no more than what it changes.
     void setControlCage(Cage cage);
+    qxRTB::SignalVoid cageChanged;  ///< also by undo and redo; the surfaces will follow
 
     /// Null for a face that has no surface: the cage's edit hasn't been followed yet, or the user has deleted it.
     SubdivFace* getFace(int32_t id) const;

@@ -18,8 +18,10 @@
 #include "scene/layers/assignment.h"
 #include "scene/node.h"
 #include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "system/nesting.h"
+#include "universe/universe.h"
 
 using qxGeom::kNone;
 using qxHearthBase::Touched;
@@ -123,6 +125,7 @@ class ContentsCommand final : public qxHearthBase::ModelCommand<ContentsCommand>
                 std::swap(body->m_cage, each.cage);
                 std::swap(body->m_faces, each.faces);
                 body->m_limit->takeOver(body->m_cage, each.state);
+                body->cageChanged.send();
                 for (size_t i = 0; i < body->m_faces.size(); ++i)
                     if (SubdivFace* face = body->m_faces[i].get()) face->body = body, face->id = int32_t(i);
             }
@@ -152,6 +155,23 @@ bool note(SubdivRemapping::Map& map, const std::vector<int32_t>& to, Dag_node* b
 }
 
 }  // namespace
+
+void moveForeignNodesToWorld(Subdiv& body) {
+    std::vector<Dag_node*> foreign;
+    DAG_for_each_below(body.dagNode(), [&](Dag_node* node) {
+        if (!DAG_is_group_type(node) && !SubdivPatch::get(node)) foreign.push_back(node);
+    });
+    DAG_allow_symmetry_layer_callback(false);
+    for (Dag_node* node : foreign) {
+        const qxLinear::AffineMatrix place = MO_true_global_affine(node, true);
+        DAG_allow_symmetry_at_leaf(node, false);
+        DAG_prune_node(node);
+        MO_set_transform_from_affine(place, node);
+        DAG_insert_beside(VO_getWorld(), node);
+        DAG_allow_symmetry_at_leaf(node, true);
+    }
+    DAG_allow_symmetry_layer_callback(true);
+}
 
 void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix) {
     SubdivContents moved{body.dagNode(), body.getControlCage(), facesOf(body)};

@@ -40,6 +40,9 @@ class SubdivRemapping {
 /// The cage where the surfaces have gone already.
 void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix);
 
+/// What users have put below the body's node goes beside the groups of the scene, and stays in its place.
+void moveForeignNodesToWorld(Subdiv& body);
+
 /// Numbers without gaps, in the same order.
 void compressSubdiv(Subdiv& body);
 

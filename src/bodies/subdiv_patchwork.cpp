@@ -77,6 +77,12 @@ class LayoutMaker {
 
 }  // namespace
 
+SubdivPatchwork* SubdivPatchwork::clone(DagNode&) const {
+    auto* copy = new SubdivPatchwork;
+    copyTrimsTo(*copy);
+    return copy;
+}
+
 const MultiSurfaceTopology& SubdivPatchwork::getTopology() const {
     const Subdiv* body = Subdiv::get(dagNode());
     if (!body) return MultiSurface::getTopology();

@@ -7,7 +7,7 @@ namespace qxDMD {
 class SubdivPatchwork final : public MultiSurface {
  public:
     const MultiSurfaceTopology& getTopology() const override;
-    SubdivPatchwork* clone(DagNode&) const override { return new SubdivPatchwork; }
+    SubdivPatchwork* clone(DagNode&) const override;
 
  private:
     mutable MultiSurfaceTopology m_topology;

@@ -9,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/trim/trim_surface.h"
+#include "events/events.h"
 #include "geometry/cos_shapes.h"
 #include "geometry/parameter_edits.h"
 #include "geometry/transforms.h"
@@ -185,6 +186,35 @@ void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>&
     if (!DAG_get_first_child(empty)) command_fields::remove(empty);
 }
 
+bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector<Output<Dag_node*>>& outputs,
+                         std::vector<ZqOwned<zq_spline>> curves, const char* curveName) {
+    if (!isThere(group)) {
+        if (curves.empty()) return false;
+        showNew(group, DAG_new_node(name));
+    }
+    const auto others = std::ranges::stable_partition(outputs, [&](const Output<Dag_node*>& output) {
+        return !isThere(output) || DAG_get_parent(output) != group.value;
+    });
+    std::vector<Output<Dag_node*>> mine(others.begin(), others.end());
+    outputs.erase(others.begin(), others.end());
+    std::erase_if(outputs, [](const Output<Dag_node*>& output) { return !isThere(output); });
+    for (size_t i = 0; i < curves.size(); ++i) {
+        if (i >= mine.size()) {
+            Output<Dag_node*>& made = outputs.emplace_back();
+            showNew(made, DAG_new_spline_node(curves[i].release(), curveName), group);
+        } else {
+            outputs.push_back(mine[i]);
+            show(outputs.back(), curves[i].release());
+        }
+    }
+    if (curves.size() < mine.size()) {
+        declare();  // else a result would seem to be deleted
+        for (size_t i = curves.size(); i < mine.size(); ++i) command_fields::remove(mine[i].value);
+    }
+    MSG_send_dag_modified(group);
+    return true;
+}
+
 namespace {
 
 using CurveOutputs = std::vector<Output<MO_Curve_on_Surface*>>;
@@ -293,4 +323,17 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     }
     if (isNewBound) MO_trim_cmd_ensure(surface);
     return true;
+}
+
+void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves) {
+    std::map<Dag_node*, CurveOutputs> standing;
+    for (const auto& output : std::exchange(outputs, {}))
+        if (output.value) standing[output->surfaceNode].push_back(output);
+    for (auto& [surface, its] : curves) {
+        CurveOutputs own = std::move(standing[surface]);
+        standing.erase(surface);
+        showOn(surface, own, std::move(its));
+        outputs.insert(outputs.end(), own.begin(), own.end());
+    }
+    for (auto& [surface, its] : standing) keepFirst(0, its);
 }

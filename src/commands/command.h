@@ -27,6 +27,7 @@
 #include <optional>
 #include <string>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "base/fields.h"
@@ -115,6 +116,9 @@ struct Output {
     bool operator==(const Output&) const = default;
 };
 
+/// Curves for several surfaces, in their parameters.
+using CurvesByNode = std::vector<std::pair<Dag_node*, UvCurves>>;
+
 // ---- The base
 
 class BaseCommand {
@@ -201,11 +205,17 @@ class BaseCommand {
     /// The same with curves in the parameters of the node's surface, as far as the node shows it. Those that it is trimmed along lie on
     /// all of it.
     bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs, UvCurves curves);
+    /// The same on several surfaces. Where there are none for one, those that were drawn on it go.
+    void showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves);
     /// Those behind the first ones go.
     template <class Record>
     void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);
     /// Several results lie in a group that is made for them; one alone needs none. Those that have been put elsewhere stay there.
     void gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name);
+    /// Curves below a group of their own, which stays when there are none. The outputs may hold those of other groups. Whoever reads the
+    /// group hears of it. False where there is neither a group nor a curve.
+    bool showIn(Output<Dag_node*>& group, const char* name, std::vector<Output<Dag_node*>>& outputs,
+                std::vector<ZqOwned<zq_spline>> curves, const char* curveName);
     /// A node that the kind has made itself comes into the scene: below a group, or by itself.
     void showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below = nullptr);
 

@@ -29,4 +29,13 @@ auto showFor(const Key& key, std::vector<Output<Record*>>& results, std::vector<
     return answer;
 }
 
+/// The input with this number has gone: what was made of it stays in the scene, and those behind it move up.
+template <class Record>
+void dropResultsOf(int32_t input, std::vector<Output<Record*>>& results, std::vector<int32_t>& keys) {
+    keys.resize(results.size(), -1);
+    for (size_t i = results.size(); i-- > 0;)
+        if (keys[i] == input) results.erase(results.begin() + i), keys.erase(keys.begin() + i);
+    for (int32_t& key : keys) key -= key > input;
+}
+
 }  // namespace command_fields

@@ -279,7 +279,7 @@ void work(MO_Command& command, const char* event, Call call) {
 template <class Step>
 void eachTargetGroup(const MO_Command& command, Step step) {
     for (const MO_CmdReference* target : VO_ll_items(command.targets))
-        if (DAG_get_first_child(target->node)) step(target->node);
+        if (!target->cage && DAG_get_first_child(target->node)) step(target->node);
 }
 
 }  // namespace

@@ -51,6 +51,7 @@ Joint withTrims(const MoContact& contact, const WayOnSurface& at) {
 
 /// On the contact's surface, at a share of its curve.
 WayOnSurface wayOf(const MoContact& contact) {
+    contact.surface(true);  // drawn once, it is the copy's as well, and lives as long
     return [contact](double share, double* uv) {
         const zq_spline& line = *contact.uvCurve();
         const zq_surface& surface = *contact.surface(true);
@@ -76,6 +77,21 @@ Joint contactAsNeighbour(const MoContact& contact) {
     if (contact.isOnSurface()) return withTrims(contact, wayOf(contact));
     const zq_spline& curve = *contact.xyzCurve(true);
     return jointOnCurve(curve, curve.start(), curve.end());
+}
+
+Joint chainAsNeighbour(const std::vector<MoContact>& chain) {
+    std::vector<Joint> parts;
+    std::vector<double> ends;
+    double length = 0;
+    for (const MoContact& contact : chain) {
+        const auto range = contact.domain();
+        if (!range || !contact.xyzCurve(true)) return {};
+        parts.push_back(contactAsNeighbour(contact));
+        ends.push_back(length += std::abs(range->to - range->from));
+    }
+    if (chain.size() == 1) return parts[0];
+    for (double& end : ends) end /= length;
+    return jointInRow(std::move(parts), std::move(ends));
 }
 
 namespace {

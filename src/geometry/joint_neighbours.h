@@ -2,6 +2,7 @@
 // whatever becomes of the nodes.
 #pragma once
 #include <cmath>
+#include <vector>
 
 #include "base/linear/points.h"
 #include "nurbs/build.h"
@@ -21,7 +22,9 @@ inline qxLinear::Point MC_point_at(const zq_spline& curve, double t) {
 
 /// Places at the same share of the contact's parameters. It needs a curve.
 Joint contactAsNeighbour(const MoContact& contact);
-/// The same, but the places are those next to the moving contact where the two touch all along. Where they don't, and the
+/// Contacts that follow each other, by their parameters. None where one has no curve.
+Joint chainAsNeighbour(const std::vector<MoContact>& chain);
+/// The same as `contactAsNeighbour`, but the places are those next to the moving contact where the two touch all along. Where they don't, and the
 /// moving one has a direction to keep to, they are those that lines through its curve pass.
 Joint touchedAt(const MoContact& moving, const MoContact& contact, const double* direction = nullptr);
 

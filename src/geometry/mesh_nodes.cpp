@@ -84,6 +84,16 @@ bool qxDMA::mergeMeshes(Dag_node* target, std::span<Dag_node* const> sources) {
         if (DAG_get_surface_orientation(source) != DAG_get_surface_orientation(target)) meshReverse(mesh);
         meshAppend(all, mesh);
     }
-    if (isAny) qxHearthBase::runCommand<TrianglesCommand>(target, std::move(all));
+    if (isAny) replaceTriangles(target, std::move(all));
     return isAny;
+}
+
+void qxDMA::replaceTriangles(Dag_node* node, qxGeom::CompactMesh triangles) {
+    const MO_Mesh* own = DAG_get_mesh(node);
+    if (!own) return;
+    // It is drawn as it was.
+    if (!own->mesh.normals.empty() && triangles.normals.empty()) meshComputeNormals(triangles);
+    if (!own->mesh.triangleNormals.empty() && triangles.triangleNormals.empty())
+        meshComputeTriangleNormals(triangles);
+    qxHearthBase::runCommand<TrianglesCommand>(node, std::move(triangles));
 }

@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 
+#include "meshes/compact_mesh.h"
 #include "tessellation/params.h"
 
 struct Dag_node;
@@ -20,5 +21,8 @@ std::vector<Dag_node*> makeMeshNodes(std::span<Dag_node* const> nodes, const Mes
 /// Adds other meshes to a node's, where they are in the world, with their outer sides outside. Undoably. They stay
 /// themselves. False without meshes.
 bool mergeMeshes(Dag_node* target, std::span<Dag_node* const> sources);
+
+/// The node's mesh gets other triangles, undoably. Whoever holds the mesh goes on doing so.
+void replaceTriangles(Dag_node* node, qxGeom::CompactMesh triangles);
 
 }  // namespace qxDMA

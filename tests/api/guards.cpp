@@ -233,22 +233,23 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &Clusterable::applyIteratorToClusters);
 
     using Ext = VoDagNodeExt;
-    check(
-        "VoDagNodeExt", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &Ext::isVisible,
-        &Ext::isSymmetric, &Ext::expandInstances, &Ext::detachMultiKnots, &Ext::setLocalRotatePivotIn,
-        &Ext::setLocalRotatePivotOut, &Ext::setLocalScalePivotIn, &Ext::setLocalScalePivotOut,
-        of<VoDagNode*, const double*, const double*, const double*>(&Ext::setTransformation),
-        of<VoDagNode*, const double(*)[4]>(&Ext::setTransformation), &Ext::getDiagColor,
-        of<VoDagNode*, float, float, float, float>(&Ext::setDiagColor),
-        of<VoDagNode*, const VoShader*>(&Ext::setDiagColor), &Ext::getDiagSpecular,
-        of<VoDagNode*, float>(&Ext::setDiagSpecular), of<VoDagNode*, const VoShader*>(&Ext::setDiagSpecular),
-        &Ext::getDiagTransparency, of<VoDagNode*, float>(&Ext::setDiagTransparency),
-        of<VoDagNode*, const VoShader*>(&Ext::setDiagTransparency), &Ext::checkContinuityBreaksAndDetach,
-        &VoDagNodeExt_C1::checkInternalContinuityBreaksAndDetach, &Ext::hasHistory, &Ext::isRelativeAnimated,
-        &Ext::isRelativeClustered, &Ext::getHanger, of<const VoDagNode*, char*>(&Ext::getUniqueIdentifier),
-        of<const VoDagNode*, unsigned int*>(&Ext::getUniqueIdentifier), &Ext::setUniqueIdentifier,
-        &Ext::getVersionNumber, &Ext::getBoundingBox, &Ext::iteratorDagNode, &Ext::iteratorDagEachNodeOnce,
-        &Ext::copyObject);
+    check("VoDagNodeExt", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &Ext::isVisible,
+          &Ext::isSymmetric, &Ext::expandInstances, &Ext::detachMultiKnots, &Ext::setLocalRotatePivotIn,
+          &Ext::setLocalRotatePivotOut, &Ext::setLocalScalePivotIn, &Ext::setLocalScalePivotOut,
+          of<VoDagNode*, const double*, const double*, const double*>(&Ext::setTransformation),
+          of<VoDagNode*, const double(*)[4]>(&Ext::setTransformation), &Ext::getDiagColor,
+          of<VoDagNode*, float, float, float, float>(&Ext::setDiagColor),
+          of<VoDagNode*, const VoShader*>(&Ext::setDiagColor), &Ext::getDiagSpecular,
+          of<VoDagNode*, float>(&Ext::setDiagSpecular),
+          of<VoDagNode*, const VoShader*>(&Ext::setDiagSpecular), &Ext::getDiagTransparency,
+          of<VoDagNode*, float>(&Ext::setDiagTransparency),
+          of<VoDagNode*, const VoShader*>(&Ext::setDiagTransparency), &Ext::checkContinuityBreaksAndDetach,
+          &VoDagNodeExt_C1::checkInternalContinuityBreaksAndDetach, &Ext::hasHistory, &Ext::compareDagNodes,
+          &Ext::isRelativeAnimated, &Ext::isRelativeClustered, &Ext::getHanger,
+          of<const VoDagNode*, char*>(&Ext::getUniqueIdentifier),
+          of<const VoDagNode*, unsigned int*>(&Ext::getUniqueIdentifier), &Ext::setUniqueIdentifier,
+          &Ext::getVersionNumber, &Ext::getBoundingBox, &Ext::iteratorDagNode, &Ext::iteratorDagEachNodeOnce,
+          &Ext::copyObject);
 
     const auto newCategory = [] {
         auto* category = new VoCategory;

@@ -10,6 +10,7 @@
 #include "scene/node.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
+#include "scene/shapes/surface_curves.h"
 
 namespace {
 
@@ -121,6 +122,37 @@ TEST_F(Patchworks, CopiesHaveCopiesOfThePatches) {
     }
     edit([&] { DAG_insert_beside(whole, copy = DAG_copy_node(a)); });
     EXPECT_FALSE(MultiSurfacePatch::isMultiSurfacePatch(copy));
+}
+
+TEST_F(Patchworks, TrimsKnowWhatTheyLeftOfPatches) {
+    MultiSurface* patchwork = MultiSurface::find(whole);
+    edit([&] {
+        MsfTrimStage first{1, {{0.5, 0.5, 0.}}, {{a, 0}, {c, 1}}, {}};
+        MsfTrimStage second{1, {{1.5, 0.5, 0.}}, {{a, 1}, {b, 0}}, {a}};
+        patchwork->setTrimInfo({{first, second}, 9});
+        DAG_get_trim_face(a, true)->stageCount = 3;
+    });
+    EXPECT_EQ(patchwork->getTrimInfo().currentStage, 2);
+    EXPECT_TRUE(MultiSurfacePatch::isTrimmedAway(a));
+    EXPECT_FALSE(MultiSurfacePatch::isTrimmedAway(b) || MultiSurfacePatch::isTrimmedAway(whole));
+    for (const auto& [stage, isAway] : {std::pair(0, false), {1, false}, {2, true}, {3, true}})
+        EXPECT_EQ(MultiSurfacePatch::isTrimmedAwayAtStage(a, stage), isAway) << stage;
+
+    Dag_node* copy = nullptr;
+    edit([&] { DAG_insert_beside(whole, copy = DAG_copy_node(whole)); });
+    EXPECT_TRUE(MultiSurfacePatch::isTrimmedAway(MultiSurface::find(copy)->getPatchNodes()[0]));
+
+    edit([&] { DAG_delete_node(a); });
+    EXPECT_EQ(patchwork->getTrimInfo().stages[0].stageMap.size(), 1);
+    EXPECT_TRUE(patchwork->getTrimInfo().stages[1].trimmedAwayNodes.empty());
+    undo();
+    EXPECT_TRUE(MultiSurfacePatch::isTrimmedAway(a));
+    edit([&] {
+        MsfTrimInfo trims = patchwork->getTrimInfo();
+        trims.currentStage = 1;
+        patchwork->setTrimInfo(trims);
+    });
+    EXPECT_FALSE(MultiSurfacePatch::isTrimmedAway(a));
 }
 
 }  // namespace

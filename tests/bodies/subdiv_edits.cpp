@@ -3,6 +3,7 @@
 #include "bodies.h"
 #include "geometry/node_transforms.h"
 #include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 
 namespace {
 
@@ -183,6 +184,40 @@ TEST_F(BodyEdits, RandomDeletionsComeBack) {
         for (size_t i = 1; i < states.size(); ++i) redo();
         ASSERT_EQ(dumpScene(), states.back());
     }
+}
+
+TEST_F(BodyEdits, VerticesHaveAPlaceOnTheSurface) {
+    // A box with a triangle cut off: the limit lies inside, and looks away from the middle.
+    Subdiv::Cage cage = cages::box(2, 2, 2);
+    cage.removeFace(0);
+    cage.addFace(std::array{0, 2, 3}), cage.addFace(std::array{0, 3, 1});
+    Subdiv* body = make(cage);
+    edit([&] {
+        DagTransform transform;
+        transform.translation[0] = 10;
+        DAG_transform_set(body->dagNode(), transform);
+    });
+    cage.eachVertex([&](int32_t v) {
+        const auto place = body->getLimitSurface().limitPlace(v);
+        ASSERT_TRUE(place);
+        const qxLinear::Vector out = cage.vertex(v) - qxLinear::Point(1., 1., 1.);
+        EXPECT_GT(dot(out, place->normal), 1.5) << v;
+        EXPECT_NEAR(
+            (place->point - qxDGA::limitPoints(cage, std::array{v})[0] - qxLinear::Vector(10., 0., 0.))
+                .length(),
+            0, 1e-9);
+    });
+    EXPECT_FALSE(body->getLimitSurface().limitPlace(99));
+
+    Dag_node* guest = nullptr;
+    edit([&] {
+        guest = DAG_new_surface_node(zq_copy(DAG_get_zq_surface(body->getFace(1)->node)));
+        DAG_insert_below(body->dagNode(), guest);
+    });
+    edit([&] { moveForeignNodesToWorld(*body); });
+    EXPECT_FALSE(DAG_get_parent(guest));
+    EXPECT_EQ(MO_true_global_affine(guest, true).translation()[0], 10);
+    check(body);
 }
 
 }  // namespace

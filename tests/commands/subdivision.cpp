@@ -5,13 +5,20 @@
 #include "commands/commands.h"
 #include "commands/subdiv/align.h"
 #include "commands/subdiv/crease.h"
+#include "commands/subdiv/reform.h"
+#include "commands/subdiv/retopology.h"
 #include "commands/subdiv/symmetry.h"
+#include "construction/blends/blend_curves.h"
+#include "geometry/meshes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/polysets.h"
 #include "scene/shapes/spline_edits.h"
+#include "scene/shapes/surface_curves.h"
 
 namespace {
 
@@ -42,6 +49,17 @@ class CageCommands : public Bodies {
         });
         return node;
     }
+    /// It rises by 1 for each 1 along y.
+    static Dag_node* slope() {
+        Dag_node* node = nullptr;
+        edit([&] {
+            const double corners[] = {-1, -1, -2, 9, -1, -2, -1, 9, 8, 9, 9, 8}, knots[] = {0, 1};
+            node = DAG_new_surface_node(
+                zq_srf_from_array(3, 0, 1, 1, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN, corners, knots, knots));
+            DAG_insert_beside(VO_getWorld(), node);
+        });
+        return node;
+    }
     AlignCageToCurve& alignTo(
         Dag_node* curve, std::vector<int32_t> vertices,
         const std::function<void(AlignCageToCurve&)>& set = [](auto&) {}) {
@@ -57,13 +75,13 @@ class CageCommands : public Bodies {
         return count;
     }
     static void move(Dag_node* node, double x, double y, double z) {
-        edit([&] {
-            DagTransform transform;
-            transform.translation[0] = x, transform.translation[1] = y, transform.translation[2] = z;
-            DAG_transform_set(node, transform);
-            MSG_send_dag_modified(node);
-            MSG_send_update();
-        });
+        edit([&] { put(node, x, y, z), MSG_send_update(); });
+    }
+    static void put(Dag_node* node, double x, double y, double z) {
+        DagTransform transform;
+        transform.translation[0] = x, transform.translation[1] = y, transform.translation[2] = z;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
     }
     Point at(int32_t v) const {
         return body->getControlCage().vertex(v) * MO_true_global_affine(body->dagNode(), true);
@@ -130,13 +148,7 @@ TEST_F(CageCommands, TheLimitSurfaceReachesTheCurve) {
 }
 
 TEST_F(CageCommands, VerticesFollowASurface) {
-    Dag_node* ground = nullptr;
-    edit([&] {
-        const double corners[] = {-1, -1, -2, 9, -1, -2, -1, 9, 8, 9, 9, 8}, knots[] = {0, 1};
-        ground = DAG_new_surface_node(
-            zq_srf_from_array(3, 0, 1, 1, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN, corners, knots, knots));
-        DAG_insert_beside(VO_getWorld(), ground);
-    });
+    Dag_node* ground = slope();
     auto align = std::make_unique<AlignCageToSurface>();
     align->parts.value = {body->dagNode(), {0, 12}, {}, {}};
     align->surface.value = DagNodeInstance(ground);
@@ -394,6 +406,233 @@ TEST_F(CageCommands, WhatIsAlignedHasItsImageAligned) {
     move(curve, 0, 0, 2);
     expectNear(at(8), {3., 0., 3.});
     check(body);
+}
+
+std::unique_ptr<Retopology> retopologyOf(const Subdiv* body) {
+    auto made = std::make_unique<Retopology>();
+    made->bodies.emplace_back(qxDMD::CageParts{body->dagNode(), {}, {}, {}});
+    made->isActive = true, made->isSuspended = false;
+    return made;
+}
+
+TEST_F(CageCommands, MovedVerticesAreDrawnOntoReferences) {
+    Dag_node *ground = slope(), *far = slope();
+    move(far, 0, 0, -50);
+    move(body->dagNode(), 0, 0, 1);
+    auto made = retopologyOf(body);
+    made->addReference(ground), made->addReference(far), made->addReference(ground);
+    made->addReference(body->getFace(0)->node);
+    EXPECT_EQ(made->references.size(), 2);
+    EXPECT_TRUE(made->isSurfaceReference(ground));
+    Retopology& command = install(std::move(made));
+    expectNear(at(12), {2., 2., 1.});  // until it's moved
+    editCage(body, [](auto& cage) { cage.editVertex(12) = {2., 2., 2.}; });
+    expectNear(at(12), {2., 3., 2.});
+    expectNear(at(6), {1., 1., 1.});
+    check(body);
+    move(ground, 0, 0, 2);
+    expectNear(at(12), {2., 3., 2.});
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., 0.5}; });
+    expectNear(at(6), {1., 0.75, 1.75});
+
+    edit([&] { change(&command, &Retopology::isSuspended, true), MSG_send_update(); });
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., 0.}; });
+    expectNear(at(6), {1., 1., 1.});
+    edit([&] { change(&command, &Retopology::isSuspended, false), MSG_send_update(); });
+    expectNear(at(6), {1., 1., 1.});
+
+    const auto remove = [](Dag_node* node) { edit([=] { DAG_delete_node(node), MSG_send_update(); }); };
+    remove(ground);
+    EXPECT_EQ(commandCount(), 1);
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., -51.}; });
+    expectNear(at(6), {1., 1., -50.});
+    remove(far);
+    EXPECT_EQ(commandCount(), 0);
+    undo(), undo(), undo();
+    EXPECT_EQ(commandCount(), 1);
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., 0.5}; });
+    expectNear(at(6), {1., 0.75, 1.75});
+    check(body);
+}
+
+TEST_F(CageCommands, OnlyWhatIsLeftOfAReferenceCounts) {
+    // Half of a plate at the height 1, and a shell at 5.
+    const double corners[] = {0, 0, 1, 4, 0, 1, 0, 4, 1, 4, 4, 1}, knots[] = {0, 1};
+    const auto plate = [&] {
+        return zq_srf_from_array(3, 0, 1, 1, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN, corners, knots, knots);
+    };
+    Dag_node *half = nullptr, *shell = nullptr, *mesh = nullptr;
+    edit([&] {
+        half = DAG_new_surface_node(plate());
+        const double uvKnots[] = {0, 1, 2, 3, 4},
+                     uv[] = {0, 0, 0, 1, 0.5, 0, 0, 1, 0.5, 1, 0, 1, 0, 1, 0, 1, 0, 0, 0, 1};
+        zq_curve* outline[] = {zq_crv_bs(zq_bs_data(3, 1, 4, 1, uvKnots, uv))};
+        DAG_add_zq_face(half, zq_face_crv_uv_arr_t(DAG_get_zq_surface(half), 1, outline, 1e-6, nullptr));
+        zq_surface* whole = plate();
+        shell = DAG_new_shell_node(zq_sh_srf(whole));
+        zq_db_srf(&whole);
+        DAG_insert_beside(VO_getWorld(), half), DAG_insert_beside(VO_getWorld(), shell);
+        put(shell, 0, 0, 4);
+        const float triangle[] = {0, 0, 0, 9, 0, 0, 0, 9, 0};
+        const int32_t order[] = {0, 1, 2};
+        DAG_insert_beside(shell, mesh = DAG_new_mesh(MO_meshCreateFromArrays(3, triangle, 1, order)));
+        put(mesh, 0, 0, 20);
+    });
+    auto made = retopologyOf(body);
+    for (Dag_node* each : {half, shell, mesh}) made->addReference(each);
+    install(std::move(made));
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., 2.}, cage.editVertex(8) = {3., 1., 2.}; });
+    expectNear(at(6), {1., 1., 1.});
+    expectNear(at(8), {2., 1., 1.});
+    editCage(body, [](auto& cage) { cage.editVertex(8) = {3., 1., 4.5}; });
+    expectNear(at(8), {3., 1., 5.});
+    editCage(body, [](auto& cage) { cage.editVertex(8) = {3., 1., 18.}; });
+    expectNear(at(8), {3., 1., 20.});
+}
+
+TEST_F(CageCommands, WithoutReferencesBodiesAreTheirOwn) {
+    Retopology& command = install(retopologyOf(body));
+    editCage(body, [](auto& cage) { cage.editVertex(24)[2] = 1; });
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1.25, 1.5, 3.}; });
+    expectNear(at(6), {1.25, 1.5, 0.});
+
+    edit([&] {
+        command.setPlane({0., 0., 5.}, qxLinear::Normal(qxLinear::Vector(0., 0., 1.)));
+        change(&command, &Retopology::target, Retopology::Target::Plane);
+        MSG_send_update();
+    });
+    editCage(body, [](auto& cage) { cage.editVertex(7)[0] = 2.5; });
+    expectNear(at(7), {2.5, 1., 5.});
+
+    // Bodies that are split off are kept there as well.
+    command.mesh.addVertex({0., 0., 0.}), command.mesh.addVertex({1., 0., 0.});
+    command.mesh.addVertex({1., 1., 0.});
+    const int32_t corners[] = {0, 1, 2};
+    command.mesh.addFace(corners, {body->dagNode(), {0, 12}, {0., 0., 0.}});
+    command.mesh.addFace(std::array{2, 1, 0}, {body->dagNode(), {3}, {0., 0., 0.}});
+    EXPECT_TRUE(command.coversFace(body->dagNode(), 3));
+    EXPECT_TRUE(command.coversVertex(body->dagNode(), 4));
+    EXPECT_FALSE(command.coversVertex(body->dagNode(), 12));
+    std::vector<Subdiv*> others;
+    edit([&] {
+        auto cage = body->getControlCage();
+        for (const int32_t f : {1, 5, 9, 13}) cage.removeFace(f);
+        body->setControlCage(cage);
+        others = qxDMD::splitSubdiv(*body);
+        MSG_send_update();
+    });
+    ASSERT_EQ(others.size(), 1);
+    ASSERT_EQ(command.bodies.size(), 2);
+    const Dag_node* other = others[0]->dagNode();
+    EXPECT_EQ(command.mesh.face(1).body, other);
+    EXPECT_TRUE(command.coversFace(other, command.mesh.face(1).cageFaces[0]));
+    editCage(others[0], [](auto& cage) { cage.editVertex(cage.corners(cage.faceEnd() - 1)[0])[0] += 0.125; });
+    const auto& cage = others[0]->getControlCage();
+    EXPECT_EQ(cage.vertex(cage.corners(cage.faceEnd() - 1)[0])[2], 5);
+}
+
+TEST_F(CageCommands, ReformKeepsWhatItWasGiven) {
+    Dag_node *guide = line({0., 0., 1.}, {10., 0., 1.}), *other = line({0., 0., 2.}, {10., 0., 2.});
+    Dag_node *result = line({0., 0., 3.}, {10., 0., 3.}), *spare = line({0., 0., 4.}, {10., 0., 4.});
+    auto made = std::make_unique<Reform>();
+    made->source.value = body->dagNode(), made->result.value = result;
+    made->guides = {guide, other}, made->guideSettings = {1, 2};
+    made->followed = {spare};
+    made->toolCurves.resize(3);
+    made->toolCurves[1].points = {{{0., 0., 0.}}};
+    made->toolCurves[2].points = {{{0., 0., 0.}}, {{1., 1., 0.}}, {{2., 0., 0.}}};
+    Reform& command = install(std::move(made));
+    const auto before = body->getControlCage();
+    edit([&] { command.updateToolCurves(); });
+    EXPECT_TRUE(command.toolCurves[0].shape && command.toolCurves[2].shape && !command.toolCurves[1].shape);
+    EXPECT_TRUE(body->getControlCage() == before);
+
+    const auto remove = [](Dag_node* node) { edit([=] { DAG_delete_node(node), MSG_send_update(); }); };
+    remove(guide), remove(spare);
+    EXPECT_EQ(command.guideSettings, std::vector{2});
+    ASSERT_EQ(command.toolCurves.size(), 2);
+    Dag_node* shown = nullptr;
+    edit([&] {
+        EXPECT_FALSE(command.showToolCurve(0, "one"));
+        shown = command.showToolCurve(1, "drawn");
+    });
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(command.followed[0].value, shown);
+    undo();
+    EXPECT_TRUE(command.followed.empty());
+    redo();
+    EXPECT_EQ(command.followed.size(), 1);
+    edit([&] {
+        MO_blend_curve_append(MO_blend_curve_of_node(shown), {5., 0., 0.});
+        command.updateToolCurves();
+    });
+    EXPECT_EQ(command.toolCurves[0].points.size(), 4);
+    EXPECT_TRUE(command.toolCurves[0].points[3].isFree);
+    remove(body->dagNode());
+    EXPECT_EQ(commandCount(), 0);
+}
+
+TEST_F(CageCommands, RandomEditsAndTheWayBack) {
+    std::mt19937 random(11);
+    const auto below = [&](int32_t count) { return int32_t(random() % unsigned(count)); };
+    for (int round = 0; round < 10; ++round) {
+        body = make(cages::sheet(6, 6, [](int x, int y) { return 0.1 * ((x + y) % 2); }));
+        Dag_node* curve = line({-9., 0., 1.}, {19., 0., 1.});
+        double height = 1;
+        std::vector<AlignCageToCurve*> aligns;
+        for (int i = 0; i < 4; ++i) {
+            const int32_t first = 11 * i;
+            aligns.push_back(&alignTo(curve, {first, first + 1 + below(5), first + 7}));
+        }
+        std::vector<std::string> states = {dumpScene()};
+        std::vector<Subdiv*> bodies = {body};
+        const auto change = [&](int kind, Subdiv* each) {
+            Subdiv::Cage cage = each->getControlCage();
+            if (kind == 0) {
+                height += 0.5;
+                put(curve, 0, 0, height - 1);
+            } else if (kind == 1) {
+                for (Subdiv* made : qxDMD::splitSubdiv(*each)) bodies.push_back(made);
+            } else if (kind == 2) {
+                qxDMD::compressSubdiv(*each);
+            } else if (kind <= 4 && cage.faceCount() > 4) {
+                const int32_t first = below(cage.faceEnd());
+                for (const int32_t f : {first, first + 6})
+                    if (cage.hasFace(f)) cage.removeFace(f);
+                for (int32_t v = 0; v < cage.vertexEnd(); ++v)
+                    while (cage.hasVertex(v) && cage.fans(v).size() > 1) cage.splitFan(cage.fans(v).back());
+                each->setControlCage(cage);
+            } else if (const int32_t v = below(cage.vertexEnd()); cage.hasVertex(v)) {
+                cage.editVertex(v) = {below(60) / 10., below(60) / 10., 3.};
+                each->setControlCage(cage);
+            }
+        };
+        for (int step = 0; step < 15; ++step) {
+            edit([&] {
+                DAG_set_name(curve, std::to_string(step).c_str());  // so that each is a step to undo
+                change(below(8), bodies[size_t(below(int32_t(bodies.size())))]);
+                MSG_send_update();
+            });
+            states.push_back(dumpScene());
+            for (const Subdiv* b : bodies) ASSERT_NO_FATAL_FAILURE(check(b)) << round << ", step " << step;
+            for (const AlignCageToCurve* align : aligns) {
+                if (align->command()->isDeleted) continue;
+                const Subdiv* its = Subdiv::get(align->parts->body);
+                for (size_t i = 0; i < align->moves.starts.size(); ++i) {
+                    const Point place = its->getControlCage().vertex(align->parts->vertices[i]);
+                    expectNear(place, {align->moves.starts[i][0], 0., height});
+                }
+            }
+        }
+        for (size_t i = states.size() - 1; i-- > 0;) {
+            undo();
+            ASSERT_EQ(dumpScene(), states[i]) << round << ", step " << i;
+        }
+        check(body);
+        for (size_t i = 1; i < states.size(); ++i) redo();
+        ASSERT_EQ(dumpScene(), states.back());
+        for (const Subdiv* each : bodies) check(each);
+    }
 }
 
 }  // namespace

@@ -12,9 +12,11 @@
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/curves/continuity.h"
+#include "shapes/joints/joints.h"
 #include "shapes/joints/knot_breaks.h"
 #include "universe/universe.h"
 
@@ -137,6 +139,40 @@ TEST_F(JointChecks, TellHowFarSurfacesTurn) {
     MoContact inside(DagNodeInstance(floor), MO_CmdContact::AtU, 1);
     EXPECT_TRUE(MS_check_joint(edge(floor), MoContact()).empty());
     EXPECT_TRUE(MS_check_joint(MoContact(), inside).empty());
+}
+
+// Checks tell the same of a joint as what has made it.
+TEST_F(JointChecks, TellWhatAlignmentsTell) {
+    MO_set_G2_deviation_mode(G2_LARGER);
+    /// Over x from 0 to 10: bent by `along` in x, by `across` in y.
+    const auto sheet = [](double from, double to, double along, double across) {
+        zq_surface* s = zq_bld_srf_Bez(3, 2, 2, 0);
+        const double x[] = {0, 5, 10}, xx[] = {0, 0, 100}, y[] = {from, (from + to) / 2, to},
+                     yy[] = {from * from, from * to, to * to};
+        for (int j = 0; j < 3; ++j)
+            for (int i = 0; i < 3; ++i) {
+                double* P = s->cv(i, j);
+                P[0] = x[i], P[1] = y[j], P[2] = (along * xx[i] + across * yy[j]) / 2;
+            }
+        return show(DAG_new_surface_node(s));
+    };
+    struct Case {
+        double along, acrossFirst, acrossSecond, share;
+    };
+    for (const Case& c :
+         {Case{0, 0.01, 0.008, 0.2}, Case{0.01, 1e-4, 2e-4, 0.01}, Case{0.01, 0.01, 0.02, 0.5}}) {
+        Dag_node *first = sheet(0, 10, c.along, c.acrossFirst),
+                 *second = sheet(-10, 0, c.along, c.acrossSecond);
+        const MoContact a(DagNodeInstance(first), MO_CmdContact::AtV, 0),
+            b(DagNodeInstance(second), MO_CmdContact::AtV, 1);
+        const std::vector<MS_CheckResult> found = MS_check_joint(a, b);
+        const double checked = MS_worst_of(found, &MS_CheckResult::curvature)->curvature;
+        const double measured = measureJoint(*DAG_get_zq_surface(first), {true, false},
+                                             jointOnEdge(*DAG_get_zq_surface(second), {true, true}))
+                                    .curvature;
+        EXPECT_NEAR(checked, c.share, 0.02 * c.share);
+        EXPECT_NEAR(measured, checked, 0.01 * checked);
+    }
 }
 
 TEST_F(JointChecks, EndWhereABoundaryEnds) {

@@ -96,7 +96,8 @@ TEST(CurveQuality, NamesWhatSpeaksForRebuilding) {
     EXPECT_EQ(MC_curve_quality_flags(clean.get()), CURVE_HAS_MULTIPLE_KNOTS);
     zq_bs_add_kn(2, 3, clean.get());
     clean->cv(4)[1] += 1;
-    EXPECT_EQ(MC_curve_quality_flags(clean.get()), CURVE_HAS_MULTIPLE_KNOTS | CURVE_HAS_CORNERS);
+    EXPECT_EQ(MC_curve_quality_flags(clean.get()),
+              CURVE_HAS_MULTIPLE_KNOTS | CURVE_HAS_CORNERS | CURVE_CHANGES_SPEED);
     const double A[] = {1, 0, 0}, B[] = {0, 1, 0}, C[] = {-1, 0, 0};
     const Spline arc(zq_bs_carc_3pt(A, B, C));
     EXPECT_TRUE(MC_curve_quality_flags(arc.get()) & CURVE_HAS_WEIGHTS);

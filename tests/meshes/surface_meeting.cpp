@@ -24,7 +24,7 @@ TEST(MeshesAndSurfaces, MeetOnBoth) {
     for (const auto& [name, mesh, count] : cases) {
         SCOPED_TRACE(name);
         const qx::BoxTree tree = meshOctree(mesh);
-        const auto chains = qxGeom::meetSurface({mesh, tree}, *torus, 0.01);
+        const auto chains = qxGeom::meetSurface({mesh, tree}, {}, *torus, 0.01);
         EXPECT_EQ(chains.size(), count);
         for (const qxGeom::SurfaceChain& chain : chains) {
             EXPECT_TRUE(chain.isClosed);
@@ -50,7 +50,7 @@ TEST(MeshesAndSurfaces, FacesEndAtTheirTrims) {
                                              makeCircle(end / 2, end / 2, end / 4)});
     const qxGeom::CompactMesh wall = boxMesh(4, {-50, 5, -50}, {50, 60, 50});
     const qx::BoxTree tree = meshOctree(wall);
-    const auto chains = qxGeom::meetSurface({wall, tree}, *face, 0.01);
+    const auto chains = qxGeom::meetSurface({wall, tree}, {}, *face, 0.01);
     ASSERT_EQ(chains.size(), 2u);
     for (const auto& chain : chains)
         EXPECT_NEAR(qxLinear::distance(Point(chain.points.front().onMesh.point),

@@ -1,10 +1,13 @@
 // Construction history survives a file: what was made from curves still follows them.
 #include "commands/commands.h"
 
+#include "../meshes/bodies.h"
 #include "../scene/shapes.h"
 #include "base/os/memory.h"
 #include "commands/deform/deform.h"
 #include "commands/history.h"
+#include "commands/meshes/cut_mesh.h"
+#include "commands/meshes/project_on_mesh.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
@@ -16,6 +19,7 @@
 #include "files/native/entry.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
+#include "geometry/meshes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -23,6 +27,7 @@
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/vertex_moves.h"
 #include "vorel/VoTestSuite.h"
@@ -140,6 +145,32 @@ TEST_F(StoredHistory, TrimsStillFollowTheirCurves) {
     EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(find("wall")), 1e-6), 40, 1e-6)
         << "it stands on the whole line, which was there before the hole";
     VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, MeshesAreStillCutWhereTheirCurvesAre) {
+    Dag_node* ball = DAG_new_mesh(MO_meshCreate(ballMesh(20, 5)), "ball");
+    DAG_insert_beside(VO_getWorld(), ball);
+    auto made = std::make_unique<ProjectOnMesh>();
+    made->mesh = ball;
+    made->curves = {MoContact(DagNodeInstance(circle(3, 10, "ring")))};
+    ProjectOnMesh& projection = *made;
+    ASSERT_TRUE(MO_cmd_install(MO_cmd_add(ProjectOnMesh::kNumber, std::move(made))));
+    ASSERT_EQ(MO_cmd_execute(projection.command()), 0);
+    ASSERT_TRUE(MO_cut_mesh(ball, {{projection.groups[0]}}, {{qxLinear::Point(0, 0, 5)}}, false));
+
+    VO_Universe* read = storeAndRead();
+    VO_setUniverse(read);
+    EXPECT_EQ(count(), 2U);
+    const double cut = areaOf(DAG_get_mesh(find("ball"))->mesh);
+    Dag_node* ring = find("ring");
+    DagTransform transform = DAG_transform_get(ring);
+    transform.scale[0] = transform.scale[1] = 0.5;
+    DAG_transform_set(ring, transform);
+    MSG_send_dag_modified(ring);
+    MSG_send_update();
+    EXPECT_GT(areaOf(DAG_get_mesh(find("ball"))->mesh), cut + 20) << "a smaller hole";
+    VO_freeUniverse(&read, false);
     VO_setUniverse(scene);
 }
 

@@ -2,11 +2,13 @@
 #include "base/undo.h"
 #include "bodies/limit_surface.h"
 #include "commands/commands.h"
+#include "commands/subdiv/retopology.h"
 #include "commands/subdiv/symmetry.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
 #include "files/scenes/merge.h"
 #include "fixture.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/records.h"
 #include "scene/copies/copies.h"
 #include "scene/shapes/geometry.h"
@@ -88,6 +90,37 @@ TEST_F(SubdivisionFiles, SymmetricCagesStaySymmetric) {
     EXPECT_EQ(body->getControlCage().vertex(2)[2], 0);
 }
 
+TEST_F(SubdivisionFiles, RetopologyMeshesComeBack) {
+    const Subdiv* body = show(cages::sheet(2, 2, [](int, int) { return 0.0; }));
+    auto made = std::make_unique<Retopology>();
+    made->bodies.emplace_back(qxDMD::CageParts{body->dagNode(), {}, {}, {}});
+    RetopologyMesh& mesh = made->mesh;
+    for (int i = 0; i < 4; ++i) mesh.addVertex({double(i % 2), double(i / 2), 0.});
+    mesh.addFace(std::array{0, 1, 2}, {body->dagNode(), {0, 2}, {1., 2., 3.}});
+    mesh.addFace(std::array{3, 2, 1}, {body->dagNode(), {}, {0., 0., 0.}});
+    const double from[3] = {1, 0, 0}, to[3] = {0, 1, 0};
+    const OwnShape<zq_spline> curve{ZqOwned<zq_spline>(zq_bs_line_2pt(from, to))};
+    mesh.editEdge(mesh.find(1, 2)) = {1, {5, 6}, 0.5, false, {{0.5, 0.5, 0.}}, curve};
+    mesh.editEdge(mesh.find(2, 1)).curve = curve;
+    MO_Command* command = MO_cmd_add(Retopology::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    const RetopologyMesh was = mesh;
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    const Retopology* last = nullptr;
+    for (const MO_Command* each : MO_commands())
+        if (each != command) last = dynamic_cast<const Retopology*>(each->object.get());
+    ASSERT_TRUE(last);
+    const RetopologyMesh& is = last->mesh;
+    ASSERT_EQ(is.faceCount(), 2);
+    EXPECT_NE(is.face(0).body, body->dagNode());
+    EXPECT_EQ(is.face(0).body, last->bodies[0]->body);
+    EXPECT_EQ(is.face(0).cageFaces, was.face(0).cageFaces);
+    EXPECT_EQ(is.face(0).point, was.face(0).point);
+    for (int32_t e = 0; e < was.edgeEnd(); ++e) EXPECT_EQ(is.edge(e), was.edge(e)) << e;
+}
+
 TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
     using namespace qxDMD;
     // The patches of a body, as one that isn't any.
@@ -104,6 +137,8 @@ TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
     auto* whole = new MultiSurface;
     DAG_get_DagNode(node)->addAttribute(Owned<DagNodeAttribute>(whole));
     whole->setTopology(MultiSurfaceTopology(mesh));
+    Dag_node *second = whole->getPatchNodes()[1], *third = whole->getPatchNodes()[2];
+    whole->setTrimInfo({{{1, {{1., 2., 3.}}, {{second, 4}}, {third}}}, 1});
 
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
@@ -114,6 +149,11 @@ TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
     ASSERT_EQ(neighbours.size(), 1u);
     EXPECT_EQ(neighbours[0].patch, copy->getPatchNodes()[1]);
     EXPECT_EQ(MultiSurfacePatch::find(neighbours[0].patch)->owner(), copy);
+    ASSERT_EQ(copy->getTrimInfo().stages.size(), 1);
+    const MsfTrimStage& stage = copy->getTrimInfo().stages[0];
+    EXPECT_EQ(stage.pickPoints[0][2], 3);
+    EXPECT_EQ(stage.stageMap.at(copy->getPatchNodes()[1]), 4);
+    EXPECT_TRUE(MultiSurfacePatch::isTrimmedAway(copy->getPatchNodes()[2]));
     VO_freeUniverse(&read, false);
 }
 

@@ -144,8 +144,10 @@ int zq_bs_ins_kn(double t, int count, zq_spline* spline) {
 // Removing
 
 int zq_bs_rem_knot(zq_spline* spline, const zq_cnode* node, int count, double tolerance) {
-    if (!isSound(spline) || !node || !node->knot || !(tolerance >= 0)) return 0;
-    const double t = *node->knot;
+    return node && node->knot ? zq_bs_rem_kn(*node->knot, count, spline, tolerance) : 0;
+}
+int zq_bs_rem_kn(double t, int count, zq_spline* spline, double tolerance) {
+    if (!isSound(spline) || !(tolerance >= 0)) return 0;
     if (t <= spline->start() || t >= spline->end()) return 0;
     return removeCopies(*spline, t, count, tolerance);
 }

@@ -13,6 +13,7 @@ int zq_bs_ins_kn(double t, int multiplicity, zq_spline* spline);
 
 /// Takes copies of the node's knot away while the curve stays within the tolerance. Answers how many went.
 int zq_bs_rem_knot(zq_spline* spline, const zq_cnode* node, int count, double tolerance);
+int zq_bs_rem_kn(double t, int count, zq_spline* spline, double tolerance);
 /// Removes every knot the shape doesn't need; all removals together stay within the tolerance. Answers 1, or 0 for a
 /// spline or a tolerance that can't be used.
 int zq_bs_rem_kn_red(zq_spline* spline, double tolerance);

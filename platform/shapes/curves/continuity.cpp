@@ -50,10 +50,15 @@ double MO_G2_deviation(double curvature1, double curvature2) {
     return 2 * (high - low) / (high + low);
 }
 
-double MO_G2_deviation_across(double curvature1, double curvature2) {
-    const bool isOneSided = curvature1 * curvature2 >= 0;
-    return isOneSided ? MO_G2_deviation(curvature1, curvature2)
-                      : MO_G2_deviation(std::abs(curvature1 - curvature2), 0);
+double MO_G2_deviation_across(const MO_JointBend& a, const MO_JointBend& b) {
+    constexpr double kSame = 1e-9;
+    const double apart = std::abs(a.across - b.across);
+    if (measure() == G2_DIFFERENCE) return apart;
+    if (apart <= kSame) return 0;
+    const auto [low, high] =
+        std::minmax({std::max(a.strongest, std::abs(a.across)), std::max(b.strongest, std::abs(b.across))});
+    if (measure() == G2_LARGER) return apart / high;
+    return low > infiniteCurvature() ? 0 : 2 * apart / (high + low);
 }
 
 bool MO_G2_within(double curvature1, double curvature2, double tolerance, double* deviation,

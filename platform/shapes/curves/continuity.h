@@ -23,8 +23,14 @@ inline bool MO_G2_deviation_uses_ratio() {
 
 /// By the present measure. Amounts next to each other don't differ.
 double MO_G2_deviation(double curvature1, double curvature2);
-/// Of surfaces, whose curvatures have a side: two that bend to opposite sides differ by all that they bend.
-double MO_G2_deviation_across(double curvature1, double curvature2);
+/// How a surface bends at a joint.
+struct MO_JointBend {
+    double across = 0;     ///< the joint; positive towards one side of both surfaces
+    double strongest = 0;  ///< in any direction, without a sign
+};
+/// Of surfaces: how much they differ across, as a share of how much they bend there at all. Reflections show that much of it: what is a
+/// large share of next to nothing can't be seen.
+double MO_G2_deviation_across(const MO_JointBend& a, const MO_JointBend& b);
 /// With a limit, what lies beyond it counts as well: an edge that is meant to be one. `deviation` may be null.
 bool MO_G2_within(double curvature1, double curvature2, double tolerance, double* deviation = nullptr,
                   std::optional<double> limit = {});

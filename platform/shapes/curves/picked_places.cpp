@@ -76,6 +76,13 @@ int MC_curve_quality_flags(const zq_spline* spline) {
     };
     for (const CurveStretch& span : spans)
         if (standsStill(span.from, 1) || standsStill(span.to, -1)) flags |= CURVE_STANDS_STILL;
+    for (size_t i = 1; i < spans.size(); ++i) {
+        const double t = spans[i].from;
+        double P[5], before[5], behind[5];
+        if (std::ranges::count(spline->knots, t) < spline->degree) continue;
+        zq_eval1_0tk(t, spline, -1, P, before), zq_eval1_0tk(t, spline, 1, P, behind);
+        if (zq_v_dist(before, behind, spline->dim) > 2 * ZQ_tol_dist) flags |= CURVE_CHANGES_SPEED;
+    }
     const bool jointIsSmooth = zq_q_G1_at_t(spline->start(), spline, kCorner) != 0;
     if (!jointIsSmooth || !nurbs::kinks(spline, kCorner).empty()) flags |= CURVE_HAS_CORNERS;
     return flags;

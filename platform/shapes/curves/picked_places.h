@@ -25,6 +25,7 @@ enum MC_CurveQuality : int {
     CURVE_HAS_MULTIPLE_KNOTS = 8,
     CURVE_HAS_CORNERS = 16,  ///< of more than 4 degrees
     CURVE_IS_EMPTY = 32,
+    CURVE_CHANGES_SPEED = 64,  ///< or its direction, at a knot as multiple as its degree
 };
 int MC_curve_quality_flags(const zq_spline* spline);
 

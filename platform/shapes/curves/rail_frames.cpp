@@ -38,6 +38,8 @@ bool place(const nurbs::SplineView& rail, double t, nurbs::Side side, Point& at,
 RailFrame RailFrames::carried(const RailFrame& from, double t, nurbs::Side side) const {
     RailFrame to = from;
     if (!place(m_rail, t, side, to.origin, to.along)) to.along = from.along;
+    constexpr double kBack = -0.995;
+    if (dot(to.along, from.along) < kBack) to.along = to.along * -1;
     const Vector step = to.origin - from.origin;
     // Where it stands still, at a corner, only the direction changes.
     if (!(step.length2() > 0)) {
@@ -92,14 +94,28 @@ RailFrames::RailFrames(const zq_spline& rail) : m_rail(rail) {
     }
 }
 
-RailFrame RailFrames::at(double t) const {
-    const auto next = std::upper_bound(m_stations.begin(), m_stations.end() - 1, t,
-                                       [](double t, const Station& station) { return t < station.t; });
-    const Station& station = next == m_stations.begin() ? *next : next[-1];
+const RailFrames::Station& RailFrames::stationBefore(double t, nurbs::Side side) const {
+    const auto isBefore = [&](const Station& station) {
+        return side == nurbs::Side::Right ? station.t <= t : station.t < t;
+    };
+    const auto next = std::partition_point(m_stations.begin() + 1, m_stations.end(), isBefore);
+    return next[-1];
+}
+
+double RailFrames::wayTo(double t) const {
+    const Station& station = stationBefore(t, nurbs::Side::Right);
+    Point point;
+    Vector along;
+    place(m_rail, t, nurbs::Side::Right, point, along);
+    return station.way + distance(station.frame.origin, point);
+}
+
+RailFrame RailFrames::at(double t, nurbs::Side side) const {
     const bool isLast = t >= m_stations.back().t;
-    RailFrame frame = isLast ? m_stations.back().frame : carried(station.frame, t, nurbs::Side::Right);
+    const Station& station = stationBefore(t, isLast ? nurbs::Side::Left : side);
+    RailFrame frame = carried(station.frame, t, isLast ? nurbs::Side::Left : side);
     if (m_turn == 0) return frame;
-    const double way = isLast ? length() : station.way + distance(station.frame.origin, frame.origin);
+    const double way = station.way + distance(station.frame.origin, frame.origin);
     frame.x = turnedAbout(frame.x, frame.along, m_turn * way / length());
     frame.y = cross(frame.along, frame.x);
     return frame;

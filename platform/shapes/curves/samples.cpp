@@ -11,6 +11,8 @@
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/tolerances.h"
+#include "shapes/curves/picked_places.h"
 #include "shapes/splines.h"
 
 namespace {
@@ -203,39 +205,14 @@ double MC_apart_at_most(const zq_spline* a, const zq_spline* b) {
 
 namespace {
 
-/// The least distance of one curve's places from another curve, if it is less than the one that is known.
-double leastDistance(const zq_spline& curve, const zq_spline& other, double known) {
-    constexpr int kInSpan = 7;
-    const nurbs::CurveSearch search(&other);
-    const zq_cpl samples = MC_cpl_sample_bs(&curve, kInSpan);
-    const int count = samples.count();
-    double least = known;
-    nurbs::CurvePoint nearest;
-    for (int i = 0; i < count; ++i)
-        if (search.closest(samples.point(i), nearest, least)) least = nearest.distance;
-
-    // Between two samples the curve may come nearer than it does at the nearest one.
-    const auto step = [&](int i) {
-        return i < 0 || i + 1 >= count ? 0 : zq_v_dist(samples.point(i), samples.point(i + 1), curve.dim);
-    };
-    std::vector<double> distances(count, HUGE_VAL);
-    for (int i = 0; i < count; ++i)
-        if (search.closest(samples.point(i), nearest, least + 2 * std::max(step(i - 1), step(i))))
-            distances[i] = nearest.distance;
-    const auto nearnessAt = [&](double t) {
-        double place[kMostDim];
-        return MC_eval_snapped(t, &curve, place) && search.closest(place, nearest) ? -nearest.distance
-                                                                                   : -HUGE_VAL;
-    };
-    for (int i = 0; i < count; ++i) {
-        const int before = std::max(i - 1, 0), behind = std::min(i + 1, count - 1);
-        if (distances[i] == HUGE_VAL || distances[before] < distances[i] || distances[behind] < distances[i])
-            continue;
-        constexpr int kRounds = 45;
-        least = std::min(
-            least, -peakBetween(samples.point(before)[3], samples.point(behind)[3], kRounds, nearnessAt));
-    }
-    return least;
+/// A knot, or an end, in the same place counts as the place itself.
+void snapToKnots(const zq_spline& curve, const double* point, double tolerance, double& t) {
+    double place[kMostDim] = {};
+    const double knot = MC_nearest_knot(MC_spans(&curve), t);
+    if (knot == t || !MC_eval_snapped(knot, &curve, place)) return;
+    const bool isEnd = knot == curve.start() || knot == curve.end();
+    if (zq_v_dist(place, point, curve.dim) < (isEnd ? std::max(tolerance, ZQ_tol_dist) : ZQ_tol_dist))
+        t = knot;
 }
 
 }  // namespace
@@ -249,8 +226,13 @@ MO_CurveMeeting MO_intersect_curves_scaled(const zq_spline* a, const zq_spline* 
     meeting.hits = std::move(header->hits);
     meeting.gap = HUGE_VAL;
     for (const zq_ccxd& hit : meeting.hits) meeting.gap = std::min(meeting.gap, hit.distance);
-    // From both: each may have its nearest place in a bend that the other one's samples don't see.
-    if (meeting.hits.empty()) meeting.gap = leastDistance(*b, *a, leastDistance(*a, *b, HUGE_VAL));
+    for (zq_ccxd& hit : meeting.hits) {
+        if (hit.overlap) continue;
+        snapToKnots(*a, hit.point, hit.distance, hit.t1), snapToKnots(*b, hit.point, hit.distance, hit.t2);
+    }
+    if (!meeting.hits.empty()) return meeting;
+    meeting.nearest = MC_nearest_pair(*a, *b);
+    meeting.gap = meeting.nearest.distance;
     return meeting;
 }
 

@@ -8,6 +8,7 @@
 #include "nurbs/curves/points.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/curves/nearest_pair.h"
 
 /// Where in a point the parameter stands, and how many numbers a point has.
 struct SampleLayout {
@@ -40,8 +41,9 @@ double MC_apart_at_most(const zq_spline* a, const zq_spline* b);
 
 /// Where two splines meet, and the least distance between them, whether they do or not.
 struct MO_CurveMeeting {
-    std::vector<zq_ccxd> hits;
+    std::vector<zq_ccxd> hits;  ///< at a knot's place with that knot as parameter
     double gap = -1;
+    NearestPair nearest;  ///< where there are no hits
 };
 MO_CurveMeeting MO_intersect_curves_scaled(const zq_spline* a, const zq_spline* b, double tolerance);
 

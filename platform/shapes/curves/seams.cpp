@@ -142,3 +142,24 @@ int MC_insert_points_where_met(zq_spline* curve, const zq_surface& by, double to
     insertPoints(*curve, std::move(places));
     return int(header->hits.size());
 }
+
+std::vector<double> MC_added_knots(const zq_spline& to, const zq_spline& from) {
+    const auto inside = [](const zq_spline& spline) {
+        return std::pair(std::ranges::upper_bound(spline.knots, spline.start()),
+                         std::ranges::lower_bound(spline.knots, spline.end()));
+    };
+    const auto [first, last] = inside(to);
+    const auto [otherFirst, otherLast] = inside(from);
+    std::vector<double> added;
+    std::set_difference(first, last, otherFirst, otherLast, std::back_inserter(added));
+    return added;
+}
+
+void MC_add_knots(zq_spline* spline, const std::vector<double>& knots) {
+    for (const double t : knots)
+        zq_bs_add_kn(t, nurbs::multiplicity(nurbs::polygonOf(*spline), t, ZQ_tol_knot) + 1, spline);
+}
+
+void MC_take_out_knots(zq_spline* spline, const std::vector<double>& knots, double tolerance) {
+    for (const double t : knots) zq_bs_rem_kn(t, 1, spline, tolerance);
+}

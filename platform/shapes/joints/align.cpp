@@ -16,6 +16,7 @@
 #include "shapes/curves/continuity.h"
 #include "shapes/curves/end_derivatives.h"
 #include "shapes/curves/segments.h"
+#include "shapes/joints/joints.h"
 #include "shapes/splines.h"
 
 using qxLinear::Vector;
@@ -353,4 +354,54 @@ int MO_align_crv_to_contact(zq_spline* curve, int end, const MO_SurfaceContact& 
     if (contact.mayLean)
         target.across = {onSurface, s.second(along, along) + s.first(bend), s.second(along, *across)};
     return MO_match_crv_end_derivs(curve, end, target, order);
+}
+
+namespace {
+
+/// The end's first three derivatives, and where its third one has to go.
+template <class Miss>
+int moveThirdDerivative(zq_spline* curve, int end, Miss miss) {
+    if (!nurbs::isSound(curve) || curve->dim != 3 || curve->rational < 0) return ALIGN_NO_CURVE;
+    if (curve->cvCount() < 4 || curve->degree < 3) return ALIGN_TOO_FEW_POINTS;
+    const Side side(curve, end ? curve->end() : curve->start());
+    if (!side.isAtEnd()) return ALIGN_NOT_AT_END;
+    Vector place, own[3];
+    if (zq_eval1_3(end ? curve->end() : curve->start(), curve, place.data(), own[0].data(), own[1].data(),
+                   own[2].data()) != 0 ||
+        !(own[0].length2() > 0))
+        return ALIGN_NO_DIRECTION;
+    double table[4 * (nurbs::kMaxDegree + 1)];
+    const int m = curve->degree;
+    nurbs::basisDerivatives(curve->knots.data(), m, end ? curve->spans - 1 : 0,
+                            end ? curve->end() : curve->start(), 3, table);
+    const double weight = curve->rational ? side.weight(3) / side.weight(0) : 1;
+    side.put(3, side.at(3) + miss(own) / (table[3 * (m + 1) + (end ? m - 3 : 3)] * weight));
+    return ALIGN_DONE;
+}
+
+}  // namespace
+
+int MO_align_crv_change(zq_spline* curve, int end, const zq_spline* contact) {
+    Vector place, there[3];
+    double t;
+    if (!nurbs::isSound(curve) || !nurbs::isSound(contact) || contact->dim != 3 ||
+        zq_set_pt_soe_bs(curve, end, place.data()) != 0 || !zq_cls_pt_bs(contact, place.data(), &t) ||
+        zq_eval1_3(t, contact, place.data(), there[0].data(), there[1].data(), there[2].data()) != 0 ||
+        !(there[0].length2() > 0))
+        return ALIGN_NO_CURVE;
+    return moveThirdDerivative(curve, end, [&](const Vector* own) {
+        // The end runs through the other curve's parameter with this speed and acceleration.
+        const double square = there[0].length2(), speed = dot(own[0], there[0]) / square,
+                     faster = dot(own[1] - speed * speed * there[1], there[0]) / square;
+        const Vector miss = speed * speed * speed * there[2] + 3 * speed * faster * there[1] - own[2];
+        return miss - there[0] * (dot(miss, there[0]) / square);
+    });
+}
+
+int MO_align_crv_change(zq_spline* curve, int end, const JointGround& ground) {
+    return moveThirdDerivative(curve, end, [&](const Vector* own) {
+        const double asked =
+            dot(ground.height.third(own[0]), own[0]) + 3 * dot(ground.height.second(own[0]), own[1]);
+        return ground.normal * (asked - dot(ground.normal, own[2]));
+    });
 }

@@ -6,6 +6,7 @@
 #pragma once
 #include "nurbs/fwd.h"
 
+struct JointGround;
 struct MO_ContinuityTarget;
 
 /// Which of the curves gives way.
@@ -66,3 +67,8 @@ struct MO_SurfaceContact {
 };
 /// ALIGN_NO_DIRECTION where the surface has no such direction.
 int MO_align_crv_to_contact(zq_spline* curve, int end, const MO_SurfaceContact& contact, int order);
+
+/// The change of curvature, where place, tangent and curvature agree already: with the nearest place of a curve, or with the ground on
+/// which the end stands.
+int MO_align_crv_change(zq_spline* curve, int end, const zq_spline* contact);
+int MO_align_crv_change(zq_spline* curve, int end, const JointGround& ground);

@@ -4,29 +4,13 @@
 #include <cmath>
 
 #include "base/os/system.h"
-#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
-
-using qxLinear::Point;
 
 namespace {
 
 SurfaceEdge patchEdge(int number) {
     return {number % 2 == 0, number == 1 || number == 2};
-}
-
-/// The joint in the direction of the patch's edge.
-Joint turned(const Joint& joint, const zq_surface& patch, int number) {
-    const ZqOwned<zq_spline> edge(zq_bs_srf_e(&patch, number));
-    Point start, end;
-    zq_eval_bs_0(edge->start(), edge.get(), start.data());
-    zq_eval_bs_0(edge->end(), edge.get(), end.data());
-    const auto first = joint.at(0, JointOrder::Position), last = joint.at(1, JointOrder::Position);
-    if (!first || !last) return joint;
-    const double straight = distance(first->place, start) + distance(last->place, end),
-                 reversed = distance(first->place, end) + distance(last->place, start);
-    return straight <= reversed ? joint : reversedJoint(joint);
 }
 
 }  // namespace
@@ -42,7 +26,9 @@ CornerPatch MS_fit_corner_patch(const zq_surface* start, const PatchTask& task) 
         if (!neighbour.joint) continue;
         JointManner manner;
         manner.leans = neighbour.leans;
-        tasks.push_back({patchEdge(edge), turned(neighbour.joint, *start, edge), neighbour.order, manner});
+        tasks.push_back({patchEdge(edge),
+                         jointBeside(neighbour.joint, *start, patchEdge(edge), JointFit::Whole),
+                         neighbour.order, manner});
         edges.push_back(edge);
     }
     const bool planarRows = task.planarRows && !qxOS::GetEnv("VOREL_BALLCORNER_DISABLE_PLANARIZE_INTERIOR");

@@ -241,34 +241,3 @@ Joint jointInMirror(const zq_surface& surface, SurfaceEdge edge, const Point& pl
     };
     return joint;
 }
-
-Joint jointInRow(std::vector<Joint> parts, std::vector<double> ends) {
-    if (parts.empty() || parts.size() != ends.size()) return {};
-    const auto startOf = [](const std::vector<double>& ends, size_t k) { return k > 0 ? ends[k - 1] : 0; };
-    Joint row;
-    for (size_t k = 0; k < parts.size(); ++k) {
-        if (!parts[k]) return {};
-        if (k > 0) row.breaks.push_back({startOf(ends, k), 1});
-        for (Crossing c : parts[k].breaks) {
-            c.share = std::lerp(startOf(ends, k), ends[k], c.share);
-            row.breaks.push_back(c);
-        }
-        row.degree = std::max(row.degree, parts[k].degree);
-    }
-    row.at = [parts = std::move(parts), ends = std::move(ends), startOf](double share, JointOrder order) {
-        const size_t k =
-            std::min<size_t>(std::ranges::upper_bound(ends, share) - ends.begin(), parts.size() - 1);
-        const double from = startOf(ends, k), own = (share - from) / (ends[k] - from);
-        return parts[k].at(std::clamp(own, 0.0, 1.0), order);
-    };
-    return row;
-}
-
-Joint reversedJoint(const Joint& joint) {
-    if (!joint) return {};
-    Joint reversed = joint;
-    reversed.at = [at = joint.at](double share, JointOrder order) { return at(1 - share, order); };
-    for (Crossing& c : reversed.breaks) c.share = 1 - c.share;
-    std::ranges::reverse(reversed.breaks);
-    return reversed;
-}

@@ -189,31 +189,34 @@ std::vector<Ways> keepWays(const std::vector<EdgePlace>& places, const JointTask
     return ways;
 }
 
-/// How much moves of a net change its bend: their squared third derivatives, as its points tell them, as a form for these.
-Sparse bendsOf(const zq_surface& s) {
-    const auto squares = [](const zq_surface::Direction& d, int order) {
-        const double length = d.end() - d.start();
-        const auto width = [&](int i, int k) {
-            const int last = std::min(i + d.degree, d.knotCount() - 1), first = std::max(i + k - 1, 0);
-            return (d.knots[last] - d.knots[first]) / length;
-        };
-        MatrixXd all = MatrixXd::Identity(d.cvCount(), d.cvCount());
-        for (int k = 1; k <= order; ++k)
-            for (int i = 0; i + k < d.cvCount(); ++i) {
-                const double w = width(i, k);
-                all.row(i) = (all.row(i + 1) - all.row(i)) * (w > 0 ? (d.degree - k + 1) / w : 0);
-            }
-        for (int i = 0; i < d.cvCount(); ++i) {
-            const bool isThere = i + order < d.cvCount();
-            all.row(i) *= isThere ? std::sqrt(width(i, order) / std::max(1, d.degree - order + 1)) : 0;
-        }
-        return Sparse((all.transpose() * all).sparseView());
+/// The squared derivatives of this order along one direction, as its points tell them, as a form for these.
+MatrixXd bendForm(const zq_surface::Direction& d, int order) {
+    const double length = d.end() - d.start();
+    const auto width = [&](int i, int k) {
+        const int last = std::min(i + d.degree, d.knotCount() - 1), first = std::max(i + k - 1, 0);
+        return (d.knots[last] - d.knots[first]) / length;
     };
+    MatrixXd all = MatrixXd::Identity(d.cvCount(), d.cvCount());
+    for (int k = 1; k <= order; ++k)
+        for (int i = 0; i + k < d.cvCount(); ++i) {
+            const double w = width(i, k);
+            all.row(i) = (all.row(i + 1) - all.row(i)) * (w > 0 ? (d.degree - k + 1) / w : 0);
+        }
+    for (int i = 0; i < d.cvCount(); ++i) {
+        const bool isThere = i + order < d.cvCount();
+        all.row(i) *= isThere ? std::sqrt(width(i, order) / std::max(1, d.degree - order + 1)) : 0;
+    }
+    return all.transpose() * all;
+}
+
+/// How much moves of a net change its bend: their squared third derivatives.
+Sparse bendsOf(const zq_surface& s) {
     const int count = s.u.cvCount() * s.v.cvCount();
     Sparse all(count, count);
     all.setIdentity();  // so that nothing slides away
     for (int k = 0; k < 4; ++k)
-        all += (k % 3 ? 3 : 1) * Sparse(Eigen::kroneckerProduct(squares(s.v, k), squares(s.u, 3 - k)));
+        all += (k % 3 ? 3 : 1) * Sparse(Eigen::kroneckerProduct(Sparse(bendForm(s.v, k).sparseView()),
+                                                                Sparse(bendForm(s.u, 3 - k).sparseView())));
     return all;
 }
 
@@ -477,4 +480,32 @@ void Net::solve() {
 
 void solveJoints(zq_surface& surface, const SolverTask& task) {
     Net(surface, task).solve();
+}
+
+void calmRows(zq_surface& surface, SurfaceEdge edge, int first, int count) {
+    const EdgeRows rows(surface, edge);
+    const int all = rows.across().cvCount(), columns = rows.along().cvCount();
+    count = std::min(count, all - first);
+    if (count <= 0) return;
+    MatrixXd form = bendForm(rows.across(), 2);
+    if (edge.atEnd) form = form.reverse().eval();
+    MatrixXd places(all, 3 * columns);
+    for (int row = 0; row < all; ++row)
+        for (int i = 0; i < columns; ++i) {
+            const int point = rows.point(row, i);
+            places.block<1, 3>(row, 3 * i) =
+                Eigen::Map<const Vector3d>(&surface.cvs[static_cast<size_t>(point) * surface.stride()])
+                    .transpose() /
+                rows.weight(point);
+        }
+    const MatrixXd own = form.block(first, first, count, count);
+    MatrixXd others = form.middleRows(first, count);
+    others.middleCols(first, count).setZero();
+    const MatrixXd calm = own.ldlt().solve(-others * places);
+    if (!calm.allFinite()) return;
+    for (int row = 0; row < count; ++row)
+        for (int i = 0; i < columns; ++i)
+            movePoint(surface, rows.point(first + row, i),
+                      (calm.block<1, 3>(row, 3 * i) - places.block<1, 3>(first + row, 3 * i)).transpose());
+    zq_boxdel(&surface);
 }

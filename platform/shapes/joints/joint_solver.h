@@ -18,3 +18,6 @@ struct SolverTask {
 };
 /// Moves control points until tangent planes and all that follows hold. Edges stay.
 void solveJoints(zq_surface& surface, const SolverTask& task);
+
+/// Rows behind an edge, counted inwards, take the way across with the least bend between their neighbours.
+void calmRows(zq_surface& surface, SurfaceEdge edge, int first, int count);

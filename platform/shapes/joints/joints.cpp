@@ -26,10 +26,10 @@ bool isUsable(const zq_surface& surface, std::span<const JointTask> tasks) {
 }
 
 /// By how much joints are off, in tolerances. Lower orders come first: an impossible one must not cost them.
+constexpr double kNextOrder = 1e6;
 double excess(const JointDeviation& left, const JointDeviation& most, JointOrder order) {
     const double shares[] = {left.gap / most.gap, left.angle / most.angle, left.curvature / most.curvature,
                              left.change / most.change};
-    constexpr double kNextOrder = 1e6;
     for (int k = 0; k <= static_cast<int>(order); ++k)
         if (!(shares[k] <= 1)) return std::pow(kNextOrder, 3 - k) * std::min(shares[k], 0.9 * kNextOrder);
     return 0;
@@ -53,11 +53,14 @@ class Settling {
         m_start.reset(zq_srf_copy(&m_surface));
         m_all.assign(m_tasks.begin(), m_tasks.end());
         if (m_isWhole) addPoints();
-        const int patience = m_all.size() > 1 ? 1 : 4;  // knots that don't help are not worth having
+        // Knots that don't help are not worth having. But any edge can follow its line in the end.
+        const auto patience = [&](double off) {
+            return m_all.size() == 1 ? 4 : off > std::pow(kNextOrder, 3) ? 2 : 1;
+        };
         double least = kInfinite;
         Surface best;
         JointAlignment result;
-        for (int idle = 0; idle < patience;) {
+        for (int idle = 0; idle < patience(least);) {
             Surface now = moved();
             m_knots.clear();
             double off = 0;
@@ -109,7 +112,7 @@ JointDeviation Settling::tolerancesOf(const JointTask& task) const {
 JointAlignment Settling::asItIs() const {
     JointAlignment result{!m_planarRows, {}, {}};
     for (const JointTask& task : m_tasks) {
-        result.reached &= !task.manner.leans && !task.manner.evenLengths;
+        result.reached &= !task.manner.leans && !task.manner.evenLengths && !task.manner.calmRows;
         if (!result.reached) break;
         result.each.push_back(largest(measureSpans(m_surface, task, task.order)));
         result.reached = excess(result.each.back(), tolerancesOf(task), task.order) == 0;
@@ -118,12 +121,13 @@ JointAlignment Settling::asItIs() const {
     return result;
 }
 
-/// Each joint needs rows of its own, and one more stays between them and the opposite edge.
+/// Each joint needs rows of its own, and an opposite edge without one stays where it is.
 void Settling::makeRoom() {
     bool isAcross[2] = {m_isWhole, m_isWhole};
-    int rows[2] = {m_isWhole ? 0 : 1, m_isWhole ? 0 : 1}, degree[2] = {1, 1};
+    int rows[2] = {}, degree[2] = {1, 1}, edges[2] = {};
     for (const JointTask& task : m_tasks) {
         const int order = static_cast<int>(task.order), d = task.edge.constantV;
+        ++edges[d];
         isAcross[d] = true;
         rows[d] += order + 1;
         degree[d] = std::max(degree[d], order);
@@ -131,7 +135,7 @@ void Settling::makeRoom() {
     zq_srf_mek(&m_surface, isAcross[0] ? 0 : -2, isAcross[1] ? 0 : -2);
     for (const int d : {0, 1}) {
         const auto& direction = nurbs::directionOf(m_surface, d);
-        const int needed = m_isWhole ? std::max(3, rows[d]) : isAcross[d] ? rows[d] : 0;
+        const int needed = m_isWhole ? std::max(3, rows[d]) : rows[d] + (edges[d] == 1);
         degree[d] = std::max(degree[d], direction.degree + std::max(0, needed - direction.cvCount()));
     }
     zq_srf_up_mu_mv(&m_surface, std::max(degree[0], m_surface.u.degree),
@@ -181,6 +185,8 @@ Surface Settling::moved() const {
         if (gapOf(*even) < 0.5 * gapOf(*now)) now = std::move(even);
     }
     solveJoints(*now, {m_all, m_tolerances, m_isWhole ? m_start.get() : nullptr, m_planarRows});
+    for (const JointTask& task : m_all)
+        if (!m_isWhole) calmRows(*now, task.edge, static_cast<int>(task.order) + 1, task.manner.calmRows);
     return now;
 }
 
@@ -205,6 +211,8 @@ JointAlignment Settling::measure(const zq_surface& surface, double& off) {
 /// False when nothing is left to try.
 bool Settling::refine() {
     if (m_knots.empty()) return false;
+    m_lacksSpans = m_maxSpans == 0;
+    if (m_lacksSpans) return false;
     for (const JointTask& task : m_tasks) {
         // One degree more bends further than many knots.
         const bool v = !task.edge.constantV;

@@ -75,7 +75,22 @@ Joint jointInMirror(const zq_surface& surface, SurfaceEdge edge, const qxLinear:
                     const qxLinear::Vector& normal);
 /// Joints one after the other, each up to its share of the whole; the last one ends at 1.
 Joint jointInRow(std::vector<Joint> parts, std::vector<double> ends);
-Joint reversedJoint(const Joint& joint);
+/// From one of its shares to another: backwards where `from` is the larger one, and round a closed joint beyond its ends.
+Joint jointPart(const Joint& joint, double from, double to);
+inline Joint reversedJoint(const Joint& joint) {
+    return jointPart(joint, 1, 0);
+}
+
+/// The place of the joint next to a point, wherever that is.
+double shareNearest(const Joint& joint, const qxLinear::Point& point);
+/// The joint as it runs beside an edge: in its direction, and as far as it does.
+enum class JointFit {
+    Whole,     ///< from end to end
+    AsNeeded,  ///< of a closed joint, only what lies beside an open edge
+    Part       ///< between the places next to the edge's ends
+};
+Joint jointBeside(const Joint& joint, const zq_surface& surface, SurfaceEdge edge,
+                  JointFit fit = JointFit::AsNeeded);
 
 /// Ground that is only known along a curve, as between curves that cross: with its first three derivatives, a normal and the
 /// curvature across, both with how they change with the parameter.
@@ -98,6 +113,9 @@ struct JointManner {
     const double* leans = nullptr;
     bool takesAllRows = false;  ///< the whole surface follows its edge
     bool keepsEdge = false;     ///< a gap stays as it is
+    /// So many rows behind those that the order needs take the calmest way to the others. Behind a change of curvature a surface would
+    /// swing back to them.
+    int calmRows = 0;
 };
 
 struct JointTask {
@@ -116,7 +134,7 @@ struct JointAlignment {
 
 /// Moves as many rows beside each edge as its order needs, and no others. Knots are added along an edge only while the tolerances ask
 /// for them, and first where its neighbour has some; degrees too low for the orders are raised. Where the tolerances can't be reached,
-/// lower orders come first. A surface without such edges stays as it is.
+/// lower orders come first. A surface without such edges stays as it is. With 0 spans, knots stay as they are.
 JointAlignment alignEdges(zq_surface& surface, std::span<const JointTask> tasks,
                           const JointDeviation& tolerances, int maxSpans = 64);
 

@@ -29,12 +29,15 @@ struct Brink {
     Vector normal;         ///< of length 1, or 0 where there is none
     Vector second[3];      ///< along, mixed, across
 
-    /// Of the section at right angles to the knot.
-    double bend() const {
+    /// Of the section at right angles to the knot, and of the surface in any direction.
+    MO_JointBend bend() const {
         const double shear = dot(across, along) / along.length2();
         const Vector upright = across - shear * along;
         const double L = dot(second[0], normal), M = dot(second[1], normal), N = dot(second[2], normal);
-        return (N - 2 * shear * M + shear * shear * L) / upright.length2();
+        const double far = along.length2(), wide = upright.length2();
+        const double bend = (N - 2 * shear * M + shear * shear * L) / wide, other = L / far,
+                     twist = (M - shear * L) / std::sqrt(far * wide);
+        return {bend, std::abs(bend + other) / 2 + std::hypot((bend - other) / 2, twist)};
     }
 };
 

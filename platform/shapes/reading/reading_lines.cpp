@@ -129,6 +129,15 @@ ZqOwned<zq_curve> MS_horizon_curves(const zq_surface* surface, const double* dir
     return extract(zq_horizon_2crv, horizon, surface, direction, value, space);
 }
 
+ZqOwned<zq_curve> MS_silhouette_curves(const zq_surface* surface, const double* eye, int depth,
+                                       qxUtil::Progress* progress) {
+    const Vector3 from = vectorOf(eye);
+    const Reading silhouette = [=](const Vector3& place, const Vector3& normal) {
+        return dot(unit(place - from), normal);
+    };
+    return trace(surface, {silhouette}, kNoAngle, depth, progress);
+}
+
 ZqOwned<zq_curve> MS_highlight_curves(const zq_surface* surface, const LightLines& lamps, int depth,
                                       qxUtil::Progress* progress) {
     const Vector3 direction = unit(vectorOf(lamps.direction)), first = vectorOf(lamps.point);
@@ -147,6 +156,17 @@ ZqOwned<zq_curve> MS_highlight_band_curves(const zq_surface* surface, const doub
     std::vector<Reading> readings{lightLine(through, along, width / 2)};
     if (width != 0) readings.push_back(lightLine(through, along, -width / 2));
     return trace(surface, readings, nothingFor(surface, through), depth, progress);
+}
+
+std::vector<double> InclinationBands::cosines() const {
+    if (!areMany) return {std::sin(qxLinear::toRadians(angle / 2))};
+    const double bands = count * halves / 2.0;
+    const bool isOdd = halves % 2;
+    std::vector<double> all;
+    if (!(bands > 0)) return all;
+    const int lines = static_cast<int>(isOdd ? bands : bands + 1);
+    for (int i = 0; i < lines; ++i) all.push_back((isOdd ? i + 0.5 : i) / bands);
+    return all;
 }
 
 ZqOwned<zq_curve> MS_isocline_curves(const zq_surface* surface, const double* direction,

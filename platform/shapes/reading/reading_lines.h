@@ -4,6 +4,7 @@
 // length. `depth` is how finely small lines are looked for (`nurbs/meeting/zero_lines.h`).
 #pragma once
 #include <span>
+#include <vector>
 
 #include "nurbs/build.h"
 
@@ -18,6 +19,10 @@ ZqOwned<zq_curve> MS_contour_curves(const zq_surface* surface, const double* dir
                                     ZqOwned<zq_curve>* space = nullptr);
 ZqOwned<zq_curve> MS_horizon_curves(const zq_surface* surface, const double* direction, double value,
                                     ZqOwned<zq_curve>* space = nullptr);
+
+/// The surface's outline, as the eye sees it from a point.
+ZqOwned<zq_curve> MS_silhouette_curves(const zq_surface* surface, const double* eye, int depth,
+                                       qxUtil::Progress* progress = nullptr);
 
 /// Straight lamps side by side. The first one leads through the point, and each next one lies further on by the spacing, at right
 /// angles to both directions.
@@ -34,6 +39,16 @@ ZqOwned<zq_curve> MS_highlight_band_curves(const zq_surface* surface, const doub
                                            const double* direction, double width, int depth,
                                            qxUtil::Progress* progress = nullptr);
 
+/// Bands of equal inclination: so many in a quarter turn's cosines. With an odd number of halves they begin half a band off.
+struct InclinationBands {
+    bool areMany =
+        true;  ///< else both borders of one band, `angle` degrees wide, at right angles to the direction
+    int32_t count = 1, halves = 2;
+    double angle = 0;
+
+    /// The cosines at which they change.
+    std::vector<double> cosines() const;
+};
 /// Where the cosine between the normal and the direction has one of the values, or one of them with the other sign.
 ZqOwned<zq_curve> MS_isocline_curves(const zq_surface* surface, const double* direction,
                                      std::span<const double> values, int depth,

@@ -1,11 +1,13 @@
 #include "shapes/sweeps/extrude.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
-#include "shapes/sweeps/tube.h"
+#include "shapes/sweeps/rail_corners.h"
+#include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -18,13 +20,11 @@ Point pointOf(const zq_spline& spline, int i) {
     return Point(cv[0] / weight, cv[1] / weight, cv[2] / weight);
 }
 
-double farthestFrom(const Point& centre, const zq_spline& spline) {
-    double most = 0;
-    for (int i = 0; i < spline.cvCount(); ++i) most = std::max(most, distance(centre, pointOf(spline, i)));
-    return most;
-}
 bool isPoint(const zq_spline& spline) {
-    return farthestFrom(pointOf(spline, 0), spline) <= ZQ_tol_dist;
+    const Point first = pointOf(spline, 0);
+    for (int i = 1; i < spline.cvCount(); ++i)
+        if (distance(first, pointOf(spline, i)) > ZQ_tol_dist) return false;
+    return true;
 }
 
 Extruded flat(const zq_spline& profile, const zq_spline& path) {
@@ -44,20 +44,28 @@ Extruded MO_extrude_surface(const zq_spline& profile, const zq_spline& path, Ext
     if (isPoint(profile) || isPoint(path)) return {};
     if (form == ExtrudeForm::Flat) return flat(profile, path);
 
-    const auto [along, sections] = MO_tube_sections(path, farthestFrom(centre, profile), tolerance);
+    const RailFrames frames(path);
+    const RailCorners corners(path, [&](double t, nurbs::Side side) { return frames.at(t, side); });
+    const RailFrame first = frames.at(path.start());
+    const auto inFrame = [&](const Vector& v) {
+        return Vector(dot(v, first.x), dot(v, first.y), dot(v, first.along));
+    };
+    std::vector<Vector> points;
+    for (int i = 0; i < profile.cvCount(); ++i) points.push_back(inFrame(pointOf(profile, i) - centre));
+    const auto section = [&](double t, double* out) {
+        const SectionFrame frame = corners.at(t);
+        for (const Vector& point : points) out = std::copy_n(frame(point).data(), 3, out);
+        return true;
+    };
     Extruded made;
-    made.surface.reset(zq_bld_srf_uv_bs(&profile, along.get()));
-    if (!made.surface) return {};
-    zq_surface& surface = *made.surface;
-    for (int j = 0; j < along->cvCount(); ++j)
-        for (int i = 0; i < profile.cvCount(); ++i) {
-            const Point place = pointOf(*along, j) + sections[j](pointOf(profile, i) - centre);
-            const double weight = profile.weight(i) * along->weight(j);
-            double* cv = surface.cv(i, j);
-            for (int axis = 0; axis < 3; ++axis) cv[axis] = place[axis] * (surface.rational ? weight : 1);
-            if (surface.rational) cv[3] = weight;
-        }
-    const TubeSection& last = sections.back();
-    made.end.setFrame(pointOf(*along, along->cvCount() - 1) + last(Point() - centre), last.x, last.y, last.z);
+    made.surface =
+        fitSections(
+            {.section = profile, .at = section, .closed = corners.isEndless(), .rail = &corners.rail()},
+            {.gap = tolerance})
+            .surface;
+    const SectionFrame last = corners.at(path.end());
+    const auto moved = [&](const Vector& v) { return last(inFrame(v)) - last.origin; };
+    made.end.setFrame(last.origin + moved(Point() - centre), moved({1, 0, 0}), moved({0, 1, 0}),
+                      moved({0, 0, 1}));
     return made;
 }

@@ -1,22 +1,16 @@
-// How the sections of a tube stand along its path.
+// Round tubes along a curve, of one radius or a changing one.
 #pragma once
-#include <vector>
+#include <functional>
 
-#include "base/linear/points.h"
 #include "nurbs/build.h"
 
-/// Where it takes the axes of the first section.
-struct TubeSection {
-    qxLinear::Vector x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1};
-
-    qxLinear::Vector operator()(const qxLinear::Vector& v) const { return x * v.x() + y * v.y() + z * v.z(); }
+struct TubeOptions {
+    double tolerance = 0.01;
+    bool isSingleSpan = false;  ///< along the curve: as near as one span comes
 };
 
-struct TubeSections {
-    ZqOwned<zq_spline> path;            ///< the same curve, with more knots where it needs them
-    std::vector<TubeSection> sections;  ///< one for each of its control points
-};
-
-/// For a tube that reaches no further than the radius from its path, and stays within the tolerance. Where a path is bent up to a corner,
-/// it is off by a little more: the square of what the corner cuts away, times half the curvature.
-TubeSections MO_tube_sections(const zq_spline& path, double radius, double tolerance);
+/// As if a ball of that radius had rolled along: it is everywhere so far from the curve. `radius` is asked for the curve's parameters. At
+/// corners it is cut as a bar is. Null without a curve, for radii that aren't above 0, that grow faster than the curve runs, or that
+/// don't fit into a bend.
+ZqOwned<zq_surface> MO_tube_surface(const zq_spline& rail, const std::function<double(double t)>& radius,
+                                    const TubeOptions& options = {});

@@ -5,6 +5,7 @@
 
 #include "api/core/guards.h"
 #include "base/text.h"
+#include "bodies/subdiv_files.h"
 #include "events/events.h"
 #include "files/iges/presets.h"
 #include "files/iges/store.h"
@@ -17,6 +18,7 @@
 #include "files/translation/dt_options.h"
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"
+#include "system/user_messages.h"
 #include "universe/stages.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNode.h"
@@ -78,6 +80,15 @@ VoStatusCode storeForeign(const char* fileName, StoreScope scope, int type) {
 }
 
 }  // namespace
+
+VoStatusCode VoUniverse::importSubdiv(const char* fileName) {
+    if (!fileName) return kInvalidArgument;
+    if (!isInitialized()) return fail(54025);
+    std::string message;
+    const bool isRead = qxDMD::importSubdivFile(fileName, message);
+    if (!message.empty()) api_message_puts((message + "\n").c_str());
+    return isRead ? kSuccess : fail(54026);
+}
 
 VoStatusCode VoUniverse::store(const char* fileName, VoDagNode* node) {
     return store(fileName, node, false, false, kNativeFile);

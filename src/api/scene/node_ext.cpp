@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <fstream>
 #include <span>
 #include <string_view>
 #include <unordered_set>
@@ -9,6 +10,7 @@
 #include "api/core/records/blind_data.h"
 #include "application/undo.h"
 #include "base/linear/matrix.h"
+#include "checks/scene_comparison.h"
 #include "events/events.h"
 #include "geometry/node_cuts.h"
 #include "geometry/node_transforms.h"
@@ -442,4 +444,17 @@ VoDagNode* VoDagNodeExt::copyObject(VoDagNode* node, bool) {
 
 VoStatusCode VoDagNodeExt::copyObjectCleanup() {
     return kSuccess;
+}
+
+VoStatusCode VoDagNodeExt::compareDagNodes(const VoDagNode* a, const VoDagNode* b, const char* nameOfA,
+                                           const char* nameOfB, const char* reportFile) {
+    if (!a || !b || !nameOfA || !nameOfB || !reportFile) return kInvalidArgument;
+    const Dag_node *first = VoFriend::getDagNode(a), *second = VoFriend::getDagNode(b);
+    std::ofstream report;
+    if (first && second) report.open(reportFile);
+    if (!report.is_open()) return kFailure;
+    for (const std::string& line : MO_compare_scenes({first, nameOfA}, {second, nameOfB}))
+        report << line << '\n';
+    report.close();
+    return report ? kSuccess : kFailure;
 }

@@ -10,6 +10,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/curves/even_speed.h"
+#include "warps/driven_places.h"
 #include "warps/drivers.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -53,47 +54,6 @@ std::vector<Point> placesOn(const DagNodeInstance& surface, const std::vector<do
     return places;
 }
 
-Vector directionAt(const std::vector<Point>& places, size_t i) {
-    return places[std::min(i + 1, places.size() - 1)] - places[i > 0 ? i - 1 : 0];
-}
-
-/// The shortest turn between two directions.
-Vector turned(const Vector& v, Vector from, Vector to) {
-    if (!from.normalize() || !to.normalize()) return v;
-    Vector axis = cross(from, to);
-    const double sine = axis.length(), cosine = dot(from, to);
-    if (!(sine > 0)) return v;
-    axis /= sine;
-    return v * cosine + cross(axis, v) * sine + axis * (dot(axis, v) * (1 - cosine));
-}
-
-/// What drivers say all together.
-struct Said {
-    std::vector<Point> rest, goals;
-    size_t samples = 0;
-    bool isHeld = false;
-
-    void add(const std::vector<Point>& from, const std::vector<Point>& to) {
-        rest.insert(rest.end(), from.begin(), from.end());
-        goals.insert(goals.end(), to.begin(), to.end());
-        samples += from.size();
-    }
-    /// Places beside a curve, or a point, move as it does.
-    void addBeside(const std::vector<Point>& from, const std::vector<Point>& to, double distance) {
-        for (size_t i = 0; i < from.size(); ++i) {
-            const Vector along = directionAt(from, i), now = directionAt(to, i);
-            Vector x = along.length2() > 0 ? along.orthogonalVector() : Vector(1, 0, 0), y = cross(along, x);
-            if (!y.normalize()) y = Vector(0, 1, 0);
-            for (const Vector& side : {x, y}) {
-                rest.push_back(from[i] + side * distance);
-                goals.push_back(to[i] + turned(side, along, now) * distance);
-            }
-            if (along.length2() > 0) continue;
-            rest.push_back(from[i] + Vector(0, 0, distance)), goals.push_back(to[i] + Vector(0, 0, distance));
-        }
-    }
-};
-
 template <class T>
 std::vector<T> everyNth(const std::vector<T>& all, size_t step) {
     std::vector<T> result;
@@ -101,24 +61,6 @@ std::vector<T> everyNth(const std::vector<T>& all, size_t step) {
     // The last one is an end.
     if (!all.empty() && (all.size() - 1) % step != 0) result.push_back(all.back());
     return result;
-}
-
-/// Goals in the order in which they lie nearest to their sources: two rings may begin anywhere and run either way.
-std::vector<Point> matched(const std::vector<Point>& sources, const std::vector<Point>& goals) {
-    const auto count = static_cast<long>(goals.size());
-    double least = HUGE_VAL;
-    std::vector<Point> best = goals;
-    for (long start = 0; start < count; ++start)
-        for (const long step : {-1, 1}) {
-            std::vector<Point> order;
-            double sum = 0;
-            for (long i = 0; i < count && sum < least; ++i) {
-                order.push_back(goals[(start + step * i + count) % count]);
-                sum += distance2(sources[i], order.back());
-            }
-            if (sum < least) least = sum, best = std::move(order);
-        }
-    return best;
 }
 
 }  // namespace
@@ -175,9 +117,9 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
     const double size = (restBox.max() - restBox.min()).length();
     constexpr double kBeside = 0.01;  // of the size of all
 
-    Said said;
+    qxWarp::DrivenPlaces said;
     std::map<int32_t, std::array<std::vector<Point>, 2>> pairs;
-    bool isComplete = true;
+    bool isComplete = true, isAnyHeld = false;
     const auto take = [&](const DeformDriver& driver, std::vector<Point> now, bool isCurve) {
         isComplete &= !now.empty();
         if (now.empty()) return;
@@ -191,7 +133,7 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
         const bool isHeld = driver.role == Role::Held;
         const std::vector<Point> rest = isHeld ? now : everyNth(driver.rest, every);
         said.add(rest, now);
-        said.isHeld |= isHeld;
+        isAnyHeld |= isHeld;
         if (driver.isStiff) said.addBeside(rest, now, kBeside * size);
     };
     for (size_t i = 0; i < curves.size(); ++i)
@@ -205,15 +147,7 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
     for (auto& [number, sides] : pairs) {
         auto& [sources, goals] = sides;
         if (sources.empty() || sources.size() != goals.size()) return {};
-        constexpr double kClosed = 1e-6;
-        const auto isClosed = [&](const std::vector<Point>& places) {
-            return places.size() > 2 && distance(places.front(), places.back()) < kClosed * size;
-        };
-        const bool isRing = isClosed(sources), leadsToRing = isClosed(goals);
-        if (isRing && leadsToRing) sources.pop_back(), goals.pop_back();
-        if (isRing || leadsToRing) goals = matched(sources, goals);
-        said.add(sources, goals);
-        said.addBeside(sources, goals, kBeside * size);
+        said.addPair(std::move(sources), std::move(goals), kBeside * size);
     }
     // One place alone could only move all there is.
     if (!isComplete || said.samples == 1) return {};
@@ -221,18 +155,7 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
         problem = "Failed. Too many samples(" + std::to_string(said.samples) + ").";
         return {};
     }
-    if (!said.isHeld) {
-        // What is far away rests.
-        const Point middle = restBox.mid();
-        const Vector half = restBox.max() - restBox.min();
-        const double least = 0.1 * size;
-        for (int corner = 0; corner < 8; ++corner) {
-            Point at = middle;
-            for (int axis = 0; axis < 3; ++axis)
-                at[axis] += (corner >> axis & 1 ? 1 : -1) * std::max(half[axis], least);
-            said.rest.push_back(at), said.goals.push_back(at);
-        }
-    }
+    if (!isAnyHeld) said.holdFarAway();
 
     const double near = tolerance() / 2;
     if (!cache || cache->tolerance != near || cache->rest != said.rest)

@@ -4,7 +4,7 @@
 #include "commands/subdiv/cage_command.h"
 
 /// On a curve, piece by piece: each at its closest place, or all of them spread along it in their order.
-struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CageUser {
+struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CagePartsUser {
     static constexpr int kNumber = 89;
     enum class Mode : int32_t { Closest, Spread };
     enum class Spacing : int32_t { Parameter, Length };
@@ -37,7 +37,7 @@ struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CageUser {
 };
 
 /// On a surface: at the closest place, or along an axis of the world. A vertex that misses it stays.
-struct AlignCageToSurface final : CommandOf<AlignCageToSurface>, CageUser {
+struct AlignCageToSurface final : CommandOf<AlignCageToSurface>, CagePartsUser {
     static constexpr int kNumber = 90;
     enum class Direction : int32_t { Closest, X, Y, Z };
 

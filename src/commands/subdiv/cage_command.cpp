@@ -49,6 +49,13 @@ bool CageMoves::finish(const CageParts& parts, std::span<const qxLinear::Point> 
     return true;
 }
 
+bool CagePartsUser::follow(const qxDMD::SubdivRemapping& remapping) {
+    if (!cageParts().follow(remapping)) return false;
+    if (std::vector<int32_t>* edges = otherEdges())
+        for (int32_t& e : *edges) e = remapping.find(remapping.edges, e).number;
+    return true;
+}
+
 namespace {
 
 void partsRenumbered(qxDMD::SubdivRemapping* remapping) {
@@ -60,11 +67,8 @@ void partsRenumbered(qxDMD::SubdivRemapping* remapping) {
         auto* command = dynamic_cast<MO_Command*>(dependent);
         auto* user = command && !command->isFreed ? dynamic_cast<CageUser*>(command->object.get()) : nullptr;
         if (!user) continue;
-        const Dag_node* before = user->cageParts().body;
-        if (user->cageParts().follow(*remapping)) {
-            if (std::vector<int32_t>* edges = user->otherEdges())
-                for (int32_t& e : *edges) e = remapping->find(remapping->edges, e).number;
-            if (user->cageParts().body != before) command->object->declare();
+        if (user->follow(*remapping)) {
+            command->object->declare();
         } else if (!VO_undo_is_active() && !command->isDeleted) {
             MO_cmd_delete(command);
         }
@@ -78,7 +82,7 @@ void bodyDeleted(int, Dag_node* node) {
     const CommandsInUse inUse;
     for (Dependent* dependent : graph->linkedWith(body, DependenceLink::Reads))
         if (auto* command = dynamic_cast<MO_Command*>(dependent); command && !command->isFreed)
-            MO_cmd_delete(command);
+            if (!command->object->onDagDeleted(node)) MO_cmd_delete(command);
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 // What commands on subdivision bodies have in common. They change the cage that they read, each in its turn; the surfaces follow once,
 // after all of them.
 //
-//     struct Straighten final : CommandOf<Straighten>, CageUser {
+//     struct Straighten final : CommandOf<Straighten>, CagePartsUser {
 //         Input<qxDMD::CageParts> parts;
 //         ...
 //         qxDMD::CageParts& cageParts() override { return parts.value; }
@@ -13,14 +13,20 @@
 #include "bodies/cage_parts.h"
 #include "bodies/subdiv.h"
 
-/// Its parts get the numbers that edits give them, and it ends when they come to lie in several bodies.
 struct CageUser {
     virtual ~CageUser() = default;
+    /// To new numbers, and other bodies. False: it ends.
+    virtual bool follow(const qxDMD::SubdivRemapping& remapping) = 0;
+    /// After those that move vertices by themselves.
+    virtual bool comesLast() const { return false; }
+};
+
+/// Its parts get the numbers that edits give them, and it ends when they come to lie in several bodies.
+struct CagePartsUser : CageUser {
     virtual qxDMD::CageParts& cageParts() = 0;
     /// Edges that it holds beside them, and that mustn't keep it from going with the parts.
     virtual std::vector<int32_t>* otherEdges() { return nullptr; }
-    /// After those that move vertices by themselves.
-    virtual bool comesLast() const { return false; }
+    bool follow(const qxDMD::SubdivRemapping& remapping) final;
 };
 
 /// The vertices that a command moves, in the cage's own space. Whoever else moves one gives it another start.

@@ -3,7 +3,7 @@
 #include "commands/command.h"
 #include "commands/subdiv/cage_command.h"
 
-struct ModifyCrease final : CommandOf<ModifyCrease>, CageUser {
+struct ModifyCrease final : CommandOf<ModifyCrease>, CagePartsUser {
     static constexpr int kNumber = 94;
 
     /// One edge of the crease, or more. What belongs to it is found anew in each run.

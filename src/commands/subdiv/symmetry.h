@@ -6,7 +6,7 @@
 
 /// It ends once somebody has built or deleted faces on one side alone.
 template <int Number>
-struct KeepSymmetry final : CommandOf<KeepSymmetry<Number>>, CageUser {
+struct KeepSymmetry final : CommandOf<KeepSymmetry<Number>>, CagePartsUser {
     static constexpr int kNumber = Number;
 
     Input<qxDMD::CageParts> parts;  ///< all of the cage, so nothing but the body is named

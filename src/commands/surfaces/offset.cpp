@@ -136,14 +136,8 @@ void Offset::drop(size_t input) {
     else
         surfaces.erase(surfaces.begin() + (input - curves.size()));
     if (input < ownDistances.size()) ownDistances.erase(ownDistances.begin() + input);
-    const auto dropFrom = [=](auto& made, std::vector<int32_t>& madeOf) {
-        for (size_t i = made.size(); i-- > 0;) {
-            if (madeOf[i] == int32_t(input)) made.erase(made.begin() + i), madeOf.erase(madeOf.begin() + i);
-        }
-        for (int32_t& of : madeOf) of -= of > int32_t(input);
-    };
-    dropFrom(results, resultsOf);
-    dropFrom(onSurfaces, onSurfacesOf);
+    command_fields::dropResultsOf(int32_t(input), results, resultsOf);
+    command_fields::dropResultsOf(int32_t(input), onSurfaces, onSurfacesOf);
 }
 
 /// The input that is this thing, or that it was made of.

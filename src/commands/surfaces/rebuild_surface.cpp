@@ -119,6 +119,7 @@ int RebuildSurface::run() {
         qxLinear::AffineMatrix map;
         if (mapOfDomains(*before, *rebuilt, map)) MO_trim_faces_remap_uv(faces.get(), map);
         TR_setFaceSurface(faces.get(), rebuilt.get());
+        TR_forget_space_curves(faces.get());
         if (!show(result, std::move(faces), name.c_str())) return 1;
     } else {
         if (result && !MO_trim_cmd_find(result)) DAG_replace_trims(result, nullptr);

@@ -13,6 +13,7 @@
 #include "nurbs/records.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/curves/continuity.h"
+#include "shapes/reading/curvature.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -127,12 +128,13 @@ double EdgeSampler::nearest(const Point& point, double* distance) const {
     return t;
 }
 
-std::optional<double> EdgeSampler::curvature(const MS_EdgeSample& sample, const Vector& direction) const {
+std::optional<MO_JointBend> EdgeSampler::bend(const MS_EdgeSample& sample, const Vector& direction) const {
     double value;
     const zq_surface* surface = m_contact.surface(true);
     if (!surface || zq_curva_srf_ns(sample.uv[0], sample.uv[1], surface, direction.data(), 0, &value) != 0)
         return std::nullopt;
-    return value;
+    const SurfaceCurvatures all = MS_curvatures_at(surface, sample.uv[0], sample.uv[1]);
+    return MO_JointBend{value, std::abs(all.values[static_cast<int>(CurvatureKind::Most)])};
 }
 
 // ---- Lists
@@ -209,9 +211,11 @@ std::optional<PairAnswer> MS_measure_contact_pair(const MoContact& first, const 
         }
         if (question.curvature) {
             const Vector across = cross(m, pair.first.tangent);
-            const auto a = own.curvature(pair.first, across), b = other.curvature(pair.second, across);
+            const auto a = own.bend(pair.first, across);
+            auto b = other.bend(pair.second, across);
+            if (b && dot(n, m) < 0) b->across = -b->across;
             pair.isMeasured = pair.isMeasured && a && b;
-            pair.value = pair.isMeasured ? MO_G2_deviation_across(*a, dot(n, m) < 0 ? -*b : *b) : 0;
+            pair.value = pair.isMeasured ? MO_G2_deviation_across(*a, *b) : 0;
             answer.curvatures.push_back(pair);
         }
     }

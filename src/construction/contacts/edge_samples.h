@@ -7,6 +7,7 @@
 
 #include "base/linear/points.h"
 #include "construction/contacts/contact.h"
+#include "shapes/curves/continuity.h"
 
 namespace nurbs {
 class CurveSearch;
@@ -35,7 +36,7 @@ class EdgeSampler {
     /// The place next to a point. Beyond an end it goes on by the curve's speed there, so that it never stands still.
     double nearest(const qxLinear::Point& point, double* distance = nullptr) const;
     /// Of the surface's section along a direction. Positive where it bends towards the side of u cross v.
-    std::optional<double> curvature(const MS_EdgeSample& sample, const qxLinear::Vector& direction) const;
+    std::optional<MO_JointBend> bend(const MS_EdgeSample& sample, const qxLinear::Vector& direction) const;
 
  private:
     MoContact m_contact;

@@ -94,12 +94,13 @@ MS_CheckResult measure(const Side& a, const MS_EdgeSample& p, const Side& b, con
     const Vector &n = p.normal, &m = result.second.normal;
     if (settings.angles) result.angle = std::atan2(cross(n, m).length(), dot(n, m));
     if (settings.curvatures) {
-        const auto bend = a.sampler().curvature(p, cross(n, p.tangent));
-        const auto other = b.sampler().curvature(q, cross(m, p.tangent));
+        const auto bend = a.sampler().bend(p, cross(n, p.tangent));
+        auto other = b.sampler().bend(q, cross(m, p.tangent));
         if (!bend || !other) return result;
-        result.curvatures[0] = *bend;
-        result.curvatures[1] = isTurned ? -*other : *other;
-        result.curvature = MO_G2_deviation_across(result.curvatures[0], result.curvatures[1]);
+        if (isTurned) other->across = -other->across;
+        result.curvatures[0] = bend->across;
+        result.curvatures[1] = other->across;
+        result.curvature = MO_G2_deviation_across(*bend, *other);
     }
     return result;
 }

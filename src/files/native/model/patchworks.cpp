@@ -81,11 +81,56 @@ void writePatchwork(hpfWriteInterface& out, const Dag_node* node, const MultiSur
     out.io.endPacket();
 }
 
+// ---- Trims of the whole, also of subdivision bodies
+
+void readTrims(hpfReadInterface& read) {
+    auto* node = read.io.getReference<Dag_node>();
+    qxDMD::MsfTrimInfo trims;
+    read.io(trims.currentStage);
+    for (size_t count = read.io.getCount(); count > 0; --count) {
+        qxDMD::MsfTrimStage& stage = trims.stages.emplace_back();
+        read.io(stage.side, stage.pickPoints);
+        for (size_t patches = read.io.getCount(); patches > 0; --patches) {
+            auto* patch = read.io.getReference<Dag_node>();
+            int32_t number = -1;
+            bool isAway = false;
+            read.io(number, isAway);
+            if (patch && number >= 0) stage.stageMap[patch] = number;
+            if (patch && isAway) stage.trimmedAwayNodes.insert(patch);
+        }
+    }
+    if (MultiSurface* whole = MultiSurface::find(node)) whole->setTrimInfo(std::move(trims));
+}
+const hpfPacketKind trimKind("qx.ht.multisurface.triminfo", readTrims);
+
+void writeTrims(hpfWriteInterface& out, const Dag_node* node, const MultiSurface& whole) {
+    const qxDMD::MsfTrimInfo& trims = whole.getTrimInfo();
+    out.io.startPacket(trimKind.name, &trims);
+    out.io.writeReference(node);
+    out.io(trims.currentStage, uint64_t(trims.stages.size()));
+    for (const qxDMD::MsfTrimStage& stage : trims.stages) {
+        std::vector<Dag_node*> patches;
+        for (Dag_node* patch : whole.getPatchNodes())
+            if (out.stores(patch) &&
+                (stage.stageMap.contains(patch) || stage.trimmedAwayNodes.contains(patch)))
+                patches.push_back(patch);
+        out.io(stage.side, stage.pickPoints, uint64_t(patches.size()));
+        for (Dag_node* patch : patches) {
+            const auto number = stage.stageMap.find(patch);
+            out.io.writeReference(patch);
+            out.io(number == stage.stageMap.end() ? -1 : number->second,
+                   stage.trimmedAwayNodes.contains(patch));
+        }
+    }
+    out.io.endPacket();
+}
+
 }  // namespace
 
 void hpfStorePatchworks(hpfWriteInterface& out, VO_Universe& universe) {
     DAG_for_each_behind(universe.world, [&](const Dag_node* node) {
         const MultiSurface* whole = out.stores(node) ? MultiSurface::find(node) : nullptr;
         if (whole && !qxDMD::Subdiv::get(node)) writePatchwork(out, node, *whole);
+        if (whole && !whole->getTrimInfo().stages.empty()) writeTrims(out, node, *whole);
     });
 }

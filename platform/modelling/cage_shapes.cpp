@@ -1,0 +1,168 @@
+#include "modelling/cage_shapes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numeric>
+
+#include "base/linear/matrix.h"
+#include "modelling/limit_surface.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/evaluate/evaluate.h"
+
+namespace qxDGD {
+
+using qxGeom::kNone;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// So many steps along the curve, each with as much of its length and its bending as the others.
+std::vector<Point> spaced(const zq_spline& curve, int steps, double byBending) {
+    constexpr int kSamples = 400;
+    std::vector<Point> places(kSamples + 1);
+    std::vector<double> lengths(kSamples + 1), turns(kSamples + 1);
+    Vector last;
+    for (int i = 0; i <= kSamples; ++i) {
+        Vector way;
+        zq_eval_bs_1(std::lerp(curve.start(), curve.end(), double(i) / kSamples), &curve, places[i].data(),
+                     way.data());
+        if (i > 0) {
+            lengths[i] = lengths[i - 1] + distance(places[i], places[i - 1]);
+            turns[i] = turns[i - 1] + angle(last, way);
+        }
+        last = way;
+    }
+    if (!(lengths.back() > 0)) return {};
+    const double share = turns.back() > 1e-3 ? std::clamp(byBending, 0.0, 1.0) : 0;
+    std::vector<double> ways;
+    for (int i = 0; i <= kSamples; ++i)
+        ways.push_back((1 - share) * lengths[i] / lengths.back() +
+                       (share > 0 ? share * turns[i] / turns.back() : 0));
+    std::vector<Point> found;
+    for (int k = 0; k <= steps; ++k) {
+        const double way = double(k) / steps;
+        const size_t i = std::clamp<size_t>(std::ranges::lower_bound(ways, way) - ways.begin(), 1, kSamples);
+        const double step = ways[i] - ways[i - 1];
+        found.push_back(places[i - 1] +
+                        (places[i] - places[i - 1]) * (step > 0 ? (way - ways[i - 1]) / step : 1));
+    }
+    return found;
+}
+
+}  // namespace
+
+SubdivControlCage revolvedCage(const zq_spline& curve, const CageRevolve& how) {
+    const double turn = std::clamp(how.to - how.from, -360.0, 360.0);
+    const bool isRound = std::abs(turn) == 360, isRing = zq_q_bs_clsd(&curve) == 1;
+    const int around = std::clamp(how.facesAround, isRound ? 3 : 1, 10'000),
+              along = std::clamp(how.facesAlong, isRing ? 3 : 1, 10'000);
+    std::vector<Point> profile = spaced(curve, along, how.byBending);
+    if (profile.empty() || !(std::abs(turn) > 0)) return {};
+    if (isRing) profile.pop_back();
+
+    const int columns = isRound ? around : around + 1, rows = int(profile.size());
+    const double size = distance(profile[0], profile[rows / 2]) + distance(profile[0], profile.back());
+    SubdivControlCage cage;
+    std::vector<std::vector<int32_t>> net;
+    std::vector<Point> places;
+    for (int row = 0; row < rows; ++row) {
+        const Vector away = profile[row] - how.axis.point();
+        const Vector out = away - how.axis.direction() * dot(away, how.axis.direction());
+        std::vector<int32_t>& line = net.emplace_back();
+        const bool isPole = out.length() <= 1e-6 * size;
+        if (isPole && (isRing || (row > 0 && row + 1 < rows))) return {};
+        for (int column = 0; column < columns; ++column) {
+            if (isPole && column > 0) {
+                line.push_back(line[0]);
+                continue;
+            }
+            qxLinear::AffineMatrix place;
+            place.rotate(how.axis.direction(), qxLinear::toRadians(how.from + turn * column / around));
+            places.push_back(how.axis.point() + away * place);
+            line.push_back(cage.addVertex(places.back()));
+        }
+    }
+    for (int row = 0; row < (isRing ? rows : rows - 1); ++row)
+        for (int column = 0; column < around; ++column) {
+            const std::vector<int32_t>&low = net[row], &high = net[(row + 1) % rows];
+            const int next = (column + 1) % columns;
+            std::vector<int32_t> corners = {low[column], low[next], high[next], high[column]};
+            corners.erase(std::unique(corners.begin(), corners.end()), corners.end());
+            if (corners.front() == corners.back()) corners.pop_back();
+            if (turn < 0) std::ranges::reverse(corners);
+            if (cage.addFace(corners) == kNone) return {};
+        }
+    std::vector<int32_t> all(places.size());
+    std::iota(all.begin(), all.end(), 0);
+    qxDGA::moveLimitPoints(cage, all, places);
+    return cage;
+}
+
+namespace {
+
+struct Middle {
+    Point place;
+    bool isOnBorder = false;
+};
+/// Of a vertex's neighbours; on a border of those along it.
+Middle middleAround(const SubdivControlCage& cage, int32_t v) {
+    std::vector<int32_t> all, alongBorder;
+    cage.eachFrom(v, [&](int32_t e) {
+        const int32_t before = cage.previous(e);
+        all.push_back(cage.to(e));
+        if (cage.twin(e) == kNone) alongBorder.push_back(cage.to(e));
+        if (cage.twin(before) == kNone)
+            all.push_back(cage.from(before)), alongBorder.push_back(cage.from(before));
+    });
+    const std::vector<int32_t>& those = alongBorder.empty() ? all : alongBorder;
+    Vector sum;
+    for (const int32_t neighbour : those) sum += Vector(cage.vertex(neighbour));
+    return {those.empty() ? cage.vertex(v) : Point(sum / double(those.size())), !alongBorder.empty()};
+}
+
+Vector normalAt(const SubdivControlCage& cage, int32_t v) {
+    Vector sum;
+    cage.eachFrom(v, [&](int32_t e) {
+        sum += cross(cage.vertex(cage.to(e)) - cage.vertex(v),
+                     cage.vertex(cage.from(cage.previous(e))) - cage.vertex(v));
+    });
+    sum.normalize();
+    return sum;
+}
+
+/// Moves the face's vertices by the whole amount, and those next to them by half. All from where they were.
+template <class StepOf>
+void moveAround(SubdivControlCage& cage, int32_t face, double amount, const StepOf& stepOf) {
+    if (!cage.hasFace(face)) return;
+    std::map<int32_t, double> shares;
+    const std::vector<int32_t> corners = cage.corners(face);
+    for (const int32_t corner : corners) {
+        shares[corner] = 1;
+        cage.eachFrom(corner, [&](int32_t e) {
+            cage.eachSide(cage.faceOf(e), [&](int32_t side) { shares.try_emplace(cage.from(side), 0.5); });
+        });
+    }
+    std::map<int32_t, Vector> steps;
+    for (const auto& [v, share] : shares) steps[v] = stepOf(v) * (share * std::clamp(amount, 0.0, 1.0));
+    for (const auto& [v, step] : steps)
+        if (step.length2() > 0) cage.editVertex(v) += step;
+}
+
+}  // namespace
+
+void smoothCage(SubdivControlCage& cage, int32_t face, double amount) {
+    moveAround(cage, face, amount, [&](int32_t v) { return middleAround(cage, v).place - cage.vertex(v); });
+}
+
+void relaxCage(SubdivControlCage& cage, int32_t face, double amount, bool movesBorders) {
+    moveAround(cage, face, amount, [&](int32_t v) {
+        const Middle middle = middleAround(cage, v);
+        if (middle.isOnBorder && !movesBorders) return Vector();
+        const Vector step = middle.place - cage.vertex(v), normal = normalAt(cage, v);
+        return step - normal * dot(step, normal);
+    });
+}
+
+}  // namespace qxDGD

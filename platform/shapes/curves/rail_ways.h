@@ -1,0 +1,27 @@
+// The way along a curve by its parameter, and back: smooth to the last digits, so that what is built on it is.
+#pragma once
+#include <vector>
+
+#include "nurbs/evaluate/evaluate.h"
+
+class RailWays {
+ public:
+    /// The curve has to be sound and to live as long.
+    explicit RailWays(const zq_spline& rail);
+
+    double length() const { return m_stations.back().way; }
+    double wayTo(double t) const;
+    /// Within the curve.
+    double parameterAt(double way) const;
+
+    double shareAt(double t) const { return length() > 0 ? wayTo(t) / length() : 0; }
+
+ private:
+    struct Station {
+        double t, way;
+    };
+    double between(double from, double to) const;
+
+    const nurbs::SplineView m_rail;
+    std::vector<Station> m_stations;
+};

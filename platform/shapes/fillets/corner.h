@@ -1,0 +1,44 @@
+// The patch that closes the corner where three or four fillets or other blends meet.
+#pragma once
+#include <span>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "shapes/joints/joints.h"
+
+struct CornerOptions {
+    JointOrder order = JointOrder::Tangent;  ///< with which the patch runs on into what lies beside it
+    bool meetsBase = true;                   ///< with that order; else only in its place
+    /// Of three blends, how far before their crossing the two on the base end there. 0: as far as the patch needs to be even.
+    double setback = 0;
+    JointDeviation tolerances{1e-3, 1.7e-4, 0.01};
+    double reach = 0.05;  ///< so far apart blends may pass each other where they cross
+    bool planarRows = false;
+    int mostSpans = 16;
+};
+
+/// Where the patch takes over, in the parameters of what lies there.
+struct CornerCut {
+    ZqOwned<zq_spline> line;
+    double behind[2] = {};  ///< a place of what goes on as before
+};
+
+enum class CornerFault {
+    None,
+    Apart,   ///< the blends don't meet around one corner
+    NoBase,  ///< the base is not where two of three blends cross
+    NoPatch
+};
+
+struct ClosedCorner {
+    CornerFault fault = CornerFault::None;
+    ZqOwned<zq_surface> surface;
+    std::vector<CornerCut> cuts;  ///< of each blend, in their order, and then of the base
+    JointDeviation left;
+    bool isClosed = false;  ///< as smoothly as asked
+};
+
+/// Edges of the blends, as they lie beside others, have to cross in pairs: there each of them is cut. Three need a base: what the
+/// first and the last of them have beside them, where the corner would be a point.
+ClosedCorner MS_close_corner(std::span<const zq_surface* const> blends, const zq_surface* base,
+                             const CornerOptions& options);

@@ -1,0 +1,133 @@
+#include "shapes/fillets/cross_section.h"
+
+#include <algorithm>
+#include <cmath>
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+constexpr int kHighestDegree = 7;
+
+/// C' = a T, C'' = a² k n + b T, C''' = (a³ k' + 3 a b k) n at one end: the points that follow from it.
+void setEnd(const SectionEnd& end, int degree, int order, double a, double b, Point* points, int step) {
+    const Vector first = a * end.into, second = a * a * end.bend * end.normal + b * end.into,
+                 third = (a * a * a * end.change + 3 * a * b * end.bend) * end.normal;
+    const double n = degree;
+    const Vector p1 = first / n, p2 = 2 * p1 + second / (n * (n - 1)),
+                 p3 = 3 * p2 - 3 * p1 + third / (n * (n - 1) * (n - 2));
+    points[0] = end.at;
+    points[step] = end.at + p1;
+    points[2 * step] = end.at + p2;
+    if (order >= 3) points[3 * step] = end.at + p3;
+}
+
+/// The same curve with more points.
+void raise(Point* points, int from, int degree) {
+    for (; from < degree; ++from) {
+        points[from + 1] = points[from];
+        for (int i = from; i > 0; --i) points[i] += (points[i - 1] - points[i]) * (double(i) / (from + 1));
+    }
+}
+
+/// Curvature at the middle parameter.
+double middleBend(const Point* points, int degree) {
+    Vector way[kHighestDegree + 1];
+    for (int i = 0; i <= degree; ++i) way[i] = points[i] - points[0];
+    for (int k = degree; k > 2; --k)
+        for (int i = 0; i < k; ++i) way[i] = (way[i] + way[i + 1]) / 2;
+    const Vector first = degree * (way[2] - way[0]) / 2,
+                 second = degree * (degree - 1) * (way[2] - 2 * way[1] + way[0]);
+    return cross(first, second).length() / std::pow(first.length(), 3);
+}
+
+}  // namespace
+
+bool MS_round_section(const SectionEnd (&ends)[2], double radius, SectionOrder order, Point* points) {
+    const double angle = qxLinear::angle(ends[0].into, -ends[1].into), x = angle * angle;
+    if (!(angle > 1e-9) || !(radius > 0)) return false;
+    // End derivatives with which a quintic runs on the unit circle at its quarters and its middle, as functions of the angle.
+    const double a =
+        angle *
+        (1 + x * (6.079076991e-03 + x * (2.503497882e-05 + x * (-1.484220043e-08 - x * 1.501227906e-09))));
+    const double b =
+        angle * x *
+        (-3.647440982e-02 + x * (-7.138770903e-04 + x * (-8.258833002e-06 - x * 7.362481473e-08)));
+    Point quintic[6];
+    for (const int i : {0, 1}) {
+        SectionEnd end = ends[i];
+        end.bend = 1 / radius;
+        setEnd(end, 5, 2, a * radius, b * radius, quintic + (i ? 5 : 0), i ? -1 : 1);
+    }
+    const int degree = MS_section_degree(order);
+    std::copy_n(quintic, 6, points);
+    raise(points, 5, degree);
+    return true;
+}
+
+bool MS_free_section(const SectionEnd (&ends)[2], const double (&lengths)[2], SectionOrder order,
+                     Point* points) {
+    if (!(lengths[0] > 0) || !(lengths[1] > 0)) return false;
+    const int degree = MS_section_degree(order);
+    for (const int i : {0, 1})
+        setEnd(ends[i], degree, static_cast<int>(order), lengths[i], 0, points + (i ? degree : 0),
+               i ? -1 : 1);
+    return true;
+}
+
+bool MS_curved_section(const SectionEnd (&ends)[2], double middleRadius, SectionOrder order, Point* points) {
+    const double angle = qxLinear::angle(ends[0].into, -ends[1].into), wanted = 1 / middleRadius;
+    if (!(angle > 1e-9) || !(middleRadius > 0)) return false;
+    const auto bendFor = [&](double length) {
+        MS_free_section(ends, {length, length}, order, points);
+        return middleBend(points, MS_section_degree(order));
+    };
+    const double chord = distance(ends[0].at, ends[1].at);
+    double length = 1.1 * chord * angle / (2 * std::sin(angle / 2));
+    const double difference = 1e-5 * length;
+    constexpr int kMostSteps = 40;
+    for (int i = 0; i < kMostSteps; ++i) {
+        const double off = bendFor(length) - wanted;
+        if (std::abs(off) < 1e-11 * wanted) return true;
+        const double slope = (bendFor(length + difference) - bendFor(length - difference)) / (2 * difference);
+        const double step = std::clamp(-off / slope, -0.2 * length, 0.2 * length);
+        if (!std::isfinite(step)) return false;
+        length += step;
+    }
+    return std::abs(bendFor(length) - wanted) < 1e-6 * wanted;
+}
+
+bool MS_crowned_section(const Point& from, const Point& to, const Vector& up, const SectionCrown& crown,
+                        Point* points) {
+    const Vector chord = to - from;
+    if (!(chord.length() > 0)) return false;
+    const double height = crown.share * chord.length() + crown.height;
+    const Vector rise = 4. / 3 * height * up;  // so a cubic's middle comes to lie at the height
+    points[0] = from, points[3] = to;
+    points[1] = from + (0.5 - crown.shape / 6 + crown.bias / 3) * chord + rise;
+    points[2] = from + (0.5 + crown.shape / 6 + crown.bias / 3) * chord + rise;
+    raise(points, 3, MS_section_degree(SectionOrder::Position));
+    return true;
+}
+
+bool MS_blend_section(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2], const double (&shapes)[2],
+                      int degree, Point* points) {
+    const int own = static_cast<int>(orders[0]) + static_cast<int>(orders[1]) + 1;
+    const double chord = distance(ends[0].at, ends[1].at);
+    const bool hasBoth = orders[0] != SectionOrder::Position && orders[1] != SectionOrder::Position;
+    const double turn = hasBoth ? qxLinear::angle(ends[0].into, -ends[1].into) : 0;
+    const double length = chord / std::pow(std::cos(turn / 4), 2);  // as for an arc between these tangents
+    if (!(length > 0) || own > degree) return false;
+    for (const int i : {0, 1}) {
+        Point from[4];
+        const int order = static_cast<int>(orders[i]);
+        if (order == 0)
+            from[0] = ends[i].at;
+        else
+            setEnd(ends[i], own, order, shapes[i] * length, 0, from, 1);
+        for (int k = 0; k <= order; ++k) points[i ? own - k : k] = from[k];
+    }
+    raise(points, own, degree);
+    return true;
+}

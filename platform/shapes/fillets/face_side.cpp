@@ -1,0 +1,169 @@
+#include "shapes/fillets/face_side.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/along.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/surfaces/surface_knots.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+// ---- A foot
+
+std::array<double, 2> Foot::along(const Vector& tangent) const {
+    const double E = dot(du, du), F = dot(du, dv), G = dot(dv, dv), D = E * G - F * F;
+    const double a = dot(tangent, du), b = dot(tangent, dv);
+    return {(G * a - F * b) / D, (E * b - F * a) / D};
+}
+
+double Foot::bendAlong(const Vector& tangent) const {
+    const auto [a, b] = along(tangent);
+    return uu * a * a + 2 * uv * a * b + vv * b * b;
+}
+
+bool Foot::hasRoomFor(double radius) const {
+    const double E = dot(du, du), F = dot(du, dv), G = dot(dv, dv), D = E * G - F * F;
+    const double mean = (E * vv - 2 * F * uv + G * uu) / (2 * D), gauss = (uu * vv - uv * uv) / D;
+    const double strongest = mean + std::sqrt(std::max(0., mean * mean - gauss));
+    constexpr double kLeastRoom = 0.05;  // nearer to a full bend contacts run wild
+    return 1 - radius * strongest > kLeastRoom;
+}
+
+// ---- A side
+
+struct FaceSide::Data {
+    SideFace face;
+    nurbs::SurfaceView view;
+    double start[2], end[2];
+    bool isClosed[2];
+    zq_mmbox box;
+    std::unique_ptr<nurbs::SurfaceSearch> search;
+    std::unique_ptr<nurbs::Region> region;
+
+    explicit Data(const SideFace& f)
+        : face(f),
+          view(*f.surface),
+          start{f.surface->u.start(), f.surface->v.start()},
+          end{f.surface->u.end(), f.surface->v.end()},
+          isClosed{f.surface->u.form > ZQ_FORM_OPEN, f.surface->v.form > ZQ_FORM_OPEN},
+          search(std::make_unique<nurbs::SurfaceSearch>(f.surface)) {
+        zq_box_get(f.surface, &box);
+        if (f.face && f.face->outer) region = std::make_unique<nurbs::Region>(f.face);
+    }
+};
+
+FaceSide::FaceSide(std::span<const SideFace> faces) {
+    for (const SideFace& face : faces)
+        if (nurbs::isSound(face.surface) && face.surface->dim == 3) m_faces.emplace_back(face);
+}
+FaceSide::~FaceSide() = default;
+FaceSide::FaceSide(FaceSide&&) noexcept = default;
+FaceSide& FaceSide::operator=(FaceSide&&) noexcept = default;
+
+int FaceSide::count() const {
+    return static_cast<int>(m_faces.size());
+}
+const SideFace& FaceSide::operator[](int face) const {
+    return m_faces[face].face;
+}
+const zq_mmbox& FaceSide::box(int face) const {
+    return m_faces[face].box;
+}
+const double* FaceSide::domainStart(int face) const {
+    return m_faces[face].start;
+}
+const double* FaceSide::domainEnd(int face) const {
+    return m_faces[face].end;
+}
+bool FaceSide::isClosed(int face, int direction) const {
+    return m_faces[face].isClosed[direction];
+}
+
+bool FaceSide::footAt(int face, const double uv[2], Foot& foot) const {
+    const Data& data = m_faces[face];
+    // Beyond an end the last span goes on.
+    const auto side = [&](int c) {
+        return uv[c] >= data.end[c] && !data.isClosed[c] ? nurbs::Side::Left : nurbs::Side::Right;
+    };
+    double out[18];
+    if (!nurbs::evaluate(data.view, uv[0], uv[1], 2, out, side(0), side(1))) return false;
+    foot.at = foot.onFace = Point(out), foot.du = Vector(out + 3), foot.dv = Vector(out + 6);
+    foot.duu = Vector(out + 9), foot.duv = Vector(out + 12), foot.dvv = Vector(out + 15);
+    foot.normal = cross(foot.du, foot.dv);
+    const double length = foot.normal.length();
+    const double E = dot(foot.du, foot.du), F = dot(foot.du, foot.dv), G = dot(foot.dv, foot.dv);
+    constexpr double kFlat = 1e-12;  // of the product of both derivatives: a pole, or a fold
+    if (!(length > kFlat * std::sqrt(E * G)) || !(length > 0)) return false;
+    foot.normal *= (data.face.isTurned ? -1 : 1) / length;
+
+    const double D = E * G - F * F;
+    const double L = dot(foot.normal, foot.duu), M = dot(foot.normal, foot.duv),
+                 N = dot(foot.normal, foot.dvv);
+    foot.normalU = ((F * M - G * L) * foot.du + (F * L - E * M) * foot.dv) / D;
+    foot.normalV = ((F * N - G * M) * foot.du + (F * M - E * N) * foot.dv) / D;
+    foot.uu = L, foot.uv = M, foot.vv = N;
+    if (const double lift = data.face.lift; lift != 0) {
+        foot.at += lift * foot.normal;
+        foot.du += lift * foot.normalU, foot.dv += lift * foot.normalV;
+        foot.uu = -dot(foot.normalU, foot.du), foot.uv = -dot(foot.normalU, foot.dv);
+        foot.vv = -dot(foot.normalV, foot.dv);
+    }
+    return true;
+}
+
+double FaceSide::changeOfBend(int face, const double uv[2], const Foot& foot, const Vector& tangent) const {
+    const auto velocity = foot.along(tangent);
+    const Vector second = velocity[0] * velocity[0] * foot.duu + 2 * velocity[0] * velocity[1] * foot.duv +
+                          velocity[1] * velocity[1] * foot.dvv;
+    const auto acceleration = foot.along(-(second - dot(second, foot.normal) * foot.normal));
+    double out[12];
+    if (!nurbs::evaluateAlong(*m_faces[face].face.surface, uv, velocity.data(), acceleration.data(), out))
+        return 0;
+    return dot(foot.normal, Vector(out + 9));
+}
+
+std::optional<FaceSide::Place> FaceSide::nearest(const Point& point, double within, int butFor) const {
+    std::optional<Place> best;
+    for (int i = 0; i < count(); ++i) {
+        nurbs::SurfacePoint found;
+        if (i == butFor || !m_faces[i].search->closest(point.data(), found, best ? best->distance : within))
+            continue;
+        best = Place{i, {found.u, found.v}, found.distance};
+    }
+    return best;
+}
+
+std::optional<FaceSide::Place> FaceSide::nearestOf(std::span<const int> faces, const Point& point) const {
+    std::optional<Place> best;
+    for (const int i : faces) {
+        const zq_mmbox& box = m_faces[i].box;
+        double away2 = 0;
+        for (int c = 0; c < 3; ++c) {
+            const double away = std::max({0., box.min[c] - point[c], point[c] - box.max[c]});
+            away2 += away * away;
+        }
+        if (best && away2 >= best->distance * best->distance) continue;
+        nurbs::SurfacePoint found;
+        if (m_faces[i].search->closest(point.data(), found, best ? best->distance : 1e300))
+            best = Place{i, {found.u, found.v}, found.distance};
+    }
+    return best;
+}
+
+double FaceSide::beyond(int face, const double uv[2], const Foot& foot) const {
+    const Data& data = m_faces[face];
+    constexpr double kInside = 1e-7;
+    constexpr double kTrimmed = 1e-3;  // how far doesn't matter
+    double away = 0;
+    for (const int c : {0, 1})
+        if (!data.isClosed[c])
+            away = std::max({away, (data.start[c] - uv[c]) * (c ? foot.dv : foot.du).length(),
+                             (uv[c] - data.end[c]) * (c ? foot.dv : foot.du).length()});
+    if (away < kInside && data.region && !data.region->contains(uv[0], uv[1], 1e-9)) return kTrimmed;
+    return away;
+}

@@ -1,0 +1,52 @@
+// Fillets that end elsewhere: along the edges of their sides, or where others meet them in a corner.
+#pragma once
+#include <span>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "shapes/fillets/surface_fillets.h"
+#include "shapes/joints/corner_patch.h"
+
+/// A line across a fillet, from the first side to the second: v as a function of u, told by what it does at both sides.
+struct FilletEnd {
+    double at[2];
+    double slope[2];
+    double bend[2];  ///< the second derivatives
+
+    /// Straight in the fillet's parameters.
+    static FilletEnd straight(const zq_surface& fillet, double atFirst, double atSecond);
+    /// With the bends of a cubic.
+    static FilletEnd calm(const zq_surface& fillet, const double (&at)[2], const double (&slope)[2]);
+};
+
+/// The same fillet between two such lines. It leaves its sides as before, and its sections pass little by little from one line to the
+/// other. Null where lines cross or run back.
+ZqOwned<zq_surface> MS_fillet_between(const zq_surface& fillet, const FilletEnd& start, const FilletEnd& end,
+                                      const FilletOptions& options);
+
+/// How a fillet ends in a corner where it meets others.
+struct CornerEnd {
+    FilletEnd line;
+    bool atStart = true;  ///< the corner lies at the start of v, else at its end
+};
+/// Of fillets in the order round their corner: neighbours lean on one face, where their contact lines cross. Each ends there as the
+/// other's line would go on, so that a patch between the ends closes whatever the radii. Two fillets end together along the line in
+/// which they meet, on the edge that their other sides have in common. Empty where neighbours have no face in common, or lines don't
+/// cross.
+std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fillets);
+
+struct CutFillet {
+    ZqOwned<zq_surface> surface;
+    bool atStart = true;
+};
+/// Fillets cut back to one corner.
+std::vector<CutFillet> MS_cut_at_corner(std::span<const SurfaceFillet* const> fillets,
+                                        const FilletOptions& options);
+
+/// An end of a fillet that was cut at a corner.
+struct FilletEdge {
+    const zq_surface& fillet;
+    bool atStart;
+};
+/// The patch between three or four of them, in their order round the corner. Of three, one side is a point.
+CornerPatch MS_corner_between(std::span<const FilletEdge> ends, const FilletOptions& options);

@@ -1,0 +1,199 @@
+// Fillets whose contact line on one side is given.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+#include <optional>
+
+#include "nurbs/fitting/function_fit.h"
+#include "shapes/fillets/surface_fillets.h"
+#include "shapes/sweeps/sections.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+class LedFillet {
+ public:
+    LedFillet(const Joint& line, bool isTurned, const FaceSide& second, const FilletOptions& options)
+
+        : m_line(line),
+          m_sign(isTurned ? -1 : 1),
+          m_second(second),
+          m_options(options),
+          m_degree(MS_section_degree(options.order)) {
+        m_all.resize(second.count());
+        std::iota(m_all.begin(), m_all.end(), 0);
+    }
+
+    std::vector<SurfaceFillet> run() {
+        std::vector<SurfaceFillet> fillets;
+        for (const auto& [from, to] : stretches()) {
+            SurfaceFillet fillet = build(from, to);
+            if (fillet.surface) fillets.push_back(std::move(fillet));
+        }
+        return fillets;
+    }
+
+ private:
+    struct Ball {
+        JointGround ground;
+        FaceSide::Place place;
+        Foot foot;
+        double radius;
+    };
+
+    std::optional<Ball> ballAt(double share) const {
+        auto ground = m_line.at(share, static_cast<JointOrder>(m_options.order));
+        if (!ground) return std::nullopt;
+        ground->normal *= m_sign;
+        Ball ball{*ground, {}, {}, m_options.radius};
+        constexpr int kMostSteps = 50;
+        for (int i = 0; i < kMostSteps; ++i) {
+            const Point centre = ground->place + ball.radius * ground->normal;
+            const auto place = m_second.nearestOf(m_all, centre);
+            if (!place || !m_second.footAt(place->face, place->uv, ball.foot)) return std::nullopt;
+            ball.place = *place;
+            // As large as a ball between both tangent planes.
+            const double open = 1 - dot(ground->normal, ball.foot.normal);
+            const double radius = dot(ground->place - ball.foot.at, ball.foot.normal) / open;
+            if (!(open > 1e-9) || !(radius > 0) || !std::isfinite(radius)) return std::nullopt;
+            const double change = std::abs(radius - ball.radius);
+            ball.radius = radius;
+            if (change < 1e-11 * radius) return isOn(ball) ? std::optional(ball) : std::nullopt;
+        }
+        return std::nullopt;
+    }
+    /// The nearest place has to be the foot of a perpendicular, not one on an edge.
+    bool isOn(const Ball& ball) const {
+        const Point centre = ball.ground.place + ball.radius * ball.ground.normal;
+        const Vector off = (centre - ball.foot.at) - ball.radius * ball.foot.normal;
+        return off.length() < std::max(1e-7 * ball.radius, 0.01 * m_options.gap) &&
+               ball.foot.hasRoomFor(ball.radius) &&
+               m_second.beyond(ball.place.face, ball.place.uv, ball.foot) < 1e-7;
+    }
+
+    std::vector<std::pair<double, double>> stretches() const {
+        constexpr int kParts = 200;
+        std::vector<std::pair<double, double>> found;
+        const auto border = [&](double good, double bad) {
+            for (int i = 0; i < 40; ++i) {
+                const double middle = std::midpoint(good, bad);
+                (ballAt(middle) ? good : bad) = middle;
+            }
+            return good;
+        };
+        bool isOpen = false;
+        for (int i = 0; i <= kParts; ++i) {
+            const double share = double(i) / kParts, last = double(i - 1) / kParts;
+            const bool fits = ballAt(share).has_value();
+            if (fits && !isOpen) found.push_back({i ? border(share, last) : 0, share});
+            if (fits) found.back().second = share;
+            if (!fits && isOpen) found.back().second = border(last, share);
+            isOpen = fits;
+        }
+        std::erase_if(found, [](const auto& stretch) { return !(stretch.second - stretch.first > 1e-6); });
+        return found;
+    }
+
+    bool sectionAt(double share, Point* points) const {
+        const auto ball = ballAt(share);
+        if (!ball) return false;
+        SectionEnd ends[2];
+        ends[0].at = ball->ground.place, ends[0].normal = ball->ground.normal;
+        ends[1].at = ball->foot.at, ends[1].normal = ball->foot.normal;
+        const Vector chord = ends[1].at - ends[0].at;
+        for (const int i : {0, 1}) {
+            ends[i].into = (i ? -1 : 1) * (chord - dot(chord, ends[i].normal) * ends[i].normal);
+            if (!ends[i].into.normalize()) return false;
+        }
+        if (m_options.order <= SectionOrder::Tangent)
+            return MS_round_section(ends, ball->radius, m_options.order, points);
+        ends[0].bend = m_sign * dot(ball->ground.height.second(ends[0].into), ends[0].into);
+        ends[0].change = m_sign * dot(ball->ground.height.third(ends[0].into), ends[0].into);
+        ends[1].bend = ball->foot.bendAlong(ends[1].into);
+        if (m_options.order == SectionOrder::CurvatureChange)
+            ends[1].change =
+                m_second.changeOfBend(ball->place.face, ball->place.uv, ball->foot, ends[1].into);
+        return MS_curved_section(ends, m_options.form * ball->radius, m_options.order, points);
+    }
+
+    SurfaceFillet build(double from, double to) const {
+        const auto section = MS_empty_section(m_degree);
+        Sections sections{*section, [&](double share, double* points) {
+                              Point row[8];
+                              if (!sectionAt(share, row)) return false;
+                              for (int i = 0; i <= m_degree; ++i)
+                                  std::copy_n(row[i].data(), 3, points + 3 * i);
+                              return true;
+                          }};
+        sections.from = from, sections.to = to;
+        SectionFit fit = fitSections(sections, m_options.tolerances(), m_options.mostSpans);
+        SurfaceFillet fillet;
+        fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
+        fillet.isWhole = from == 0 && to == 1;
+        if (fillet.surface) fillet.contacts[1] = contacts(from, to);
+        return fillet;
+    }
+
+    std::vector<FilletContact> contacts(double from, double to) const {
+        std::vector<FilletContact> found;
+        constexpr int kParts = 200;
+        const auto faceAt = [&](double share) {
+            const auto ball = ballAt(share);
+            return ball ? ball->place.face : -1;
+        };
+        double start = from;
+        int face = faceAt(from);
+        const auto add = [&](double end) {
+            if (face < 0 || !(end > start)) return;
+            nurbs::FittedFunction line;
+            const auto first = ballAt(start);
+            const double scales[] = {first->foot.du.length(), first->foot.dv.length()};
+            line.value = [&](double share, double* out) {
+                const auto ball = ballAt(share);
+                if (!ball) return false;
+                for (const int c : {0, 1}) out[c] = scales[c] * ball->place.uv[c];
+                return true;
+            };
+            line.from = start, line.to = end, line.size = line.dim = 2;
+            auto polygon = nurbs::fitFunction(line, m_options.gap, m_options.mostSpans);
+            if (!polygon) return;
+            ZqOwned<zq_spline> uv(nurbs::asSpline(std::move(*polygon)));
+            for (int i = 0; i < uv->cvCount(); ++i)
+                for (const int c : {0, 1}) uv->cv(i)[c] /= scales[c];
+            found.push_back({face, m_second[face].surface, std::move(uv)});
+        };
+        for (int i = 1; i <= kParts; ++i) {
+            const double share = std::lerp(from, to, double(i) / kParts),
+                         last = std::lerp(from, to, double(i - 1) / kParts);
+            if (const int next = faceAt(share); next != face) {
+                double before = last, behind = share;
+                for (int k = 0; k < 40; ++k) {
+                    const double middle = std::midpoint(before, behind);
+                    (faceAt(middle) == face ? before : behind) = middle;
+                }
+                add(before);
+                start = behind, face = next;
+            }
+        }
+        add(to);
+        return found;
+    }
+
+    const Joint& m_line;
+    const double m_sign;
+    const FaceSide& m_second;
+    const FilletOptions& m_options;
+    const int m_degree;
+    std::vector<int> m_all;
+};
+
+}  // namespace
+
+std::vector<SurfaceFillet> MS_fillet_from_line(const Joint& line, bool isTurned, const FaceSide& second,
+                                               const FilletOptions& options) {
+    if (!line || second.count() == 0 || !(options.radius > 0)) return {};
+    return LedFillet(line, isTurned, second, options).run();
+}

@@ -1,0 +1,44 @@
+// Edges of bodies rounded: a fillet along each, and the corners in which they meet.
+#pragma once
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "shapes/fillets/surface_fillets.h"
+
+struct RoundEdge {
+    int faces[2] = {0, 0};             ///< numbers of those that meet there
+    const zq_spline* curve = nullptr;  ///< the edge in space
+    double radius = 1;
+    std::function<double(double share)> law = {};  ///< multiplies the radius along the fillet
+};
+
+enum class RoundStatus : int {
+    Done,
+    HasNoRoom,    ///< no ball of that radius lies on both faces there
+    IsTangent,    ///< the faces run on into each other: there is nothing to round
+    OpenAtCorner  ///< its fillet ends with its faces: those that meet there can't be joined
+};
+
+struct Rounds {
+    struct Edge {
+        RoundStatus status = RoundStatus::Done;
+        SurfaceFillet fillet;   ///< cut back to its corners; no surface without one
+        bool isInside[2] = {};  ///< it lies behind the faces, as at an edge that stands out
+    };
+    struct Corner {
+        qxLinear::Point at;
+        std::vector<int> edges;  ///< in their order round it
+        ZqOwned<zq_surface>
+            surface;  ///< null where two fillets meet in a mitre, and where they can't be joined
+        JointDeviation left;
+    };
+    std::vector<Edge> edges;  ///< in the order of the task
+    std::vector<Corner> corners;
+};
+
+/// Radius and law of the options don't count. Faces keep whole surfaces, however they are trimmed: what the fillets leave of them is for
+/// the caller to cut, along `SurfaceFillet::contacts`.
+Rounds MS_round_edges(std::span<const zq_face* const> faces, std::span<const RoundEdge> edges,
+                      const FilletOptions& options);

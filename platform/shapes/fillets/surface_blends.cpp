@@ -1,0 +1,222 @@
+#include "shapes/fillets/surface_blends.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+#include <vector>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/fillets/surface_fillets.h"
+#include "shapes/sweeps/sections.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+constexpr int kMostPoints = 8;
+using Row = std::array<Point, kMostPoints>;
+using Moves = std::array<Vector, kMostPoints>;
+
+/// The sections of a blend as a function of the share along both lines.
+class BlendRows {
+ public:
+    BlendRows(const Joint& first, const Joint& second, const BlendOptions& options)
+        : m_joints{&first, &second},
+          m_options(options),
+          m_degree(MS_section_degree(order(0) > order(1) ? order(0) : order(1))) {}
+
+    int degree() const { return m_degree; }
+    SectionOrder order(int side) const { return static_cast<SectionOrder>(m_options.orders[side]); }
+
+    bool at(double share, Point* points) const {
+        SectionEnd ends[2];
+        std::optional<JointGround> grounds[2];
+        for (const int i : {0, 1}) {
+            grounds[i] =
+                m_joints[i]->at(std::lerp(m_options.from[i], m_options.to[i], share), m_options.orders[i]);
+            if (!grounds[i]) return false;
+            ends[i].at = grounds[i]->place;
+        }
+        const Vector chord = ends[1].at - ends[0].at;
+        if (!(chord.length() > 0)) return false;
+        if (m_options.orders[0] == JointOrder::Position && m_options.orders[1] == JointOrder::Position) {
+            Vector up = grounds[0]->normal + grounds[1]->normal;
+            up -= dot(up, chord) / chord.length2() * chord;
+            up.normalize();
+            return MS_crowned_section(ends[0].at, ends[1].at, up, m_options.crown, points);
+        }
+        for (const int i : {0, 1}) {
+            if (m_options.orders[i] == JointOrder::Position) continue;
+            const Vector &normal = grounds[i]->normal, way = i ? -chord : chord;
+            ends[i].normal = normal;
+            ends[i].into = way - dot(way, normal) * normal;
+            if (const Vector& beyond = grounds[i]->beyond;
+                dot(ends[i].into, beyond) < 0)  // it would run back over its side
+                ends[i].into = beyond - dot(beyond, normal) * normal;
+            if (!ends[i].into.normalize()) return false;
+            ends[i].bend = dot(grounds[i]->height.second(ends[i].into), ends[i].into);
+            ends[i].change = dot(grounds[i]->height.third(ends[i].into), ends[i].into);
+        }
+        return MS_blend_section(ends, {order(0), order(1)}, {m_options.shapes[0], m_options.shapes[1]},
+                                m_degree, points);
+    }
+
+ private:
+    const Joint* const m_joints[2];
+    const BlendOptions& m_options;
+    const int m_degree;
+};
+
+/// What profiles change about the sections where they lie: the points that the sides leave free move.
+class ProfileMoves {
+ public:
+    ProfileMoves(const BlendRows& rows, std::span<const zq_spline* const> profiles)
+        : m_first(std::min(3, static_cast<int>(rows.order(0)) + 1)),
+          m_last(rows.degree() - std::min(3, static_cast<int>(rows.order(1)) + 1)) {
+        for (const zq_spline* profile : profiles) add(rows, *profile);
+        std::ranges::sort(m_knots, {}, &Knot::share);
+        fitSlopes();
+    }
+
+    void apply(double share, Point* points) const {
+        if (m_knots.empty()) return;
+        const auto after = std::ranges::upper_bound(m_knots, share, {}, &Knot::share);
+        const Knot& next = after == m_knots.end() ? m_knots.back() : *after;
+        const Knot& last = after == m_knots.begin() ? next : after[-1];
+        const double step = next.share - last.share, x = step > 0 ? (share - last.share) / step : 0,
+                     y = 1 - x;
+        for (int i = m_first; i <= m_last; ++i) {
+            const Vector move = step > 0 ? y * y * (1 + 2 * x) * last.moves[i] +
+                                               x * x * (1 + 2 * y) * next.moves[i] +
+                                               step * x * y * (y * last.slopes[i] - x * next.slopes[i])
+                                         : next.moves[i];
+            points[i] += move;
+        }
+    }
+
+ private:
+    struct Knot {
+        double share;
+        Moves moves, slopes;
+    };
+
+    /// The section is drawn onto the profile by least squares.
+    void add(const BlendRows& rows, const zq_spline& profile) {
+        const double share = nearestShare(rows, profile);
+        Row row;
+        if (m_first > m_last || !rows.at(share, row.data())) return;
+        const int degree = rows.degree(), free = m_last - m_first + 1;
+        constexpr int kPlaces = 40;
+        double start[4];
+        zq_eval_bs_0(profile.start(), &profile, start);
+        const bool isTurned = distance(Point(start), row[0]) > distance(Point(start), row[degree]);
+        Knot knot{share, {}, {}};
+        const nurbs::CurveSearch search(&profile);
+        for (int round = 0; round < 20; ++round) {
+            Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(kPlaces, free);
+            Eigen::MatrixXd wanted = Eigen::MatrixXd::Zero(kPlaces, 3);
+            for (int k = 0; k < kPlaces; ++k) {
+                const double t = (k + 0.5) / kPlaces;
+                Vector at;
+                double factor = std::pow(1 - t, degree);
+                for (int i = 0; i <= degree; ++i) {  // Bernstein's
+                    at += factor * (row[i] - row[0]);
+                    if (i >= m_first && i <= m_last) equations(k, i - m_first) = factor;
+                    factor *= t / (1 - t) * (degree - i) / (i + 1);
+                }
+                const Point place = row[0] + at;
+                nurbs::CurvePoint nearest;
+                double target[4], along = std::lerp(profile.start(), profile.end(), isTurned ? 1 - t : t);
+                if (round > 0 && search.closest(place.data(), nearest)) along = nearest.t;
+                zq_eval_bs_0(along, &profile, target);
+                for (int c = 0; c < 3; ++c) wanted(k, c) = target[c] - place[c];
+            }
+            const Eigen::MatrixXd move = equations.colPivHouseholderQr().solve(wanted);
+            for (int i = 0; i < free; ++i) {
+                const Vector by(move(i, 0), move(i, 1), move(i, 2));
+                row[m_first + i] += by, knot.moves[m_first + i] += by;
+            }
+            if (move.cwiseAbs().maxCoeff() < 1e-9 * distance(row[0], row[degree])) break;
+        }
+        m_knots.push_back(knot);
+    }
+
+    double nearestShare(const BlendRows& rows, const zq_spline& profile) const {
+        constexpr int kLooks = 100;
+        const nurbs::CurveSearch search(&profile);
+        const auto away = [&](double share) {
+            Row row;
+            nurbs::CurvePoint first, last;
+            if (!rows.at(share, row.data()) || !search.closest(row[0].data(), first) ||
+                !search.closest(row[rows.degree()].data(), last))
+                return HUGE_VAL;
+            return first.distance * first.distance + last.distance * last.distance;
+        };
+        double best = 0, least = HUGE_VAL;
+        for (int i = 0; i <= kLooks; ++i)
+            if (const double its = away(double(i) / kLooks); its < least)
+                least = its, best = double(i) / kLooks;
+        for (double step = 0.5 / kLooks; step > 1e-9; step /= 2)
+            for (const double share : {best - step, best + step})
+                if (share >= 0 && share <= 1)
+                    if (const double its = away(share); its < least) least = its, best = share;
+        return best;
+    }
+
+    /// Of a natural cubic through the moves.
+    void fitSlopes() {
+        const int count = static_cast<int>(m_knots.size());
+        if (count < 2) return;
+        Eigen::MatrixXd left = Eigen::MatrixXd::Zero(count, count),
+                        right = Eigen::MatrixXd::Zero(count, 3 * kMostPoints);
+        for (int k = 0; k < count; ++k) {
+            const bool hasLast = k > 0, hasNext = k + 1 < count;
+            const auto join = [&](int from, int to) {
+                const double step = std::max(1e-9, m_knots[to].share - m_knots[from].share);
+                left(k, k) += 2 / step, left(k, k == from ? to : from) += 1 / step;
+                for (int i = 0; i < kMostPoints; ++i)
+                    for (int c = 0; c < 3; ++c)
+                        right(k, 3 * i + c) +=
+                            3 * (m_knots[to].moves[i][c] - m_knots[from].moves[i][c]) / (step * step);
+            };
+            if (hasLast) join(k - 1, k);
+            if (hasNext) join(k, k + 1);
+        }
+        const Eigen::MatrixXd slopes = left.partialPivLu().solve(right);
+        for (int k = 0; k < count; ++k)
+            for (int i = 0; i < kMostPoints; ++i)
+                m_knots[k].slopes[i] = Vector(slopes(k, 3 * i), slopes(k, 3 * i + 1), slopes(k, 3 * i + 2));
+    }
+
+    const int m_first, m_last;  ///< the points that may move
+    std::vector<Knot> m_knots;
+};
+
+}  // namespace
+
+SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const BlendOptions& options,
+                             std::span<const zq_spline* const> profiles, bool isClosed) {
+    if (!first || !second) return {};
+    const BlendRows rows(first, second, options);
+    const ProfileMoves moves(rows, profiles);
+    const auto section = MS_empty_section(rows.degree());
+    Sections sections{*section, [&](double share, double* points) {
+                          Row row;
+                          if (isClosed) share -= std::floor(share);
+                          if (!rows.at(std::clamp(share, 0., 1.), row.data())) return false;
+                          moves.apply(share, row.data());
+                          for (int i = 0; i <= rows.degree(); ++i)
+                              std::copy_n(row[i].data(), 3, points + 3 * i);
+                          return true;
+                      }};
+    sections.closed = isClosed;
+    JointDeviation tolerances = options.tolerances;
+    if (options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position)
+        tolerances.angle = 0;
+    SectionFit fit = fitSections(sections, tolerances, options.mostSpans);
+    return {std::move(fit.surface), fit.deviation};
+}

@@ -1,0 +1,62 @@
+// Fillets between two sides, each a patchwork of faces. u runs from the first side to the second, v along the fillet.
+#pragma once
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "shapes/fillets/cross_section.h"
+#include "shapes/fillets/face_side.h"
+#include "shapes/joints/joints.h"
+
+struct FilletOptions {
+    double radius = 10;
+    double width = 0;        ///< above 0: so far apart the contact lines lie, whatever radius that takes
+    double leastRadius = 0;  ///< the width gives way to it
+    std::function<double(double share)> law = {};  ///< multiplies either along the way; null for 1
+    SectionOrder order = SectionOrder::Tangent;
+    /// How sharply the middle of a section bends where it meets curvatures: its radius by the ball's. Up to 0.78, or 0.7 for
+    /// changes of curvature.
+    double form = 0.7;
+    SectionCrown crown;  ///< of sections without tangents
+    double gap = 1e-3;
+    double angle = 1.7e-4;  ///< in radians
+    double reach = 0.05;    ///< between the faces of one side
+    /// Where one side ends before the other, the fillet ends along the line between both ends. Else it ends with the first one.
+    bool slants = false;
+    int mostSpans = 400;
+    std::optional<qxLinear::Point> near;  ///< only the one that starts here, at the edge where the sides meet
+
+    /// For the surface through the sections: edges without tangents are free.
+    JointDeviation tolerances() const { return {gap, order == SectionOrder::Position ? 0 : angle, 0.01, 0}; }
+};
+
+/// Where a fillet leaves one face, in the face's parameters, over the fillet's v.
+struct FilletContact {
+    int face = 0;  ///< of the side
+    const zq_surface* surface = nullptr;
+    ZqOwned<zq_spline> line;
+};
+
+struct SurfaceFillet {
+    ZqOwned<zq_surface> surface;
+    std::vector<FilletContact> contacts[2];  ///< in the order of v
+    double deviation = 0;                    ///< from the exact sections, at most
+    bool isClosed = false;
+    bool isWhole = true;  ///< false where the radius fits in a part of the way alone
+};
+/// One for each stretch where a ball of that size lies on both sides, along the product of their normals. None where none does.
+std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
+                                           const FilletOptions& options);
+
+/// The same for balls whose feet on one side are given by a line there, and whatever radius that takes. `isTurned`: the
+/// fillet lies behind that side. One for each stretch where they touch the other side, too.
+std::vector<SurfaceFillet> MS_fillet_from_line(const Joint& line, bool isTurned, const FaceSide& second,
+                                               const FilletOptions& options);
+
+/// The section at a share of the way of the first fillet there is, for previews: a Bezier curve.
+ZqOwned<zq_spline> MS_fillet_section(const FaceSide& first, const FaceSide& second,
+                                     const FilletOptions& options, double share);
+
+/// A Bezier curve whose points lie nowhere yet: what all sections of a fillet have in common.
+ZqOwned<zq_spline> MS_empty_section(int degree);

@@ -1,0 +1,130 @@
+#include "shapes/joints/joined_rows.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "shapes/joints/edge_rows.h"
+
+using Eigen::Vector3d;
+
+namespace {
+
+bool hasSameKnots(const zq_surface& a, const zq_surface& b) {
+    const auto areSame = [](const zq_surface::Direction& a, const zq_surface::Direction& b) {
+        return a.degree == b.degree && a.form == b.form && a.knots == b.knots;
+    };
+    return a.rational == b.rational && areSame(a.u, b.u) && areSame(a.v, b.v);
+}
+
+Vector3d placeOf(const zq_surface& s, int point) {
+    const double* cv = &s.cvs[static_cast<size_t>(point) * s.stride()];
+    return Eigen::Map<const Vector3d>(cv) / s.weightOf(cv);
+}
+void put(zq_surface& s, int point, const Vector3d& place) {
+    double* cv = &s.cvs[static_cast<size_t>(point) * s.stride()];
+    const Vector3d stored = place * s.weightOf(cv);
+    std::copy_n(stored.data(), 3, cv);
+}
+void copyPoint(zq_surface& to, const zq_surface& from, int point) {
+    std::copy_n(&from.cvs[static_cast<size_t>(point) * from.stride()], from.stride(),
+                &to.cvs[static_cast<size_t>(point) * to.stride()]);
+}
+bool hasMoved(const zq_surface& a, const zq_surface& b, int point) {
+    const auto first = a.cvs.begin() + static_cast<ptrdiff_t>(point) * a.stride();
+    return !std::equal(first, first + a.stride(), b.cvs.begin() + static_cast<ptrdiff_t>(point) * b.stride());
+}
+
+/// The joint in whose rows a point lies nearest to the edge. Null where it is free.
+const JoinedRows* holderOf(const zq_surface& s, int point, std::span<const JoinedRows> joints) {
+    const JoinedRows* holder = nullptr;
+    int nearest = 0;
+    for (const JoinedRows& joint : joints) {
+        const int row = EdgeRows(s, joint.edge).rowOf(point);
+        if (row > static_cast<int>(joint.order) + joint.calmRows || (holder && row >= nearest)) continue;
+        holder = &joint, nearest = row;
+    }
+    return holder;
+}
+
+/// The legs are as the user has put them, wherever the edge goes.
+void takeLegs(zq_surface& free, const zq_surface& now, const JoinedRows& joint) {
+    const EdgeRows rows(free, joint.edge);
+    for (int i = 0; i < rows.along().cvCount(); ++i) {
+        const Vector3d shift = placeOf(free, rows.point(0, i)) - placeOf(now, rows.point(0, i));
+        for (int row = 1; row <= static_cast<int>(joint.order); ++row)
+            put(free, rows.point(row, i), placeOf(now, rows.point(row, i)) + shift);
+    }
+}
+
+}  // namespace
+
+bool takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
+                   std::span<const JoinedRows> joints) {
+    const auto replace = [&] {
+        ZqOwned<zq_surface> copy(zq_srf_copy(&now));
+        zq_surface* shape = copy.release();
+        zq_srf_transfer(&shape, &free);
+        return true;
+    };
+    if (!hasSameKnots(joined, now)) return replace();
+    if (joined.cvs == now.cvs) return false;
+    const ZqOwned<zq_surface> knots(zq_srf_copy(&joined));  // joints may have added some
+    for (const bool v : {false, true}) nurbs::makeCompatible(*knots, free, v);
+    if (!hasSameKnots(free, now)) return replace();
+
+    std::vector<const JoinedRows*> pulled;
+    const int count = now.u.cvCount() * now.v.cvCount();
+    for (int point = 0; point < count; ++point) {
+        if (!hasMoved(joined, now, point)) continue;
+        const JoinedRows* holder = holderOf(now, point, joints);
+        if (!holder || holder->keepsEdits) {
+            copyPoint(free, now, point);
+            continue;
+        }
+        const int row = EdgeRows(now, holder->edge).rowOf(point);
+        const bool isLeg = row > 0 && row <= static_cast<int>(holder->order);
+        if (isLeg && std::ranges::find(pulled, holder) == pulled.end()) pulled.push_back(holder);
+    }
+    for (const JoinedRows* joint : pulled) takeLegs(free, now, *joint);
+    zq_boxdel(&free);
+    return true;
+}
+
+void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const JoinedRows> joints) {
+    if (!hasSameKnots(joined, free)) return;
+    const int count = free.u.cvCount() * free.v.cvCount();
+    for (int point = 0; point < count; ++point)
+        if (!holderOf(free, point, joints)) copyPoint(joined, free, point);
+}
+
+double legLength(const zq_surface& surface, SurfaceEdge edge, int row, bool atEnd) {
+    const EdgeRows rows(surface, edge);
+    const int i = atEnd ? rows.along().cvCount() - 1 : 0;
+    return row < 1 || row >= rows.across().cvCount()
+               ? 0
+               : (placeOf(surface, rows.point(row, i)) - placeOf(surface, rows.point(row - 1, i))).norm();
+}
+
+void scaleLegs(zq_surface& surface, const JoinedRows& joint, int row, double atStart, double atEnd) {
+    const EdgeRows rows(surface, joint.edge);
+    const int columns = rows.along().cvCount(), last = static_cast<int>(joint.order);
+    if (row < 1 || row > last || last >= rows.across().cvCount()) return;
+    for (int i = 0; i < columns; ++i) {
+        const double factor = std::lerp(atStart, atEnd, i / std::max(1., columns - 1.));
+        const Vector3d leg = placeOf(surface, rows.point(row, i)) - placeOf(surface, rows.point(row - 1, i));
+        for (int k = row; k <= last; ++k)
+            put(surface, rows.point(k, i), placeOf(surface, rows.point(k, i)) + (factor - 1) * leg);
+    }
+    zq_boxdel(&surface);
+}
+
+ZqOwned<zq_surface> sheetOf(const zq_spline& curve) {
+    const double up[] = {0, 0, 1};
+    return ZqOwned<zq_surface>(zq_srf_extr_bs(&curve, up, 1, 0, 1));
+}
+ZqOwned<zq_spline> curveOf(const zq_surface& sheet) {
+    return ZqOwned<zq_spline>(zq_bs_srf_e(&sheet, 0));
+}

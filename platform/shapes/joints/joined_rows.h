@@ -1,0 +1,34 @@
+// Shapes that are joined again and again: what users have done to them meanwhile, and how long the legs beside an edge are.
+//
+// Who joins a shape keeps it as it would be without its joints, and joins a copy. So nothing adds up from run to run.
+#pragma once
+#include <span>
+
+#include "nurbs/build.h"
+#include "shapes/joints/joints.h"
+
+/// The rows of control points that belong to a joint, from its edge inwards.
+struct JoinedRows {
+    SurfaceEdge edge;
+    JointOrder order = JointOrder::Position;
+    int calmRows = 0;         ///< that follow these: see `JointManner`
+    bool keepsEdits = false;  ///< rows move only along a direction: the rest of each vertex is the user's
+};
+
+/// `free` is the shape without its joints, `joined` what these have made of it, `now` what users have made of that. Free vertices go
+/// where they have been put. One in a row of a joint tells how long that joint's legs shall be, and where they lean. A shape with other
+/// knots takes the place of the free one. False when nothing has changed.
+bool takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
+                   std::span<const JoinedRows> joints);
+
+/// The rows beside the edges keep to the last bit what no joint has moved.
+void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const JoinedRows> joints);
+
+/// From the row before to this one, at the start or the end of an edge.
+double legLength(const zq_surface& surface, SurfaceEdge edge, int row, bool atEnd);
+/// All legs of a row, and with them all rows behind it that belong to the joint. Factors change evenly.
+void scaleLegs(zq_surface& surface, const JoinedRows& rows, int row, double atStart, double atEnd);
+
+/// A curve as the edge of a sheet: what is there for surfaces serves it, too. Its ends are the edges of constant u.
+ZqOwned<zq_surface> sheetOf(const zq_spline& curve);
+ZqOwned<zq_spline> curveOf(const zq_surface& sheet);

@@ -1,0 +1,25 @@
+// Faces that are to be one smooth surface with two sides: which of them are turned against the first one, and where they part.
+#pragma once
+#include <span>
+#include <vector>
+
+#include "nurbs/fwd.h"
+
+/// How a face lies in its patchwork. The numbers are those of stored sets.
+enum class PatchSense : unsigned { Along = 0, Turned = 1, Apart = 2 };
+
+struct Patchwork {
+    std::vector<PatchSense> faces;  ///< by the side that was chosen
+    double gap = 0;                 ///< the largest along the joints
+    double angle = 0;               ///< the largest between tangent planes there, in radians
+    bool hasGaps = false;           ///< some faces don't hang together with the first one
+    bool hasBreaks = false;         ///< the angle is above the tolerance
+    bool isOneSided = false;        ///< a ring comes back reversed
+
+    bool isSmooth() const { return !faces.empty() && !hasGaps && !hasBreaks && !isOneSided; }
+    /// What to tell the user; null for a smooth one.
+    const char* message() const;
+};
+
+/// `isFlipped`: the other side of the first face is meant. Null faces are apart. The faces stay as they are.
+Patchwork MS_patchwork(std::span<const zq_face* const> faces, bool isFlipped, double gap, double angle);

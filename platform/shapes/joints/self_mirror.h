@@ -1,0 +1,35 @@
+// Curves and surfaces that are their own mirror image: which control points belong together, and one half made from the other.
+#pragma once
+#include <optional>
+
+#include "base/linear/shapes.h"
+#include "nurbs/fwd.h"
+
+/// Control points along one direction of a surface, or along a curve's sheet (`sheetOf`), of which each reflects another one.
+struct SelfMirror {
+    bool alongV = false;
+    int count = 0;        ///< along this direction, those that a ring repeats left out
+    int sum = 0;          ///< of the numbers of two that belong together; on a ring, but for whole turns
+    bool isRing = false;  ///< it goes on across its seam
+    int degree = 0;
+
+    int partner(int i) const;
+    /// Which half a point lies in: 1 the one with higher numbers, -1 the other one, 0 on the plane.
+    int half(int i) const;
+    bool operator==(const SelfMirror&) const = default;
+};
+
+template <class Io>
+void fields(Io& io, SelfMirror& how) {
+    io("alongV", how.alongV);
+    io("count", how.count);
+    io("sum", how.sum);
+    io("isRing", how.isRing);
+    io("degree", how.degree);
+}
+
+/// The way in which the shape comes nearest to being symmetric about the plane. Nothing where its knots allow none.
+std::optional<SelfMirror> findSelfMirror(const zq_surface& shape, const qxLinear::Plane& plane, bool isCurve);
+
+/// One half becomes the reflection of the other one, with its knots and weights. What lies between them lies on the plane.
+void mirrorHalf(zq_surface& shape, const SelfMirror& how, const qxLinear::Plane& plane, bool upperLeads);

@@ -1,0 +1,301 @@
+// Curves are cut where they cross.
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "base/box_tree.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/meeting/intersect.h"
+#include "nurbs/numbers/basis.h"
+#include "shapes/curves/segments.h"
+#include "shapes/networks/graph.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+using Spline = ZqOwned<zq_spline>;
+
+bool isClosed(const zq_spline& curve, double tolerance) {
+    double start[3], end[3];
+    return zq_eval_bs_0(curve.start(), &curve, start) == 0 && zq_eval_bs_0(curve.end(), &curve, end) == 0 &&
+           distance(Point(start), Point(end)) <= tolerance;
+}
+bool runsOnAtItsEnd(const zq_spline& curve, double tolerance) {
+    double P[3], start[3], end[3];
+    constexpr double kCosine = 1 - 1e-8;
+    return curve.form == ZQ_FORM_PERIODIC ||
+           (isClosed(curve, tolerance) && zq_eval1_0tk(curve.start(), &curve, 1, P, start) == 0 &&
+            zq_eval1_0tk(curve.end(), &curve, -1, P, end) == 0 &&
+            dot(Vector(start), Vector(end)) > kCosine * Vector(start).length() * Vector(end).length());
+}
+
+/// Third derivatives leap at a cubic's knots, and the fields with them.
+Spline asQuintic(const zq_spline& curve, double tolerance) {
+    nurbs::FittedFunction function;
+    function.value = [&](double t, double* out) { return zq_eval_bs_0(t, &curve, out) == 0; };
+    function.from = curve.start(), function.to = curve.end();
+    function.periodic = runsOnAtItsEnd(curve, tolerance);
+    function.degree = 5;
+    constexpr int kMostSpans = 400;
+    auto quintic = nurbs::fitFunction(function, tolerance, kMostSpans);
+    return Spline(quintic ? nurbs::asSpline(std::move(*quintic), function.periodic) : zq_bs_copy(&curve));
+}
+
+/// One polynomial with the curve's ends up to the second derivative, by least squares else. Answers how far it is beside it.
+double lightCurve(const zq_spline& curve, int degree, Spline& light) {
+    const auto start = derivativesAt(curve, 0), end = derivativesAt(curve, 1);
+    const double n = degree, m = n * (n - 1);
+    std::vector<Vector> points(degree + 1);
+    points[0] = start[0], points[1] = start[0] + start[1] / n,
+    points[2] = 2 * points[1] - start[0] + start[2] / m;
+    points[degree] = end[0], points[degree - 1] = end[0] - end[1] / n;
+    points[degree - 2] = 2 * points[degree - 1] - end[0] + end[2] / m;
+    light.reset(zq_bld_bs(3, nullptr, nullptr, 0, degree, 1, 0, ZQ_FORM_OPEN));
+    for (int i = 0; i < degree; ++i) light->knots[i] = 0, light->knots[degree + i] = 1;
+    if (const int free = degree - 5; free > 0) {
+        constexpr int kPlaces = 60;
+        Eigen::MatrixXd factors(kPlaces, free), wanted(kPlaces, 3);
+        for (int k = 0; k < kPlaces; ++k) {
+            const double t = (k + 0.5) / kPlaces;
+            double basis[nurbs::kMaxDegree + 1];
+            nurbs::basisValues(light->knots.data(), degree, 0, t, basis);
+            Vector rest = derivativesAt(curve, t)[0];
+            for (int i = 0; i <= degree; ++i) {
+                if (i > 2 && i < degree - 2)
+                    factors(k, i - 3) = basis[i];
+                else
+                    rest -= basis[i] * points[i];
+            }
+            for (int c = 0; c < 3; ++c) wanted(k, c) = rest[c];
+        }
+        const Eigen::MatrixXd found = factors.colPivHouseholderQr().solve(wanted);
+        for (int i = 0; i < free; ++i) points[3 + i] = Vector(found(i, 0), found(i, 1), found(i, 2));
+    }
+    for (int i = 0; i <= degree; ++i) std::copy_n(points[i].data(), 3, light->cv(i));
+    double off = 0;
+    constexpr int kChecks = 200;
+    for (int k = 0; k <= kChecks; ++k) {
+        const double t = double(k) / kChecks;
+        const auto there = derivativesAt(curve, t);
+        const Vector away = derivativesAt(*light, t)[0] - there[0];
+        off = std::max(off, (away - dot(away, there[1]) / there[1].length2() * there[1]).length());
+    }
+    return off;
+}
+std::shared_ptr<const zq_spline> lightened(Spline curve, double tolerance) {
+    for (int degree = 5; degree <= 7; ++degree) {
+        Spline light;
+        if (lightCurve(*curve, degree, light) <= tolerance)
+            return std::shared_ptr<const zq_spline>(light.release(), ZqDelete());
+    }
+    return std::shared_ptr<const zq_spline>(curve.release(), ZqDelete());
+}
+
+/// Points that lie as near as the tolerance are one.
+class Places {
+ public:
+    Places(Graph& graph, double near) : m_graph(graph), m_near(near) {}
+
+    int at(const Point& point) {
+        const auto cell = [&](int dx, int dy, int dz) {
+            const double size = 2 * m_near;
+            const auto of = [&](int c, int d) {
+                return static_cast<int64_t>(std::floor(point[c] / size)) + d;
+            };
+            return static_cast<uint64_t>(of(0, dx)) * 73856093u ^
+                   static_cast<uint64_t>(of(1, dy)) * 19349663u ^
+                   static_cast<uint64_t>(of(2, dz)) * 83492791u;
+        };
+        for (int dx = -1; dx <= 1; ++dx)
+            for (int dy = -1; dy <= 1; ++dy)
+                for (int dz = -1; dz <= 1; ++dz)
+                    if (const auto its = m_cells.find(cell(dx, dy, dz)); its != m_cells.end())
+                        for (const int vertex : its->second)
+                            if (distance(m_graph.vertices[vertex].at, point) < m_near) return vertex;
+        m_graph.vertices.emplace_back().at = point;
+        const int made = static_cast<int>(m_graph.vertices.size()) - 1;
+        m_cells[cell(0, 0, 0)].push_back(made);
+        return made;
+    }
+
+ private:
+    Graph& m_graph;
+    const double m_near;
+    std::unordered_map<uint64_t, std::vector<int>> m_cells;
+};
+
+struct Break {
+    double t;
+    int vertex;
+};
+
+/// Moves the curve as a whole until it passes its crossings exactly: one control point alone would kink it.
+void passThrough(Spline& curve, const std::vector<Break>& breaks, const Graph& graph) {
+    while (curve->cvCount() < 2 * static_cast<int>(breaks.size())) {
+        std::vector<double> middles;
+        const double* knots = curve->knots.data() + curve->degree - 1;
+        for (int k = 0; k < curve->spans; ++k)
+            if (knots[k + 1] > knots[k]) middles.push_back((knots[k] + knots[k + 1]) / 2);
+        for (const double t : middles) zq_bs_add_kn(t, 1, curve.get());
+    }
+    const int count = curve->cvCount(), held = static_cast<int>(breaks.size());
+    Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(count + held, count + held),
+                    wanted = Eigen::MatrixXd::Zero(count + held, 3);
+    constexpr double kStay = 1e-6;
+    for (int i = 0; i < count; ++i) equations(i, i) = kStay;
+    const double second[] = {1, -2, 1};  // the moves' second differences stay even
+    for (int i = 0; i + 2 < count; ++i)
+        for (int x = 0; x < 3; ++x)
+            for (int y = 0; y < 3; ++y) equations(i + x, i + y) += second[x] * second[y];
+    for (int k = 0; k < held; ++k) {
+        const int span = nurbs::findSpan(curve->knots.data(), curve->degree, curve->spans, breaks[k].t);
+        double basis[nurbs::kMaxDegree + 1], P[3];
+        nurbs::basisValues(curve->knots.data(), curve->degree, span, breaks[k].t, basis);
+        zq_eval_bs_0(breaks[k].t, curve.get(), P);
+        for (int i = 0; i <= curve->degree; ++i)
+            equations(count + k, span + i) = equations(span + i, count + k) = basis[i];
+        const Vector off = graph.vertices[breaks[k].vertex].at - Point(P);
+        for (int c = 0; c < 3; ++c) wanted(count + k, c) = off[c];
+    }
+    const Eigen::MatrixXd moves = equations.partialPivLu().solve(wanted);
+    for (int i = 0; i < count; ++i)
+        for (int c = 0; c < 3; ++c) curve->cv(i)[c] += moves(i, c);
+    zq_boxdel(curve.get());
+}
+
+/// An edge between these crossings takes the same way already.
+bool isThere(const Graph& graph, const std::vector<std::vector<int>>& at, const Edge& edge, double gap) {
+    const auto d = derivativesAt(*edge.curve, 0.5);
+    for (const int other : at[edge.vertices[0]]) {
+        const Edge& its = graph.edges[other];
+        const int* v = its.vertices;
+        if (!(v[0] == edge.vertices[0] && v[1] == edge.vertices[1]) &&
+            !(v[1] == edge.vertices[0] && v[0] == edge.vertices[1]))
+            continue;
+        double nearest = HUGE_VAL;
+        for (int k = 10; k <= 90; ++k)
+            nearest = std::min(nearest, (derivativesAt(*its.curve, k / 100.)[0] - d[0]).length());
+        if (nearest < 5 * gap + d[1].length() / 200) return true;
+    }
+    return false;
+}
+
+/// Where two ends meet, go on into each other and nothing else is, there is no crossing.
+void dissolve(Graph& graph, double tolerance) {
+    graph.findPlanes();
+    std::vector<bool> isGone(graph.edges.size());
+    for (Vertex& vertex : graph.vertices) {
+        if (vertex.ends.size() != 2) continue;
+        const auto [a, aEnds] = vertex.ends[0];
+        const auto [b, bEnds] = vertex.ends[1];
+        const Edge &one = graph.edges[a], &other = graph.edges[b];
+        if (a == b || one.neighbour != other.neighbour || one.isCrease != other.isCrease) continue;
+        Vector in = derivativesAt(*one.curve, aEnds)[1], out = derivativesAt(*other.curve, bEnds)[1];
+        if (!aEnds) in = -in;
+        if (bEnds) out = -out;
+        constexpr double kStraight = 0.99;
+        if (dot(in, out) < kStraight * in.length() * out.length()) continue;
+        const double middle = 1 / (1 + out.length() / in.length());
+        const Side both{{{a, !aEnds, 0, 1, 0, middle}, {b, bEnds, 0, 1, middle, 1}}};
+        Edge whole = one;
+        whole.curve = lightened(graph.curveOf(both), tolerance);
+        whole.vertices[0] = one.vertices[!aEnds], whole.vertices[1] = other.vertices[!bEnds];
+        graph.edges[a] = whole, isGone[b] = true;
+        vertex.ends.clear();
+        for (auto& [edge, isEnd] : graph.vertices[whole.vertices[0]].ends)
+            if (edge == a && isEnd == !aEnds) isEnd = false;
+        for (auto& [edge, isEnd] : graph.vertices[whole.vertices[1]].ends)
+            if (edge == b && isEnd == !bEnds) edge = a, isEnd = true;
+    }
+    std::vector<Edge> left;
+    for (size_t i = 0; i < graph.edges.size(); ++i)
+        if (!isGone[i]) left.push_back(std::move(graph.edges[i]));
+    graph.edges = std::move(left);
+}
+
+}  // namespace
+
+Graph graphOf(const std::vector<Source>& sources, double gap) {
+    Graph graph;
+    const double fine = gap / 10;
+    std::vector<Spline> curves;
+    std::vector<ZqOwned<zq_curve>> wholes;
+    std::vector<qx::Box> boxes;
+    for (const Source& source : sources) {
+        curves.push_back(asQuintic(*source.curve, fine));
+        wholes.emplace_back(zq_crv_bs(zq_bs_copy(curves.back().get())));
+        zq_mmbox box;
+        zq_box_get(curves.back().get(), &box);
+        boxes.emplace_back(Point(box.min[0] - gap, box.min[1] - gap, box.min[2] - gap),
+                           Point(box.max[0] + gap, box.max[1] + gap, box.max[2] + gap));
+    }
+
+    Places places(graph, 2 * gap);
+    std::vector<std::vector<Break>> breaks(curves.size());
+    const auto note = [&](int curve, double t, int vertex) {
+        const auto isHere = [&](const Break& b) { return b.vertex == vertex && std::abs(b.t - t) < 1e-3; };
+        if (std::ranges::none_of(breaks[curve], isHere)) breaks[curve].push_back({t, vertex});
+    };
+    std::vector<std::pair<int, int>> pairs;
+    qx::BoxTree(boxes).forPairs([](const qx::Box& a, const qx::Box& b) { return a.overlaps(b); },
+                                [&](int a, int b) {
+                                    pairs.push_back({a, b});
+                                });
+    std::ranges::sort(pairs);
+    for (const auto& [a, b] : pairs) {
+        const auto meetings = zq_bld_ccxh_eps(wholes[a].get(), wholes[b].get(), 2 * gap);
+        if (!meetings || zq_x_crv_crv_eps(meetings.get()) != 0) continue;
+        for (const zq_ccxd& hit : meetings->hits) {
+            const int vertex = places.at(Point(hit.point));
+            note(a, hit.t1, vertex), note(b, hit.t2, vertex);
+            if (!hit.overlap) continue;
+            const int end = places.at(Point(hit.endPoint));
+            note(a, hit.end1, end), note(b, hit.end2, end);
+        }
+    }
+
+    for (size_t i = 0; i < curves.size(); ++i) {  // a loop with a corner begins and ends there
+        const zq_spline& curve = *curves[i];
+        if (curve.form == ZQ_FORM_PERIODIC || breaks[i].empty() || !isClosed(curve, gap)) continue;
+        double P[3];
+        zq_eval_bs_0(curve.start(), &curve, P);
+        const int vertex = places.at(Point(P));
+        note(static_cast<int>(i), curve.start(), vertex), note(static_cast<int>(i), curve.end(), vertex);
+    }
+
+    std::vector<std::vector<int>> at(graph.vertices.size());
+    for (size_t i = 0; i < curves.size(); ++i) {
+        std::vector<Break>& own = breaks[i];
+        std::ranges::sort(own, {}, &Break::t);
+        if (own.size() < 2) continue;
+        passThrough(curves[i], own, graph);
+        const bool isClosed = curves[i]->form == ZQ_FORM_PERIODIC;
+        for (size_t k = 0; k + !isClosed < own.size(); ++k) {
+            const Break &from = own[k], &to = own[(k + 1) % own.size()];
+            if (from.vertex == to.vertex) continue;
+            Spline piece(MC_bs_segment(from.t, to.t, curves[i].get()));
+            if (!piece || piece->spans < 1) continue;
+            zq_bs_chv_ln01(piece.get());
+            Edge edge;
+            edge.vertices[0] = from.vertex, edge.vertices[1] = to.vertex;
+            edge.source = static_cast<int>(i), edge.neighbour = sources[i].neighbour,
+            edge.isCrease = sources[i].isCrease;
+            edge.curve = lightened(std::move(piece), fine);
+            if (isThere(graph, at, edge, gap)) continue;
+            for (const int v : edge.vertices) at[v].push_back(static_cast<int>(graph.edges.size()));
+            graph.edges.push_back(std::move(edge));
+        }
+    }
+    dissolve(graph, fine);
+    return graph;
+}
+
+}  // namespace curvenet

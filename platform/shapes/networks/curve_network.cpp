@@ -1,0 +1,77 @@
+#include "shapes/networks/curve_network.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/os/tasks.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/surfaces/primitives.h"
+#include "shapes/networks/graph.h"
+
+using namespace curvenet;
+
+namespace {
+
+/// Edges of the surface in the order of the face's sides. The last two run against them.
+constexpr SurfaceEdge kEdges[] = {{true, false}, {false, true}, {true, true}, {false, false}};
+
+NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
+    Side sides[4];
+    ZqOwned<zq_spline> curves[4];
+    for (int i = 0; i < 4; ++i) {
+        sides[i] = i < 2 ? face.sides[i] : face.sides[i].turned();
+        curves[i] = graph.curveOf(sides[i]);
+    }
+    NetworkFace made;
+    made.sides = face.sidesBefore;
+    made.surface.reset(zq_srf_4bs(curves[0].get(), curves[1].get(), curves[2].get(), curves[3].get()));
+    if (!made.surface) return made;
+
+    const auto tasksFor = [&](JointOrder order) {
+        std::vector<JointTask> tasks;
+        for (int i = 0; i < 4; ++i) {
+            JointTask task{kEdges[i], {}, order};
+            task.joint.at = [&graph, side = sides[i]](double share, JointOrder asked) {
+                return std::optional(graph.groundAt(side, share, asked));
+            };
+            task.joint.degree = curves[i]->degree;
+            if (graph.isRim(sides[i], 0.5)) task.order = JointOrder::Position;
+            tasks.push_back(std::move(task));
+        }
+        return tasks;
+    };
+    const JointDeviation tolerances{options.gap, options.angle, options.curvature, 0};
+    // Reflections show curvature even where only tangent planes were asked for.
+    ZqOwned<zq_surface> smooth(zq_copy(made.surface.get()));
+    JointAlignment alignment =
+        closeJoints(*smooth, tasksFor(JointOrder::Curvature), tolerances, options.mostSpans);
+    if (alignment.left.angle > options.angle) {  // where it costs the tangent planes, these come first
+        ZqOwned<zq_surface> plain(zq_copy(made.surface.get()));
+        const JointAlignment tangent =
+            closeJoints(*plain, tasksFor(JointOrder::Tangent), tolerances, options.mostSpans);
+        if (tangent.left.angle < 0.5 * alignment.left.angle) alignment = tangent, smooth = std::move(plain);
+    }
+    made.surface = std::move(smooth), made.left = alignment.left;
+    return made;
+}
+
+}  // namespace
+
+std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
+                                          const NetworkOptions& options) {
+    std::vector<Source> sources;
+    for (const NetworkCurve& curve : curves)
+        if (nurbs::isSound(curve.curve) && curve.curve->dim == 3)
+            sources.push_back({curve.curve, curve.neighbour, curve.isCrease});
+    Graph graph = graphOf(sources, options.gap);
+    findFaces(graph);
+    cutCreases(graph, options.creaseAngle);
+    joinSides(graph);
+    graph.findShapes();
+    addMiddles(graph);
+    std::vector<NetworkFace> faces(graph.faces.size());
+    qxUtil::parallelFor(faces.size(), 1,
+                        [&](size_t i) { faces[i] = closed(graph, graph.faces[i], options); });
+    std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
+    return faces;
+}

@@ -1,0 +1,30 @@
+// A smooth patchwork through curves that cross: docs/networks.md tells how.
+#pragma once
+#include <span>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "shapes/joints/joints.h"
+
+struct NetworkCurve {
+    const zq_spline* curve = nullptr;
+    const zq_surface* neighbour = nullptr;  ///< the curve lies on this one, and the patchwork runs on into it
+    bool isCrease = false;                  ///< the patchwork may fold along it
+};
+
+struct NetworkOptions {
+    double gap = 1e-3;  ///< so near curves cross
+    double angle = 1.7e-4;
+    double curvature = 0.01;
+    double creaseAngle = 0.35;  ///< faces that meet at a larger one fold there
+    int mostSpans = 8;          ///< of a face, in either direction
+};
+
+struct NetworkFace {
+    ZqOwned<zq_surface> surface;
+    int sides = 4;        ///< of the face between the curves; others than four have several surfaces
+    JointDeviation left;  ///< how far it is from what the curves ask for
+};
+/// Faces come in the order in which their first curves do. Where curves miss each other there is none.
+std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
+                                          const NetworkOptions& options = {});

@@ -1,0 +1,258 @@
+#include "shapes/networks/graph.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/curves/segments.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace curvenet {
+
+std::array<Vector, 4> derivativesAt(const zq_spline& curve, double t) {
+    double out[12] = {};
+    nurbs::evaluate(nurbs::SplineView(curve), t, 3, out,
+                    t >= curve.end() ? nurbs::Side::Left : nurbs::Side::Right);
+    return {Vector(out), Vector(out + 3), Vector(out + 6), Vector(out + 9)};
+}
+
+namespace {
+
+Vector unit(Vector v) {
+    v.normalize();
+    return v;
+}
+
+/// A quintic, or a cubic, by its places and derivatives at both ends: the factors of these, and of its own derivative.
+struct Hermite {
+    double value[6], slope[6];
+    explicit Hermite(double t) {
+        const double t2 = t * t, t3 = t2 * t, t4 = t3 * t, t5 = t4 * t;
+        const double v[] = {1 - 10 * t3 + 15 * t4 - 6 * t5,  t - 6 * t3 + 8 * t4 - 3 * t5,
+                            (t2 - 3 * t3 + 3 * t4 - t5) / 2, 10 * t3 - 15 * t4 + 6 * t5,
+                            -4 * t3 + 7 * t4 - 3 * t5,       (t3 - 2 * t4 + t5) / 2};
+        const double s[] = {-30 * t2 + 60 * t3 - 30 * t4,     1 - 18 * t2 + 32 * t3 - 15 * t4,
+                            t - 4.5 * t2 + 6 * t3 - 2.5 * t4, 30 * t2 - 60 * t3 + 30 * t4,
+                            -12 * t2 + 28 * t3 - 15 * t4,     1.5 * t2 - 4 * t3 + 2.5 * t4};
+        std::ranges::copy(v, value), std::ranges::copy(s, slope);
+    }
+};
+
+/// From parameters near by. Beyond that, as across a seam, the surface is searched.
+bool standOn(const Edge& edge, const Vector& place, double* uv) {
+    constexpr double kNear = 1e-3;  // of the edge
+    return qxZQ::closestPointNearUV(edge.neighbour, place.data(), uv, kNear * edge.length) == 0;
+}
+
+JointGround onNeighbour(const Edge& edge, double t, const Vector& place, const Vector& normal,
+                        JointOrder order) {
+    const double step = std::clamp(t, 0., 1.) * (edge.feet.size() - 1);
+    const size_t i = std::min<size_t>(step, edge.feet.size() - 2);
+    double uv[2];
+    for (const int c : {0, 1}) uv[c] = std::lerp(edge.feet[i][c], edge.feet[i + 1][c], step - i);
+    JointGround ground;
+    const zq_surface& neighbour = *edge.neighbour;
+    if (!standOn(edge, place, uv)) return ground;
+    if (const auto found = groundOn(neighbour, uv, order)) ground = *found;
+    if (dot(ground.normal, normal) < 0) {  // the faces have their own upside
+        ground.normal = -ground.normal;
+        const Vector x = ground.normal.orthogonalVector(), y = cross(ground.normal, x);
+        const Vector xx = ground.height.second(x), yy = ground.height.second(y), x3 = ground.height.third(x),
+                     y3 = ground.height.third(y);
+        ground.height = SurfaceHeight(x, y, {-dot(xx, x), -dot(xx, y), -dot(yy, y)},
+                                      {-dot(x3, x), -dot(x3, y), -dot(y3, x), -dot(y3, y)});
+    }
+    ground.beyond = {};
+    return ground;
+}
+
+}  // namespace
+
+void Edge::findFeet() {
+    constexpr int kSteps = 16;
+    feet.resize(kSteps + 1);
+    for (int i = 0; i <= kSteps; ++i) {
+        double place[4];
+        zq_eval_bs_0(double(i) / kSteps, curve.get(), place);
+        if (i == 0) zq_cls_pt_srf(neighbour, place, feet[0].data());
+        if (i > 0) feet[i] = feet[i - 1];
+        standOn(*this, Vector(place), feet[i].data());
+    }
+}
+
+JointGround Edge::groundAt(double t, JointOrder order) const {
+    const auto d = derivativesAt(*curve, t);
+    const Hermite quintic(t);
+    CurveField field;
+    std::ranges::copy(d, field.curve);
+    for (const int end : {0, 1})
+        for (int k = 0; k < 3; ++k) {
+            field.normal += quintic.value[3 * end + k] * normals[end][k];
+            field.turn += quintic.slope[3 * end + k] * normals[end][k];
+        }
+    if (neighbour) return onNeighbour(*this, t, d[0], field.normal, order);
+    const double t2 = t * t, t3 = t2 * t;
+    const double value[] = {1 - 3 * t2 + 2 * t3, t - 2 * t2 + t3, 3 * t2 - 2 * t3, t3 - t2},
+                 slope[] = {6 * t2 - 6 * t, 1 - 4 * t + 3 * t2, 6 * t - 6 * t2, 3 * t2 - 2 * t};
+    for (const int end : {0, 1})
+        for (int k = 0; k < 2; ++k) {
+            field.across += value[2 * end + k] * across[end][k];
+            field.change += slope[2 * end + k] * across[end][k];
+        }
+    JointGround ground = groundAlong(field);
+    const double strongest = ground.height.strongest();
+    for (const int end : {0, 1}) {
+        constexpr double kFades = 0.3;  // of the edge
+        const double near = std::max(0., 1 - (end ? 1 - t : t) / kFades);
+        ground.doubt.angle += near * near * doubtOfAngle[end];
+        if (strongest > 0) ground.doubt.curvature += near * near * doubtOfBend[end] / strongest;
+    }
+    return ground;
+}
+
+const Part& Side::partAt(double share) const {
+    const auto part = std::ranges::find_if(parts, [=](const Part& p) { return share <= p.end; });
+    return part == parts.end() ? parts.back() : *part;
+}
+Side Side::turned() const {
+    Side side;
+    for (auto part = parts.rbegin(); part != parts.rend(); ++part)
+        side.parts.push_back(
+            {part->edge, !part->isReversed, part->from, part->to, 1 - part->end, 1 - part->start});
+    return side;
+}
+Side Side::half(bool second) const {
+    Side side;
+    for (Part part : parts) {
+        const double a = std::max(part.start, second ? 0.5 : 0.), b = std::min(part.end, second ? 1. : 0.5);
+        if (b - a < 1e-9) continue;
+        const auto [from, to] = std::minmax({part.parameterAt(a), part.parameterAt(b)});
+        part.from = from, part.to = to;
+        part.start = 2 * a - second, part.end = 2 * b - second;
+        side.parts.push_back(part);
+    }
+    return side;
+}
+
+ZqOwned<zq_spline> Graph::curveOf(const Side& side) const {
+    int degree = 0;
+    for (const Part& part : side.parts) degree = std::max(degree, edges[part.edge].curve->degree);
+    ZqOwned<zq_spline> whole;
+    for (const Part& part : side.parts) {
+        const zq_spline& edge = *edges[part.edge].curve;
+        ZqOwned<zq_spline> piece(MC_bs_segment(part.from, part.to, &edge));
+        if (part.isReversed) zq_bs_dir_rev(piece.get());
+        if (piece->degree < degree) zq_set_deg_bs(piece.get(), degree);
+        zq_bs_chv_ln(piece.get(), part.start, part.end);
+        if (!whole) {
+            whole = std::move(piece);
+            continue;
+        }
+        ZqOwned<zq_spline> both(zq_bld_bs(3, nullptr, nullptr, 0, degree,
+                                          whole->cvCount() + piece->cvCount() - 1 - degree, 0, ZQ_FORM_OPEN));
+        both->knots = whole->knots, both->cvs = whole->cvs;
+        both->knots.insert(both->knots.end(), piece->knots.begin() + degree, piece->knots.end());
+        both->cvs.insert(both->cvs.end(), piece->cvs.begin() + 3, piece->cvs.end());
+        whole = std::move(both);
+    }
+    constexpr double kNothing = 1e-6;
+    if (side.parts.size() > 1) zq_bs_rem_kn_red(whole.get(), kNothing);
+    zq_bs_chv_ln01(whole.get());
+    return whole;
+}
+
+JointGround Graph::groundAt(const Side& side, double share, JointOrder order) const {
+    const Part& part = side.partAt(share);
+    return edges[part.edge].groundAt(part.parameterAt(share), order);
+}
+
+// ---- Planes
+
+namespace {
+
+/// Leaves the part of a normal that the curve lets it have, from place to place.
+Vector carried(const zq_spline& curve, Vector normal, bool backwards) {
+    constexpr int kSteps = 40;
+    for (int k = 0; k <= kSteps; ++k) {
+        const double t = double(k) / kSteps;
+        const Vector way = unit(derivativesAt(curve, backwards ? 1 - t : t)[1]);
+        normal = unit(normal - dot(normal, way) * way);
+    }
+    return normal;
+}
+
+void setPlane(Vertex& vertex, const Vector& normal, const Vector& x) {
+    vertex.normal = normal, vertex.x = x, vertex.y = cross(normal, x);
+}
+
+}  // namespace
+
+void Graph::findPlanes() {
+    for (Vertex& vertex : vertices) vertex.ends.clear();
+    for (size_t i = 0; i < edges.size(); ++i) {
+        Edge& edge = edges[i];
+        for (const int end : {0, 1})
+            vertices[edge.vertices[end]].ends.push_back({static_cast<int>(i), end == 1});
+        edge.length = 0;
+        constexpr int kParts = 10;
+        for (int k = 0; k < kParts; ++k)
+            edge.length += derivativesAt(*edge.curve, (k + 0.5) / kParts)[1].length() / kParts;
+        if (edge.neighbour && edge.feet.empty()) edge.findFeet();
+    }
+    const auto leaving = [&](const std::pair<int, bool>& end) {
+        const Vector way = unit(derivativesAt(*edges[end.first].curve, end.second)[1]);
+        return end.second ? -way : way;
+    };
+    for (Vertex& vertex : vertices) {
+        if (vertex.isFixed || vertex.ends.empty()) continue;
+        Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
+        Vector sum;
+        for (const auto& end : vertex.ends) {
+            const Vector way = leaving(end);
+            const Eigen::Vector3d w(way[0], way[1], way[2]);
+            spread += w * w.transpose(), sum += way;
+        }
+        const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(spread);
+        setPlane(vertex, Vector(axes.eigenvectors().col(0).data()),
+                 Vector(axes.eigenvectors().col(2).data()));
+        vertex.misfit = 0;
+        for (const auto& end : vertex.ends)
+            vertex.misfit =
+                std::max(vertex.misfit, std::asin(std::min(1., std::abs(dot(vertex.normal, leaving(end))))));
+        constexpr double kNoPlane = 0.4;  // the curves leave to all sides: the plane lies across their sum
+        if (vertex.misfit > kNoPlane && sum.length() > 0.5) {
+            const Vector up = unit(sum);
+            setPlane(vertex, up, up.orthogonalVector());
+        }
+    }
+    // Where all curves touch, the plane is the one next door.
+    for (Vertex& vertex : vertices) {
+        if (vertex.isFixed || vertex.ends.empty()) continue;
+        const Vector first = leaving(vertex.ends[0]);
+        constexpr double kTouch = 0.02;
+        if (std::ranges::any_of(
+                vertex.ends, [&](const auto& end) { return cross(first, leaving(end)).length() > kTouch; }))
+            continue;
+        Vector sum;
+        for (const auto& [edge, isEnd] : vertex.ends) {
+            const Vector normal =
+                carried(*edges[edge].curve, vertices[edges[edge].vertices[!isEnd]].normal, !isEnd);
+            sum += dot(sum, normal) < 0 ? -normal : normal;
+        }
+        setPlane(vertex, unit(sum - dot(first, sum) * first), first);
+    }
+    for (Edge& edge : edges)
+        edge.sign = dot(carried(*edge.curve, vertices[edge.vertices[0]].normal, false),
+                        vertices[edge.vertices[1]].normal) < 0
+                        ? -1
+                        : 1;
+}
+
+}  // namespace curvenet

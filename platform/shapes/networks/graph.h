@@ -1,0 +1,116 @@
+// What crossing curves are made of while a surface is laid through them: crossings, the edges between them, and the faces that these
+// enclose. curve_network.h is what others call; docs/networks.md has the equations.
+#pragma once
+#include <array>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "shapes/joints/joints.h"
+
+namespace curvenet {
+
+using Flat = std::array<double, 2>;
+/// Over its tangent plane the surface is II(x, x) / 2 + C(x, x, x) / 6. These are II by 11, 12 and 22, and C by 111, 112, 122 and 222.
+using Shape = std::array<double, 7>;
+
+std::array<qxLinear::Vector, 4> derivativesAt(const zq_spline& curve, double t);
+
+struct Vertex {
+    qxLinear::Point at;
+    qxLinear::Vector normal, x, y;           ///< of length 1, right-handed
+    Shape shape{};                           ///< on these axes
+    std::vector<std::pair<int, bool>> ends;  ///< edges, and whether they end here
+    bool isFixed = false;                    ///< its plane and shape are given
+    double misfit = 0;                       ///< by which angle the curves leave its plane
+    /// First three derivatives of curves that pass here without being edges.
+    std::vector<std::array<qxLinear::Vector, 3>> through;
+
+    Flat flat(const qxLinear::Vector& v) const { return {dot(v, x), dot(v, y)}; }
+};
+
+/// Its curve runs from 0 to 1.
+struct Edge {
+    int vertices[2] = {-1, -1};
+    std::shared_ptr<const zq_spline> curve;
+    int source = -1;                          ///< which of the network's curves it is a part of
+    const zq_surface* neighbour = nullptr;    ///< it lies on this one, and the faces meet that
+    std::vector<std::array<double, 2>> feet;  ///< its parameters there, at even steps
+    bool isCrease = false;
+    int faces[2] = {-1, -1};
+
+    double length = 0;
+    double sign = 1;  ///< -1: the normals of both ends lie on different sides
+    /// The normal and its derivatives, and the curvature across and its change, at both ends.
+    qxLinear::Vector normals[2][3];
+    double across[2][2] = {};
+    double doubtOfAngle[2] = {},
+           doubtOfBend[2] = {};  ///< what the curves' contradiction at the ends leaves open
+
+    void findFeet();
+    bool isRim() const { return faces[1] < 0 && !neighbour; }
+    JointGround groundAt(double t, JointOrder order) const;
+};
+
+/// A stretch of an edge as a part of a side.
+struct Part {
+    int edge;
+    bool isReversed;
+    double from = 0, to = 1;    ///< of the edge, ascending
+    double start = 0, end = 1;  ///< of the side
+
+    double parameterAt(double share) const {
+        const double x = (share - start) / (end - start);
+        return isReversed ? to + (from - to) * x : from + (to - from) * x;
+    }
+};
+/// An edge, or several that go on smoothly.
+struct Side {
+    std::vector<Part> parts;
+
+    const Part& partAt(double share) const;
+    Side turned() const;
+    Side half(bool second) const;
+};
+
+struct Face {
+    std::vector<Side> sides;    ///< in their order round it
+    std::vector<double> turns;  ///< after each side: how far the corner turns inwards, in radians
+    int sidesBefore = 4;        ///< of the face that it is a part of
+};
+
+struct Graph {
+    std::vector<Vertex> vertices;
+    std::vector<Edge> edges;
+    std::vector<Face> faces;
+
+    /// Planes of the crossings, and how normals are carried along edges.
+    void findPlanes();
+    /// The shapes of all crossings at once: those with the calmest fields along the edges that agree with the curves.
+    void findShapes();
+
+    /// The side as one curve from 0 to 1.
+    ZqOwned<zq_spline> curveOf(const Side& side) const;
+    JointGround groundAt(const Side& side, double share, JointOrder order) const;
+    bool isRim(const Side& side, double share) const { return edges[side.partAt(share).edge].isRim(); }
+};
+
+/// What curves are cut into where they cross. Ends that only go on into each other are no crossing.
+struct Source {
+    const zq_spline* curve;
+    const zq_surface* neighbour;
+    bool isCrease;
+};
+Graph graphOf(const std::vector<Source>& curves, double gap);
+/// Finds the loops that are faces. Rims aren't.
+void findFaces(Graph& graph);
+/// Cuts it open along creases: where they are asked for, and where corners on both sides of an edge lie in planes that differ by more
+/// than the angle. Each sheet between them is smooth by itself.
+void cutCreases(Graph& graph, double angle);
+/// Edges that run straight through a corner of a face are one side of it.
+void joinSides(Graph& graph);
+/// Faces with other than four sides get a middle, and spokes from there.
+void addMiddles(Graph& graph);
+
+}  // namespace curvenet

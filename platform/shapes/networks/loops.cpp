@@ -1,0 +1,192 @@
+// Which edges of a curve network enclose faces, and where it folds.
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <map>
+#include <numbers>
+#include <numeric>
+#include <set>
+
+#include "shapes/networks/graph.h"
+
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+constexpr double kPi = std::numbers::pi;
+
+Vector wayAt(const Graph& graph, const Part& part, bool atEnd) {
+    Vector way = derivativesAt(*graph.edges[part.edge].curve, part.isReversed != atEnd)[1];
+    way.normalize();
+    return part.isReversed ? -way : way;
+}
+
+}  // namespace
+
+/// From edge to edge, always the next one round the crossing. Crossings may call opposite sides up: the side is taken along.
+void findFaces(Graph& graph) {
+    graph.findPlanes();
+    struct Dart {
+        int edge;
+        bool isEnd;
+        double angle;
+    };
+    std::vector<std::vector<Dart>> round(graph.vertices.size());
+    for (size_t v = 0; v < graph.vertices.size(); ++v) {
+        for (const auto& [edge, isEnd] : graph.vertices[v].ends) {
+            const Vector way = derivativesAt(*graph.edges[edge].curve, isEnd)[1];
+            const Flat flat = graph.vertices[v].flat(isEnd ? -way : way);
+            round[v].push_back({edge, isEnd, std::atan2(flat[1], flat[0])});
+        }
+        std::ranges::sort(round[v], {}, &Dart::angle);
+    }
+    std::set<std::array<int, 3>> isDone;  // an edge, where the way on it begins, and the side
+    constexpr size_t kMostSides = 1000;
+    for (int first = 0; first < static_cast<int>(graph.edges.size()); ++first)
+        for (const int begin : {0, 1})
+            for (const int above : {0, 1}) {
+                Face face;
+                double inwards = 0;
+                int edge = first, from = begin, side = above;
+                while (face.sides.size() < kMostSides && isDone.insert({edge, from, side}).second) {
+                    const int after = graph.edges[edge].sign < 0 ? 1 - side : side;
+                    isDone.insert({edge, 1 - from, 1 - after});  // the same loop the other way round
+                    face.sides.push_back({{{edge, from == 1}}});
+                    const auto& darts = round[graph.edges[edge].vertices[1 - from]];
+                    const size_t count = darts.size();
+                    const size_t at =
+                        std::ranges::find_if(darts,
+                                             [&](const Dart& dart) {
+                                                 return dart.edge == edge && dart.isEnd == (from == 0);
+                                             }) -
+                        darts.begin();
+                    const Dart& next = darts[(at + (after ? 1 : count - 1)) % count];
+                    double angle = after ? next.angle - darts[at].angle : darts[at].angle - next.angle;
+                    while (angle <= 1e-9) angle += 2 * kPi;
+                    inwards += kPi - angle;
+                    face.turns.push_back(kPi - angle);
+                    edge = next.edge, from = next.isEnd, side = after;
+                }
+                if (inwards < kPi / 2 || face.sides.size() < 3 || face.sides.size() >= kMostSides)
+                    continue;  // a rim
+                for (const Side& its : face.sides) {
+                    int* faces = graph.edges[its.parts[0].edge].faces;
+                    faces[faces[0] < 0 ? 0 : 1] = static_cast<int>(graph.faces.size());
+                }
+                face.sidesBefore = static_cast<int>(face.sides.size());
+                graph.faces.push_back(std::move(face));
+            }
+}
+
+void cutCreases(Graph& graph, double angle) {
+    // Corners that hang together over edges that are no creases share a crossing afterwards.
+    std::vector<int> first{0};
+    for (const Face& face : graph.faces) first.push_back(first.back() + static_cast<int>(face.sides.size()));
+    std::vector<int> groups(first.back());
+    std::iota(groups.begin(), groups.end(), 0);
+    const std::function<int(int)> rootOf = [&](int corner) {
+        return groups[corner] == corner ? corner : groups[corner] = rootOf(groups[corner]);
+    };
+    struct Use {
+        int face, side;
+    };
+    std::vector<std::vector<Use>> uses(graph.edges.size());
+    std::vector<Vector> normals(groups.size());
+    for (int f = 0; f < static_cast<int>(graph.faces.size()); ++f) {
+        const std::vector<Side>& sides = graph.faces[f].sides;
+        for (size_t i = 0; i < sides.size(); ++i) {
+            uses[sides[i].parts[0].edge].push_back({f, static_cast<int>(i)});
+            normals[first[f] + i] = cross(wayAt(graph, sides[i].parts[0], true),
+                                          wayAt(graph, sides[(i + 1) % sides.size()].parts[0], false));
+        }
+    }
+    const auto cornerAt = [&](const Use& use, bool edgeEnd) {
+        const std::vector<Side>& sides = graph.faces[use.face].sides;
+        const int count = static_cast<int>(sides.size());
+        const bool isLast = sides[use.side].parts[0].isReversed != edgeEnd;
+        return first[use.face] + (isLast ? use.side : (use.side + count - 1) % count);
+    };
+    std::vector<bool> isCrease(graph.edges.size());
+    bool isAny = false;
+    for (size_t e = 0; e < uses.size(); ++e) {
+        if (uses[e].size() != 2) continue;
+        isCrease[e] = graph.edges[e].isCrease;
+        for (const bool end : {false, true}) {
+            const Vector &a = normals[cornerAt(uses[e][0], end)], &b = normals[cornerAt(uses[e][1], end)];
+            constexpr double kNoPlane = 0.1;  // both sides run on into each other there
+            if (a.length() > kNoPlane && b.length() > kNoPlane &&
+                cross(a, b).length() > std::sin(angle) * a.length() * b.length())
+                isCrease[e] = true;
+        }
+        if (isCrease[e])
+            isAny = true;
+        else
+            for (const bool end : {false, true})
+                groups[rootOf(cornerAt(uses[e][0], end))] = rootOf(cornerAt(uses[e][1], end));
+    }
+    if (!isAny) return;
+
+    std::map<int, int> names;
+    std::vector<Vertex> vertices;
+    std::vector<Edge> edges;
+    const auto vertexOf = [&](int corner, int old) {
+        const auto [name, isNew] = names.insert({rootOf(corner), static_cast<int>(vertices.size())});
+        if (isNew) vertices.emplace_back().at = graph.vertices[old].at;
+        return name->second;
+    };
+    std::vector<std::pair<Part*, int>> moved;
+    for (size_t e = 0; e < uses.size(); ++e)
+        for (size_t k = 0; k < uses[e].size(); ++k) {
+            const Use& use = uses[e][k];
+            if (k == 0 || isCrease[e]) {
+                Edge edge = graph.edges[e];
+                for (const int end : {0, 1})
+                    edge.vertices[end] = vertexOf(cornerAt(use, end), graph.edges[e].vertices[end]);
+                edge.faces[0] = use.face, edge.faces[1] = -1;
+                edges.push_back(std::move(edge));
+            } else {
+                edges.back().faces[1] = use.face;
+            }
+            moved.push_back(
+                {&graph.faces[use.face].sides[use.side].parts[0], static_cast<int>(edges.size()) - 1});
+        }
+    for (const auto& [part, edge] : moved) part->edge = edge;
+    graph.edges = std::move(edges), graph.vertices = std::move(vertices);
+    graph.findPlanes();
+}
+
+void joinSides(Graph& graph) {
+    constexpr double kStraight = 0.3;  // radians
+    for (Face& face : graph.faces) {
+        const size_t count = face.sides.size();
+        const auto isStraight = [&](size_t after) { return std::abs(face.turns[after % count]) < kStraight; };
+        size_t first = 0;
+        while (first < count && isStraight(first + count - 1)) ++first;
+        if (first == count) continue;
+        std::vector<Side> sides;
+        for (size_t k = 0; k < count; ++k) {
+            const size_t i = (first + k) % count;
+            if (k == 0 || !isStraight(i + count - 1)) {
+                sides.push_back(face.sides[i]);
+                continue;
+            }
+            // Parameters run on at the speed with which the parts meet.
+            Side& side = sides.back();
+            const Part& before = side.parts.back();
+            Part part = face.sides[i].parts[0];
+            const double arriving =
+                             derivativesAt(*graph.edges[before.edge].curve, !before.isReversed)[1].length(),
+                         leaving = derivativesAt(*graph.edges[part.edge].curve, part.isReversed)[1].length();
+            part.start = before.end, part.end = before.end + (before.end - before.start) * leaving / arriving;
+            side.parts.push_back(part);
+        }
+        for (Side& side : sides) {
+            const double whole = side.parts.back().end;
+            for (Part& part : side.parts) part.start /= whole, part.end /= whole;
+        }
+        face.sides = std::move(sides);
+    }
+}
+
+}  // namespace curvenet

@@ -1,0 +1,245 @@
+#include "shapes/networks/sculpt.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+#include <vector>
+
+#include "base/linear/points.h"
+#include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/least_squares.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "shapes/joints/joints.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+constexpr SurfaceEdge kEdges[] = {{true, false}, {false, true}, {true, true}, {false, false}};
+
+/// A place on an edge, by the share along it.
+struct EdgePlace {
+    double u, v;
+};
+EdgePlace placeOn(const zq_surface& s, const SurfaceEdge& edge, double share) {
+    const auto along = [&](const zq_surface::Direction& d) { return std::lerp(d.start(), d.end(), share); };
+    const auto across = [&](const zq_surface::Direction& d) { return edge.atEnd ? d.end() : d.start(); };
+    return edge.constantV ? EdgePlace{along(s.u), across(s.v)} : EdgePlace{across(s.u), along(s.v)};
+}
+
+/// Two surfaces with a whole edge in common.
+struct Shared {
+    int surfaces[2];
+    int edges[2];
+    bool isReversed;
+};
+
+class Sculpting {
+ public:
+    Sculpting(std::span<zq_surface* const> surfaces, double gap) : m_surfaces(surfaces), m_gap(gap) {
+        findJoints();
+    }
+
+    double run(std::span<const zq_spline* const> curves) {
+        refine();
+        std::vector<zq_ob*> objects(m_surfaces.begin(), m_surfaces.end());
+        const auto model = zq_mvls_obs(objects);
+        if (!model) return -1;
+        constexpr int kHeldRows = 3;  // borders keep their curvature
+        for (size_t i = 0; i < m_surfaces.size(); ++i) {
+            int rows[4];
+            for (int edge = 0; edge < 4; ++edge) rows[edge] = m_isJoined[i][edge] ? 0 : kHeldRows;
+            zq_mvls_con_srf_bnd_1(model.get(), static_cast<int>(i), rows[0], rows[1], rows[2], rows[3]);
+        }
+        const std::vector<Pull> pulls = pullsOf(curves);
+        if (pulls.empty() || zq_mvls_fix(model.get()) != 0) return -1;
+        for (const Shared& joint : m_joints) keep(*model, joint);
+        constexpr double kPull = 1, kCalm = 1e-4;
+        for (const Pull& pull : pulls)
+            zq_mvls_at_pt_s(model.get(), {pull.surface, pull.u, pull.v}, pull.to.data(), kPull);
+        for (size_t i = 0; i < m_surfaces.size(); ++i)
+            zq_mvls_haze_same(model.get(), static_cast<int>(i), kCalm);
+        if (zq_mvls_solve(model.get()) != 0) return -1;
+        double off = 0;
+        for (const Pull& pull : pulls) {
+            double P[3];
+            zq_eval_srf_0(pull.u, pull.v, m_surfaces[pull.surface], P);
+            off = std::max(off, distance(Point(P), pull.to));
+        }
+        return off;
+    }
+
+ private:
+    struct Pull {
+        int surface;
+        double u, v;
+        Point to;
+    };
+
+    Point pointOn(int surface, int edge, double share) const {
+        const zq_surface& s = *m_surfaces[surface];
+        const EdgePlace place = placeOn(s, kEdges[edge], share);
+        double P[3] = {};
+        zq_eval_srf_0(place.u, place.v, &s, P);
+        return Point(P);
+    }
+
+    void findJoints() {
+        const int count = static_cast<int>(m_surfaces.size());
+        m_isJoined.assign(count, {});
+        struct End {
+            Point middle;
+            int surface, edge;
+        };
+        std::vector<End> edges;
+        for (int i = 0; i < count; ++i)
+            for (int edge = 0; edge < 4; ++edge) edges.push_back({pointOn(i, edge, 0.5), i, edge});
+        std::ranges::sort(edges, {}, [](const End& end) { return end.middle[0]; });
+        const auto isSame = [&](const End& a, const End& b, bool isReversed) {
+            for (const double share : {0., 0.3, 0.5, 1.})
+                if (distance(pointOn(a.surface, a.edge, share),
+                             pointOn(b.surface, b.edge, isReversed ? 1 - share : share)) > m_gap)
+                    return false;
+            return true;
+        };
+        for (size_t i = 0; i < edges.size(); ++i)
+            for (size_t j = i + 1; j < edges.size() && edges[j].middle[0] <= edges[i].middle[0] + m_gap;
+                 ++j) {
+                const End &a = edges[i], &b = edges[j];
+                if (a.surface == b.surface || distance(a.middle, b.middle) > m_gap) continue;
+                for (const bool isReversed : {false, true})
+                    if (isSame(a, b, isReversed)) {
+                        m_joints.push_back({{a.surface, b.surface}, {a.edge, b.edge}, isReversed});
+                        m_isJoined[a.surface][a.edge] = m_isJoined[b.surface][b.edge] = true;
+                        break;
+                    }
+            }
+    }
+
+    /// Faces of few spans can't follow.
+    void refine() const {
+        constexpr int kSpans = 10;
+        for (zq_surface* surface : m_surfaces)
+            for (const bool inV : {false, true}) {
+                const zq_surface::Direction& d = inV ? surface->v : surface->u;
+                std::vector<double> knots;
+                const double start = d.start(), end = d.end();
+                for (int i = 1; i < kSpans; ++i) knots.push_back(std::lerp(start, end, double(i) / kSpans));
+                for (const double t : knots)
+                    if (const auto& all = (inV ? surface->v : surface->u).knots; std::ranges::none_of(
+                            all, [&](double k) { return std::abs(k - t) < 1e-6 * (end - start); }))
+                        inV ? zq_srf_add_knv(t, 1, surface, ZQ_tol_knot)
+                            : zq_srf_add_knu(t, 1, surface, ZQ_tol_knot);
+            }
+    }
+
+    std::vector<Pull> pullsOf(std::span<const zq_spline* const> curves) const {
+        std::vector<nurbs::SurfaceSearch> searches;
+        double size = 0;
+        for (const zq_surface* surface : m_surfaces) {
+            searches.emplace_back(surface);
+            const zq_mmbox* box = zq_box(surface);
+            size = std::max(size, distance(Point(box->min), Point(box->max)));
+        }
+        std::vector<Pull> pulls;
+        constexpr int kPerCurve = 60;
+        constexpr double kNear = 0.25;  // of the largest surface
+        for (const zq_spline* curve : curves)
+            for (int k = 0; k <= kPerCurve; ++k) {
+                Point to;
+                if (zq_eval_bs_0(std::lerp(curve->start(), curve->end(), double(k) / kPerCurve), curve,
+                                 to.data()) != 0)
+                    continue;
+                std::optional<Pull> best;
+                nurbs::SurfacePoint nearest;
+                double within = kNear * size;
+                for (size_t i = 0; i < searches.size(); ++i)
+                    if (searches[i].closest(to.data(), nearest, within))
+                        best = Pull{static_cast<int>(i), nearest.u, nearest.v, to}, within = nearest.distance;
+                if (best) pulls.push_back(*best);
+            }
+        return pulls;
+    }
+
+    /// What holds along the joint goes on holding: S_v = a R_v + b R_u and S_vv = a² R_vv + 2 a b R_uv + b² R_uu + c R_v + d R_u, where u
+    /// runs along it and v off it. a to d are read off once; then all of it is linear in the control points.
+    void keep(zq_mvls& model, const Shared& joint) const {
+        constexpr int kPlaces = 40;
+        constexpr double kWeight = 1e6;
+        for (int k = 0; k <= kPlaces; ++k) {
+            const double share = double(k) / kPlaces;
+            const zq_surface &R = *m_surfaces[joint.surfaces[0]], &S = *m_surfaces[joint.surfaces[1]];
+            const SurfaceEdge &r = kEdges[joint.edges[0]], &s = kEdges[joint.edges[1]];
+            const EdgePlace at = placeOn(R, r, share),
+                            its = placeOn(S, s, joint.isReversed ? 1 - share : share);
+            const auto derivative = [](const SurfaceEdge& edge, int surface, const EdgePlace& place,
+                                       int along, int across) {
+                return edge.constantV ? ZqPlace{surface, place.u, place.v, along, across}
+                                      : ZqPlace{surface, place.u, place.v, across, along};
+            };
+            const auto value = [](const zq_surface& surface, const ZqPlace& place) {
+                double P[6][3];
+                zq_eval2_2(place.u, place.v, &surface, P[0], P[1], P[2], P[3], P[4], P[5]);
+                const int which = place.du + place.dv == 0   ? 0
+                                  : place.du + place.dv == 1 ? (place.du ? 1 : 2)
+                                                             : (place.du == 2   ? 3
+                                                                : place.dv == 2 ? 5
+                                                                                : 4);
+                return Vector(P[which]);
+            };
+            const auto onR = [&](int along, int across) {
+                return derivative(r, joint.surfaces[0], at, along, across);
+            };
+            const auto onS = [&](int along, int across) {
+                return derivative(s, joint.surfaces[1], its, along, across);
+            };
+            const Vector Ru = value(R, onR(1, 0)), Rv = value(R, onR(0, 1));
+            /// The factors of R_v and R_u in what lies in their plane.
+            const auto parts = [&](const Vector& v) {
+                const double E = dot(Rv, Rv), F = dot(Rv, Ru), G = dot(Ru, Ru), D = E * G - F * F,
+                             x = dot(v, Rv), y = dot(v, Ru);
+                return std::array{(G * x - F * y) / D, (E * y - F * x) / D};
+            };
+            const auto [a, b] = parts(value(S, onS(0, 1)));
+            const Vector rest = value(S, onS(0, 2)) - a * a * value(R, onR(0, 2)) -
+                                2 * a * b * value(R, onR(1, 1)) - b * b * value(R, onR(2, 0));
+            const auto [c, d] = parts(rest);
+            // By the length of a span, so that all of them count alike.
+            const zq_surface::Direction& across = s.constantV ? S.v : S.u;
+            const double span = (across.end() - across.start()) / across.spans / across.degree;
+            const auto submit = [&](int order, std::initializer_list<std::pair<ZqPlace, double>> terms) {
+                ZqEquation equation;
+                for (const auto& [place, weight] : terms) zq_mvls_peq_dPi(equation, place, weight);
+                zq_mvls_submit_sc(&model, equation, kWeight * std::pow(span, 2 * order));
+            };
+            submit(0, {{onS(0, 0), 1}, {onR(0, 0), -1}});
+            submit(1, {{onS(0, 1), 1}, {onR(0, 1), -a}, {onR(1, 0), -b}});
+            submit(2, {{onS(0, 2), 1},
+                       {onR(0, 2), -a * a},
+                       {onR(1, 1), -2 * a * b},
+                       {onR(2, 0), -b * b},
+                       {onR(0, 1), -c},
+                       {onR(1, 0), -d}});
+        }
+    }
+
+    const std::span<zq_surface* const> m_surfaces;
+    const double m_gap;
+    std::vector<Shared> m_joints;
+    std::vector<std::array<bool, 4>> m_isJoined;
+};
+
+}  // namespace
+
+double MS_sculpt_patchwork(std::span<zq_surface* const> surfaces, std::span<const zq_spline* const> curves,
+                           double gap) {
+    for (const zq_surface* surface : surfaces)
+        if (!nurbs::isSound(surface) || surface->dim != 3 || surface->rational) return -1;
+    if (surfaces.empty() || curves.empty()) return -1;
+    return Sculpting(surfaces, gap).run(curves);
+}

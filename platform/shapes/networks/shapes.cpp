@@ -1,0 +1,291 @@
+// The shapes of all crossings: one sparse least squares.
+#include <Eigen/Dense>
+#include <Eigen/Sparse>
+#include <Eigen/SparseCholesky>
+#include <algorithm>
+#include <cmath>
+
+#include "shapes/networks/graph.h"
+
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+constexpr int kNumbers = 7;
+
+/// A curve's first and second derivative in the plane of a crossing.
+struct Passage {
+    Flat way, turn;
+    double speed;
+    Flat along, side;  ///< of length 1
+    double turning;    ///< how fast the direction turns to the side
+
+    Passage(const Vertex& vertex, const Vector& first, const Vector& second)
+        : way(vertex.flat(first)),
+          turn(vertex.flat(second)),
+          speed(std::hypot(way[0], way[1])),
+          along{way[0] / speed, way[1] / speed},
+          side{-along[1], along[0]},
+          turning((turn[0] * side[0] + turn[1] * side[1]) / speed) {}
+};
+
+/// A symmetric form on the plane.
+struct Form {
+    double xx = 0, xy = 0, yy = 0;
+    Flat operator()(const Flat& a) const { return {xx * a[0] + xy * a[1], xy * a[0] + yy * a[1]}; }
+    double operator()(const Flat& a, const Flat& b) const {
+        const Flat c = (*this)(a);
+        return c[0] * b[0] + c[1] * b[1];
+    }
+};
+Form bendOf(const Shape& s) {
+    return {s[0], s[1], s[2]};
+}
+/// How II changes along a way.
+Form changeOf(const Shape& s, const Flat& way) {
+    return {s[3] * way[0] + s[4] * way[1], s[4] * way[0] + s[5] * way[1], s[5] * way[0] + s[6] * way[1]};
+}
+
+/// What a shape makes of the fields along an edge at its end, but for the part of N'' along the normal.
+struct FieldEnd {
+    Vector turn, bend;  ///< N' and N'' in the plane
+    double across, change;
+};
+FieldEnd fieldEndOf(const Vertex& vertex, const Shape& shape, const Passage& passage, double sign) {
+    const Form II = bendOf(shape), C = changeOf(shape, passage.way);
+    const Flat a = II(passage.way), b = II(passage.turn), c = C(passage.way);
+    const auto inSpace = [&](double x, double y) { return sign * (x * vertex.x + y * vertex.y); };
+    return {inSpace(-a[0], -a[1]), inSpace(-b[0] - c[0], -b[1] - c[1]), sign * II(passage.side, passage.side),
+            sign * (C(passage.side, passage.side) - 2 * passage.turning * II(passage.along, passage.side))};
+}
+
+/// One condition on the shapes: the sum of factors times numbers, and a constant, is to be 0.
+struct Row {
+    std::vector<std::pair<int, double>> factors;
+    double constant = 0;
+};
+
+class Solve {
+ public:
+    explicit Solve(Graph& graph) : m_graph(graph) {
+        for (const Edge& edge : graph.edges) m_size += edge.length / graph.edges.size();
+        for (int k = 0; k < kNumbers; ++k) m_units[k] = k < 3 ? 1 / m_size : 1 / (m_size * m_size);
+    }
+
+    void run() {
+        const int count = kNumbers * static_cast<int>(m_graph.vertices.size());
+        m_right = Eigen::VectorXd::Zero(count);
+        for (size_t v = 0; v < m_graph.vertices.size(); ++v) {
+            const Vertex& vertex = m_graph.vertices[v];
+            for (int k = 0; k < kNumbers; ++k) {
+                const int i = kNumbers * static_cast<int>(v) + k;
+                constexpr double kHeld = 1e12, kLoose = 1e-12;
+                m_products.emplace_back(i, i, vertex.isFixed ? kHeld : kLoose);
+                if (vertex.isFixed) m_right[i] = kHeld * vertex.shape[k] / m_units[k];
+            }
+            for (const auto& d : vertex.through) addCurve(static_cast<int>(v), d[0], d[1], d[2]);
+        }
+        for (const Edge& edge : m_graph.edges) addEdge(edge);
+        const Eigen::VectorXd numbers = solve();
+        for (size_t v = 0; v < m_graph.vertices.size(); ++v)
+            for (int k = 0; k < kNumbers; ++k)
+                m_graph.vertices[v].shape[k] = numbers[kNumbers * v + k] * m_units[k];
+    }
+
+ private:
+    /// The shape with one of its numbers alone, in units of the mean edge.
+    Shape only(int k) const {
+        Shape shape{};
+        shape[k] = m_units[k];
+        return shape;
+    }
+
+    /// n c'' = II(c', c') and n c''' = C(c', c', c') + 3 II(c', c'').
+    void addCurve(int vertex, const Vector& first, const Vector& second, const Vector& third) {
+        const Vertex& v = m_graph.vertices[vertex];
+        const Passage passage(v, first, second);
+        const double speed2 = passage.speed * passage.speed, speed3 = speed2 * passage.speed;
+        Row bend, change;
+        bend.constant = -dot(v.normal, second) / speed2 * m_size;
+        change.constant = -dot(v.normal, third) / speed3 * m_size * m_size;
+        for (int k = 0; k < kNumbers; ++k) {
+            const Shape shape = only(k);
+            const Form II = bendOf(shape), C = changeOf(shape, passage.way);
+            bend.factors.push_back({kNumbers * vertex + k, II(passage.along, passage.along) * m_size});
+            change.factors.push_back(
+                {kNumbers * vertex + k, (C(passage.way, passage.way) + 3 * II(passage.way, passage.turn)) /
+                                            speed3 * m_size * m_size});
+        }
+        constexpr double kBend = 1e3, kChange = 1e2;  // the curves come before all calm
+        add(bend, kBend), add(change, kChange);
+    }
+
+    void addEdge(const Edge& edge) {
+        FieldEnd ends[2][kNumbers];
+        Vector normals[2], rests[2];  // what doesn't depend on the numbers, or only a little
+        for (const int end : {0, 1}) {
+            const Vertex& vertex = m_graph.vertices[edge.vertices[end]];
+            const double sign = end ? edge.sign : 1;
+            const auto d = derivativesAt(*edge.curve, end);
+            const Passage passage(vertex, d[1], d[2]);
+            for (int k = 0; k < kNumbers; ++k) ends[end][k] = fieldEndOf(vertex, only(k), passage, sign);
+            const Flat slope = bendOf(vertex.shape)(passage.way);
+            normals[end] = sign * vertex.normal;
+            rests[end] = -sign * (slope[0] * slope[0] + slope[1] * slope[1]) * vertex.normal;
+            if (!vertex.isFixed) addCurve(edge.vertices[end], d[1], d[2], d[3]);
+        }
+        // The normal's third derivative to the side, and the second one of the curvature across.
+        const double root = std::sqrt(0.15), length = edge.length / m_size;
+        const double places[] = {0.5 - root, 0.5, 0.5 + root}, weights[] = {5. / 18, 8. / 18, 5. / 18};
+        for (int g = 0; g < 3; ++g) {
+            const double t = places[g], t2 = t * t;
+            const double third[] = {-60 + 360 * t - 360 * t2, -36 + 192 * t - 180 * t2, -9 + 36 * t - 30 * t2,
+                                    60 - 360 * t + 360 * t2,  -24 + 168 * t - 180 * t2, 3 - 24 * t + 30 * t2};
+            Vector side = cross((1 - t) * normals[0] + t * normals[1], derivativesAt(*edge.curve, t)[1]);
+            side.normalize();
+            Row row;
+            for (const int end : {0, 1}) {
+                row.constant += dot(side, third[3 * end] * normals[end] + third[3 * end + 2] * rests[end]);
+                for (int k = 0; k < kNumbers; ++k)
+                    row.factors.push_back({kNumbers * edge.vertices[end] + k,
+                                           dot(side, third[3 * end + 1] * ends[end][k].turn +
+                                                         third[3 * end + 2] * ends[end][k].bend)});
+            }
+            add(row, std::sqrt(weights[g]) / length);
+        }
+        for (const double t : {0.5 - std::sqrt(1. / 12), 0.5 + std::sqrt(1. / 12)}) {
+            const double second[] = {-6 + 12 * t, -4 + 6 * t, 6 - 12 * t, -2 + 6 * t};
+            Row row;
+            for (const int end : {0, 1})
+                for (int k = 0; k < kNumbers; ++k)
+                    row.factors.push_back(
+                        {kNumbers * edge.vertices[end] + k,
+                         second[2 * end] * ends[end][k].across + second[2 * end + 1] * ends[end][k].change});
+            add(row, std::sqrt(0.5) * m_size);
+        }
+    }
+
+    void add(const Row& row, double weight) {
+        const double w2 = weight * weight;
+        for (const auto& [a, x] : row.factors) {
+            m_right[a] -= w2 * x * row.constant;
+            for (const auto& [b, y] : row.factors)
+                if (b <= a) m_products.emplace_back(a, b, w2 * x * y);
+        }
+    }
+
+    Eigen::VectorXd solve() const {
+        Eigen::SparseMatrix<double> products(m_right.size(), m_right.size());
+        products.setFromTriplets(m_products.begin(), m_products.end());
+        constexpr int kFew = 1400;  // factoring grows faster than steps do
+        if (m_right.size() < kFew)
+            return Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>>(products).solve(m_right);
+        return inSteps(products.selfadjointView<Eigen::Lower>());
+    }
+
+    /// Conjugate gradients. What a crossing's own curves ask is in its own block: with those inverted few steps are needed.
+    Eigen::VectorXd inSteps(const Eigen::SparseMatrix<double, Eigen::RowMajor>& products) const {
+        using Block = Eigen::Matrix<double, kNumbers, kNumbers>;
+        const int count = static_cast<int>(m_right.size()) / kNumbers;
+        std::vector<Block> inverses(count, Block::Zero());
+        for (int v = 0; v < count; ++v) {
+            for (int k = 0; k < kNumbers; ++k)
+                for (Eigen::SparseMatrix<double, Eigen::RowMajor>::InnerIterator at(products,
+                                                                                    kNumbers * v + k);
+                     at; ++at)
+                    if (at.col() / kNumbers == v) inverses[v](k, at.col() % kNumbers) = at.value();
+            inverses[v] = inverses[v].inverse().eval();
+        }
+        const auto eased = [&](const Eigen::VectorXd& rest) {
+            Eigen::VectorXd result(rest.size());
+            for (int v = 0; v < count; ++v)
+                result.segment<kNumbers>(kNumbers * v) = inverses[v] * rest.segment<kNumbers>(kNumbers * v);
+            return result;
+        };
+        Eigen::VectorXd numbers(m_right.size());
+        for (int v = 0; v < count; ++v)
+            for (int k = 0; k < kNumbers; ++k)
+                numbers[kNumbers * v + k] = m_graph.vertices[v].shape[k] / m_units[k];
+        Eigen::VectorXd rest = m_right - products * numbers, way = eased(rest);
+        double size = rest.dot(way);
+        const double first = m_right.dot(eased(m_right));
+        constexpr int kMostSteps = 1000;
+        for (int step = 0; step < kMostSteps && size > 1e-16 * first; ++step) {
+            const Eigen::VectorXd moved = products * way;
+            const double far = size / way.dot(moved);
+            numbers += far * way, rest -= far * moved;
+            const Eigen::VectorXd next = eased(rest);
+            const double left = rest.dot(next);
+            way = next + left / size * way, size = left;
+        }
+        return numbers;
+    }
+
+    Graph& m_graph;
+    double m_size = 0;  ///< of the mean edge
+    double m_units[kNumbers];
+    std::vector<Eigen::Triplet<double>> m_products;  ///< the lower half
+    Eigen::VectorXd m_right;
+};
+
+void setFields(const Graph& graph, Edge& edge) {
+    for (const int end : {0, 1}) {
+        const Vertex& vertex = graph.vertices[edge.vertices[end]];
+        const double sign = end ? edge.sign : 1;
+        const auto d = derivativesAt(*edge.curve, end);
+        const Passage passage(vertex, d[1], d[2]);
+        const FieldEnd field = fieldEndOf(vertex, vertex.shape, passage, sign);
+        const Form II = bendOf(vertex.shape);
+        const Flat slope = II(passage.way);
+        edge.normals[end][0] = sign * vertex.normal;
+        edge.normals[end][1] = field.turn;
+        edge.normals[end][2] =
+            field.bend - sign * (slope[0] * slope[0] + slope[1] * slope[1]) * vertex.normal;
+        edge.across[end][0] = field.across, edge.across[end][1] = field.change;
+
+        // What its curves contradict can't be asked of the faces.
+        constexpr double kNoAngle = 1e-4, kNoBend = 1e-3;
+        edge.doubtOfAngle[end] = vertex.misfit > kNoAngle ? vertex.misfit : 0;
+        double off = 0;
+        for (const auto& [other, isEnd] : vertex.ends) {
+            const auto its = derivativesAt(*graph.edges[other].curve, isEnd);
+            const Flat way = vertex.flat(its[1]);
+            off = std::max(off, std::abs(dot(vertex.normal, its[2]) - II(way, way)) /
+                                    (way[0] * way[0] + way[1] * way[1]));
+        }
+        edge.doubtOfBend[end] = !vertex.isFixed && off * edge.length > kNoBend ? off : 0;
+    }
+}
+
+/// Crossings on a neighbour have its plane and its shape.
+void takeNeighbours(Graph& graph) {
+    for (const Edge& edge : graph.edges)
+        for (const int end : {0, 1}) {
+            Vertex& vertex = graph.vertices[edge.vertices[end]];
+            if (!edge.neighbour || vertex.isFixed) continue;
+            const JointGround ground = edge.groundAt(end, JointOrder::Change);
+            if (!(ground.normal.length() > 0.5)) continue;
+            const double sign = dot(ground.normal, vertex.normal) < 0 ? -1 : 1;
+            vertex.normal = sign * ground.normal;
+            vertex.x = vertex.normal.orthogonalVector(), vertex.y = cross(vertex.normal, vertex.x);
+            const Vector x2 = sign * ground.height.second(vertex.x),
+                         y2 = sign * ground.height.second(vertex.y),
+                         x3 = sign * ground.height.third(vertex.x), y3 = sign * ground.height.third(vertex.y);
+            vertex.shape = {dot(x2, vertex.x), dot(x2, vertex.y), dot(y2, vertex.y), dot(x3, vertex.x),
+                            dot(x3, vertex.y), dot(y3, vertex.x), dot(y3, vertex.y)};
+            vertex.isFixed = true;
+        }
+}
+
+}  // namespace
+
+void Graph::findShapes() {
+    if (edges.empty()) return;
+    takeNeighbours(*this);
+    constexpr int kPasses = 2;  // the second one knows how steep normals turn
+    for (int pass = 0; pass < kPasses; ++pass) Solve(*this).run();
+    for (Edge& edge : edges) setFields(*this, edge);
+}
+
+}  // namespace curvenet

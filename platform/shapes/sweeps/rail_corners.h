@@ -1,0 +1,45 @@
+// How sections stand along a rail that may have corners: upright to it, and at a corner as a bar is cut there.
+#pragma once
+#include <functional>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "shapes/curves/rail_frames.h"
+
+/// Takes coordinates in a frame to their place.
+struct SectionFrame {
+    qxLinear::Point origin;
+    qxLinear::Vector x, y, along;
+
+    qxLinear::Point operator()(const qxLinear::Vector& v) const {
+        return origin + x * v.x() + y * v.y() + along * v.z();
+    }
+};
+
+/// At a corner, points slide along the rail into the plane that halves its angle. That changes nothing where the rail is straight,
+/// and they slide back little by little up to the next corner: at once, the inner side would lie in folds.
+class RailCorners {
+ public:
+    /// Which way a section faces at t; at corners there is one on each side.
+    using Frames = std::function<RailFrame(double t, nurbs::Side side)>;
+    RailCorners(const zq_spline& rail, Frames frames);
+
+    /// The same curve, with knots that let a surface have its corners.
+    const zq_spline& rail() const { return *m_rail; }
+    /// It runs smoothly on into its own start.
+    bool isEndless() const { return m_isEndless; }
+
+    SectionFrame at(double t) const;
+
+ private:
+    /// Between two corners. A point slides along the rail by so much for each of its coordinates.
+    struct Stretch {
+        double from, to;
+        qxLinear::Vector atStart, atEnd;
+    };
+
+    ZqOwned<zq_spline> m_rail;
+    Frames m_frames;
+    bool m_isEndless = false;
+    std::vector<Stretch> m_stretches;
+};

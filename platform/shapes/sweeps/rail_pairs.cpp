@@ -1,0 +1,140 @@
+// Sections that are led by a direction or a spine stand at the same angle to it all along, or at one that runs from profile to
+// profile. From a profile on they are followed place by place, see followed_root.h.
+#include "shapes/sweeps/rail_pairs.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+
+using qxLinear::Point, qxLinear::Vector;
+
+namespace {
+
+void placeAt(const zq_spline& rail, double t, Point& at, Vector& way) {
+    double place[4], along[4];
+    zq_eval1_0tk(t, &rail, t >= rail.end() ? -1 : 1, place, along);
+    at.set(place), way.set(along);
+}
+
+double lawAt(const MO_ValueLaw& law, double x) {
+    double value[2] = {};
+    const zq_spline& spline = *law.spline();
+    zq_eval_bs_0(std::clamp(x, spline.start(), spline.end()), &spline, value);
+    return value[0];
+}
+
+}  // namespace
+
+RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vector<RailPair> pairs,
+                     const SweepOptions& options, const zq_spline* spine)
+    : m_first(first),
+      m_second(second),
+      m_mode(options.mode),
+      m_ways{RailWays(first), RailWays(second)},
+      m_direction([&] {
+          Vector direction = options.direction;
+          direction.normalize();
+          return direction;
+      }()),
+      m_spine(spine) {
+    const bool byParameter = m_mode == SweepMode::Parameters;
+    if (!isLed()) {
+        const double ends[2][2] = {{first.start(), second.start()}, {first.end(), second.end()}};
+        const auto add = [&](double t, double s) {
+            if (byParameter)
+                m_law.add(t, s);
+            else
+                m_law.add(m_ways[0].wayTo(t), m_ways[1].wayTo(s));
+        };
+        const double near = 1e-9;
+        add(ends[0][0], ends[0][1]);
+        for (const RailPair& pair : pairs)
+            if (pair.first > first.start() + near * (first.end() - first.start()) &&
+                pair.first < first.end() - near * (first.end() - first.start()) &&
+                pair.second > second.start() && pair.second < second.end())
+                add(pair.first, pair.second);
+        add(ends[1][0], ends[1][1]);
+        m_law.buildSpline(false);
+        m_stretch = Stretch{first.start(), first.end()};
+        return;
+    }
+    for (const RailPair& pair : pairs) m_law.add(m_ways[0].wayTo(pair.first), leanOf(pair));
+    m_law.buildSpline(false);
+    constexpr int kInSpan = 16;
+    m_partners = FollowedRoot([this](double t, double guess) { return solve(t, guess); }, pairs.front().first,
+                              pairs.front().second, first.start(), first.end(), kInSpan * first.spans);
+    if (m_partners.to() > m_partners.from()) m_stretch = Stretch{m_partners.from(), m_partners.to()};
+}
+
+/// What sections stand across.
+Vector RailPairs::leadAt(double t, const Point& at) const {
+    Point place;
+    Vector way;
+    if (m_mode == SweepMode::Spine && m_spine != &m_first) {
+        double foot = 0;
+        zq_cls_pt_bs(m_spine, at.data(), &foot);
+        placeAt(*m_spine, foot, place, way);
+    } else {
+        placeAt(m_first, t, place, way);
+    }
+    if (m_mode == SweepMode::Direction) way -= m_direction * dot(way, m_direction);
+    way.normalize();
+    return way;
+}
+
+/// The cosine between the lead and the way from one rail to the other, seen along the direction where there is one.
+double RailPairs::leanOf(const RailPair& pair) const {
+    Point places[2];
+    Vector way;
+    placeAt(m_first, pair.first, places[0], way), placeAt(m_second, pair.second, places[1], way);
+    Vector across = places[1] - places[0];
+    if (m_mode == SweepMode::Direction) across -= m_direction * dot(across, m_direction);
+    return across.normalize() ? dot(leadAt(pair.first, places[0]), across) : 0;
+}
+
+/// Newton's method from a guess. Nothing where it leads off the second rail.
+std::optional<double> RailPairs::solve(double t, double guess) const {
+    Point from, to;
+    Vector way;
+    placeAt(m_first, t, from, way);
+    const Vector lead = leadAt(t, from);
+    const double lean = lawAt(m_law, m_ways[0].wayTo(t)), range = m_second.end() - m_second.start();
+    const auto isOnRail = [&](double s) {
+        const double room = 1e-9 * range;
+        return s >= m_second.start() - room && s <= m_second.end() + room;
+    };
+    constexpr int kSteps = 30;
+    double s = guess;
+    for (int i = 0; i < kSteps; ++i) {
+        placeAt(m_second, std::clamp(s, m_second.start(), m_second.end()), to, way);
+        // Beyond its ends the rail goes on straight.
+        to += way * (s - std::clamp(s, m_second.start(), m_second.end()));
+        Vector across = to - from;
+        if (m_mode == SweepMode::Direction) {
+            across -= m_direction * dot(across, m_direction), way -= m_direction * dot(way, m_direction);
+        }
+        const double length = across.length();
+        const double off = dot(lead, across) - length * lean;
+        const double slope = dot(lead, way) - (length > 0 ? lean * dot(across, way) / length : 0);
+        if (!(std::abs(slope) > 0)) return std::nullopt;
+        const double step = std::clamp(-off / slope, -0.1 * range, 0.1 * range);
+        s += step;
+        if (std::abs(step) < 1e-14 * range) return isOnRail(s) ? std::optional(s) : std::nullopt;
+        if (s < m_second.start() - range || s > m_second.end() + range) return std::nullopt;
+    }
+    return std::nullopt;
+}
+
+double RailPairs::secondAt(double t) const {
+    double second;
+    if (m_mode == SweepMode::Parameters) {
+        second = lawAt(m_law, t);
+    } else if (!isLed()) {
+        second = m_ways[1].parameterAt(lawAt(m_law, m_ways[0].wayTo(t)));
+    } else {
+        second = m_partners.at(t);
+    }
+    return std::clamp(second, m_second.start(), m_second.end());
+}

@@ -1,0 +1,328 @@
+// A section slides along its rail without a change of the surface: that part of an error doesn't count.
+//
+// On a rail, each of its spans gets as many even parts as it takes. That costs a few rows more than knots placed freely, and two or
+// three rounds in place of a search. Doubled knots would let the curvature leap.
+#include "shapes/sweeps/sections.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "base/finite.h"
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/normal_equations.h"
+#include "nurbs/surfaces/surface_forms.h"
+
+using qxLinear::Point, qxLinear::Vector;
+
+namespace {
+
+/// `along` has three numbers for each control point of the section. Where it has a last one more, that is the weight all of them
+/// are multiplied by.
+ZqOwned<zq_surface> surfaceOf(const zq_spline& section, const nurbs::Polygon& along, bool isClosed) {
+    const int count = section.cvCount();
+    const bool isWeighted = along.size > 3 * count, isRational = isWeighted || section.rational;
+    ZqOwned<zq_surface> made(zq_bld_srf(3, section.degree, along.degree, section.spans, along.spans,
+                                        isRational, section.form,
+                                        isClosed ? ZQ_FORM_PERIODIC : ZQ_FORM_OPEN));
+    if (!made) return made;
+    made->u.knots = section.knots, made->v.knots = along.knots;
+    for (int j = 0; j < along.cvCount(); ++j)
+        for (int i = 0; i < count; ++i) {
+            const double weight = section.weight(i);
+            double* cv = made->cv(i, j);
+            for (int axis = 0; axis < 3; ++axis)
+                cv[axis] = along.cv(j)[3 * i + axis] * (isRational ? weight : 1);
+            if (isRational) cv[3] = weight * (isWeighted ? along.cv(j)[3 * count] : 1);
+        }
+    zq_set_formuv(made.get()), zq_set_poleuv(made.get());
+    return made;
+}
+
+class FitOnRail {
+ public:
+    FitOnRail(const Sections& sections, double tolerance, int mostSpans)
+        : m_sections(sections),
+          m_rail(*sections.rail),
+          m_tolerance(tolerance),
+          m_mostSpans(mostSpans),
+          m_points(3 * sections.section.cvCount()),
+          m_size(m_points + (m_rail.rational > 0)) {
+        readRail();
+        choosePlaces();
+    }
+
+    SectionFit run() {
+        constexpr int kRounds = 16;
+        for (int round = 1;; ++round) {
+            if (!fit()) return {};
+            const double worst = *std::ranges::max_element(m_errors);
+            if (!std::isfinite(worst)) return {};
+            if (worst <= m_tolerance || round == kRounds || !divide())
+                return {surfaceOf(m_sections.section, m_spline, m_sections.closed), worst};
+        }
+    }
+
+ private:
+    struct Span {
+        double from, to;
+        int copies;  ///< of the knot that it starts at
+        double parts = 1;
+
+        int count() const { return static_cast<int>(std::ceil(parts - 1e-9)); }
+        double partLength() const { return (to - from) / count(); }
+    };
+    /// On the section, with the share that each control point has there.
+    struct Place {
+        int first;
+        std::vector<double> shares;
+    };
+
+    void readRail() {
+        const double* knot = m_rail.knots.data() + m_rail.degree - 1;
+        int copies = 1;
+        for (int i = 0; i < m_rail.spans; ++i) {
+            if (!(knot[i + 1] > knot[i])) {
+                ++copies;
+                continue;
+            }
+            m_spans.push_back({knot[i], knot[i + 1], m_spans.empty() ? 1 : std::min(copies, m_rail.degree)});
+            copies = 1;
+        }
+        if (!(m_rail.rational > 0)) return;
+        m_weights = {m_rail.degree, m_rail.spans, 1, m_rail.knots, {}};
+        for (int i = 0; i < m_rail.cvCount(); ++i) m_weights.cvs.push_back(m_rail.weight(i));
+    }
+
+    void choosePlaces() {
+        const zq_spline& section = m_sections.section;
+        const double* knot = section.knots.data() + section.degree - 1;
+        const auto add = [&](int span, double u) {
+            Place place{span, std::vector<double>(section.degree + 1)};
+            nurbs::basisValues(section.knots.data(), section.degree, span, u, place.shares.data());
+            double sum = 0;
+            for (int k = 0; k <= section.degree; ++k) sum += place.shares[k] *= section.weight(span + k);
+            for (double& share : place.shares) share /= sum;
+            m_places.push_back(std::move(place));
+        };
+        int last = 0;
+        for (int i = 0; i < section.spans; ++i) {
+            if (!(knot[i + 1] > knot[i])) continue;
+            add(i, knot[i]), add(i, std::midpoint(knot[i], knot[i + 1]));
+            last = i;
+        }
+        add(last, knot[last + 1]);
+    }
+
+    /// As the spline has it: multiplied by the rail's weight.
+    bool valueAt(double t, double* out) const {
+        if (!m_sections.at(t, out) || !qx::areFinite(out, m_points)) return false;
+        if (m_size == m_points) return true;
+        double& weight = out[m_points];
+        nurbs::evaluatePolygon(m_weights, t, &weight);
+        for (int i = 0; i < m_points; ++i) out[i] *= weight;
+        return true;
+    }
+
+    bool fit() {
+        const int degree = m_rail.degree;
+        std::vector<double> knots;
+        m_owners.clear();
+        for (size_t i = 0; i < m_spans.size(); ++i) {
+            const Span& span = m_spans[i];
+            const int parts = span.count();
+            knots.insert(knots.end(), span.copies, span.from);
+            m_owners.insert(m_owners.end(), span.copies - 1, -1);
+            for (int k = 1; k < parts; ++k)
+                knots.push_back(std::lerp(span.from, span.to, static_cast<double>(k) / parts));
+            m_owners.insert(m_owners.end(), parts, static_cast<int>(i));
+        }
+        knots.push_back(m_spans.back().to);
+        m_spline = nurbs::polygonOver(knots, degree, m_size, m_sections.closed);
+
+        nurbs::NormalEquations equations(m_spline, m_sections.closed);
+        std::vector<double> value(m_size);
+        const int perSpan = degree + 2;
+        for (int i = 0; i < m_spline.spans; ++i) {
+            for (int k = 0; knots[i + 1] > knots[i] && k < perSpan; ++k) {
+                const double t = std::lerp(knots[i], knots[i + 1], (k + 0.5) / perSpan);
+                if (!valueAt(t, value.data())) return false;
+                equations.add(t, 0, value.data(), knots[i + 1] - knots[i]);
+            }
+        }
+        // Ends and corners are control points themselves.
+        for (int i = 0; !m_sections.closed && i < m_spline.cvCount(); ++i) {
+            if (m_spline.knots[i + degree - 1] > m_spline.knots[i]) continue;
+            if (!valueAt(m_spline.knots[i], m_spline.cv(i))) return false;
+            equations.hold(i);
+        }
+        return equations.solve(m_spline) && measure();
+    }
+
+    bool measure() {
+        constexpr int kPerSpan = 4;
+        m_errors.assign(m_spans.size(), 0.0);
+        const double* knot = m_spline.knots.data() + m_spline.degree - 1;
+        const int order = m_spline.degree + 1;
+        std::vector<double> wanted(m_size), found(m_size), ways(m_size), basis(2 * order);
+        for (int i = 0; i < m_spline.spans; ++i) {
+            for (int k = 0; knot[i + 1] > knot[i] && k < kPerSpan; ++k) {
+                const double t = std::lerp(knot[i], knot[i + 1], (k + 0.5) / kPerSpan);
+                if (!m_sections.at(t, wanted.data())) return false;
+                nurbs::basisDerivatives(m_spline.knots.data(), m_spline.degree, i, t, 1, basis.data());
+                std::ranges::fill(found, 0.0), std::ranges::fill(ways, 0.0);
+                for (int r = 0; r < order; ++r) {
+                    const double* cv = m_spline.cv(i + r);
+                    for (int c = 0; c < m_size; ++c)
+                        found[c] += basis[r] * cv[c], ways[c] += basis[order + r] * cv[c];
+                }
+                if (m_size > m_points) {
+                    const double weight = found[m_points], change = ways[m_points] / weight;
+                    for (int c = 0; c < m_points; ++c)
+                        ways[c] = (ways[c] - found[c] * change) / weight, found[c] /= weight;
+                }
+                double& error = m_errors[m_owners[i]];
+                for (const Place& place : m_places)
+                    error = std::max(error, beside(place, wanted, found, ways));
+            }
+        }
+        return true;
+    }
+    static double beside(const Place& place, const std::vector<double>& wanted,
+                         const std::vector<double>& found, const std::vector<double>& ways) {
+        Vector off, way;
+        for (size_t k = 0; k < place.shares.size(); ++k) {
+            const size_t i = 3 * (place.first + k);
+            off += (Point(&found[i]) - Point(&wanted[i])) * place.shares[k];
+            way += Vector(&ways[i]) * place.shares[k];
+        }
+        if (way.normalize()) off -= way * dot(off, way);
+        return off.length();
+    }
+
+    /// False where no span can be divided.
+    bool divide() {
+        constexpr double kAim = 0.45, kMostLonger = 1.6;
+        for (size_t i = 0; i < m_spans.size(); ++i) {
+            if (m_errors[i] <= m_tolerance) continue;
+            const double parts = m_spans[i].count(), share = m_errors[i] / (kAim * m_tolerance);
+            m_spans[i].parts = std::max(parts + 1, parts * std::pow(share, 1.0 / (m_rail.degree + 1)));
+        }
+        // A span suffers from much shorter ones beside it: lengths change little by little.
+        const auto follow = [&](Span& span, const Span& beside) {
+            const double most = kMostLonger * beside.partLength();
+            if (span.partLength() > most) span.parts = std::ceil((span.to - span.from) / most - 1e-9);
+        };
+        for (size_t i = 1; i < m_spans.size(); ++i) follow(m_spans[i], m_spans[i - 1]);
+        if (m_sections.closed)
+            follow(m_spans.front(), m_spans.back()), follow(m_spans.back(), m_spans.front());
+        for (size_t i = m_spans.size() - 1; i-- > 0;) follow(m_spans[i], m_spans[i + 1]);
+        double spans = 0;
+        for (const Span& span : m_spans) spans += span.parts;
+        return spans <= m_mostSpans;
+    }
+
+    const Sections& m_sections;
+    const zq_spline& m_rail;
+    const double m_tolerance;
+    const int m_mostSpans;
+    const int m_points, m_size;  ///< numbers, without and with a weight
+    nurbs::Polygon m_weights;    ///< the rail's
+    std::vector<Span> m_spans;
+    std::vector<Place> m_places;
+    nurbs::Polygon m_spline;
+    std::vector<int> m_owners;     ///< of each of its spans, the rail's; -1 for empty ones
+    std::vector<double> m_errors;  ///< of the rail's spans
+};
+
+/// A row beside an edge that is off by a little turns the joint by that over its distance, and bends it by that over the square of
+/// it. So differences of rows are fitted, as many times too large as they count for more than places do.
+class EdgeRows {
+ public:
+    EdgeRows(const Sections& sections, const JointDeviation& tolerances)
+        : m_count(sections.section.cvCount()), m_rows(std::clamp((m_count - 1) / 2, 0, 2)) {
+        if (!(tolerances.angle > 0)) {
+            m_rows = 0;
+            return;
+        }
+        constexpr int kLooks = 8;
+        std::vector<double> points(3 * m_count);
+        double nearest = HUGE_VAL, bend = HUGE_VAL;
+        for (int i = 0; i <= kLooks; ++i) {
+            if (!sections.at(std::lerp(sections.from, sections.to, static_cast<double>(i) / kLooks),
+                             points.data()))
+                continue;
+            for (const bool atEnd : {false, true}) look(points, atEnd, nearest, bend);
+        }
+        if (!(nearest < HUGE_VAL)) return;
+        nearest = std::max(nearest, tolerances.gap);
+        m_times[0] = std::max(1.0, tolerances.gap / (tolerances.angle * nearest));
+        if (tolerances.curvature > 0 && bend > 0)
+            m_times[1] = std::max(1.0, tolerances.gap / (tolerances.curvature * bend * nearest * nearest));
+    }
+
+    void apart(double* points) const {
+        for (const bool atEnd : {false, true})
+            for (int row = m_rows; row > 0; --row) {
+                double *own = at(points, row, atEnd), *before = at(points, row - 1, atEnd);
+                for (int c = 0; c < 3; ++c) own[c] = m_times[row - 1] * (own[c] - before[c]);
+            }
+    }
+    void together(double* points) const {
+        for (const bool atEnd : {false, true})
+            for (int row = 1; row <= m_rows; ++row) {
+                double *own = at(points, row, atEnd), *before = at(points, row - 1, atEnd);
+                for (int c = 0; c < 3; ++c) own[c] = before[c] + own[c] / m_times[row - 1];
+            }
+    }
+
+ private:
+    double* at(double* points, int row, bool atEnd) const {
+        return points + 3 * (atEnd ? m_count - 1 - row : row);
+    }
+    /// The shortest first leg, and the least bend: what is nearly straight is held like an arc over ten lengths of its own.
+    void look(std::vector<double>& points, bool atEnd, double& nearest, double& bend) const {
+        const auto point = [&](int row) { return Point(at(points.data(), row, atEnd)); };
+        const double leg = distance(point(0), point(std::min(1, m_count - 1)));
+        nearest = std::min(nearest, leg);
+        const double length = distance(point(0), point(m_count - 1));
+        if (m_rows < 2 || !(leg > 0) || !(length > 0)) return;
+        const double turn = cross(point(1) - point(0), point(2) - point(1)).length() / (leg * leg * leg);
+        bend = std::min(bend, std::max(turn, 0.1 / length));
+    }
+
+    const int m_count;
+    int m_rows;  ///< beside each edge
+    double m_times[2] = {1, 1};
+};
+
+SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances, int mostSpans) {
+    const EdgeRows edges(sections, tolerances);
+    nurbs::FittedFunction function;
+    function.value = [&](double t, double* out) {
+        if (!sections.at(t, out)) return false;
+        edges.apart(out);
+        return true;
+    };
+    function.from = sections.from, function.to = sections.to;
+    function.size = 3 * sections.section.cvCount();
+    function.periodic = sections.closed;
+    function.degree = 5;
+    SectionFit made;
+    std::optional<nurbs::Polygon> along =
+        nurbs::fitFunction(function, tolerances.gap, mostSpans, &made.deviation);
+    if (!along) return {};
+    for (int i = 0; i < along->cvCount(); ++i) edges.together(along->cv(i));
+    made.surface = surfaceOf(sections.section, *along, sections.closed);
+    return made;
+}
+
+}  // namespace
+
+SectionFit fitSections(const Sections& sections, const JointDeviation& tolerances, int mostSpans) {
+    if (sections.section.spans < 1 || !(tolerances.gap > 0)) return {};
+    if (!sections.rail) return fitFreely(sections, tolerances, mostSpans);
+    if (sections.rail->spans < 1 || !(sections.rail->end() > sections.rail->start())) return {};
+    return FitOnRail(sections, tolerances.gap, mostSpans).run();
+}

@@ -1,0 +1,28 @@
+// The surface through a row of sections, each known exactly: what sweeps, tubes, fillets, flanges and walls have in common.
+#pragma once
+#include <functional>
+
+#include "nurbs/build.h"
+#include "shapes/joints/joints.h"
+
+struct Sections {
+    const zq_spline& section;  ///< all have its degree, knots and weights
+    /// Writes where the section's control points lie at t, three numbers each and not multiplied by weights. False where there is
+    /// no section. Sections have to follow each other without a leap.
+    std::function<bool(double t, double* points)> at;
+    double from = 0, to = 1;
+    bool closed = false;  ///< runs on smoothly where it ends
+    /// Gives the surface its degree, knots and weights: what has the same all along is exact, as the rail itself. Where that isn't
+    /// near enough its spans are divided. At knots as multiple as its degree there may be corners. Null: degree 5, and knots
+    /// where they help.
+    const zq_spline* rail = nullptr;
+};
+
+struct SectionFit {
+    ZqOwned<zq_surface> surface;  ///< u along the section, v with t; null where there is none within the gap
+    double deviation = 0;         ///< at most, beside the way that the sections take
+};
+
+/// Within the gap; on a rail that would take more spans it comes as near as those allow. Where there is an angle, the surface also leaves both edges (the first and the last control point's) as the
+/// sections do, within that and the share of curvature. An angle of 0 leaves the edges free.
+SectionFit fitSections(const Sections& sections, const JointDeviation& tolerances, int mostSpans = 4000);

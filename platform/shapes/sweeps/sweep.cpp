@@ -1,0 +1,226 @@
+// A sweep is a function: from a place of the first rail to the control points of the section there. `fitSections` makes the surface;
+// the ways to sweep differ in that function only.
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "shapes/curves/curvature_rebuild.h"
+#include "shapes/curves/seams.h"
+#include "shapes/rebuild/common_knots.h"
+#include "shapes/sweeps/sections.h"
+#include "shapes/sweeps/sweep_steps.h"
+#include "shapes/weights.h"
+
+namespace sweeping {
+namespace {
+
+std::vector<const zq_spline*> pointers(const std::vector<Curve>& curves) {
+    std::vector<const zq_spline*> all;
+    for (const Curve& curve : curves) all.push_back(curve.get());
+    return all;
+}
+void replace(std::vector<Curve>& profiles, CurvesOnKnots made) {
+    if (made.curves.empty()) refuse(made.lacksSpans ? TooFewSpansForProfiles : ProfileNotRebuilt);
+    profiles = std::move(made.curves);
+}
+
+/// Where a profile reaches further than the rail bends, its far side runs backwards.
+bool folds(const zq_surface& surface) {
+    constexpr int kAcross = 4, kInSpan = 2;
+    const auto wayAt = [&](double u, double v) {
+        double point[3], alongU[3], alongV[3];
+        zq_eval2_1(u, v, &surface, point, alongU, alongV);
+        return Vector(alongV);
+    };
+    const int steps = kInSpan * surface.v.spans;
+    for (int j = 0; j < steps; ++j) {
+        const double v = std::lerp(surface.v.start(), surface.v.end(), (j + 0.5) / steps);
+        Vector before = wayAt(surface.u.start(), v);
+        for (int i = 1; i <= kAcross; ++i) {
+            const Vector way = wayAt(std::lerp(surface.u.start(), surface.u.end(), double(i) / kAcross), v);
+            if (dot(before, way) < 0) return true;
+            before = way;
+        }
+    }
+    return false;
+}
+
+}  // namespace
+
+SweepSteps::SweepSteps(const SweepCurves& curves, const SweepOptions& options)
+    : m_curves(curves), m_options(options) {
+    check();
+    for (size_t i = 0; i < m_curves.rails.size(); ++i) m_rails.push_back(rail(i));
+}
+
+void SweepSteps::check() const {
+    const auto isUsable = [](const zq_spline* spline) {
+        return nurbs::isSound(spline) && spline->dim == 3 && zq_len_bs(spline, 1e-3) > ZQ_tol_dist;
+    };
+    if (m_curves.profiles.empty() || m_curves.rails.empty() || m_curves.rails.size() > 2)
+        refuse(NothingGiven);
+    for (const SweepCurves::Profile& profile : m_curves.profiles)
+        if (!isUsable(profile.curve)) refuse(NothingGiven);
+    for (const zq_spline* rail : m_curves.rails)
+        if (!isUsable(rail)) refuse(RailTooShort);
+    if (m_options.mode == SweepMode::Spine && !isUsable(m_curves.spine)) refuse(NothingGiven);
+    if (m_options.mode == SweepMode::Direction && !(m_options.direction.length() > ZQ_tol_dist))
+        refuse(ViewAlongRail);
+}
+
+Curve SweepSteps::rail(size_t number) const {
+    const zq_spline& given = *m_curves.rails[number];
+    Curve rail(zq_bs_copy(&given));
+    if (m_options.isExplicit) {
+        const zq_spline* const one[] = {&given};
+        CurvesOnKnots made = MC_on_common_knots(one, {.degree = std::clamp(m_options.railDegree, 1, 9),
+                                                      .tolerance = m_curves.tolerance,
+                                                      .spans = std::max(m_options.railSpans, 1)});
+        if (made.curves.empty()) refuse(RailNotRebuilt);
+        rail = std::move(made.curves[0]);
+    } else if (m_curves.rebuildsRail[number]) {
+        const int status = AM_rebuild_curve(rail.get(), {.degree = std::max(given.degree, 3),
+                                                         .mostSpans = m_options.maxSpans,
+                                                         .tolerance = m_curves.tolerance / 4});
+        if (status == REBUILD_NEEDS_SPANS) refuse(RailNeedsSpans);
+        if (status != REBUILT) refuse(RailNotRebuilt);
+    }
+    if (m_curves.rails.size() == 2 && !nurbs::kinks(rail.get(), ZQ_tol_parall).empty())
+        refuse(number ? SecondHasCorner : RailHasCorner);
+    zq_bs_chv_ln01(rail.get());
+    return rail;
+}
+
+void SweepSteps::turnRound(zq_spline& rail, std::vector<double>& places) {
+    zq_bs_dir_rev(&rail);
+    for (double& place : places) place = 1 - place;
+}
+
+void SweepSteps::orient(zq_spline& rail, std::vector<double>& places) {
+    if (ascends(places)) return;
+    turnRound(rail, places);
+    if (!isRound(rail)) return;
+    if (places.front() == 1) places.front() = 0;
+    if (places.size() > 1 && places.back() == 0) places.back() = 1;
+}
+
+bool SweepSteps::ascends(const std::vector<double>& places) {
+    for (size_t i = 1; i < places.size(); ++i)
+        if (!(places[i] > places[i - 1] + 1e-9)) return false;
+    return true;
+}
+
+void SweepSteps::beginAt(zq_spline& rail, std::vector<double>& places) {
+    if (!isRound(rail)) return;
+    const double first = places[0];
+    const bool isWhole = first > 1e-9 && first < 1 - 1e-9;
+    if (isWhole &&
+        !(rail.form == ZQ_FORM_PERIODIC ? MO_bs_move_seam(&rail, first) : MO_bs_open_at(&rail, first)))
+        return;
+    zq_bs_chv_ln01(&rail);
+    for (double& place : places) {
+        place -= isWhole ? first : 0;
+        if (place < -1e-9) place += 1;
+    }
+    places[0] = 0;
+    if (places.size() > 1 && places.back() < 1e-9) places.back() = 1;
+}
+
+void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
+    for (const Curve& profile : profiles) zq_bs_chv_ln01(profile.get());
+    std::vector<const zq_spline*> kept, free;
+    for (size_t i = 0; i < profiles.size(); ++i)
+        (m_curves.profiles[i].isRebuilt ? free : kept).push_back(profiles[i].get());
+    CommonKnots how{.degree = 3, .tolerance = m_curves.tolerance / 4};
+    for (const Curve& profile : profiles) how.degree = std::max(how.degree, profile->degree);
+    if (m_options.isExplicit) {
+        how.degree = std::clamp(m_options.profileDegree, 1, 9),
+        how.spans = std::max(m_options.profileSpans, 1);
+        const std::vector<const zq_spline*> all = pointers(profiles);
+        replace(profiles, MC_on_common_knots(all, how));
+        return;
+    }
+    const bool isAlike = std::ranges::all_of(profiles, [&](const Curve& profile) {
+        return profile->degree == profiles[0]->degree && profile->knots == profiles[0]->knots &&
+               profile->form == profiles[0]->form && !MC_is_rational(profile.get(), ZQ_tol_dist10);
+    });
+    if (profiles.size() == 1 || isAlike) return;
+    for (const zq_spline* profile : kept)
+        if (MC_is_rational(profile, ZQ_tol_dist10)) refuse(ProfileHasWeights);
+    if (kept.empty()) return replace(profiles, MC_on_common_knots(free, how));
+    if (!free.empty()) {
+        CurvesOnKnots made = MC_on_knots_of(*kept[0], free, how);
+        if (made.curves.empty()) refuse(made.lacksSpans ? TooFewSpansForProfiles : ProfileNotRebuilt);
+        size_t next = 1;
+        for (size_t i = 0; i < profiles.size(); ++i)
+            if (m_curves.profiles[i].isRebuilt) profiles[i] = std::move(made.curves[next++]);
+    }
+    // The last one has all knots in the end; once more round, and all have them.
+    for (int round = 0; round < 2; ++round)
+        for (size_t i = 1; i < profiles.size(); ++i) zq_bs_compat(profiles[i - 1].get(), profiles[i].get());
+    for (size_t i = profiles.size(); i-- > 1;) zq_bs_compat(profiles[i - 1].get(), profiles[i].get());
+}
+
+void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_spline& rail, bool isClosed) {
+    const int most = m_options.maxSpans > 0 ? std::max(m_options.maxSpans, rail.spans) : 64 + 16 * rail.spans;
+    const auto made = [&](const zq_spline& on, int spans) {
+        return fitSections({.section = profile, .at = section, .closed = isClosed, .rail = &on},
+                           {.gap = m_curves.tolerance}, spans);
+    };
+    // What a rail of a low degree can't follow takes many spans: then a higher one is better.
+    constexpr int kSmooth = 3;
+    SectionFit fitted = made(rail, rail.degree < kSmooth ? rail.spans : most);
+    if (rail.degree < kSmooth && !(fitted.surface && fitted.deviation <= m_curves.tolerance)) {
+        const Curve higher(zq_bs_copy(&rail));
+        if (zq_set_deg_bs(higher.get(), kSmooth) == 0) fitted = made(*higher, most);
+    }
+    if (!fitted.surface) refuse(NoSurface);
+    if (fitted.deviation > m_curves.tolerance) warn(SpansRanOut);
+    if (folds(*fitted.surface)) warn(MayFold);
+    m_made.surface = std::move(fitted.surface), m_made.deviation = fitted.deviation;
+}
+
+void SweepSteps::finish() {
+    const zq_surface& made = *m_made.surface;
+    ZqOwned<zq_surface> turned(zq_bld_srf(3, made.v.degree, made.u.degree, made.v.spans, made.u.spans,
+                                          made.rational, made.v.form, made.u.form));
+    turned->u.knots = made.v.knots, turned->v.knots = made.u.knots;
+    turned->u.pole = made.v.pole, turned->v.pole = made.u.pole;
+    for (int i = 0; i < made.u.cvCount(); ++i)
+        for (int j = 0; j < made.v.cvCount(); ++j)
+            std::copy_n(made.cv(i, j), made.stride(), turned->cv(j, i));
+    zq_srf_chv_lnu(turned.get(), 0, 1), zq_srf_chv_lnv(turned.get(), 0, 1);
+    m_made.surface = std::move(turned);
+}
+
+}  // namespace sweeping
+
+Swept MO_sweep(const SweepCurves& curves, const SweepOptions& options) {
+    try {
+        return curves.rails.size() == 2 ? sweeping::alongTwoRails(curves, options)
+                                        : sweeping::alongOneRail(curves, options);
+    } catch (const sweeping::Refusal& refusal) {
+        return {{}, 0, refusal.message};
+    }
+}
+
+JointAlignment MO_join_sweep(zq_surface& surface, std::span<const JointTask> tasks,
+                             const JointDeviation& tolerances, int mostSpans) {
+    for (const JointTask& task : tasks) {
+        const bool crossesV = task.edge.constantV;
+        const zq_surface::Direction& across = crossesV ? surface.v : surface.u;
+        if (across.form == ZQ_FORM_PERIODIC) continue;
+        if (across.degree < 3)
+            zq_srf_up_mu_mv(&surface, crossesV ? surface.u.degree : 3, crossesV ? 3 : surface.v.degree);
+        for (const double share : {0.125, 0.25}) {
+            const double t = std::lerp(across.start(), across.end(), task.edge.atEnd ? 1 - share : share);
+            zq_srf_add_kn(t, 1, crossesV, &surface, 0.06 * (across.end() - across.start()));
+        }
+    }
+    return alignEdges(surface, tasks, tolerances, mostSpans);
+}

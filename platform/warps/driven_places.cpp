@@ -1,0 +1,97 @@
+#include "warps/driven_places.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/linear/shapes.h"
+
+using qxLinear::Point, qxLinear::Vector;
+
+namespace {
+
+Vector directionAt(const std::vector<Point>& places, size_t i) {
+    return places[std::min(i + 1, places.size() - 1)] - places[i > 0 ? i - 1 : 0];
+}
+
+/// The shortest turn between two directions.
+Vector turned(const Vector& v, Vector from, Vector to) {
+    if (!from.normalize() || !to.normalize()) return v;
+    Vector axis = cross(from, to);
+    const double sine = axis.length(), cosine = dot(from, to);
+    if (!(sine > 0)) return v;
+    axis /= sine;
+    return v * cosine + cross(axis, v) * sine + axis * (dot(axis, v) * (1 - cosine));
+}
+
+/// Goals in the order in which they lie nearest to their sources: two rings may begin anywhere and run either way.
+std::vector<Point> matched(const std::vector<Point>& sources, const std::vector<Point>& goals) {
+    const auto count = static_cast<long>(goals.size());
+    double least = HUGE_VAL;
+    std::vector<Point> best = goals;
+    for (long start = 0; start < count; ++start)
+        for (const long step : {-1, 1}) {
+            std::vector<Point> order;
+            double sum = 0;
+            for (long i = 0; i < count && sum < least; ++i) {
+                order.push_back(goals[(start + step * i + count) % count]);
+                sum += distance2(sources[i], order.back());
+            }
+            if (sum < least) least = sum, best = std::move(order);
+        }
+    return best;
+}
+
+}  // namespace
+
+namespace qxWarp {
+
+void DrivenPlaces::add(const std::vector<Point>& from, const std::vector<Point>& to) {
+    rest.insert(rest.end(), from.begin(), from.end());
+    goals.insert(goals.end(), to.begin(), to.end());
+    samples += from.size();
+}
+
+void DrivenPlaces::addBeside(const std::vector<Point>& from, const std::vector<Point>& to, double distance) {
+    for (size_t i = 0; i < from.size(); ++i) {
+        const Vector along = directionAt(from, i), now = directionAt(to, i);
+        Vector x = along.length2() > 0 ? along.orthogonalVector() : Vector(1, 0, 0), y = cross(along, x);
+        if (!y.normalize()) y = Vector(0, 1, 0);
+        for (const Vector& side : {x, y}) {
+            rest.push_back(from[i] + side * distance);
+            goals.push_back(to[i] + turned(side, along, now) * distance);
+        }
+        if (along.length2() > 0) continue;
+        rest.push_back(from[i] + Vector(0, 0, distance)), goals.push_back(to[i] + Vector(0, 0, distance));
+    }
+}
+
+void DrivenPlaces::addPair(std::vector<Point> sources, std::vector<Point> to, double beside) {
+    qxLinear::Range3d box;
+    for (const Point& place : sources) box.include(place);
+    constexpr double kClosed = 1e-6;
+    const double gap = kClosed * (box.max() - box.min()).length();
+    const auto isClosed = [=](const std::vector<Point>& places) {
+        return places.size() > 2 && distance(places.front(), places.back()) < gap;
+    };
+    const bool isRing = isClosed(sources), leadsToRing = isClosed(to);
+    if (isRing && leadsToRing) sources.pop_back(), to.pop_back();
+    if (isRing || leadsToRing) to = matched(sources, to);
+    add(sources, to);
+    addBeside(sources, to, beside);
+}
+
+void DrivenPlaces::holdFarAway() {
+    qxLinear::Range3d box;
+    for (const Point& place : rest) box.include(place);
+    if (box.isEmpty()) return;
+    const Vector half = box.max() - box.min();
+    const double least = 0.1 * half.length();
+    for (int corner = 0; corner < 8; ++corner) {
+        Point at = box.mid();
+        for (int axis = 0; axis < 3; ++axis)
+            at[axis] += (corner >> axis & 1 ? 1 : -1) * std::max(half[axis], least);
+        rest.push_back(at), goals.push_back(at);
+    }
+}
+
+}  // namespace qxWarp

@@ -1,0 +1,23 @@
+// What drivers say to space: places at rest, and where they go.
+#pragma once
+#include <vector>
+
+#include "base/linear/points.h"
+
+namespace qxWarp {
+
+struct DrivenPlaces {
+    std::vector<qxLinear::Point> rest, goals;
+    size_t samples = 0;  ///< those that were given, without what was put beside them
+
+    void add(const std::vector<qxLinear::Point>& from, const std::vector<qxLinear::Point>& to);
+    /// Places beside a curve, or a point, move as it does.
+    void addBeside(const std::vector<qxLinear::Point>& from, const std::vector<qxLinear::Point>& to,
+                   double distance);
+    /// Curves that go to others, with what lies beside them. Two rings may begin anywhere and run either way.
+    void addPair(std::vector<qxLinear::Point> sources, std::vector<qxLinear::Point> goals, double beside);
+    /// What is far away from all of them rests.
+    void holdFarAway();
+};
+
+}  // namespace qxWarp

@@ -1,0 +1,105 @@
+#include "commands/construction/auto_stitch.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "commands/fillets/picked_side.h"
+#include "commands/registry.h"
+#include "construction/contacts/contact_chain.h"
+#include "geometry/joint_neighbours.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "shapes/fillets/surface_blends.h"
+#include "shapes/joints/facing.h"
+
+using qxLinear::Point;
+
+namespace {
+
+const CommandRow row(AutoStitch::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<AutoStitch>);
+
+/// The face between a seam's end and the straight way over the groove's mouth, up to above the rail. Null where there is no groove.
+ZqOwned<zq_surface> stitchAt(const zq_surface& seam, bool atEnd, const Point& middle, double tolerance) {
+    const ZqOwned<zq_spline> end(zq_bs_srf_e(&seam, atEnd ? 2 : 0));
+    ZqOwned<zq_spline> mouth(zq_copy(end.get()));
+    const int last = end->cvCount() - 1;
+    const Point side(end->cv(0));
+    double deep = 0;
+    for (int i = 0; i <= last; ++i) {
+        const Point place = side + (middle - side) * (double(i) / last);
+        deep = std::max(deep, distance(place, Point(end->cv(i))));
+        std::copy_n(place.data(), 3, mouth->cv(i));
+    }
+    return ZqOwned<zq_surface>(deep > tolerance ? zq_srf_rule(end.get(), mouth.get(), 0, 1) : nullptr);
+}
+
+}  // namespace
+
+int AutoStitch::run() {
+    const MoMultiContact chain(rail);
+    const auto isTrimEdge = [](const MoContact& contact) {
+        return contact.contact().type == MO_CmdContact::TrimEdge;
+    };
+    if (!chain.isComplete() || std::ranges::any_of(chain, isTrimEdge)) return BadRail;
+    if (!chain.isContinuous()) return RailHasGaps;
+    const Joint along = chainAsNeighbour({chain.begin(), chain.end()});
+
+    struct Side {
+        PickedFaces faces;
+        std::optional<FacingFaces> facing = {};
+        ZqOwned<zq_surface> seam = nullptr;
+        SurfaceEnds ends = {};
+    } sides[] = {{PickedFaces(first, onFirst)}, {PickedFaces(last, onLast)}};
+    BlendOptions options;
+    options.orders[0] = JointOrder(continuity);
+    options.orders[1] = chain.anyFreeCurve() ? JointOrder::Position : options.orders[0];
+    options.tolerances = {tolerance, get_continuity_angle_tolerance(), get_curvature_tolerance()};
+    for (Side& side : sides) {
+        if (side.faces.all().empty()) {
+            if (&side == sides && !chain.anyFreeCurve()) continue;  // the rail's own surfaces
+            return NoSide;
+        }
+        side.facing.emplace(side.faces.all(), along, setback);
+        if (side.facing->gap() <= tolerance) continue;
+        side.seam = MS_blend_joints(side.facing->joint(), along, options, {}, chain.isClosedSmooth()).surface;
+        if (!side.seam) return NoSeam;
+        if (setback == 0 || trim == EndTrim::None) continue;
+        for (FaceLine& line : side.facing->lines(tolerance)) {
+            SurfaceEnd& end = side.ends[side.faces.nodeOf(line.face)];
+            end.curves.push_back({std::move(line.line)});
+            end.behind.emplace_back(line.behind[0], line.behind[1]);
+        }
+    }
+
+    std::vector<ZqOwned<zq_surface>> closing, made;
+    for (const bool atEnd : {false, true}) {
+        if (!closesEnds[atEnd] || chain.isClosed()) continue;
+        const Point there = along.at(atEnd, JointOrder::Position)->place;
+        Point mouth[2] = {there, there};
+        for (const int i : {0, 1})
+            if (const zq_surface* seam = sides[i].seam.get())
+                zq_eval_srf_0(seam->u.start(), atEnd ? seam->v.end() : seam->v.start(), seam,
+                              mouth[i].data());
+        const qxLinear::Vector across = mouth[1] - mouth[0];
+        const double share = std::clamp(dot(there - mouth[0], across) / across.length2(), 0., 1.);
+        const Point middle = mouth[0] + across * (std::isfinite(share) ? share : 0);
+        for (const Side& side : sides)
+            if (ZqOwned<zq_surface> stitch =
+                    side.seam ? stitchAt(*side.seam, atEnd, middle, tolerance) : nullptr)
+                closing.push_back(std::move(stitch));
+    }
+    for (Side& side : sides)
+        if (side.seam) made.push_back(std::move(side.seam));
+    if (!showAll(seams, std::move(made), "seam")) keepFirst(0, seams);
+    if (!showAll(stitches, std::move(closing), "stitch")) keepFirst(0, stitches);
+    std::vector<Dag_node*> results(seams.begin(), seams.end());
+    results.insert(results.end(), stitches.begin(), stitches.end());
+    gather(group, results, "autostitch");
+    showOnEach(onFirst, takeCurves(sides[0].ends));
+    showOnEach(onLast, takeCurves(sides[1].ends));
+    if (trim == EndTrim::Surfaces) {
+        MO_trim_ends(sides[0].ends, onFirst);
+        MO_trim_ends(sides[1].ends, onLast);
+    }
+    return 0;
+}

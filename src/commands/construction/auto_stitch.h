@@ -1,0 +1,45 @@
+// Seams that close the gap between two sides along a rail, and faces that close the groove at its ends.
+#pragma once
+#include <array>
+
+#include "application/tolerances.h"
+#include "commands/command.h"
+#include "commands/trim/ends.h"
+
+struct AutoStitch final : CommandOf<AutoStitch> {
+    static constexpr int kNumber = 75;
+    enum Status : int { NoSide = 1, RailHasGaps = 2, NoSeam = 9, BadRail = 10 };
+
+    std::vector<Input<MoContact>> rail;         ///< in the gap, or along an edge of the first side
+    std::vector<Input<Dag_node*>> first, last;  ///< the sides
+    double setback = 0;                         ///< how far before its edge a side ends
+    int32_t continuity = 1;                     ///< with which seams leave the sides
+    std::array<bool, 2> closesEnds = {true,
+                                      true};  ///< of the groove, where the rail starts and where it ends
+    EndTrim trim = EndTrim::Surfaces;         ///< of the sides, where they end before their edges
+    double tolerance = get_crv_fit_tolerance();
+
+    std::vector<Output<Dag_node*>> seams;     ///< none for a side that reaches the rail
+    std::vector<Output<Dag_node*>> stitches;  ///< the faces at the ends
+    Output<Dag_node*> group;
+    std::vector<Output<MO_Curve_on_Surface*>> onFirst, onLast;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("rail", rail);
+        io("first", first);
+        io("last", last);
+        io("setback", setback, AtLeast(0));
+        io("continuity", continuity, Range(0, 3));
+        io("closesEnds", closesEnds);
+        io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
+        io("tolerance", tolerance, FitTolerance);
+        io("seams", seams);
+        io("stitches", stitches);
+        io("group", group);
+        io("onFirst", onFirst);
+        io("onLast", onLast);
+    }
+    int validate() const override { return rail.empty() || last.empty() ? -1 : CommandOf::validate(); }
+    int run() override;
+};

@@ -1,0 +1,40 @@
+// The patch that closes the corner where three or four fillets or other blends meet, which then end there.
+#pragma once
+#include "application/tolerances.h"
+#include "commands/command.h"
+#include "commands/trim/ends.h"
+
+struct CornerBlend final : CommandOf<CornerBlend> {
+    static constexpr int kNumber = 88;
+    enum Status : int { WrongCount = 2, NoCorner = 3, NoPatch = 4, NotSmooth = 5 };
+
+    std::vector<Input<Dag_node*>> blends;
+    std::vector<Input<Dag_node*>>
+        base;                ///< one with three blends: where two of them cross it is the fourth side
+    int32_t continuity = 1;  ///< 0 to 2
+    bool meetsBase = true;   ///< with that continuity; else the patch only ends there
+    double setback = 0;      ///< how far the two end before they cross; 0 as the patch needs it
+    bool planarRows = false;
+    EndTrim trim = EndTrim::None, baseTrim = EndTrim::None;
+    double tolerance = get_crv_fit_tolerance();
+
+    Output<Dag_node*> patch;
+    std::vector<Output<MO_Curve_on_Surface*>> cuts, baseCuts;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("blends", blends);
+        io("base", base);
+        io("continuity", continuity, Range(0, 2));
+        io("meetsBase", meetsBase);
+        io("setback", setback, AtLeast(0));
+        io("planarRows", planarRows);
+        io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
+        io("baseTrim", baseTrim, Range(EndTrim::None, EndTrim::Surfaces));
+        io("tolerance", tolerance, FitTolerance);
+        io("patch", patch);
+        io("cuts", cuts);
+        io("baseCuts", baseCuts);
+    }
+    int run() override;
+};

@@ -1,0 +1,69 @@
+#include "commands/construction/curve_blend.h"
+
+#include <cmath>
+
+#include "commands/registry.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/joints/blend_curve.h"
+
+using qxLinear::Vector;
+
+namespace {
+
+const CommandRow row(CurveBlend::kNumber, kPlainCommand, makeCommand<CurveBlend>);
+
+/// Null where the contact has no such place, or no surface for the way.
+std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const BlendEndSettings& end) {
+    const zq_spline* along = contact.xyzCurve(true);
+    if (!along || (end.needsSurface() && !contact.isOnSurface())) return std::nullopt;
+    const double t = std::lerp(along->start(), along->end(), end.place);
+    MO_Blend_Geom_Point point;
+    Vector way;
+    if (zq_eval_bs_1(t, along, point.location.data(), way.data()) != 0) return std::nullopt;
+    for (double& shift : point.derivativeShifts) shift = end.reach;
+    if (end.continuity == 0) return point;
+    point.constraint = MO_Blend_Geom_Point::Continuity;
+    point.continuity = end.continuity;
+    if (end.way == BlendEndSettings::Way::Along || !contact.isOnSurface()) {
+        point.curve = along, point.t = t;
+        const bool isInside = end.place > 0 && end.place < 1;
+        if (end.isTurned || isInside) {
+            point.directionMode = MO_Blend_Geom_Point::Ray;
+            point.direction = end.isTurned ? -way : way;
+        }
+        return point;
+    }
+    const zq_spline* line = contact.uvCurve();
+    double uv[4];
+    if (!line || zq_eval_bs_0(std::lerp(line->start(), line->end(), end.place), line, uv) != 0)
+        return std::nullopt;
+    point.surface = contact.surface(true), point.u = uv[0], point.v = uv[1];
+    if (end.way == BlendEndSettings::Way::Free) return point;
+    Vector normal;
+    zq_eval2_normal(uv[0], uv[1], point.surface, ZQ_AFTER, normal.data());
+    const double degrees = end.way == BlendEndSettings::Way::Across ? 90 : end.angle;
+    point.direction =
+        rotate(way, qxLinear::Normal(normal), qxLinear::toRadians(end.isTurned ? -degrees : degrees));
+    // Where the surface ends, only one side leads away from it.
+    point.directionMode = end.isTurned ? MO_Blend_Geom_Point::Ray : MO_Blend_Geom_Point::Parallel;
+    return point;
+}
+
+}  // namespace
+
+int CurveBlend::run() {
+    const auto start = pointOf(*first, ends[0]), end = pointOf(*second, ends[1]);
+    if (!start || !end) return 1;
+    MO_Blend_Geom_Curve blend;
+    blend.degree = degree;
+    blend.points = {*start, *end};
+    return show(curve, MO_blend_crv_geom_calculate(blend).release(), "curve_blend") ? 0 : 1;
+}
+
+bool CurveBlend::copySettings(const BaseCommand& from) {
+    const auto& other = static_cast<const CurveBlend&>(from);
+    const MoContact* const contacts[] = {&*first, &*second};
+    for (const int i : {0, 1})
+        if (contacts[i]->isFreeCurve() && other.ends[i].needsSurface()) return false;
+    return CommandOf::copySettings(from);
+}

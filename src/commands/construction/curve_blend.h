@@ -1,0 +1,55 @@
+// A curve between two others, or between places on surfaces, that runs on into both.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "commands/command.h"
+
+/// How the blend leaves one of its ends.
+struct BlendEndSettings {
+    enum class Way : int32_t {
+        Along = 0,    ///< as the curve there goes on
+        Across = 1,   ///< at right angles to it, over its surface
+        Free = 2,     ///< in the direction that suits it
+        AtAngle = 4,  ///< over the surface, too
+    };
+    Way way = Way::Along;
+    int32_t continuity = 2;  ///< 0 its place alone, 1 tangent, 2 curvature, 3 its change
+    double place = 0;        ///< a share of the curve's parameters
+    double angle = 45;       ///< in degrees, from the curve
+    bool isTurned = false;   ///< it leaves to the other side
+    double reach = 0;        ///< how much farther than usual it runs on: 1 is twice as far
+
+    bool operator==(const BlendEndSettings&) const = default;
+    bool needsSurface() const { return way == Way::Across || way == Way::AtAngle; }
+};
+template <class Io>
+void fields(Io& io, BlendEndSettings& end) {
+    io("way", end.way, Range(BlendEndSettings::Way::Along, BlendEndSettings::Way::AtAngle));
+    io("continuity", end.continuity, Range(0, 3));
+    io("place", end.place, Range(0., 1.));
+    io("angle", end.angle);
+    io("isTurned", end.isTurned);
+    io("reach", end.reach, Range(-0.99, 100.));
+}
+
+struct CurveBlend final : CommandOf<CurveBlend> {
+    static constexpr int kNumber = 80;
+
+    Input<MoContact> first, second;
+    std::vector<BlendEndSettings> ends = std::vector<BlendEndSettings>(2);
+    int32_t degree = 7;  ///< 7 has room for all orders at both ends
+    Output<Dag_node*> curve;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("first", first);
+        io("second", second);
+        io("ends", ends);
+        io("degree", degree, Range(3, 7));
+        io("curve", curve);
+    }
+    int run() override;
+    /// An end on a curve in space can't leave over a surface.
+    bool copySettings(const BaseCommand& from) override;
+};

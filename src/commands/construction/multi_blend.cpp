@@ -1,0 +1,69 @@
+#include "commands/construction/multi_blend.h"
+
+#include <algorithm>
+
+#include "commands/registry.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/networks/curve_network.h"
+
+using qxLinear::Point;
+
+namespace {
+
+const CommandRow row(MultiBlend::kNumber, kMakesSurfaces, makeCommand<MultiBlend>);
+
+bool reaches(const zq_surface& surface, const Point& place, double tolerance, qxLinear::Vector* normal) {
+    for (const double u : {surface.u.start(), surface.u.end()})
+        for (const double v : {surface.v.start(), surface.v.end()}) {
+            Point corner;
+            zq_eval2_0normal(u, v, &surface, corner.data(), normal->data());
+            if (distance(corner, place) <= tolerance) return true;
+        }
+    return false;
+}
+
+}  // namespace
+
+/// The corner that all have in common.
+void MultiBlend::findStar(const std::vector<const zq_surface*>& around) {
+    hasStar = false;
+    if (around.size() < 3) return;
+    for (const bool atEndU : {false, true})
+        for (const bool atEndV : {false, true}) {
+            const zq_surface& first = *around[0];
+            Point corner;
+            zq_eval_srf_0(atEndU ? first.u.end() : first.u.start(), atEndV ? first.v.end() : first.v.start(),
+                          &first, corner.data());
+            qxLinear::Vector normal;
+            if (!std::ranges::all_of(
+                    around, [&](const zq_surface* s) { return reaches(*s, corner, tolerance, &normal); }))
+                continue;
+            hasStar = true, star = corner, starNormal = normal;
+            return;
+        }
+}
+
+int MultiBlend::run() {
+    std::vector<NetworkCurve> sides;
+    for (const MoContact& contact : contacts) {
+        const zq_spline* curve = contact.xyzCurve(true);
+        if (!curve) return NoOpening;
+        sides.push_back({curve, runsOn && contact.isOnSurface() ? contact.surface(true) : nullptr});
+    }
+    NetworkOptions options;
+    options.gap = tolerance, options.angle = get_continuity_angle_tolerance(),
+    options.curvature = get_curvature_tolerance();
+    std::vector<NetworkFace> faces = MS_curve_network(sides, options);
+    if (faces.empty()) return NoOpening;
+
+    std::vector<const zq_surface*> around;
+    const auto divided = std::ranges::find_if(faces, [](const NetworkFace& face) { return face.sides != 4; });
+    for (auto face = divided; face != faces.end() && face < divided + divided->sides; ++face)
+        around.push_back(face->surface.get());
+    findStar(around);
+    std::vector<ZqOwned<zq_surface>> made;
+    for (NetworkFace& face : faces) made.push_back(std::move(face.surface));
+    showAll(surfaces, std::move(made), "blend");
+    gather(group, {surfaces.begin(), surfaces.end()}, "multiblend");
+    return 0;
+}

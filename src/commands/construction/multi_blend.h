@@ -1,0 +1,37 @@
+// Surfaces that close an opening with three or more sides, and run on into what lies beside it.
+#pragma once
+#include "application/tolerances.h"
+#include "commands/command.h"
+
+struct MultiBlend final : CommandOf<MultiBlend> {
+    static constexpr int kNumber = 77;
+    enum Status : int { NoOpening = 1 };
+
+    std::vector<Input<MoContact>> contacts;  ///< in any order; one side may consist of several
+    bool runsOn = true;  ///< into the surfaces that the contacts lie on; else it only ends there
+    double tolerance = get_crv_fit_tolerance();
+
+    Output<Dag_node*> group;
+    std::vector<Output<Dag_node*>> surfaces;
+    /// Where those of the first opening with other than four sides meet.
+    bool hasStar = false;
+    qxLinear::Point star;
+    qxLinear::Vector starNormal;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("contacts", contacts);
+        io("runsOn", runsOn);
+        io("tolerance", tolerance, FitTolerance);
+        io("group", group);
+        io("surfaces", surfaces);
+        io("hasStar", hasStar, NotCopied);
+        io("star", star, NotCopied);
+        io("starNormal", starNormal, NotCopied);
+    }
+    int validate() const override { return contacts.empty() ? -1 : CommandOf::validate(); }
+    int run() override;
+
+ private:
+    void findStar(const std::vector<const zq_surface*>& around);
+};

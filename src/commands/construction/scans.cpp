@@ -1,0 +1,135 @@
+#include "commands/construction/scans.h"
+
+#include <algorithm>
+
+#include "commands/meshes/mesh_input.h"
+#include "commands/registry.h"
+#include "construction/points/points.h"
+#include "geometry/meshes.h"
+#include "geometry/transforms.h"
+#include "geometry/world_copies.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "scene/copies/copies.h"
+#include "scene/look/display_modes.h"
+#include "scene/places/world_matrices.h"
+#include "scene/walks/walkers.h"
+#include "shapes/rebuild/scan_fit.h"
+
+using qxLinear::Point;
+
+namespace {
+
+const CommandRow fromMesh(SurfaceFromMesh::kNumber, kMakesSurfaces, makeCommand<SurfaceFromMesh>);
+const CommandRow refit(RefitSurfaces::kNumber, kMakesSurfaces, makeCommand<RefitSurfaces>);
+const CommandRow toScan(FitScan::kNumber, kMakesSurfaces, makeCommand<FitScan>);
+
+void addVertices(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& place,
+                 std::vector<Point>& points) {
+    for (const qxGeom::Float3& vertex : mesh.vertices) points.push_back(Point(vertex.data()) * place);
+}
+
+}  // namespace
+
+int SurfaceFromMesh::run() {
+    const MeshInput input(mesh, cuts);
+    if (!input) return 1;
+    std::vector<Point> points;
+    addVertices(input.mesh(), input.toWorld(), points);
+    std::vector<qxGeom::Triangle> region;
+    for (const int32_t triangle : triangles) {
+        if (triangle < 0 || size_t(triangle) >= input.mesh().triangles.size())
+            return 2;  // it isn't the mesh that it was
+        region.push_back(input.places().corners(input.mesh().triangles[triangle]));
+    }
+    if (region.empty())
+        for (const qxGeom::Triangle& triangle : input.mesh().triangles)
+            region.push_back(input.places().corners(triangle));
+    ScanRegion scan{points, region, corners};
+    if (usesPlane) scan.axes = {plane.axis(0), plane.axis(1)};
+    ScanSurface found = MS_surface_from_scan(scan, degree, spans, {.tolerance = tolerance});
+    if (!found.surface) return 1;
+    corners = std::move(found.corners);
+    return show(surface, found.surface.release(), "srf from mesh") ? 0 : 1;
+}
+
+// ---- Surfaces pulled onto a mesh
+
+void RefitSurfaces::showSurfaces(bool areShown) {
+    for (Dag_node* node : surfaces)
+        if (node) areShown ? DU_show_node(node) : DU_hide_node(node);
+}
+
+int RefitSurfaces::undo() {
+    if (isInPlace) return 0;  // they are the user's
+    showSurfaces(true);
+    return CommandOf::undo();
+}
+
+int RefitSurfaces::run() {
+    const MeshInput input(mesh, cuts);
+    if (!input) return 1;
+    std::vector<Point> points;
+    addVertices(input.mesh(), input.toWorld(), points);
+    std::vector<ZqOwned<zq_surface>> shapes;
+    std::vector<zq_surface*> all;
+    for (Dag_node* node : surfaces) {
+        all.push_back(shapes.emplace_back(MO_copy_world_surface(node)).get());
+        if (!all.back()) return 1;
+    }
+    const auto fits = MS_fit_all_to_scan(all, points, {.tolerance = tolerance});
+    if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return 1;
+    results.resize(surfaces.size());
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        if (isInPlace) results[i] = surfaces[i].value;
+        if (!results[i]) {
+            Dag_node* copy = DAG_copy_node(surfaces[i]);  // with its trims
+            if (!copy) return 1;
+            showNew(results[i], copy);
+            DU_show_node(copy);
+        }
+        show(results[i], shapes[i].release());
+    }
+    if (!isInPlace) showSurfaces(false);
+    return 0;
+}
+
+// ---- Surfaces near points
+
+int FitScan::validate() const {
+    if (scans.empty() || (starts.empty() && corners.empty())) return -2;
+    return corners.empty() || corners.size() == 4 ? CommandOf::validate() : -3;
+}
+
+int FitScan::run() {
+    std::vector<Point> points;
+    for (Dag_node* scan : scans)
+        for (DagWalker walk(scan); walk.notAtEnd(); walk.next()) {
+            if (const MO_Mesh* mesh = DAG_get_mesh(walk.current()))
+                addVertices(mesh->mesh, MO_true_global_affine(walk.current(), true), points);
+            else if (const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current()))
+                for (int i = 0; i < curve->cvCount(); ++i) points.emplace_back(curve->cv(i));
+        }
+    std::vector<ZqOwned<zq_surface>> shapes;
+    for (Dag_node* start : starts)
+        if (ZqOwned<zq_surface> shape = MO_copy_world_surface(start)) shapes.push_back(std::move(shape));
+    if (!corners.empty()) {
+        ZqOwned<zq_surface> between(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        between->u.knots = between->v.knots = {0, 1};
+        constexpr int kOrder[] = {0, 1, 3, 2};
+        for (int i = 0; i < 4; ++i) {
+            const Point at = (*corners[kOrder[i]])->position();
+            std::copy_n(at.data(), 3, between->cv(i % 2, i / 2));
+        }
+        zq_srf_up_mu_mv(between.get(), degree, degree);
+        for (int i = 1; i < spans; ++i)
+            for (const int direction : {0, 1})
+                zq_srf_add_kn(double(i) / spans, 1, direction, between.get(), 0);
+        shapes.push_back(std::move(between));
+    }
+    std::vector<zq_surface*> all;
+    for (const auto& shape : shapes) all.push_back(shape.get());
+    const auto fits = MS_fit_all_to_scan(all, points, {.tolerance = tolerance});
+    // Those that nothing lies near stay as they began.
+    if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return 1;
+    return showAll(results, std::move(shapes), "fitscan") ? 0 : 1;
+}

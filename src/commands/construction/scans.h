@@ -1,0 +1,92 @@
+// A scanned mesh becomes a surface, or pulls surfaces onto itself, and they follow it.
+#pragma once
+#include "base/linear/matrix.h"
+#include "commands/command.h"
+
+/// One surface for a region of a mesh.
+struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
+    static constexpr int kNumber = 76;
+
+    Input<Dag_node*> mesh;
+    std::vector<int32_t> triangles;  ///< the region; none: all of the mesh
+    std::vector<qxLinear::Point>
+        corners;  ///< four on its outline, in the world. Without them the first run chooses, and keeps its choice
+    qxLinear::AffineMatrix plane;  ///< corners are looked for along its x and y
+    bool usesPlane = false;
+    int32_t degree = 3, spans = 3;
+    double tolerance = 0.01;
+    Output<Dag_node*> surface;
+    int32_t cuts = -1;  ///< of the mesh, when it first ran
+
+    template <class Io>
+    void fields(Io& io) {
+        io("mesh", mesh);
+        io("triangles", triangles);
+        io("corners", corners);
+        io("plane", plane);
+        io("usesPlane", usesPlane);
+        io("degree", degree, Range(1, 9));
+        io("spans", spans, Range(1, 100));
+        io("tolerance", tolerance, FitTolerance);
+        io("surface", surface);
+        io("cuts", cuts);
+    }
+    int run() override;
+};
+
+/// Surfaces lie down on a mesh, with their trims. Edges that met go on meeting.
+struct RefitSurfaces final : CommandOf<RefitSurfaces> {
+    static constexpr int kNumber = 81;
+
+    Input<Dag_node*> mesh;
+    std::vector<Input<Dag_node*>> surfaces;
+    bool isInPlace = false;                  ///< the surfaces themselves lie down
+    std::vector<Output<Dag_node*>> results;  ///< else copies, in their order, and the surfaces are hidden
+    double tolerance = 0.01;
+    int32_t cuts = -1;  ///< of the mesh, when it first ran
+
+    template <class Io>
+    void fields(Io& io) {
+        io("mesh", mesh);
+        io("surfaces", surfaces);
+        io("isInPlace", isInPlace);
+        io("results", results);
+        io("tolerance", tolerance, FitTolerance);
+        io("cuts", cuts);
+    }
+    int validate() const override { return surfaces.empty() ? -2 : CommandOf::validate(); }
+    int run() override;
+    int undo() override;
+    void onLeaving() override {
+        if (!isInPlace) showSurfaces(true);
+    }
+
+ private:
+    void showSurfaces(bool areShown);
+};
+
+/// Surfaces near points of any kind: the vertices of meshes, the control points of curves. They begin as other surfaces, or as one between
+/// four corners.
+struct FitScan final : CommandOf<FitScan> {
+    static constexpr int kNumber = 74;
+
+    std::vector<Input<Dag_node*>> scans;  ///< or groups of them
+    std::vector<Input<Dag_node*>> starts;
+    std::vector<Input<qx::Reference<qxDMD::Point>>> corners;  ///< four, or none
+    int32_t degree = 3, spans = 3;                            ///< of the surface between them
+    double tolerance = 0.01;
+    std::vector<Output<Dag_node*>> results;  ///< those of the starts, then the one between the corners
+
+    template <class Io>
+    void fields(Io& io) {
+        io("scans", scans);
+        io("starts", starts);
+        io("corners", corners);
+        io("degree", degree, Range(1, 9));
+        io("spans", spans, Range(1, 100));
+        io("tolerance", tolerance, FitTolerance);
+        io("results", results);
+    }
+    int validate() const override;
+    int run() override;
+};

@@ -1,0 +1,43 @@
+// Smooth surfaces through chains of curves, which can run on into what the first and the last chain lie on.
+#pragma once
+#include "commands/construction/chains.h"
+#include "shapes/joints/joints.h"
+#include "shapes/sweeps/skin.h"
+
+struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
+    static constexpr int kNumber = 67;
+    enum Status : int { TooFewSections = 1, NoSurface = 2 };
+
+    std::vector<Input<MoContact>> sections;  ///< see `chainsOf`
+    std::vector<int32_t> sectionCounts;
+    JointOrder atFirst = JointOrder::Position, atLast = JointOrder::Position;
+    std::vector<Output<Dag_node*>> surfaces;  ///< cut where the chains have corners
+    Output<Dag_node*> group;
+
+    /// How far joints are off after the last run.
+    double gap = 0, angle = 0, curvature = 0;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("sections", sections);
+        io("sectionCounts", sectionCounts, NotCopied);
+        io("atFirst", atFirst, Range(JointOrder::Position, JointOrder::Change));
+        io("atLast", atLast, Range(JointOrder::Position, JointOrder::Change));
+        io("surfaces", surfaces);
+        io("group", group);
+        io("linear", isLinear);
+        io("closed", isClosed);
+        io("even", isEven);
+        io("matchesFirst", matchesFirst);
+        io("followsLength", followsLength);
+        io("tolerance", tolerance, AtLeast(0));
+        io("subdivisions", subdivisions, Range(1, 1000));
+        io("gap", gap, NotCopied);
+        io("angle", angle, NotCopied);
+        io("curvature", curvature, NotCopied);
+    }
+    int run() override;
+
+ private:
+    void meetEnds(zq_surface& made, const std::vector<MoMultiContact>& chains);
+};

@@ -1,0 +1,206 @@
+// One shape kept to others: the ends of a curve, or the edges of a surface, meet them in position, tangent, curvature or its change, and
+// still do when either was edited. All other control vertices stay in the user's hand.
+#pragma once
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "commands/command.h"
+#include "construction/vector_placement.h"
+#include "shapes/joints/joined_rows.h"
+
+/// One of the places where the slave is joined.
+struct AlignSide {
+    enum class Way : int32_t {
+        Plain,      ///< tangents turn towards the master, and keep their length
+        Along,      ///< control vertices move only along the direction
+        Projected,  ///< the slave's own edge is thrown onto the master along the direction, and meets it there
+    };
+    /// Counted round a surface: v start, u end, v end, u start. Of a curve its start and its end. -1: it isn't joined.
+    int32_t boundary = -1;
+    JointOrder order = JointOrder::Position;
+    std::vector<int32_t> masters;  ///< of the command's: one, or a chain
+    Way way = Way::Plain;
+    MO_VectorPlacement direction;  ///< with the preset `Normal`, that of the master's normals
+    int32_t picked = -1;      ///< of the command's construction vectors and planes, in place of the direction
+    int32_t calmRows = 0;     ///< so many rows behind the joint's make room for it
+    bool drawsCurves = true;  ///< what is thrown onto surfaces stays there as curves
+
+    /// The master's part that the edge lies on, as shares of it. A closed master's part is found by the edge's ends.
+    double from = 0, to = 1;
+    double place = 0;  ///< where a curve ends on it, as a share
+
+    /// The legs beside the edge are as long as those of the master, times these: of tangent, curvature and its change.
+    bool takesMasterLegs = false;
+    std::array<double, 3> legFactors = {1, 1, 1};
+
+    bool operator==(const AlignSide&) const = default;
+    bool isUsed() const { return boundary >= 0; }
+    bool isComplete() const { return isUsed() && !masters.empty(); }
+};
+template <class Io>
+void fields(Io& io, AlignSide& side) {
+    io("boundary", side.boundary, Range(-1, 3));
+    io("order", side.order, Range(JointOrder::Position, JointOrder::Change));
+    io("masters", side.masters);
+    io("way", side.way, Range(AlignSide::Way::Plain, AlignSide::Way::Projected));
+    io("direction", side.direction);
+    io("picked", side.picked);
+    io("calmRows", side.calmRows, Range(0, 100));
+    io("drawsCurves", side.drawsCurves);
+    io("from", side.from);
+    io("to", side.to);
+    io("place", side.place, Range(0., 1.));
+    io("takesMasterLegs", side.takesMasterLegs);
+    io("legFactors", side.legFactors);
+}
+
+/// What the slave is like by itself. Curves are kept as sheets.
+struct AlignShapes {
+    OwnShape<zq_surface> original;  ///< before the first joint
+    OwnShape<zq_surface> free;      ///< as it would be without joints, with all that users have done since
+    OwnShape<zq_surface> joined;    ///< as the last run left it
+    bool operator==(const AlignShapes&) const = default;
+};
+template <class Io>
+void fields(Io& io, AlignShapes& shapes) {
+    io("original", shapes.original);
+    io("free", shapes.free);
+    io("joined", shapes.joined);
+}
+
+/// Degrees and spans that the slave keeps, or gets. Of a curve, those of u.
+struct AlignStructure {
+    bool isFixed = true;  ///< else joints may add knots, and raise degrees
+    int32_t degreeU = 3, degreeV = 3, spansU = 1, spansV = 1;
+    bool operator==(const AlignStructure&) const = default;
+};
+template <class Io>
+void fields(Io& io, AlignStructure& structure) {
+    io("isFixed", structure.isFixed);
+    io("degreeU", structure.degreeU, Range(1, 31));
+    io("degreeV", structure.degreeV, Range(1, 31));
+    io("spansU", structure.spansU, Range(1, 10000));
+    io("spansV", structure.spansV, Range(1, 10000));
+}
+
+/// How it was when the user went on from there.
+struct AlignCheckpoint {
+    std::vector<AlignSide> sides;
+    AlignShapes shapes;
+    AlignStructure structure;
+    std::vector<int32_t> drawn;  ///< masters that were curves of the command's own until then
+    bool operator==(const AlignCheckpoint&) const = default;
+};
+template <class Io>
+void fields(Io& io, AlignCheckpoint& checkpoint) {
+    io("sides", checkpoint.sides);
+    io("shapes", checkpoint.shapes);
+    io("structure", checkpoint.structure);
+    io("drawn", checkpoint.drawn);
+}
+
+enum AlignStatus : int {
+    Done = 0,
+    CannotStart = 1,  ///< no slave, no master, or no direction
+    NoStretch = 5,    ///< the part of the master has no length
+    NoMaster = 6,     ///< it has no shape, or the slave's edge doesn't land on it
+    Missed = 7,       ///< the master can't be met there
+    TooFewRowsForTwo = 9,
+    TooFewRows = 11,
+};
+
+/// What both kinds have in common.
+template <class Kind>
+struct AlignOf : CommandOf<Kind> {
+    using CommandOf<Kind>::command;
+
+    std::optional<Input<DagNodeInstance>> slave;
+    std::vector<Input<MoContact>> masters;
+    std::vector<Input<VO_Displayable*>> picked;
+    std::vector<Output<MO_Curve_on_Surface*>> projected;
+    std::vector<AlignSide> sides = std::vector<AlignSide>(Kind::kSides);
+    AlignShapes shapes;
+    AlignStructure structure;
+    std::vector<AlignCheckpoint> checkpoints;
+    std::vector<double>
+        left;  ///< gap, angle, curvature and its change, side by side, as the last run left them
+
+    template <class Io>
+    void fields(Io& io) {
+        io("slave", slave);
+        io("masters", masters);
+        io("picked", picked);
+        io("projected", projected);
+        io("sides", sides, NotCopied);
+        io("shapes", shapes, NotCopied);
+        io("structure", structure);
+        io("checkpoints", checkpoints, NotCopied);
+        io("left", left, NotCopied);
+    }
+
+    // ---- To set it up
+
+    /// The next boundary of this node. Answers its side, also when that is there already. -1 for another node than the first one, for
+    /// what has no such boundary, and when both sides are taken.
+    int setSlave(const DagNodeInstance& node, int boundary);
+    /// Curves, edges, lines and trims that follow each other. False for none, for a side that isn't used, and for the slave itself.
+    bool setMasters(int side, const std::vector<MoContact>& chain);
+    bool setDirection(int side, AlignSide::Way way, const MO_VectorPlacement& direction,
+                      VO_Displayable* pickedThing = nullptr);
+    /// The orders that the slave's rows allow, and how many rows they leave across u, or across v.
+    std::vector<JointOrder> orders() const;
+    int freeRows(bool acrossV) const;
+
+    /// From the row before to this one, at an end of the edge, as it is now; and as it shall be.
+    double leg(int side, int row, bool atEnd) const;
+    bool setLeg(int side, int row, bool atEnd, double length);
+
+    // ---- Checkpoints: what is joined now becomes the shape to go on from. Undoable.
+
+    void makeCheckpoint();
+    bool restoreCheckpoint();
+
+    int validate() const override;
+    void declare() override;
+    int run() override;
+    /// The slave gets its own shape back.
+    int undo() override;
+    bool copySettings(const BaseCommand& from) override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
+    bool onDagDeleted(Dag_node* node) override;
+    bool onCosDeleted(MO_Curve_on_Surface* curve) override;
+
+ private:
+    struct Goal;
+    bool isCurve() const;
+    SurfaceEdge edgeOf(const AlignSide& side) const;
+    int rowsAcross(bool v) const;
+    ZqOwned<zq_surface> shapeNow() const;
+    void setShape(const zq_surface& shape);
+    std::vector<JoinedRows> joinedRows() const;
+    void takeOver();
+    void rebuild();
+    qxLinear::Vector directionOf(const AlignSide& side) const;
+    std::vector<MoContact> mastersOf(const AlignSide& side) const;
+    int findGoal(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const;
+    int project(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const;
+    void takeMasterLegs(const AlignSide& side, const JoinedRows& rows, zq_surface& inWorld) const;
+    int joinSurface(zq_surface& inWorld, const std::vector<Goal>& goals);
+    int joinCurve(ZqOwned<zq_surface>& sheet, const std::vector<Goal>& goals);
+    int joinEnd(zq_spline& curve, const Goal& goal) const;
+    void drawProjected(std::vector<Goal>& goals);
+    void dropMaster(size_t number);
+    template <class IsGone>
+    bool dropUnneeded(IsGone isGone);
+};
+
+/// At up to two places.
+struct Align final : AlignOf<Align> {
+    static constexpr int kNumber = 60, kSides = 2;
+};
+
+/// All four edges of a surface at once.
+struct SurfaceAlign final : AlignOf<SurfaceAlign> {
+    static constexpr int kNumber = 78, kSides = 4;
+};

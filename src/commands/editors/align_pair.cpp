@@ -1,0 +1,232 @@
+#include "commands/editors/align_pair.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "application/tolerances.h"
+#include "application/undo.h"
+#include "commands/commands.h"
+#include "commands/history.h"
+#include "commands/surfaces/project.h"
+#include "display/entities/displayables.h"
+#include "geometry/boundary_alignment.h"
+#include "geometry/reshape.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/curves/chains.h"
+#include "shapes/joints/boundary_rows.h"
+#include "shapes/rebuild/surface_rebuild.h"
+
+namespace {
+
+const CommandRow row(AlignPair::kNumber, kPlainCommand, makeCommand<AlignPair>);
+
+using Spline = ZqOwned<zq_spline>;
+
+/// As it stands in the world, whichever way the contact runs.
+Spline worldCurve(const MoContact& contact) {
+    if (!contact.isFreeCurve())
+        return Spline(contact.xyzCurve(true) ? zq_copy(contact.xyzCurve(true)) : nullptr);
+    const zq_spline* own = DAG_get_spline_n(contact.node(), contact.contact().curveNumber);
+    if (!own || own->spans < 1) return nullptr;
+    Spline curve(zq_copy(own));
+    double toWorld[4][4];
+    contact.instance().worldMatrixArray(toWorld);
+    zq_transform(curve.get(), toWorld);
+    return curve;
+}
+
+bool isSameCurve(const zq_spline& a, const zq_spline& b) {
+    return a.knots == b.knots && a.cvs == b.cvs;
+}
+
+double placeOf(const zq_spline& curve, const AlignPartner& partner) {
+    switch (partner.at) {
+        case AlignPartner::At::Start:
+            return curve.start();
+        case AlignPartner::At::End:
+            return curve.end();
+        default:
+            return std::lerp(curve.start(), curve.end(), partner.share);
+    }
+}
+
+}  // namespace
+
+bool AlignPair::moves(int partner) const {
+    const auto isMeant = [=](int option) {
+        if (option >= ALIGN_NEIGHBOURS) return true;
+        return ((option > ALIGN_BOTH ? option - ALIGN_BOTH : option) &
+                (partner ? ALIGN_SECOND : ALIGN_FIRST)) != 0;
+    };
+    const AlignPartner& how = partners[partner];
+    return isMeant(position) || isMeant(tangent) || isMeant(curvature) ||
+           how.tangents != std::array{1., 1.} || how.bulges != std::array{0., 0.};
+}
+
+/// It changes what gives way.
+void AlignPair::declare() {
+    command_fields::Things things;
+    command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
+    for (const int i : {0, 1}) {
+        const MoContact& contact = i ? *second : *first;
+        if (!moves(i) || !contact.isValid()) continue;
+        if (contact.contact().curve)
+            things.targets.push_back(contact.contact().curve);
+        else
+            things.targets.push_back(contact.node());
+    }
+    MO_cmd_set_references(command(), things.constructors, things.targets);
+}
+
+/// A picked vector or plane leads the way, or the projection that has drawn one of the two onto the other's surface.
+void AlignPair::findDirection() {
+    if (picked) (*picked)->direction(direction);
+    if (!followsProjection || picked) return;
+    for (const auto& [drawn, other] : {std::pair(&*first, &*second), {&*second, &*first}}) {
+        if (!drawn->contact().curve || other->contact().curve) continue;
+        for (const MO_Command* maker : MO_cmd_users(drawn->contact().curve, NodeUse::Made))
+            if (const auto* projection = dynamic_cast<const Project*>(maker->object.get()))
+                direction = qxLinear::Vector(projection->direction);
+    }
+}
+
+void AlignPair::rebuildFirst() {
+    const zq_surface* own =
+        rebuildsFirst && first->isOnSurface() ? DAG_get_zq_surface(first->node()) : nullptr;
+    if (!own) return;
+    const auto asked = [](const zq_surface::Direction& d, int degree, int spans) {
+        return d.degree == degree && d.spans == spans ? nurbs::EvenSpans() : nurbs::EvenSpans{degree, spans};
+    };
+    const auto u = asked(own->u, structure.degreeU, structure.spansU),
+               v = asked(own->v, structure.degreeV, structure.spansV);
+    if (u.spans + v.spans == 0) return;
+    if (const auto rebuilt = MS_rebuild_srf_uniform(own, u, v)) MO_reshape_surface(first->node(), *rebuilt);
+    first.value.clearCurves();
+}
+
+int AlignPair::run() {
+    findDirection();
+    rebuildFirst();
+    const MO_CmdContact &a = first->contact(), &b = second->contact();
+    if (a.curve && b.curve && a.type == MO_CmdContact::CurveOnSurface && position != ALIGN_NONE &&
+        first->node() == second->node())
+        return joinOnSurface();
+    return first->isFreeCurve() ? joinCurves() : joinBoundaries();
+}
+
+/// One end or place after the other: position, tangent, curvature.
+int AlignPair::bringTogether(zq_spline& a, zq_spline& b) {
+    const double ta = placeOf(a, partners[0]), tb = placeOf(b, partners[1]);
+    const auto factor = [&](int i) { return partners[i].tangents[0] / appliedTangents[2 * i]; };
+    const auto bulge = [&](int i) { return partners[i].bulges[0] - appliedBulges[2 * i]; };
+    int status = MO_align_crv_C0(&a, ta, &b, tb, position);
+    if (status == ALIGN_DONE) status = MO_align_crv_G1(&a, ta, &b, tb, tangent, factor(0), factor(1));
+    if (status == ALIGN_DONE) status = MO_align_crv_G2(&a, ta, &b, tb, curvature, bulge(0), bulge(1));
+    if (status == ALIGN_TOO_FEW_POINTS) status = ALIGN_DONE;  // it has no curvature to bend
+    if (status != ALIGN_DONE) return status;
+    for (const int i : {0, 1}) {
+        if (tangent != ALIGN_NONE) appliedTangents[2 * i] = partners[i].tangents[0];
+        if (curvature != ALIGN_NONE) appliedBulges[2 * i] = partners[i].bulges[0];
+        if (partners[i].knots > 0) zq_bs_add_kn(i ? tb : ta, partners[i].knots, i ? &b : &a);
+    }
+    return ALIGN_DONE;
+}
+
+int AlignPair::joinCurves() {
+    const MoContact* const contacts[] = {&*first, &*second};
+    Spline curves[] = {worldCurve(*first), worldCurve(*second)};
+    if (!curves[0] || !curves[1]) return ALIGN_NO_CURVE;
+    const Spline before[] = {Spline(zq_copy(curves[0].get())), Spline(zq_copy(curves[1].get()))};
+    if (const int status = bringTogether(*curves[0], *curves[1])) return status;
+    int status = ALIGN_DONE;
+    for (const int i : {0, 1}) {
+        if (isSameCurve(*curves[i], *before[i])) continue;
+        if (!contacts[i]->isFreeCurve()) {
+            status |= i ? SecondCannotMove : FirstCannotMove;
+            continue;
+        }
+        double toNode[4][4];
+        contacts[i]->instance().inverseWorldMatrixArray(toNode);
+        zq_transform(curves[i].get(), toNode);
+        MO_reshape_curve(contacts[i]->node(), contacts[i]->contact().curveNumber, *curves[i]);
+    }
+    return status;
+}
+
+/// In the parameters of the surface that both lie on.
+int AlignPair::joinOnSurface() {
+    MO_Curve_on_Surface* const curves[] = {first->contact().curve, second->contact().curve};
+    if (curves[0] == curves[1]) return ALIGN_NO_CURVE;
+    Spline now[] = {Spline(zq_copy(curves[0]->spline)), Spline(zq_copy(curves[1]->spline))};
+    if (const int status = bringTogether(*now[0], *now[1])) return status;
+    for (const int i : {0, 1})
+        if (!isSameCurve(*now[i], *curves[i]->spline))
+            DAG_replace_curve_on_surface(curves[i], now[i].release(), MO_cos_inside(curves[i]));
+    return ALIGN_DONE;
+}
+
+int AlignPair::joinBoundaries() {
+    MoContact contacts[] = {*first, *second};
+    Spline none;
+    const ZqOwned<zq_surface> before[] = {
+        ZqOwned<zq_surface>(first->isOnSurface() ? zq_srf_copy(DAG_get_zq_surface(first->node())) : nullptr),
+        ZqOwned<zq_surface>(second->isOnSurface() ? zq_srf_copy(DAG_get_zq_surface(second->node()))
+                                                  : nullptr)};
+    if (MC_curves_run_opposite(contacts[0].xyzCurve(true), contacts[1].xyzCurve(true))) contacts[1].reverse();
+    BoundaryMove move;
+    move.blend = blend;
+    JointManner manner;
+    if (keepsDirection && direction.length2() > 0) move.direction = manner.direction = direction.data();
+
+    BoundaryAlignment result = MS_align_boundary_C0(contacts[0], contacts[1], position, move);
+    const bool areSurfaces = before[0] && before[1];
+    if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE)
+        result = MS_align_boundary_G1(contacts[0], contacts[1], tangent, manner);
+    if (result.status == ALIGN_DONE && areSurfaces && curvature != ALIGN_NONE)
+        result = MS_align_boundary_G2(contacts[0], contacts[1], curvature, manner);
+    if (result.status != ALIGN_DONE) return result.status;
+
+    for (const int i : {0, 1}) {
+        if (!before[i] || MS_contact_edge_end(contacts[i]) < 0) continue;
+        const AlignPartner& partner = partners[i];
+        const auto ratio = [&](int end) { return partner.tangents[end] / appliedTangents[2 * i + end]; };
+        const auto more = [&](int end) { return partner.bulges[end] - appliedBulges[2 * i + end]; };
+        if (tangent != ALIGN_NONE && (ratio(0) != 1 || ratio(1) != 1))
+            MS_align_boundary_weighted(contacts[i], JointOrder::Tangent, ratio(0), ratio(1));
+        if (curvature != ALIGN_NONE && (more(0) != 0 || more(1) != 0))
+            MS_align_boundary_weighted(contacts[i], JointOrder::Curvature, more(0), more(1));
+        for (const int end : {0, 1}) {
+            if (tangent != ALIGN_NONE) appliedTangents[2 * i + end] = partner.tangents[end];
+            if (curvature != ALIGN_NONE) appliedBulges[2 * i + end] = partner.bulges[end];
+        }
+        if (partner.reach == 0) continue;
+
+        // The change of the edge fades out over the rows behind it.
+        ZqOwned<zq_surface> now(zq_srf_copy(DAG_get_zq_surface(contacts[i].node())));
+        const ZqOwned<zq_surface> unchanged(zq_srf_copy(before[i].get()));
+        for (const bool v : {false, true}) nurbs::makeCompatible(*now, *unchanged, v);
+        const bool atV = contacts[i].contact().type == MO_CmdContact::AtV;
+        BoundaryReach reach[4] = {{0}, {0}, {0}, {0}};
+        const int fixed = curvature != ALIGN_NONE ? 3 : tangent != ALIGN_NONE ? 2 : 1;
+        reach[(atV ? 0 : 2) + MS_contact_edge_end(contacts[i])] = {fixed, partner.reach, partner.fade};
+        if (MS_blend_boundary_displacement(*now, *unchanged, reach))
+            MO_reshape_surface(contacts[i].node(), *now);
+    }
+    return ALIGN_DONE;
+}
+
+/// The direction stays as it was.
+bool AlignPair::onDisplayableDeleted(VO_Displayable* displayable) {
+    if (VO_undo_is_active()) return true;
+    return MO_cmd_edit(command(), [=](BaseCommand& object) {
+        auto& pair = static_cast<AlignPair&>(object);
+        if (!pair.picked || pair.picked->value != displayable) return false;
+        return pair.picked.reset(), true;
+    });
+}

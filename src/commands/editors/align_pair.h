@@ -1,0 +1,89 @@
+// Two curves, or the boundaries of two surfaces, that meet: in position, tangent and curvature, whichever of them gives way.
+#pragma once
+#include <array>
+#include <optional>
+
+#include "commands/command.h"
+#include "commands/editors/align.h"
+#include "shapes/joints/align.h"
+
+/// What is asked of one of the two.
+struct AlignPartner {
+    enum class At : int32_t { Start, End, Inside };
+    At at = At::Start;  ///< where a curve meets the other one
+    double share = 0;   ///< of its parameters, when that is inside
+    std::array<double, 2> tangents = {
+        1, 1};  ///< how much longer the legs become, at the boundary's start and end
+    std::array<double, 2> bulges = {0, 0};  ///< so many tangents are added to the second derivatives
+    int32_t reach = 0;                      ///< so many rows behind the joint's go along
+    double fade = 3;                        ///< how soon that ends: see `BoundaryReach`
+    int32_t knots = 0;                      ///< that a curve gets where the other one meets it
+
+    bool operator==(const AlignPartner&) const = default;
+};
+template <class Io>
+void fields(Io& io, AlignPartner& partner) {
+    io("at", partner.at, Range(AlignPartner::At::Start, AlignPartner::At::Inside));
+    io("share", partner.share, Range(0., 1.));
+    io("tangents", partner.tangents);
+    io("bulges", partner.bulges);
+    io("reach", partner.reach, Range(0, 1000));
+    io("fade", partner.fade, Range(0.01, 100.));
+    io("knots", partner.knots, Range(0, 31));
+}
+
+struct AlignPair final : CommandOf<AlignPair> {
+    static constexpr int kNumber = 6;
+    enum Status : int {
+        FirstCannotMove = 0x100000,  ///< it would have to, and is no curve of its own
+        SecondCannotMove = 0x200000,
+        CurvesApart = 0x20000  ///< two curves on surfaces have to lie on one
+    };
+
+    Input<MoContact> first, second;
+    std::optional<Input<VO_Displayable*>> picked;  ///< leads the way in place of the direction
+
+    // Which of them gives way: `MO_AlignOption`
+    int32_t position = ALIGN_FIRST, tangent = ALIGN_FIRST, curvature = ALIGN_FIRST;
+    double blend = 0.5;  ///< the first one's share of the place where both meet
+    std::vector<AlignPartner> partners = std::vector<AlignPartner>(2);
+    bool keepsDirection = false;     ///< boundaries move only along it
+    bool followsProjection = false;  ///< it is that of the projection that drew one of them
+    qxLinear::Vector direction{0, 0, 1};
+    bool rebuildsFirst = false;  ///< before, to this
+    AlignStructure structure;
+
+    // What its shapes have had by now: it isn't done twice.
+    std::array<double, 4> appliedTangents = {1, 1, 1, 1}, appliedBulges = {0, 0, 0, 0};
+
+    template <class Io>
+    void fields(Io& io) {
+        io("first", first);
+        io("second", second);
+        io("picked", picked);
+        io("position", position, Range(int32_t(ALIGN_NONE), int32_t(ALIGN_MOVE_BOTH)));
+        io("tangent", tangent, Range(int32_t(ALIGN_NONE), int32_t(ALIGN_JOINT)));
+        io("curvature", curvature, Range(int32_t(ALIGN_NONE), int32_t(ALIGN_JOINT)));
+        io("blend", blend, Range(0., 1.));
+        io("partners", partners);
+        io("keepsDirection", keepsDirection);
+        io("followsProjection", followsProjection);
+        io("direction", direction);
+        io("appliedTangents", appliedTangents, NotCopied);
+        io("appliedBulges", appliedBulges, NotCopied);
+        io("rebuildsFirst", rebuildsFirst);
+        io("structure", structure);
+    }
+    void declare() override;
+    int run() override;
+    bool onDisplayableDeleted(VO_Displayable* displayable) override;
+
+ private:
+    bool moves(int partner) const;
+    int joinCurves();
+    int joinOnSurface();
+    int joinBoundaries();
+    int bringTogether(zq_spline& a, zq_spline& b);
+    void findDirection();
+    void rebuildFirst();
+};

@@ -1,0 +1,331 @@
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <utility>
+
+#include "application/tolerances.h"
+#include "commands/editors/align.h"
+#include "construction/contacts/contact_chain.h"
+#include "geometry/joint_neighbours.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/transform.h"
+#include "scene/records.h"
+#include "scene/shapes/geometry.h"
+#include "shapes/curves/refit.h"
+#include "shapes/joints/align.h"
+#include "shapes/joints/joint_solver.h"
+#include "shapes/regions/project.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+/// What one side is brought to.
+template <class Kind>
+struct AlignOf<Kind>::Goal {
+    const AlignSide* side = nullptr;
+    JoinedRows rows;
+    Joint joint;
+    std::vector<MoContact> masters;
+    std::vector<std::pair<Dag_node*, UvCurve>> drawn;  ///< what the edge was thrown to
+};
+
+template <class Kind>
+std::vector<MoContact> AlignOf<Kind>::mastersOf(const AlignSide& side) const {
+    std::vector<MoContact> chain;
+    for (const int32_t number : side.masters) chain.push_back(*masters[number]);
+    if (chain.size() < 2) return chain;
+    const MoMultiContact ordered(chain);
+    return {ordered.begin(), ordered.end()};
+}
+
+/// 0 where it is to be that of the master's normals.
+template <class Kind>
+Vector AlignOf<Kind>::directionOf(const AlignSide& side) const {
+    if (side.direction.preset == MO_VectorPlacement::Normal && side.picked < 0) return {};
+    return MO_vector_placement_direction(side.direction,
+                                         side.picked >= 0 ? picked[side.picked].value : nullptr);
+}
+
+template <class Kind>
+int AlignOf<Kind>::findGoal(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const {
+    goal.masters = mastersOf(side);
+    for (const MoContact& master : goal.masters)
+        if (!master.hasPlace() || master.node() == (*slave)->node()) return CannotStart;
+    if (side.picked < 0 && side.way != AlignSide::Way::Plain &&
+        side.direction.preset == MO_VectorPlacement::Picked)
+        return CannotStart;  // what was picked is missing
+    if (!isCurve() && side.way == AlignSide::Way::Projected && !goal.masters[0].isFreeCurve())
+        return project(side, inWorld, goal);
+    const Joint whole = chainAsNeighbour(goal.masters);
+    if (!whole) return NoMaster;
+    if (isCurve()) {
+        goal.joint = whole;
+        return Done;
+    }
+    if (std::abs(side.to - side.from) < 1e-6) return NoStretch;
+    const bool isPart = side.from != 0 || side.to != 1;
+    goal.joint =
+        isPart ? jointBeside(jointPart(whole, side.from, side.to), inWorld, goal.rows.edge, JointFit::Whole)
+               : jointBeside(whole, inWorld, goal.rows.edge);
+    return goal.joint ? Done : NoMaster;
+}
+
+/// The slave's own edge lands on the masters' surfaces, all of it.
+template <class Kind>
+int AlignOf<Kind>::project(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const {
+    const int edge = side.boundary;
+    const ZqOwned<zq_spline> line(zq_bs_srf_e(&inWorld, edge));
+    const Vector direction = directionOf(side);
+    const double tolerance = get_crv_fit_tolerance();
+    struct Part {
+        double from, to;  ///< shares of the edge
+        Joint joint;
+    };
+    std::vector<Part> parts;
+    const Joint own = jointOnCurve(*line, line->start(), line->end());
+    std::vector<const Dag_node*> seen;
+    for (const MoContact& master : goal.masters) {
+        const zq_surface* surface = master.surface(true);
+        if (!surface || std::ranges::find(seen, master.node()) != seen.end()) continue;
+        seen.push_back(master.node());
+        const std::shared_ptr<const zq_surface> kept(zq_srf_copy(surface), ZqDelete());
+        for (UvCurve& curve : direction.length2() > 0 ? MO_project_along(*line, *kept, direction, tolerance)
+                                                      : MO_project_normal(*line, *kept, tolerance)) {
+            const std::shared_ptr<const zq_spline> uv(zq_copy(curve.spline.get()), ZqDelete());
+            Joint joint = jointOn(*kept, [uv](double share, double* at) {
+                double place[4];
+                zq_eval_bs_0(std::lerp(uv->start(), uv->end(), share), uv.get(), place);
+                at[0] = place[0], at[1] = place[1];
+            });
+            joint.at = [kept, at = joint.at](double share, JointOrder order) { return at(share, order); };
+            /// Where the edge passes over a place of the part.
+            const auto above = [&](double share) {
+                const auto ground = joint.at(share, JointOrder::Tangent);
+                if (!ground) return std::pair(0., HUGE_VAL);
+                Vector way = direction.length2() > 0 ? direction : ground->normal;
+                way.normalize();
+                double t = 0;
+                Point onEdge, onLine;
+                MO_cls_pt_bs_along_dir(line.get(), ground->place.data(), way.data(), &t, onEdge.data(),
+                                       onLine.data());
+                return std::pair((t - line->start()) / (line->end() - line->start()),
+                                 distance(onEdge, onLine));
+            };
+            const auto [from, offStart] = above(0);
+            const auto [to, offEnd] = above(1);
+            if (std::max(offStart, offEnd) > 10 * tolerance) continue;
+            parts.push_back({from, to, std::move(joint)});
+            goal.drawn.emplace_back(master.node(), std::move(curve));
+        }
+    }
+    std::ranges::sort(parts, {}, [](const Part& part) { return part.from + part.to; });
+    constexpr double kGap = 1e-3;  // a share of the edge that may miss between two surfaces
+    double reached = 0;
+    std::vector<Joint> joints;
+    std::vector<double> ends;
+    for (Part& part : parts) {
+        if (part.from > part.to) part.joint = reversedJoint(part.joint), std::swap(part.from, part.to);
+        if (part.from > reached + kGap) return NoMaster;
+        if (part.to <= reached) continue;
+        reached = part.to;
+        joints.push_back(std::move(part.joint)), ends.push_back(part.to);
+    }
+    if (joints.empty() || reached < 1 - kGap) return NoMaster;
+    ends.back() = 1;
+    goal.joint = joints.size() == 1 ? joints[0] : jointInRow(std::move(joints), std::move(ends));
+    return Done;
+}
+
+/// Those beside a whole side of the master's surface.
+template <class Kind>
+void AlignOf<Kind>::takeMasterLegs(const AlignSide& side, const JoinedRows& rows, zq_surface& inWorld) const {
+    const MoContact& master = *masters[side.masters[0]];
+    const zq_surface* surface = side.masters.size() == 1 ? master.surface(true) : nullptr;
+    if (!side.takesMasterLegs || !surface || !master.isFullIsoparam()) return;
+    const auto& place = master.contact();
+    const bool constantV = place.type == MO_CmdContact::AtV;
+    const auto& across = constantV ? surface->v : surface->u;
+    const SurfaceEdge edge{constantV,
+                           std::abs(place.value - across.end()) < std::abs(place.value - across.start())};
+    const Joint theirs = jointOnEdge(*surface, edge);
+    const auto start = theirs.at(0, JointOrder::Position), end = theirs.at(1, JointOrder::Position);
+    Point own;
+    const ZqOwned<zq_spline> line(zq_bs_srf_e(&inWorld, side.boundary));
+    zq_eval_bs_0(line->start(), line.get(), own.data());
+    const bool isOpposite = start && end && distance(own, end->place) < distance(own, start->place);
+    for (int row = 1; row <= static_cast<int>(rows.order); ++row) {
+        double factors[2];
+        for (const int atEnd : {0, 1}) {
+            const double now = legLength(inWorld, rows.edge, row, atEnd),
+                         wanted =
+                             legLength(*surface, edge, row, atEnd != isOpposite) * side.legFactors[row - 1];
+            factors[atEnd] = now > 0 && wanted > 0 ? wanted / now : 1;
+        }
+        scaleLegs(inWorld, rows, row, factors[0], factors[1]);
+    }
+}
+
+template <class Kind>
+int AlignOf<Kind>::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goals) {
+    std::vector<JointTask> tasks;
+    std::vector<Vector> directions;
+    directions.reserve(goals.size());
+    for (const Goal& goal : goals) {
+        takeMasterLegs(*goal.side, goal.rows, inWorld);
+        JointTask& task = tasks.emplace_back(goal.rows.edge, goal.joint, goal.rows.order);
+        task.manner.calmRows = goal.rows.calmRows;
+        const Vector& direction = directions.emplace_back(directionOf(*goal.side));
+        if (goal.side->way == AlignSide::Way::Along && direction.length2() > 0)
+            task.manner.direction = direction.data();
+    }
+    const JointDeviation tolerances{std::min(get_max_continuity_gap(), get_trim_crv_fit_tolerance()),
+                                    get_continuity_angle_tolerance(), get_curvature_tolerance(),
+                                    5 * get_curvature_tolerance()};
+    const int mostSpans = structure.isFixed ? 0 : std::max(1, get_max_surf_spans());
+    // A patch without a vertex of its own closes as a whole, and more calmly.
+    const bool isPatch = goals.size() == 4 && std::max(freeRows(false), freeRows(true)) <= 0;
+    const JointAlignment result = isPatch ? closeJoints(inWorld, tasks, tolerances, mostSpans)
+                                          : alignEdges(inWorld, tasks, tolerances, mostSpans);
+    left.clear();
+    for (const JointDeviation& d : result.each)
+        left.insert(left.end(), {d.gap, d.angle, d.curvature, d.change});
+    return std::isfinite(result.left.gap) ? Done : Missed;
+}
+
+template <class Kind>
+int AlignOf<Kind>::joinEnd(zq_spline& curve, const Goal& goal) const {
+    const int end = goal.side->boundary, order = static_cast<int>(goal.rows.order);
+    const auto ground = goal.joint.at(goal.side->place, JointOrder::Change);
+    if (!ground) return NoMaster;
+    Point now;
+    zq_eval_bs_0(end ? curve.end() : curve.start(), &curve, now.data());
+    const Vector way = ground->place - now;
+    for (int row = 0; row <= order; ++row) {  // its legs go along
+        double* cv = curve.cv(end ? curve.cvCount() - 1 - row : row);
+        for (int c = 0; c < 3; ++c) cv[c] += way[c] * curve.weightOf(cv);
+    }
+    zq_boxdel(&curve);
+    if (order == 0) return Done;
+
+    // The contact under the place: a chain goes on at the same speed everywhere.
+    const MoContact* master = &goal.masters[0];
+    double least = HUGE_VAL;
+    for (const MoContact& each : goal.masters) {
+        const Joint joint = contactAsNeighbour(each);
+        const auto there = joint.at(shareNearest(joint, ground->place), JointOrder::Position);
+        const double far = there ? distance(there->place, ground->place) : HUGE_VAL;
+        if (far < least) least = far, master = &each;
+    }
+    const int both = order == 1 ? 1 : 3;  // a tangent, or with it the curvature
+    int status;
+    if (master->isFreeCurve()) {
+        status = MO_align_crv_to_contact(&curve, end, master->xyzCurve(true), both);
+        if (status == ALIGN_DONE && order == 3)
+            status = MO_align_crv_change(&curve, end, master->xyzCurve(true));
+        return status == ALIGN_DONE ? Done : Missed;
+    }
+    MO_SurfaceContact contact{master->surface(true), master->uvCurve()};
+    if (master->contact().isLine()) contact.leave = MO_SurfaceContact::ACROSS_IN_PARAMETERS;
+    if (goal.side->way != AlignSide::Way::Plain) {
+        contact.leave = MO_SurfaceContact::AS_IT_DOES;
+        Vector direction = directionOf(*goal.side);
+        double* beside = curve.cv(end ? curve.cvCount() - 2 : 1);
+        const double slope = direction.normalize() ? dot(direction, ground->normal) : 0;
+        if (std::abs(slope) > 1e-3) {  // along the direction into the tangent plane
+            const Vector leg = Vector(beside) / curve.weightOf(beside) - Vector(ground->place);
+            const Vector move = direction * (-dot(leg, ground->normal) / slope);
+            for (int c = 0; c < 3; ++c) beside[c] += move[c] * curve.weightOf(beside);
+        }
+    }
+    status = MO_align_crv_to_contact(&curve, end, contact, both);
+    if (status == ALIGN_DONE && order == 3) status = MO_align_crv_change(&curve, end, *ground);
+    return status == ALIGN_DONE ? Done : Missed;
+}
+
+template <class Kind>
+int AlignOf<Kind>::joinCurve(ZqOwned<zq_surface>& sheet, const std::vector<Goal>& goals) {
+    const ZqOwned<zq_spline> curve = curveOf(*sheet);
+    left.clear();
+    for (const Goal& goal : goals)
+        if (const int status = joinEnd(*curve, goal)) return status;
+    sheet = sheetOf(*curve);
+    for (const Goal& goal : goals)
+        calmRows(*sheet, goal.rows.edge, static_cast<int>(goal.rows.order) + 1, goal.rows.calmRows);
+    return Done;
+}
+
+/// What an edge was thrown to stays on the surfaces, unless nobody wants to see it.
+template <class Kind>
+void AlignOf<Kind>::drawProjected(std::vector<Goal>& goals) {
+    std::map<Dag_node*, UvCurves> wanted;
+    for (Goal& goal : goals)
+        for (auto& [node, curve] : goal.drawn)
+            if (goal.side->drawsCurves) wanted[node].push_back(std::move(curve));
+    std::vector<Output<MO_Curve_on_Surface*>> before = std::exchange(projected, {}), shown;
+    for (auto& [node, curves] : wanted) {
+        std::vector<Output<MO_Curve_on_Surface*>> own;
+        std::erase_if(before, [&](const auto& curve) {
+            const bool isHere = curve.value && curve->surfaceNode == node;
+            if (isHere) own.push_back(curve);
+            return isHere;
+        });
+        this->showOn(node, own, std::move(curves));
+        shown.insert(shown.end(), own.begin(), own.end());
+    }
+    projected = std::move(before);
+    this->keepFirst(0, projected);
+    projected = std::move(shown);
+}
+
+namespace {
+
+/// On the way to the world and back numbers are rounded.
+bool isUnchanged(const zq_surface& now, const zq_surface& before) {
+    constexpr double kRounding = 1e-12;
+    if (now.u.knots != before.u.knots || now.v.knots != before.v.knots || now.cvs.size() != before.cvs.size())
+        return false;
+    double size = 0, moved = 0;
+    for (size_t i = 0; i < now.cvs.size(); ++i) {
+        size = std::max(size, std::abs(now.cvs[i]));
+        moved = std::max(moved, std::abs(now.cvs[i] - before.cvs[i]));
+    }
+    return moved <= kRounding * size;
+}
+
+}  // namespace
+
+template <class Kind>
+int AlignOf<Kind>::run() {
+    if (!shapeNow()) return CannotStart;
+    takeOver();
+    rebuild();
+    const std::vector<JoinedRows> rows = joinedRows();
+    if (structure.isFixed && std::min(freeRows(false), freeRows(true)) < 0)
+        return rows.size() > 1 ? TooFewRowsForTwo : TooFewRows;
+
+    ZqOwned<zq_surface> shape(zq_srf_copy(shapes.free.get()));
+    double toWorld[4][4], back[4][4];
+    (*slave)->worldMatrixArray(toWorld);
+    (*slave)->inverseWorldMatrixArray(back);
+    zq_transform(shape.get(), toWorld);
+    std::vector<Goal> goals;
+    for (const AlignSide& side : sides) {
+        if (!side.isComplete()) continue;
+        Goal& goal = goals.emplace_back();
+        goal.side = &side, goal.rows = rows[goals.size() - 1];
+        if (const int status = findGoal(side, *shape, goal)) return status;
+    }
+    if (const int status = isCurve() ? joinCurve(shape, goals) : joinSurface(*shape, goals)) return status;
+
+    zq_transform(shape.get(), back);
+    keepFreeRows(*shape, *shapes.free, rows);
+    if (!isUnchanged(*shape, *shapes.joined)) setShape(*shape);
+    shapes.joined = OwnShape<zq_surface>(shapeNow());
+    drawProjected(goals);
+    return Done;
+}
+
+// Of each kind what this file has
+template struct AlignOf<Align>;
+template struct AlignOf<SurfaceAlign>;

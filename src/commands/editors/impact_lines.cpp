@@ -1,0 +1,98 @@
+#include "commands/editors/impact_lines.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/os/tasks.h"
+#include "commands/registry.h"
+#include "commands/results_of.h"
+#include "construction/section_cutting.h"
+#include "construction/section_groups.h"
+#include "meshes/bounding_box.h"
+#include "nurbs/fitting/fit.h"
+#include "shapes/reading/taut_tape.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+const CommandRow row(ImpactLines::kNumber, kPlainCommand, makeCommand<ImpactLines>);
+
+/// Planes side by side from one end of the nodes to the other.
+SectionPlanes planesAcross(const std::vector<Input<DagNodeInstance>>& nodes, const Vector& across,
+                           double spacing) {
+    qxLinear::Range1d width;
+    for (const DagNodeInstance& node : nodes) {
+        qxGeom::BoundingBox box;
+        node.boundingBox(box, true);
+        for (int i = 0; i < 8; ++i) {
+            const Point corner((i & 1 ? box.max : box.min)[0], (i & 2 ? box.max : box.min)[1],
+                               (i & 4 ? box.max : box.min)[2]);
+            width.include(dot(across, corner - Point::origin));
+        }
+    }
+    constexpr double kMost = 1e5;
+    const double count = std::floor(width.length() / spacing);
+    if (width.isEmpty() || !(count < kMost)) return {};
+    const Point first = Point::origin + (width.mid() - count / 2 * spacing) * across;
+    return xsec_planes_in_row({first, qxLinear::Normal(across)}, spacing, int(count) + 1);
+}
+
+/// Curves through places of neighbouring planes. They end where there is none, or the next one is far off.
+std::vector<ZqOwned<zq_spline>> joined(const std::vector<std::optional<Point>>& places, double furthest,
+                                       double tolerance) {
+    std::vector<ZqOwned<zq_spline>> curves;
+    zq_cpl run;
+    const auto finish = [&] {
+        if (run.count() > 1)
+            if (zq_spline* curve = zq_bs_cub_fit_cpl(&run, tolerance)) curves.emplace_back(curve);
+        run.values.clear();
+    };
+    const Point* last = nullptr;
+    for (const std::optional<Point>& place : places) {
+        if (!place || (last && distance(*last, *place) > furthest)) finish();
+        last = place ? &*place : nullptr;
+        if (place) run.values.insert(run.values.end(), place->data(), place->data() + 3);
+    }
+    finish();
+    return curves;
+}
+
+}  // namespace
+
+int ImpactLines::validate() const {
+    if (nodes.empty() || lengths.empty()) return -1;
+    return cross(up, rearwards).length2() > 0 ? CommandOf::validate() : -2;
+}
+
+int ImpactLines::run() {
+    TapeFrame frame{ground, up, rearwards};
+    frame.up.normalize();
+    frame.rearwards = rearwards - dot(rearwards, frame.up) * frame.up;
+    frame.rearwards.normalize();
+    const SectionPlanes planes = planesAcross(nodes, cross(frame.up, frame.rearwards), spacing);
+
+    std::vector<std::vector<NodeSection>> cuts;
+    for (const DagNodeInstance& node : nodes) cuts.push_back(MO_cut_with_planes(node, planes, tolerance));
+    std::vector<std::vector<std::optional<Point>>> ends(lengths.size());
+    for (auto& places : ends) places.resize(planes.size());
+    qxUtil::parallelFor(planes.size(), 1, [&](size_t i) {
+        std::vector<const zq_spline*> section;
+        for (const auto& ofNode : cuts)
+            for (const auto& curve : ofNode[i].curves) section.push_back(curve.get());
+        constexpr double kStep = 0.1;
+        const TautTape tape(section, frame, kStep);
+        for (size_t k = 0; k < lengths.size(); ++k) ends[k][i] = tape.end(lengths[k]);
+    });
+
+    bool isAny = false;
+    constexpr double kFurthest = 5;  // times the spacing
+    for (size_t k = 0; k < lengths.size(); ++k)
+        isAny |= command_fields::showFor(int32_t(k), lines, linesOf, [&](auto& its) {
+            return showAll(its, joined(ends[k], kFurthest * spacing, tolerance));
+        });
+    if (!isAny) return 1;
+    gather(group, {lines.begin(), lines.end()}, "pedpro");
+    return 0;
+}

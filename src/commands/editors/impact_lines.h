@@ -1,0 +1,36 @@
+// Where a tape from the ground round the front of a vehicle has given lengths: the areas between are those that pedestrians' heads hit.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+
+struct ImpactLines final : CommandOf<ImpactLines> {
+    static constexpr int kNumber = 65;
+
+    std::vector<Input<DagNodeInstance>> nodes;  ///< the vehicle's outer skin, without groups
+    std::vector<Output<Dag_node*>> lines;
+    std::vector<int32_t> linesOf;  ///< the length of each, by its number
+    Output<Dag_node*> group;
+
+    std::vector<double> lengths = {100, 170, 210};  ///< in centimetres, as UN Regulation 127 has them
+    qxLinear::Point ground;
+    qxLinear::Vector up{0, 0, 1}, rearwards{1, 0, 0};
+    double spacing = 1;  ///< of the planes in which the tape is held
+    double tolerance = 0.01;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("nodes", nodes);
+        io("lines", lines);
+        io("linesOf", linesOf, NotCopied);
+        io("group", group);
+        io("lengths", lengths);
+        io("ground", ground);
+        io("up", up);
+        io("rearwards", rearwards);
+        io("spacing", spacing, AtLeast(1e-3));
+        io("tolerance", tolerance, FitTolerance);
+    }
+    int validate() const override;
+    int run() override;
+};

@@ -1,0 +1,114 @@
+#include "commands/editors/project_tangent.h"
+
+#include <cmath>
+
+#include "commands/commands.h"
+#include "commands/history.h"
+#include "geometry/reshape.h"
+#include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/transform.h"
+#include "scene/shapes/geometry.h"
+#include "shapes/curves/held_places.h"
+#include "shapes/joints/joints.h"
+
+using qxLinear::Vector;
+
+namespace {
+
+const CommandRow row(ProjectTangent::kNumber, kPlainCommand, makeCommand<ProjectTangent>);
+
+/// What of a tangent lies along a direction. One that stands nearly upright on it takes the direction itself. Nothing for no direction.
+std::optional<Vector> partAlong(const Vector& tangent, const Vector& direction) {
+    constexpr double kLeast = 0.001;
+    const double square = direction.length2();
+    if (!(square > 1e-18)) return std::nullopt;
+    double share = dot(tangent, direction);
+    if (std::abs(share) < kLeast) share = share < 0 ? -1 : 1;
+    return direction * (share / square);
+}
+
+}  // namespace
+
+/// It changes the curve that it reads.
+void ProjectTangent::declare() {
+    command_fields::Things things;
+    command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
+    things.targets.push_back(curve->node());
+    MO_cmd_set_references(command(), things.constructors, things.targets);
+}
+
+std::optional<Vector> ProjectTangent::tangentOf(const Vector& now, const zq_surface& inWorld,
+                                                const Vector& normal) const {
+    double P[3];
+    Vector u, v;
+    zq_eval2_1(uv[0], uv[1], &inWorld, P, u.data(), v.data());
+    Vector along;  // of the contact
+    if (const zq_spline* line = contact ? (*contact)->uvCurve() : nullptr) {
+        double t = 0, place[4] = {}, way[4] = {};
+        const double at[4] = {uv[0], uv[1]};
+        zq_cls_pt_bs(line, at, &t);
+        zq_eval_bs_1(t, line, place, way);
+        along = u * way[0] + v * way[1];
+        along.normalize();
+    }
+    switch (way) {
+        case Way::AlongU:
+            if (const auto part = partAlong(now, u)) return part;
+            return partAlong(now, v);
+        case Way::AlongV:
+            if (const auto part = partAlong(now, v)) return part;
+            return partAlong(now, u);
+        case Way::Upright:
+            return partAlong(now, normal);
+        case Way::AcrossContact:
+            return partAlong(now, cross(normal, along));
+        default: {
+            const Vector plane = angle != 0 && along.length2() > 0
+                                     ? rotate(normal, qxLinear::Normal(along), qxLinear::toRadians(angle))
+                                     : normal;
+            const Vector flat = now - plane * dot(now, plane);
+            return flat.length() > 1e-9 * now.length() ? std::optional(flat) : std::nullopt;
+        }
+    }
+}
+
+int ProjectTangent::run() {
+    const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface->node(), surface->path());
+    const zq_spline* own = DAG_get_zq_spline(curve->node());
+    if (!inWorld || !own || own->spans < 1) return NoPlace;
+    const auto ground = groundOn(*inWorld, uv.data(), JointOrder::Curvature);
+    if (!ground) return NoPlace;
+
+    // On a copy: a curve that meets half of what was asked is worse than one that meets nothing.
+    const ZqOwned<zq_spline> bent(zq_copy(own));
+    double matrix[4][4];
+    curve->worldMatrixArray(matrix);
+    zq_transform(bent.get(), matrix);
+    Vector now[3];
+    if (zq_eval_bs_2(t, bent.get(), now[0].data(), now[1].data(), now[2].data()) != 0) return NoPlace;
+    std::vector<Vector> asked{Vector(ground->place)};
+    if (meetsTangent) {
+        const auto tangent = tangentOf(now[1], *inWorld, ground->normal);
+        if (!tangent) return NotMet;
+        asked.push_back(*tangent);
+    }
+    if (meetsTangent && meetsCurvature) {
+        const double bend = dot(ground->height.second(asked[1]), asked[1]);
+        asked.push_back(now[2] + ground->normal * (bend - dot(ground->normal, now[2])));
+    }
+    if (!MC_hold_place(*bent, t, asked, mostPoints)) return NotMet;
+    curve->inverseWorldMatrixArray(matrix);
+    zq_transform(bent.get(), matrix);
+    MO_reshape_curve(curve->node(), 1, *bent);
+    return 0;
+}
+
+MO_Command* ProjectTangent::find(const Dag_node* curve, double t) {
+    MO_Command* found = nullptr;
+    for (MO_Command* each = MO_cmd_find(curve, NodeUse::Made, kNumber); each;
+         each = MO_cmd_find(curve, NodeUse::Made, kNumber, each))
+        if (std::abs(static_cast<ProjectTangent&>(*each->object).t - t) < 1e-9) found = each;
+    return found;
+}

@@ -1,0 +1,53 @@
+// A curve that meets a surface somewhere along it: there it passes a place of the surface, in one of its directions, and bends as the
+// surface does.
+#pragma once
+#include <array>
+#include <optional>
+
+#include "commands/command.h"
+
+struct ProjectTangent final : CommandOf<ProjectTangent> {
+    static constexpr int kNumber = 28;
+    enum class Way : int32_t {
+        InPlane = 0,  ///< of the tangent plane, turned by the angle about the contact
+        AlongU = 5,
+        AlongV = 6,
+        Upright = 7,
+        AcrossContact = 11
+    };
+    enum Status : int { NoPlace = 1, NotMet = 2 };
+
+    Input<DagNodeInstance> curve;
+    Input<DagNodeInstance> surface;
+    std::optional<Input<MoContact>> contact;  ///< on the surface, where it was picked on one
+    std::array<double, 2> uv{};               ///< the place on the surface
+    double t = 0;                             ///< the curve's parameter there
+    Way way = Way::InPlane;
+    double angle = 0;
+    int32_t mostPoints = 4;  ///< of the curve, that may move
+    bool meetsTangent = true, meetsCurvature = true;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("curve", curve);
+        io("surface", surface);
+        io("contact", contact);
+        io("uv", uv);
+        io("t", t);
+        io("way", way, Range(Way::InPlane, Way::AcrossContact));
+        io("angle", angle);
+        io("mostPoints", mostPoints, Range(1, 32));
+        io("meetsTangent", meetsTangent);
+        io("meetsCurvature", meetsCurvature);
+    }
+    void declare() override;
+    int run() override;
+    int undo() override { return 0; }  // the curve is the user's
+
+    /// The last one that holds the curve at this parameter.
+    static MO_Command* find(const Dag_node* curve, double t);
+
+ private:
+    std::optional<qxLinear::Vector> tangentOf(const qxLinear::Vector& now, const zq_surface& inWorld,
+                                              const qxLinear::Vector& normal) const;
+};

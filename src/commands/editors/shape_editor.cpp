@@ -1,0 +1,275 @@
+#include "commands/editors/shape_editor.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "application/undo.h"
+#include "base/linear/shapes.h"
+#include "commands/commands.h"
+#include "display/entities/displayables.h"
+#include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "scene/places/instance.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/rebuild/shape_edit.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+const CommandRow row(ShapeEditor::kNumber, kPlainCommand, makeCommand<ShapeEditor>);
+
+Point pointAt(const zq_spline& curve, double t, Vector* derivative = nullptr) {
+    double point[4] = {}, along[4] = {};
+    zq_eval1_1(t, &curve, point, along);
+    if (derivative) *derivative = Vector(along);
+    return Point(point);
+}
+
+struct SurfacePlace {
+    Point point;
+    Vector alongU, alongV, normal;
+};
+SurfacePlace placeAt(const zq_surface& surface, const PullPlace& place) {
+    double values[3][4] = {};
+    zq_eval2_1(place.u, place.v, &surface, values[0], values[1], values[2]);
+    SurfacePlace found{Point(values[0]), Vector(values[1]), Vector(values[2]), {}};
+    found.normal = cross(found.alongU, found.alongV);
+    found.normal.normalize();
+    return found;
+}
+
+/// Where somebody else has changed the shape since the last run, it is changed from there.
+template <class Shape>
+void noteBefore(const Shape& now, OwnShape<Shape>& before, const OwnShape<Shape>& after) {
+    if (!before || !after || !MO_is_same_shape(now, *after)) before = ZqOwned<Shape>(zq_copy(&now));
+}
+
+}  // namespace
+
+struct ShapeEditor::Solved {
+    struct Question {
+        OwnShape<zq_spline> curve;
+        OwnShape<zq_surface> surface;  ///< or this
+        std::vector<PullPlace> places;
+        std::array<int, 4> heldRows = {};
+        bool operator==(const Question&) const = default;
+    };
+    explicit Solved(Question asked)
+        : question(std::move(asked)),
+          pull(question.surface ? ShapePull(*question.surface, question.places, question.heldRows)
+                                : ShapePull(*question.curve, question.places)) {}
+
+    Question question;
+    ShapePull pull;
+};
+
+// ---- The shape
+
+const zq_spline* ShapeEditor::curve() const {
+    return node ? DAG_get_zq_spline(*node) : onSurface ? DAG_cos_get_spline(*onSurface) : nullptr;
+}
+const zq_surface* ShapeEditor::surface() const {
+    return node ? DAG_get_zq_surface(*node) : nullptr;
+}
+
+int ShapeEditor::validate() const {
+    return node.has_value() != onSurface.has_value() && (curve() || surface()) ? CommandOf::validate() : -1;
+}
+
+EditPoint& ShapeEditor::addPoint(double u, double v, bool hasTangents) {
+    EditPoint& point = points.emplace_back();
+    point.place = {.u = u, .v = v, .hasTangents = hasTangents};
+    if (const zq_spline* its = curve()) {
+        point.position = pointAt(*its, u, &point.direction);
+    } else if (const zq_surface* its = surface()) {
+        const SurfacePlace at = placeAt(*its, point.place);
+        point.position = at.point, point.direction = at.normal;
+    }
+    return point;
+}
+
+void ShapeEditor::put(ZqOwned<zq_spline> made) {
+    if (node) {
+        changedNode = node->value;
+        DAG_replace_zq_spline(*node, made.release());
+    } else {
+        changedOnSurface = onSurface->value;
+        DAG_replace_curve_on_surface(*onSurface, made.release());
+    }
+    curveAfter = ZqOwned<zq_spline>(zq_copy(curve()));
+}
+void ShapeEditor::put(ZqOwned<zq_surface> made) {
+    changedNode = node->value;
+    DAG_replace_zq_surface(*node, made.release());
+    surfaceAfter = ZqOwned<zq_surface>(zq_copy(surface()));
+}
+
+// ---- Targets
+
+/// Nodes move: what leads is brought into the shape's space each time.
+void ShapeEditor::followGuides() {
+    if (guides.empty()) return;
+    const auto leads = [&](int guide) { return guide >= 0 && size_t(guide) < guides.size(); };
+    if (onSurface) {
+        const ZqOwned<zq_surface> below = MO_copy_world_surface(onSurface->value->surfaceNode);
+        for (EditPoint& point : points) {
+            double place[3], uv[2];
+            if (leads(point.positionGuide) && (*guides[point.positionGuide])->position(place) && below &&
+                zq_cls_pt_srf(below.get(), place, uv))
+                point.position = {uv[0], uv[1], 0};
+        }
+        return;
+    }
+    const qxLinear::AffineMatrix toShape = DagNodeInstance(*node).inverseWorldMatrix();
+    for (EditPoint& point : points) {
+        Point place;
+        if (leads(point.positionGuide) && (*guides[point.positionGuide])->position(place.data()))
+            point.position = place * toShape;
+        Vector direction;
+        if (!leads(point.directionGuide) || !(*guides[point.directionGuide])->direction(direction)) continue;
+        if (surface()) {
+            point.direction = Vector((qxLinear::Plane({}, qxLinear::Normal(direction)) * toShape).normal());
+        } else {
+            const double speed = point.direction.length();
+            direction = direction * toShape;
+            if (direction.normalize()) point.direction = direction * speed;
+        }
+    }
+}
+
+/// The inner points lie between the first two as far as their targets do.
+void ShapeEditor::spreadByChords(const zq_spline& from) {
+    if (points.size() < 3) return;
+    std::vector<double> chords;
+    for (size_t i = 2; i < points.size(); ++i)
+        chords.push_back(distance(points[i].position, points[i == 2 ? 0 : i - 1].position));
+    const double all =
+        std::accumulate(chords.begin(), chords.end(), distance(points.back().position, points[1].position));
+    if (!(all > 0)) return;
+    double passed = 0;
+    for (size_t i = 2; i < points.size(); ++i) {
+        passed += chords[i - 2];
+        points[i].place.u = std::lerp(points[0].place.u, points[1].place.u, passed / all);
+    }
+}
+
+// ---- Curves
+
+/// False where there is nothing to move.
+bool ShapeEditor::moveAll(zq_spline& curve) {
+    constexpr size_t kMost = 8;
+    if (way == ShapeEditWay::Stretch && followsChords) spreadByChords(curve);
+    std::vector<Point> from, to;
+    std::vector<double> parameters;
+    for (const EditPoint& point : points) {
+        if (from.size() == kMost) break;
+        from.push_back(pointAt(curve, point.place.u));
+        to.push_back(point.position);
+        parameters.push_back(point.place.u);
+    }
+    const bool isRigid = way != ShapeEditWay::Stretch;
+    if (way == ShapeEditWay::Turn && points.size() > 2) return false;
+    if (way != ShapeEditWay::Move && points.size() > 1)
+        return MO_warp_spline_by_points(&curve, int(from.size()), from.data(), to.data(), parameters.data(),
+                                        isRigid, keepsScale) == 1;
+    Vector longest;
+    for (size_t i = 0; i < from.size(); ++i)
+        if ((to[i] - from[i]).length2() > longest.length2()) longest = to[i] - from[i];
+    for (int i = 0; i < curve.cvCount(); ++i) {
+        double* cv = curve.cv(i);
+        for (int c = 0; c < std::min(curve.dim, 3); ++c) cv[c] += longest[c] * curve.weightOf(cv);
+    }
+    for (size_t i = 0; i < from.size() && isRigid; ++i) points[i].position = from[i] + longest;
+    return true;
+}
+
+/// Null where there is no solution.
+ShapePull* ShapeEditor::solve(OwnShape<zq_spline> fromCurve, OwnShape<zq_surface> fromSurface) {
+    Solved::Question question{std::move(fromCurve), std::move(fromSurface), {}, {}};
+    for (const EditPoint& point : points) question.places.push_back(point.place);
+    if (question.surface) question.heldRows = {heldAtStartV, heldAtEndU, heldAtEndV, heldAtStartU};
+    if (!solved || !(solved->question == question)) solved = std::make_shared<Solved>(std::move(question));
+    return solved->pull.status() == PullStatus::Ready ? &solved->pull : nullptr;
+}
+
+int ShapeEditor::editCurve() {
+    noteBefore(*curve(), curveBefore, curveAfter);
+    OwnShape<zq_spline> from = curveBefore;
+    if (way != ShapeEditWay::Pull) {
+        ZqOwned<zq_spline> moved(zq_copy(curveBefore.get()));
+        const bool isMoved = moveAll(*moved);
+        if (way != ShapeEditWay::Stretch) {
+            if (isMoved) put(std::move(moved));
+            return isMoved ? 0 : 1;
+        }
+        if (isMoved) from = std::move(moved);
+    }
+    ShapePull* const pull = solve(from, {});
+    if (!pull) return 1;
+    for (size_t i = 0; i < points.size(); ++i) {
+        pull->setPoint(i, points[i].position.data());
+        if (points[i].place.hasTangents) pull->setTangentU(i, points[i].direction.data());
+    }
+    put(ZqOwned<zq_spline>(zq_copy(&pull->curve())));
+    return 0;
+}
+
+// ---- Surfaces
+
+int ShapeEditor::editSurface() {
+    noteBefore(*surface(), surfaceBefore, surfaceAfter);
+    ShapePull* const pull = solve({}, surfaceBefore);
+    if (!pull) return 1;
+    for (size_t i = 0; i < points.size(); ++i) {
+        const EditPoint& point = points[i];
+        pull->setPoint(i, point.position.data());
+        if (!point.place.hasTangents) continue;
+        // They turn with the normal, the shortest way.
+        SurfacePlace at = placeAt(*surfaceBefore, point.place);
+        Vector axis = cross(at.normal, point.direction);
+        const double angle = std::atan2(axis.length(), dot(at.normal, point.direction));
+        if (axis.normalize())
+            for (Vector* tangent : {&at.alongU, &at.alongV})
+                *tangent = rotate(*tangent, qxLinear::Normal(axis), angle);
+        pull->setTangentU(i, at.alongU.data());
+        pull->setTangentV(i, at.alongV.data());
+    }
+    put(ZqOwned<zq_surface>(zq_copy(&pull->surface())));
+    return 0;
+}
+
+int ShapeEditor::run() {
+    if (points.empty()) return 0;
+    followGuides();
+    return surface() ? editSurface() : editCurve();
+}
+
+int ShapeEditor::undo() {
+    const bool isItsOwn = changedNode || changedOnSurface;
+    if (isItsOwn && curveBefore && curveAfter && curve() && MO_is_same_shape(*curve(), *curveAfter))
+        put(ZqOwned<zq_spline>(zq_copy(curveBefore.get())));
+    if (isItsOwn && surfaceBefore && surfaceAfter && surface() && MO_is_same_shape(*surface(), *surfaceAfter))
+        put(ZqOwned<zq_surface>(zq_copy(surfaceBefore.get())));
+    changedNode = nullptr;
+    changedOnSurface = nullptr;
+    return 0;
+}
+
+bool ShapeEditor::onDisplayableDeleted(VO_Displayable* displayable) {
+    return VO_undo_is_active() || MO_cmd_edit(command(), [=](BaseCommand& object) {
+               auto& editor = static_cast<ShapeEditor&>(object);
+               const auto guide =
+                   std::ranges::find(editor.guides, displayable, &Input<VO_Displayable*>::value);
+               if (guide == editor.guides.end()) return false;
+               const int number = int(guide - editor.guides.begin());
+               for (EditPoint& point : editor.points)
+                   for (int32_t* leads : {&point.positionGuide, &point.directionGuide})
+                       *leads = *leads == number ? -1 : *leads - (*leads > number);
+               editor.guides.erase(guide);
+               return true;
+           });
+}

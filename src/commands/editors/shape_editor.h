@@ -1,0 +1,110 @@
+// A curve or surface that is changed in place: it goes through points, and follows what leads them.
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "commands/command.h"
+#include "shapes/rebuild/shape_pull.h"
+
+enum class ShapeEditWay : int32_t {
+    Pull,     ///< only what is near the points follows
+    Stretch,  ///< all of a curve does, smoothly
+    Turn,     ///< a curve keeps its form: two points turn and scale it, one moves it
+    Move      ///< it keeps its form and goes the longest way that one of its points is told to
+};
+
+/// A place of the shape, and where it has to be. All of it is in the shape's own space; on a surface, in its parameters.
+struct EditPoint {
+    PullPlace place;
+    qxLinear::Point position;
+    qxLinear::Vector direction;  ///< a curve's derivative, or a surface's normal, where there are tangents
+    // What leads them, by its number among the guides; -1 for nothing
+    int32_t positionGuide = -1, directionGuide = -1;
+    bool operator==(const EditPoint&) const = default;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("u", place.u);
+        io("v", place.v);
+        io("hasTangents", place.hasTangents);
+        io("reachU", place.reachU, AtLeast(0));
+        io("reachV", place.reachV, AtLeast(0));
+        io("position", position);
+        io("direction", direction);
+        io("positionGuide", positionGuide);
+        io("directionGuide", directionGuide);
+    }
+};
+
+struct ShapeEditor final : CommandOf<ShapeEditor> {
+    static constexpr int kNumber = 41;
+
+    // One of them
+    std::optional<Input<Dag_node*>> node;
+    std::optional<Input<MO_Curve_on_Surface*>> onSurface;
+    /// Points lead to where they are, vectors and planes to their directions.
+    std::vector<Input<VO_Displayable*>> guides;
+    // The same things, once they have been changed
+    Output<Dag_node*> changedNode;
+    Output<MO_Curve_on_Surface*> changedOnSurface;
+
+    std::vector<EditPoint> points;
+    ShapeEditWay way = ShapeEditWay::Pull;
+    bool followsChords =
+        false;  ///< for `Stretch`: between the first two points, the others spread as their targets lie
+    bool keepsScale = false;  ///< for `Turn`
+    // Rows of a surface that stay along its edges
+    int32_t heldAtStartV = 0, heldAtEndU = 0, heldAtEndV = 0, heldAtStartU = 0;
+
+    // What it was before, and what the last run left. Where somebody else has changed it since, it is changed from there.
+    OwnShape<zq_spline> curveBefore, curveAfter;
+    OwnShape<zq_surface> surfaceBefore, surfaceAfter;
+
+    /// The solution for whatever the targets are.
+    struct Solved;
+    std::shared_ptr<Solved> solved;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("node", node);
+        io("onSurface", onSurface);
+        io("guides", guides);
+        io("changedNode", changedNode);
+        io("changedOnSurface", changedOnSurface);
+        io("points", points, NotCopied);
+        io("way", way, Range(ShapeEditWay::Pull, ShapeEditWay::Move));
+        io("followsChords", followsChords);
+        io("keepsScale", keepsScale);
+        io("heldAtStartV", heldAtStartV, Range(0, 3));
+        io("heldAtEndU", heldAtEndU, Range(0, 3));
+        io("heldAtEndV", heldAtEndV, Range(0, 3));
+        io("heldAtStartU", heldAtStartU, Range(0, 3));
+        io("curveBefore", curveBefore, NotCopied);
+        io("curveAfter", curveAfter, NotCopied);
+        io("surfaceBefore", surfaceBefore, NotCopied);
+        io("surfaceAfter", surfaceAfter, NotCopied);
+        io("solved", solved, ByHand);
+    }
+
+    /// A place that stays where it is for now; its targets are as the shape is there. For before it is installed, or an edit.
+    EditPoint& addPoint(double u, double v = 0, bool hasTangents = false);
+
+    int validate() const override;
+    int run() override;
+    /// The shape becomes what it was.
+    int undo() override;
+    /// What it led stays where it was led.
+    bool onDisplayableDeleted(VO_Displayable* displayable) override;
+
+ private:
+    const zq_spline* curve() const;
+    const zq_surface* surface() const;
+    void followGuides();
+    void spreadByChords(const zq_spline& from);
+    bool moveAll(zq_spline& curve);
+    int editCurve();
+    int editSurface();
+    ShapePull* solve(OwnShape<zq_spline> fromCurve, OwnShape<zq_surface> fromSurface);
+    void put(ZqOwned<zq_spline> curve);
+    void put(ZqOwned<zq_surface> surface);
+};

@@ -1,0 +1,49 @@
+// What meets its own mirror image without an edge: the end of a curve, an edge of a surface, or a border of a cage lies on the symmetry
+// plane of its layer, and the legs beside it stand upright there. Mirrored, such a joint is continuous in curvature as well.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "commands/command.h"
+#include "commands/subdiv/cage_command.h"
+
+struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
+    static constexpr int kNumber = 34;
+
+    std::optional<Input<DagNodeInstance>> node;   ///< a curve or a surface
+    int32_t boundary = 0;                         ///< as in `AlignSide`
+    std::optional<Input<qxDMD::CageParts>> cage;  ///< or edges of a body's border
+
+    bool movesOntoPlane = true;  ///< else the boundary keeps its distance from the plane
+    bool boundaryLeads =
+        true;  ///< in the next run the vertices beside it follow, whichever the user has moved
+
+    std::vector<int32_t> vertices;     ///< of a cage: on the plane and beside it, in turn
+    std::vector<qxLinear::Point> was;  ///< the same places, as the last run left them in the world
+    double moved = 0;                  ///< the farthest that it has moved one
+
+    template <class Io>
+    void fields(Io& io) {
+        io("node", node);
+        io("boundary", boundary, Range(0, 3));
+        io("cage", cage);
+        io("movesOntoPlane", movesOntoPlane);
+        io("boundaryLeads", boundaryLeads, NotCopied);
+        io("vertices", vertices, NotCopied);
+        io("was", was, NotCopied);
+        io("moved", moved, NotCopied);
+    }
+    int validate() const override;
+    void declare() override;
+    int run() override;
+    int undo() override { return 0; }  // its shapes are the user's
+    qxDMD::CageParts& cageParts() override;
+
+    /// There is one for each boundary: the command that is there, or a new one.
+    static MO_Command* of(const DagNodeInstance& node, int boundary);
+
+ private:
+    bool alignPairs(std::vector<qxLinear::Point>& places, const Dag_node* on);
+    int runOnShape();
+    int runOnCage();
+};

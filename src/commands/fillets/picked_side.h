@@ -1,0 +1,52 @@
+// The surfaces on one side of a fillet as users pick them: one smooth patchwork, known as it was before the fillet trimmed it.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "commands/command.h"
+#include "shapes/fillets/face_side.h"
+#include "shapes/joints/patchwork.h"
+
+/// The faces of picked surfaces in the world, as they were before a command drew these curves on them.
+class PickedFaces {
+ public:
+    PickedFaces(const std::vector<Input<Dag_node*>>& surfaces,
+                const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+
+    const std::vector<const zq_face*>& all() const { return m_all; }
+    Dag_node* nodeOf(int face) const { return m_nodes[face]; }
+    Dag_node* nodeOf(const zq_surface* surface) const;
+
+ private:
+    std::vector<ZqOwnedFaces> m_rings;
+    std::vector<const zq_face*> m_all;
+    std::vector<Dag_node*> m_nodes;
+};
+
+class PickedSide {
+ public:
+    /// `isFlipped`: the side behind the first surface.
+    PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
+               const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool isFlipped);
+
+    /// False where they are no smooth patchwork: a fillet can't know then on which side it lies.
+    bool isUsable() const { return m_patchwork.isSmooth(); }
+    const Patchwork& patchwork() const { return m_patchwork; }
+    const FaceSide& faces() const { return *m_side; }
+    Dag_node* nodeOf(int face) const { return m_faces.nodeOf(face); }
+
+ private:
+    PickedFaces m_faces;
+    Patchwork m_patchwork;
+    std::optional<FaceSide> m_side;
+};
+
+/// One more for this surface.
+void MO_add_curve(CurvesByNode& curves, Dag_node* surface, ZqOwned<zq_spline> line);
+
+/// A place on a surface to show which side a patchwork goes by.
+struct SideMarker {
+    qxLinear::Point point;
+    qxLinear::Vector normal, along, across;  ///< of length 1, in the world; 0 without a surface
+};
+SideMarker MO_side_marker(const Dag_node* surface, bool isFlipped);

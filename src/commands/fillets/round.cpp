@@ -1,0 +1,135 @@
+#include "commands/fillets/round.h"
+
+#include <algorithm>
+#include <map>
+
+#include "application/tolerances.h"
+#include "commands/fillets/picked_side.h"
+#include "commands/registry.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/edges_together.h"
+#include "nurbs/rings.h"
+
+using qxLinear::Point;
+
+namespace {
+
+const CommandRow now(Round::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<Round>);
+const CommandRow former(Round90::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<Round90>);
+
+/// Which faces meet along which edges.
+class MeetingFaces {
+ public:
+    MeetingFaces(const PickedFaces& faces, double tolerance) {
+        for (const zq_face* face : faces.all()) m_copies.emplace_back(zq_copy(face));
+        std::vector<zq_face*> all;
+        for (const ZqOwnedFaces& face : m_copies) all.push_back(face.get());
+        for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(all, tolerance)) {
+            Meeting meeting;
+            for (const int i : {0, 1}) {
+                const zq_face* face = joint.edges[i]->boundary->face;
+                meeting.faces[i] = static_cast<int>(std::ranges::find(all, face) - all.begin());
+            }
+            double uv[3], P[3];
+            if (meeting.faces[0] == meeting.faces[1] ||
+                zq_eval1_0((joint.from[0] + joint.to[0]) / 2, joint.edges[0]->pedge, uv) != 0 ||
+                zq_eval2_0(uv[0], uv[1], joint.edges[0]->boundary->face->surface, P) != 0)
+                continue;
+            meeting.middle = Point(P);
+            m_meetings.push_back(meeting);
+        }
+    }
+
+    /// Null where no two faces meet along the curve.
+    const int* along(const zq_spline& curve, double tolerance) const {
+        const nurbs::CurveSearch search(&curve);
+        const Meeting* best = nullptr;
+        nurbs::CurvePoint nearest{0, tolerance};
+        for (const Meeting& meeting : m_meetings)
+            if (search.closest(meeting.middle.data(), nearest, nearest.distance)) best = &meeting;
+        return best ? best->faces : nullptr;
+    }
+
+ private:
+    struct Meeting {
+        int faces[2];
+        Point middle;
+    };
+    std::vector<ZqOwnedFaces> m_copies;
+    std::vector<Meeting> m_meetings;
+};
+
+}  // namespace
+
+template <class Kind>
+int RoundOf<Kind>::validate() const {
+    return edges.empty() || surfaces.empty() || radii.empty() ? -2 : CommandOf<Kind>::validate();
+}
+
+template <class Kind>
+void RoundOf<Kind>::addEdge(const MoContact& edge, double radius) {
+    edges.push_back(edge);
+    radii.resize(edges.size(), radii.empty() ? MO_ValueLaw() : radii.back());
+    radii.back().clear();
+    radii.back().add(0, radius);
+}
+
+template <class Kind>
+int RoundOf<Kind>::run() {
+    const PickedFaces faces(surfaces, contacts);
+    const double together = std::max(get_topological_G0(), tolerance);
+    const MeetingFaces meetings(faces, together);
+    int status = 0;
+    std::vector<RoundEdge> tasks;
+    for (size_t i = 0; i < edges.size(); ++i) {
+        const zq_spline* curve = edges[i]->xyzCurve(true);
+        const int* pair = curve ? meetings.along(*curve, together) : nullptr;
+        if (!pair) {  // it comes back when they meet again
+            status = EdgesHaveParted;
+            continue;
+        }
+        RoundEdge task{{pair[0], pair[1]}, curve};
+        MO_ValueLaw& law = radii[std::min(i, radii.size() - 1)];
+        task.radius = law.samples.empty() ? 1 : law.samples.front().value;
+        if (law.samples.size() > 1)
+            task.law = [values = law.buildSpline(false), radius = task.radius](double share) {
+                double value = radius;
+                zq_eval_bs_0(std::clamp(share, values->start(), values->end()), values, &value);
+                return value / radius;
+            };
+        tasks.push_back(std::move(task));
+    }
+    if (tasks.empty()) return EdgesHaveParted;
+
+    FilletOptions options;
+    options.gap = tolerance, options.angle = get_continuity_angle_tolerance(), options.reach = together;
+    options.mostSpans = std::max(1, get_max_surf_spans());
+    Rounds rounds = MS_round_edges(faces.all(), tasks, options);
+
+    std::vector<ZqOwned<zq_surface>> along, between;
+    CurvesByNode drawn;
+    for (Rounds::Edge& edge : rounds.edges) {
+        if (edge.status == RoundStatus::HasNoRoom) status = HasNoRoom;
+        if (edge.status == RoundStatus::OpenAtCorner) status = IsOpenAtCorner;
+        if (!edge.fillet.surface) continue;
+        along.push_back(std::move(edge.fillet.surface));
+        for (auto& contacts : edge.fillet.contacts)
+            for (FilletContact& contact : contacts)
+                MO_add_curve(drawn, faces.nodeOf(contact.surface), std::move(contact.line));
+    }
+    for (Rounds::Corner& corner : rounds.corners)
+        if (corner.surface) between.push_back(std::move(corner.surface));
+    if (along.empty()) return HasNoRoom;
+    this->showAll(fillets, std::move(along), "fillet");
+    if (!this->showAll(corners, std::move(between), "corner")) this->keepFirst(0, corners);
+    std::vector<Dag_node*> all(fillets.begin(), fillets.end());
+    all.insert(all.end(), corners.begin(), corners.end());
+    this->gather(group, all, "round");
+    this->showOnEach(contacts, drawsContacts ? std::move(drawn) : CurvesByNode());
+    return status;
+}
+
+template struct RoundOf<Round>;
+template struct RoundOf<Round90>;

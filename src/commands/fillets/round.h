@@ -1,0 +1,48 @@
+// Edges between surfaces are rounded, and the corners in which they meet.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+#include "shapes/curves/value_law.h"
+#include "shapes/fillets/rounds.h"
+
+/// Number 7 is how older scenes have it.
+template <class Kind>
+struct RoundOf : CommandOf<Kind> {
+    std::vector<Input<Dag_node*>> surfaces;
+    std::vector<Input<MoContact>> edges;  ///< each runs where two of the surfaces meet
+    std::vector<MO_ValueLaw>
+        radii;  ///< one for each edge, over 0 to 1; the last one counts for those without
+    std::vector<Output<Dag_node*>> fillets, corners;
+    Output<Dag_node*> group;
+    std::vector<Output<MO_Curve_on_Surface*>> contacts;
+    bool drawsContacts = true;
+    double tolerance = 0.001;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("surfaces", surfaces);
+        io("edges", edges);
+        io("radii", radii);
+        io("fillets", fillets);
+        io("corners", corners);
+        io("group", group);
+        io("contacts", contacts);
+        io("drawsContacts", drawsContacts);
+        io("tolerance", tolerance, FitTolerance);
+    }
+
+    /// What a run answers, beside 0. The other edges are rounded.
+    enum Status : int { EdgesHaveParted = 1, HasNoRoom = 2, IsOpenAtCorner = 3 };
+    int validate() const override;
+    int run() override;
+
+    void addEdge(const MoContact& edge, double radius);
+};
+
+struct Round final : RoundOf<Round> {
+    static constexpr int kNumber = 57;
+};
+struct Round90 final : RoundOf<Round90> {
+    static constexpr int kNumber = 7;
+};

@@ -1,0 +1,60 @@
+#include "commands/fillets/settings.h"
+
+#include <algorithm>
+
+#include "application/tolerances.h"
+#include "shapes/joints/edge_parts.h"
+
+int FilletSettings::spanLimit() const {
+    return hasExplicitControl ? mostSpans : std::max(1, get_max_surf_spans());
+}
+
+SectionCrown FilletSettings::crownOf() const {
+    const double sign = flipsCrown ? -1 : 1;
+    if (crown == ProportionalCrown) return {sign * crownShare, 0, crownShape, crownBias};
+    if (crown == AbsoluteCrown) return {0, sign * crownHeight, crownShape, crownBias};
+    return {};
+}
+
+FilletOptions FilletSettings::options(bool changesOfCurvature) const {
+    FilletOptions options;
+    options.radius = radius;
+    options.form = formFactor;
+    // Two of radius, centre radius and form factor count.
+    if (parameterType == 1) options.radius = centreRadius / formFactor;
+    if (parameterType == 2) options.form = centreRadius / radius;
+    if (method == ByChord || method == ByWidth || method == ByWidthAcross) options.width = chord;
+    if (usesMinimumRadius && options.width > 0) options.leastRadius = minimumRadius;
+
+    const bool isCurved = section == Curvature || section == 4 || section == 5;
+    if (isCurved)
+        options.order = changesOfCurvature ? SectionOrder::CurvatureChange : SectionOrder::Curvature;
+    if (section == Knee || section == SoftKnee) {
+        // A knee runs on into the sides' curvature, and bends the more in its middle.
+        options.order = SectionOrder::Curvature;
+        options.form /= 1 + kneeRatio;
+    }
+    if (section == Ruled) {
+        options.order = SectionOrder::Position;
+        options.crown = crownOf();
+    }
+    // More than this, and a section that meets curvatures has two humps.
+    if (options.order == SectionOrder::Curvature) options.form = std::min(options.form, 0.78);
+    if (options.order == SectionOrder::CurvatureChange) options.form = std::min(options.form, 0.7);
+
+    options.gap = get_crv_fit_tolerance();
+    options.angle = get_continuity_angle_tolerance();
+    options.reach = std::max(get_topological_G0(), options.gap);
+    options.slants = startFlow != EndsWithSides || endFlow != EndsWithSides;
+    options.mostSpans = spanLimit();
+    return options;
+}
+
+ZqOwned<zq_surface> FilletSettings::clipped(ZqOwned<zq_surface> fillet) const {
+    const double from = std::max(0., clipStart), to = std::min(1., clipEnd);
+    if (!isClipped || !(from < to) || (from == 0 && to == 1)) return fillet;
+    const double start = fillet->v.start(), end = fillet->v.end();
+    ZqOwned<zq_surface> part(MS_trim_to_edge_range(fillet.get(), SurfaceEdge{}, std::lerp(start, end, from),
+                                                   std::lerp(start, end, to)));
+    return part ? std::move(part) : std::move(fillet);
+}

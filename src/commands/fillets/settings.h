@@ -1,0 +1,92 @@
+// What users tell fillets and blends between surfaces. All kinds share the list, so that one takes over another's settings.
+#pragma once
+#include "base/fields.h"
+#include "shapes/fillets/surface_fillets.h"
+
+/// The numbers of enumerations are those of stored scenes.
+struct FilletSettings {
+    enum Method : int {
+        ByRadius = 0,
+        ByChord = 1,
+        ByWidth = 4,
+        ByWidthAcross = 5
+    };  ///< all others go by radius
+    enum Section : int { Round = 0, Knee = 1, Curvature = 2, SoftKnee = 3, Ruled = 9, PlainRound = 10 };
+    enum Flow : int { EndsWithSides = 1 };  ///< other ends slant from one side's end to the other's
+    enum Trim : int { NoTrim = 0, DrawCurves = 1, TrimSides = 2 };
+    enum Crown : int { NoCrown = 0, ProportionalCrown = 1, AbsoluteCrown = 2 };
+
+    double radius = 10;
+    int method = ByRadius;
+    double chord = 10;  ///< between the contact lines
+    int section = Round;
+    int continuityA = 1, continuityB = 1;  ///< 0 to 3
+    double kneeRatio = 1;                  ///< how sharply the middle bends beside the ends
+    double formFactor = 1;                 ///< the radius in the middle, in radii
+    double centreRadius = 10;
+    bool usesMinimumRadius = false;
+    double minimumRadius = 1;
+    int parameterType =
+        0;  ///< 0 radius and form factor, 1 centre radius and form factor, 2 radius and centre radius
+    int startFlow = EndsWithSides, interiorFlow = 0, endFlow = EndsWithSides;
+    bool hasExplicitControl = false;
+    int degreeAlong = 5, degreeAcross = 5;
+    int mostSpans = 100;
+    double shapeA = 1, shapeB = 1;  ///< how far the section runs along each side
+    int trim = NoTrim;
+    bool checksContinuity = false;
+    int crown = NoCrown;
+    bool flipsCrown = false;
+    double crownShare = 0, crownHeight = 0;  ///< by its mode: of the width, or a length
+    double crownShape = 1, crownBias = 0;
+    bool isClipped = false;
+    double clipStart = 0, clipEnd = 1;  ///< shares of the way
+    bool isClippedB = false;
+    double clipStartB = 0, clipEndB = 1;  ///< of a blend's second side
+
+    template <class Io>
+    void fields(Io& io) {
+        io("radius", radius, Range(0.001, 1000.));
+        io("method", method, Range(0, 9));
+        io("chord", chord, Range(0.001, 1000.));
+        io("section", section, Range(0, 12));
+        io("continuityA", continuityA, Range(0, 3));
+        io("continuityB", continuityB, Range(0, 3));
+        io("kneeRatio", kneeRatio, Range(0.5, 100.));
+        io("formFactor", formFactor, Range(0.1, 2.));
+        io("centreRadius", centreRadius, Range(0.001, 1000.));
+        io("usesMinimumRadius", usesMinimumRadius);
+        io("minimumRadius", minimumRadius, Range(0.001, 1000.));
+        io("parameterType", parameterType, Range(0, 2));
+        io("startFlow", startFlow, Range(0, 99));
+        io("interiorFlow", interiorFlow, Range(0, 99));
+        io("endFlow", endFlow, Range(0, 99));
+        io("hasExplicitControl", hasExplicitControl);
+        io("degreeAlong", degreeAlong, Range(1, 9));
+        io("degreeAcross", degreeAcross, Range(1, 7));
+        io("mostSpans", mostSpans, Range(1, 100));
+        io("shapeA", shapeA, Range(0.1, 5.));
+        io("shapeB", shapeB, Range(0.1, 5.));
+        io("trim", trim, Range(0, 2));
+        io("checksContinuity", checksContinuity);
+        io("crown", crown, Range(0, 2));
+        io("flipsCrown", flipsCrown);
+        io("crownShare", crownShare, Range(0., 1.));
+        io("crownHeight", crownHeight, Range(0., 10.));
+        io("crownShape", crownShape, Range(0., 1.5));
+        io("crownBias", crownBias, Range(-1., 1.));
+        io("isClipped", isClipped);
+        io("clipStart", clipStart, Range(-0.25, 1.));
+        io("clipEnd", clipEnd, Range(0., 1.25));
+        io("isClippedB", isClippedB);
+        io("clipStartB", clipStartB, Range(0., 1.));
+        io("clipEndB", clipEndB, Range(0., 1.));
+    }
+
+    /// For the engine, within the construction tolerances.
+    FilletOptions options(bool changesOfCurvature = false) const;
+    int spanLimit() const;
+    SectionCrown crownOf() const;
+    /// The part of a fillet that was asked for.
+    ZqOwned<zq_surface> clipped(ZqOwned<zq_surface> fillet) const;
+};

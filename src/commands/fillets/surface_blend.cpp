@@ -1,0 +1,91 @@
+#include "commands/fillets/surface_blend.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "application/tolerances.h"
+#include "commands/registry.h"
+#include "construction/contacts/contact_chain.h"
+#include "geometry/joint_neighbours.h"
+#include "scene/shapes/geometry.h"
+
+namespace {
+
+const CommandRow freeform(FreeformBlend::kNumber, kMakesSurfaces, makeCommand<FreeformBlend>);
+const CommandRow profiled(ProfileBlend::kNumber, kMakesSurfaces, makeCommand<ProfileBlend>);
+
+/// A curve in space has no ground to run on into.
+JointOrder orderOf(int continuity, const MoMultiContact& chain) {
+    return chain.anyFreeCurve() ? JointOrder::Position : static_cast<JointOrder>(continuity);
+}
+
+/// The second chain runs like the first one.
+void turnLike(const MoMultiContact& first, MoMultiContact& second) {
+    const auto place = [](const MoMultiContact& chain, double share) {
+        return chain.pointAtFraction(share).value_or(qxLinear::Point());
+    };
+    const auto along =
+        distance(place(first, 0), place(second, 0)) + distance(place(first, 1), place(second, 1));
+    const auto against =
+        distance(place(first, 0), place(second, 1)) + distance(place(first, 1), place(second, 0));
+    if (against < along) second.reverse();
+}
+
+}  // namespace
+
+template <class Kind>
+int BlendOf<Kind>::validate() const {
+    if (first.empty()) return -5;
+    return second.empty() ? -6 : CommandOf<Kind>::validate();
+}
+
+template <class Kind>
+int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
+    const MoMultiContact a(first);
+    MoMultiContact b(second);
+    if (!a.isComplete() || !b.isComplete()) return 1;
+    turnLike(a, b);
+
+    BlendOptions options;
+    options.orders[0] = orderOf(settings.continuityA, a),
+    options.orders[1] = orderOf(settings.continuityB, b);
+    options.shapes[0] = settings.shapeA, options.shapes[1] = settings.shapeB;
+    options.crown = settings.crownOf();
+    if (settings.isClipped)
+        options.from[0] = std::max(0., settings.clipStart), options.to[0] = std::min(1., settings.clipEnd);
+    if (settings.isClippedB) options.from[1] = settings.clipStartB, options.to[1] = settings.clipEndB;
+    options.tolerances = {get_crv_fit_tolerance(), get_continuity_angle_tolerance(), 0.01};
+    options.mostSpans = settings.spanLimit();
+    SurfaceBlend blend =
+        MS_blend_joints(chainAsNeighbour({a.begin(), a.end()}), chainAsNeighbour({b.begin(), b.end()}),
+                        options, profiles, a.isClosedSmooth() && b.isClosedSmooth());
+    std::vector<ZqOwned<zq_surface>> made;
+    if (blend.surface) made.push_back(std::move(blend.surface));
+    return this->showAll(surfaces, std::move(made), "Blend") ? 0 : 1;
+}
+
+int FreeformBlend::run() {
+    const auto move = [](std::vector<Input<MoContact>>& side, double share) {
+        if (side.size() != 1 || !side[0]->contact().isLine()) return;
+        const MO_CmdContact& line = side[0]->contact();
+        const zq_surface* surface = DAG_get_zq_surface(side[0]->node());
+        if (!surface) return;
+        const zq_surface::Direction& across = line.type == MO_CmdContact::AtU ? surface->u : surface->v;
+        side[0] = MoContact(side[0]->instance(), line.type, std::lerp(across.start(), across.end(), share));
+    };
+    if (movesLines) move(first, firstLine), move(second, secondLine);
+    return build({});
+}
+
+int ProfileBlend::validate() const {
+    return profiles.empty() ? -4 : BlendOf::validate();
+}
+int ProfileBlend::run() {
+    std::vector<const zq_spline*> curves;
+    for (const MoContact& profile : profiles)
+        if (const zq_spline* curve = profile.xyzCurve(true)) curves.push_back(curve);
+    return curves.empty() ? 1 : build(curves);
+}
+
+template struct BlendOf<FreeformBlend>;
+template struct BlendOf<ProfileBlend>;

@@ -1,0 +1,60 @@
+// Blends between two picked chains of contacts: free ones, and ones led by profiles.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+#include "commands/fillets/settings.h"
+#include "shapes/fillets/surface_blends.h"
+
+class MoMultiContact;
+
+/// What both kinds share.
+template <class Kind>
+struct BlendOf : CommandOf<Kind> {
+    std::vector<Input<MoContact>> first, second;
+    std::vector<Output<Dag_node*>> surfaces;
+    FilletSettings settings;
+
+    template <class Io>
+    void blendFields(Io& io) {
+        io("first", first);
+        io("second", second);
+        io("surfaces", surfaces);
+        io("settings", settings);
+    }
+    int validate() const override;
+
+ protected:
+    int build(const std::vector<const zq_spline*>& profiles);
+};
+
+struct FreeformBlend final : BlendOf<FreeformBlend> {
+    static constexpr int kNumber = 42;
+
+    bool movesLines =
+        false;  ///< a side that is one line of constant u or v lies at this share of the surface
+    double firstLine = 0, secondLine = 0;
+
+    template <class Io>
+    void fields(Io& io) {
+        blendFields(io);
+        io("movesLines", movesLines);
+        io("firstLine", firstLine, Range(0., 1.));
+        io("secondLine", secondLine, Range(0., 1.));
+    }
+    int run() override;
+};
+
+struct ProfileBlend final : BlendOf<ProfileBlend> {
+    static constexpr int kNumber = 54;
+
+    std::vector<Input<MoContact>> profiles;
+
+    template <class Io>
+    void fields(Io& io) {
+        blendFields(io);
+        io("profiles", profiles);
+    }
+    int validate() const override;
+    int run() override;
+};

@@ -1,0 +1,83 @@
+// A fillet between two patchworks of surfaces.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+#include "commands/fillets/picked_side.h"
+#include "commands/fillets/settings.h"
+#include "shapes/curves/value_law.h"
+
+struct FilletSrf final : CommandOf<FilletSrf> {
+    static constexpr int kNumber = 40;
+
+    std::vector<Input<Dag_node*>> first, second;
+    bool isFirstFlipped = false, isSecondFlipped = false;  ///< it lies on the other side of them
+    std::vector<Output<Dag_node*>> surfaces;
+    Output<Dag_node*> group;
+    std::vector<Output<MO_Curve_on_Surface*>> onFirst, onSecond;  ///< where it leaves them
+    FilletSettings settings;
+    bool isVariable = false;  ///< the radius, or the width, follows the law
+    MO_ValueLaw law;
+    bool meetsChangeOfCurvature = false;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("first", first);
+        io("second", second);
+        io("isFirstFlipped", isFirstFlipped);
+        io("isSecondFlipped", isSecondFlipped);
+        io("surfaces", surfaces);
+        io("group", group);
+        io("onFirst", onFirst);
+        io("onSecond", onSecond);
+        io("settings", settings);
+        io("isVariable", isVariable);
+        io("law", law);
+        io("meetsChangeOfCurvature", meetsChangeOfCurvature);
+    }
+
+    /// What a run answers, beside 0.
+    enum Status : int {
+        FirstSideParts = 5,
+        SecondSideParts = 6,
+        IsNotSmooth = 7,
+        HasTooManySpans = 8,
+        HasNoRoom = 10
+    };
+    static const char* message(int status);
+
+    int validate() const override;
+    int run() override;
+
+ private:
+    std::vector<SurfaceFillet> build(const PickedSide& a, const PickedSide& b);
+};
+
+/// A fillet that leaves the first side along picked curves, whatever radius that takes.
+struct SymmetricFillet final : CommandOf<SymmetricFillet> {
+    static constexpr int kNumber = 66;
+
+    std::vector<Input<MoContact>> contacts;
+    std::vector<Input<Dag_node*>> second;
+    bool isFirstFlipped = false, isSecondFlipped = false;
+    std::vector<Output<Dag_node*>> surfaces;
+    Output<Dag_node*> group;
+    std::vector<Output<MO_Curve_on_Surface*>> onSecond;
+    FilletSettings settings;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("contacts", contacts);
+        io("second", second);
+        io("isFirstFlipped", isFirstFlipped);
+        io("isSecondFlipped", isSecondFlipped);
+        io("surfaces", surfaces);
+        io("group", group);
+        io("onSecond", onSecond);
+        io("settings", settings);
+    }
+
+    enum Status : int { IsEmpty = 1, HasNoLine = 2, SideParts = 4, HasNoRoom = 8 };
+    int validate() const override;
+    int run() override;
+};

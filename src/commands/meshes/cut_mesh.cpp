@@ -1,0 +1,219 @@
+#include "commands/meshes/cut_mesh.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "application/tolerances.h"
+#include "application/undo.h"
+#include "commands/commands.h"
+#include "commands/history.h"
+#include "geometry/mesh_nodes.h"
+#include "geometry/meshes.h"
+#include "geometry/world_copies.h"
+#include "meshes/lines.h"
+#include "meshes/mesh_cache.h"
+#include "scene/places/world_matrices.h"
+#include "scene/walks/walkers.h"
+#include "shapes/curves/polylines.h"
+
+using qxGeom::CompactMesh;
+using qxLinear::AffineMatrix;
+using qxLinear::Point;
+
+namespace {
+
+const CommandRow row(CutMesh::kNumber, kEndsWhenResultIsTrimmed, makeCommand<CutMesh>);
+
+/// Where what stands in the world lies on a mesh.
+struct Cutting {
+    explicit Cutting(const Dag_node* mesh) : toMesh(MO_true_inverse_global_affine(mesh, true)) {
+        constexpr double kTolerance = 1e-4;  // in the world
+        tolerance = MO_matrix_scale_length(toMesh, kTolerance, false);
+        runOn = MO_matrix_scale_length(toMesh, 2 * get_crv_fit_tolerance(), false);
+    }
+
+    void addLines(const CompactMesh& mesh, const qx::BoxTree& tree, const qxGeom::MeshPlaces& places,
+                  Dag_node* curves, std::vector<qxGeom::MeshLine>& lines) const {
+        for (DagWalker walk(curves); walk.notAtEnd(); walk.next()) {
+            const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current());
+            const ZqOwned<zq_spline> polyline(
+                curve ? MC_polyline_within(curve.get(), get_crv_fit_tolerance() / 4) : nullptr);
+            if (!polyline) continue;
+            std::vector<Point> points;
+            for (int i = 0; i <= polyline->spans; ++i) points.push_back(Point(polyline->cv(i)) * toMesh);
+            std::ranges::move(meshLinesOn({mesh, tree}, places, points, runOn), std::back_inserter(lines));
+        }
+    }
+
+    template <class Curves>
+    qxGeom::MeshCut cut(const CompactMesh& mesh, const Curves& curves) const {
+        qxGeom::MeshCache& cache = qxGeom::MeshCache::instance();
+        const auto tree = cache.getOctree(mesh);
+        const auto places = cache.getPlaces(mesh);
+        std::vector<qxGeom::MeshLine> lines;
+        for (Dag_node* each : curves) addLines(mesh, *tree, *places, each, lines);
+        // Lines that should be one lie so far apart.
+        return meshCut(mesh, *places, lines, tolerance, runOn);
+    }
+
+    AffineMatrix toMesh;
+    double tolerance, runOn;
+};
+
+std::vector<MeshPiece> piecesOf(const qxGeom::MeshCut& cut) {
+    std::vector<MeshPiece> pieces(cut.pieceCount);
+    std::vector<char> isNew(cut.pieceCount, 1);
+    for (size_t i = 0; i < cut.pieces.size(); ++i) {
+        MeshPiece& piece = pieces[cut.pieces[i]];
+        for (const int32_t corner : cut.mesh.triangles[i]) {
+            const qxGeom::Float3& at = cut.mesh.vertices[corner];
+            if (std::exchange(isNew[cut.pieces[i]], 0)) piece.min = piece.max = at;
+            for (int k = 0; k < 3; ++k) {
+                piece.min[k] = std::min(piece.min[k], at[k]);
+                piece.max[k] = std::max(piece.max[k], at[k]);
+            }
+        }
+    }
+    return pieces;
+}
+
+CompactMesh rest(const qxGeom::MeshCut& cut, std::span<const MeshPiece> pieces, bool keepsPicked) {
+    std::vector<char> isRemoved;
+    for (const int32_t piece : cut.pieces) isRemoved.push_back(pieces[piece].isPicked != keepsPicked);
+    return meshWithout(cut.mesh, isRemoved);
+}
+bool areAnyPicked(std::span<const MeshPiece> pieces) {
+    return std::ranges::any_of(pieces, &MeshPiece::isPicked);
+}
+
+CutMesh* cutOf(const Dag_node* mesh) {
+    MO_Command* command = MO_cmd_find(mesh, NodeUse::Made, CutMesh::kNumber);
+    return command ? static_cast<CutMesh*>(command->object.get()) : nullptr;
+}
+
+}  // namespace
+
+void MO_match_mesh_pieces(std::span<const MeshPiece> from, std::span<MeshPiece> to) {
+    struct Pair {
+        float apart;
+        int32_t from, to;
+        auto operator<=>(const Pair&) const = default;
+    };
+    std::vector<Pair> pairs;
+    for (size_t i = 0; i < from.size(); ++i)
+        for (size_t j = 0; j < to.size(); ++j) {
+            float apart = 0;
+            for (int k = 0; k < 3; ++k) {
+                const float low = from[i].min[k] - to[j].min[k], high = from[i].max[k] - to[j].max[k];
+                apart += low * low + high * high;
+            }
+            pairs.push_back({apart, int32_t(i), int32_t(j)});
+        }
+    std::ranges::sort(pairs, [](const Pair& a, const Pair& b) {
+        return std::tie(a.apart, a.from, a.to) < std::tie(b.apart, b.from, b.to);
+    });
+    std::vector<char> isGiven(from.size()), isTaken(to.size());
+    for (const Pair& pair : pairs) {
+        if (isGiven[pair.from] || isTaken[pair.to]) continue;
+        isGiven[pair.from] = isTaken[pair.to] = 1;
+        to[pair.to].isPicked = from[pair.from].isPicked;
+    }
+}
+
+std::unique_ptr<CompactMesh> CutMesh::after(size_t stepCount, bool* areWhole) const {
+    const Cutting cutting(mesh);
+    std::unique_ptr<CompactMesh> left;
+    auto first = curves.begin();
+    for (size_t i = 0; i < std::min(stepCount, steps.size()); ++i) {
+        const MeshCutStep& step = steps[i];
+        const auto last = first + std::min<ptrdiff_t>(step.curveCount, curves.end() - first);
+        const qxGeom::MeshCut cut = cutting.cut(left ? *left : *uncut, std::span(first, last));
+        first = last;
+        std::vector<MeshPiece> pieces = piecesOf(cut);
+        MO_match_mesh_pieces(step.pieces, pieces);
+        // Curves that no longer cut anything off leave the mesh whole.
+        const bool cuts = cut.pieceCount > 1 && areAnyPicked(pieces);
+        if (cuts) left = std::make_unique<CompactMesh>(rest(cut, pieces, step.keepsPicked));
+        if (areWhole) *areWhole &= cuts;
+    }
+    return left;
+}
+
+int CutMesh::run() {
+    bool areWhole = true;
+    std::unique_ptr<CompactMesh> left = after(steps.size(), &areWhole);
+    qxDMA::replaceTriangles(mesh, left ? std::move(*left) : CompactMesh(*uncut));
+    return areWhole ? 0 : 1;
+}
+
+bool CutMesh::onDagDeleted(Dag_node* node) {
+    if (VO_undo_is_active()) return true;  // what it has lost comes and goes with the step
+    if (node == mesh.value) return false;
+    return MO_cmd_edit(command(), [=](BaseCommand& object) {
+        auto& cut = static_cast<CutMesh&>(object);
+        const ptrdiff_t lost =
+            std::ranges::find(cut.curves, node, &Input<Dag_node*>::value) - cut.curves.begin();
+        ptrdiff_t curveCount = 0, stepCount = 0;
+        while (curveCount <= lost && stepCount < std::ssize(cut.steps))
+            curveCount += cut.steps[stepCount++].curveCount;
+        if (stepCount == std::ssize(cut.steps)) return false;
+        if (std::unique_ptr<CompactMesh> left = cut.after(stepCount)) cut.uncut = std::move(left);
+        cut.curves.erase(cut.curves.begin(), cut.curves.begin() + curveCount);
+        cut.steps.erase(cut.steps.begin(), cut.steps.begin() + stepCount);
+        cut.cutsForGood += int32_t(stepCount);
+        return true;
+    });
+}
+
+int CutMesh::undo() {
+    if (mesh && uncut) qxDMA::replaceTriangles(mesh, *uncut);
+    return 0;
+}
+
+bool MO_cut_mesh(Dag_node* mesh, std::span<Dag_node* const> curves, std::span<const Point> picks,
+                 bool keepsPicked) {
+    const MO_Mesh* own = DAG_get_mesh(mesh);
+    if (!own) return false;
+    const Cutting cutting(mesh);
+    const qxGeom::MeshCut cut = cutting.cut(own->mesh, curves);
+    MeshCutStep step{int32_t(curves.size()), keepsPicked, piecesOf(cut)};
+    const qx::BoxTree tree = meshOctree(cut.mesh);
+    for (const Point& pick : picks) {
+        qxGeom::MeshCoordinate place;
+        if (meshClosestPoint(cut.mesh, tree, (pick * cutting.toMesh).data(), HUGE_VAL, place))
+            step.pieces[cut.pieces[place.triangle]].isPicked = true;
+    }
+    if (!areAnyPicked(step.pieces) || std::ranges::all_of(step.pieces, &MeshPiece::isPicked)) return false;
+
+    // A new command for all cuts: one that is elder than what draws its curves wouldn't follow that.
+    std::unique_ptr<CutMesh> made;
+    if (CutMesh* known = cutOf(mesh)) {
+        made = std::make_unique<CutMesh>(*known);
+        MO_cmd_delete(known->command());
+    } else {
+        made = std::make_unique<CutMesh>();
+        made->mesh = mesh;
+        made->uncut = std::make_unique<CompactMesh>(own->mesh);
+    }
+    made->curves.insert(made->curves.end(), curves.begin(), curves.end());
+    made->steps.push_back(std::move(step));
+    MO_Command* command = MO_cmd_add(CutMesh::kNumber, std::move(made));
+    if (MO_cmd_install(command)) return MO_cmd_execute(command) == 0;
+    MO_cmd_free(&command);
+    return false;
+}
+
+std::shared_ptr<const CompactMesh> MO_mesh_before_cuts(const Dag_node* node, int32_t& cuts) {
+    const MO_Mesh* own = DAG_get_mesh(node);
+    if (!own) return nullptr;
+    const CutMesh* command = cutOf(node);
+    const int32_t count = command ? command->cutsForGood + int32_t(command->steps.size()) : 0;
+    if (cuts < 0) cuts = count;
+    if (cuts < count) {
+        if (std::shared_ptr<const CompactMesh> before =
+                command->after(std::max(cuts - command->cutsForGood, 0)))
+            return before;
+        return {std::shared_ptr<const CompactMesh>(), command->uncut.get()};
+    }
+    return {std::shared_ptr<const CompactMesh>(), &own->mesh};
+}

@@ -1,0 +1,77 @@
+// A mesh that is cut along curves is cut anew when these move.
+#pragma once
+#include <memory>
+#include <span>
+
+#include "commands/command.h"
+#include "meshes/cut.h"
+
+/// A piece as it was when the user chose: those of later cuts are known by the boxes around them.
+struct MeshPiece {
+    qxGeom::Float3 min{}, max{};
+    bool isPicked = false;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("min", min);
+        io("max", max);
+        io("isPicked", isPicked);
+    }
+    bool operator==(const MeshPiece&) const = default;
+};
+
+struct MeshCutStep {
+    int32_t curveCount = 0;  ///< so many of the command's curves, behind those of earlier steps
+    bool keepsPicked = false;
+    std::vector<MeshPiece> pieces;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("curveCount", curveCount);
+        io("keepsPicked", keepsPicked);
+        io("pieces", pieces);
+    }
+    bool operator==(const MeshCutStep&) const = default;
+};
+
+/// There is one for each mesh that was cut, with all its cuts. It keeps the mesh from before the first
+/// that can be made anew.
+struct CutMesh final : CommandOf<CutMesh> {
+    static constexpr int kNumber = 59;
+
+    Output<Dag_node*> mesh;
+    std::vector<Input<Dag_node*>> curves;  ///< or groups of them
+    std::vector<MeshCutStep> steps;
+    OwnShape<qxGeom::CompactMesh> uncut;
+    int32_t cutsForGood = 0;  ///< before those, which `uncut` has
+
+    template <class Io>
+    void fields(Io& io) {
+        io("mesh", mesh);
+        io("curves", curves);
+        io("steps", steps);
+        io("uncut", uncut);
+        io("cutsForGood", cutsForGood);
+    }
+    int validate() const override { return mesh && uncut ? 0 : -1; }
+    int run() override;
+    /// The mesh isn't its own: it is whole again.
+    int undo() override;
+    /// Cuts along a curve that is gone stay as they are, and those before them. The later ones go on.
+    bool onDagDeleted(Dag_node* node) override;
+
+    /// What the first steps leave. Null where that is the uncut mesh.
+    std::unique_ptr<qxGeom::CompactMesh> after(size_t stepCount, bool* areWhole = nullptr) const;
+};
+
+/// Cuts a mesh along curves that lie on it, or groups of them. The pieces nearest to the points, which are in the world, go, or they
+/// alone stay. False, and nothing changes, where the curves cut nothing off, or nothing would be left.
+bool MO_cut_mesh(Dag_node* mesh, std::span<Dag_node* const> curves, std::span<const qxLinear::Point> picks,
+                 bool keepsPicked);
+
+/// The node's mesh before all cuts but the first `cuts`; below 0 that becomes the number of those that there are. Null for nodes without a
+/// mesh.
+std::shared_ptr<const qxGeom::CompactMesh> MO_mesh_before_cuts(const Dag_node* node, int32_t& cuts);
+
+/// The marks of pieces go over to others: those whose boxes are nearest to each other belong together.
+void MO_match_mesh_pieces(std::span<const MeshPiece> from, std::span<MeshPiece> to);

@@ -1,0 +1,110 @@
+#include "commands/meshes/grow_collar.h"
+
+#include <algorithm>
+
+#include "application/tolerances.h"
+#include "commands/meshes/mesh_input.h"
+#include "commands/registry.h"
+#include "construction/points/points.h"
+#include "geometry/transforms.h"
+#include "geometry/world_copies.h"
+#include "meshes/mesh_cache.h"
+#include "scene/places/world_matrices.h"
+#include "scene/walks/walkers.h"
+
+using qxLinear::Point;
+
+namespace {
+
+const CommandRow row(GrowCollar::kNumber, kMakesSurfaces, makeCommand<GrowCollar>);
+
+using Line = std::vector<Point>;
+
+std::vector<Line> bordersOf(const MeshInput& input) {
+    const qxGeom::CompactMesh joined = meshJoined(input.mesh(), input.places());
+    std::vector<Line> borders;
+    for (const std::vector<int32_t>& ring : qxGeom::meshBoundaries(joined)) {
+        Line& line = borders.emplace_back();
+        for (const int32_t vertex : ring) line.emplace_back(joined.vertices[vertex].data());
+        line.push_back(line.front());
+    }
+    return borders;
+}
+
+std::vector<Line> curvesBelow(const MeshInput& input, Dag_node* node) {
+    std::vector<Line> curves;
+    for (DagWalker walk(node); walk.notAtEnd(); walk.next())
+        if (const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current()))
+            curves.push_back(input.pointsOf(*curve));
+    return curves;
+}
+
+size_t nearestTo(const Line& line, const Point& point) {
+    return std::ranges::min_element(line, {}, [&](const Point& each) { return distance2(each, point); }) -
+           line.begin();
+}
+
+double lengthOf(const Line& line) {
+    double length = 0;
+    for (size_t i = 1; i < line.size(); ++i) length += distance(line[i], line[i - 1]);
+    return length;
+}
+
+/// Of a ring from one corner on to the other, past its start where it has to be.
+Line partOf(const Line& line, size_t from, size_t to) {
+    if (from <= to) return {line.begin() + from, line.begin() + to + 1};
+    Line part(line.begin() + from, line.end() - 1);
+    part.insert(part.end(), line.begin(), line.begin() + to + 1);
+    return part;
+}
+
+}  // namespace
+
+int GrowCollar::validate() const {
+    // Along a curve somebody has to say how far.
+    if (curve && !takesWholeLine && ends.size() < 2) return -2;
+    return CommandOf::validate();
+}
+
+int GrowCollar::run() {
+    const MeshInput input(mesh, cuts);
+    if (!input) return 1;
+    const auto made = qxGeom::MeshCache::instance().getCharacteristics(input.mesh());
+    if (!made->checkGoodTriangles() || !made->checkManifold() || !made->checkOriented()) return 2;
+
+    const std::vector<Line> lines = curve ? curvesBelow(input, *curve) : bordersOf(input);
+    std::vector<Point> points;
+    for (const auto& end : ends) points.push_back((*end)->position() * input.toMesh());
+    // A border's number changes with the mesh: points find it again.
+    const auto away = [&](const Line& line) {
+        return line.empty() ? HUGE_VAL : distance2(line[nearestTo(line, points[0])], points[0]);
+    };
+    const auto found = points.empty() ? lines.begin() + std::clamp<ptrdiff_t>(index, 0, lines.size())
+                                      : std::ranges::min_element(lines, {}, away);
+    if (found == lines.end() || found->size() < 2) return 1;
+    index = int32_t(found - lines.begin());
+    Line line = *found;
+    if (points.size() >= 2 && !takesWholeLine) {
+        const size_t first = nearestTo(line, points[0]), second = nearestTo(line, points[1]);
+        if (first == second) return 1;
+        if (line.front() == line.back()) {
+            Line there = partOf(*found, first, second), back = partOf(*found, second, first);
+            if (std::exchange(decidesSide, false) && !curve) isFlipped = lengthOf(back) < lengthOf(there);
+            line = isFlipped && !curve ? back : there;
+        } else {
+            line = partOf(*found, std::min(first, second), std::max(first, second));
+        }
+    }
+    if (curve && isFlipped) std::ranges::reverse(line);
+
+    const auto inMesh = [&](double inWorld) {
+        return MO_matrix_scale_length(input.toMesh(), inWorld, false);
+    };
+    CollarOptions options = *this;
+    options.length = inMesh(length);
+    ZqOwned<zq_surface> grown =
+        MS_grow_collar(input.sorted(), input.places(), line, options, inMesh(get_crv_fit_tolerance()));
+    if (!grown) return 1;
+    MO_transform_zq_surface(input.toWorld(), grown.get());
+    return show(collar, grown.release(), "collar") ? 0 : 1;
+}

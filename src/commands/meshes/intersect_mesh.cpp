@@ -1,0 +1,65 @@
+#include "commands/meshes/intersect_mesh.h"
+
+#include "application/tolerances.h"
+#include "commands/meshes/mesh_input.h"
+#include "commands/registry.h"
+#include "commands/trim/trim_surface.h"
+#include "geometry/world_copies.h"
+#include "meshes/surface_meeting.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "scene/places/world_matrices.h"
+#include "shapes/regions/project.h"
+
+namespace {
+
+const CommandRow withMesh(IntersectMeshes::kNumber, kPlainCommand, makeCommand<IntersectMeshes>);
+const CommandRow withSurface(IntersectMeshSurface::kNumber, kDrawsOnSurfaces,
+                             makeCommand<IntersectMeshSurface>);
+
+constexpr char kGroupName[] = "isect", kCurveName[] = "meshCrv";
+
+}  // namespace
+
+int IntersectMeshes::run() {
+    const MeshInput a(meshes[0], cuts[0]), b(meshes[1], cuts[1]);
+    if (!a || !b) return 1;
+    constexpr double kTolerance = 1e-4;  // lying on each other, in the world
+    const double tolerance = MO_matrix_scale_length(a.toMesh(), kTolerance, false);
+    std::vector<qxGeom::MeshLine> lines;
+    for (const qxGeom::MeshChain& chain :
+         qxGeom::meetMeshes(a.sorted(), b.sorted(), b.toWorld() * a.toMesh(), tolerance)) {
+        qxGeom::MeshLine& line = lines.emplace_back();
+        for (const auto& point : chain.points) line.push_back(point.first);
+    }
+    for (Output<Dag_node*>& group : groups)
+        showIn(group, kGroupName, results, a.curvesAlong(lines), kCurveName);
+    return lines.empty() ? 1 : 0;
+}
+
+int IntersectMeshSurface::run() {
+    const MeshInput input(mesh, cuts);
+    const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
+    if (!input || !inWorld) return 1;
+    // The curves were drawn on what the surface showed before it was trimmed along them.
+    const auto faces = MO_faces_to_draw_with(surface, onSurface);
+    const ZqOwnedFaces trimmed = MO_copy_world_face_list(const_cast<zq_face*>(faces.get()), surface);
+    const zq_ob& shape = trimmed ? static_cast<const zq_ob&>(*trimmed) : *inWorld;
+    const double tolerance = get_crv_fit_tolerance();
+    std::vector<ZqOwned<zq_spline>> curves;
+    UvCurves drawn;
+    for (const qxGeom::SurfaceChain& chain :
+         qxGeom::meetSurface(input.sorted(), input.toWorld(), shape, tolerance / 2)) {
+        std::vector<qxLinear::Point> points;
+        for (const auto& point : chain.points)
+            points.push_back(qxLinear::Point(point.onMesh.point) * input.toWorld());
+        ZqOwned<zq_spline> curve = MO_curve_near_points(points, tolerance / 2);
+        if (!curve) continue;
+        for (UvCurve& part : MO_project_normal(*curve, *inWorld, tolerance / 2))
+            drawn.push_back(std::move(part));
+        curves.push_back(std::move(curve));
+    }
+    const bool isAny = !curves.empty();
+    showIn(group, kGroupName, results, std::move(curves), kCurveName);
+    if (!showOn(surface, onSurface, std::move(drawn)) && !isAny) return 1;
+    return isAny ? 0 : 1;
+}

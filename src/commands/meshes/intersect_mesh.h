@@ -1,0 +1,49 @@
+// Curves in which a mesh meets another mesh, or a surface. They follow both. Cutting along them doesn't move them.
+#pragma once
+#include "commands/command.h"
+
+/// A curve on each mesh.
+struct IntersectMeshes final : CommandOf<IntersectMeshes> {
+    static constexpr int kNumber = 53;
+
+    Input<Dag_node*> meshes[2];
+    Output<Dag_node*> groups[2];
+    std::vector<Output<Dag_node*>> results;
+    int32_t cuts[2] = {-1, -1};  ///< of each mesh, when it first ran
+
+    template <class Io>
+    void fields(Io& io) {
+        io("first", meshes[0]);
+        io("second", meshes[1]);
+        io("onFirst", groups[0]);
+        io("onSecond", groups[1]);
+        io("results", results);
+        io("cutsOfFirst", cuts[0]);
+        io("cutsOfSecond", cuts[1]);
+    }
+    int validate() const override { return meshes[0].value == meshes[1].value ? -2 : CommandOf::validate(); }
+    int run() override;
+};
+
+/// Curves on the mesh, and on the surface, which can be trimmed along them.
+struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
+    static constexpr int kNumber = 50;
+
+    Input<Dag_node*> mesh;
+    Input<Dag_node*> surface;
+    Output<Dag_node*> group;
+    std::vector<Output<Dag_node*>> results;
+    std::vector<Output<MO_Curve_on_Surface*>> onSurface;
+    int32_t cuts = -1;  ///< of the mesh, when it first ran
+
+    template <class Io>
+    void fields(Io& io) {
+        io("mesh", mesh);
+        io("surface", surface);
+        io("group", group);
+        io("results", results);
+        io("onSurface", onSurface);
+        io("cuts", cuts);
+    }
+    int run() override;
+};

@@ -1,0 +1,46 @@
+#include "commands/meshes/project_on_mesh.h"
+
+#include "commands/meshes/mesh_input.h"
+#include "commands/registry.h"
+#include "display/entities/displayables.h"
+
+namespace {
+
+const CommandRow along(ProjectOnMesh::kNumber, kPlainCommand, makeCommand<ProjectOnMesh>);
+const CommandRow normal(ProjectOnMeshNormal::kNumber, kPlainCommand, makeCommand<ProjectOnMeshNormal>);
+
+using Points = std::vector<qxLinear::Point>;
+
+std::vector<qxGeom::MeshLine> laid(ProjectOnMesh& command, const MeshInput& mesh, const Points& points) {
+    if (command.vector) (*command.vector)->direction(command.direction);
+    return meshLinesAlong(mesh.sorted(), points, command.direction * mesh.toMesh());
+}
+std::vector<qxGeom::MeshLine> laid(ProjectOnMeshNormal&, const MeshInput& mesh, const Points& points) {
+    return meshLinesByNormals(mesh.sorted(), mesh.places(), points);
+}
+
+}  // namespace
+
+/// A curve that no longer meets the mesh leaves an empty group.
+template <class Kind>
+int MeshProjectionOf<Kind>::run() {
+    const MeshInput input(mesh, cuts);
+    if (!input) return 1;
+    groups.resize(curves.size());
+    bool isAny = false;
+    for (size_t i = 0; i < curves.size(); ++i) {
+        std::vector<ZqOwned<zq_spline>> parts;
+        if (const zq_spline* curve = curves[i]->xyzCurve(true))
+            parts = input.curvesAlong(laid(this->self(), input, input.pointsOf(*curve)));
+        isAny |= !parts.empty();
+        this->showIn(groups[i], Kind::kGroupName, results, std::move(parts), "meshCrv");
+    }
+    return isAny ? 0 : 1;
+}
+
+int ProjectOnMesh::validate() const {
+    return vector || direction.length2() > 0 ? MeshProjectionOf::validate() : -3;
+}
+
+template struct MeshProjectionOf<ProjectOnMesh>;
+template struct MeshProjectionOf<ProjectOnMeshNormal>;

@@ -1,0 +1,48 @@
+// Curves laid onto a mesh. They follow the mesh and what they were made from. Those of each input lie in a group of their own, along
+// which the mesh can be cut.
+#pragma once
+#include "base/linear/points.h"
+#include "commands/command.h"
+
+template <class Kind>
+struct MeshProjectionOf : CommandOf<Kind> {
+    Input<Dag_node*> mesh;
+    std::vector<Input<MoContact>> curves;
+    std::vector<Output<Dag_node*>> groups;  ///< one for each input; null where there never was a curve
+    std::vector<Output<Dag_node*>> results;
+    int32_t cuts = -1;  ///< of the mesh, when it first ran
+
+    template <class Io>
+    void fields(Io& io) {
+        io("mesh", mesh);
+        io("curves", curves);
+        io("groups", groups);
+        io("results", results);
+        io("cuts", cuts);
+    }
+    int validate() const override { return curves.empty() ? -2 : CommandOf<Kind>::validate(); }
+    int run() override;
+};
+
+/// Along a direction, to the nearest layer.
+struct ProjectOnMesh final : MeshProjectionOf<ProjectOnMesh> {
+    static constexpr int kNumber = 45;
+    static constexpr const char* kGroupName = "meshProjGrp";
+
+    std::optional<Input<VO_Displayable*>> vector;
+    qxLinear::Vector direction{0, 0, -1};  ///< that of the vector, where there is one
+
+    template <class Io>
+    void fields(Io& io) {
+        MeshProjectionOf::fields(io);
+        io("vector", vector);
+        io("direction", direction);
+    }
+    int validate() const override;
+};
+
+/// Along the mesh's normals.
+struct ProjectOnMeshNormal final : MeshProjectionOf<ProjectOnMeshNormal> {
+    static constexpr int kNumber = 47;
+    static constexpr const char* kGroupName = "meshProjNormGrp";
+};

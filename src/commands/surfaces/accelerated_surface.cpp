@@ -1,0 +1,42 @@
+#include "commands/surfaces/accelerated_surface.h"
+
+#include "commands/registry.h"
+#include "construction/contacts/contact_chain.h"
+#include "shapes/sweeps/accelerated.h"
+
+namespace {
+
+const CommandRow row(AcceleratedSurface::kNumber, kMakesSurfaces, makeCommand<AcceleratedSurface>);
+
+}  // namespace
+
+int AcceleratedSurface::run() {
+    const MoMultiContact chain(contacts);
+    if (!chain.isComplete()) return NoCurves;
+    AcceleratedOptions options;
+    options.length = length, options.turn = qxLinear::toRadians(turn), options.setback = setback;
+    options.gap = tolerance, options.angle = get_continuity_angle_tolerance(),
+    options.curvature = get_curvature_tolerance();
+    std::vector<ZqOwned<zq_surface>> made;
+    SurfaceEnds ends;
+    for (const MoContact& contact : chain) {
+        const zq_spline* line = contact.uvCurve();
+        const zq_surface* ground = contact.surface(true);
+        if (!line || !ground) return NoCurves;
+        // One side of the whole chain, whichever way the surfaces face
+        options.isLeft = contact.instance().isFlipped() == isTurned;
+        Accelerated part = MO_accelerated_surface(*ground, *line, options);
+        if (!part.surface) return NoSurface;
+        made.push_back(std::move(part.surface));
+        SurfaceEnd& own = ends[contact.node()];
+        own.curves.push_back({std::move(part.start)});
+        own.behind.emplace_back(part.behind[0], part.behind[1]);
+    }
+    if (!showAll(surfaces, std::move(made), "accelerated")) return NoSurface;
+    gather(group, {surfaces.begin(), surfaces.end()}, "Accelerated_Group");
+
+    if (trim == EndTrim::None || setback == 0) ends.clear();
+    showOnEach(starts, takeCurves(ends));
+    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, starts);
+    return 0;
+}

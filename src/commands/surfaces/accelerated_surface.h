@@ -1,0 +1,38 @@
+// Surfaces that leave others along a chain of curves on them, and bend away more and more. The others can end there.
+#pragma once
+#include "application/tolerances.h"
+#include "commands/command.h"
+#include "commands/trim/ends.h"
+
+struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
+    static constexpr int kNumber = 93;
+    enum Status : int { NoCurves = 1, NoSurface = 2 };
+
+    std::vector<Input<MoContact>> contacts;  ///< on surfaces, in whatever order they were picked
+    double setback = 0;                      ///< the new surfaces leave so far before the curves
+    double length = 10;
+    double turn = 20;       ///< in degrees, by how much more than the ground
+    bool isTurned = false;  ///< to the other side of the curves
+    EndTrim trim = EndTrim::None;
+    double tolerance = get_crv_fit_tolerance();
+
+    Output<Dag_node*> group;
+    std::vector<Output<Dag_node*>> surfaces;
+    std::vector<Output<MO_Curve_on_Surface*>> starts;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("contacts", contacts);
+        io("setback", setback, AtLeast(0));
+        io("length", length, AtLeast(1e-6));
+        io("turn", turn, Range(-170., 170.));
+        io("isTurned", isTurned);
+        io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
+        io("tolerance", tolerance, FitTolerance);
+        io("group", group);
+        io("surfaces", surfaces);
+        io("starts", starts);
+    }
+    int validate() const override { return contacts.empty() ? -1 : CommandOf::validate(); }
+    int run() override;
+};

@@ -1,0 +1,148 @@
+#include "commands/surfaces/cross_sections.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "application/undo.h"
+#include "commands/commands.h"
+#include "commands/results_of.h"
+#include "construction/section_cutting.h"
+#include "display/entities/displayables.h"
+#include "scene/flags.h"
+#include "scene/walks/walkers.h"
+#include "shapes/curves/polylines.h"
+
+namespace {
+
+const CommandRow row(CrossSections::kNumber, kPlainCommand, makeCommand<CrossSections>);
+const CommandRow radial(CrossSections::kRadial, kPlainCommand, makeCommand<CrossSections>);
+
+constexpr int kFirstPlane = 6;
+
+/// What a walk from a node has met, where that node is meant.
+DagNodeInstance placedBelow(const DagNodeInstance& node, const DagNodeInstance& met) {
+    std::unique_ptr<Dag_path> path = MO_dag_path_copy(node.path());
+    if (!path) return met;
+    if (met.path())
+        for (Dag_node* group : met.path()->nodes) path->nodes.push_back(group);
+    return {met.node(), std::move(path)};
+}
+
+}  // namespace
+
+int CrossSections::validate() const {
+    if (nodes.empty()) return -2;
+    if (planes.empty() && rows.empty() && fans.empty()) return -3;
+    const auto isUsable = [&](const SectionRow& row) {
+        return row.step > 0 && (findsRange || row.from <= row.to);
+    };
+    if (!std::ranges::all_of(rows, isUsable)) return -4;
+    if (!std::ranges::all_of(fans, [](const SectionFan& fan) { return fan.degrees > 0; })) return -4;
+    return CommandOf::validate();
+}
+
+SectionPlanes CrossSections::planesToCut(std::vector<Place>& places) const {
+    SectionPlanes all;
+    const auto add = [&](const SectionPlanes& added, int of, double from, double step) {
+        for (size_t i = 0; i < added.size(); ++i) places.push_back({of, from + double(i) * step});
+        all.insert(all.end(), added.begin(), added.end());
+    };
+    for (const SectionRow& row : rows) {
+        double from = row.from, to = row.to;
+        if (findsRange) {
+            qxLinear::Vector steps;
+            steps[row.axis] = row.step;
+            qxLinear::Range3d range;
+            for (const DagNodeInstance& node : nodes) range.include(xsec_node_section_range(node, steps));
+            from = range.min()[row.axis], to = range.max()[row.axis];
+        }
+        add(xsec_planes_across(row.axis, from, to, row.step), row.axis, from, row.step);
+    }
+    for (const SectionFan& fan : fans)
+        add(xsec_planes_around(fan.axis, fan.centre, fan.degrees), 3 + fan.axis, 0, fan.degrees);
+    for (size_t i = 0; i < planes.size(); ++i) {
+        qxLinear::AffineMatrix place;
+        if ((*planes[i])->plane(place))
+            add({qxLinear::Plane({}, qxLinear::Normal::zAxis) * place}, kFirstPlane + int(i), 0, 0);
+    }
+    return all;
+}
+
+/// Curves stay with their planes. Those of planes that are gone serve for others of their row.
+void CrossSections::follow(const std::vector<Place>& places) {
+    std::vector<int32_t> now(cut.size(), -1);
+    std::vector<bool> isTaken(places.size());
+    const auto match = [&](const auto& suits) {
+        size_t next = 0;
+        for (size_t i = 0; i < cut.size(); ++i) {
+            if (now[i] >= 0) continue;
+            // Both are in order: what has been passed by doesn't come again, unless another row begins.
+            for (size_t tries = 0; tries < places.size(); ++tries) {
+                const size_t k = (next + tries) % places.size();
+                if (isTaken[k] || !suits(cut[i], places[k])) continue;
+                now[i] = int32_t(k), isTaken[k] = true, next = k + 1;
+                break;
+            }
+        }
+    };
+    constexpr double kSame = 1e-9;
+    match([](const Place& a, const Place& b) {
+        return a.of == b.of && std::abs(a.at - b.at) <= kSame * (1 + std::abs(a.at));
+    });
+    match([](const Place& a, const Place& b) { return a.of == b.of; });
+    for (int32_t& of : curvesOf) of = of >= 0 && size_t(of) < now.size() ? now[of] : -1;
+    cut = places;
+}
+
+int CrossSections::run() {
+    std::vector<Place> places;
+    const SectionPlanes all = planesToCut(places);
+    std::vector<std::vector<ZqOwned<zq_spline>>> found(all.size());
+    bool areAllWhole = true, isAnyCut = false;
+    const auto cutNode = [&](const DagNodeInstance& node) {
+        std::vector<NodeSection> sections = MO_cut_with_planes(node, all, tolerance);
+        for (size_t i = 0; i < sections.size(); ++i) {
+            areAllWhole &= sections[i].isWhole;
+            for (ZqOwned<zq_spline>& curve : sections[i].curves) {
+                if (makesPolylines && curve->degree > 1)
+                    if (zq_spline* polyline = MC_polyline_within(curve.get(), tolerance))
+                        curve.reset(polyline);
+                found[i].push_back(std::move(curve));
+                isAnyCut = true;
+            }
+        }
+    };
+    for (const DagNodeInstance& node : nodes) {
+        cutNode(node);
+        for (DagWalker below(node.node()); below.notAtEnd(); below.next())
+            if (below.current() != node.node()) cutNode(placedBelow(node, below.currentInstance()));
+    }
+    if (!isAnyCut) return 1;
+
+    curvesOf.resize(curves.size(), -1);
+    follow(places);
+    command_fields::showFor(-1, curves, curvesOf, [&](auto& its) { return keepFirst(0, its), true; });
+    for (size_t i = 0; i < found.size(); ++i)
+        command_fields::showFor(int32_t(i), curves, curvesOf, [&](auto& its) {
+            if (!showAll(its, std::move(found[i]))) keepFirst(0, its);
+            return true;
+        });
+    if (makesPolylines)
+        for (Dag_node* curve : curves) DAG_set_scan_data(curve, true);
+    gather(group, {curves.begin(), curves.end()}, "xsec_group");
+    return areAllWhole ? 0 : 1;
+}
+
+bool CrossSections::onDisplayableDeleted(VO_Displayable* displayable) {
+    if (VO_undo_is_active()) return true;
+    const auto drop = [=](BaseCommand& object) {
+        auto& sections = static_cast<CrossSections&>(object);
+        const auto plane = std::ranges::find(sections.planes, displayable, &Input<VO_Displayable*>::value);
+        if (plane == sections.planes.end()) return false;
+        const int of = kFirstPlane + int(plane - sections.planes.begin());
+        for (Place& place : sections.cut) place.of = place.of == of ? -1 : place.of - (place.of > of);
+        sections.planes.erase(plane);
+        return true;
+    };
+    return MO_cmd_edit(command(), drop) && validate() == 0;
+}

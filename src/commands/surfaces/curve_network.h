@@ -1,0 +1,56 @@
+// Surfaces between curves: a square between four sides, and a patchwork through curves that cross.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "commands/command.h"
+#include "shapes/joints/joints.h"
+
+struct Square final : CommandOf<Square> {
+    static constexpr int kNumber = 18;
+
+    std::vector<Input<MoContact>> sides;  ///< four, in their order round it
+    Output<Dag_node*> surface;
+    std::array<int, 4> continuity = {1, 1, 1,
+                                     1};  ///< with what each side lies on: 0 position, 1 tangent, 2 curvature
+    int mostSpans = 16;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("sides", sides);
+        io("surface", surface);
+        io("continuity", continuity);
+        io("mostSpans", mostSpans, Range(1, 100));
+    }
+    /// What a run answers, beside 0. The surface is built all the same for `IsNotSmooth`.
+    enum Status : int { HasNoCurve = -2, SidesDontMeet = -3, IsNotSmooth = 1 };
+    int validate() const override;
+    int run() override;
+
+    JointDeviation left;  ///< by the last run: how far it is from what lies beside it
+};
+
+struct CurveNet final : CommandOf<CurveNet> {
+    static constexpr int kNumber = 51;
+
+    std::vector<Input<MoContact>> curves;
+    std::vector<Input<MoContact>> creases;      ///< curves along which it may fold
+    std::vector<Input<MoContact>> shapeCurves;  ///< it is pulled through these, as far as they lie near it
+    std::vector<Output<Dag_node*>> surfaces;
+    Output<Dag_node*> group;
+    bool meetsNeighbours = true;  ///< curves on other surfaces run on into these
+    double tolerance = 0.01;      ///< so near curves cross
+
+    template <class Io>
+    void fields(Io& io) {
+        io("curves", curves);
+        io("creases", creases);
+        io("shapeCurves", shapeCurves);
+        io("surfaces", surfaces);
+        io("group", group);
+        io("meetsNeighbours", meetsNeighbours);
+        io("tolerance", tolerance, FitTolerance);
+    }
+    int validate() const override;
+    int run() override;
+};

@@ -1,0 +1,33 @@
+#include "commands/surfaces/map_curves.h"
+
+#include <iterator>
+
+#include "commands/registry.h"
+#include "geometry/world_copies.h"
+#include "system/user_messages.h"
+
+namespace {
+
+const CommandRow row(MapCurves::kNumber, kDrawsOnSurfaces, makeCommand<MapCurves>);
+
+}  // namespace
+
+int MapCurves::run() {
+    if (!isUsable()) {
+        api_error_printf("Geometry mapping: U or V range is too small.");
+        return 1;
+    }
+    const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
+    UvCurves all;
+    for (const Input<MoContact>& curve : curves) {
+        const zq_spline* spline = inWorld ? curve->xyzCurve(true) : nullptr;
+        std::optional<UvCurves> mapped;
+        if (spline) mapped = MO_map_onto_surface(*spline, *inWorld, *this, byLength, tolerance);
+        if (!mapped) {
+            api_error_printf("Geometry mapping failed.");
+            return 1;
+        }
+        std::move(mapped->begin(), mapped->end(), std::back_inserter(all));
+    }
+    return showOn(surface, results, std::move(all)) ? 0 : 1;
+}

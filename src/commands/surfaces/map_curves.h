@@ -1,0 +1,33 @@
+// Curves laid onto a surface as onto a map, which follow it and the curves.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+#include "shapes/regions/surface_mapping.h"
+
+struct MapCurves final : CommandOf<MapCurves>, MappedBox {
+    static constexpr int kNumber = 4;
+
+    std::vector<Input<MoContact>> curves;
+    Input<Dag_node*> surface;
+    std::vector<Output<MO_Curve_on_Surface*>> results;
+    bool byLength = false;  ///< shares of the box are measured by the length of the surface's lines
+    double tolerance = 1e-3;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("curves", curves);
+        io("surface", surface);
+        io("results", results);
+        io("axisU", axisU, Range(0, 2));
+        io("axisV", axisV, Range(0, 2));
+        io("minU", minU);
+        io("maxU", maxU);
+        io("minV", minV);
+        io("maxV", maxV);
+        io("byLength", byLength);
+        io("tolerance", tolerance, FitTolerance);
+    }
+    int validate() const override { return curves.empty() ? -2 : CommandOf::validate(); }
+    int run() override;
+};

@@ -1,0 +1,91 @@
+// A surface swept by one or more profiles along one rail or two, which follows them. Its edges can meet what these curves lie on.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "application/tolerances.h"
+#include "commands/command.h"
+#include "shapes/sweeps/sweep.h"
+
+/// How one of its curves is used.
+struct SweptCurve {
+    enum Shape : int32_t {
+        AsNeeded,  ///< profiles get other knots where they have to go together; rails stay as they are
+        Rebuilt,   ///< with few spans and no weights
+        Kept,
+    };
+    Shape shape = AsNeeded;
+    double from = 0, to = 1;  ///< shares of its parameters; it runs backwards where `from` is the larger one
+    /// With what the surface runs on into the one that the curve lies on, at an edge along it.
+    JointOrder order = JointOrder::Position;
+
+    bool operator==(const SweptCurve&) const = default;
+};
+template <class Io>
+void fields(Io& io, SweptCurve& use) {
+    io("from", use.from, Range(0., 1.));
+    io("to", use.to, Range(0., 1.));
+    io("shape", use.shape, Range(SweptCurve::AsNeeded, SweptCurve::Kept));
+    io("order", use.order, Range(JointOrder::Position, JointOrder::Change));
+}
+
+struct Rail final : CommandOf<Rail>, SweepOptions {
+    static constexpr int kNumber = 38;
+
+    std::vector<Input<MoContact>> profiles, rails;
+    std::optional<Input<MoContact>> spine;
+    std::vector<SweptCurve> profileUses, railUses;  ///< in the same order; those that are missing are plain
+    bool isCut = false;                             ///< curves count from place to place, not as a whole
+    double tolerance = get_crv_fit_tolerance();
+    Output<Dag_node*> surface;
+
+    /// As the last run left each edge that was to meet something: profiles first, then rails.
+    struct Left {
+        double gap = 0, angle = 0, curvature = 0;
+        bool isReached = true;
+        bool operator==(const Left&) const = default;
+        template <class Io>
+        void fields(Io& io) {
+            io("gap", gap);
+            io("angle", angle);
+            io("curvature", curvature);
+            io("reached", isReached);
+        }
+    };
+    std::vector<Left> left;
+    int32_t message = 0;  ///< of the last run: its number, see MO_construction_text
+
+    template <class Io>
+    void fields(Io& io) {
+        io("profiles", profiles);
+        io("rails", rails);
+        io("spine", spine);
+        io("profileUses", profileUses);
+        io("railUses", railUses);
+        io("cut", isCut);
+        io("mode", mode, Range(SweepMode::Parameters, SweepMode::Parallel));
+        io("fit", fit, Range(SweepFit::Scaled, SweepFit::TurnedAndCut));
+        io("direction", direction);
+        io("twist", twist);
+        io("scale", scale, AtLeast(0));
+        io("middle", middle, Range(0., 1.));
+        io("maxSpans", maxSpans, Range(0, 10000));
+        io("explicit", isExplicit);
+        io("railDegree", railDegree, Range(1, 9));
+        io("railSpans", railSpans, Range(1, 10000));
+        io("profileDegree", profileDegree, Range(1, 9));
+        io("profileSpans", profileSpans, Range(1, 10000));
+        io("tolerance", tolerance, FitTolerance);
+        io("surface", surface);
+        io("left", left, NotCopied);
+        io("message", message, NotCopied);
+    }
+
+    int validate() const override;
+    int run() override;
+    /// Only from one with as many rails, as many profiles (more than two count alike), and a spine where this one has one.
+    bool copySettings(const BaseCommand& from) override;
+
+ private:
+    void meetNeighbours(zq_surface& made);
+};

@@ -1,0 +1,20 @@
+// A flat surface between curves, which follows them.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+
+struct SetFace final : CommandOf<SetFace> {
+    static constexpr int kNumber = 10;
+
+    std::vector<Input<MoContact>> curves;  ///< in any order. A ring inside another one is a hole
+    Output<Dag_node*> surface;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("curves", curves);
+        io("surface", surface);
+    }
+    int validate() const override { return curves.empty() ? -2 : CommandOf::validate(); }
+    int run() override;
+};

@@ -1,0 +1,79 @@
+// The lines by which designers read surfaces, kept as curves on them that follow.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+#include "shapes/reading/curvature.h"
+#include "shapes/reading/reading_lines.h"
+
+enum class SurfaceLineKind : int32_t {
+    Highlights = 1,
+    Curvature,
+    Contour,      ///< where a plane cuts
+    Horizon,      ///< where the surface turns away from the direction, or from an eye
+    Parting,      ///< where it is inclined by angles to the direction in which a tool opens
+    Inclined = 8  ///< borders of bands of equal inclination
+};
+
+struct SurfaceLines final : CommandOf<SurfaceLines> {
+    static constexpr int kNumber = 19;
+
+    std::vector<Input<Dag_node*>> surfaces;
+    /// A point, vector or plane that the lines follow, as far as it has a place and a direction.
+    std::optional<Input<VO_Displayable*>> guide;
+    std::vector<Output<MO_Curve_on_Surface*>> curves;
+    std::vector<int32_t> curvesOf;  ///< the surface of each, by its number
+
+    SurfaceLineKind kind = SurfaceLineKind::Contour;
+    qxLinear::Point point;  ///< on the plane or the first lamp; the eye
+    qxLinear::Vector direction{0, 0, 1};
+    bool isFromEye = false;  ///< for `Horizon`
+
+    // A row of straight lamps, or both borders of the band that a single one leaves
+    int32_t lamps = 1;
+    qxLinear::Vector across{1, 0, 0};
+    double spacing = 1;
+    double width = 0;
+
+    CurvatureKind curvature = CurvatureKind::Mean;
+    double curvatureValue = 0;
+    std::vector<double> angles = {0};  ///< in degrees, for `Parting`
+    InclinationBands bands;
+    int32_t depth = 3;  ///< one more finds lines half as small
+
+    template <class Io>
+    void fields(Io& io) {
+        io("surfaces", surfaces);
+        io("guide", guide);
+        io("curves", curves);
+        io("curvesOf", curvesOf, NotCopied);
+        io("kind", kind, Range(SurfaceLineKind::Highlights, SurfaceLineKind::Inclined));
+        io("point", point);
+        io("direction", direction);
+        io("isFromEye", isFromEye);
+        io("lamps", lamps, Range(1, 1000));
+        io("across", across);
+        io("spacing", spacing);
+        io("width", width, AtLeast(0));
+        io("curvature", curvature, Range(CurvatureKind::Mean, CurvatureKind::Most));
+        io("curvatureValue", curvatureValue);
+        io("angles", angles);
+        io("areManyBands", bands.areMany);
+        io("bandCount", bands.count, Range(0, 1000));
+        io("bandHalves", bands.halves, Range(0, 1000));
+        io("bandAngle", bands.angle);
+        io("depth", depth, Range(0, 8));
+    }
+    int validate() const override;
+    int run() override;
+    /// Whether this thing has what the lines could follow: a place, for an eye, or a direction.
+    bool canFollow(const VO_Displayable& displayable) const;
+    /// It goes on with the other surfaces, and without a guide.
+    bool onDagDeleted(Dag_node* node) override;
+    bool onCosDeleted(MO_Curve_on_Surface* curve) override;
+    bool onDisplayableDeleted(VO_Displayable* displayable) override;
+
+ private:
+    ZqOwned<zq_curve> linesOn(const zq_surface& surface, bool isFlipped) const;
+    bool drop(const Dag_node* surface);
+};

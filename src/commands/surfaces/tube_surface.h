@@ -1,0 +1,27 @@
+// A round tube along a chain of curves, of one radius or a changing one.
+#pragma once
+#include "application/tolerances.h"
+#include "commands/command.h"
+#include "shapes/curves/value_law.h"
+
+struct TubeSurface final : CommandOf<TubeSurface> {
+    static constexpr int kNumber = 58;
+    enum Status : int { NoRail = 1, NoTube = 2 };
+
+    std::vector<Input<MoContact>> rail;  ///< in whatever order they were picked
+    MO_ValueLaw radius;                  ///< by shares of the rail's parameters, from 0 to 1
+    bool isSingleSpan = false;
+    double tolerance = get_crv_fit_tolerance();
+    Output<Dag_node*> surface;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("rail", rail);
+        io("radius", radius);
+        io("isSingleSpan", isSingleSpan);
+        io("tolerance", tolerance, FitTolerance);
+        io("surface", surface);
+    }
+    int validate() const override { return rail.empty() ? -1 : CommandOf::validate(); }
+    int run() override;
+};

@@ -1,0 +1,80 @@
+#include "bodies/subdiv_files.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "../scene/scene.h"
+#include "scene/node.h"
+#include "universe/universe.h"
+
+namespace {
+
+using namespace scene_test;
+
+class SubdivFiles : public Scene {
+ protected:
+    SubdivFiles() : path(testing::TempDir() + "vorel_subdiv_files.obj") {}
+    ~SubdivFiles() override { std::filesystem::remove(path); }
+
+    bool read(const std::string& text) {
+        std::ofstream(path) << text;
+        message.clear();
+        return qxDMD::importObjAsSubdiv(path, 1, message);
+    }
+    static int bodyCount() {
+        int count = 0;
+        DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) { count += qxDMD::Subdiv::isSubdiv(node); });
+        return count;
+    }
+    const std::string path;
+    std::string message;
+};
+
+const std::string kCube =
+    "v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nv 0 0 1\nv 1 0 1\nv 1 1 1\nv 0 1 1\n"
+    "f 4 3 2 1\nf 5 6 7 8\nf 1 2 6 5\nf 2 3 7 6\nf 3 4 8 7\nf 4 1 5 8\n";
+
+TEST_F(SubdivFiles, EachPartBecomesABody) {
+    EXPECT_TRUE(read(kCube + "v 5 0 0\nv 6 0 0\nv 6 1 0\nv 5 1 0\nf 9 10 11 12\n"));
+    EXPECT_EQ(message, "");
+    EXPECT_EQ(bodyCount(), 2);
+    // Back to back, and one part that touches itself in a corner
+    EXPECT_TRUE(read(kCube + "v 5 0 0\nv 6 0 0\nv 6 1 0\nf 9 10 11\nf 11 10 9\n"));
+    EXPECT_EQ(message, "Some invalid geometry was detected and removed (Lamina faces)");
+    EXPECT_EQ(bodyCount(), 4);
+}
+
+TEST_F(SubdivFiles, TellWhyTheyCantBeRead) {
+    EXPECT_FALSE(qxDMD::importObjAsSubdiv("", 1, message));
+    EXPECT_EQ(message, "");
+    EXPECT_FALSE(qxDMD::importObjAsSubdiv(path + "/none", 1, message));
+    EXPECT_EQ(message, "File can't be opened");
+    EXPECT_FALSE(read("v 0 0 0\nf 1 2 3\n"));
+    EXPECT_EQ(message, "File failed to load: mesh is empty");
+    std::string apart;
+    for (int i = 0; i < 1001; ++i) {
+        const std::string x = std::to_string(3 * i);
+        apart += "v " + x + " 0 0\nv " + x + " 1 0\nv " + x + " 1 1\nf -3 -2 -1\n";
+    }
+    EXPECT_FALSE(read(apart));
+    EXPECT_EQ(message, "File failed to load: mesh is unwelded");
+    EXPECT_EQ(bodyCount(), 0);
+}
+
+TEST_F(SubdivFiles, TextsOfOurOwnComeBack) {
+    ASSERT_TRUE(read(kCube));
+    std::vector<Dag_node*> nodes;
+    DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) { nodes.push_back(node); });
+    const size_t before = nodes.size();
+    nodes.insert(nodes.end(), nodes.begin(), nodes.begin() + before);
+    const std::string own = path + ".zuz";
+    ASSERT_TRUE(qxDMD::exportSubdivs(own, nodes));
+    EXPECT_TRUE(qxDMD::importSubdivFile(own, message));
+    EXPECT_EQ(bodyCount(), 2);
+    std::filesystem::remove(own);
+    EXPECT_FALSE(qxDMD::importSubdivFile(path + ".stl", message));
+}
+
+}  // namespace

@@ -1,0 +1,74 @@
+#include "bodies/subdiv_shapes.h"
+
+#include <gtest/gtest.h>
+
+#include "../modelling/cages.h"
+#include "../scene/scene.h"
+#include "construction/contacts/pick_item.h"
+#include "modelling/limit_surface.h"
+#include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
+#include "scene/edits.h"
+#include "scene/node.h"
+#include "universe/universe.h"
+
+namespace {
+
+using namespace qxDMD;
+using namespace scene_test;
+using qxLinear::Point;
+
+struct SubdivShapes : Scene {};
+
+ZqOwned<zq_spline> arc(double from, double to) {
+    const double centre[3] = {}, normal[3] = {0, -1, 0}, x[3] = {5, 0, 0};
+    return ZqOwned<zq_spline>(zq_bs_carc_ang(centre, normal, 5, x, from, to));
+}
+
+TEST_F(SubdivShapes, RevolvedCurvesMakeBodies) {
+    SubdivRevolve revolve;
+    EXPECT_FALSE(revolve.run(nullptr));
+    EXPECT_FALSE(revolve.body());
+    // Half a circle from pole to pole: a ball.
+    const auto half = arc(-M_PI / 2, M_PI / 2);
+    ASSERT_TRUE(revolve.run(half.get()));
+    const Subdiv::Cage& ball = revolve.body()->getControlCage();
+    EXPECT_EQ(ball.faceCount(), 72);
+    EXPECT_EQ(ball.vertexCount(), 5 * 12 + 2);
+    std::vector<int32_t> all;
+    ball.eachVertex([&](int32_t v) { all.push_back(v); });
+    for (const Point& at : qxDGA::limitPoints(ball, all)) EXPECT_NEAR(qxLinear::Vector(at).length(), 5, 1e-3);
+    ball.eachFace(
+        [&](int32_t f) { ball.eachSide(f, [&](int32_t e) { EXPECT_NE(ball.twin(e), qxGeom::kNone); }); });
+    Subdiv* const body = revolve.body();
+    revolve.how.to = 90;
+    revolve.how.facesAround = 3;
+    const auto quarter = arc(-0.5, 0.5);
+    ASSERT_TRUE(revolve.run(quarter.get()));
+    EXPECT_EQ(revolve.body(), body);
+    EXPECT_EQ(body->getControlCage().faceCount(), 18);
+    revolve.how.to = 0;
+    EXPECT_FALSE(revolve.run(quarter.get()));
+    EXPECT_FALSE(revolve.run(arc(-2, 2).get())) << "it crosses the axis";
+}
+
+TEST_F(SubdivShapes, PickedFacesBecomeCalm) {
+    Subdiv* body =
+        createSubdiv(cages::sheet(6, 6, [](int x, int y) { return x == 3 && y == 3 ? 1.0 : 0.0; }));
+    DAG_insert_below(VO_getWorld(), body->dagNode());
+    const int32_t top = 3 * 7 + 3;
+    const int32_t face = body->getControlCage().faceOf(body->getControlCage().anyFrom(top));
+    const PickItem pick(DagNodeInstance(body->getFace(face)->node));
+    const auto heightOf = [&] { return body->getControlCage().vertex(top)[2]; };
+    edit([&] { EXPECT_TRUE(subdivRelaxAtPick(pick, 1, false)); });
+    EXPECT_NEAR(heightOf(), 1, 1e-9) << "its neighbours lie evenly around it";
+    undo();
+    edit([&] { EXPECT_TRUE(subdivSmoothAtPick(pick, 0.5)); });
+    EXPECT_NEAR(heightOf(), 0.5, 1e-9);
+    undo();
+    EXPECT_NEAR(heightOf(), 1, 1e-9);
+    EXPECT_FALSE(subdivSmoothAtPick(PickItem(DagNodeInstance(body->dagNode())), 1));
+    EXPECT_FALSE(subdivSmoothAtPick(PickItem(), 1));
+}
+
+}  // namespace

@@ -1,0 +1,410 @@
+// Shapes that keep to others while both are edited.
+#include "commands/editors/align.h"
+
+#include <cmath>
+
+#include "../scene/scene.h"
+#include "application/change.h"
+#include "commands/commands.h"
+#include "commands/editors/align_pair.h"
+#include "events/events.h"
+#include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "scene/edits.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+
+namespace {
+
+class Alignments : public Scene {
+ protected:
+    static Dag_node* add(zq_surface* surface) {
+        Dag_node* node = DAG_new_surface_node(surface, "sheet");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    /// x from 0 to 10, y from one value to another, with a wave.
+    static Dag_node* sheet(double from, double to, double wave, int degree = 5) {
+        zq_surface* s = zq_bld_srf_Bez(3, degree, degree, 0);
+        for (int j = 0; j <= degree; ++j)
+            for (int i = 0; i <= degree; ++i) {
+                double* P = s->cv(i, j);
+                P[0] = 10. * i / degree, P[1] = std::lerp(from, to, double(j) / degree);
+                P[2] = wave * std::sin(0.7 * P[0] + 0.3 * P[1]);
+            }
+        return add(s);
+    }
+    static MoContact edge(Dag_node* node, bool atEnd) {
+        const auto& v = DAG_get_zq_surface(node)->v;
+        return MoContact(DagNodeInstance(node), MO_CmdContact::AtV, atEnd ? v.end() : v.start());
+    }
+    static Align& install(std::unique_ptr<Align> made) {
+        Align& align = *made;
+        EXPECT_TRUE(MO_cmd_install(MO_cmd_add(Align::kNumber, std::move(made))));
+        return align;
+    }
+    /// The slave's edge at the start of v keeps to the master's at its end.
+    static Align& joined(Dag_node* slave, Dag_node* master, JointOrder order) {
+        auto made = std::make_unique<Align>();
+        EXPECT_EQ(made->setSlave(DagNodeInstance(slave), 0), 0);
+        EXPECT_TRUE(made->setMasters(0, {edge(master, true)}));
+        made->sides[0].order = order;
+        Align& align = install(std::move(made));
+        EXPECT_EQ(MO_cmd_execute(align.command()), 0);
+        return align;
+    }
+    static JointDeviation between(Dag_node* slave, Dag_node* master) {
+        const auto own = MO_copy_world_surface(slave), other = MO_copy_world_surface(master);
+        return measureJoint(*own, {true, false}, jointOnEdge(*other, {true, true}));
+    }
+    static void expectJoined(Dag_node* slave, Dag_node* master, JointOrder order) {
+        const JointDeviation left = between(slave, master);
+        EXPECT_LT(left.gap, 1e-3);
+        const int k = static_cast<int>(order);
+        EXPECT_TRUE(k < 1 || left.angle < 2e-3) << left.angle;
+        EXPECT_TRUE(k < 2 || left.curvature < 0.02) << left.curvature;
+        EXPECT_TRUE(k < 3 || left.change < 0.1) << left.change;
+    }
+    static void lift(Dag_node* node, double z) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[2] = z;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+    static void moveVertex(Dag_node* node, int i, int j, double up) {
+        zq_surface* shape = zq_srf_copy(DAG_get_zq_surface(node));
+        shape->cv(i, j)[2] += up * shape->weight(i, j);
+        DAG_replace_zq_surface(node, shape);
+        MSG_send_update();
+    }
+    static double height(Dag_node* node, int i, int j) {
+        const zq_surface& s = *DAG_get_zq_surface(node);
+        return s.cv(i, j)[2] / s.weight(i, j);
+    }
+};
+
+}  // namespace
+
+TEST_F(Alignments, HoldWhenEitherIsEdited) {
+    for (const JointOrder order :
+         {JointOrder::Position, JointOrder::Tangent, JointOrder::Curvature, JointOrder::Change}) {
+        SCOPED_TRACE(static_cast<int>(order));
+        const int rows = static_cast<int>(order) + 1;
+        Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
+        const auto before = DAG_get_zq_surface(slave)->cvs;
+        const Align& align = joined(slave, master, order);
+        expectJoined(slave, master, order);
+        const auto& after = DAG_get_zq_surface(slave)->cvs;
+        const ptrdiff_t joinedNumbers = rows * 6 * DAG_get_zq_surface(slave)->stride();
+        EXPECT_TRUE(std::equal(after.begin() + joinedNumbers, after.end(), before.begin() + joinedNumbers))
+            << "free rows keep their bits";
+
+        lift(master, 1);
+        expectJoined(slave, master, order);
+        lift(slave, 2);
+        expectJoined(slave, master, order);
+
+        moveVertex(slave, 3, 5, 0.7);
+        expectJoined(slave, master, order);
+        EXPECT_NEAR(height(slave, 3, 5), 0.7, 1e-12) << "a free vertex stays where it was put";
+        moveVertex(slave, 2, 0, 3);  // the edge isn't the user's
+        expectJoined(slave, master, order);
+        if (order == JointOrder::Position) continue;
+
+        const double leg = align.leg(0, 1, true);
+        zq_surface* pulled = zq_srf_copy(DAG_get_zq_surface(slave));
+        for (int c = 0; c < 3; ++c) pulled->cv(5, 1)[c] += 0.5 * (pulled->cv(5, 1)[c] - pulled->cv(5, 0)[c]);
+        DAG_replace_zq_surface(slave, pulled);
+        MSG_send_update();
+        expectJoined(slave, master, order);
+        EXPECT_NEAR(align.leg(0, 1, true), 1.5 * leg, 0.01 * leg) << "legs are";
+    }
+}
+
+TEST_F(Alignments, AreUndone) {
+    Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
+    const auto before = DAG_get_zq_surface(slave)->cvs;
+    Align& align = joined(slave, master, JointOrder::Tangent);
+    MO_cmd_undo(align.command());
+    EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, before);
+}
+
+TEST_F(Alignments, ShareOutTheRowsOfTheirSlave) {
+    Dag_node *slave = sheet(0.5, 8, 0, 3), *low = sheet(-8, 0, 0.6), *high = sheet(9, 15, 0.3);
+    auto made = std::make_unique<Align>();
+    EXPECT_EQ(made->setSlave(DagNodeInstance(slave), 0), 0);
+    EXPECT_EQ(made->setSlave(DagNodeInstance(slave), 2), 1);
+    EXPECT_EQ(made->setSlave(DagNodeInstance(slave), 0), 0) << "it is there already";
+    EXPECT_EQ(made->setSlave(DagNodeInstance(slave), 1), -1) << "both sides are taken";
+    EXPECT_EQ(made->setSlave(DagNodeInstance(low), 0), -1);
+    EXPECT_FALSE(made->setMasters(0, {edge(slave, true)})) << "nobody is his own master";
+    EXPECT_TRUE(made->setMasters(0, {edge(low, true)}));
+    EXPECT_TRUE(made->setMasters(1, {edge(high, false)}));
+    for (AlignSide& side : made->sides) side.order = JointOrder::Change;
+    EXPECT_EQ(made->orders()[0], JointOrder::Curvature);
+    EXPECT_EQ(made->orders()[1], JointOrder::Position);
+    made->sides[0].order = made->sides[1].order = JointOrder::Tangent;
+    Align& align = install(std::move(made));
+    EXPECT_EQ(MO_cmd_execute(align.command()), 0);
+    const auto own = MO_copy_world_surface(slave), other = MO_copy_world_surface(high);
+    EXPECT_LT(between(slave, low).angle, 0.01) << "as near as a cubic without knots comes";
+    EXPECT_LT(measureJoint(*own, {true, true}, jointOnEdge(*other, {true, false})).angle, 0.01);
+    EXPECT_EQ(DAG_get_zq_surface(slave)->v.cvCount(), 4);
+
+    // Calm rows that no longer fit
+    const auto shape = DAG_get_zq_surface(slave)->cvs;
+    align.sides[0].calmRows = 2;
+    EXPECT_EQ(MO_cmd_execute(align.command()), TooFewRowsForTwo);
+    EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, shape);
+}
+
+// A hole in a sheet, and a patch that has come apart from its rim
+TEST_F(Alignments, JoinAllFourEdges) {
+    Dag_node* whole = sheet(-12, 12, 0.6);
+    const zq_surface& s = *DAG_get_zq_surface(whole);
+    const auto cut = [&](double u0, double u1, double v0, double v1) {
+        zq_surface* part = zq_srf_copy(&s);
+        nurbs::partIn(*part, false, std::lerp(s.u.start(), s.u.end(), u0),
+                      std::lerp(s.u.start(), s.u.end(), u1));
+        nurbs::partIn(*part, true, std::lerp(s.v.start(), s.v.end(), v0),
+                      std::lerp(s.v.start(), s.v.end(), v1));
+        return add(part);
+    };
+    Dag_node* patch = cut(0.3, 0.7, 0.3, 0.7);
+    Dag_node* around[] = {cut(0.3, 0.7, 0, 0.3), cut(0.7, 1, 0.3, 0.7), cut(0.3, 0.7, 0.7, 1),
+                          cut(0, 0.3, 0.3, 0.7)};
+    const ZqOwned<zq_surface> before(zq_srf_copy(DAG_get_zq_surface(patch)));
+    zq_surface* bent = zq_srf_copy(before.get());
+    for (int j = 0; j <= 5; ++j)
+        for (int i = 0; i <= 5; ++i) bent->cv(i, j)[2] += 0.3 * std::sin(3 * i + j) * bent->weight(i, j);
+    DAG_replace_zq_surface(patch, bent);
+
+    auto made = std::make_unique<SurfaceAlign>();
+    for (int side = 0; side < 4; ++side) {
+        const zq_surface& other = *DAG_get_zq_surface(around[side]);
+        const bool atV = side % 2 == 0, atEnd = side == 0 || side == 3;
+        const auto& d = atV ? other.v : other.u;
+        EXPECT_EQ(made->setSlave(DagNodeInstance(patch), side), side);
+        EXPECT_TRUE(made->setMasters(
+            side, {MoContact(DagNodeInstance(around[side]), atV ? MO_CmdContact::AtV : MO_CmdContact::AtU,
+                             atEnd ? d.end() : d.start())}));
+        made->sides[side].order = JointOrder::Curvature;
+    }
+    MO_Command* command = MO_cmd_add(SurfaceAlign::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    EXPECT_EQ(MO_cmd_execute(command), 0);
+    const zq_surface& now = *DAG_get_zq_surface(patch);
+    for (int side = 0; side < 4; ++side) {
+        const JointDeviation left = measureJoint(
+            now, {side % 2 == 0, side == 1 || side == 2},
+            jointOnEdge(*DAG_get_zq_surface(around[side]), {side % 2 == 0, side == 0 || side == 3}));
+        EXPECT_LT(left.gap, 1e-6);
+        EXPECT_LT(left.angle, 1e-3);
+        EXPECT_LT(left.curvature, 0.01);
+    }
+}
+
+TEST_F(Alignments, TakeAPartOfAClosedMaster) {
+    const double centre[] = {5, -9, 0}, top[] = {5, -9, 6};
+    Dag_node *slave = sheet(0.5, 8, 0), *pipe = add(zq_srf_cyl(centre, top, 8));
+    auto made = std::make_unique<Align>();
+    made->setSlave(DagNodeInstance(slave), 0);
+    made->setMasters(0, {edge(pipe, true)});
+    made->sides[0].order = JointOrder::Position;
+    EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), 0);
+    double P[3];
+    for (const double u : {0., 0.3, 0.5, 1.}) {
+        zq_eval_srf_0(u, 0, DAG_get_zq_surface(slave), P);
+        EXPECT_NEAR(std::hypot(P[0] - 5, P[1] + 9), 8, 1e-2);
+        EXPECT_NEAR(P[2], 6, 1e-2);
+        EXPECT_GT(P[1], -9) << "what lies beside the slave";
+    }
+}
+
+TEST_F(Alignments, ThrowAnEdgeOntoASurface) {
+    Dag_node *slave = sheet(0.5, 8, 0), *ground = sheet(-8, 6, 0.4);
+    lift(slave, 5);
+    auto made = std::make_unique<Align>();
+    made->setSlave(DagNodeInstance(slave), 0);
+    made->setMasters(0, {edge(ground, true)});
+    made->setDirection(0, AlignSide::Way::Projected, {});
+    made->sides[0].order = JointOrder::Tangent;
+    made->structure.isFixed = false;
+    Align& align = install(std::move(made));
+    ASSERT_EQ(MO_cmd_execute(align.command()), 0);
+    const auto lands = [&](double u) {
+        double P[4], Q[4], uv[2];
+        const auto own = MO_copy_world_surface(slave), other = MO_copy_world_surface(ground);
+        zq_eval_srf_0(u, own->v.start(), own.get(), P);
+        zq_cls_pt_srf(other.get(), P, uv);
+        zq_eval_srf_0(uv[0], uv[1], other.get(), Q);
+        EXPECT_NEAR(std::hypot(P[0] - Q[0], P[1] - Q[1], P[2] - Q[2]), 0, 1e-2);
+        EXPECT_NEAR(P[1], 0.5, 1e-9) << "straight down";
+    };
+    for (const double u : {0., 0.4, 1.}) lands(u);
+    ASSERT_EQ(align.projected.size(), 1);
+    EXPECT_EQ(align.projected[0]->surfaceNode, ground);
+
+    // Where it runs off the surface, all stays as it is.
+    const auto before = DAG_get_zq_surface(slave)->cvs;
+    DagTransform aside = DAG_transform_get(slave);
+    aside.translation[0] = 7;
+    DAG_transform_set(slave, aside);
+    MSG_send_dag_modified(slave);
+    MSG_send_update();
+    EXPECT_EQ(align.command()->status, NoMaster);
+    EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, before);
+}
+
+TEST_F(Alignments, CurvesRunOnIntoCurvesAndSurfaces) {
+    const double from[] = {5, 1, 2}, to[] = {6, 9, 5};
+    Dag_node* master = sheet(-8, 0, 0.6);
+    const auto line = [&] {
+        zq_spline* spline = zq_bs_line_t2pt(0, 1, from, to);
+        zq_set_deg_bs(spline, 5);
+        Dag_node* node = DAG_new_spline_node(spline, "curve");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    for (const bool ontoCurve : {false, true}) {
+        SCOPED_TRACE(ontoCurve);
+        Dag_node* curve = line();
+        MoContact contact = edge(master, true);
+        if (ontoCurve) {
+            // The surface's own line across that edge, up to it
+            zq_spline* across = zq_bs_srf_u(0.45, DAG_get_zq_surface(master));
+            Dag_node* node = DAG_new_spline_node(across, "curve");
+            DAG_insert_below(VO_getWorld(), node);
+            contact = MoContact(DagNodeInstance(node));
+        }
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(curve), 0);
+        ASSERT_TRUE(made->setMasters(0, {contact}));
+        made->sides[0].order = JointOrder::Change;
+        ASSERT_EQ(MO_cmd_execute(install(std::move(made)).command()), 0);
+
+        // Run on backwards, it leaves its ground with the fourth power of the way.
+        const zq_spline& now = *DAG_get_zq_spline(curve);
+        const auto off = [&](double t) {
+            double P[3], Q[3], uv[2];
+            zq_eval_bs_0(t, &now, P);
+            if (ontoCurve) {
+                zq_cls_pt_bs(contact.xyzCurve(true), P, uv);
+                zq_eval_bs_0(uv[0], contact.xyzCurve(true), Q);
+            } else {
+                zq_cls_pt_srf(DAG_get_zq_surface(master), P, uv);
+                zq_eval_srf_0(uv[0], uv[1], DAG_get_zq_surface(master), Q);
+            }
+            return std::hypot(P[0] - Q[0], P[1] - Q[1], P[2] - Q[2]);
+        };
+        EXPECT_LT(off(0), 1e-9);
+        EXPECT_GT(off(-0.1), 1e-6);
+        EXPECT_NEAR(std::log2(off(-0.1) / off(-0.05)), 4, 0.5);
+    }
+}
+
+TEST_F(Alignments, GoOnFromCheckpoints) {
+    Dag_node *slave = sheet(0.5, 8, 0), *first = sheet(-8, 0, 0.6), *second = sheet(-8, 0.2, -0.4);
+    Align& align = joined(slave, first, JointOrder::Tangent);
+    const auto before = DAG_get_zq_surface(slave)->cvs;
+    align.makeCheckpoint();
+    MSG_send_update();
+    EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, before);
+    EXPECT_TRUE(MO_cmd_edit(align.command(), [&](BaseCommand& object) {
+        return static_cast<Align&>(object).setMasters(0, {edge(second, true)});
+    }));
+    MSG_send_update();
+    expectJoined(slave, second, JointOrder::Tangent);
+    EXPECT_TRUE(align.restoreCheckpoint());
+    MSG_send_update();
+    EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, before);
+    expectJoined(slave, first, JointOrder::Tangent);
+    EXPECT_FALSE(align.restoreCheckpoint());
+
+    // A master that only a checkpoint needs takes that along, not the command.
+    align.makeCheckpoint();
+    MO_cmd_edit(align.command(), [&](BaseCommand& object) {
+        return static_cast<Align&>(object).setMasters(0, {edge(second, true)});
+    });
+    DAG_delete_node(first);
+    MSG_send_update();
+    ASSERT_TRUE(align.command()->isThere());
+    EXPECT_TRUE(align.checkpoints.empty());
+    expectJoined(slave, second, JointOrder::Tangent);
+}
+
+namespace {
+
+AlignPair& pairOf(const MoContact& first, const MoContact& second) {
+    auto made = std::make_unique<AlignPair>();
+    made->first = first, made->second = second;
+    AlignPair& pair = *made;
+    EXPECT_TRUE(MO_cmd_install(MO_cmd_add(AlignPair::kNumber, std::move(made))));
+    return pair;
+}
+
+}  // namespace
+
+TEST_F(Alignments, PairsOfSurfacesMeetAndStretchOnce) {
+    Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
+    AlignPair& pair = pairOf(edge(slave, false), edge(master, true));
+    EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+    expectJoined(slave, master, JointOrder::Tangent);
+    const double leg = legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false);
+    change(&pair, &AlignPair::partners, {{.tangents = {2, 1}}, {}});
+    MSG_send_update();
+    for (const double z : {0., 1., 2.}) {
+        lift(master, z);
+        expectJoined(slave, master, JointOrder::Tangent);
+        EXPECT_NEAR(legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false), 2 * leg, 0.1 * leg);
+    }
+}
+
+TEST_F(Alignments, PairsOfCurvesMeetHalfWay) {
+    const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
+        zq_spline* spline = zq_bs_line_t2pt(0, 1, from.data(), to.data());
+        zq_set_deg_bs(spline, 3);
+        Dag_node* node = DAG_new_spline_node(spline, "curve");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    Dag_node *a = line({0, 0, 0}, {10, 0, 0}), *b = line({11, 2, 0}, {20, 8, 0});
+    AlignPair& pair = pairOf(MoContact(DagNodeInstance(a)), MoContact(DagNodeInstance(b)));
+    pair.partners[0].at = AlignPartner::At::End;
+    pair.position = ALIGN_BOTH, pair.tangent = ALIGN_NEIGHBOURS, pair.curvature = ALIGN_BOTH;
+    EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+    const auto expectSmooth = [&] {
+        double P[3], P1[3], P2[3], Q[3], Q1[3], Q2[3];
+        zq_eval_bs_2(1, DAG_get_zq_spline(a), P, P1, P2);
+        zq_eval_bs_2(0, DAG_get_zq_spline(b), Q, Q1, Q2);
+        EXPECT_NEAR(std::hypot(P[0] - Q[0], P[1] - Q[1]), 0, 1e-9);
+        EXPECT_NEAR((P1[0] * Q1[1] - P1[1] * Q1[0]) / (std::hypot(P1[0], P1[1]) * std::hypot(Q1[0], Q1[1])),
+                    0, 1e-9);
+        const auto bend = [](const double* d, const double* e) {
+            return (d[0] * e[1] - d[1] * e[0]) / std::pow(std::hypot(d[0], d[1]), 3);
+        };
+        EXPECT_NEAR(bend(P1, P2), bend(Q1, Q2), 1e-9);
+    };
+    expectSmooth();
+    DagTransform moved = DAG_transform_get(b);
+    moved.translation[0] = 3;
+    DAG_transform_set(b, moved);
+    MSG_send_dag_modified(b);
+    MSG_send_update();
+    double P[3], Q[3];
+    zq_eval_bs_0(1, DAG_get_zq_spline(a), P);
+    zq_eval_bs_0(0, DAG_get_zq_spline(b), Q);
+    EXPECT_NEAR(P[0], Q[0] + 3, 1e-9);
+}

@@ -1,0 +1,69 @@
+// Surfaces that lie between curves.
+#include "commands/surfaces/boundary.h"
+#include "commands/surfaces/set_face.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/surface_curves.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class BetweenCurves : public WithCommands {
+ protected:
+    static double area(const Dag_node* node) {
+        const zq_face* faces = DAG_get_first_trim_region(node);
+        return faces ? zq_mp_area_fac(faces, 1e-6) : zq_area_srf(DAG_get_zq_surface(node), 1e-6);
+    }
+    static void move(Dag_node* node, std::array<double, 3> by) {
+        DagTransform transform = DAG_transform_get(node);
+        std::copy(by.begin(), by.end(), transform.translation);
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+};
+
+TEST_F(BetweenCurves, FacesHaveHolesWhereRingsLieInside) {
+    Dag_node* const hole = circle(1, 0);
+    auto made = std::make_unique<SetFace>();
+    // Shuffled, and one runs against the others
+    made->curves = {on(line({{{-4, -4, 0}}, {{4, -4, 0}}})), on(hole), on(line({{{4, 4, 0}}, {{-4, 4, 0}}})),
+                    on(line({{{4, 4, 0}}, {{4, -4, 0}}})), on(line({{{-4, 4, 0}}, {{-4, -4, 0}}}))};
+    const SetFace& face = install(std::move(made));
+    EXPECT_NEAR(area(face.surface), 64 - M_PI, 1e-3);
+    move(hole, {1, 0, 0});
+    EXPECT_NEAR(area(face.surface), 64 - M_PI, 1e-3);
+    move(hole, {0, 0, 1});
+    EXPECT_NE(face.command()->status, 0) << "it has left the plane";
+    EXPECT_NEAR(area(face.surface), 64 - M_PI, 1e-3) << "and the last face stays";
+    move(face.curves[0]->node(), {0, -1, 0});
+    move(hole, {0, 0, 0});
+    EXPECT_NE(face.command()->status, 0) << "open";
+}
+
+TEST_F(BetweenCurves, BoundariesOfFourCurvesAndOfThree) {
+    Dag_node* const sides[] = {line({{{0, 0, 0}}, {{4, 0, 0}}}), line({{{4, 3, 0}}, {{4, 0, 0}}}),
+                               line({{{0, 3, 0}}, {{4, 3, 0}}}), line({{{0, 0, 0}}, {{0, 3, 0}}})};
+    auto made = std::make_unique<Boundary>();
+    made->curves = {on(sides[0]), on(sides[2]), on(sides[1]), on(sides[3])};
+    const Boundary& four = install(std::move(made));
+    EXPECT_NEAR(area(four.surface), 12, 1e-6);
+    made = std::make_unique<Boundary>();
+    made->curves = {on(sides[0]), on(sides[1]), on(line({{{0, 0, 0}}, {{4, 3, 0}}}))};
+    const Boundary& three = install(std::move(made));
+    EXPECT_NEAR(area(three.surface), 6, 1e-6);
+    made = std::make_unique<Boundary>();
+    made->curves = {on(sides[0]), on(sides[1]), on(sides[2])};
+    EXPECT_NEAR(area(install(std::move(made)).surface), 12, 1e-6) << "the last side is straight";
+
+    move(sides[2], {0, 1, 0});
+    EXPECT_NE(four.command()->status, 0);
+    EXPECT_NEAR(area(four.surface), 12, 1e-6);
+    move(sides[2], {0, 0, 0});
+    EXPECT_EQ(four.command()->status, 0);
+}
+
+}  // namespace

@@ -1,0 +1,152 @@
+// Curves that close gaps and round corners, while what they join is edited.
+#include <cmath>
+
+#include "../scene/scene.h"
+#include "application/change.h"
+#include "commands/commands.h"
+#include "commands/construction/curve_blend.h"
+#include "commands/construction/curve_fillet.h"
+#include "events/events.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
+#include "scene/edits.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+using qxLinear::Vector;
+
+namespace {
+
+class Blends : public Scene {
+ protected:
+    static Dag_node* line(const Vector& from, const Vector& to) {
+        Dag_node* node = DAG_new_spline_node(zq_bs_line_2pt(from.data(), to.data()), "line");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    template <class Kind>
+    static Kind& install(std::unique_ptr<Kind> made, int status = 0) {
+        Kind& kind = *made;
+        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(command));
+        EXPECT_EQ(MO_cmd_execute(command), status);
+        return kind;
+    }
+    static void move(Dag_node* node, const Vector& to) {
+        DagTransform transform = DAG_transform_get(node);
+        for (int c = 0; c < 3; ++c) transform.translation[c] = to[c];
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+    static Vector end(Dag_node* node, bool atEnd) {
+        const zq_spline& s = *DAG_get_zq_spline(node);
+        double P[4];
+        zq_eval_bs_0(atEnd ? s.end() : s.start(), &s, P);
+        const DagTransform transform = DAG_transform_get(node);
+        return {P[0] + transform.translation[0], P[1] + transform.translation[1],
+                P[2] + transform.translation[2]};
+    }
+    static void expectAt(const Vector& place, const Vector& asked) {
+        EXPECT_NEAR((place - asked).length(), 0, 1e-6) << place[0] << " " << place[1] << " " << place[2];
+    }
+};
+
+}  // namespace
+
+TEST_F(Blends, FourFilletsRoundARectangle) {
+    const Vector corners[] = {{0, 0, 0}, {20, 0, 0}, {20, 10, 0}, {0, 10, 0}};
+    Dag_node* lines[4];
+    for (int i = 0; i < 4; ++i) lines[i] = line(corners[i], corners[(i + 1) % 4]);
+    CurveFillet* fillets[4];
+    for (int i = 0; i < 4; ++i) {
+        auto made = std::make_unique<CurveFillet>();
+        made->first = MoContact(DagNodeInstance(lines[i])),
+        made->second = MoContact(DagNodeInstance(lines[(i + 1) % 4]));
+        made->radii = {2, 2}, made->trim = CurveFillet::Trim::InPlace;
+        fillets[i] = &install(std::move(made));
+    }
+    MSG_send_update();
+    const auto expectRounded = [&](double width, double radius) {
+        expectAt(end(lines[0], false), {radius, 0, 0});
+        expectAt(end(lines[0], true), {width - radius, 0, 0});
+        expectAt(end(lines[1], false), {width, radius, 0});
+        expectAt(end(lines[1], true), {width, 10 - radius, 0});
+        expectAt(end(fillets[0]->fillet, false), {width - radius, 0, 0});
+        expectAt(end(fillets[0]->fillet, true), {width, radius, 0});
+    };
+    expectRounded(20, 2);
+    move(lines[1], {-5, 0, 0});
+    expectRounded(15, 2);
+    move(lines[1], {0, 0, 0});
+    expectRounded(20, 2);
+    for (CurveFillet* fillet : fillets) change(fillet, &CurveFillet::radii, {3., 3.});
+    MSG_send_update();
+    expectRounded(20, 3);
+    for (CurveFillet* fillet : fillets) MO_cmd_undo(fillet->command());
+    for (int i = 0; i < 4; ++i)
+        for (const bool atEnd : {false, true}) expectAt(end(lines[i], atEnd), corners[(i + atEnd) % 4]);
+}
+
+TEST_F(Blends, FilletsCanLeaveTheirCurves) {
+    Dag_node *a = line({0, 0, 0}, {10, 0, 0}), *b = line({0, 0, 0}, {0, 8, 0});
+    auto made = std::make_unique<CurveFillet>();
+    made->first = MoContact(DagNodeInstance(a)), made->second = MoContact(DagNodeInstance(b));
+    made->radii = {1, 1}, made->trim = CurveFillet::Trim::Copies;
+    CurveFillet& fillet = install(std::move(made));
+    ASSERT_EQ(fillet.copies.size(), 2);
+    expectAt(end(fillet.copies[0], false), {1, 0, 0});
+    expectAt(end(a, false), {0, 0, 0});
+    change(&fillet, &CurveFillet::trim, CurveFillet::Trim::InPlace);
+    MSG_send_update();
+    EXPECT_TRUE(fillet.copies.empty());
+    expectAt(end(a, false), {1, 0, 0});
+    change(&fillet, &CurveFillet::trim, CurveFillet::Trim::None);
+    MSG_send_update();
+    expectAt(end(a, false), {0, 0, 0});
+
+    // Parallel lines have no corner, and the last fillet stays.
+    const auto shape = DAG_get_zq_spline(fillet.fillet)->cvs;
+    change(&fillet, &CurveFillet::radii, {100., 100.});
+    MSG_send_update();
+    EXPECT_EQ(fillet.command()->status, CurveFillet::NoFillet);
+    EXPECT_EQ(DAG_get_zq_spline(fillet.fillet)->cvs, shape);
+}
+
+TEST_F(Blends, CurvesRunOnIntoBothEnds) {
+    const double P[] = {0, 0, 0}, Q[] = {10, 0, 0}, R[] = {0, 10, 0};
+    Dag_node* plate = DAG_new_surface_node(zq_srf_pln(P, Q, R), "plate");
+    DAG_insert_below(VO_getWorld(), plate);
+    Dag_node* rail = line({5, 20, 6}, {9, 30, 6});
+    auto made = std::make_unique<CurveBlend>();
+    made->first = MoContact(DagNodeInstance(plate), MO_CmdContact::AtV, DAG_get_zq_surface(plate)->v.end());
+    made->second = MoContact(DagNodeInstance(rail));
+    made->ends[0].way = BlendEndSettings::Way::Across, made->ends[0].place = 0.3,
+    made->ends[0].continuity = 3;
+    made->ends[1].continuity = 3;
+    CurveBlend& blend = install(std::move(made));
+    const auto expectSmooth = [&](double height) {
+        const zq_spline& s = *DAG_get_zq_spline(blend.curve);
+        expectAt(end(blend.curve, false), {3, 10, 0});
+        expectAt(end(blend.curve, true), {5, 20, 6 + height});
+        for (const bool atEnd : {false, true}) {
+            double at[4];
+            Vector first, second, third;
+            zq_eval1_3(atEnd ? s.end() : s.start(), &s, at, first.data(), second.data(), third.data());
+            const Vector way = atEnd ? Vector(4, 10, 0) : Vector(0, 1, 0);
+            EXPECT_GT(dot(first, way), 0);
+            EXPECT_NEAR(cross(first, way).length(), 0, 1e-6 * first.length() * way.length());
+            // The line is straight, and the plate flat: over it the curve may turn.
+            const double bend = atEnd ? cross(second, first).length() / first.length() : second[2],
+                         change = atEnd ? cross(third, first).length() / first.length() : third[2];
+            EXPECT_NEAR(bend, 0, 1e-6 * first.length());
+            EXPECT_NEAR(change, 0, 1e-4 * first.length());
+        }
+    };
+    expectSmooth(0);
+    move(rail, {0, 0, 2});
+    expectSmooth(2);
+}

@@ -1,0 +1,122 @@
+// Tools that take chains of curves.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "application/change.h"
+#include "commands/construction/curve_offset_tool.h"
+#include "commands/construction/curve_on_surface_approx.h"
+#include "commands/construction/skin_tool.h"
+#include "commands/surfaces/skin.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "scene/records.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+using ChainCommands = WithCommands;
+
+/// A sloping sheet, 40 by 20.
+Dag_node* sheetOf(Dag_node* low, Dag_node* high, Skin& (*install)(std::unique_ptr<Skin>)) {
+    auto made = std::make_unique<Skin>();
+    made->sections = {MoContact(DagNodeInstance(low)), MoContact(DagNodeInstance(high))};
+    made->isLinear = true;
+    return install(std::move(made)).surface;
+}
+MoContact edgeOf(Dag_node* sheet, bool atEnd) {
+    const zq_surface& s = *DAG_get_zq_surface(sheet);
+    return MoContact(DagNodeInstance(sheet), MO_CmdContact::AtV, atEnd ? s.v.end() : s.v.start());
+}
+
+TEST_F(ChainCommands, SkinsComeApartAtCornersAndRunOnIntoSheets) {
+    // Two pieces that meet at a corner make two surfaces.
+    const auto pieces = [](double z) {
+        return std::array{on(line({{{0, 0, z}}, {{10, 0, z}}})), on(line({{{10, 0, z}}, {{10, 10, z}}}))};
+    };
+    const auto low = pieces(0), high = pieces(5);
+    auto made = std::make_unique<SkinTool>();
+    made->sections = {low[0], low[1], high[0], high[1]};
+    made->sectionCounts = {2, 2};
+    SkinTool& skin = install(std::move(made));
+    EXPECT_EQ(skin.surfaces.size(), 2U);
+    EXPECT_TRUE(skin.group);
+
+    Dag_node* const sheet =
+        sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), line({{{0, 0, 0}}, {{40, 0, 0}}}), &install<Skin>);
+    auto smooth = std::make_unique<SkinTool>();
+    smooth->sections = {edgeOf(sheet, true), on(line({{{0, 20, 0}}, {{40, 20, 0}}})),
+                        on(line({{{0, 40, 4}}, {{40, 40, 4}}}))};
+    smooth->atFirst = JointOrder::Tangent;
+    SkinTool& bent = install(std::move(smooth));
+    ASSERT_EQ(bent.surfaces.size(), 1U);
+    EXPECT_LT(bent.angle, 2e-3);
+    const zq_surface& s = *DAG_get_zq_surface(bent.surfaces[0]);
+    double normal[3];
+    zq_eval_srf_n((s.u.start() + s.u.end()) / 2, s.v.start(), &s, normal);
+    EXPECT_NEAR(std::abs(2 * normal[1] + normal[2]) / std::sqrt(5), 0, 2e-3);
+
+    auto alone = std::make_unique<SkinTool>();
+    alone->sections = {low[0]};
+    MO_Command* command = MO_cmd_add(SkinTool::kNumber, std::move(alone));
+    ASSERT_TRUE(MO_cmd_install(command));
+    EXPECT_EQ(MO_cmd_execute(command), SkinTool::TooFewSections);
+}
+
+TEST_F(ChainCommands, OffsetsOnBothSidesFollowTheirChain) {
+    Dag_node* const first = line({{{0, 0, 0}}, {{10, 0, 0}}});
+    auto made = std::make_unique<CurveOffsetTool>();
+    made->curves = {on(first), on(line({{{10, 0, 0}}, {{10, 10, 0}}}))};
+    made->curveCounts = {2};
+    made->bothSides = true, made->distance = 2;
+    CurveOffsetTool& offset = install(std::move(made));
+    ASSERT_EQ(offset.results.size(), 2U);
+    const auto yAt = [&](size_t i) {
+        double point[4];
+        const zq_spline* curve = DAG_get_zq_spline(offset.results[i]);
+        zq_eval_bs_0(curve->start(), curve, point);
+        return point[1];
+    };
+    EXPECT_NEAR(yAt(0) * yAt(1), -4, 1e-6) << "one on each side";
+
+    Dag_node* const kept = offset.results[0];
+    change(&offset, &CurveOffsetTool::bothSides, false);
+    MSG_send_update();
+    ASSERT_EQ(offset.results.size(), 1U);
+    EXPECT_EQ(offset.results[0].value, kept);
+
+    // On a surface it stays there.
+    Dag_node* const sheet =
+        sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), line({{{0, 0, 0}}, {{40, 0, 0}}}), &install<Skin>);
+    auto there = std::make_unique<CurveOffsetTool>();
+    there->curves = {edgeOf(sheet, true)};
+    there->distance = 5, there->bothSides = false;
+    there->flips = {1};
+    CurveOffsetTool& onSheet = install(std::move(there));
+    EXPECT_EQ(onSheet.onSurfaces.size(), 1U);
+    EXPECT_TRUE(onSheet.results.empty());
+}
+
+TEST_F(ChainCommands, CurvesInSpaceFollowThoseOnSurfaces) {
+    Dag_node* const edge = line({{{0, 0, 0}}, {{40, 0, 0}}});
+    Dag_node* const sheet = sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), edge, &install<Skin>);
+    auto made = std::make_unique<CurveOnSurfaceApprox>();
+    made->chain = {edgeOf(sheet, true)};
+    CurveOnSurfaceApprox& approx = install(std::move(made));
+    ASSERT_EQ(approx.curves.size(), 1U);
+    lift(edge, 3);
+    double point[4];
+    const zq_spline* curve = DAG_get_zq_spline(approx.curves[0]);
+    zq_eval_bs_0(curve->start(), curve, point);
+    EXPECT_NEAR(point[2], 3, 1e-9);
+
+    auto nowhere = std::make_unique<CurveOnSurfaceApprox>();
+    nowhere->chain = {on(edge)};
+    MO_Command* command = MO_cmd_add(CurveOnSurfaceApprox::kNumber, std::move(nowhere));
+    ASSERT_TRUE(MO_cmd_install(command));
+    EXPECT_EQ(MO_cmd_execute(command), CurveOnSurfaceApprox::NoChain);
+}
+
+}  // namespace

@@ -1,0 +1,113 @@
+// Corners where fillets meet, while these are edited.
+#include "application/change.h"
+#include "commands/construction/corner_blend.h"
+#include "commands/fillets/surface_fillet.h"
+#include "geometry/world_copies.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/surfaces/primitives.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/joints/joints.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class Corners : public WithCommands {
+ protected:
+    void SetUp() override {
+        Scene::SetUp();
+        const double O[] = {0, 0, 0}, X[] = {100, 0, 0}, Y[] = {0, 100, 0}, Z[] = {0, 0, 100};
+        floor = add(zq_srf_pln(O, X, Y)), left = add(zq_srf_pln(O, Y, Z)), right = add(zq_srf_pln(O, Z, X));
+        Dag_node* const walls[][2] = {{floor, left}, {left, right}, {right, floor}};
+        for (int i = 0; i < 3; ++i) {
+            auto made = std::make_unique<FilletSrf>();
+            made->first = {walls[i][0]}, made->second = {walls[i][1]};
+            fillets[i] = &install(std::move(made));
+        }
+    }
+    static Dag_node* add(zq_surface* surface) {
+        Dag_node* node = DAG_new_surface_node(surface, "wall");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    CornerBlend& close(EndTrim trim, EndTrim baseTrim) {
+        auto made = std::make_unique<CornerBlend>();
+        for (FilletSrf* fillet : fillets) made->blends.push_back(fillet->surfaces.at(0).value);
+        made->base = {floor};
+        made->trim = trim, made->baseTrim = baseTrim;
+        return install(std::move(made));
+    }
+    /// How much of a fillet is left, along its middle.
+    static double start(Dag_node* fillet) {
+        const zq_surface& s = *DAG_get_zq_surface(fillet);
+        const zq_face* face = DAG_get_first_trim_region(fillet);
+        const double u = (s.u.start() + s.u.end()) / 2;
+        double least = HUGE_VAL;
+        for (int k = 0; k <= 1000; ++k) {
+            const double v = std::lerp(s.v.start(), s.v.end(), (k + 0.5) / 1001);
+            if (face && ZQI_isParameterValueActive(face, u, v) != 1) continue;
+            const auto P = at(s, u, v);
+            least = std::min(least, std::max({P[0], P[1], P[2]}));
+        }
+        return least;
+    }
+
+    Dag_node *floor, *left, *right;
+    FilletSrf* fillets[3];
+};
+
+TEST_F(Corners, FollowTheirFilletsAndCutThem) {
+    CornerBlend& corner = close(EndTrim::Surfaces, EndTrim::Curves);
+    MSG_send_update();
+    EXPECT_EQ(corner.cuts.size(), 3);
+    EXPECT_EQ(corner.baseCuts.size(), 1);
+    const auto expectClosed = [&](double radius) {
+        EXPECT_EQ(corner.command()->status, 0);
+        // The fillet between both walls ends where the others' contact lines are.
+        EXPECT_NEAR(start(fillets[1]->surfaces[0]), radius, 0.2);
+        for (const int i : {0, 2}) {
+            const double there = start(fillets[i]->surfaces[0]);
+            EXPECT_TRUE(there > radius + 1 && there < 2 * radius) << there;
+        }
+        const auto patch = MO_copy_world_surface(corner.patch);
+        for (const double u : {0., 0.5, 1.})
+            for (const double v : {0., 0.5, 1.}) {
+                double P[4];
+                zq_eval_srf_0(u, v, patch.get(), P);
+                for (int c = 0; c < 3; ++c) EXPECT_TRUE(P[c] > -1e-3 && P[c] < 2 * radius) << P[c];
+            }
+    };
+    expectClosed(10);
+    for (FilletSrf* fillet : fillets)
+        change(fillet, &FilletSrf::settings, [&] {
+            auto settings = fillet->settings;
+            settings.radius = 20;
+            return settings;
+        }());
+    MSG_send_update();
+    expectClosed(20);
+
+    // Fillets without room leave the last corner
+    const auto shape = DAG_get_zq_surface(corner.patch)->cvs;
+    change(&corner, &CornerBlend::setback, 500.);
+    MSG_send_update();
+    EXPECT_EQ(corner.command()->status, CornerBlend::NoPatch);
+    EXPECT_EQ(DAG_get_zq_surface(corner.patch)->cvs, shape);
+    change(&corner, &CornerBlend::setback, 0.);
+    change(&corner, &CornerBlend::trim, EndTrim::None);
+    MSG_send_update();
+    EXPECT_TRUE(corner.cuts.empty());
+    EXPECT_LT(start(fillets[1]->surfaces[0]), 10);
+}
+
+TEST_F(Corners, NeedThreeBlendsAndABaseOrFour) {
+    CornerBlend corner;
+    corner.base = {floor};
+    EXPECT_EQ(corner.run(), CornerBlend::WrongCount);
+    for (FilletSrf* fillet : fillets) corner.blends.push_back(fillet->surfaces.at(0).value);
+    corner.blends[0] = left, corner.blends[1] = floor, corner.base = {right};
+    EXPECT_EQ(corner.run(), CornerBlend::NoCorner);
+}
+
+}  // namespace

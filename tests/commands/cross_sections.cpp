@@ -1,0 +1,117 @@
+#include "commands/surfaces/cross_sections.h"
+
+#include <gmock/gmock.h>
+
+#include "application/change.h"
+#include "display/entities/planes.h"
+#include "display/entities/space_points.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/surfaces/primitives.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class Sections : public WithCommands {
+ protected:
+    static Dag_node* addSurface(zq_surface* surface) {
+        Dag_node* node = DAG_new_surface_node(surface, "surface");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    /// Radius 5, about the origin.
+    static Dag_node* ball() {
+        const double centre[] = {0, 0, 0};
+        return addSurface(zq_srf_sph(centre, 5));
+    }
+    static double length(const Dag_node* node) { return zq_len_bs(DAG_get_zq_spline(node), 1e-5); }
+    static double height(const Dag_node* node) {
+        double point[4];
+        zq_eval_bs_0(DAG_get_zq_spline(node)->start(), DAG_get_zq_spline(node), point);
+        return point[2];
+    }
+    static std::map<int, Dag_node*> byHeight(const CrossSections& sections) {
+        std::map<int, Dag_node*> all;
+        for (Dag_node* curve : sections.curves) all[int(std::lround(height(curve)))] = curve;
+        return all;
+    }
+};
+
+TEST_F(Sections, StayWithTheirPlanes) {
+    Dag_node* const node = ball();
+    auto made = std::make_unique<CrossSections>();
+    made->nodes = {DagNodeInstance(node)};
+    made->rows = {{2, -4, 4, 2}};
+    CrossSections& sections = install(std::move(made));
+    const auto before = byHeight(sections);
+    ASSERT_EQ(before.size(), 5u);
+    for (const auto& [z, curve] : before)
+        EXPECT_NEAR(length(curve), 2 * M_PI * std::sqrt(25. - z * z), 1e-2) << z;
+    EXPECT_TRUE(sections.group.value);
+
+    change(&sections, &CrossSections::rows, std::vector<SectionRow>{{2, 0, 4, 1}});
+    MSG_send_update();
+    const auto after = byHeight(sections);
+    ASSERT_EQ(after.size(), 5u);
+    for (const int z : {0, 2, 4}) EXPECT_EQ(after.at(z), before.at(z)) << z;
+
+    lift(node, 3);
+    EXPECT_NEAR(length(byHeight(sections).at(3)), 10 * M_PI, 1e-2);
+    lift(node, 20);
+    EXPECT_NE(sections.command()->status, 0);
+    EXPECT_EQ(sections.curves.size(), 5u) << "nothing is cut, and the last ones stay";
+}
+
+TEST_F(Sections, FansAndPlanesOfTheScene) {
+    Dag_node* const group = make("group");
+    const double centre[] = {0, 0, 0}, axis[] = {0, 0, 1}, top[] = {0, 0, 4};
+    Dag_node* const torus = DAG_new_surface_node(zq_srf_tor(centre, axis, 5, 1), "torus");
+    Dag_node* const cone = DAG_new_surface_node(zq_srf_cne(centre, top, 2, 1), "cone");
+    DAG_insert_below(group, torus);
+    DAG_insert_below(group, cone);
+    DISP_Plane* plane = static_cast<DISP_Plane*>(DISP_add_to_list(
+        DISP_plane_create_point_axes(DISP_add_to_list(DISP_create_point({0, 0, 2})), {1, 0, 0}, {0, 0, 1})));
+    auto made = std::make_unique<CrossSections>();
+    made->nodes = {DagNodeInstance(group)};
+    made->fans = {{2, {}, 90}};
+    made->planes = {plane};
+    CrossSections& sections = install(std::move(made));
+    double round = 0, lines = 0;
+    int rings = 0;
+    for (size_t i = 0; i < sections.curves.size(); ++i) {
+        const double its = length(sections.curves[i]);
+        if (sections.curvesOf[i] == 2)
+            round += its;
+        else if (std::abs(its - 2 * M_PI) < 1e-2)
+            ++rings;
+        else
+            lines += its;
+    }
+    EXPECT_EQ(rings, 4) << "two planes cut the torus in two circles each";
+    EXPECT_NEAR(round, 2 * M_PI * 1.5, 1e-2);
+    EXPECT_NEAR(lines, 4 * std::hypot(4, 1), 1e-2);
+
+    lift(torus, 1);
+    EXPECT_EQ(sections.command()->status, 0);
+    EXPECT_NEAR(byHeight(sections).rbegin()->first, 4, 1) << "what lies below a group counts";
+    VO_Displayable* gone = plane;
+    DISP_free(&gone);
+    MSG_send_update();
+    EXPECT_TRUE(sections.planes.empty());
+    EXPECT_EQ(std::ranges::count(sections.curvesOf, 2), 0);
+}
+
+TEST_F(Sections, RefuseStepsThatLeadNowhere) {
+    CrossSections sections;
+    sections.nodes = {DagNodeInstance(ball())};
+    EXPECT_EQ(sections.validate(), -3);
+    sections.rows = {{2, 0, 1, 0}};
+    EXPECT_EQ(sections.validate(), -4);
+    sections.rows = {{2, 1, 0, 1}};
+    EXPECT_EQ(sections.validate(), -4);
+    sections.findsRange = true;
+    EXPECT_EQ(sections.validate(), 0);
+}
+
+}  // namespace

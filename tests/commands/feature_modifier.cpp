@@ -1,0 +1,77 @@
+#include "commands/editors/feature_modifier.h"
+
+#include "application/change.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/surfaces/primitives.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class ModifiedFeatures : public WithCommands {
+ protected:
+    static Dag_node* sheet(double x) {
+        const double corners[][3] = {{x, 0, 0}, {x + 10, 0, 0}, {x, 20, 0}};
+        Dag_node* node = DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static double distanceTo(const Dag_node* surface, const double* point) {
+        const nurbs::SurfaceSearch search(DAG_get_zq_surface(surface), nurbs::SurfaceSearch::Use::Once);
+        nurbs::SurfacePoint found;
+        return search.closest(point, found) ? found.distance : HUGE_VAL;
+    }
+};
+
+TEST_F(ModifiedFeatures, FollowTheirReferencesAndStayJoined) {
+    // Two sheets that meet along x = 10; a line across both rises to a bow, and their far edge stays.
+    Dag_node *const left = sheet(0), *const right = sheet(10);
+    Dag_node *const across = line({{{0, 10, 0}}, {{20, 10, 0}}}), *const edge =
+                                                                      line({{{0, 20, 0}}, {{20, 20, 0}}});
+    zq_spline* bow = zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i < 3; ++i) bow->cv(i)[0] = 10 * i, bow->cv(i)[1] = 10, bow->cv(i)[2] = i == 1 ? 3 : 0;
+    Dag_node* const risen = add(bow);
+    auto made = std::make_unique<FeatureModifier>();
+    made->entities = {DagNodeInstance(left), DagNodeInstance(right)};
+    made->references = {DagNodeInstance(across), DagNodeInstance(edge)};
+    made->replacements = {DagNodeInstance(risen), DagNodeInstance(edge)};
+    made->tolerance = 1e-3;
+    FeatureModifier& modifier = install(std::move(made));
+    ASSERT_EQ(modifier.results.size(), 2u);
+    const auto expectFollows = [&](double lift) {
+        for (int i = 0; i <= 20; ++i) {
+            double point[4];
+            zq_eval_bs_0(i / 20., DAG_get_zq_spline(risen), point);
+            point[2] += lift;
+            EXPECT_LT(distanceTo(modifier.results[point[0] > 10], point), 5e-3) << i;
+        }
+        const double held[] = {5, 20, 0};
+        EXPECT_LT(distanceTo(modifier.results[0], held), 5e-3);
+        const zq_surface& a = *DAG_get_zq_surface(modifier.results[0]);
+        for (int i = 0; i <= 50; ++i) {
+            const auto onA = at(a, a.u.end(), std::lerp(a.v.start(), a.v.end(), i / 50.));
+            EXPECT_LT(distanceTo(modifier.results[1], onA.data()), 2e-3) << "they still meet";
+        }
+    };
+    expectFollows(0);
+    Dag_node* const first = modifier.results[0];
+    lift(risen, 1);
+    expectFollows(1);
+    EXPECT_EQ(modifier.results[0].value, first);
+
+    // Another line in addition: twice as many results
+    auto twice = modifier.replacements;
+    twice.insert(twice.end(), modifier.references.begin(), modifier.references.end());
+    change(&modifier, &FeatureModifier::replacements, twice);
+    MSG_send_update();
+    ASSERT_EQ(modifier.results.size(), 4u);
+    const double flat[] = {5, 10, 0};
+    EXPECT_LT(distanceTo(modifier.results[2], flat), 2e-3);
+    twice.pop_back();
+    change(&modifier, &FeatureModifier::replacements, twice);
+    MSG_send_update();
+    EXPECT_NE(modifier.command()->status, 0);
+}
+
+}  // namespace

@@ -1,0 +1,38 @@
+#include "commands/surfaces/map_curves.h"
+
+#include "application/change.h"
+#include "nurbs/surfaces/primitives.h"
+#include "scene/shapes/surface_curves.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class MappedCurves : public WithCommands {};
+
+TEST_F(MappedCurves, LieWhereTheBoxSaysAndFollow) {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 5};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(from, to, 2), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    Dag_node* const slope = line({{{0, 0, 7}}, {{1, 0.5, 7}}});
+    auto made = std::make_unique<MapCurves>();
+    made->curves = {on(slope)};
+    made->surface = pipe;
+    MapCurves& map = install(std::move(made));
+    ASSERT_EQ(map.results.size(), 1u);
+    const auto end = [&] {
+        return MoContact(DagNodeInstance(pipe), map.results[0].value).evaluateEnd(MoContact::Last)->point;
+    };
+    EXPECT_NEAR(end().z(), 2.5, 1e-6) << "half of the way up";
+
+    change(&map, &MapCurves::maxV, 2.);
+    MSG_send_update();
+    EXPECT_NEAR(end().z(), 1.25, 1e-6);
+    change(&map, &MapCurves::maxU, 0.);
+    MSG_send_update();
+    EXPECT_NE(map.command()->status, 0) << "a box without a width";
+    EXPECT_EQ(map.results.size(), 1u);
+}
+
+}  // namespace

@@ -1,0 +1,452 @@
+// Curves on meshes, and cuts along them, live.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "../meshes/bodies.h"
+#include "../scene/scene.h"
+#include "application/change.h"
+#include "commands/commands.h"
+#include "commands/construction/scans.h"
+#include "commands/history.h"
+#include "commands/meshes/cut_mesh.h"
+#include "commands/meshes/find_sharp_edge.h"
+#include "commands/meshes/grow_collar.h"
+#include "commands/meshes/intersect_mesh.h"
+#include "commands/meshes/project_on_mesh.h"
+#include "commands/trim/stage.h"
+#include "construction/points/points_in_space.h"
+#include "construction/points/points_on_meshes.h"
+#include "display/entities/displayables.h"
+#include "display/entities/space_points.h"
+#include "events/events.h"
+#include "geometry/mesh_nodes.h"
+#include "geometry/meshes.h"
+#include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "scene/copies/copies.h"
+#include "scene/edits.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
+#include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+using qxLinear::Point;
+
+namespace {
+
+class MeshCommands : public Scene {
+ protected:
+    static Dag_node* add(qxGeom::CompactMesh mesh) {
+        Dag_node* node = DAG_new_mesh(MO_meshCreate(std::move(mesh)));
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static Dag_node* circle(const Point& centre, double radius,
+                            const std::array<double, 3>& normal = {0, 0, 1}) {
+        const qxLinear::Normal axis(normal.data());
+        const Point x = centre + axis.orthogonalVector() * radius;
+        Dag_node* node = DAG_new_spline_node(
+            zq_bs_carc_ang(centre.data(), axis.data(), radius, x.data(), 0, 2 * M_PI), "circle");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    template <class Kind>
+    static Kind& install(std::unique_ptr<Kind> made) {
+        Kind& kind = *made;
+        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(command));
+        EXPECT_EQ(MO_cmd_execute(command), 0);
+        return kind;
+    }
+    static ProjectOnMesh& project(Dag_node* mesh, std::vector<Dag_node*> curves) {
+        auto made = std::make_unique<ProjectOnMesh>();
+        made->mesh = mesh;
+        for (Dag_node* curve : curves) made->curves.push_back(MoContact(DagNodeInstance(curve)));
+        return install(std::move(made));
+    }
+    static void move(Dag_node* node, const Point& to) {
+        DagTransform transform = DAG_transform_get(node);
+        for (int k = 0; k < 3; ++k) transform.translation[k] = to[k];
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+    static double areaOf(Dag_node* mesh) { return ::areaOf(DAG_get_mesh(mesh)->mesh); }
+    static double radiusOf(Dag_node* curve) {
+        const ZqOwned<zq_spline> spline = MO_copy_world_spline(curve);
+        double length = 0;
+        Point last, at;
+        for (int i = 0; i <= 500; ++i, last = at) {
+            zq_eval_bs_0(std::lerp(spline->start(), spline->end(), i / 500.), spline.get(), at.data());
+            if (i > 0) length += distance(at, last);
+        }
+        return length / (2 * M_PI);
+    }
+};
+
+constexpr double kBall = 4 * M_PI * 25;
+
+TEST_F(MeshCommands, CurvesFollowTheirMeshAndCutIt) {
+    Dag_node* ball = add(ballMesh(40, 5));
+    Dag_node* ring = circle({0, 0, 20}, 3);
+    ProjectOnMesh& projection = project(ball, {ring});
+    ASSERT_EQ(projection.results.size(), 1u);
+    EXPECT_NEAR(radiusOf(projection.results[0]), 3, 0.01);
+
+    Dag_node* const group = projection.groups[0];
+    edit([&] { ASSERT_TRUE(MO_cut_mesh(ball, {{group}}, {{Point(0, 0, 5)}}, false)); });
+    EXPECT_NEAR(areaOf(ball), kBall - 2 * M_PI * 5 * 1, 1);
+    EXPECT_NEAR(radiusOf(projection.results[0]), 3, 0.01);
+
+    // The hole goes along with the curve, though that lies on what was cut out.
+    edit([&] { move(ring, {0, 1.5, 0}); });
+    EXPECT_NEAR(radiusOf(projection.results[0]), 3, 0.4);
+    EXPECT_LT(areaOf(ball), kBall - 2 * M_PI * 5 * 1);
+    const double moved = areaOf(ball);
+    edit([&] { move(ring, {40, 0, 0}); });
+    EXPECT_TRUE(projection.results.empty());
+    EXPECT_EQ(projection.groups[0].value, group);
+    EXPECT_NEAR(areaOf(ball), kBall, 1);
+    edit([&] { move(ring, {0, 1.5, 0}); });
+    EXPECT_NEAR(areaOf(ball), moved, 1e-3);
+    for (int i = 0; i < 3; ++i) undo();
+    EXPECT_NEAR(areaOf(ball), kBall - 2 * M_PI * 5 * 1, 1);
+    undo();
+    EXPECT_NEAR(areaOf(ball), kBall, 1);
+    redo();
+    EXPECT_NEAR(areaOf(ball), kBall - 2 * M_PI * 5 * 1, 1);
+    // What others do to the mesh isn't undone by the next cut.
+    edit([&] { qxDMA::mergeMeshes(ball, {{add(ballMesh(10, 1, {0, 0, 30}))}}); });
+    EXPECT_EQ(MO_cmd_find(ball, NodeUse::Made, CutMesh::kNumber), nullptr);
+    undo();
+    EXPECT_NE(MO_cmd_find(ball, NodeUse::Made, CutMesh::kNumber), nullptr);
+}
+
+TEST_F(MeshCommands, SecondCutsKeepTheFirst) {
+    Dag_node* ball = add(ballMesh(40, 5));
+    Dag_node *top = circle({0, 0, 20}, 3), *side = circle({6, 0, 0}, 3, {1, 0, 0});
+    ProjectOnMesh& first = project(ball, {top});
+    ASSERT_TRUE(MO_cut_mesh(ball, {{first.groups[0]}}, {{Point(0, 0, 5)}}, false));
+    auto made = std::make_unique<ProjectOnMeshNormal>();
+    made->mesh = ball;
+    made->curves.push_back(MoContact(DagNodeInstance(side)));
+    ProjectOnMeshNormal& second = install(std::move(made));
+    const double radius = radiusOf(second.results[0]);
+    ASSERT_TRUE(MO_cut_mesh(ball, {{second.groups[0]}}, {{Point(5, 0, 0)}}, false));
+    const double both = areaOf(ball);
+    EXPECT_LT(both, kBall - 2 * M_PI * 5 * 1.01);
+    move(top, {0, 0, 1});
+    EXPECT_NEAR(areaOf(ball), both, 0.01);
+    EXPECT_NEAR(radiusOf(second.results[0]), radius, 1e-3);
+    // Without its curve the first cut stays as it is, and the second one follows its own.
+    edit([&] {
+        DAG_delete_node(first.groups[0]);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(areaOf(ball), both, 0.01);
+    edit([&] { move(side, {10, 0, 0}); });
+    EXPECT_NEAR(areaOf(ball), both + 13.9, 0.3);
+    for (int i = 0; i < 2; ++i) undo();
+    EXPECT_NEAR(areaOf(ball), both, 0.01);
+    edit([&] { move(top, {60, 0, 0}); });
+    EXPECT_NEAR(areaOf(ball), both + 31.4, 0.5);
+    // Without the last one, nothing of it follows any more.
+    edit([&] {
+        DAG_delete_node(second.groups[0]);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(areaOf(ball), both + 31.4, 0.5);
+    edit([&] { move(top, {0, 0, 1}); });
+    EXPECT_NEAR(areaOf(ball), both + 31.4, 0.5);
+}
+
+TEST_F(MeshCommands, MeshesMeetAndPart) {
+    Dag_node *a = add(ballMesh(40, 5)), *b = add(ballMesh(30, 5));
+    move(b, {6, 0, 0});
+    auto made = std::make_unique<IntersectMeshes>();
+    made->meshes[0] = a, made->meshes[1] = b;
+    IntersectMeshes& meeting = install(std::move(made));
+    ASSERT_EQ(meeting.results.size(), 2u);
+    for (const auto& curve : meeting.results) EXPECT_NEAR(radiusOf(curve), 4, 0.01);
+    ASSERT_TRUE(MO_cut_mesh(a, {{meeting.groups[0]}}, {{Point(5, 0, 0)}}, false));
+    EXPECT_NEAR(areaOf(a), kBall - 2 * M_PI * 5 * 2, 1);
+    move(b, {8, 0, 0});
+    EXPECT_NEAR(radiusOf(meeting.results[0]), 3, 0.01);
+    EXPECT_NEAR(areaOf(a), kBall - 2 * M_PI * 5 * 1, 1);
+    move(b, {30, 0, 0});
+    EXPECT_TRUE(meeting.results.empty());
+    EXPECT_NEAR(areaOf(a), kBall, 1);
+    move(b, {6, 0, 0});
+    EXPECT_EQ(meeting.results.size(), 2u);
+    EXPECT_NEAR(areaOf(a), kBall - 2 * M_PI * 5 * 2, 1);
+}
+
+TEST_F(MeshCommands, SurfacesAreTrimmedWhereTheyMeetMeshes) {
+    Dag_node* ball = add(ballMesh(40, 5));
+    const double corners[4][3] = {{-10, -10, 0}, {10, -10, 0}, {-10, 10, 0}, {10, 10, 0}};
+    zq_surface* plane = zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    plane->u.knots = plane->v.knots = {0, 1};
+    for (int i = 0; i < 4; ++i) std::copy_n(corners[i], 3, plane->cv(i % 2, i / 2));
+    Dag_node* surface = DAG_new_surface_node(plane);
+    DAG_insert_below(VO_getWorld(), surface);
+    auto made = std::make_unique<IntersectMeshSurface>();
+    made->mesh = ball, made->surface = surface;
+    IntersectMeshSurface& meeting = install(std::move(made));
+    ASSERT_EQ(meeting.results.size(), 1u);
+    ASSERT_EQ(meeting.onSurface.size(), 1u);
+    EXPECT_NEAR(radiusOf(meeting.results[0]), 5, 0.01);
+    ASSERT_TRUE(mo_trim_node_with_picks(surface, TrimSide::Discard, {{{0.5, 0.5}}}));
+    move(ball, {0, 0, 3});
+    ASSERT_EQ(meeting.results.size(), 1u);
+    EXPECT_NEAR(radiusOf(meeting.results[0]), 4, 0.01);
+    ASSERT_EQ(meeting.onSurface.size(), 1u);
+}
+
+TEST_F(MeshCommands, CollarsGrowOutOfBordersAndCurves) {
+    Dag_node* sheet =
+        add(sheetMesh(40, 40, [](double x, double y) { return Point(10 * x, 10 * y, std::sin(3 * x + 1)); }));
+    const auto pointOn = [](Dag_node* mesh, const Point& at) {
+        return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::MeshPoint(DagNodeInstance(mesh), at)));
+    };
+    const auto farSide = [](const GrowCollar& command) {
+        const ZqOwned<zq_surface> surface = MO_copy_world_surface(command.collar);
+        std::pair<Point, Point> ends;
+        zq_eval2_0(0.5, 0, surface.get(), ends.first.data());
+        zq_eval2_0(0.5, 1, surface.get(), ends.second.data());
+        return ends;
+    };
+    auto made = std::make_unique<GrowCollar>();
+    made->mesh = sheet;
+    made->ends = {pointOn(sheet, {0, 0, 0.8}), pointOn(sheet, {0, 10, 0.8})};
+    made->length = 2;
+    GrowCollar& collar = install(std::move(made));
+    const double slope = 0.3 * std::cos(1.);
+    auto [at, far] = farSide(collar);
+    EXPECT_LT(distance(at, {0, 5, std::sin(1.)}), 0.01);
+    EXPECT_NEAR((at[2] - far[2]) / (at[0] - far[0]), slope, 0.005);
+    EXPECT_NEAR(distance(at, far), 2, 0.001);
+    edit([&] { change(&collar, &GrowCollar::length, 3.); });
+    MSG_send_update();
+    edit([&] { move(sheet, {0, 0, 7}); });
+    std::tie(at, far) = farSide(collar);
+    EXPECT_NEAR(at[2], 7 + std::sin(1.), 0.01);
+    EXPECT_NEAR(distance(at, far), 3, 0.001);
+
+    // Around a hole that follows its curve, and to both sides of that.
+    Dag_node* ring = circle({5, 5, 20}, 2);
+    ProjectOnMesh& projection = project(sheet, {ring});
+    for (const bool isFlipped : {false, true}) {
+        auto around = std::make_unique<GrowCollar>();
+        around->mesh = sheet;
+        around->curve = Input<Dag_node*>(projection.groups[0]);
+        EXPECT_NE(around->validate(), 0) << "nobody says how far";
+        around->takesWholeLine = true;
+        around->isFlipped = isFlipped;
+        GrowCollar& rim = install(std::move(around));
+        const auto radius = [&](const Point& point, double x) {
+            return std::hypot(point[0] - x, point[1] - 5);
+        };
+        std::tie(at, far) = farSide(rim);
+        EXPECT_NEAR(radius(at, 5), 2, 0.02);
+        EXPECT_NEAR(radius(far, 5), isFlipped ? 1 : 3, 0.05);
+        edit([&] { move(ring, {1, 0, 0}); });
+        std::tie(at, far) = farSide(rim);
+        EXPECT_NEAR(radius(at, 6), 2, 0.02);
+        undo();
+    }
+}
+
+TEST_F(MeshCommands, TheSharpEdgeBehindARoundOne) {
+    // Two flanks at a right angle, along x, rounded with 5.
+    const auto profile = [](double off) {
+        if (off < -5) return Point(0, off, 0);
+        if (off > 5) return Point(0, 0, -off);
+        const double angle = (off + 5) / 10 * M_PI / 2;
+        return Point(0, -5 + 5 * std::sin(angle), -5 + 5 * std::cos(angle));
+    };
+    Dag_node* mesh = add(sheetMesh(200, 120, [&](double u, double v) {
+        return profile(60 * v - 30) + qxLinear::Vector(100 * u, 0, 0);
+    }));
+    auto made = std::make_unique<FindSharpEdge>(7);
+    made->mesh = mesh;
+    for (const double x : {10, 50, 90}) {
+        const Point middle = profile(0) + qxLinear::Vector(x, 0, 0);
+        made->points.emplace_back(DISP_add_to_list(DISP_create_point(middle)));
+    }
+    made->showsFlanks = made->keepsTangents = true;
+    FindSharpEdge& edge = install(std::move(made));
+    const auto worst = [&](double height) {
+        const ZqOwned<zq_spline> curve = MO_copy_world_spline(edge.edge);
+        double off = 0;
+        for (int i = 0; i <= 20; ++i) {
+            Point at;
+            zq_eval_bs_0(i / 20., curve.get(), at.data());
+            off = std::max(off, std::hypot(at[1], at[2] - height));
+        }
+        return off;
+    };
+    EXPECT_LT(worst(0), 0.02);
+    EXPECT_GT(edge.flanks.size(), 40u);
+    EXPECT_EQ(edge.tangents.size(), 2u);
+    Dag_node* const node = edge.edge;
+    edit([&] { move(mesh, {0, 0, 0.5}); });
+    EXPECT_EQ(edge.edge.value, node);
+    EXPECT_LT(worst(0.5), 0.02);
+    MO_cmd_edit(edge.command(), [](BaseCommand& object) {
+        return static_cast<FindSharpEdge&>(object).findsEdge = false, true;
+    });
+    MSG_send_update();
+    EXPECT_FALSE(edge.edge);
+    EXPECT_TRUE(edge.along);
+    // What it has hidden goes with it, and comes back.
+    const std::string before = children();
+    edit([&] { MO_cmd_delete(edge.command()); });
+    EXPECT_EQ(children().find("feature"), std::string::npos);
+    undo();
+    EXPECT_EQ(children(), before);
+    EXPECT_TRUE(edge.along);
+}
+
+TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
+    const auto hill = [](double x, double y) { return 2 * std::sin(x / 3) * std::cos(y / 4); };
+    Dag_node* scan = add(
+        sheetMesh(100, 100, [&](double x, double y) { return Point(10 * x, 10 * y, hill(10 * x, 10 * y)); }));
+    const auto off = [&](Dag_node* node, double height) {
+        const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
+        double most = 0;
+        for (int i = 1; i < 20; ++i)
+            for (int j = 1; j < 20; ++j) {
+                Point at;
+                zq_eval2_0(std::lerp(surface->u.start(), surface->u.end(), i / 20.),
+                           std::lerp(surface->v.start(), surface->v.end(), j / 20.), surface.get(),
+                           at.data());
+                most = std::max(most, std::abs(at[2] - height - hill(at[0], at[1])));
+            }
+        return most;
+    };
+    auto made = std::make_unique<SurfaceFromMesh>();
+    made->mesh = scan;
+    SurfaceFromMesh& whole = install(std::move(made));
+    EXPECT_EQ(whole.corners.size(), 4u);
+    EXPECT_LT(off(whole.surface, 0), 0.02);
+
+    const auto pointAt = [](double x, double y) {
+        return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::SpacePoint({x, y, 0})));
+    };
+    auto fit = std::make_unique<FitScan>();
+    fit->scans = {scan};
+    fit->corners = {pointAt(2, 2), pointAt(8, 2), pointAt(8, 8), pointAt(2, 8)};
+    FitScan& between = install(std::move(fit));
+    ASSERT_EQ(between.results.size(), 1u);
+    EXPECT_LT(off(between.results[0], 0), 0.02);
+
+    auto again = std::make_unique<RefitSurfaces>();
+    again->mesh = scan;
+    Dag_node* flat = DAG_copy_node(between.results[0]);
+    DAG_insert_below(VO_getWorld(), flat);
+    again->surfaces = {flat};
+    RefitSurfaces& refit = install(std::move(again));
+    edit([&] { move(scan, {0, 0, 0.5}); });
+    EXPECT_LT(off(whole.surface, 0.5), 0.02);
+    EXPECT_LT(off(refit.results[0], 0.5), 0.02);
+    EXPECT_LT(off(flat, 0), 0.02) << "it stays as it was, and is hidden";
+
+    auto inPlace = std::make_unique<RefitSurfaces>();
+    inPlace->mesh = scan;
+    inPlace->surfaces = {flat};
+    inPlace->isInPlace = true;
+    install(std::move(inPlace));
+    EXPECT_LT(off(flat, 0.5), 0.02);
+    edit([&] { move(scan, {0, 0, 1}); });
+    EXPECT_LT(off(flat, 1), 0.02);
+}
+
+TEST_F(MeshCommands, RandomStepsComeBack) {
+    for (unsigned seed = 0; seed < 6; ++seed) {
+        std::mt19937 random(seed);
+        const auto any = [&](int count) { return int(random() % unsigned(count)); };
+        std::vector<Dag_node*> meshes = {add(ballMesh(16, 5)), add(ballMesh(14, 5, {6, 0, 0}))}, rings;
+        for (int i = 0; i < 3; ++i) rings.push_back(circle({0, 0, 20. + i}, 1.5 + 0.5 * i));
+        const auto state = [&] {
+            std::string text = children();
+            for (Dag_node* mesh : meshes)
+                text += ' ' + std::to_string(DAG_get_mesh(mesh)->mesh.triangles.size()) + ' ' +
+                        std::to_string(areaOf(mesh));
+            return text;
+        };
+        const auto anyCommand = [&](int kind) {
+            std::vector<MO_Command*> all;
+            for (MO_Command* each = nullptr; (each = MO_cmd_find_by_type(kind, each));) all.push_back(each);
+            return all.empty() ? nullptr : all[any(int(all.size()))];
+        };
+        std::vector<std::string> states = {state()};
+        for (int step = 0; step < 25; ++step) {
+            edit([&] {
+                DAG_new_node("anchor");  // no step is empty
+                switch (any(5)) {
+                    case 0: {
+                        auto made = std::make_unique<ProjectOnMesh>();
+                        made->mesh = meshes[any(2)];
+                        made->curves.push_back(MoContact(DagNodeInstance(rings[any(3)])));
+                        MO_Command* command = MO_cmd_add(ProjectOnMesh::kNumber, std::move(made));
+                        if (MO_cmd_install(command)) MO_cmd_execute(command);
+                        break;
+                    }
+                    case 1: {
+                        auto made = std::make_unique<IntersectMeshes>();
+                        made->meshes[0] = meshes[0], made->meshes[1] = meshes[1];
+                        MO_Command* command = MO_cmd_add(IntersectMeshes::kNumber, std::move(made));
+                        if (MO_cmd_install(command)) MO_cmd_execute(command);
+                        break;
+                    }
+                    case 2:
+                        if (MO_Command* command = anyCommand(ProjectOnMesh::kNumber)) {
+                            auto& its = static_cast<ProjectOnMesh&>(*command->object);
+                            if (!its.groups.empty() && its.groups[0])
+                                MO_cut_mesh(its.mesh, {{its.groups[0]}}, {{Point(0, 0, 5)}}, any(4) == 0);
+                        }
+                        break;
+                    case 3:
+                        if (MO_Command* command = anyCommand(ProjectOnMesh::kNumber); command && any(2))
+                            if (auto& groups = static_cast<ProjectOnMesh&>(*command->object).groups;
+                                !groups.empty() && groups[0])
+                                DAG_delete_node(groups[0]);
+                        break;
+                    default:
+                        move(any(2) ? rings[any(3)] : meshes[any(2)],
+                             Point(0.7 * (any(5) - 2), 0.7 * (any(5) - 2), 0.7 * any(3)));
+                }
+                MSG_send_update();
+            });
+            states.push_back(state());
+            for (Dag_node* mesh : meshes) EXPECT_GT(areaOf(mesh), 0.5) << "a crumb is no piece";
+        }
+        for (const bool forth : {false, true, false}) {
+            for (size_t i = 1; i < states.size(); ++i) {
+                forth ? redo() : undo();
+                ASSERT_EQ(state(), states[forth ? i : states.size() - 1 - i])
+                    << seed << ", step " << i << forth;
+            }
+        }
+        MO_cmd_free_all();
+    }
+}
+
+TEST_F(MeshCommands, MarksGoToTheNearestPieces) {
+    const auto piece = [](float from, float to, bool isPicked) {
+        return MeshPiece{{from, 0, 0}, {to, 1, 1}, isPicked};
+    };
+    const MeshPiece from[] = {piece(0, 1, true), piece(1, 5, false), piece(5, 6, true)};
+    MeshPiece to[] = {piece(1.1F, 6, false), piece(0, 1.2F, false)};
+    MO_match_mesh_pieces(from, to);
+    EXPECT_FALSE(to[0].isPicked);
+    EXPECT_TRUE(to[1].isPicked);
+}
+
+}  // namespace

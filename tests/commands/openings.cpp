@@ -1,0 +1,86 @@
+// Openings with any number of sides, closed while what lies around them is edited.
+#include "application/change.h"
+#include "commands/construction/multi_blend.h"
+#include "geometry/world_copies.h"
+#include "nurbs/surfaces/primitives.h"
+#include "scene/shapes/surface_curves.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class Openings : public WithCommands {
+ protected:
+    static constexpr double kRadius = 100;
+    void SetUp() override {
+        Scene::SetUp();
+        const double centre[] = {0, 0, 0};
+        sphere = DAG_new_surface_node(zq_srf_sph(centre, kRadius), "sphere");
+        DAG_insert_below(VO_getWorld(), sphere);
+    }
+    /// Its sides are straight in the sphere's parameters.
+    std::unique_ptr<MultiBlend> around(int sides) const {
+        const zq_surface& s = *DAG_get_zq_surface(sphere);
+        const auto corner = [&](int k) {
+            const double angle = 2 * M_PI * (k + 0.3) / sides;
+            return std::array{std::lerp(s.u.start(), s.u.end(), 0.37 + 0.06 * std::cos(angle)),
+                              std::lerp(s.v.start(), s.v.end(), 0.52 + 0.1 * std::sin(angle))};
+        };
+        auto made = std::make_unique<MultiBlend>();
+        for (int k = 0; k < sides; ++k) {
+            zq_spline* side = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+            for (const int end : {0, 1}) std::copy_n(corner((k + end) % sides).data(), 2, side->cv(end));
+            MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(sphere, side);
+            made->contacts.emplace_back(MoContact(DagNodeInstance(sphere), curve));
+        }
+        return made;
+    }
+    static double off(const std::vector<Output<Dag_node*>>& surfaces, double x = 0) {
+        double most = 0;
+        for (Dag_node* node : surfaces) {
+            const auto s = MO_copy_world_surface(node);
+            for (int i = 0; i <= 20; ++i)
+                for (int j = 0; j <= 20; ++j) {
+                    const auto P = at(*s, std::lerp(s->u.start(), s->u.end(), i / 20.),
+                                      std::lerp(s->v.start(), s->v.end(), j / 20.));
+                    most = std::max(most, std::abs(std::hypot(P[0] - x, P[1], P[2]) - kRadius));
+                }
+        }
+        return most;
+    }
+    Dag_node* sphere;
+};
+
+TEST_F(Openings, WithAnyNumberOfSidesClose) {
+    for (const int sides : {3, 4, 5, 6, 8, 11}) {
+        MultiBlend& blend = install(around(sides));
+        EXPECT_EQ(blend.surfaces.size(), sides == 4 ? 1 : sides);
+        EXPECT_LT(off(blend.surfaces), 0.02) << sides;
+        EXPECT_EQ(blend.hasStar, sides != 4);
+        if (!blend.hasStar) continue;
+        EXPECT_NEAR(std::hypot(blend.star[0], blend.star[1], blend.star[2]), kRadius, 0.02);
+        EXPECT_NEAR(std::abs(dot(qxLinear::Vector(blend.star), blend.starNormal)), kRadius, 0.01);
+    }
+}
+
+TEST_F(Openings, FollowWhatLiesAroundThem) {
+    MultiBlend& blend = install(around(5));
+    DagTransform transform = DAG_transform_get(sphere);
+    transform.translation[0] = 30;
+    DAG_transform_set(sphere, transform);
+    MSG_send_dag_modified(sphere);
+    MSG_send_update();
+    EXPECT_LT(off(blend.surfaces, 30), 0.02);
+
+    // Without its last side it is none, and the last surfaces stay.
+    auto open = blend.contacts;
+    open.pop_back();
+    change(&blend, &MultiBlend::contacts, open);
+    MSG_send_update();
+    EXPECT_EQ(blend.command()->status, MultiBlend::NoOpening);
+    EXPECT_EQ(blend.surfaces.size(), 5);
+    EXPECT_LT(off(blend.surfaces, 30), 0.02);
+}
+
+}  // namespace

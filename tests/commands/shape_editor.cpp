@@ -1,0 +1,138 @@
+#include "commands/editors/shape_editor.h"
+
+#include "application/change.h"
+#include "commands/history.h"
+#include "display/entities/space_points.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/surface_curves.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+class ShapeEditors : public WithCommands {
+ protected:
+    static Dag_node* wave() {
+        zq_spline* wave = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 8, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; i < wave->cvCount(); ++i) wave->cv(i)[0] = i, wave->cv(i)[1] = std::sin(i);
+        return add(wave);
+    }
+    static Point at(const Dag_node* node, double t) {
+        double point[4];
+        zq_eval1_0(t, DAG_get_zq_spline(node), point);
+        return Point(point) * MO_global_affine(node, true);
+    }
+    static void move(VO_Displayable* point, const Point& place) {
+        edit([&] { DISP_point_set_position(point, place); });
+        MSG_send_update();
+    }
+};
+
+TEST_F(ShapeEditors, CurvesFollowTheirGuides) {
+    Dag_node* const curve = wave();
+    const ZqOwned<zq_spline> before(zq_copy(DAG_get_zq_spline(curve)));
+    VO_Displayable* const guide = DISP_add_to_list(DISP_create_point({4, 5, 6}));
+    auto made = std::make_unique<ShapeEditor>();
+    made->node.emplace(curve);
+    made->guides = {guide};
+    made->addPoint(3.5).positionGuide = 0;
+    ShapeEditor& editor = install(std::move(made));
+    EXPECT_TRUE(MO_cmd_modifies_in_place(editor.command()));
+    EXPECT_LT(distance(at(curve, 3.5), Point(4, 5, 6)), 1e-9);
+    const auto solved = editor.solved.get();
+    move(guide, {4, 7, 6});
+    EXPECT_LT(distance(at(curve, 3.5), Point(4, 7, 6)), 1e-9);
+    EXPECT_EQ(editor.solved.get(), solved) << "nothing was solved anew";
+    lift(curve, 10);
+    EXPECT_LT(distance(at(curve, 3.5), Point(4, 7, 6)), 1e-9) << "wherever the node is";
+    lift(curve, 0);
+
+    MO_cmd_undo(editor.command());
+    EXPECT_EQ(DAG_get_zq_spline(curve)->cvs, before->cvs);
+}
+
+TEST_F(ShapeEditors, CurvesStretchTurnAndMove) {
+    Dag_node* const curve = wave();
+    auto made = std::make_unique<ShapeEditor>();
+    made->node.emplace(curve);
+    made->addPoint(0).position = {0, 0, 2};
+    made->addPoint(8).position = {0, 20, 2};
+    made->way = ShapeEditWay::Stretch;
+    ShapeEditor& editor = install(std::move(made));
+    EXPECT_LT(distance(at(curve, 0), Point(0, 0, 2)), 1e-9);
+    EXPECT_LT(distance(at(curve, 8), Point(0, 20, 2)), 1e-9);
+    EXPECT_GT(at(curve, 4).y(), 5) << "all of it follows";
+
+    const auto now = [&](ShapeEditWay way) {
+        change(&editor, &ShapeEditor::way, way);
+        MSG_send_update();
+        EXPECT_EQ(editor.command()->status, 0);
+    };
+    now(ShapeEditWay::Turn);
+    EXPECT_LT((at(curve, 8) - at(curve, 0) - Vector(0, 20, 0)).length(), 1e-6) << "about its start";
+    const double width = distance(at(curve, 0), at(curve, 8));
+    now(ShapeEditWay::Move);
+    EXPECT_NEAR(distance(at(curve, 0), at(curve, 8)), 10, 0.1) << "its own length again";
+    EXPECT_NEAR(width, 20, 0.5);
+}
+
+TEST_F(ShapeEditors, SurfacesTurnToNormalsAndHoldEdges) {
+    zq_surface* sheet = zq_bld_srf(3, 3, 3, 6, 6, 0, 0, 0);
+    zq_set_srf_sim_knu(sheet), zq_set_srf_sim_knv(sheet);
+    for (int j = 0; j < 9; ++j)
+        for (int i = 0; i < 9; ++i) sheet->cv(i, j)[0] = i, sheet->cv(i, j)[1] = j;
+    Dag_node* const node = DAG_new_surface_node(sheet, "sheet");
+    DAG_insert_below(VO_getWorld(), node);
+    const ZqOwned<zq_surface> before(zq_copy(DAG_get_zq_surface(node)));
+    auto made = std::make_unique<ShapeEditor>();
+    made->node.emplace(node);
+    EditPoint& point = made->addPoint(3, 3, true);
+    point.position = {4, 4, 1};
+    point.direction = {0, 0.6, 0.8};
+    made->heldAtStartU = 2;
+    ShapeEditor& editor = install(std::move(made));
+    double values[3][4];
+    const zq_surface& after = *DAG_get_zq_surface(node);
+    zq_eval2_1(3, 3, &after, values[0], values[1], values[2]);
+    EXPECT_LT(distance(Point(values[0]), Point(4, 4, 1)), 1e-9);
+    Vector normal = cross(Vector(values[1]), Vector(values[2]));
+    normal.normalize();
+    EXPECT_LT((normal - Vector(0, 0.6, 0.8)).length(), 1e-9);
+    for (int i : {0, 1})
+        for (int j = 0; j < 9; ++j)
+            for (int c = 0; c < 3; ++c) EXPECT_EQ(after.cv(i, j)[c], before->cv(i, j)[c]);
+
+    auto points = editor.points;
+    points.push_back(points[0]);
+    change(&editor, &ShapeEditor::points, points);
+    MSG_send_update();
+    EXPECT_NE(editor.command()->status, 0) << "one place is told twice where to go";
+}
+
+TEST_F(ShapeEditors, CurvesOnSurfacesKeepToThem) {
+    const double corners[][3] = {{0, 0, 0}, {10, 0, 0}, {0, 10, 0}};
+    Dag_node* const sheet = DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet");
+    DAG_insert_below(VO_getWorld(), sheet);
+    const zq_surface& surface = *DAG_get_zq_surface(sheet);
+    zq_spline* drawn = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 5, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i < 8; ++i) {
+        drawn->cv(i)[0] = std::lerp(surface.u.start(), surface.u.end(), 0.1 + 0.1 * i);
+        drawn->cv(i)[1] = std::midpoint(surface.v.start(), surface.v.end());
+    }
+    MO_Curve_on_Surface* const curve = DAG_create_curve_on_surface(sheet, drawn);
+    VO_Displayable* const guide = DISP_add_to_list(DISP_create_point({6, 7, 3}));
+    auto made = std::make_unique<ShapeEditor>();
+    made->onSurface.emplace(curve);
+    made->guides = {guide};
+    made->addPoint(2.5).positionGuide = 0;
+    install(std::move(made));
+    const MoContact contact(DagNodeInstance(sheet), curve);
+    EXPECT_LT(distance(contact.evaluateDerivatives(2.5)->point, Point(6, 7, 0)), 1e-6);
+}
+
+}  // namespace

@@ -1,0 +1,105 @@
+// Seams between surfaces along a rail, while these are edited.
+#include "application/change.h"
+#include "commands/construction/auto_stitch.h"
+#include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/surfaces/primitives.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/joints/joints.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class Stitches : public WithCommands {
+ protected:
+    using WithCommands::add;
+    /// At height 0, over these ranges of x and y.
+    static Dag_node* plate(double x0, double x1, double y0, double y1) {
+        const double P[] = {x0, y0, 0}, Q[] = {x1, y0, 0}, R[] = {x0, y1, 0};
+        Dag_node* node = DAG_new_surface_node(zq_srf_pln(P, Q, R), "plate");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static std::unique_ptr<AutoStitch> between(const std::vector<Dag_node*>& a,
+                                               const std::vector<Dag_node*>& b, const MoContact& rail) {
+        auto made = std::make_unique<AutoStitch>();
+        made->first.assign(a.begin(), a.end()), made->last.assign(b.begin(), b.end());
+        made->rail.emplace_back(rail);
+        return made;
+    }
+    /// The seam leaves the flat side at this y, and ends at the other one and this height.
+    static void expectSeam(Dag_node* seam, double y, double railY, double railZ) {
+        const auto s = MO_copy_world_surface(seam);
+        for (int k = 0; k <= 100; ++k) {
+            const double v = std::lerp(s->v.start(), s->v.end(), k / 100.);
+            double P[4], N[3];
+            zq_eval2_0normal(s->u.start(), v, s.get(), P, N);
+            EXPECT_NEAR(P[1], y, 1e-2);
+            EXPECT_NEAR(P[2], 0, 1e-2);
+            EXPECT_NEAR(std::hypot(N[0], N[1]), 0, 2e-3);
+            zq_eval2_0(s->u.end(), v, s.get(), P);
+            EXPECT_NEAR(P[1], railY, 1e-2);
+            EXPECT_NEAR(P[2], railZ, 1e-2);
+        }
+    }
+    static bool isThere(Dag_node* plate, double x, double y) {
+        const double P[] = {x, y, 0};
+        const zq_surface* s = DAG_get_zq_surface(plate);
+        double uv[2];
+        EXPECT_EQ(zq_cls_pt_srf(s, P, uv), 1);
+        const zq_face* face = DAG_get_first_trim_region(plate);
+        return !face || ZQI_isParameterValueActive(face, uv[0], uv[1]) == 1;
+    }
+};
+
+TEST_F(Stitches, CloseAGroove) {
+    Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 60, 50, 90), *c = plate(60, 100, 50, 90);
+    Dag_node* rail = line({{0, 45, -3}, {100, 45, -3}});
+    AutoStitch& stitch = install(between({a}, {b, c}, on(rail)));
+    ASSERT_EQ(stitch.seams.size(), 2);
+    EXPECT_EQ(stitch.stitches.size(), 4);
+    expectSeam(stitch.seams[0], 40, 45, -3);
+    expectSeam(stitch.seams[1], 50, 45, -3);
+
+    lift(rail, 1);
+    expectSeam(stitch.seams[0], 40, 45, -2);
+    change(&stitch, &AutoStitch::setback, 5.);
+    MSG_send_update();
+    EXPECT_EQ(stitch.command()->status, 0);
+    expectSeam(stitch.seams[0], 35, 45, -2);
+    expectSeam(stitch.seams[1], 55, 45, -2);
+    for (const double x : {30., 80.}) {
+        Dag_node* behind = x < 60 ? b : c;
+        EXPECT_TRUE(isThere(a, x, 34) && !isThere(a, x, 36));
+        EXPECT_TRUE(isThere(behind, x, 56) && !isThere(behind, x, 54));
+    }
+    change(&stitch, &AutoStitch::setback, 2.);
+    MSG_send_update();
+    EXPECT_TRUE(isThere(a, 30, 37) && !isThere(a, 30, 39));
+    change(&stitch, &AutoStitch::closesEnds, {false, true});
+    MSG_send_update();
+    EXPECT_EQ(stitch.stitches.size(), 2);
+}
+
+TEST_F(Stitches, RunOnWhereTheRailIsAnEdge) {
+    Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 50, 90);
+    const MoContact edge(DagNodeInstance(a), MO_CmdContact::AtV, DAG_get_zq_surface(a)->v.end());
+    AutoStitch& stitch = install(between({a}, {b}, edge));
+    ASSERT_EQ(stitch.seams.size(), 1);
+    EXPECT_TRUE(stitch.stitches.empty());
+    expectSeam(stitch.seams[0], 50, 40, 0);
+}
+
+TEST_F(Stitches, NeedARailWithoutGaps) {
+    Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 50, 90);
+    auto made = between({a}, {b}, on(line({{0, 45, 0}, {40, 45, 0}})));
+    made->rail.emplace_back(on(line({{50, 45, 0}, {100, 45, 0}})));
+    EXPECT_EQ(made->run(), AutoStitch::RailHasGaps);
+    made->rail = {MoContact()};
+    EXPECT_EQ(made->run(), AutoStitch::BadRail);
+}
+
+}  // namespace

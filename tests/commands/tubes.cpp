@@ -1,0 +1,171 @@
+// Tubes, and surfaces that leave others: their shapes against closed forms, and that they follow.
+#include <cmath>
+
+#include "../scene/scene.h"
+#include "application/change.h"
+#include "commands/commands.h"
+#include "commands/surfaces/accelerated_surface.h"
+#include "commands/surfaces/tube_surface.h"
+#include "events/events.h"
+#include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/surfaces/primitives.h"
+#include "scene/edits.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/joints/joints.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+
+namespace {
+
+class Tubes : public Scene {
+ protected:
+    static Dag_node* add(zq_spline* spline) {
+        Dag_node* node = DAG_new_spline_node(spline, "curve");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static Dag_node* add(zq_surface* surface) {
+        Dag_node* node = DAG_new_surface_node(surface, "surface");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    template <class Kind>
+    static Kind& install(std::unique_ptr<Kind> made, int status = 0) {
+        Kind& kind = *made;
+        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(command));
+        EXPECT_EQ(MO_cmd_execute(command), status);
+        return kind;
+    }
+    static void lift(Dag_node* node, double z) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[2] = z;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+};
+
+}  // namespace
+
+TEST_F(Tubes, KeepTheirRadius) {
+    const double centre[3] = {}, normal[] = {0, 0, 1}, x[] = {1, 0, 0};
+    Dag_node* const halves[] = {add(zq_bs_carc_ang(centre, normal, 50, x, M_PI, 2 * M_PI)),
+                                add(zq_bs_carc_ang(centre, normal, 50, x, 0, M_PI))};
+    auto made = std::make_unique<TubeSurface>();
+    for (Dag_node* half : halves) made->rail.emplace_back(MoContact(DagNodeInstance(half)));
+    made->radius.add(0, 8);
+    TubeSurface& tube = install(std::move(made));
+    const auto offTorus = [&](auto radius) {
+        const zq_surface& s = *DAG_get_zq_surface(tube.surface);
+        double most = 0;
+        for (int i = 0; i < 50; ++i)
+            for (int j = 0; j < 50; ++j) {
+                double P[4];
+                zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), i / 50.),
+                              std::lerp(s.v.start(), s.v.end(), j / 50.), &s, P);
+                const double from = std::hypot(std::hypot(P[0], P[1]) - 50, P[2]);
+                most = std::max(most, std::abs(from - radius(P)));
+            }
+        return most;
+    };
+    EXPECT_LT(offTorus([](const double*) { return 8; }), 1e-6);
+
+    // Wide at one side and narrow at the other: a ball of that radius touches it everywhere.
+    MO_ValueLaw law;
+    law.add(0, 8), law.add(0.5, 4), law.add(1, 8);
+    change(&tube, &TubeSurface::radius, law);
+    MSG_send_update();
+    EXPECT_EQ(tube.command()->status, 0);
+    EXPECT_LT(offTorus([](const double*) { return 6; }), 2.01);
+    EXPECT_GT(offTorus([](const double*) { return 6; }), 1.9);
+    const zq_surface& s = *DAG_get_zq_surface(tube.surface);
+    double before[4], after[4], normalBefore[3], normalAfter[3];
+    zq_eval_srf_0_n(s.u.start(), s.v.start(), &s, before, normalBefore);
+    zq_eval_srf_0_n(s.u.start(), s.v.end(), &s, after, normalAfter);
+    EXPECT_NEAR(std::hypot(before[0] - after[0], before[1] - after[1], before[2] - after[2]), 0, 1e-6);
+    EXPECT_NEAR(normalBefore[0] * normalAfter[0] + normalBefore[1] * normalAfter[1] +
+                    normalBefore[2] * normalAfter[2],
+                1, 1e-6);
+
+    // What doesn't fit into the bend leaves the last one.
+    const auto shape = s.cvs;
+    for (const double radius : {0., 51.}) {
+        law.clear(), law.add(0, radius);
+        change(&tube, &TubeSurface::radius, law);
+        MSG_send_update();
+        EXPECT_EQ(tube.command()->status, TubeSurface::NoTube);
+        EXPECT_EQ(DAG_get_zq_surface(tube.surface)->cvs, shape);
+    }
+}
+
+TEST_F(Tubes, SurfacesLeaveOthersAndBendMoreAndMore) {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 100};
+    Dag_node* pipe = add(zq_srf_cyl(from, to, 50));
+    for (const bool isTurned : {false, true}) {
+        auto made = std::make_unique<AcceleratedSurface>();
+        made->contacts.emplace_back(MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, 100));
+        made->length = 30, made->turn = 30, made->isTurned = isTurned;
+        AcceleratedSurface& command = install(std::move(made));
+        ASSERT_EQ(command.surfaces.size(), 1);
+        const auto inWorld = MO_copy_world_surface(command.surfaces[0]), ground = MO_copy_world_surface(pipe);
+        const JointDeviation left =
+            measureJoint(*inWorld, {false, false}, jointOn(*ground, [&](double share, double* uv) {
+                uv[0] = std::lerp(ground->u.start(), ground->u.end(), share), uv[1] = 100;
+            }));
+        EXPECT_LT(left.gap, 1e-2);
+        // On one side it runs on, on the other one it turns back over the pipe.
+        EXPECT_TRUE(left.angle < 1e-3 || left.angle > M_PI - 1e-3) << left.angle;
+        EXPECT_LT(left.curvature, 0.02);
+
+        // Along a section, the curvature grows evenly.
+        const auto& u = inWorld->u;
+        const double v = (inWorld->v.start() + inWorld->v.end()) / 3;
+        const auto bendAt = [&](double share) {
+            double P[3], Pu[3], Pv[3], Puu[3], Puv[3], Pvv[3];
+            zq_eval2_2(std::lerp(u.start(), u.end(), share), v, inWorld.get(), P, Pu, Pv, Puu, Puv, Pvv);
+            const qxLinear::Vector first(Pu), second(Puu);
+            return cross(first, second).length() / std::pow(first.length(), 3);
+        };
+        const double last = 2 * qxLinear::toRadians(30) / 30;
+        EXPECT_NEAR(bendAt(0), 0, 0.01 * last);
+        EXPECT_NEAR(bendAt(0.5), last / 2, 0.01 * last);
+        EXPECT_NEAR(bendAt(1), last, 0.01 * last);
+    }
+}
+
+TEST_F(Tubes, TheOthersEndWhereTheNewOnesLeave) {
+    const double P[] = {0, 0, 0}, Q[] = {100, 0, 0}, R[] = {0, 60, 0};
+    Dag_node* plate = add(zq_srf_pln(P, Q, R));
+    const double end = DAG_get_zq_surface(plate)->v.end();
+    auto made = std::make_unique<AcceleratedSurface>();
+    made->contacts.emplace_back(MoContact(DagNodeInstance(plate), MO_CmdContact::AtV, end));
+    made->setback = 10, made->trim = EndTrim::Surfaces;
+    AcceleratedSurface& command = install(std::move(made));
+    MSG_send_update();
+    const auto edgeAt = [&] {
+        const auto inWorld = MO_copy_world_surface(command.surfaces[0]);
+        double at[4];
+        zq_eval_srf_0(inWorld->u.start(), inWorld->v.start(), inWorld.get(), at);
+        return at[1];
+    };
+    const auto isThere = [&](double y) {
+        const zq_surface& s = *DAG_get_zq_surface(plate);
+        const zq_face* face = DAG_get_first_trim_region(plate);
+        return !face || ZQI_isParameterValueActive(face, s.u.end() / 2, s.v.end() * y / 60) == 1;
+    };
+    EXPECT_NEAR(edgeAt(), 50, 1e-9);
+    ASSERT_EQ(command.starts.size(), 1);
+    EXPECT_TRUE(isThere(49) && !isThere(51));
+    change(&command, &AcceleratedSurface::setback, 20.);
+    MSG_send_update();
+    EXPECT_NEAR(edgeAt(), 40, 1e-3);
+    EXPECT_TRUE(isThere(39) && !isThere(41)) << "the trim follows";
+}

@@ -1,0 +1,67 @@
+#include "shapes/flanks/collar.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "../meshes/bodies.h"
+#include "nurbs/evaluate/evaluate.h"
+
+namespace {
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+/// A height over the square from 0 to 100, its border along x = 0 from y = 0 to 100, and how steep it leaves there.
+struct Ground {
+    const char* name;
+    double (*height)(double x, double y);
+    double (*slope)(double y);
+};
+const Ground kGrounds[] = {
+    {"plane", [](double x, double) { return 0.3 * x; }, [](double) { return 0.3; }},
+    {"hill", [](double x, double y) { return 5 * std::sin(x / 30 + 1) * std::cos(y / 40); },
+     [](double y) { return 5 * std::cos(1.) * std::cos(y / 40) / 30; }},
+};
+
+TEST(Collars, LeaveTheBorderAsTheMeshDoes) {
+    for (const Ground& ground : kGrounds)
+        for (const double noise : {0.0, 0.01, 0.03}) {
+            SCOPED_TRACE(testing::Message() << ground.name << ", " << noise);
+            std::mt19937 random(4);
+            std::normal_distribution<double> off(0, noise > 0 ? noise : 1);
+            const qxGeom::CompactMesh mesh = sheetMesh(200, 200, [&](double x, double y) {
+                return Point(100 * x, 100 * y,
+                             ground.height(100 * x, 100 * y) + (noise > 0 ? off(random) : 0));
+            });
+            const qx::BoxTree tree = meshOctree(mesh);
+            std::vector<Point> border;
+            for (int i = 200; i >= 0; --i) border.emplace_back(mesh.vertices[201 * i].data());
+            const auto collar =
+                MS_grow_collar({mesh, tree}, qxGeom::MeshPlaces(mesh), border, {5, 1, 4}, 0.01);
+            ASSERT_TRUE(collar);
+            double squares = 0, gap = 0;
+            for (int i = 0; i <= 100; ++i) {
+                Point at, far;
+                zq_eval2_0(i / 100., 0, collar.get(), at.data());
+                zq_eval2_0(i / 100., 1, collar.get(), far.data());
+                const double y = at[1];
+                EXPECT_NEAR(distance(at, far), 4, 0.05);
+                EXPECT_LT(far[0], -3.5);
+                const double slope = std::atan((at[2] - far[2]) / std::hypot(at[0] - far[0], at[1] - far[1]));
+                squares += std::pow(qxLinear::toDegrees(slope - std::atan(ground.slope(y))), 2) / 101;
+                double nearest = HUGE_VAL;
+                for (size_t k = 1; k < border.size(); ++k) {
+                    const Vector way = border[k] - border[k - 1];
+                    const double share = std::clamp(dot(at - border[k - 1], way) / way.length2(), 0.0, 1.0);
+                    nearest = std::min(nearest, distance(at, border[k - 1] + way * share));
+                }
+                gap = std::max(gap, nearest);
+            }
+            EXPECT_LT(std::sqrt(squares), 0.3);
+            EXPECT_LT(gap, noise > 0 ? 3.5 * noise : 0.01);
+            EXPECT_LT(collar->u.spans, 30);
+        }
+}
+
+}  // namespace

@@ -1,0 +1,129 @@
+#include "shapes/fillets/flanges.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
+
+namespace {
+
+using qxLinear::Point;
+using qxLinear::Vector;
+using Surface = ZqOwned<zq_surface>;
+constexpr double pi = std::numbers::pi;
+
+Surface sheet(const Point& corner, const Vector& u, const Vector& v) {
+    Surface s(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    s->u.knots = s->v.knots = {0, 1};
+    for (const int i : {0, 1})
+        for (const int j : {0, 1})
+            for (int c = 0; c < 3; ++c) s->cv(i, j)[c] = corner[c] + i * u[c] + j * v[c];
+    return s;
+}
+
+template <class AwayOf>
+double worst(const zq_surface& s, const AwayOf& awayOf) {
+    double most = 0;
+    for (int i = 0; i <= 20; ++i)
+        for (int j = 0; j <= 100; ++j) {
+            double P[3];
+            zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), i / 20.),
+                          std::lerp(s.v.start(), s.v.end(), j / 100.), &s, P);
+            most = std::max(most, std::abs(awayOf(Point(P))));
+        }
+    return most;
+}
+
+TEST(RolledEdges, TurnWithTheirRadiusAndGoOnStraight) {
+    const Surface panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0});
+    const Joint edge = jointOnEdge(*panel, {true, true});  // y = 50
+    for (const double turn : {pi / 2, 1.9 * pi}) {
+        const RolledEdge rolled =
+            MS_roll_edge(edge, MS_even_law(4), MS_even_law(turn), MS_even_law(12), false, {}, {});
+        ASSERT_TRUE(rolled.roll && rolled.sheet) << turn;
+        EXPECT_LT(worst(*rolled.roll, [](const Point& p) { return std::hypot(p[1] - 50, p[2] + 4) - 4; }),
+                  1e-3);
+        EXPECT_LT(measureJoint(*rolled.roll, {false, false}, edge).angle, 3.4e-4);
+        EXPECT_LT(measureJoint(*rolled.sheet, {false, false}, jointOnEdge(*rolled.roll, {false, true})).angle,
+                  2e-3);
+        EXPECT_LE(rolled.roll->v.cvCount(), 6);
+    }
+    // A sheet that is to hang straight down.
+    const RolledEdge hanging =
+        MS_roll_edge(edge, MS_even_law(4), MS_even_law(0), MS_even_law(12), false, Vector(0, 0, -1), {});
+    ASSERT_TRUE(hanging.sheet);
+    double P[3];
+    zq_eval_srf_0(1, 0.5, hanging.sheet.get(), P);
+    EXPECT_NEAR(P[1], 54, 1e-3);
+    EXPECT_NEAR(P[2], -16, 1e-3);
+}
+
+TEST(Walls, AlongACircleAreCones) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 30};
+    const Surface drum(zq_srf_cyl(foot, top, 20));
+    const Joint rim = jointOnEdge(*drum, {true, true});
+    WallTask task;
+    task.pull = Vector(0, 0, 1), task.angle = MS_even_law(pi / 6), task.length = MS_even_law(10);
+    FlangeOptions options;
+    options.isClosed = true;
+    Surface wall = MS_wall(rim, task, options);
+    ASSERT_TRUE(wall);
+    const auto cone = [](const Point& p) {
+        return (std::hypot(p[0], p[1]) - 20) * std::cos(pi / 6) - (p[2] - 30) * std::sin(pi / 6);
+    };
+    EXPECT_LT(worst(*wall, cone), 1e-3);
+    EXPECT_LE(wall->v.cvCount(), 40);
+
+    const Surface lid = sheet({-100, -100, 45}, {200, 0, 0}, {0, 200, 0});
+    const SideFace face{lid.get()};
+    const FaceSide target({&face, 1});
+    task.target = &target;
+    wall = MS_wall(rim, task, options);
+    ASSERT_TRUE(wall);
+    EXPECT_LT(worst(*wall, cone), 1e-3);
+    double P[3];
+    zq_eval_srf_0(1, 0.3, wall.get(), P);
+    EXPECT_NEAR(P[2], 45, 1e-3);
+    task.pull = Vector(0, 0, -1);  // away from the lid
+    EXPECT_FALSE(MS_wall(rim, task, options));
+}
+
+/// Two panels with a gap between them: both fillets stand by the same wall, the second one further off.
+TEST(Walls, KeepPanelsApart) {
+    const Surface panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}),
+                  other = sheet({0, 53.5, 0}, {100, 0, 0}, {0, 50, 0});
+    const Joint edge = jointOnEdge(*panel, {true, true});
+    WallTask task;
+    task.isTurned = true, task.length = MS_even_law(30);  // down from the edge
+    const Surface wall = MS_wall(edge, task, {});
+    ASSERT_TRUE(wall);
+    double P[3], N[3];
+    zq_eval2_0normal(0.5, 0.5, wall.get(), P, N);
+    const bool isTurned = N[1] > 0;  // the first panel lies at y < 50
+    const SideFace a{panel.get(), nullptr, true}, b{other.get(), nullptr, true};
+    FilletOptions options;
+    options.radius = 4;
+    const auto first = MS_fillet_wall(FaceSide({&a, 1}), *wall, isTurned, 0, MS_even_law(10), options),
+               second = MS_fillet_wall(FaceSide({&b, 1}), *wall, !isTurned, 3.5, MS_even_law(10), options);
+    ASSERT_TRUE(first && first->flange && second && second->flange);
+    EXPECT_LT(
+        worst(*first->fillet.surface, [](const Point& p) { return std::hypot(p[1] - 46, p[2] + 4) - 4; }),
+        1e-3);
+    EXPECT_LT(
+        worst(*second->fillet.surface, [](const Point& p) { return std::hypot(p[1] - 57.5, p[2] + 4) - 4; }),
+        1e-3);
+    EXPECT_LT(worst(*first->flange, [](const Point& p) { return p[1] - 50; }), 1e-4);
+    EXPECT_LT(worst(*second->flange, [](const Point& p) { return p[1] - 53.5; }), 1e-4);
+}
+
+TEST(OffsetTubes, LieBesideTheirEdge) {
+    const Surface panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0});
+    const Surface tube = MS_offset_tube(jointOnEdge(*panel, {true, true}), MS_even_law(3), 1, -0.5, {});
+    ASSERT_TRUE(tube);
+    EXPECT_LT(worst(*tube, [](const Point& p) { return std::hypot(p[1] - 53, p[2] + 1.5) - 3; }), 1e-3);
+}
+
+}  // namespace

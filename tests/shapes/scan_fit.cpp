@@ -1,0 +1,135 @@
+#include "shapes/rebuild/scan_fit.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "../meshes/bodies.h"
+#include "nurbs/evaluate/evaluate.h"
+
+namespace {
+
+using qxGeom::Triangle;
+using qxLinear::Point;
+
+/// A part of a shape that is known exactly, scanned.
+struct Shape {
+    const char* name;
+    Point (*at)(double u, double v);
+    double (*distance)(const Point& p);
+};
+const Shape kShapes[] = {
+    {"a ball's 120 degrees",
+     [](double u, double v) {
+         const double a = 2 * u - 1, b = 2 * v - 1;
+         return Point(50 * std::cos(b) * std::cos(a), 50 * std::cos(b) * std::sin(a), 50 * std::sin(b));
+     },
+     [](const Point& p) { return std::abs(qxLinear::Vector(p).length() - 50); }},
+    {"a pipe's 270 degrees",
+     [](double u, double v) { return Point(20 * std::cos(4.7 * u), 20 * std::sin(4.7 * u), 80 * v); },
+     [](const Point& p) { return std::abs(std::hypot(p[0], p[1]) - 20); }},
+    {"a quarter torus",
+     [](double u, double v) {
+         const double r = 50 + 15 * std::cos(3 * v);
+         return Point(r * std::cos(1.5 * u), r * std::sin(1.5 * u), 15 * std::sin(3 * v));
+     },
+     [](const Point& p) { return std::abs(std::hypot(std::hypot(p[0], p[1]) - 50, p[2]) - 15); }},
+};
+
+struct Scan {
+    std::vector<Point> points;
+    std::vector<Triangle> triangles;
+
+    /// With noise, strays and a hole.
+    Scan(const Shape& shape, int side, double noise) {
+        std::mt19937 random(3);
+        std::normal_distribution<double> off(0, 1);
+        std::uniform_int_distribution<int> percent(0, 99);
+        const qxGeom::CompactMesh mesh = sheetMesh(side, side, shape.at);
+        for (const qxGeom::Float3& each : mesh.vertices) {
+            const double by = percent(random) == 0 ? 100 * noise : noise;
+            points.push_back(Point(each.data()) +
+                             qxLinear::Vector(off(random), off(random), off(random)) * by);
+        }
+        for (size_t i = 0; i < mesh.triangles.size(); ++i) {
+            const int column = int(i / 2) % side, row = int(i / 2) / side;
+            const bool isHole =
+                column > side * 0.4 && column < side * 0.5 && row > side * 0.3 && row < side * 0.45;
+            if (!isHole) triangles.push_back(mesh.triangles[i]);
+        }
+    }
+};
+
+double off(const zq_surface& surface, const Shape& shape) {
+    double squares = 0;
+    for (int i = 1; i < 50; ++i)
+        for (int j = 1; j < 50; ++j) {
+            Point at;
+            zq_eval_srf_0(std::lerp(surface.u.start(), surface.u.end(), i / 50.),
+                          std::lerp(surface.v.start(), surface.v.end(), j / 50.), &surface, at.data());
+            squares += std::pow(shape.distance(at), 2) / (49 * 49);
+        }
+    return std::sqrt(squares);
+}
+
+TEST(Scans, RegionsBecomeSurfacesNearerThanTheirNoise) {
+    for (const Shape& shape : kShapes) {
+        double before = HUGE_VAL;
+        for (const int side : {60, 300}) {
+            SCOPED_TRACE(testing::Message() << shape.name << ", " << side);
+            const Scan scan(shape, side, 0.01);
+            const Point corners[] = {shape.at(0, 0), shape.at(1, 0), shape.at(1, 1), shape.at(0, 1)};
+            const ScanSurface found =
+                MS_surface_from_scan({scan.points, scan.triangles, corners}, 3, 3, {0.002});
+            ASSERT_TRUE(found.surface);
+            const double now = off(*found.surface, shape);
+            EXPECT_LT(now, 0.01);
+            EXPECT_LT(now, before);
+            EXPECT_NEAR(found.fit.noise, 0.01, 0.003);
+            before = now;
+        }
+    }
+}
+
+TEST(Scans, SurfacesGoToTheirsAndStayTogether) {
+    const Shape& ball = kShapes[0];
+    const Scan scan(ball, 250, 0.01);
+    // Two halves of a flatter one
+    const auto half = [](double from, double to) {
+        ZqOwned<zq_surface> surface(zq_bld_srf(3, 3, 3, 3, 3, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        for (zq_surface::Direction* d : {&surface->u, &surface->v})
+            for (int i = 0; i < d->knotCount(); ++i) d->knots[i] = std::clamp(i - 2, 0, 3) / 3.;
+        const auto place = [](int i) { return std::array{0., 1 / 9., 1 / 3., 2 / 3., 8 / 9., 1.}[i]; };
+        for (int j = 0; j < 6; ++j)
+            for (int i = 0; i < 6; ++i) {
+                const double y = std::lerp(from, to, place(i)), z = std::lerp(-25., 25., place(j));
+                const Point at(50 - (y * y + z * z) / 130, y, z);
+                std::copy_n(at.data(), 3, surface->cv(i, j));
+            }
+        return surface;
+    };
+    const auto left = half(-25, 0), right = half(0, 25);
+    zq_surface* const both[] = {left.get(), right.get()};
+    const auto fits = MS_fit_all_to_scan(both, scan.points, {0.002});
+    ASSERT_TRUE(fits[0] && fits[1]);
+    for (const zq_surface* each : both) EXPECT_LT(off(*each, ball), 0.01);
+    double gap = 0;
+    for (int i = 0; i <= 50; ++i) {
+        Point a, b;
+        zq_eval_srf_0(1, i / 50., left.get(), a.data());
+        zq_eval_srf_0(0, i / 50., right.get(), b.data());
+        gap = std::max(gap, distance(a, b));
+    }
+    EXPECT_LT(gap, 1e-6);
+}
+
+TEST(Scans, BadOnesGiveNothing) {
+    const Scan scan(kShapes[0], 20, 0);
+    EXPECT_FALSE(MS_surface_from_scan({scan.points, {}}, 3, 3, {}).surface);
+    const Point same[] = {scan.points[0], scan.points[0], scan.points[5], scan.points[9]};
+    EXPECT_FALSE(MS_surface_from_scan({scan.points, scan.triangles, same}, 3, 3, {}).surface);
+    const std::vector<Triangle> one = {scan.triangles[0]};
+    EXPECT_FALSE(MS_surface_from_scan({scan.points, one}, 3, 3, {}).surface);
+}
+
+}  // namespace

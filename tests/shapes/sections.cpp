@@ -1,0 +1,132 @@
+#include "shapes/sweeps/sections.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/curves/rail_frames.h"
+#include "shapes/sweeps/extrude.h"
+
+using qxLinear::Point, qxLinear::Vector;
+
+namespace {
+
+constexpr double kTurn = 2 * std::numbers::pi;
+
+ZqOwned<zq_spline> spline(int degree, const std::vector<Point>& points) {
+    const int spans = static_cast<int>(points.size()) - degree;
+    ZqOwned<zq_spline> made(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, spans, 0, ZQ_FORM_OPEN, 1));
+    for (size_t i = 0; i < points.size(); ++i)
+        std::copy_n(points[i].data(), 3, made->cv(static_cast<int>(i)));
+    return made;
+}
+ZqOwned<zq_spline> circle(const Point& centre, double radius, const Vector& normal) {
+    return ZqOwned<zq_spline>(zq_bs_cir_CrN(centre.data(), radius, normal.data()));
+}
+
+/// The largest of what `off` says of places all over the surface, with their parameters and the normal.
+template <class Off>
+double largest(const zq_surface& s, Off off, int steps = 61) {
+    double most = 0;
+    for (int i = 0; i <= steps; ++i)
+        for (int j = 0; j <= steps; ++j) {
+            const double u = std::lerp(s.u.start(), s.u.end(), i / double(steps));
+            const double v = std::lerp(s.v.start(), s.v.end(), j / double(steps));
+            double out[4];
+            zq_eval_srf_0(u, v, &s, out);
+            most = std::max(most, std::abs(off(Point(out), v)));
+        }
+    return most;
+}
+
+}  // namespace
+
+TEST(Sections, AlongARailWhatTurnsWithItIsExact) {
+    // A circle round a circle is a torus, and along a line a cylinder, far off and at any size.
+    for (const double size : {0.001, 1.0, 1000.0}) {
+        const Vector aside(1e4 * size, -3e3 * size, 0);
+        const ZqOwned<zq_spline> ring = circle(Point() + aside, 50 * size, {0, 0, 1});
+        double start[4];
+        zq_eval_bs_0(ring->start(), ring.get(), start);
+        Vector way = Vector(0, 0, 1);
+        way = cross(way, Point(start) - (Point() + aside));
+        const ZqOwned<zq_spline> profile = circle(Point(start), 8 * size, way);
+        const Extruded torus =
+            MO_extrude_surface(*profile, *ring, ExtrudeForm::Tube, Point(start), 1e-3 * size);
+        ASSERT_TRUE(torus.surface);
+        EXPECT_EQ(torus.surface->v.spans, ring->spans);
+        const auto offTorus = [&](const Point& at, double) {
+            const Vector from = at - (Point() + aside);
+            return std::hypot(std::hypot(from.x(), from.y()) - 50 * size, from.z()) - 8 * size;
+        };
+        EXPECT_LT(largest(*torus.surface, offTorus), 1e-9 * size) << size;
+    }
+}
+
+TEST(Sections, HelixAndPolylineStayAsFarFromTheirRail) {
+    std::vector<Point> coil;
+    for (int i = 0; i < 60; ++i) coil.emplace_back(40 * std::cos(0.4 * i), 40 * std::sin(0.4 * i), 2.0 * i);
+    const ZqOwned<zq_spline> helix = spline(3, coil);
+    const RailFrames frames(*helix);
+    const RailFrame first = frames.at(helix->start());
+    const ZqOwned<zq_spline> round = circle(first.origin, 5, first.along);
+    const Extruded tube = MO_extrude_surface(*round, *helix, ExtrudeForm::Tube, first.origin, 1e-3);
+    ASSERT_TRUE(tube.surface);
+    const auto offTube = [&](const Point& at, double v) {
+        // Sections slide a little: the distance from the rail is what counts.
+        double nearest = HUGE_VAL;
+        for (double t = v - 0.05; t < v + 0.05; t += 0.0005) {
+            double point[4];
+            zq_eval_bs_0(std::clamp(t, helix->start(), helix->end()), helix.get(), point);
+            nearest = std::min(nearest, distance(Point(point), at));
+        }
+        return nearest - 5;
+    };
+    EXPECT_LT(largest(*tube.surface, offTube), 2e-3);
+    EXPECT_LE(tube.surface->v.cvCount(), 160);
+
+    // A square bar round three corners: all of it lies in the planes of its walls.
+    const ZqOwned<zq_spline> bent =
+        spline(1, {{0, 0, 0}, {100, 0, 0}, {100, 80, 0}, {100, 80, 60}, {0, 80, 60}});
+    const ZqOwned<zq_spline> square =
+        spline(1, {{0, -2, -2}, {0, 2, -2}, {0, 2, 2}, {0, -2, 2}, {0, -2, -2}});
+    const Extruded bar = MO_extrude_surface(*square, *bent, ExtrudeForm::Tube, Point(), 1e-3);
+    ASSERT_TRUE(bar.surface);
+    EXPECT_EQ(bar.surface->v.spans, 4);
+    EXPECT_LT(distance(Point(bar.surface->cv(0, 1)), Point(102, -2, -2)), 1e-12);
+    EXPECT_LT(distance(Point(bar.surface->cv(0, 2)), Point(102, 82, -2)), 1e-12);
+}
+
+TEST(Sections, RoundsBetweenPlanesMeetTheirContacts) {
+    // A ball of growing radius rolls along the edge of two planes at right angles: sections are known, sides are met at an angle of 0.
+    const ZqOwned<zq_spline> quintic = spline(5, std::vector<Point>(6));
+    const auto at = [](double t, double* out) {
+        const double r = 10 + 3 * std::sin(t / 20), a = r * 0.34,
+                     b = r * 0.06;  // leaves straight, and bends a little later
+        const Point points[] = {{r, 0, t},     {r - a, 0, t}, {r - 2 * a + b, b, t}, {b, r - 2 * a + b, t},
+                                {0, r - a, t}, {0, r, t}};
+        for (const Point& p : points) out = std::copy_n(p.data(), 3, out);
+        return true;
+    };
+    const SectionFit fit = fitSections({.section = *quintic, .at = at, .to = 100},
+                                       {.gap = 1e-3, .angle = qxLinear::toRadians(0.01), .curvature = 0.01});
+    ASSERT_TRUE(fit.surface);
+    EXPECT_LE(fit.deviation, 1e-3);
+    EXPECT_LE(fit.surface->v.cvCount(), 20);
+    double gap = 0, lean = 0;
+    for (double v = 0; v <= 100; v += 0.37) {
+        double point[3], normal[3], wanted[18];
+        at(v, wanted);
+        zq_eval_srf_0_n(fit.surface->u.start(), v, fit.surface.get(), point, normal);
+        gap = std::max(gap, distance(Point(point), Point(wanted)));
+        lean = std::max(lean, std::hypot(normal[0], normal[2]));
+        zq_eval_srf_0_n(fit.surface->u.end(), v, fit.surface.get(), point, normal);
+        gap = std::max(gap, distance(Point(point), Point(wanted + 15)));
+        lean = std::max(lean, std::hypot(normal[1], normal[2]));
+    }
+    EXPECT_LT(gap, 1e-3);
+    EXPECT_LT(lean, qxLinear::toRadians(0.01));
+}

@@ -1,0 +1,79 @@
+#include "shapes/fillets/surface_blends.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+
+namespace {
+
+using qxLinear::Point;
+using Surface = ZqOwned<zq_surface>;
+
+/// A hump over [x, x + 40] by [0, 100].
+Surface hump(double x, double z, double height) {
+    Surface s(zq_bld_srf(3, 3, 3, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    s->u.knots = s->v.knots = {0, 0, 0, 1, 1, 1};
+    for (int i = 0; i < 4; ++i)
+        for (int j = 0; j < 4; ++j) {
+            const double along[] = {x + 40 * i / 3., 100 * j / 3.,
+                                    z + height * ((i == 1 || i == 2) + (j == 1 || j == 2))};
+            std::copy_n(along, 3, s->cv(i, j));
+        }
+    return s;
+}
+
+TEST(SurfaceBlends, RunOnIntoBothSides) {
+    const Surface left = hump(0, 0, 8), right = hump(70, 20, -6);
+    const Joint first = jointOnEdge(*left, {false, true}), second = jointOnEdge(*right, {false, false});
+    for (const JointOrder a :
+         {JointOrder::Position, JointOrder::Tangent, JointOrder::Curvature, JointOrder::Change})
+        for (const JointOrder b : {JointOrder::Position, JointOrder::Tangent, JointOrder::Curvature}) {
+            BlendOptions options;
+            options.orders[0] = a, options.orders[1] = b;
+            const SurfaceBlend blend = MS_blend_joints(first, second, options);
+            ASSERT_TRUE(blend.surface) << int(a) << int(b);
+            const JointDeviation start = measureJoint(*blend.surface, {false, false}, first),
+                                 end = measureJoint(*blend.surface, {false, true}, second);
+            EXPECT_LT(std::max(start.gap, end.gap), 2e-3);
+            EXPECT_TRUE(a < JointOrder::Tangent || start.angle < 3.5e-4) << int(a) << int(b);
+            EXPECT_TRUE(b < JointOrder::Tangent || end.angle < 3.5e-4) << int(a) << int(b);
+            EXPECT_TRUE(a < JointOrder::Curvature || start.curvature < 0.02) << int(a) << int(b);
+            EXPECT_TRUE(b < JointOrder::Curvature || end.curvature < 0.02) << int(a) << int(b);
+            EXPECT_LE(blend.surface->v.cvCount(), 20);
+        }
+}
+
+TEST(SurfaceBlends, FollowProfiles) {
+    const Surface left = hump(0, 0, 0), right = hump(70, 0, 0);
+    const Joint first = jointOnEdge(*left, {false, true}), second = jointOnEdge(*right, {false, false});
+    // Two arches over the gap, the second one higher.
+    const auto arch = [](double y, double height) {
+        ZqOwned<zq_spline> s(zq_bld_bs(3, nullptr, nullptr, 0, 5, 1, 0, ZQ_FORM_OPEN));
+        s->knots = {0, 0, 0, 0, 0, 1, 1, 1, 1, 1};
+        const double x[] = {40, 46, 52, 58, 64, 70}, z[] = {0, 0, height, height, 0, 0};
+        for (int i = 0; i < 6; ++i) s->cv(i)[0] = x[i], s->cv(i)[1] = y, s->cv(i)[2] = z[i];
+        return s;
+    };
+    const auto low = arch(30, 10), high = arch(70, 20);
+    const zq_spline* profiles[] = {high.get(), low.get()};
+    const SurfaceBlend blend = MS_blend_joints(first, second, {}, profiles);
+    ASSERT_TRUE(blend.surface);
+    const zq_surface& s = *blend.surface;
+    const auto top = [&](double share) {
+        double P[3], most = 0;
+        for (int i = 0; i <= 100; ++i) {
+            zq_eval_srf_0(i / 100., std::lerp(s.v.start(), s.v.end(), share), &s, P);
+            most = std::max(most, P[2]);
+        }
+        return most;
+    };
+    EXPECT_NEAR(top(0.3), 0.625 * 10, 0.01);
+    EXPECT_NEAR(top(0.7), 0.625 * 20, 0.01);
+    EXPECT_GT(top(0.5), 8);
+    EXPECT_LT(measureJoint(s, {false, false}, first).angle, 3.5e-4);
+}
+
+}  // namespace

@@ -1,0 +1,295 @@
+#include "shapes/fillets/fillet_ends.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numeric>
+
+#include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
+#include "shapes/fillets/ball_contacts.h"
+
+namespace {
+
+using qxLinear::Point;
+using qxLinear::Vector;
+using Surface = ZqOwned<zq_surface>;
+
+/// A flat sheet from a corner along two ways.
+Surface sheet(const Point& corner, const Vector& u, const Vector& v, int spans = 1) {
+    Surface s(zq_bld_srf(3, 1, 1, spans, spans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    for (int i = 0; i <= spans; ++i) s->u.knots[i] = s->v.knots[i] = i;
+    for (int i = 0; i <= spans; ++i)
+        for (int j = 0; j <= spans; ++j)
+            for (int c = 0; c < 3; ++c) s->cv(i, j)[c] = corner[c] + u[c] * i / spans + v[c] * j / spans;
+    return s;
+}
+
+double longest(const std::vector<BallPath>& paths) {
+    double most = 0;
+    for (const BallPath& path : paths) most = std::max(most, path.to() - path.from());
+    return most;
+}
+
+TEST(BallContacts, AreFoundBetweenSheetsAlongTheAxes) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}),
+                  wall = sheet({0, 0, 0}, {0, 0, 40}, {100, 0, 0});
+    // The wall's u x v is y.
+    const SideFace a{floor.get()}, b{wall.get()};
+    const FaceSide first({&a, 1}), second({&b, 1});
+    const auto paths = MS_ball_paths({first, second, 10});
+    ASSERT_EQ(paths.size(), 1u);
+    EXPECT_NEAR(longest(paths), 100, 1e-5);
+    for (const auto& stop : paths[0].stops) {
+        EXPECT_NEAR(stop.contact.feet[0].at[1], 10, 1e-7);
+        EXPECT_NEAR(stop.contact.feet[1].at[2], 10, 1e-7);
+    }
+    EXPECT_TRUE(MS_ball_paths({first, second, 60}).empty());  // larger than the floor
+    EXPECT_EQ(MS_ball_paths_from({first, second, 10}, {50, 0, 0}).size(), 1u);
+    const SideFace under{floor.get(), nullptr, true};
+    EXPECT_TRUE(MS_ball_paths({FaceSide({&under, 1}), second, 10}).empty());
+}
+
+/// How far the fillet is from a tube about an axis-parallel line or ring, and how far its edges' normals are off, in degrees.
+struct Measured {
+    double off = 0, angle = 0;
+};
+template <class AwayOf, class NormalOf>
+Measured measure(const zq_surface& s, const AwayOf& awayOf, const NormalOf& normalOf) {
+    Measured most;
+    for (int j = 0; j <= 400; ++j)
+        for (int i = 0; i <= 20; ++i) {
+            const double u = std::lerp(s.u.start(), s.u.end(), i / 20.),
+                         v = std::lerp(s.v.start(), s.v.end(), j / 400.);
+            double P[3], N[3];
+            if (zq_eval2_0normal(u, v, &s, P, N) != 0) return {HUGE_VAL, HUGE_VAL};
+            most.off = std::max(most.off, std::abs(awayOf(Point(P))));
+            if (i % 20 == 0) {
+                const Vector normal = normalOf(i == 0);
+                const double turn = cross(Vector(N), normal).length();
+                if (normal.length() > 0)
+                    most.angle = std::max(most.angle, qxLinear::toDegrees(std::asin(std::min(1., turn))));
+            }
+        }
+    return most;
+}
+
+TEST(SurfaceFillets, BetweenPlanesAreCylinders) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}),
+                  wall = sheet({0, 0, 0}, {0, 0, 40}, {100, 0, 0});
+    const SideFace a{floor.get()}, b{wall.get()};
+    const FaceSide first({&a, 1}), second({&b, 1});
+    const auto normals = [](bool isFirst) { return isFirst ? Vector(0, 0, 1) : Vector(0, 1, 0); };
+    struct Case {
+        FilletOptions options;
+        double radius;
+    };
+    FilletOptions byRadius, byWidth, curved;
+    byWidth.width = 10 * std::sqrt(2.), byWidth.radius = 3;
+    curved.order = SectionOrder::Curvature;
+    for (const FilletOptions* options : {&byRadius, &byWidth}) {
+        const auto fillets = MS_fillet_sides(first, second, *options);
+        ASSERT_EQ(fillets.size(), 1u);
+        const zq_surface& s = *fillets[0].surface;
+        const auto measured = measure(
+            s, [](const Point& p) { return std::hypot(p[1] - 10, p[2] - 10) - 10; }, normals);
+        EXPECT_LT(measured.off, 1e-5);
+        EXPECT_LT(measured.angle, 1e-4);
+        EXPECT_LE(s.v.cvCount(), 6);
+        ASSERT_EQ(fillets[0].contacts[0].size(), 1u);
+        double uv[2];
+        zq_eval_bs_0(fillets[0].contacts[0][0].line->start(), fillets[0].contacts[0][0].line.get(), uv);
+        EXPECT_NEAR(uv[1], 0.2, 1e-6);  // 10 of 50
+    }
+    const auto fillets = MS_fillet_sides(first, second, curved);
+    ASSERT_EQ(fillets.size(), 1u);
+    const zq_surface& s = *fillets[0].surface;
+    for (const double u : {s.u.start(), s.u.end()}) {  // it begins without any bend
+        double P[3], Pu[3], Pv[3], Puu[3], Puv[3], Pvv[3];
+        zq_eval2_2(u, std::midpoint(s.v.start(), s.v.end()), &s, P, Pu, Pv, Puu, Puv, Pvv);
+        EXPECT_LT(cross(Vector(Pu), Vector(Puu)).length() / std::pow(Vector(Pu).length(), 3), 1e-4);
+    }
+}
+
+/// A post on a floor: the ring is whole, and runs over the post's seam.
+TEST(SurfaceFillets, RoundAPostAreTori) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 40};
+    const Surface floor = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0}, 4), post(zq_srf_cyl(foot, top, 20));
+    ASSERT_TRUE(post);
+    double N[3], P[3];
+    zq_eval2_0normal(post->u.start(), std::midpoint(post->v.start(), post->v.end()), post.get(), P, N);
+    const bool isInwards = P[0] * N[0] + P[1] * N[1] < 0;
+    const SideFace a{floor.get()}, b{post.get(), nullptr, isInwards};
+    const FaceSide first({&a, 1}), second({&b, 1});
+    FilletOptions options;
+    options.radius = 5;
+    const auto fillets = MS_fillet_sides(first, second, options);
+    ASSERT_EQ(fillets.size(), 1u);
+    EXPECT_TRUE(fillets[0].isClosed);
+    const auto measured = measure(
+        *fillets[0].surface,
+        [](const Point& p) { return std::hypot(std::hypot(p[0], p[1]) - 25, p[2] - 5) - 5; },
+        [](bool isFirst) { return isFirst ? Vector(0, 0, 1) : Vector(0, 0, 0); });
+    EXPECT_LT(measured.off, options.gap);
+    EXPECT_LT(measured.angle, 0.01);
+    EXPECT_LE(fillets[0].surface->v.cvCount(), 40);
+}
+
+/// Sides in halves that meet on an edge, and a radius that grows until it fits no more.
+TEST(SurfaceFillets, PassOverPatchesAndVary) {
+    const Surface floors[] = {sheet({0, 0, 0}, {50, 0, 0}, {0, 20, 0}),
+                              sheet({50, 0, 0}, {50, 0, 0}, {0, 20, 0})},
+                  wall = sheet({0, 0, 0}, {0, 0, 40}, {100, 0, 0});
+    const SideFace a[] = {{floors[0].get()}, {floors[1].get()}}, b{wall.get()};
+    const FaceSide first(a), second({&b, 1});
+    FilletOptions options;
+    auto fillets = MS_fillet_sides(first, second, options);
+    ASSERT_EQ(fillets.size(), 1u);
+    EXPECT_EQ(fillets[0].contacts[0].size(), 2u);
+    EXPECT_EQ(fillets[0].contacts[1].size(), 1u);
+    EXPECT_LE(fillets[0].surface->v.cvCount(), 6);
+
+    options.law = [](double share) { return 0.5 + 2 * share; };  // 5 to 25, on a floor of 20
+    fillets = MS_fillet_sides(first, second, options);
+    ASSERT_EQ(fillets.size(), 1u);
+    EXPECT_FALSE(fillets[0].isWhole);
+    const zq_surface& s = *fillets[0].surface;
+    double P[3];
+    zq_eval_srf_0(s.u.start(), s.v.start(), &s, P);
+    EXPECT_NEAR(P[1], 5, 1e-3);
+    zq_eval_srf_0(s.u.start(), s.v.end(), &s, P);
+    EXPECT_NEAR(P[1], 20, 1e-3);
+    EXPECT_NEAR(P[0], 25, 0.1);  // it runs along the product of both normals
+}
+
+/// A floor that ends on a slant: the fillet ends along the line from its corner to the wall's.
+TEST(SurfaceFillets, EndAlongTheirSidesEdges) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {30, 50, 0}),
+                  wall = sheet({-20, 0, 0}, {0, 0, 40}, {120, 0, 0});
+    const SideFace a{floor.get()}, b{wall.get()};
+    FilletOptions options;
+    options.slants = true;
+    const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+    ASSERT_EQ(fillets.size(), 1u);
+    const zq_surface& s = *fillets[0].surface;
+    const double ends[] = {s.v.start(), s.v.end()};
+    double least[2] = {HUGE_VAL, HUGE_VAL}, most[2] = {-HUGE_VAL, -HUGE_VAL}, P[3];
+    for (const int side : {0, 1})
+        for (const double v : ends) {
+            zq_eval_srf_0(side ? s.u.end() : s.u.start(), v, &s, P);
+            least[side] = std::min(least[side], P[0]), most[side] = std::max(most[side], P[0]);
+        }
+    EXPECT_NEAR(least[0], 6, 2e-3);  // 10 of 50 over, so 6 of 30 along
+    EXPECT_NEAR(most[0], 106, 2e-3);
+    EXPECT_NEAR(most[1], 100, 2e-3);
+    const auto measured = measure(
+        s, [](const Point& p) { return std::hypot(p[1] - 10, p[2] - 10) - 10; },
+        [](bool isFirst) { return isFirst ? Vector(0, 0, 1) : Vector(0, 1, 0); });
+    EXPECT_LT(measured.off, 2e-3);
+    EXPECT_LT(measured.angle, 0.01);
+}
+
+/// A line that moves away from the wall: the ball grows with it.
+TEST(SurfaceFillets, GrowAlongAGivenLine) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}),
+                  wall = sheet({0, 0, 0}, {0, 0, 25}, {100, 0, 0});
+    const SideFace b{wall.get()};
+    const Joint line =
+        jointOn(*floor, [](double share, double* uv) { uv[0] = share, uv[1] = 0.1 + 0.6 * share; });
+    FilletOptions options;
+    options.radius = 2;  // only a start
+    const auto fillets = MS_fillet_from_line(line, false, FaceSide({&b, 1}), options);
+    ASSERT_EQ(fillets.size(), 1u);
+    EXPECT_FALSE(fillets[0].isWhole);  // the wall ends at 25, the line at 35
+    const zq_surface& s = *fillets[0].surface;
+    EXPECT_NEAR(s.v.end(), 20. / 30, 1e-6);
+    const auto measured = measure(
+        s,
+        [](const Point& p) {
+            const double r =
+                5 + 0.3 * p[0];  // sections lie across the chord of both feet, which have the same x
+            return std::hypot(p[1] - r, p[2] - r) - r;
+        },
+        [](bool isFirst) { return isFirst ? Vector(0, 0, 1) : Vector(0, 1, 0); });
+    EXPECT_LT(measured.off, 2e-3);
+    EXPECT_LT(measured.angle, 0.01);
+    ASSERT_EQ(fillets[0].contacts[1].size(), 1u);
+}
+
+/// Three edges of a box with three radii: cut back to the corner, the fillets stay where they were and meet in its crossings.
+TEST(SurfaceFillets, AreCutWhereTheyMeetInACorner) {
+    const double size = 100, radii[] = {8, 12, 16};
+    // The faces of a corner at the origin; the fillets lie inside of the box, which is where the normals point.
+    const Surface faces[] = {sheet({0, 0, 0}, {0, size, 0}, {0, 0, size}),
+                             sheet({0, 0, 0}, {0, 0, size}, {size, 0, 0}),
+                             sheet({0, 0, 0}, {size, 0, 0}, {0, size, 0})};
+    std::vector<SurfaceFillet> fillets;
+    FilletOptions options;
+    for (int i = 0; i < 3; ++i) {  // between the faces i and i + 1, round the corner
+        const SideFace a{faces[i].get()}, b{faces[(i + 1) % 3].get()};
+        options.radius = radii[i];
+        auto made = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+        ASSERT_EQ(made.size(), 1u);
+        fillets.push_back(std::move(made[0]));
+    }
+    const SurfaceFillet* round[] = {&fillets[0], &fillets[1], &fillets[2]};
+    const auto cut = MS_cut_at_corner(round, options);
+    ASSERT_EQ(cut.size(), 3u);
+    for (int i = 0; i < 3; ++i) {
+        const zq_surface& s = *cut[i].surface;
+        const int along = (i + 2) % 3, x = i,
+                  y = (i + 1) % 3;  // the edge runs along the axis that both faces hold
+        const double r = radii[i];
+        const auto measured = measure(
+            s, [&](const Point& p) { return std::hypot(p[x] - r, p[y] - r) - r; },
+            [&](bool isFirst) { return isFirst ? Vector::axis(x) : Vector::axis(y); });
+        EXPECT_LT(measured.off, 2e-3);
+        EXPECT_LT(measured.angle, 0.01);
+        // Each ends where the neighbour's contact line passes.
+        double P[3];
+        zq_eval_srf_0(s.u.start(), cut[i].atStart ? s.v.start() : s.v.end(), &s, P);
+        EXPECT_NEAR(P[along], radii[(i + 2) % 3], 1e-3);
+        zq_eval_srf_0(s.u.end(), cut[i].atStart ? s.v.start() : s.v.end(), &s, P);
+        EXPECT_NEAR(P[along], radii[(i + 1) % 3], 1e-3);
+    }
+    const FilletEdge ends[] = {{*cut[0].surface, cut[0].atStart},
+                               {*cut[1].surface, cut[1].atStart},
+                               {*cut[2].surface, cut[2].atStart}};
+    const CornerPatch corner = MS_corner_between(ends, options);
+    ASSERT_TRUE(corner.surface);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_LT(corner.joints[i].gap, 2e-3) << i;
+        EXPECT_LT(qxLinear::toDegrees(corner.joints[i].angle), 0.02) << i;
+        EXPECT_FALSE(corner.folded[i]) << i;
+    }
+}
+
+/// Two edges of a floor: the fillets meet in a mitre that ends on the edge between both walls.
+TEST(SurfaceFillets, OfTwoEdgesMeetInAMitre) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0}),
+                  walls[] = {sheet({0, 0, 0}, {0, 0, 50}, {100, 0, 0}),
+                             sheet({0, 0, 0}, {0, 100, 0}, {0, 0, 50})};
+    std::vector<SurfaceFillet> fillets;
+    FilletOptions options;
+    for (const Surface& wall : walls) {
+        const SideFace a{floor.get()}, b{wall.get()};
+        auto made = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+        ASSERT_EQ(made.size(), 1u);
+        fillets.push_back(std::move(made[0]));
+    }
+    const SurfaceFillet* both[] = {&fillets[0], &fillets[1]};
+    const auto cut = MS_cut_at_corner(both, options);
+    ASSERT_EQ(cut.size(), 2u);
+    for (const CutFillet& fillet : cut) {
+        const zq_surface& s = *fillet.surface;
+        for (int i = 0; i <= 20; ++i) {  // on the plane x = y
+            double P[3];
+            zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), i / 20.),
+                          fillet.atStart ? s.v.start() : s.v.end(), &s, P);
+            EXPECT_NEAR(P[0], P[1], 2e-3) << i;
+        }
+    }
+}
+
+}  // namespace

@@ -1,0 +1,441 @@
+#include "shapes/sweeps/sweep.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <numbers>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/transform.h"
+#include "shapes/curves/samples.h"
+
+using qxLinear::Point, qxLinear::Vector;
+using Spline = ZqOwned<zq_spline>;
+
+namespace {
+
+constexpr double kPi = std::numbers::pi;
+
+Spline curve(const std::function<Point(double)>& at, bool periodic = false, double tolerance = 1e-6) {
+    nurbs::FittedFunction f;
+    f.value = [&](double t, double* out) {
+        std::copy_n(at(t).data(), 3, out);
+        return true;
+    };
+    f.periodic = periodic;
+    return Spline(nurbs::asSpline(std::move(*nurbs::fitFunction(f, tolerance)), periodic));
+}
+Spline line(const Point& from, const Point& to) {
+    return Spline(zq_bs_line_2pt(from.data(), to.data()));
+}
+Spline arc(const Point& a, const Point& b, const Point& c) {
+    return Spline(zq_bs_carc_3pt(a.data(), b.data(), c.data()));
+}
+Point at(const zq_surface& s, double u, double v) {
+    Point point;
+    zq_eval_srf_0(u, v, &s, point.data());
+    return point;
+}
+double offCurve(const Point& point, const zq_spline& curve) {
+    nurbs::CurvePoint nearest;
+    return nurbs::CurveSearch(&curve).closest(point.data(), nearest) ? nearest.distance : HUGE_VAL;
+}
+double offSurface(const Point& point, const zq_surface& surface) {
+    nurbs::SurfacePoint nearest;
+    return nurbs::SurfaceSearch(&surface).closest(point.data(), nearest) ? nearest.distance : HUGE_VAL;
+}
+template <class Off>
+double largest(const zq_surface& s, Off off) {
+    double most = 0;
+    for (int i = 0; i <= 40; ++i)
+        for (int j = 0; j <= 20; ++j) most = std::max(most, std::abs(off(at(s, i / 40., j / 20.))));
+    return most;
+}
+double farFrom(const zq_spline& curve, const zq_surface& surface) {
+    double most = 0;
+    for (int i = 0; i <= 60; ++i) {
+        Point point;
+        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), i / 60.), &curve, point.data());
+        most = std::max(most, offSurface(point, surface));
+    }
+    return most;
+}
+
+}  // namespace
+
+TEST(Sweep, ExactShapesAlongOneRail) {
+    const Spline round = arc({5, 0, 0}, {0, 5, 0}, {-5, 0, 0});
+    const Spline up = line({5, 0, 0}, {5, 0, 40});
+    const Swept cylinder = MO_sweep({.profiles = {{round.get()}}, .rails = {up.get()}}, {});
+    ASSERT_TRUE(cylinder.surface);
+    EXPECT_EQ(cylinder.surface->u.spans, 1);
+    EXPECT_LT(largest(*cylinder.surface, [](const Point& p) { return std::hypot(p.x(), p.y()) - 5; }), 1e-9);
+
+    // Scaled towards a point it is a cone. The profile's first point stays on the rail.
+    const Swept cone = MO_sweep({.profiles = {{round.get()}}, .rails = {up.get()}}, {.scale = 0.5});
+    ASSERT_TRUE(cone.surface);
+    EXPECT_LT(largest(*cone.surface,
+                      [](const Point& p) {
+                          const double size = 1 - p.z() / 80;
+                          return std::hypot(p.x() - 5 * (1 - size), p.y()) - 5 * size;
+                      }),
+              1e-3);
+
+    // Round a circle: a torus.
+    const Point centre(0, 0, 0);
+    const double axis[] = {0, 0, 1}, way[] = {0, 1, 0}, start[] = {50, 0, 0};
+    const Spline ring(zq_bs_cir_CrN(centre.data(), 50, axis)), tube(zq_bs_cir_CrN(start, 8, way));
+    const Swept torus =
+        MO_sweep({.profiles = {{tube.get()}}, .rails = {ring.get()}}, {.fit = SweepFit::Turned});
+    ASSERT_TRUE(torus.surface);
+    EXPECT_LT(largest(*torus.surface,
+                      [](const Point& p) { return std::hypot(std::hypot(p.x(), p.y()) - 50, p.z()) - 8; }),
+              1e-9);
+
+    // Twisted it is a screw.
+    const Spline blade = line({0, 0, 0}, {10, 0, 0}), axle = line({0, 0, 0}, {0, 0, 60});
+    const Swept screw = MO_sweep({.profiles = {{blade.get()}}, .rails = {axle.get()}}, {.twist = 180});
+    ASSERT_TRUE(screw.surface);
+    EXPECT_LT(largest(*screw.surface,
+                      [](const Point& p) {
+                          const double angle = kPi * p.z() / 60;
+                          return p.x() * std::sin(angle) - p.y() * std::cos(angle);
+                      }),
+              1e-3);
+}
+
+TEST(Sweep, WhatLeadsASection) {
+    const Spline rail =
+        curve([](double t) { return Point(100 * t, 20 * std::sin(3 * t), 15 * std::sin(5 * t)); });
+    const Spline upright = line({0, 0, 0}, {0, 0, 10}), spine = line({0, 0, -50}, {100, 0, -50});
+    const auto swept = [&](SweepMode mode) {
+        Swept made = MO_sweep({.profiles = {{upright.get()}}, .rails = {rail.get()}, .spine = spine.get()},
+                              {.mode = mode, .direction = {0, 0, 1}});
+        EXPECT_TRUE(made.surface);
+        EXPECT_LE(made.deviation, 1e-3);
+        // The rail lies in it to the last digits, and so does the profile.
+        EXPECT_LT(farFrom(*rail, *made.surface), 1e-9);
+        EXPECT_LT(farFrom(*upright, *made.surface), 1e-9);
+        return made;
+    };
+    // Parallel, and upright to a view: both walls stand.
+    for (const SweepMode mode : {SweepMode::Parallel, SweepMode::Direction}) {
+        const Swept wall = swept(mode);
+        for (double u = 0; u <= 1; u += 0.05) {
+            const Vector edge = at(*wall.surface, u, 1) - at(*wall.surface, u, 0);
+            EXPECT_LT((edge - Vector(0, 0, 10)).length(), 2e-3);
+        }
+    }
+    // Across the spine.
+    const Swept across = swept(SweepMode::Spine);
+    for (double u = 0; u <= 1; u += 0.05)
+        EXPECT_NEAR(at(*across.surface, u, 1).x() - at(*across.surface, u, 0).x(), 0, 2e-3);
+    const Swept turned = swept(SweepMode::Rail);
+    for (double u = 0; u <= 1; u += 0.05)
+        EXPECT_NEAR(distance(at(*turned.surface, u, 1), at(*turned.surface, u, 0)), 10, 2e-3);
+}
+
+TEST(Sweep, SeveralProfilesLieInTheSurfaceWithoutACrease) {
+    const Spline rail = curve([](double t) { return Point(100 * t, 0, 10 * std::sin(3 * t)); });
+    std::vector<Spline> profiles;
+    SweepCurves curves{.rails = {rail.get()}};
+    for (int i = 0; i < 4; ++i) {
+        const double x = 100 * i / 3., z = 10 * std::sin(3 * x / 100);
+        profiles.push_back(
+            curve([&](double t) { return Point(x, 30 * t, z + (4 + 3 * (i % 2)) * std::sin(kPi * t)); }));
+        curves.profiles.push_back({profiles.back().get()});
+    }
+    const Swept one = MO_sweep(curves, {.mode = SweepMode::Parallel});
+    ASSERT_TRUE(one.surface);
+    for (const Spline& profile : profiles) EXPECT_LT(farFrom(*profile, *one.surface), 2e-3);
+
+    // The same between two rails.
+    const Spline second = curve([](double t) { return Point(100 * t, 30, 10 * std::sin(3 * t)); });
+    curves.rails.push_back(second.get());
+    for (const SweepFit fit : {SweepFit::Scaled, SweepFit::ScaledAcross}) {
+        const Swept two = MO_sweep(curves, {.mode = SweepMode::Lengths, .fit = fit});
+        ASSERT_TRUE(two.surface) << two.message.number;
+        for (const Spline& profile : profiles) EXPECT_LT(farFrom(*profile, *two.surface), 2e-3);
+        EXPECT_LT(farFrom(*rail, *two.surface), 1e-9);
+        EXPECT_LT(farFrom(*second, *two.surface), 2e-3);
+        // Curvature goes on where the inner profiles lie.
+        for (const double u : {1 / 3., 2 / 3.}) {
+            const auto bendAt = [&](double u) {
+                return Vector(at(*two.surface, u + 2e-3, 0.5) - at(*two.surface, u, 0.5)) -
+                       Vector(at(*two.surface, u, 0.5) - at(*two.surface, u - 2e-3, 0.5));
+            };
+            EXPECT_LT((bendAt(u - 4e-3) - bendAt(u + 4e-3)).length(), 2e-3);
+        }
+    }
+    // Out of order, or missing a rail: told, and nothing made.
+    std::swap(curves.profiles[1], curves.profiles[2]);
+    const Swept crossed = MO_sweep(curves, {.mode = SweepMode::Lengths});
+    EXPECT_FALSE(crossed.surface);
+    EXPECT_EQ(crossed.message.number, 40U);
+    const Spline away = line({50, 5, 0}, {50, 20, 0});
+    const Swept missed = MO_sweep({.profiles = {{away.get()}}, .rails = curves.rails}, {});
+    EXPECT_EQ(missed.message.kind, ConstructionMessage::Error);
+    EXPECT_EQ(missed.message.number, 4U);
+}
+
+TEST(Sweep, OneProfileBetweenRailsThatDriftApart) {
+    const Spline left = curve([](double t) { return Point(100 * t, -5 * t, 8 * std::sin(2 * t)); }),
+                 right = curve([](double t) { return Point(110 * t, 30 + 20 * t * t, 5 * t); });
+    const Spline profile = arc({0, 0, 0}, {0, 15, 9}, {0, 30, 0});
+    for (const SweepMode mode :
+         {SweepMode::Parameters, SweepMode::Lengths, SweepMode::Direction, SweepMode::Spine})
+        for (const SweepFit fit : {SweepFit::Scaled, SweepFit::ScaledAcross}) {
+            const Swept made = MO_sweep(
+                {.profiles = {{profile.get()}}, .rails = {left.get(), right.get()}, .spine = left.get()},
+                {.mode = mode, .fit = fit, .direction = {0, 0, 1}});
+            ASSERT_TRUE(made.surface) << int(mode) << " " << int(fit) << " " << made.message.number;
+            EXPECT_LE(made.deviation, 1e-3);
+            EXPECT_LT(farFrom(*profile, *made.surface), 1e-3);
+            // Where one rail ends early, so does the surface.
+            for (double u = 0; u <= 1; u += 0.05) {
+                EXPECT_LT(offCurve(at(*made.surface, u, 0), *left), 1e-9);
+                EXPECT_LT(offCurve(at(*made.surface, u, 1), *right), 1.1e-3);
+            }
+        }
+    // At the end of one rail and inside of the other one, which runs the other way, too: both start there.
+    const Spline early = line({100, 30, 0}, {-40, 30, 0});
+    for (const SweepMode mode : {SweepMode::Parameters, SweepMode::Lengths}) {
+        const Swept made =
+            MO_sweep({.profiles = {{profile.get()}}, .rails = {left.get(), early.get()}}, {.mode = mode});
+        ASSERT_TRUE(made.surface) << made.message.number;
+        EXPECT_LT(farFrom(*profile, *made.surface), 1e-3);
+    }
+    // Turning, it keeps its size.
+    const Spline longer = arc({0, -20, -13}, {0, 15, 9}, {0, 50, -13}), near = line({0, -1, 0}, {100, -1, 0});
+    for (const SweepFit fit : {SweepFit::Turned, SweepFit::TurnedAndCut}) {
+        const Spline a = line({0, 0, 0}, {100, 0, 0}),
+                     b = curve([](double t) { return Point(100 * t, 30 + 4 * t, 6 * t * t); });
+        const Spline bow =
+            curve([](double t) { return Point(0, 60 * t - 10, 8 * std::sin(kPi * (60 * t - 10) / 30)); });
+        const Swept made = MO_sweep({.profiles = {{bow.get()}}, .rails = {a.get(), b.get()}},
+                                    {.mode = SweepMode::Lengths, .fit = fit});
+        ASSERT_TRUE(made.surface) << int(fit) << " " << made.message.number;
+        EXPECT_LT(farFrom(*b, *made.surface), 2e-3) << int(fit);
+        EXPECT_LT(farFrom(*a, *made.surface), 2e-3) << int(fit);
+    }
+}
+
+TEST(Sweep, BadInputIsToldApart) {
+    const Spline rail = line({0, 0, 0}, {100, 0, 0}), beside = line({0, 10, 0}, {100, 10, 0}),
+                 profile = line({0, 0, 0}, {0, 10, 0}), point = line({1, 1, 1}, {1, 1, 1});
+    const auto told = [](const SweepCurves& curves, const SweepOptions& options = {}) {
+        const Swept made = MO_sweep(curves, options);
+        EXPECT_FALSE(made.surface);
+        EXPECT_EQ(made.message.kind, ConstructionMessage::Error);
+        return made.message.number;
+    };
+    EXPECT_EQ(told({}), 84U);
+    EXPECT_EQ(told({.profiles = {{nullptr}}, .rails = {rail.get()}}), 84U);
+    EXPECT_EQ(told({.profiles = {{profile.get()}}, .rails = {point.get()}}), 88U);
+    EXPECT_EQ(told({.profiles = {{profile.get()}}, .rails = {rail.get()}},
+                   {.mode = SweepMode::Direction, .direction = {1, 0, 0}}),
+              35U);
+    EXPECT_EQ(told({.profiles = {{profile.get()}, {profile.get()}}, .rails = {rail.get(), beside.get()}}),
+              40U);
+    const Spline across = line({0, 0, 0}, {100, 10, 0}), other = line({0, 10, 0}, {100, 0, 0});
+    EXPECT_EQ(told({.profiles = {{profile.get()}}, .rails = {across.get(), other.get()}},
+                   {.mode = SweepMode::Lengths}),
+              57U);
+    // A profile wider than the rail bends: there is a surface, and a warning.
+    const Spline bent = arc({0, 0, 0}, {5, 5, 0}, {10, 0, 0}), wide = line({0, 0, 0}, {20, 0, 0});
+    const Swept folded = MO_sweep({.profiles = {{wide.get()}}, .rails = {bent.get()}}, {});
+    ASSERT_TRUE(folded.surface);
+    EXPECT_EQ(folded.message.number, 202U);
+}
+
+TEST(Sweep, AllEdgesMeetTheirNeighbours) {
+    // A window in a body that bends both ways: what is swept from edge to edge becomes part of it again.
+    const auto body = [](double x, double y) {
+        return Point(x, y, 20 * std::cos(x / 60) * std::cos(y / 70) + 0.02 * x);
+    };
+    const auto patch = [&](double x0, double x1, double y0, double y1) {
+        SweepCurves curves{.profiles = {}, .rails = {}};
+        std::vector<Spline> kept;
+        const auto add = [&](auto at) { return kept.emplace_back(curve(at, false, 1e-7)).get(); };
+        kept.reserve(9);
+        for (int i = 0; i < 7; ++i)
+            curves.profiles.push_back(
+                {add([&](double t) { return body(std::lerp(x0, x1, i / 6.), std::lerp(y0, y1, t)); })});
+        for (const double y : {y0, y1})
+            curves.rails.push_back(add([&](double t) { return body(std::lerp(x0, x1, t), y); }));
+        Swept made = MO_sweep(curves, {.mode = SweepMode::Parameters});
+        EXPECT_TRUE(made.surface);
+        return std::move(made.surface);
+    };
+    const ZqOwned<zq_surface> left = patch(-90, -40, -40, 40), right = patch(40, 90, -40, 40),
+                              front = patch(-40, 40, -90, -40), back = patch(-40, 40, 40, 90);
+    const Spline rails[] = {curve([&](double t) { return body(80 * t - 40, -40); }),
+                            curve([&](double t) { return body(80 * t - 40, 40); })},
+                 ends[] = {curve([&](double t) { return body(-40, 80 * t - 40); }),
+                           curve([&](double t) { return body(40, 80 * t - 40); })};
+    const Swept made =
+        MO_sweep({.profiles = {{ends[0].get()}, {ends[1].get()}}, .rails = {rails[0].get(), rails[1].get()}},
+                 {.mode = SweepMode::Parameters});
+    ASSERT_TRUE(made.surface);
+    const JointTask tasks[] = {{{false, false}, jointOnEdge(*left, {false, true})},
+                               {{false, true}, jointOnEdge(*right, {false, false})},
+                               {{true, false}, jointOnEdge(*front, {true, true})},
+                               {{true, true}, jointOnEdge(*back, {true, false})}};
+    const JointDeviation tolerances{1e-3, qxLinear::toRadians(0.05), 0.02, 1};
+    const JointAlignment joined = MO_join_sweep(*made.surface, tasks, tolerances, 64);
+    EXPECT_TRUE(joined.reached) << joined.left.gap << " " << joined.left.angle << " "
+                                << joined.left.curvature;
+    for (const JointTask& task : tasks) {
+        const JointDeviation off = measureJoint(*made.surface, task.edge, task.joint);
+        EXPECT_LT(off.gap, tolerances.gap);
+        EXPECT_LT(off.angle, tolerances.angle);
+        EXPECT_LT(off.curvature, tolerances.curvature);
+    }
+    // In the middle it is the body's, about.
+    const Point middle = at(*made.surface, 0.5, 0.5);
+    EXPECT_NEAR(middle.z(), body(middle.x(), middle.y()).z(), 1);
+}
+
+TEST(Sweep, RoundRailsHaveNoSeam) {
+    const auto ring = [](double radius, double height) {
+        return curve(
+            [=](double t) {
+                const double angle = 2 * kPi * t;
+                return Point(radius * std::cos(angle), 0.8 * radius * std::sin(angle),
+                             height + 3 * std::sin(2 * angle));
+            },
+            true);
+    };
+    const Spline inner = ring(50, 0), outer = ring(80, 10);
+    const Spline one = arc({50, 0, 0}, {65, 0, 12}, {80, 0, 10});
+    const auto leapAt = [](const zq_surface& s, double v) {
+        double d[2][6][3];
+        for (const int end : {0, 1})
+            zq_eval2_2(end, v, &s, d[end][0], d[end][1], d[end][2], d[end][3], d[end][4], d[end][5]);
+        return std::max((Vector(d[0][1]) - Vector(d[1][1])).length() / Vector(d[0][1]).length(),
+                        (Vector(d[0][3]) - Vector(d[1][3])).length() / Vector(d[0][3]).length());
+    };
+    for (const bool hasTwo : {false, true}) {
+        SweepCurves curves{.profiles = {{one.get()}}, .rails = {inner.get()}};
+        if (hasTwo) curves.rails.push_back(outer.get());
+        const Swept made = MO_sweep(curves, {.mode = hasTwo ? SweepMode::Lengths : SweepMode::Rail});
+        ASSERT_TRUE(made.surface) << made.message.number;
+        EXPECT_EQ(made.surface->u.form, ZQ_FORM_PERIODIC);
+        for (const double v : {0.0, 0.4, 1.0}) EXPECT_LT(leapAt(*made.surface, v), 1e-6) << hasTwo;
+        EXPECT_LT(farFrom(*inner, *made.surface), 1e-6);
+    }
+    // Three profiles on the way round, the seam between two of them.
+    std::vector<Spline> profiles;
+    SweepCurves curves{.profiles = {}, .rails = {inner.get()}};
+    for (int i = 0; i < 3; ++i) {
+        const double angle = 2 * kPi * (i + 0.4) / 3, c = std::cos(angle), s = std::sin(angle);
+        const Point start(50 * c, 40 * s, 3 * std::sin(2 * angle));
+        profiles.push_back(line(start, start + Vector(10 * c, 10 * s, 4 + i)));
+        curves.profiles.push_back({profiles.back().get()});
+    }
+    const Swept made = MO_sweep(curves, {.mode = SweepMode::Direction, .direction = {0, 0, 1}});
+    ASSERT_TRUE(made.surface) << made.message.number;
+    EXPECT_LT(leapAt(*made.surface, 0.7), 1e-6);
+    for (const Spline& profile : profiles) EXPECT_LT(farFrom(*profile, *made.surface), 1.1e-3);
+}
+
+TEST(Sweep, AnySizeAndPlace) {
+    const Spline left = curve([](double t) { return Point(100 * t, -5 * t, 8 * std::sin(2 * t)); }),
+                 right = curve([](double t) { return Point(110 * t, 30 + 20 * t * t, 5 * t); }),
+                 profile = arc({0, 0, 0}, {0, 15, 9}, {0, 30, 0});
+    int spans = 0;
+    struct Place {
+        double size, away;
+    };
+    for (const Place& place : {Place{1, 0}, {1e-3, 0}, {1e3, 0}, {1, 1e7}}) {
+        Spline moved[3];
+        const zq_spline* const from[] = {left.get(), right.get(), profile.get()};
+        for (int i = 0; i < 3; ++i) {
+            const double factors[] = {place.size, place.size, place.size},
+                         way[] = {place.away, place.away, 0};
+            moved[i].reset(zq_bs_copy(from[i]));
+            zq_tr_bs_scl(moved[i].get(), factors), zq_tr_bs_trn(moved[i].get(), way);
+        }
+        const Swept made = MO_sweep({.profiles = {{moved[2].get()}},
+                                     .rails = {moved[0].get(), moved[1].get()},
+                                     .tolerance = 1e-3 * place.size,
+                                     .reach = 1e-3 * place.size},
+                                    {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface) << place.size << " " << made.message.number;
+        if (!spans) spans = made.surface->u.spans;
+        EXPECT_EQ(made.surface->u.spans, spans) << place.size;
+        EXPECT_LT(farFrom(*moved[2], *made.surface), 1.1e-3 * place.size);
+    }
+}
+
+TEST(Sweep, AProfileStandsOnWhatItsRailLiesOn) {
+    // Round a cylinder.
+    const Spline base = arc({50, 0, 0}, {0, 50, 0}, {-50, 0, 0}), upright = line({50, 0, 0}, {60, 0, 0});
+    const double from[] = {0, 0, -20}, to[] = {0, 0, 20};
+    const ZqOwned<zq_surface> cylinder(zq_srf_cyl(from, to, 50));
+    const Swept made =
+        MO_sweep({.profiles = {{upright.get()}}, .rails = {base.get()}, .ground = {cylinder.get()}},
+                 {.mode = SweepMode::Ground});
+    ASSERT_TRUE(made.surface) << made.message.number;
+    for (double u = 0; u <= 1; u += 0.05) {
+        const Point end = at(*made.surface, u, 1);
+        EXPECT_NEAR(std::hypot(end.x(), end.y()), 60, 1e-3);
+    }
+}
+
+TEST(Sweep, AProfileTouchesItsTarget) {
+    const Spline rail = line({0, 0, 0}, {100, 0, 0}), profile = line({0, 0, 0}, {0, 8, 6});
+    const double P[] = {-10, -50, 2}, Q[] = {120, -50, 8}, R[] = {-10, 50, 2};
+    const ZqOwned<zq_surface> slope(zq_srf_pln(P, Q, R));
+    const auto off = [&](const Swept& made) {
+        double most = 0;
+        for (double u = 0; made.surface && u <= 1; u += 0.02)
+            most = std::max(most, offSurface(at(*made.surface, u, 1), *slope));
+        return made.surface ? most : HUGE_VAL;
+    };
+    for (const SweepTarget::Way way : {SweepTarget::Turn, SweepTarget::Grow}) {
+        const Swept made = MO_sweep({.profiles = {{profile.get()}},
+                                     .rails = {rail.get()},
+                                     .target = {.way = way, .surfaces = {slope.get()}}},
+                                    {});
+        EXPECT_LT(off(made), 1.1e-3) << way << " " << made.message.number;
+        if (way == SweepTarget::Turn) {
+            EXPECT_NEAR(distance(at(*made.surface, 0.5, 1), at(*made.surface, 0.5, 0)), 10, 2e-3);
+        }
+    }
+    const Spline goal = curve([](double t) { return Point(100 * t, 9 + 3 * std::sin(3 * t), 5 * t); });
+    for (const SweepTarget::Way way : {SweepTarget::Turn, SweepTarget::GrowAcross}) {
+        const Swept made = MO_sweep({.profiles = {{profile.get()}},
+                                     .rails = {rail.get()},
+                                     .target = {.way = way, .curve = goal.get()}},
+                                    {});
+        ASSERT_TRUE(made.surface) << made.message.number;
+        for (double u = 0; u <= 1; u += 0.05) EXPECT_LT(offCurve(at(*made.surface, u, 1), *goal), 1.1e-3);
+    }
+    // Out of reach.
+    const double far[] = {-10, -50, 80}, farQ[] = {120, -50, 80}, farR[] = {-10, 50, 80};
+    const ZqOwned<zq_surface> lid(zq_srf_pln(far, farQ, farR));
+    EXPECT_EQ(
+        MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}, .target = {.surfaces = {lid.get()}}},
+                 {})
+            .message.number,
+        102U);
+}
+
+TEST(Sweep, StationsGiveAProfileItsSizes) {
+    const Spline rail = line({0, 0, 0}, {100, 0, 0}), profile = line({0, 0, 0}, {0, 10, 0});
+    const Swept made = MO_sweep({.profiles = {{profile.get()}},
+                                 .rails = {rail.get()},
+                                 .stations = {{.at = 1, .width = 2}, {.at = 0}, {.at = 0.5, .turn = 90}}},
+                                {});
+    ASSERT_TRUE(made.surface) << made.message.number;
+    EXPECT_NEAR(distance(at(*made.surface, 0, 1), {0, 10, 0}), 0, 1e-9);
+    EXPECT_NEAR(distance(at(*made.surface, 1, 1), {100, 20, 0}), 0, 1e-9);
+    EXPECT_NEAR(std::abs(at(*made.surface, 0.5, 1).z()), 10, 1e-3);
+}

@@ -1,0 +1,111 @@
+#include "shapes/curves/two_drawings.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "base/linear/points.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/curves/samples.h"
+
+using qxLinear::Point;
+
+namespace {
+
+ZqOwned<zq_spline> curve(int degree, const std::vector<Point>& points) {
+    const int spans = int(points.size()) - degree;
+    ZqOwned<zq_spline> made(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, spans, 0, ZQ_FORM_OPEN, 1));
+    for (size_t i = 0; i < points.size(); ++i) std::copy_n(points[i].data(), 3, made->cv(int(i)));
+    return made;
+}
+
+/// As it looks along an axis.
+ZqOwned<zq_spline> seen(const zq_spline& curve, int axis) {
+    ZqOwned<zq_spline> flat(zq_bs_copy(&curve));
+    for (int i = 0; i < flat->cvCount(); ++i) flat->cv(i)[axis] = 0;
+    zq_boxdel(flat.get());
+    return flat;
+}
+
+constexpr double kTolerance = 1e-3;
+
+/// What is combined looks like each drawing, and covers it.
+void expectLooksLike(const std::vector<ZqOwned<zq_spline>>& combined, const zq_spline& drawing, int axis) {
+    ASSERT_FALSE(combined.empty());
+    const auto flat = seen(drawing, axis);
+    std::vector<ZqOwned<zq_spline>> views;
+    for (const auto& each : combined) {
+        views.push_back(seen(*each, axis));
+        EXPECT_LE(MC_off_at_most(views.back().get(), flat.get()), kTolerance);
+    }
+    for (int i = 0; i <= 200; ++i) {
+        double point[4], least = HUGE_VAL;
+        zq_eval1_0(std::lerp(flat->start(), flat->end(), i / 200.), flat.get(), point);
+        for (const auto& view : views) {
+            double t, at[4];
+            zq_cls_pt_bs(view.get(), point, &t);
+            zq_eval1_0(t, view.get(), at);
+            least = std::min(least, distance(Point(at), Point(point)));
+        }
+        EXPECT_LE(least, kTolerance) << i;
+    }
+}
+
+TEST(TwoDrawings, MakeACurveThatLooksLikeBoth) {
+    // Seen along x and along y; both rise from 0 to 10
+    const auto side = curve(3, {{0, 0, 0}, {0, 3, 2}, {0, -3, 7}, {0, 1, 10}});
+    const auto front = curve(3, {{0, 0, 0}, {6, 0, 3}, {2, 0, 4}, {-4, 0, 8}, {1, 0, 10}});
+    const auto combined = MC_combine_drawings(*side, 0, *front, 1, kTolerance);
+    ASSERT_EQ(combined.size(), 1u);
+    expectLooksLike(combined, *side, 0);
+    expectLooksLike(combined, *front, 1);
+    EXPECT_LT(combined[0]->spans, 40);
+}
+
+TEST(TwoDrawings, WorkFarFromTheOriginAndInAnySize) {
+    for (const double size : {0.1, 1000.}) {
+        const auto at = [&](double x, double y, double z) {
+            return Point(1e6 + size * x, 1e6 + size * y, size * z);
+        };
+        const auto side = curve(3, {at(0, 0, 0), at(0, 3, 2), at(0, -3, 7), at(0, 1, 10)});
+        const auto front = curve(2, {at(0, 0, 0), at(6, 0, 3), at(1, 0, 10)});
+        const auto combined = MC_combine_drawings(*side, 0, *front, 1, kTolerance);
+        expectLooksLike(combined, *side, 0);
+        expectLooksLike(combined, *front, 1);
+    }
+}
+
+TEST(TwoDrawings, ClosedOnesGiveLoops) {
+    const double centre[] = {0, 0, 5}, x[] = {1, 0, 0}, start[] = {0, 5, 5};
+    const ZqOwned<zq_spline> circle(zq_bs_carc_ang(centre, x, 5, start, 0, 2 * M_PI));
+    const auto front = curve(3, {{0, 0, -1}, {3, 0, 3}, {-3, 0, 7}, {0, 0, 11}});
+    const auto combined = MC_combine_drawings(*circle, 0, *front, 1, kTolerance);
+    expectLooksLike(combined, *circle, 0);
+    for (const auto& each : combined)
+        EXPECT_LE(MC_off_at_most(seen(*each, 1).get(), front.get()), kTolerance);
+}
+
+TEST(TwoDrawings, StepsAtTheSameHeightAreJoined) {
+    const auto side = curve(1, {{0, 0, 0}, {0, 1, 5}, {0, 4, 5}, {0, 5, 10}});
+    const auto front = curve(1, {{2, 0, 0}, {2, 0, 5}, {7, 0, 5}, {8, 0, 10}});
+    const auto combined = MC_combine_drawings(*side, 0, *front, 1, kTolerance);
+    ASSERT_EQ(combined.size(), 1u);
+    expectLooksLike(combined, *side, 0);
+    expectLooksLike(combined, *front, 1);
+
+    // Only one has a step: that is no trouble.
+    const auto slope = curve(1, {{0, 0, 0}, {6, 0, 10}});
+    const auto simple = MC_combine_drawings(*side, 0, *slope, 1, kTolerance);
+    EXPECT_EQ(simple.size(), 1u);
+    expectLooksLike(simple, *side, 0);
+}
+
+TEST(TwoDrawings, WithNothingInCommonGiveNothing) {
+    const auto low = curve(1, {{0, 0, 0}, {0, 1, 5}}), high = curve(1, {{0, 0, 6}, {6, 0, 10}});
+    EXPECT_TRUE(MC_combine_drawings(*low, 0, *high, 1, kTolerance).empty());
+    EXPECT_TRUE(MC_combine_drawings(*low, 0, *low, 0, kTolerance).empty());
+}
+
+}  // namespace
