@@ -129,6 +129,8 @@ TEST_F(Animation, KeysMoveUnlessLocked) {
 
     EXPECT_EQ(key.setOutTangent(120), kSuccess);
     EXPECT_NEAR(key.outTangent(), 89, 1e-3);
+    EXPECT_EQ(key.setInTangent(30), kSuccess);
+    EXPECT_NEAR(key.inTangent(), 30, 1e-3);
     EXPECT_EQ(key.setLocation(5), kFailure) << "another key stands there";
     EXPECT_EQ(key.setLocation(7), kSuccess);
     const Key first(action.firstKeyframe()), last(action.lastKeyframe());
