@@ -15,7 +15,8 @@ struct MeshCut {
 };
 
 /// Places within the tolerance of a corner or a side move there. Pieces narrower than it, or than the least width, go with a
-/// neighbour. What is stored several times in one place hangs together. The first triangles are those of the mesh, as far as they are left.
+/// neighbour. What is stored several times in one place hangs together. The first triangles are those of the mesh, as far as they
+/// are left.
 MeshCut meshCut(const CompactMesh& mesh, const MeshPlaces& places, std::span<const MeshLine> lines,
                 double tolerance, double leastWidth = 0);
 

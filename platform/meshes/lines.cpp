@@ -69,7 +69,8 @@ struct Run {
 
 constexpr double kRounding = 1e-7;  // of places along a line, by the stations' numbers
 
-/// Where the points turn back behind the first one; else the last of them. What rounding makes of two points in one place is no turn.
+/// Where the points turn back behind the first one; else the last of them. What rounding makes of two points in one place is no
+/// turn.
 size_t turnBehind(std::span<const Run::Point> points, size_t first) {
     size_t farthest = first;
     double direction = 0;

@@ -65,8 +65,8 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
     void showSurfaces(bool areShown);
 };
 
-/// Surfaces near points of any kind: the vertices of meshes, the control points of curves. They begin as other surfaces, or as one between
-/// four corners.
+/// Surfaces near points of any kind: the vertices of meshes, the control points of curves. They begin as other surfaces, or as one
+/// between four corners.
 struct FitScan final : CommandOf<FitScan> {
     static constexpr int kNumber = 74;
 
