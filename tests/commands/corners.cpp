@@ -1,6 +1,7 @@
 // Corners where fillets meet, while these are edited.
 #include "application/change.h"
 #include "commands/construction/corner_blend.h"
+#include "commands/fillets/ball_corner.h"
 #include "commands/fillets/surface_fillet.h"
 #include "geometry/world_copies.h"
 #include "nurbs/faces/faces.h"
@@ -99,6 +100,50 @@ TEST_F(Corners, FollowTheirFilletsAndCutThem) {
     MSG_send_update();
     EXPECT_TRUE(corner.cuts.empty());
     EXPECT_LT(start(fillets[1]->surfaces[0]), 10);
+}
+
+/// Its setbacks count in even corners, and its centre moves without opening a joint.
+TEST_F(Corners, BallsLeaveTheBaseWhereTheyAreAskedTo) {
+    auto made = std::make_unique<BallCorner>();
+    made->first = fillets[0]->surfaces[0].value, made->middle = fillets[1]->surfaces[0].value,
+    made->second = fillets[2]->surfaces[0].value, made->base = floor;
+    made->keepsCurves = true;
+    BallCorner& corner = install(std::move(made));
+    EXPECT_EQ(corner.cuts.size(), 4);
+    EXPECT_EQ(corner.curves.size(), 4);
+    // The contact lines cross in (10, 10) on the floor, and the middle fillet is 10 sqrt 2 wide: an even corner takes 10.
+    const auto expectOnFloor = [&](double alongX, double alongY) {
+        double far[2] = {};
+        const auto patch = MO_copy_world_surface(corner.corner);
+        for (const double u : {0., 1.})
+            for (const double v : {0., 1.}) {
+                double P[4];
+                zq_eval_srf_0(u, v, patch.get(), P);
+                if (std::abs(P[2]) < 1e-6)
+                    for (const int c : {0, 1}) far[c] = std::max(far[c], P[c]);
+            }
+        EXPECT_NEAR(far[0], alongX, 0.01);
+        EXPECT_NEAR(far[1], alongY, 0.01);
+    };
+    expectOnFloor(20, 20);
+    change(&corner, &BallCorner::firstSetback, 1.5);
+    MSG_send_update();
+    expectOnFloor(20, 25);
+
+    const auto centre = [&] {
+        const auto patch = MO_copy_world_surface(corner.corner);
+        return at(*patch, (patch->u.start() + patch->u.end()) / 2, (patch->v.start() + patch->v.end()) / 2);
+    };
+    const auto before = centre();
+    change(&corner, &BallCorner::pushesCentre, true);
+    change(&corner, &BallCorner::push, 0.5);
+    MSG_send_update();
+    const auto after = centre();
+    EXPECT_NEAR(std::hypot(after[0] - before[0], after[1] - before[1], after[2] - before[2]), 0.5, 1e-6);
+    expectOnFloor(20, 25);
+    change(&corner, &BallCorner::keepsCurves, false);
+    MSG_send_update();
+    EXPECT_TRUE(corner.curves.empty());
 }
 
 TEST_F(Corners, NeedThreeBlendsAndABaseOrFour) {

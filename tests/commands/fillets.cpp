@@ -6,6 +6,7 @@
 #include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/fillets/blend_surface.h"
 #include "commands/fillets/flange.h"
 #include "commands/fillets/round.h"
 #include "commands/fillets/surface_blend.h"
@@ -73,11 +74,11 @@ class Fillets : public Scene {
         EXPECT_EQ(MO_cmd_execute(command), 0);
         return kind;
     }
-    FilletSrf& install(bool isDrawn = false) {
+    FilletSrf& install(EndTrim trim = EndTrim::None) {
         auto made = std::make_unique<FilletSrf>();
         made->first = {left, right};
         made->second = {wall};
-        made->settings.trim = isDrawn ? FilletSettings::DrawCurves : FilletSettings::NoTrim;
+        made->settings.trim = trim;
         return run(std::move(made));
     }
 };
@@ -110,13 +111,40 @@ TEST_F(Fillets, LeanOnPatchworksAndFollowThem) {
 }
 
 TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {
-    FilletSrf& fillet = install(true);
+    FilletSrf& fillet = install(EndTrim::Curves);
     ASSERT_EQ(fillet.onFirst.size(), 2u);
     ASSERT_EQ(fillet.onSecond.size(), 1u);
     EXPECT_NE(fillet.onFirst[0]->surfaceNode, fillet.onFirst[1]->surfaceNode);
     double uv[3];
     zq_eval_bs_0(0, fillet.onSecond[0]->spline, uv);
     EXPECT_NEAR(uv[0], 0.5, 1e-5);  // 10 above the floor, 30 above its foot
+}
+
+/// Sides end where it begins, and follow it; with the trim gone they are whole again.
+TEST_F(Fillets, TrimTheirSides) {
+    FilletSrf& fillet = install(EndTrim::Surfaces);
+    const auto isThere = [](Dag_node* node, double u, double v) {
+        const zq_face* faces = DAG_get_first_trim_region(node);
+        return !faces || ZQI_isParameterValueActive(faces, u, v) == 1;
+    };
+    const auto expectEnd = [&](double radius) {  // the floor is 60 deep, the wall reaches from -30 to 50
+        for (const double off : {-1., 1.}) {
+            EXPECT_EQ(isThere(left, 0.5, (radius + off) / 60), off > 0);
+            EXPECT_EQ(isThere(right, (radius + off) / 60, 0.5), off > 0);
+            EXPECT_EQ(isThere(wall, (30 + radius + off) / 80, 0.5), off > 0);
+        }
+    };
+    expectEnd(10);
+    FilletSettings settings = fillet.settings;
+    settings.radius = 20;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    expectEnd(20);
+    settings.trim = EndTrim::Curves;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    EXPECT_EQ(fillet.onFirst.size(), 2u);
+    EXPECT_TRUE(isThere(left, 0.5, 0.01) && isThere(wall, 0.01, 0.5));
 }
 
 TEST_F(Fillets, LeaveOneSideAlongAPickedLine) {
@@ -188,6 +216,37 @@ TEST_F(Fillets, BlendsCloseGapsBetweenChains) {
                 EXPECT_NEAR(std::abs(N[2]), 1, 1e-6);
             }
         }
+    };
+    check(10);
+    lift(beyond, 25);
+    check(35);
+}
+
+/// Places that were paired stay so, and the surface is tangent to both sides.
+TEST_F(Fillets, BlendSurfacesPairTheirAnchors) {
+    Dag_node* const beyond = sheet({100, 100, 10}, {-100, 0, 0}, {0, 50, 0});
+    auto made = std::make_unique<BlendSurface>();
+    made->first = {MoContact(DagNodeInstance(left), MO_CmdContact::AtV, 1),
+                   MoContact(DagNodeInstance(right), MO_CmdContact::AtU, 1)};
+    made->second = {MoContact(DagNodeInstance(beyond), MO_CmdContact::AtV, 0)};
+    made->isSecondReversed = true;
+    made->firstAnchor = {0, 1};      // x = 50
+    made->secondAnchor = {0, 0.25};  // x = 75
+    BlendSurface& blend = run(std::move(made));
+    EXPECT_STREQ(DAG_get_name(blend.surface), "sheet_blend");
+    const auto check = [&](double height) {
+        const zq_surface& s = *DAG_get_zq_surface(blend.surface);
+        for (const double share : {0., 0.5, 1.})
+            for (const bool atEnd : {false, true}) {
+                double P[4], N[3];
+                ASSERT_EQ(zq_eval2_0normal(atEnd ? s.u.end() : s.u.start(),
+                                           std::lerp(s.v.start(), s.v.end(), share), &s, P, N),
+                          0);
+                EXPECT_NEAR(P[0], share == 0.5 ? (atEnd ? 75 : 50) : 100 * share, 0.01);
+                EXPECT_NEAR(P[1], atEnd ? 100 : 60, 1e-3);
+                EXPECT_NEAR(P[2], atEnd ? height : 0, 1e-3);
+                EXPECT_NEAR(std::abs(N[2]), 1, 1e-6);
+            }
     };
     check(10);
     lift(beyond, 25);

@@ -283,6 +283,17 @@ bool Corner::standOnBase() {
             setback = std::min(setback, (a->at - b->at).length() / 2);
         }
     }
+    double setbacks[2] = {setback, setback};
+    const Side &before = m_sides[crossing], &after = m_sides[(crossing + 1) % 3],
+               &third = m_sides[(crossing + 2) % 3];
+    const auto a = on(third).footAt(third.first.uv), b = on(third).footAt(third.last.uv);
+    const double halfTurn = std::sqrt(std::max(0., (1 - dot(before.last.way, after.first.way)) / 2));
+    if (!a || !b || !(halfTurn > 0.01)) return false;
+    for (const bool isNext : {false, true}) {
+        const double share = m_options.ballShares[(isNext ? after : before).blend != 0];
+        if (share > 0) setbacks[isNext] = share * (b->at - a->at).length() / 2 / halfTurn;
+    }
+
     Side side{-1, {}, {}};
     for (const bool isNext : {false, true}) {
         Side& own = m_sides[(crossing + isNext) % 3];
@@ -298,7 +309,7 @@ bool Corner::standOnBase() {
                 zq_eval_bs_1(at, blend.edges[edge].get(), P, d.data());
                 return d.length();
             };
-            const double step = -own.towards[along] * setback / kSteps;
+            const double step = -own.towards[along] * setbacks[isNext] / kSteps;
             t += step / speedAt(t + step / speedAt(t) / 2);
         }
         blend.placeOn(edge, t, door.uv);

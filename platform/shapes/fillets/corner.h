@@ -11,6 +11,9 @@ struct CornerOptions {
     bool meetsBase = true;                   ///< with that order; else only in its place
     /// Of three blends, how far before their crossing the two on the base end there. 0: as far as the patch needs to be even.
     double setback = 0;
+    /// The same for the first and the last of the three, each as a share of how far an even corner leaves the base: half the chord
+    /// between its ends, over the sine of half the angle between the two on the base. 0: by `setback`.
+    double ballShares[2] = {0, 0};
     JointDeviation tolerances{1e-3, 1.7e-4, 0.01};
     double reach = 0.05;  ///< so far apart blends may pass each other where they cross
     bool planarRows = false;

@@ -10,6 +10,11 @@ const CommandRow row(CornerBlend::kNumber, kMakesSurfaces | kDrawsOnSurfaces, ma
 
 }  // namespace
 
+void endAt(SurfaceEnd& end, CornerCut cut) {
+    end.curves.push_back({std::move(cut.line)});
+    end.behind.emplace_back(cut.behind[0], cut.behind[1]);
+}
+
 int CornerBlend::run() {
     if (blends.size() + base.size() != 4 || base.size() > 1) return WrongCount;
     std::vector<ZqOwned<zq_surface>> shapes;
@@ -31,14 +36,9 @@ int CornerBlend::run() {
     SurfaceEnds ends, baseEnds;
     for (size_t i = 0; i < corner.cuts.size(); ++i) {
         const bool isBase = i == blends.size();
-        if ((isBase ? baseTrim : trim) == EndTrim::None) continue;
-        SurfaceEnd& end = isBase ? baseEnds[base[0]] : ends[blends[i]];
-        end.curves.push_back({std::move(corner.cuts[i].line)});
-        end.behind.emplace_back(corner.cuts[i].behind[0], corner.cuts[i].behind[1]);
+        endAt(isBase ? baseEnds[base[0]] : ends[blends[i]], std::move(corner.cuts[i]));
     }
-    showOnEach(cuts, takeCurves(ends));
-    showOnEach(baseCuts, takeCurves(baseEnds));
-    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, cuts);
-    if (baseTrim == EndTrim::Surfaces) MO_trim_ends(baseEnds, baseCuts);
+    showEnds(cuts, std::move(ends), trim);
+    showEnds(baseCuts, std::move(baseEnds), baseTrim);
     return isSmooth ? 0 : NotSmooth;
 }

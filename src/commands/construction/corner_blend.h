@@ -3,6 +3,10 @@
 #include "application/tolerances.h"
 #include "commands/command.h"
 #include "commands/trim/ends.h"
+#include "shapes/fillets/corner.h"
+
+/// The corner takes over there.
+void endAt(SurfaceEnd& end, CornerCut cut);
 
 struct CornerBlend final : CommandOf<CornerBlend> {
     static constexpr int kNumber = 88;

@@ -52,10 +52,25 @@ PickedSide::PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
     m_side.emplace(side);
 }
 
-void MO_add_curve(CurvesByNode& curves, Dag_node* surface, ZqOwned<zq_spline> line) {
-    auto its = std::ranges::find(curves, surface, &CurvesByNode::value_type::first);
-    if (its == curves.end()) its = curves.insert(its, {surface, UvCurves()});
-    its->second.push_back({std::move(line)});
+void MO_end_at_fillet(SurfaceEnds& ends, Dag_node* surface, FilletContact contact, const zq_surface& fillet,
+                      int side) {
+    SurfaceEnd& end = ends[surface];
+    // A little way behind the contact line, seen from the fillet
+    const FaceSide ground(std::array{SideFace{contact.surface}});
+    const double t = std::midpoint(contact.line->start(), contact.line->end());
+    double uv[3], P[3];
+    Vector into, along;
+    Foot foot;
+    if (zq_eval_bs_0(t, contact.line.get(), uv) == 0 && ground.footAt(0, uv, foot) &&
+        zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), t, &fillet, P, into.data(), along.data()) == 0 &&
+        into.normalize()) {
+        constexpr double kStep = 0.005;
+        const zq_mmbox& box = ground.box(0);
+        const auto step =
+            foot.along((side ? kStep : -kStep) * distance(Point(box.min), Point(box.max)) * into);
+        end.behind.emplace_back(uv[0] + step[0], uv[1] + step[1]);
+    }
+    end.curves.push_back({std::move(contact.line)});
 }
 
 SideMarker MO_side_marker(const Dag_node* surface, bool isFlipped) {

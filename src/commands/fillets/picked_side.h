@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
-#include "shapes/fillets/face_side.h"
+#include "shapes/fillets/surface_fillets.h"
 #include "shapes/joints/patchwork.h"
 
 /// The faces of picked surfaces in the world, as they were before a command drew these curves on them.
@@ -41,8 +41,9 @@ class PickedSide {
     std::optional<FaceSide> m_side;
 };
 
-/// One more for this surface.
-void MO_add_curve(CurvesByNode& curves, Dag_node* surface, ZqOwned<zq_spline> line);
+/// The surface ends where the fillet begins, on the first or the second side of it.
+void MO_end_at_fillet(SurfaceEnds& ends, Dag_node* surface, FilletContact contact, const zq_surface& fillet,
+                      int side);
 
 /// A place on a surface to show which side a patchwork goes by.
 struct SideMarker {

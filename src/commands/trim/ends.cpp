@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "commands/command.h"
 #include "commands/trim/stage.h"
 #include "commands/trim/trim_surface.h"
 #include "scene/records.h"
