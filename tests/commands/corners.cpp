@@ -102,6 +102,16 @@ TEST_F(Corners, FollowTheirFilletsAndCutThem) {
     EXPECT_LT(start(fillets[1]->surfaces[0]), 10);
 }
 
+TEST_F(Corners, LeaveWholeFilletsBehind) {
+    CornerBlend& corner = close(EndTrim::Surfaces, EndTrim::None);
+    MSG_send_update();
+    EXPECT_GT(start(fillets[0]->surfaces[0]), 10);
+    MO_cmd_undo(corner.command());
+    MSG_send_update();
+    for (FilletSrf* fillet : fillets) EXPECT_LT(start(fillet->surfaces[0]), 10);
+    EXPECT_FALSE(corner.patch);
+}
+
 /// Its setbacks count in even corners, and its centre moves without opening a joint.
 TEST_F(Corners, BallsLeaveTheBaseWhereTheyAreAskedTo) {
     auto made = std::make_unique<BallCorner>();

@@ -270,6 +270,26 @@ TEST_F(Fillets, PanelsFaceEachOtherAcrossAGap) {
     change(&gap, &PanelGap::gap, 6.);
     MSG_send_update();
     EXPECT_LT(away(gap.secondFillet, 61, -5, 5), 1e-3);
+
+    // It opens from 2 to 6, and both panels end at their fillets.
+    change(&gap, &PanelGap::gapAlong, [] {
+        MO_ValueLaw law;
+        law.add(0, 2), law.add(1, 6);
+        return law;
+    }());
+    change(&gap, &PanelGap::checks, 20);
+    FilletSettings settings = gap.settings;
+    settings.trim = EndTrim::Surfaces;
+    change(&gap, &PanelGap::settings, settings);
+    MSG_send_update();
+    ASSERT_EQ(gap.checked.size(), 20u);
+    for (const PanelGap::GapCheck& check : gap.checked) {
+        EXPECT_NEAR(check.asked, 2 + 4 * check.share, 1e-6);
+        EXPECT_NEAR(check.found, check.asked, 0.01);
+    }
+    ASSERT_TRUE(DAG_get_first_trim_region(panel) && DAG_get_first_trim_region(other));
+    EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(panel), 0.5, 0.93), 1);  // it ends 3 early
+    EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(panel), 0.5, 0.95), 0);
 }
 
 TEST_F(Fillets, EdgesRollOverAndStandUp) {

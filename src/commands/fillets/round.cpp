@@ -109,15 +109,16 @@ int RoundOf<Kind>::run() {
     Rounds rounds = MS_round_edges(faces.all(), tasks, options);
 
     std::vector<ZqOwned<zq_surface>> along, between;
-    SurfaceEnds ends;
+    FilletEnds ends;
     for (Rounds::Edge& edge : rounds.edges) {
         if (edge.status == RoundStatus::HasNoRoom) status = HasNoRoom;
         if (edge.status == RoundStatus::OpenAtCorner) status = IsOpenAtCorner;
         if (!edge.fillet.surface) continue;
         for (const int side : {0, 1})
             for (FilletContact& contact : edge.fillet.contacts[side]) {
-                Dag_node* const surface = faces.nodeOf(contact.surface);
-                MO_end_at_fillet(ends, surface, std::move(contact), *edge.fillet.surface, side);
+                const zq_surface* const surface = contact.surface;
+                ends.add(faces.nodeOf(surface), *faces.faceOf(surface), std::move(contact),
+                         *edge.fillet.surface, side);
             }
         along.push_back(std::move(edge.fillet.surface));
     }
@@ -129,7 +130,7 @@ int RoundOf<Kind>::run() {
     std::vector<Dag_node*> all(fillets.begin(), fillets.end());
     all.insert(all.end(), corners.begin(), corners.end());
     this->gather(group, all, "round");
-    this->showEnds(contacts, std::move(ends), trim);
+    this->showEnds(contacts, ends.take(), trim);
     return status;
 }
 

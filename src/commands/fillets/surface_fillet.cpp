@@ -21,13 +21,13 @@ std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
 }
 
 SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which) {
-    SurfaceEnds ends;
+    FilletEnds ends;
     for (SurfaceFillet& fillet : fillets)
         for (FilletContact& contact : fillet.contacts[which]) {
-            Dag_node* const surface = side.nodeOf(contact.face);
-            MO_end_at_fillet(ends, surface, std::move(contact), *fillet.surface, which);
+            const int face = contact.face;
+            ends.add(side.nodeOf(face), *side.faces()[face].face, std::move(contact), *fillet.surface, which);
         }
-    return ends;
+    return ends.take();
 }
 
 }  // namespace
