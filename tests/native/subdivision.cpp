@@ -137,8 +137,8 @@ TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
     auto* whole = new MultiSurface;
     DAG_get_DagNode(node)->addAttribute(Owned<DagNodeAttribute>(whole));
     whole->setTopology(MultiSurfaceTopology(mesh));
-    Dag_node *second = whole->getPatchNodes()[1], *third = whole->getPatchNodes()[2];
-    whole->setTrimInfo({{{1, {{1., 2., 3.}}, {{second, 4}}, {third}}}, 1});
+    Dag_node *second = whole->getPatchNodes()[1];
+    whole->setTrimInfo({{{1, {{1., 2., 3.}}, {{second, 4}}}}, 1});
 
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
@@ -153,7 +153,6 @@ TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
     const MsfTrimStage& stage = copy->getTrimInfo().stages[0];
     EXPECT_EQ(stage.pickPoints[0][2], 3);
     EXPECT_EQ(stage.stageMap.at(copy->getPatchNodes()[1]), 4);
-    EXPECT_TRUE(MultiSurfacePatch::isTrimmedAway(copy->getPatchNodes()[2]));
     VO_freeUniverse(&read, false);
 }
 

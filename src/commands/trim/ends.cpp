@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "commands/trim/stage.h"
+#include "geometry/trims/stages.h"
 #include "commands/trim/trim_surface.h"
 #include "scene/records.h"
 
