@@ -14,8 +14,10 @@
 #include "base/os/tasks.h"
 #include "construction/cross_sections.h"
 #include "construction/section_cutting.h"
+#include "geometry/meshes.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
 #include "universe/universe.h"
 
 namespace {
@@ -97,6 +99,54 @@ void manySections(benchmark::State& state) {
     VO_freeUniverse(&universe, false);
 }
 BENCHMARK(manySections)->Name("1000 sections")->UseRealTime()->Unit(benchmark::kMillisecond);
+
+/// Hills of a million triangles, 1,000 wide.
+Dag_node* makeHills() {
+    constexpr int kSide = 708;
+    qxGeom::CompactMesh mesh;
+    for (int j = 0; j < kSide; ++j)
+        for (int i = 0; i < kSide; ++i)
+            mesh.vertices.push_back({float(i * 1000. / kSide), float(j * 1000. / kSide),
+                                     float(20 * std::sin(0.05 * i) * std::cos(0.03 * j))});
+    for (int j = 0; j + 1 < kSide; ++j)
+        for (int i = 0; i + 1 < kSide; ++i) {
+            const int at = j * kSide + i;
+            mesh.triangles.push_back({at, at + 1, at + kSide});
+            mesh.triangles.push_back({at + 1, at + kSide + 1, at + kSide});
+        }
+    Dag_node* node = DAG_new_mesh(MO_meshCreate(std::move(mesh)), "hills");
+    DAG_insert_below(VO_getWorld(), node);
+    return node;
+}
+
+void manyMeshSections(benchmark::State& state) {
+    VO_Universe* universe = VO_createUniverse_nostage();
+    {
+        const DagNodeInstance node(makeHills());
+        std::vector<qxLinear::Plane> planes;
+        for (int i = 0; i < 100; ++i) planes.push_back({{10. * i + 5, 0, 0}, qxLinear::Normal(1, 0.1, 0)});
+        size_t curves = 0;
+        const auto cut = [&](std::span<const qxLinear::Plane> some) {
+            for (const NodeSection& each : MO_cut_with_planes(node, some, kTolerance))
+                curves += each.curves.size();
+        };
+        for (auto _ : state) {
+            curves = 0;
+            if (state.range(0))
+                cut(planes);
+            else
+                for (const qxLinear::Plane& plane : planes) cut({&plane, 1});
+        }
+        state.counters["curves"] = double(curves);
+    }
+    VO_freeUniverse(&universe, false);
+}
+BENCHMARK(manyMeshSections)
+    ->Name("100 sections of a mesh, together")
+    ->Arg(0)
+    ->Arg(1)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 Handle(Geom_BSplineSurface) panelOfRival(int column, int row) {
     TColStd_Array1OfReal knots(1, kPoints - 2);

@@ -1,4 +1,4 @@
-// Tubes along rails beside Open CASCADE's pipe shell. The notes tell how many rows of control points each takes along the rail, and how
+// Tubes along rails and skins through rings beside Open CASCADE's. The notes tell how many rows of control points each takes along the rail, and how
 // far it is off the tube's radius.
 #include <benchmark/benchmark.h>
 
@@ -6,6 +6,7 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepOffsetAPI_MakePipeShell.hxx>
+#include <BRepOffsetAPI_ThruSections.hxx>
 #include <BRep_Tool.hxx>
 #include <GC_MakeCircle.hxx>
 #include <Geom_BSplineCurve.hxx>
@@ -27,6 +28,7 @@
 #include "shapes/curves/rail_frames.h"
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/sweeps/extrude.h"
+#include "shapes/sweeps/skin.h"
 
 namespace {
 
@@ -140,6 +142,37 @@ void nearestPair(benchmark::State& state) {
     state.counters["apart"] = pair.distance;
 }
 
+/// Rings that breathe, one over the other.
+ZqOwned<zq_spline> ring(int number) {
+    const double centre[] = {0, 0, 10. * number}, up[] = {0, 0, 1};
+    return ZqOwned<zq_spline>(zq_bs_cir_CrN(centre, 40 + 8 * std::sin(0.7 * number), up));
+}
+
+void skin(benchmark::State& state) {
+    std::vector<ZqOwned<zq_spline>> rings;
+    std::vector<const zq_spline*> all;
+    for (int i = 0; i < state.range(0); ++i) all.push_back(rings.emplace_back(ring(i)).get());
+    for (auto _ : state) benchmark::DoNotOptimize(MO_skin_surface(all, {}));
+}
+
+void skinRival(benchmark::State& state) {
+    for (auto _ : state) {
+        BRepOffsetAPI_ThruSections through(false, false, 1e-6);
+        for (int i = 0; i < state.range(0); ++i)
+            through.AddWire(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(
+                gp_Circ(gp_Ax2(gp_Pnt(0, 0, 10. * i), gp_Dir(0, 0, 1)), 40 + 8 * std::sin(0.7 * i)))));
+        through.Build();
+        if (!through.IsDone()) return state.SkipWithError("fails");
+    }
+}
+
+BENCHMARK(skin)->Name("skin through rings")->Arg(5)->Arg(20)->Arg(80)->Unit(benchmark::kMillisecond);
+BENCHMARK(skinRival)
+    ->Name("skin through rings | Open CASCADE")
+    ->Arg(5)
+    ->Arg(20)
+    ->Arg(80)
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(tube)->Name("tube along a rail")->Arg(8)->Arg(40)->Arg(200)->Unit(benchmark::kMillisecond);
 BENCHMARK(tubeRival)
     ->Name("tube along a rail | Open CASCADE")

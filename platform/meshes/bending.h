@@ -14,14 +14,15 @@ struct MeshBend {
 
 class MeshBending {
  public:
-    /// What lies within the radius counts: a third to a half of that of the roundings that are looked for. The mesh has to live as long.
+    /// What lies within the radius counts: a third to a half of that of the roundings that are looked for. The mesh has to live as
+    /// long.
     MeshBending(const CompactMesh& mesh, const MeshPlaces& places, double radius);
 
     /// At a vertex; of those in one place, at the first.
     MeshBend at(int32_t vertex) const;
 
-    /// From vertex to vertex, rather around a flank than over it: a step costs the less the nearer the bend is to `wanted`. Empty where there
-    /// is no way.
+    /// From vertex to vertex, rather around a flank than over it: a step costs the less the nearer the bend is to `wanted`. Empty
+    /// where there is no way.
     std::vector<qxLinear::Point> wayAlong(int32_t from, int32_t to, double wanted) const;
 
  private:

@@ -51,12 +51,13 @@ class Groups {
 
 class Cutter {
  public:
-    Cutter(const CompactMesh& mesh, const MeshPlaces& places, double tolerance)
+    Cutter(const CompactMesh& mesh, const MeshPlaces& places, double tolerance, double leastWidth)
         : m_mesh(mesh),
           m_places(places),
           m_joined(meshJoined(mesh, m_places)),
           m_around(m_joined),
-          m_tolerance(tolerance) {
+          m_tolerance(tolerance),
+          m_leastWidth(std::max(leastWidth, tolerance)) {
         m_sources.resize(mesh.triangles.size());
         std::iota(m_sources.begin(), m_sources.end(), 0);
     }
@@ -364,41 +365,50 @@ class Cutter {
         m_joined.triangles = std::move(parted);
     }
 
-    /// Pieces are numbered by their first triangle.
-    void findPieces(MeshCut& cut) const {
-        const std::vector<Triangle>& triangles = m_joined.triangles;
+    /// Pieces are numbered by their first triangle. Where a cut has one on both sides, it closes again.
+    void findPieces(MeshCut& cut) {
+        std::vector<Triangle>& triangles = m_joined.triangles;
         Groups groups(m_joined.vertices.size());
         for (const Triangle& t : triangles) groups.join(t[0], t[1]), groups.join(t[0], t[2]);
         joinCrumbs(groups);
+        std::vector<char> hasCopies(m_origins.size());
+        for (size_t i = 0; i < m_origins.size(); ++i) hasCopies[m_origins[i]] |= m_origins[i] != int32_t(i);
         std::unordered_map<int32_t, int32_t> numbers;
+        std::unordered_map<uint64_t, int32_t> ofPiece;  // one vertex in each place
         cut.pieces.reserve(triangles.size());
-        for (const Triangle& t : triangles)
-            cut.pieces.push_back(numbers.try_emplace(groups.of(t[0]), int32_t(numbers.size())).first->second);
+        for (Triangle& t : triangles) {
+            const int32_t piece = numbers.try_emplace(groups.of(t[0]), int32_t(numbers.size())).first->second;
+            cut.pieces.push_back(piece);
+            for (int32_t& corner : t)
+                if (const int32_t origin = m_origins[corner]; hasCopies[origin])
+                    corner = ofPiece.try_emplace(uint64_t(uint32_t(origin)) << 32 | uint32_t(piece), corner)
+                                 .first->second;
+        }
         cut.pieceCount = int32_t(numbers.size());
     }
 
     /// What lies between lines that should be one, or between a line and the border, isn't a piece that anybody wants.
     void joinCrumbs(Groups& groups) const {
         struct Size {
-            double area = 0;
-            qx::Box box;
+            double area = 0, cut = 0;  ///< how long its sides along the cut are
         };
         std::unordered_map<int32_t, Size> sizes;
-        for (size_t i = m_mesh.vertices.size(); i < m_joined.vertices.size(); ++i)
-            sizes[groups.of(int32_t(i))];
-        for (size_t i = 0; i < m_origins.size(); ++i)
-            if (m_origins[i] != int32_t(i)) sizes[groups.of(m_origins[i])];
-        for (const Triangle& t : m_joined.triangles) {
-            const auto size = sizes.find(groups.of(t[0]));
-            if (size == sizes.end()) continue;
-            for (const int32_t corner : t) size->second.box.include(placeOf(corner));
-            size->second.area +=
-                qxLinear::cross(placeOf(t[1]) - placeOf(t[0]), placeOf(t[2]) - placeOf(t[0])).length() / 2;
-        }
+        std::vector<char> isCut(m_joined.vertices.size());
+        for (const uint64_t side : m_cutSides) isCut[side >> 32] = isCut[uint32_t(side)] = 1;
+        for (const Triangle& t : m_joined.triangles)
+            for (int k = 0; k < 3; ++k) {
+                const int32_t from = m_origins[t[k]], to = m_origins[t[(k + 1) % 3]];
+                if (isCut[from] && isCut[to] && m_cutSides.contains(sideKey(from, to)))
+                    sizes[groups.of(t[0])].cut += distance(placeOf(from), placeOf(to));
+            }
+        for (const Triangle& t : m_joined.triangles)
+            if (const auto size = sizes.find(groups.of(t[0])); size != sizes.end())
+                size->second.area +=
+                    qxLinear::cross(placeOf(t[1]) - placeOf(t[0]), placeOf(t[2]) - placeOf(t[0])).length() /
+                    2;
         std::unordered_set<int32_t> crumbs;
         for (const auto& [group, size] : sizes)
-            if (!size.box.isEmpty() && size.area <= m_tolerance * distance(size.box.min(), size.box.max()))
-                crumbs.insert(group);
+            if (size.area <= m_leastWidth * size.cut) crumbs.insert(group);
         if (crumbs.empty()) return;
         for (size_t i = 0; i < m_origins.size(); ++i) {
             const int32_t here = groups.of(int32_t(i)), there = groups.of(m_origins[i]);
@@ -469,7 +479,7 @@ class Cutter {
     const MeshPlaces& m_places;
     CompactMesh m_joined;  ///< at first the mesh with one vertex for each place, then what it is cut into
     const MeshAdjVertices m_around;
-    const double m_tolerance;
+    const double m_tolerance, m_leastWidth;
     int32_t m_gaps = 0;
 
     std::vector<Node> m_nodes;
@@ -486,8 +496,22 @@ class Cutter {
 }  // namespace
 
 MeshCut meshCut(const CompactMesh& mesh, const MeshPlaces& places, std::span<const MeshLine> lines,
-                double tolerance) {
-    return Cutter(mesh, places, std::max(tolerance, 0.0)).run(lines);
+                double tolerance, double leastWidth) {
+    return Cutter(mesh, places, std::max(tolerance, 0.0), leastWidth).run(lines);
+}
+
+void meshTogglePiece(const CompactMesh& mesh, const MeshPlaces& places, int32_t triangle,
+                     std::vector<char>& isSelected) {
+    isSelected.resize(mesh.triangles.size());
+    if (triangle < 0 || size_t(triangle) >= mesh.triangles.size()) return;
+    Groups groups(mesh.vertices.size());
+    for (const Triangle& each : mesh.triangles) {
+        const Triangle t = places.corners(each);
+        groups.join(t[0], t[1]), groups.join(t[0], t[2]);
+    }
+    const int32_t piece = groups.of(places.first[mesh.triangles[triangle][0]]);
+    for (size_t i = 0; i < isSelected.size(); ++i)
+        if (groups.of(places.first[mesh.triangles[i][0]]) == piece) isSelected[i] = !isSelected[i];
 }
 
 CompactMesh meshWithout(const CompactMesh& mesh, const std::vector<char>& isRemoved) {

@@ -8,16 +8,21 @@ namespace qxGeom {
 using MeshLine = std::vector<MeshCoordinate>;
 
 struct MeshCut {
-    CompactMesh mesh;             ///< with vertices of its own on both sides of the cut
+    CompactMesh mesh;             ///< each piece has vertices of its own
     std::vector<int32_t> pieces;  ///< for each triangle which piece it belongs to
     int32_t pieceCount = 0;
     int32_t gaps = 0;  ///< places where a line left the mesh
 };
 
-/// Places within the tolerance of a corner or a side move there. Pieces narrower than it go with a neighbour. What is stored several
-/// times in one place hangs together. The first triangles are those of the mesh, as far as they are left.
+/// Places within the tolerance of a corner or a side move there. Pieces narrower than it, or than the least width, go with a
+/// neighbour. What is stored several times in one place hangs together. The first triangles are those of the mesh, as far as they
+/// are left.
 MeshCut meshCut(const CompactMesh& mesh, const MeshPlaces& places, std::span<const MeshLine> lines,
-                double tolerance);
+                double tolerance, double leastWidth = 0);
+
+/// The piece that hangs together with a triangle, over seams too, joins a selection of triangles; if it is in there, it leaves.
+void meshTogglePiece(const CompactMesh& mesh, const MeshPlaces& places, int32_t triangle,
+                     std::vector<char>& isSelected);
 
 /// What is left of a mesh when triangles and what only they use are taken away.
 CompactMesh meshWithout(const CompactMesh& mesh, const std::vector<char>& isRemoved);

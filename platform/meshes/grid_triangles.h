@@ -1,4 +1,5 @@
-// Triangles on a grid of whole numbers, and where two of them pierce each other. No answer is rounded, so neighbours never disagree.
+// Triangles on a grid of whole numbers, and where two of them pierce each other. No answer is rounded, so neighbours never
+// disagree.
 #pragma once
 #include <array>
 #include <cstddef>

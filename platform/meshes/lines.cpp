@@ -67,9 +67,11 @@ struct Run {
     }
 };
 
-/// Where the points turn back behind the first one; else the last of them. What rounding makes of two points in one place is no turn.
+constexpr double kRounding = 1e-7;  // of places along a line, by the stations' numbers
+
+/// Where the points turn back behind the first one; else the last of them. What rounding makes of two points in one place is no
+/// turn.
 size_t turnBehind(std::span<const Run::Point> points, size_t first) {
-    constexpr double kRounding = 1e-7;
     size_t farthest = first;
     double direction = 0;
     for (size_t i = first + 1; i < points.size(); ++i) {
@@ -158,7 +160,7 @@ std::vector<MeshLine> nearestParts(const std::vector<Run>& runs, size_t number, 
     for (size_t i = 1; i < run.points.size(); ++i) {
         const Run::Point &from = run.points[i - 1], &to = run.points[i];
         // Straight up and down it goes where the way before did.
-        if (to.along > from.along) {
+        if (to.along > from.along + kRounding) {
             const bool isWanted = isNearest((from.along + to.along) / 2);
             if (isWanted && !goesOn) parts.push_back({from.place});
             goesOn = isWanted;
@@ -341,7 +343,9 @@ std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlace
 
 std::vector<MeshLine> meshLinesOn(const SortedMesh& mesh, const MeshPlaces& places,
                                   std::span<const Point> line, double runOn) {
-    const std::vector<Point> points = withoutRepeats(line);
+    std::vector<Point> points = withoutRepeats(line);
+    // Rings are drawn with ends that hardly differ.
+    if (points.size() > 3 && distance(points.front(), points.back()) <= runOn) points.back() = points.front();
     const Feet finder(mesh, places);
     std::vector<std::vector<Foot>> ways(1);
     std::optional<Foot> beyond;

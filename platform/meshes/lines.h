@@ -1,5 +1,5 @@
-// Lines in space, straight from point to point, laid onto a mesh. What they leave there may be in several parts, which run as the line
-// does.
+// Lines in space, straight from point to point, laid onto a mesh. What they leave there may be in several parts, which run as the
+// line does.
 #pragma once
 #include <span>
 
@@ -8,18 +8,18 @@
 
 namespace qxGeom {
 
-/// Where the line meets the mesh when it moves along a direction, forwards or back. Where that is in several layers, the one nearest
-/// to the line.
+/// Where the line meets the mesh when it moves along a direction, forwards or back. Where that is in several layers, the one
+/// nearest to the line.
 std::vector<MeshLine> meshLinesAlong(const SortedMesh& mesh, std::span<const qxLinear::Point> line,
                                      const qxLinear::Vector& direction);
 
-/// The places whose normals lead to the line; of several, the nearest ones. Where the mesh ends before that, a part is missing. Normals
-/// turn evenly over each triangle.
+/// The places whose normals lead to the line; of several, the nearest ones. Where the mesh ends before that, a part is missing.
+/// Normals turn evenly over each triangle.
 std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlaces& places,
                                          std::span<const qxLinear::Point> line);
 
-/// A line that lies on the mesh already, roughly. Its open ends run on by a length, so that it parts a mesh whose border it comes near.
-/// Where it leaves the mesh by more than that, a part is missing.
+/// A line that lies on the mesh already, roughly. Its open ends run on by a length, so that it parts a mesh whose border it comes
+/// near. Where it leaves the mesh by more than that, a part is missing.
 std::vector<MeshLine> meshLinesOn(const SortedMesh& mesh, const MeshPlaces& places,
                                   std::span<const qxLinear::Point> line, double runOn);
 

@@ -67,8 +67,8 @@ class Settler {
             const zq_ob& surface, double reach)
         : m_mesh(mesh), m_toSurface(toSurface), m_toMesh(toMesh), m_surface(surface), m_reach(reach) {}
 
-    /// Moves a point and its parameters to where mesh and surface agree: along the triangle's side that it lies on, or, inside, at a
-    /// right angle to the chain. False when that leads nowhere.
+    /// Moves a point and its parameters to where mesh and surface agree: along the triangle's side that it lies on, or, inside, at
+    /// a right angle to the chain. False when that leads nowhere.
     bool settle(bool isOnSide, const Vector& along, SurfaceChain::Point& at) const {
         constexpr int kTriangles = 6;
         for (int i = 0; i < kTriangles; ++i) {

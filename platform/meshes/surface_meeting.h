@@ -15,8 +15,8 @@ struct SurfaceChain {
     bool isClosed = false;  ///< the last point is the first one again
 };
 
-/// The surface may be a face with those that follow in its ring. The matrix carries the mesh into its space, where the tolerance counts:
-/// so far a chain may leave the surface between its points. None where the matrix presses the mesh flat.
+/// The surface may be a face with those that follow in its ring. The matrix carries the mesh into its space, where the tolerance
+/// counts: so far a chain may leave the surface between its points. None where the matrix presses the mesh flat.
 std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const qxLinear::AffineMatrix& toSurface,
                                       const zq_ob& surface, double tolerance);
 

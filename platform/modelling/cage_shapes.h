@@ -13,12 +13,12 @@ struct CageRevolve {
     /// How far faces go by the way that the curve turns in, and not by its length.
     double byBending = 0.8;
 };
-/// The limit surface passes through the curve wherever it stops on its way round. Where the curve ends on the axis, it closes there. Empty for a
-/// curve that meets the axis elsewhere or isn't sound, and for no turn.
+/// The limit surface passes through the curve wherever it stops on its way round. Where the curve ends on the axis, it closes
+/// there. Empty for a curve that meets the axis elsewhere or isn't sound, and for no turn.
 SubdivControlCage revolvedCage(const zq_spline& curve, const CageRevolve& how);
 
-/// Vertices of the face, and less so those next to it, go towards the middle of their neighbours: by the whole way for 1. Those of a border
-/// stay on it.
+/// Vertices of the face, and less so those next to it, go towards the middle of their neighbours: by the whole way for 1. Those of
+/// a border stay on it.
 void smoothCage(SubdivControlCage& cage, int32_t face, double amount);
 /// The same within the surface: faces become more alike, and its shape stays. Borders stay unless they may move along themselves.
 void relaxCage(SubdivControlCage& cage, int32_t face, double amount, bool movesBorders);

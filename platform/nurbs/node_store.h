@@ -20,8 +20,8 @@ struct KnotRow {
     int spans() const { return points() - degree; }
 };
 
-/// For each node of a row the place it had before, -1 for new ones.
-std::vector<int> formerPlaces(const KnotRow& before, const KnotRow& after, Vertices report);
+/// For each node of a row the place it had before, -1 for new ones. `gone` is told as in reports.
+std::vector<int> formerPlaces(const KnotRow& before, const KnotRow& after, Vertices report, int gone = -1);
 
 /// Nodes in blocks, so that they keep their address. A shape shares them with the undo steps that keep some for it.
 template <class Node>

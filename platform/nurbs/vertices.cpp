@@ -91,13 +91,13 @@ std::vector<int> follow(const KnotRow& before, const KnotRow& after) {
 }
 
 /// For each vertex its former number.
-std::vector<int> formerVertices(const KnotRow& before, const KnotRow& after, Vertices report) {
+std::vector<int> formerVertices(const KnotRow& before, const KnotRow& after, Vertices report, int gone) {
     std::vector<int> former(std::max(after.points(), 0), -1);
     const bool canFollow = before.spans() > 0 && after.spans() > 0;
     if (report == Vertices::Follow && !canFollow) report = Vertices::Keep;  // a lone point has no stretch
     const int count = before.points(), once = before.isPeriodic && canFollow ? before.spans() : count;
     for (int i = 0; i < static_cast<int>(former.size()) && i < count; ++i) {
-        if (report == Vertices::Keep) former[i] = i;
+        if (report == Vertices::Keep) former[i] = gone >= 0 && i >= gone % once ? i + 1 : i;
         if (report == Vertices::Reverse) former[i] = (count - 1 - i) % once;
     }
     if (report == Vertices::Follow) former = follow(before, after);
@@ -112,13 +112,13 @@ std::vector<int> formerVertices(const KnotRow& before, const KnotRow& after, Ver
 
 }  // namespace
 
-std::vector<int> formerPlaces(const KnotRow& before, const KnotRow& after, Vertices report) {
+std::vector<int> formerPlaces(const KnotRow& before, const KnotRow& after, Vertices report, int gone) {
     std::vector<int> places(after.knots.size(), -1);
     if (before.knots.empty()) return places;
     // Nodes in front of the first vertex stand for a knot alone.
     const int lead = std::max(after.degree - 1, 0), formerLead = std::max(before.degree - 1, 0);
     for (int i = 0; i < lead; ++i) places[i] = std::max(i - lead + formerLead, -1);
-    const std::vector<int> vertices = formerVertices(before, after, report);
+    const std::vector<int> vertices = formerVertices(before, after, report, gone);
     for (size_t i = 0; i < vertices.size() && lead + i < places.size(); ++i)
         if (vertices[i] >= 0) places[lead + i] = formerLead + vertices[i];
     return places;
@@ -157,7 +157,7 @@ bool areInPlace(const std::vector<int>& former, size_t count) {
 }
 
 SurfaceReport both(CurveReport report) {
-    return {report.u, Vertices::Keep};
+    return {report.u, Vertices::Keep, report.gone};
 }
 SurfaceReport both(SurfaceReport report) {
     return report;
@@ -173,8 +173,8 @@ OtherNodes<Shape> VertexEdit<Shape>::report(Shape& changed, typename VertexTypes
     auto& nodes = before->nodes;
     const auto& [oldU, oldV] = before->rows;
     const auto [u, v] = rowsOf(changed);
-    const std::vector<int> formerU = formerPlaces(oldU, u, both(what).u),
-                           formerV = formerPlaces(oldV, v, both(what).v);
+    const std::vector<int> formerU = formerPlaces(oldU, u, both(what).u, both(what).goneU),
+                           formerV = formerPlaces(oldV, v, both(what).v, both(what).goneV);
     const bool stay = areInPlace(formerU, oldU.knots.size()) && areInPlace(formerV, oldV.knots.size());
     if (!nodes && !stay && remembers) {
         nodes = std::make_unique<typename VertexTypes<Shape>::Store>();

@@ -25,12 +25,20 @@ enum class Vertices {
 
 namespace nurbs {
 
+/// With `Keep`, one vertex or row can be named that goes; those behind it move up.
 struct CurveReport {
     Vertices u;
+    int gone = -1;
     CurveReport(Vertices along) : u(along) {}  // NOLINT: one word is the whole report
+    static CurveReport without(int vertex) {
+        CurveReport report(Vertices::Keep);
+        report.gone = vertex;
+        return report;
+    }
 };
 struct SurfaceReport {
     Vertices u, v;
+    int goneU = -1, goneV = -1;
 };
 
 template <class Shape>

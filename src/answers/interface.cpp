@@ -18,7 +18,11 @@
 
 constinit const RecordKinds recordKinds = {
     .ofDisplayable = [](const VO_Displayable* displayable) { return static_cast<int>(displayable->kind()); },
-    .dependentOf = notBuilt,  // construction/
+    .dependentOf =
+        [](const VO_Displayable* displayable, int i) {
+            return static_cast<size_t>(i) < displayable->dependents.size() ? displayable->dependents[i]
+                                                                           : nullptr;
+        },
     .ofAction = [](const Aa_Action* action) { return static_cast<int>(action->kind); },
     .ofConstraint = [](const MO_constraint_s* constraint) { return static_cast<int>(constraint->kind); },
     .constraintOf =

@@ -8,9 +8,9 @@
 
 namespace qxDMD {
 
-/// By its ending: "obj", whose unit the option "mo_importsubdiv_source_obj_unit" tells (0 millimetres, 1 centimetres, 2 metres, 3 kilometres,
-/// 4 inches, 5 feet), or "kpn", "kpp" and "zuz", which are our own. False where there is nothing to show; the message tells why, or what
-/// was mended.
+/// By its ending: "obj", whose unit the option "mo_importsubdiv_source_obj_unit" tells (0 millimetres, 1 centimetres, 2 metres, 3
+/// kilometres, 4 inches, 5 feet), or "kpn", "kpp" and "zuz", which are our own. False where there is nothing to show; the message
+/// tells why, or what was mended.
 bool importSubdivFile(const std::string& path, std::string& message);
 
 /// A body for each part of the mesh that hangs together.

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 #include <string_view>
 
 #include "base/linear.h"
+#include "checks/named_pairs.h"
 #include "geometry/meshes.h"
 #include "geometry/world_copies.h"
 #include "meshes/closest.h"
@@ -35,19 +35,6 @@ namespace {
 
 constexpr double kExact = 1e-14;
 
-/// By name, short ones first.
-struct ShorterFirst {
-    bool operator()(std::string_view a, std::string_view b) const {
-        const int order = a.substr(0, b.size()).compare(b.substr(0, a.size()));
-        return order != 0 ? order < 0 : a.size() < b.size();
-    }
-};
-struct NamedNode {
-    std::string_view name;
-    const Dag_node* node;
-};
-using NamedNodes = std::vector<NamedNode>;
-
 bool isCameraPart(const Dag_node* node) {
     const uint32_t type = DAG_get_type(node);
     return type == DAG_CAMERA_EYE || type == DAG_CAMERA_VIEW || type == DAG_CAMERA_UP;
@@ -67,7 +54,7 @@ class Comparison {
         : m_scenes{a, b}, m_options(options) {}
 
     std::vector<std::string> run() {
-        NamedNodes nodes[2];
+        NamedList<Dag_node> nodes[2];
         if (!collect(m_scenes[0].first, nodes[0]) || !collect(m_scenes[1].first, nodes[1])) {
             add("[DAG]: Duplicate Dag_node name found. Comparison impossible.");
             return std::move(m_lines);
@@ -75,17 +62,9 @@ class Comparison {
         if (nodes[0].size() != nodes[1].size())
             add("[DAG]: Node count differs: {} in '{}', {} in '{}'.", nodes[0].size(), m_scenes[0].name,
                 nodes[1].size(), m_scenes[1].name);
-        for (const int side : {0, 1}) {
-            NamedNodes lonely;
-            std::ranges::set_difference(nodes[side], nodes[1 - side], std::back_inserter(lonely),
-                                        ShorterFirst(), &NamedNode::name, &NamedNode::name);
-            for (const NamedNode& only : lonely) addLonely(only.node, m_scenes[side].name);
-        }
-        auto other = nodes[1].begin();
-        for (const auto& [name, node] : nodes[0]) {
-            while (other != nodes[1].end() && ShorterFirst()(other->name, name)) ++other;
-            if (other != nodes[1].end() && other->name == name) compare(name, node, other->node);
-        }
+        eachByName(
+            nodes, [&](int side, const Dag_node* node) { addLonely(node, m_scenes[side].name); },
+            [&](std::string_view name, const Dag_node* x, const Dag_node* y) { compare(name, x, y); });
         return std::move(m_lines);
     }
 
@@ -96,7 +75,7 @@ class Comparison {
     }
 
     /// False where two have the same name.
-    bool collect(const Dag_node* first, NamedNodes& nodes) const {
+    bool collect(const Dag_node* first, NamedList<Dag_node>& nodes) const {
         for (const Dag_node* top = first; top; top = top->next) {
             if (top->prevInstance) continue;
             DAG_for_each_below(const_cast<Dag_node*>(top), [&](const Dag_node* node) {
@@ -105,8 +84,8 @@ class Comparison {
                 nodes.push_back({node->name, node});
             });
         }
-        std::ranges::sort(nodes, ShorterFirst(), &NamedNode::name);
-        return std::ranges::adjacent_find(nodes, {}, &NamedNode::name) == nodes.end();
+        std::ranges::sort(nodes, {}, &Named<Dag_node>::name);
+        return std::ranges::adjacent_find(nodes, {}, &Named<Dag_node>::name) == nodes.end();
     }
 
     void addLonely(const Dag_node* node, const std::string& scene) {

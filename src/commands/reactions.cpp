@@ -255,6 +255,13 @@ void onCurveChanging(int, MO_Curve_on_Surface* curve) {
     if (surface && curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE)) untrim(surface, 0, true);
 }
 
+/// Whoever cuts a mesh keeps the one from before, without what others do to it.
+void onTrianglesReplaced(int, Dag_node* mesh) {
+    for (MO_Command* command : MO_cmd_users(mesh, NodeUse::Made))
+        if (command->row.traits & kEndsWhenResultIsTrimmed && !command->isFreed && !command->isActing())
+            MO_cmd_delete(command);
+}
+
 // ---- The scene graph
 
 /// What the node held is on another one now.
@@ -418,6 +425,7 @@ void MO_cmd_listen() {
     MSG_connect_cos_modified(onCurveChanged);
     MSG_connect_pre_cos_modified(onCurveChanging);
     MSG_connect_dag_trim_surface(onTrimmed);
+    MSG_connect_mesh_modified_topo(onTrianglesReplaced);
     MSG_connect_dag_untrim_surface(onUntrimmed);
     MSG_connect_dag_instanced(onInstanced);
     MSG_connect_dag_uninstanced(onInstanced);

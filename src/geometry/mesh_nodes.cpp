@@ -89,5 +89,11 @@ bool qxDMA::mergeMeshes(Dag_node* target, std::span<Dag_node* const> sources) {
 }
 
 void qxDMA::replaceTriangles(Dag_node* node, qxGeom::CompactMesh triangles) {
-    if (DAG_get_mesh(node)) qxHearthBase::runCommand<TrianglesCommand>(node, std::move(triangles));
+    const MO_Mesh* own = DAG_get_mesh(node);
+    if (!own) return;
+    // It is drawn as it was.
+    if (!own->mesh.normals.empty() && triangles.normals.empty()) meshComputeNormals(triangles);
+    if (!own->mesh.triangleNormals.empty() && triangles.triangleNormals.empty())
+        meshComputeTriangleNormals(triangles);
+    qxHearthBase::runCommand<TrianglesCommand>(node, std::move(triangles));
 }

@@ -8,6 +8,7 @@
 #include "geometry/transforms.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -123,6 +124,18 @@ ZqOwnedFaces MO_copy_world_face(const Dag_node* node, int n, const Dag_path* pat
     MO_transform_zq_surface(matrix.m, copy->surface);
     MO_transform_face_list_curves(matrix.m, copy.get(), true);
     return copy;
+}
+
+void MO_copy_world_faces(const DagNodeInstance& instance, std::vector<zq_face*>& faces) {
+    const size_t before = faces.size();
+    while (ZqOwnedFaces face =
+               MO_copy_world_face(instance.node(), static_cast<int>(faces.size() - before), instance.path()))
+        faces.push_back(face.release());
+    if (faces.size() == before)
+        if (ZqOwned<zq_surface> surface = MO_copy_world_surface(instance.node(), instance.path()))
+            faces.push_back(zq_face_srf(surface.release()));
+    for (size_t i = before; i < faces.size(); ++i)
+        faces[i]->flipNormal = faces[i]->flipNormal != instance.isFlipped();
 }
 
 std::unique_ptr<qxGeom::CompactMesh> MO_copy_world_mesh(const Dag_node* node, const Dag_path* path) {

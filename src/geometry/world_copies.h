@@ -4,12 +4,14 @@
 // read and type places. With a path, the way up leads through the instances that it names.
 #pragma once
 #include <memory>
+#include <vector>
 
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
 
 struct Dag_node;
 struct Dag_path;
+class DagNodeInstance;
 struct MO_Curve_on_Surface;
 
 namespace qxGeom {
@@ -40,5 +42,9 @@ ZqOwnedFaces MO_copy_world_face_list(zq_face* faces, const Dag_node* node, bool 
                                      const Dag_path* path = nullptr);
 /// The n-th face of either, counted from 0, on a surface of its own.
 ZqOwnedFaces MO_copy_world_face(const Dag_node* node, int n, const Dag_path* path = nullptr);
+
+/// All of a surface or a shell, for who joins or reads them as a whole; each on a surface of its own, and showing the side that users
+/// see. The caller owns them.
+void MO_copy_world_faces(const DagNodeInstance& instance, std::vector<zq_face*>& faces);
 
 std::unique_ptr<qxGeom::CompactMesh> MO_copy_world_mesh(const Dag_node* node, const Dag_path* path = nullptr);

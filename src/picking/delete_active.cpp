@@ -1,12 +1,21 @@
 #include "picking/delete_active.h"
 
+#include <algorithm>
+#include <functional>
+#include <set>
+#include <utility>
+#include <vector>
+
 #include "application/undo.h"
 #include "construction/blends/blend_curves.h"
 #include "display/entities/displayables.h"
 #include "events/events.h"
+#include "nurbs/curves/forms.h"
+#include "picking/delete_parts.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/viewing/cameras.h"
 #include "shading/shader_entries.h"
@@ -30,6 +39,87 @@ void deleteNode(const Pick_item& item) {
         CAM_delete(camera);
     else
         DAG_delete_node(node);
+}
+
+// ---- Parts of curves and surfaces. All are gathered first: each deletion moves the numbers of the others.
+
+struct CurveParts {
+    Dag_node* node;
+    zq_spline* spline;
+    std::set<int, std::greater<>> vertices;
+    std::vector<double> places;  ///< of edit points
+};
+struct SurfaceParts {
+    Dag_node* node;
+    std::set<std::pair<int, int>> vertices;
+};
+struct PickedParts {
+    std::vector<CurveParts> curves;
+    std::vector<SurfaceParts> surfaces;
+
+    PickedParts() {
+        for (const Pick_item* item = PK_active_list(); item; item = item->next) {
+            Dag_node* const node = item->dagNode();
+            const int32_t kind = item->kind();
+            if (kind == ITEM_CURVE_CV || kind == ITEM_CURVE_EDIT_POINT || kind == ITEM_CURVE_ON_SURFACE_CV)
+                add(node, kind, static_cast<const zq_cnode*>(item->object()));
+            if (kind == ITEM_SURFACE_CV) add(node, static_cast<const zq_snode*>(item->object()));
+        }
+    }
+
+ private:
+    void add(Dag_node* node, int32_t kind, const zq_cnode* cv) {
+        auto its = std::ranges::find(curves, cv->spline, &CurveParts::spline);
+        if (its == curves.end()) its = curves.insert(its, {node, cv->spline, {}, {}});
+        if (kind != ITEM_CURVE_CV) {
+            if (cv->knot && std::ranges::find(its->places, *cv->knot) == its->places.end())
+                its->places.push_back(*cv->knot);
+            return;
+        }
+        int vertex = zq_cv_index(cv) % nurbs::ownPoints(*cv->spline);
+        if (DAG_get_type(node) == DAG_FACE && vertex == cv->spline->cvCount() - 1) vertex = 0;
+        its->vertices.insert(vertex);
+    }
+    void add(Dag_node* node, const zq_snode* cv) {
+        auto its = std::ranges::find(surfaces, node, &SurfaceParts::node);
+        if (its == surfaces.end()) its = surfaces.insert(its, {node, {}});
+        int i = 0, j = 0;
+        if (!zq_cv_place(cv, i, j)) return;
+        its->vertices.emplace(i % nurbs::ownPoints(cv->surface->u), j % nurbs::ownPoints(cv->surface->v));
+    }
+};
+
+int numberOf(const Dag_node* node, const zq_spline* spline) {
+    int n = DAG_count_splines(node);
+    while (n > 0 && DAG_get_spline_n(node, n) != spline) --n;
+    return n;
+}
+
+void deleteParts(const CurveParts& curve) {
+    if (MO_Curve_on_Surface* cos = DAG_find_curve_on_surface(curve.node, curve.spline)) {
+        DU_delete_edit_points(cos, curve.places);
+        return;
+    }
+    const int n = numberOf(curve.node, curve.spline);
+    if (n == 0) return;
+    bool isThere = curve.places.empty() || DU_delete_edit_points(curve.node, n, curve.places);
+    for (const int vertex : curve.vertices) isThere = isThere && DU_delete_curve_cv(curve.node, n, vertex);
+    if (!isThere && DAG_count_splines(curve.node) == 0) DAG_delete_node(curve.node);
+}
+
+/// Nobody can be asked which of the rows through a vertex is meant: those go that are picked as a whole.
+void deleteParts(const SurfaceParts& picked) {
+    const zq_surface* surface = DAG_get_zq_surface(picked.node);
+    if (!surface) return;
+    const int columns = nurbs::ownPoints(surface->u), rows = nurbs::ownPoints(surface->v);
+    std::vector<int> inColumn(columns), inRow(rows);
+    for (const auto& [i, j] : picked.vertices) ++inColumn[i], ++inRow[j];
+    bool isThere = true;
+    for (int i = columns; i-- > 0;)
+        if (isThere && inColumn[i] == rows) isThere = DU_delete_cv_row(picked.node, false, i);
+    for (int j = rows; j-- > 0;)
+        if (isThere && inRow[j] == columns) isThere = DU_delete_cv_row(picked.node, true, j);
+    if (!isThere) DAG_delete_node(picked.node);
 }
 
 struct Step {
@@ -59,6 +149,9 @@ void DU_delete_active(bool undoable) {
     {
         // What goes with something else leaves the list by itself.
         const qxHearthBase::RecordsStay stay;
+        const PickedParts parts;
+        for (const CurveParts& curve : parts.curves) deleteParts(curve);
+        for (const SurfaceParts& surface : parts.surfaces) deleteParts(surface);
         PickCursor cursor;
         for (const Step& step : kSteps)
             for (cursor.toFirst(); cursor.isPlaced(); cursor.next())

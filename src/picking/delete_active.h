@@ -2,7 +2,8 @@
 #pragma once
 
 /// Deletes everything on the active pick list, parts before the nodes that show them. Of instances those that are picked go.
-/// Control vertices, edit points and other parts that a shape can't do without stay. Nothing is picked afterwards.
+/// Edit points and control vertices leave their curves, and rows of control vertices that are picked whole their surfaces; the others
+/// stay where they are. Other parts that a shape can't do without stay. Nothing is picked afterwards.
 ///
 /// With `undoable` it becomes a step of the history of its own. Textures and construction points can't be brought back.
 void DU_delete_active(bool undoable);

@@ -31,17 +31,6 @@ bool isCombined(const IR_ShaderEntry* entry) {
     return entry->kind == IR_RenderInfoType::LayeredShader || entry->kind == IR_RenderInfoType::SwitchShader;
 }
 
-bool isSame(const IR_ShaderEntry* a, const IR_ShaderEntry* b) {
-    const auto compare = [&]<class Record>(bool (*same)(const Record*, const Record*, bool)) {
-        return same(static_cast<const Record*>(a->record), static_cast<const Record*>(b->record), false);
-    };
-    if (a->kind != b->kind) return false;
-    if (a->kind == IR_RenderInfoType::Shader) return compare(Ir_compare_shader);
-    if (a->kind == IR_RenderInfoType::LayeredShader) return compare(Ir_compare_layered_shader);
-    if (a->kind == IR_RenderInfoType::SwitchShader) return compare(Ir_compare_switch_shader);
-    return a->kind == IR_RenderInfoType::Environment && compare(Ir_compare_environment);
-}
-
 /// What was worn of the one is worn of the other.
 void replace(const IR_ShaderEntry* from, const IR_ShaderEntry* to) {
     if (from->kind == IR_RenderInfoType::Shader)
@@ -105,7 +94,7 @@ std::vector<const IR_ShaderEntry*> findSame(const std::vector<IR_ShaderEntry*>& 
         }
         const auto [from, to] = there.equal_range(likenessOf(entry));
         const auto found =
-            std::find_if(from, to, [&](const auto& each) { return isSame(entry, each.second); });
+            std::find_if(from, to, [&](const auto& each) { return Ir_entries_are_same(entry, each.second); });
         same.push_back(found == to ? nullptr : found->second);
     }
     return same;

@@ -450,6 +450,17 @@ AR_ShaderInfo* Ir_shader_of_new_objects() {
     return isShader ? static_cast<AR_ShaderInfo*>(picked->record) : Ir_get_default_shader();
 }
 
+bool Ir_entries_are_same(const IR_ShaderEntry* a, const IR_ShaderEntry* b) {
+    const auto compare = [&]<class Record>(bool (*same)(const Record*, const Record*, bool)) {
+        return same(static_cast<const Record*>(a->record), static_cast<const Record*>(b->record), false);
+    };
+    if (a->kind != b->kind) return false;
+    if (a->kind == IR_RenderInfoType::Shader) return compare(Ir_compare_shader);
+    if (a->kind == IR_RenderInfoType::LayeredShader) return compare(Ir_compare_layered_shader);
+    if (a->kind == IR_RenderInfoType::SwitchShader) return compare(Ir_compare_switch_shader);
+    return a->kind == IR_RenderInfoType::Environment && compare(Ir_compare_environment);
+}
+
 // ---- Names and news
 
 void Ir_set_entry_name(IR_ShaderEntry* entry, const char* name) {

@@ -94,6 +94,9 @@ AR_ShaderInfo* Ir_shader_of_new_objects();
 /// What the user means by deleting the node that places a texture: the texture goes, and its shader if nobody wears that.
 void Ir_delete_texture_by_placement_node(Dag_node* node);
 
+/// Shaders of any kind, and environments, that look alike. The numbers behind "#" in their names don't count.
+bool Ir_entries_are_same(const IR_ShaderEntry* a, const IR_ShaderEntry* b);
+
 // ---- Names
 
 /// Characters that no file can have in its name are left out, and the name becomes unique. Null gives the kind's usual name.

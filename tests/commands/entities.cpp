@@ -4,6 +4,8 @@
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "base/undo.h"
+#include "commands/commands.h"
+#include "commands/construction/dynamic_section.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
@@ -129,6 +131,22 @@ TEST_F(CommandsOnEntities, LayersAreUndone) {
     undo();
     EXPECT_EQ(vector->layer, 0);
     EXPECT_EQ(vector->support(1)->layer, 0);
+}
+
+TEST_F(CommandsOnEntities, ADynamicSectionEndsWithWhatItCuts) {
+    Dag_node* node = DAG_new_spline_node(newSpline(), "curve");
+    DAG_insert_below(VO_getWorld(), node);
+    MO_Command* command = MO_cmd_allocate(DynamicSection::kNumber);
+    static_cast<DynamicSection&>(*command->object).objects = {node};
+    edit([&] { EXPECT_TRUE(MO_cmd_install(command)); });
+    EXPECT_EQ(MO_cmd_execute(command), 0);
+    edit([&] {
+        DAG_delete_node(node);
+        MSG_send_update();
+    });
+    EXPECT_TRUE(command->isDeleted);
+    undo();
+    EXPECT_FALSE(command->isDeleted);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 #include "../meshes/bodies.h"
 #include "../scene/scene.h"
@@ -20,6 +21,7 @@
 #include "display/entities/displayables.h"
 #include "display/entities/space_points.h"
 #include "events/events.h"
+#include "geometry/mesh_nodes.h"
 #include "geometry/meshes.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -119,6 +121,11 @@ TEST_F(MeshCommands, CurvesFollowTheirMeshAndCutIt) {
     EXPECT_NEAR(areaOf(ball), kBall, 1);
     redo();
     EXPECT_NEAR(areaOf(ball), kBall - 2 * M_PI * 5 * 1, 1);
+    // What others do to the mesh isn't undone by the next cut.
+    edit([&] { qxDMA::mergeMeshes(ball, {{add(ballMesh(10, 1, {0, 0, 30}))}}); });
+    EXPECT_EQ(MO_cmd_find(ball, NodeUse::Made, CutMesh::kNumber), nullptr);
+    undo();
+    EXPECT_NE(MO_cmd_find(ball, NodeUse::Made, CutMesh::kNumber), nullptr);
 }
 
 TEST_F(MeshCommands, SecondCutsKeepTheFirst) {
@@ -297,6 +304,13 @@ TEST_F(MeshCommands, TheSharpEdgeBehindARoundOne) {
     MSG_send_update();
     EXPECT_FALSE(edge.edge);
     EXPECT_TRUE(edge.along);
+    // What it has hidden goes with it, and comes back.
+    const std::string before = children();
+    edit([&] { MO_cmd_delete(edge.command()); });
+    EXPECT_EQ(children().find("feature"), std::string::npos);
+    undo();
+    EXPECT_EQ(children(), before);
+    EXPECT_TRUE(edge.along);
 }
 
 TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
@@ -342,6 +356,86 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     EXPECT_LT(off(whole.surface, 0.5), 0.02);
     EXPECT_LT(off(refit.results[0], 0.5), 0.02);
     EXPECT_LT(off(flat, 0), 0.02) << "it stays as it was, and is hidden";
+
+    auto inPlace = std::make_unique<RefitSurfaces>();
+    inPlace->mesh = scan;
+    inPlace->surfaces = {flat};
+    inPlace->isInPlace = true;
+    install(std::move(inPlace));
+    EXPECT_LT(off(flat, 0.5), 0.02);
+    edit([&] { move(scan, {0, 0, 1}); });
+    EXPECT_LT(off(flat, 1), 0.02);
+}
+
+TEST_F(MeshCommands, RandomStepsComeBack) {
+    for (unsigned seed = 0; seed < 6; ++seed) {
+        std::mt19937 random(seed);
+        const auto any = [&](int count) { return int(random() % unsigned(count)); };
+        std::vector<Dag_node*> meshes = {add(ballMesh(16, 5)), add(ballMesh(14, 5, {6, 0, 0}))}, rings;
+        for (int i = 0; i < 3; ++i) rings.push_back(circle({0, 0, 20. + i}, 1.5 + 0.5 * i));
+        const auto state = [&] {
+            std::string text = children();
+            for (Dag_node* mesh : meshes)
+                text += ' ' + std::to_string(DAG_get_mesh(mesh)->mesh.triangles.size()) + ' ' +
+                        std::to_string(areaOf(mesh));
+            return text;
+        };
+        const auto anyCommand = [&](int kind) {
+            std::vector<MO_Command*> all;
+            for (MO_Command* each = nullptr; (each = MO_cmd_find_by_type(kind, each));) all.push_back(each);
+            return all.empty() ? nullptr : all[any(int(all.size()))];
+        };
+        std::vector<std::string> states = {state()};
+        for (int step = 0; step < 25; ++step) {
+            edit([&] {
+                DAG_new_node("anchor");  // no step is empty
+                switch (any(5)) {
+                    case 0: {
+                        auto made = std::make_unique<ProjectOnMesh>();
+                        made->mesh = meshes[any(2)];
+                        made->curves.push_back(MoContact(DagNodeInstance(rings[any(3)])));
+                        MO_Command* command = MO_cmd_add(ProjectOnMesh::kNumber, std::move(made));
+                        if (MO_cmd_install(command)) MO_cmd_execute(command);
+                        break;
+                    }
+                    case 1: {
+                        auto made = std::make_unique<IntersectMeshes>();
+                        made->meshes[0] = meshes[0], made->meshes[1] = meshes[1];
+                        MO_Command* command = MO_cmd_add(IntersectMeshes::kNumber, std::move(made));
+                        if (MO_cmd_install(command)) MO_cmd_execute(command);
+                        break;
+                    }
+                    case 2:
+                        if (MO_Command* command = anyCommand(ProjectOnMesh::kNumber)) {
+                            auto& its = static_cast<ProjectOnMesh&>(*command->object);
+                            if (!its.groups.empty() && its.groups[0])
+                                MO_cut_mesh(its.mesh, {{its.groups[0]}}, {{Point(0, 0, 5)}}, any(4) == 0);
+                        }
+                        break;
+                    case 3:
+                        if (MO_Command* command = anyCommand(ProjectOnMesh::kNumber); command && any(2))
+                            if (auto& groups = static_cast<ProjectOnMesh&>(*command->object).groups;
+                                !groups.empty() && groups[0])
+                                DAG_delete_node(groups[0]);
+                        break;
+                    default:
+                        move(any(2) ? rings[any(3)] : meshes[any(2)],
+                             Point(0.7 * (any(5) - 2), 0.7 * (any(5) - 2), 0.7 * any(3)));
+                }
+                MSG_send_update();
+            });
+            states.push_back(state());
+            for (Dag_node* mesh : meshes) EXPECT_GT(areaOf(mesh), 0.5) << "a crumb is no piece";
+        }
+        for (const bool forth : {false, true, false}) {
+            for (size_t i = 1; i < states.size(); ++i) {
+                forth ? redo() : undo();
+                ASSERT_EQ(state(), states[forth ? i : states.size() - 1 - i])
+                    << seed << ", step " << i << forth;
+            }
+        }
+        MO_cmd_free_all();
+    }
 }
 
 TEST_F(MeshCommands, MarksGoToTheNearestPieces) {

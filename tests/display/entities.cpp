@@ -14,6 +14,7 @@
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
 #include "events/events.h"
+#include "nurbs/curves/conics.h"
 #include "scene/copies/duplicate.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
@@ -212,6 +213,37 @@ TEST_F(Entities, AreDuplicatedStepByStep) {
     ASSERT_EQ(planes.size(), 2u);
     EXPECT_THAT(planeOf(planes[1]).axis(0), Near(Vector(-1, 0, 0)));
     EXPECT_EQ(static_cast<DISP_Plane*>(planes[1])->size[0], 1);
+}
+
+TEST_F(Entities, PointsAreDuplicatedAlongWhatTheyLieOn) {
+    const double a[] = {0, 0, 0}, b[] = {8, 0, 0};
+    Dag_node* const line = show(DAG_new_spline_node(zq_bs_line_2pt(a, b), "line"));
+    VO_Displayable* const onLine = add(DISP_create_curve_point(line, 0.25 * DAG_get_zq_spline(line)->end()));
+    const auto places = [](const VO_Displayable* of, const DISP_Row& row) {
+        std::vector<double> found;
+        for (const VO_Displayable* copy : DISP_duplicate_along(of, row)) found.push_back(at(copy)[0]);
+        return found;
+    };
+    using testing::DoubleNear, testing::ElementsAre;
+    EXPECT_THAT(places(onLine, {.count = 3}),
+                ElementsAre(DoubleNear(4, 1e-6), DoubleNear(6, 1e-6), DoubleNear(8, 1e-6)));
+    EXPECT_THAT(places(onLine, {.count = 9, .step = 1.5, .way = DISP_Row::Way::Backwards}),
+                ElementsAre(DoubleNear(0.5, 1e-6)));
+
+    Dag_node* const sheet = show(DAG_new_surface_node(newSurface(2), "sheet"));
+    const zq_surface* surface = DAG_get_zq_surface(sheet);
+    VO_Displayable* const onEdge =
+        add(DISP_create_surface_point(sheet, surface->u.start(), surface->v.end()));
+    VO_Displayable* const inside = add(DISP_create_surface_point(sheet, 0.5, 0.5));
+    EXPECT_FALSE(DISP_surface_point_edge(inside).isValid());
+    EXPECT_TRUE(DISP_duplicate_along(inside, {}).empty());
+    const auto copies = DISP_duplicate_along(onEdge, {.count = 2});
+    ASSERT_EQ(copies.size(), 2u);
+    double u, v;
+    DISP_surface_point_uv(copies[1], &u, &v);
+    EXPECT_NEAR(u, surface->u.start(), 1e-6);
+    EXPECT_NEAR(v, surface->v.start(), 1e-6);
+    EXPECT_NEAR(distance(at(onEdge), at(copies[0])), distance(at(copies[0]), at(copies[1])), 1e-6);
 }
 
 TEST_F(Entities, ChainsMayBeLong) {

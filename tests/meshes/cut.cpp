@@ -115,6 +115,39 @@ TEST(MeshCuts, VerticesStoredTwiceKeepTheirLooks) {
     EXPECT_EQ(atSeam[1], 2);
 }
 
+TEST(MeshCuts, PiecesAreSelectedAndLetGo) {
+    CompactMesh two = boxMesh(2, {0, 0, 0}, {1, 1, 1});
+    const size_t first = two.triangles.size();
+    meshAppend(two, boxMesh(3, {5, 0, 0}, {6, 1, 1}));
+    const qxGeom::MeshPlaces places(two);
+    std::vector<char> isSelected;
+    meshTogglePiece(two, places, 3, isSelected);
+    EXPECT_EQ(std::ranges::count(isSelected, 1), ptrdiff_t(first));
+    meshTogglePiece(two, places, int32_t(first) + 5, isSelected);
+    EXPECT_EQ(std::ranges::count(isSelected, 1), ptrdiff_t(two.triangles.size()));
+    meshTogglePiece(two, places, 0, isSelected);
+    meshTogglePiece(two, places, -1, isSelected);
+    EXPECT_EQ(std::ranges::count(isSelected, 1), ptrdiff_t(two.triangles.size() - first));
+}
+
+TEST(MeshCuts, CloseWhereTheyPartNothing) {
+    const CompactMesh ball = ballMesh(20, 5);
+    const CompactMesh plane =
+        sheetMesh(1, 1, [](double x, double y) { return Point(60 * x - 30, 60 * y - 30, 0); });
+    std::vector<MeshLine> lines = linesOn(ball, plane);
+    MeshLine half(lines[0].begin(), lines[0].begin() + lines[0].size() / 2);
+    const MeshCut slit = meshCut(ball, qxGeom::MeshPlaces(ball), {&half, 1}, 1e-4);
+    EXPECT_EQ(slit.pieceCount, 1);
+    EXPECT_TRUE(meshBoundaries(slit.mesh).empty());
+    // Twice nearly the same
+    AffineMatrix beside;
+    beside.translate(0, 0, 0.005);
+    for (MeshLine& line : linesOn(ball, plane, beside)) lines.push_back(std::move(line));
+    const MeshCut cut = meshCut(ball, qxGeom::MeshPlaces(ball), lines, 1e-4, 0.01);
+    EXPECT_EQ(cut.pieceCount, 2);
+    EXPECT_EQ(meshBoundaries(cut.mesh).size(), 2u);
+}
+
 TEST(MeshCuts, TakesBadLines) {
     const CompactMesh ball = ballMesh(6, 5);
     EXPECT_EQ(meshCut(ball, qxGeom::MeshPlaces(ball), {}, 1e-4).pieceCount, 1);

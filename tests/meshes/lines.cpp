@@ -53,6 +53,8 @@ TEST(LinesOnMeshes, NearestLayerAlongADirection) {
     ASSERT_EQ(ring.size(), 1u);
     EXPECT_EQ(Point(ring[0].front().point), Point(ring[0].back().point));
     EXPECT_NEAR(lengthOf(ring[0]), 6 * std::numbers::pi, 0.05);
+    const Laid box{boxMesh(1, {-5, -5, -5}, {5, 5, 5})};
+    EXPECT_EQ(meshLinesAlong(box.sorted(), circle({0.37, 0.21, 20}, 1.7, 100), {0, 0, -1}).size(), 1u);
     EXPECT_TRUE(meshLinesAlong(ball.sorted(), circle({20, 0, 20}, 3, 50), {0, 0, 1}).empty());
     EXPECT_TRUE(meshLinesAlong(ball.sorted(), circle({0, 0, 20}, 3, 50), {0, 0, 0}).empty());
 }
@@ -85,6 +87,7 @@ TEST(LinesOnMeshes, CutsNeedNothingButTheirCurve) {
     std::vector<Point> ring;
     for (const Point& each : circle({5, 7.5, 0}, 1.5, 80))
         ring.emplace_back(each[0], each[1], std::sin(0.6 * each[0]) * std::cos(0.5 * each[1]));
+    ring.back() += Vector(1e-9, 0, 0);  // as splines end
     std::vector<MeshLine> lines = meshLinesOn(sheet.sorted(), sheet.places, across, 0.01);
     for (MeshLine& each : meshLinesOn(sheet.sorted(), sheet.places, ring, 0.01))
         lines.push_back(std::move(each));

@@ -1,5 +1,6 @@
 // Commands on curves and surfaces that were read from a file make what those make that were never stored.
 #include <algorithm>
+#include <random>
 
 #include "commands/commands.h"
 #include "commands/editors/feature_modifier.h"
@@ -54,6 +55,8 @@ class LiveCommands : public SceneFiles {
         MSG_send_dag_modified(found);
         MSG_send_update();
     }
+    /// With one command of each kind, or more.
+    static void fill();
     /// All control points of the scene, by the names of their nodes.
     static std::multimap<std::string, std::vector<double>> shapes() {
         std::multimap<std::string, std::vector<double>> all;
@@ -67,7 +70,7 @@ class LiveCommands : public SceneFiles {
     }
 };
 
-TEST_F(LiveCommands, MakeTheSameAfterAFile) {
+void LiveCommands::fill() {
     const double corners[][3] = {{0, 0, 0}, {10, 0, 0}, {0, 10, 0}}, centre[] = {5, 5, 0};
     Dag_node* const sheet =
         add(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet"));
@@ -124,7 +127,10 @@ TEST_F(LiveCommands, MakeTheSameAfterAFile) {
         made.node.emplace(add(DAG_new_spline_node(curve, "edited")));
         made.addPoint(2.5).position = {3, 1, 2};
     });
+}
 
+TEST_F(LiveCommands, MakeTheSameAfterAFile) {
+    fill();
     hearthPacketFile out;
     ASSERT_TRUE(out.storeAllModel(path, true));
     const auto edit = [] {
@@ -152,6 +158,41 @@ TEST_F(LiveCommands, MakeTheSameAfterAFile) {
         EXPECT_TRUE(!command || command->status == 0) << command->row.name;
     VO_freeUniverse(&target, false);
     VO_setUniverse(scene);
+}
+
+/// Whatever the bytes say, a scene is refused or can be used.
+TEST_F(LiveCommands, SurviveDamagedFiles) {
+    fill();
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, false));
+    const std::string whole = load(path);
+    const size_t packets = whole.find("\n@\n", whole.find("checksummed")) + 3;
+    std::mt19937 random(5);
+    int read = 0;
+    for (int i = 0; i < 60; ++i) {
+        std::string damaged = whole;
+        char& byte = damaged[packets + random() % (whole.size() - packets)];
+        byte = static_cast<char>(byte ^ (1 << random() % 8));
+        std::filesystem::remove(path);
+        std::ofstream(path, std::ios::binary) << damaged;
+        VO_Universe* target = VO_createUniverse_nostage();
+        hearthPacketFile in;
+        retrieveAndMerge(in, path.c_str(), target, false);
+        if (in.isOk()) {
+            ++read;
+            for (Dag_node* node = DAG_get_next(VO_getWorld()); node; node = node->next)
+                if (node->name == "slope" || node->name == "ball") {
+                    DagTransform transform = DAG_transform_get(node);
+                    transform.translation[2] += 1;
+                    DAG_transform_set(node, transform);
+                    MSG_send_dag_modified(node);
+                }
+            MSG_send_update();
+        }
+        VO_freeUniverse(&target, false);
+        VO_setUniverse(scene);
+    }
+    EXPECT_GT(read, 0);
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "base/linear/points.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 
@@ -114,6 +115,26 @@ inline Face makeFace(const zq_surface* surface, std::vector<zq_curve*> loops) {
 inline qxLinear::Point at(const zq_surface* surface, double u, double v) {
     double p[3] = {};
     return zq_eval_srf_0(u, v, surface, p) == 0 ? qxLinear::Point(p) : qxLinear::Point(NAN, NAN, NAN);
+}
+
+/// Between corners in the parameter plane, each side bent by so much of its length: outwards where negative. With `pieces`, sides
+/// are cut up.
+inline Face makeRegion(const zq_surface* surface, const std::vector<std::array<double, 2>>& corners,
+                       double bend = 0, bool inPieces = false) {
+    Face face(zq_bld_face(nullptr, nullptr, nullptr, surface, 0, 0));
+    face->outer = zq_bld_bnd(nullptr, nullptr, face.get(), 0);
+    for (size_t i = 0; i < corners.size(); ++i) {
+        const auto &a = corners[i], &b = corners[(i + 1) % corners.size()];
+        zq_spline* side = zq_bld_bs_kn(2, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+        for (int k = 0; k < 4; ++k) {
+            const double aside = k % 3 ? 4 * bend / 3 : 0;
+            side->cv(k)[0] = std::lerp(a[0], b[0], k / 3.) - aside * (b[1] - a[1]);
+            side->cv(k)[1] = std::lerp(a[1], b[1], k / 3.) + aside * (b[0] - a[0]);
+        }
+        zq_tedge* edge = zq_bld_te(nullptr, nullptr, face->outer, nullptr, 0, 0, 0, 0, zq_crv_bs(side), 0);
+        if (inPieces) zq_te_divide(edge, 0.3 + 0.1 * double(i));
+    }
+    return face;
 }
 
 }  // namespace face_tests

@@ -77,6 +77,24 @@ TEST_F(Duplicate, StepsFromOneCopyToTheNext) {
     }
 }
 
+TEST_F(Duplicate, LieInAGroupOfTheirOwn) {
+    Dag_node* node = makeCurve(10);
+    const std::string before = dumpScene();
+    options.numCopies = 2;
+    options.translation[0] = 5;
+    Dag_node* group = nullptr;
+    edit([&] { group = MO_duplicate_into_group(node, &options); });
+    ASSERT_TRUE(group);
+    EXPECT_EQ(group->name, "spline_Duplicate");  // names have no blanks
+    EXPECT_EQ(DAG_get_next(node), group);
+    Dag_node* first = DAG_get_first_child(group);
+    EXPECT_EQ(along(0, {first, DAG_get_next(first)}), std::vector<double>({15, 20}));
+    undo();
+    EXPECT_EQ(dumpScene(), before);
+    options.numCopies = 0;
+    EXPECT_FALSE(MO_duplicate_into_group(node, &options));
+}
+
 std::string said;
 void hear(const char* format, ...) {
     said = format;

@@ -127,6 +127,16 @@ TEST(CurvesTogether, TheNearestPairIsNoFartherThanAnyOther) {
     EXPECT_NEAR(MC_nearest_pair(*line, *point).distance, 4, 1e-12);
 }
 
+TEST(CurvesTogether, APlaneIsCrossedNextToItsPoint) {
+    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, x[] = {1, 0, 0}, point[] = {0, 9, 0};
+    const Spline ring(zq_bs_cir_CrN(centre, 10, up)), beside = polyline({{3, 0, 0}, {8, 1, 0}});
+    const auto crossing = MC_nearest_crossing(*ring, point, x, 1e-6);
+    ASSERT_TRUE(crossing);
+    EXPECT_FALSE(crossing->isOnly);
+    EXPECT_LT(distance(Point(crossing->place), Point(0, 10, 0)), 1e-6);
+    EXPECT_FALSE(MC_nearest_crossing(*beside, point, x, 1e-6));
+}
+
 TEST(CurvesTogether, ACombinedCurveLooksLikeBothDrawings) {
     const auto arc = [](double t) { return Point(50 * t, 12 * std::sin(2 * t), 0); };
     const auto ring = [](double t) {

@@ -100,6 +100,23 @@ TEST(Sections, HelixAndPolylineStayAsFarFromTheirRail) {
     EXPECT_LT(distance(Point(bar.surface->cv(0, 2)), Point(102, 82, -2)), 1e-12);
 }
 
+TEST(Sections, ControlPointsInOnePlaceAreACorner) {
+    const ZqOwned<zq_spline> bent =
+        spline(3, {{0, 0, 0}, {10, 0, 0}, {30, 0, 0}, {30, 0, 0}, {30, 0, 0}, {30, 20, 0}, {30, 40, 0}});
+    const ZqOwned<zq_spline> square =
+        spline(1, {{0, -2, -2}, {0, 2, -2}, {0, 2, 2}, {0, -2, 2}, {0, -2, -2}});
+    const Extruded bar = MO_extrude_surface(*square, *bent, ExtrudeForm::Tube, Point(), 1e-3);
+    ASSERT_TRUE(bar.surface);
+    EXPECT_LE(bar.surface->v.cvCount(), 12);
+    const auto offWalls = [](const Point& p, double) {
+        const double aside = p.x() > 28 - p.y() && p.y() > -2
+                                 ? std::min(std::abs(std::abs(p.x() - 30) - 2), std::abs(std::abs(p.y()) - 2))
+                                 : std::abs(std::abs(p.y()) - 2);
+        return std::min(std::abs(std::abs(p.z()) - 2), aside);
+    };
+    EXPECT_LT(largest(*bar.surface, offWalls), 2e-3);
+}
+
 TEST(Sections, RoundsBetweenPlanesMeetTheirContacts) {
     // A ball of growing radius rolls along the edge of two planes at right angles: sections are known, sides are met at an angle of 0.
     const ZqOwned<zq_spline> quintic = spline(5, std::vector<Point>(6));

@@ -11,7 +11,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
-#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/transform.h"
 #include "shapes/curves/samples.h"
 
@@ -254,23 +254,52 @@ TEST(Sweep, BadInputIsToldApart) {
     EXPECT_EQ(folded.message.number, 202U);
 }
 
-TEST(Sweep, EdgesMeetTheirNeighbours) {
-    const Spline rail = curve([](double t) { return Point(100 * t, 0, 10 * std::sin(2 * t)); }),
-                 profile = curve([](double t) { return Point(0, 40 * t, 6 * std::sin(kPi * t)); });
-    Swept made =
-        MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}}, {.mode = SweepMode::Parallel});
+TEST(Sweep, AllEdgesMeetTheirNeighbours) {
+    // A window in a body that bends both ways: what is swept from edge to edge becomes part of it again.
+    const auto body = [](double x, double y) {
+        return Point(x, y, 20 * std::cos(x / 60) * std::cos(y / 70) + 0.02 * x);
+    };
+    const auto patch = [&](double x0, double x1, double y0, double y1) {
+        SweepCurves curves{.profiles = {}, .rails = {}};
+        std::vector<Spline> kept;
+        const auto add = [&](auto at) { return kept.emplace_back(curve(at, false, 1e-7)).get(); };
+        kept.reserve(9);
+        for (int i = 0; i < 7; ++i)
+            curves.profiles.push_back(
+                {add([&](double t) { return body(std::lerp(x0, x1, i / 6.), std::lerp(y0, y1, t)); })});
+        for (const double y : {y0, y1})
+            curves.rails.push_back(add([&](double t) { return body(std::lerp(x0, x1, t), y); }));
+        Swept made = MO_sweep(curves, {.mode = SweepMode::Parameters});
+        EXPECT_TRUE(made.surface);
+        return std::move(made.surface);
+    };
+    const ZqOwned<zq_surface> left = patch(-90, -40, -40, 40), right = patch(40, 90, -40, 40),
+                              front = patch(-40, 40, -90, -40), back = patch(-40, 40, 40, 90);
+    const Spline rails[] = {curve([&](double t) { return body(80 * t - 40, -40); }),
+                            curve([&](double t) { return body(80 * t - 40, 40); })},
+                 ends[] = {curve([&](double t) { return body(-40, 80 * t - 40); }),
+                           curve([&](double t) { return body(40, 80 * t - 40); })};
+    const Swept made =
+        MO_sweep({.profiles = {{ends[0].get()}, {ends[1].get()}}, .rails = {rails[0].get(), rails[1].get()}},
+                 {.mode = SweepMode::Parameters});
     ASSERT_TRUE(made.surface);
-    // Flat ground beside the first rail, which runs on level.
-    const Spline outer = curve([](double t) { return Point(100 * t, -30, 10 * std::sin(2 * t)); });
-    const Swept ground =
-        MO_sweep({.profiles = {{Spline(line({0, 0, 0}, {0, -30, 0})).get()}}, .rails = {rail.get()}},
-                 {.mode = SweepMode::Parallel});
-    ASSERT_TRUE(ground.surface);
-    const JointTask task{{true, false}, jointOnEdge(*ground.surface, {true, false}), JointOrder::Curvature};
-    const JointAlignment joined = MO_join_sweep(*made.surface, {&task, 1}, {1e-4, 1e-4, 0.01, 1}, 64);
-    EXPECT_TRUE(joined.reached);
-    EXPECT_LT(farFrom(*rail, *made.surface), 1e-4);
-    EXPECT_LT(distance(at(*made.surface, 0.5, 1), at(*made.surface, 0.5, 1)), 1e-12);
+    const JointTask tasks[] = {{{false, false}, jointOnEdge(*left, {false, true})},
+                               {{false, true}, jointOnEdge(*right, {false, false})},
+                               {{true, false}, jointOnEdge(*front, {true, true})},
+                               {{true, true}, jointOnEdge(*back, {true, false})}};
+    const JointDeviation tolerances{1e-3, qxLinear::toRadians(0.05), 0.02, 1};
+    const JointAlignment joined = MO_join_sweep(*made.surface, tasks, tolerances, 64);
+    EXPECT_TRUE(joined.reached) << joined.left.gap << " " << joined.left.angle << " "
+                                << joined.left.curvature;
+    for (const JointTask& task : tasks) {
+        const JointDeviation off = measureJoint(*made.surface, task.edge, task.joint);
+        EXPECT_LT(off.gap, tolerances.gap);
+        EXPECT_LT(off.angle, tolerances.angle);
+        EXPECT_LT(off.curvature, tolerances.curvature);
+    }
+    // In the middle it is the body's, about.
+    const Point middle = at(*made.surface, 0.5, 0.5);
+    EXPECT_NEAR(middle.z(), body(middle.x(), middle.y()).z(), 1);
 }
 
 TEST(Sweep, RoundRailsHaveNoSeam) {
@@ -343,4 +372,70 @@ TEST(Sweep, AnySizeAndPlace) {
         EXPECT_EQ(made.surface->u.spans, spans) << place.size;
         EXPECT_LT(farFrom(*moved[2], *made.surface), 1.1e-3 * place.size);
     }
+}
+
+TEST(Sweep, AProfileStandsOnWhatItsRailLiesOn) {
+    // Round a cylinder.
+    const Spline base = arc({50, 0, 0}, {0, 50, 0}, {-50, 0, 0}), upright = line({50, 0, 0}, {60, 0, 0});
+    const double from[] = {0, 0, -20}, to[] = {0, 0, 20};
+    const ZqOwned<zq_surface> cylinder(zq_srf_cyl(from, to, 50));
+    const Swept made =
+        MO_sweep({.profiles = {{upright.get()}}, .rails = {base.get()}, .ground = {cylinder.get()}},
+                 {.mode = SweepMode::Ground});
+    ASSERT_TRUE(made.surface) << made.message.number;
+    for (double u = 0; u <= 1; u += 0.05) {
+        const Point end = at(*made.surface, u, 1);
+        EXPECT_NEAR(std::hypot(end.x(), end.y()), 60, 1e-3);
+    }
+}
+
+TEST(Sweep, AProfileTouchesItsTarget) {
+    const Spline rail = line({0, 0, 0}, {100, 0, 0}), profile = line({0, 0, 0}, {0, 8, 6});
+    const double P[] = {-10, -50, 2}, Q[] = {120, -50, 8}, R[] = {-10, 50, 2};
+    const ZqOwned<zq_surface> slope(zq_srf_pln(P, Q, R));
+    const auto off = [&](const Swept& made) {
+        double most = 0;
+        for (double u = 0; made.surface && u <= 1; u += 0.02)
+            most = std::max(most, offSurface(at(*made.surface, u, 1), *slope));
+        return made.surface ? most : HUGE_VAL;
+    };
+    for (const SweepTarget::Way way : {SweepTarget::Turn, SweepTarget::Grow}) {
+        const Swept made = MO_sweep({.profiles = {{profile.get()}},
+                                     .rails = {rail.get()},
+                                     .target = {.way = way, .surfaces = {slope.get()}}},
+                                    {});
+        EXPECT_LT(off(made), 1.1e-3) << way << " " << made.message.number;
+        if (way == SweepTarget::Turn) {
+            EXPECT_NEAR(distance(at(*made.surface, 0.5, 1), at(*made.surface, 0.5, 0)), 10, 2e-3);
+        }
+    }
+    const Spline goal = curve([](double t) { return Point(100 * t, 9 + 3 * std::sin(3 * t), 5 * t); });
+    for (const SweepTarget::Way way : {SweepTarget::Turn, SweepTarget::GrowAcross}) {
+        const Swept made = MO_sweep({.profiles = {{profile.get()}},
+                                     .rails = {rail.get()},
+                                     .target = {.way = way, .curve = goal.get()}},
+                                    {});
+        ASSERT_TRUE(made.surface) << made.message.number;
+        for (double u = 0; u <= 1; u += 0.05) EXPECT_LT(offCurve(at(*made.surface, u, 1), *goal), 1.1e-3);
+    }
+    // Out of reach.
+    const double far[] = {-10, -50, 80}, farQ[] = {120, -50, 80}, farR[] = {-10, 50, 80};
+    const ZqOwned<zq_surface> lid(zq_srf_pln(far, farQ, farR));
+    EXPECT_EQ(
+        MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}, .target = {.surfaces = {lid.get()}}},
+                 {})
+            .message.number,
+        102U);
+}
+
+TEST(Sweep, StationsGiveAProfileItsSizes) {
+    const Spline rail = line({0, 0, 0}, {100, 0, 0}), profile = line({0, 0, 0}, {0, 10, 0});
+    const Swept made = MO_sweep({.profiles = {{profile.get()}},
+                                 .rails = {rail.get()},
+                                 .stations = {{.at = 1, .width = 2}, {.at = 0}, {.at = 0.5, .turn = 90}}},
+                                {});
+    ASSERT_TRUE(made.surface) << made.message.number;
+    EXPECT_NEAR(distance(at(*made.surface, 0, 1), {0, 10, 0}), 0, 1e-9);
+    EXPECT_NEAR(distance(at(*made.surface, 1, 1), {100, 20, 0}), 0, 1e-9);
+    EXPECT_NEAR(std::abs(at(*made.surface, 0.5, 1).z()), 10, 1e-3);
 }

@@ -117,4 +117,7 @@ class SurfaceSearch {
     std::unique_ptr<const Data> m_data;
 };
 
+/// The closest place on the edges of a face that lies nearer than `found`.
+bool closestOnEdges(const zq_face& face, const double* point, SurfacePoint& found);
+
 }  // namespace nurbs

@@ -26,8 +26,9 @@ double closeIn(const TrimCurve& curve, const double* point, double t, double ste
     return 0.5 * (low + high);
 }
 
-/// The nearest place on the edges of a face that lies nearer than `found`.
-bool closestOnBoundary(const zq_face& face, const double* point, SurfacePoint& found) {
+}  // namespace
+
+bool nurbs::closestOnEdges(const zq_face& face, const double* point, SurfacePoint& found) {
     bool any = false;
     zq_for_face_edges(&face, [&](const zq_tedge* edge) {
         const TrimCurve curve(edge->pedge, face.surface);
@@ -50,6 +51,8 @@ bool closestOnBoundary(const zq_face& face, const double* point, SurfacePoint& f
     return any;
 }
 
+namespace {
+
 /// The place of a face that lies nearer than `within`.
 bool closestOnFace(const zq_face* face, const double* point, SurfacePoint& found, double within) {
     if (!face) return false;
@@ -66,7 +69,7 @@ bool closestOnFace(const zq_face* face, const double* point, SurfacePoint& found
     const SurfaceSearch::Accept accept = isInside;
     SurfacePoint best;
     best.distance = within;
-    bool any = closestOnBoundary(*face, point, best);
+    bool any = closestOnEdges(*face, point, best);
     if (search.closest(point, place, best.distance, nullptr, &accept)) best = place, any = true;
     if (any) found = best;
     return any;

@@ -1,5 +1,5 @@
-// Both curves become rows of places. A tree of boxes around the spans leaves few pairs of them; in each, the nearest two places are
-// where a walk down to the least distance begins.
+// Both curves become rows of places. A tree of boxes around the spans leaves few pairs of them; in each, a walk down to the least
+// distance begins wherever the lines between two places are nearer than those beside them.
 #include "shapes/curves/nearest_pair.h"
 
 #include <algorithm>
@@ -8,8 +8,11 @@
 
 #include "base/box_tree.h"
 #include "base/linear/points.h"
+#include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/meeting/intersect.h"
+#include "nurbs/surfaces/primitives.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -17,15 +20,22 @@ namespace {
 
 constexpr int kInSpan = 8;
 
-/// The square of the distance between two lines.
-double apart2(const Point& a, const Point& b, const Point& c, const Point& d) {
+struct LinePair {
+    double s = 0, t = 0;       ///< shares of them
+    double apart2 = HUGE_VAL;  ///< the square of their distance
+};
+/// Where two lines come nearest to each other.
+LinePair nearest(const Point& a, const Point& b, const Point& c, const Point& d) {
     const Vector u = b - a, v = d - c, w = a - c;
     const double uu = u.length2(), uv = dot(u, v), vv = v.length2(), uw = dot(u, w), vw = dot(v, w);
     const double determinant = uu * vv - uv * uv;
     double s = determinant > 1e-12 * uu * vv ? std::clamp((uv * vw - vv * uw) / determinant, 0.0, 1.0) : 0;
     const double t = vv > 0 ? std::clamp((uv * s + vw) / vv, 0.0, 1.0) : 0;
     if (uu > 0) s = std::clamp((uv * t - uw) / uu, 0.0, 1.0);
-    return (w + u * s - v * t).length2();
+    return {s, t, (w + u * s - v * t).length2()};
+}
+double apart2(const Point& a, const Point& b, const Point& c, const Point& d) {
+    return nearest(a, b, c, d).apart2;
 }
 
 struct Row {
@@ -38,7 +48,10 @@ struct Row {
             qx::Box box;
             for (int k = 0; k <= kInSpan; ++k) box.include(points.emplace_back(at(parameter(i, k))));
             // So far does the curve stray from the lines between them: a sixth of a second difference, and something to spare.
-            double bend = 0;
+            double bend = 0, step2 = 0;
+            for (int k = 0; k < kInSpan; ++k)
+                step2 = std::max(step2, distance2(place(i, k), place(i, k + 1)));
+            steps.push_back(std::sqrt(step2));
             for (int k = 1; k < kInSpan; ++k) {
                 const Vector before = place(i, k) - place(i, k - 1), behind = place(i, k + 1) - place(i, k);
                 bend = std::max(bend, (behind - before).length());
@@ -55,8 +68,8 @@ struct Row {
         }
     }
 
-    double parameter(size_t span, int k) const {
-        return std::lerp(knots[span], knots[span + 1], static_cast<double>(k) / kInSpan);
+    double parameter(size_t span, double k) const {
+        return std::lerp(knots[span], knots[span + 1], k / kInSpan);
     }
     const Point& place(size_t span, int k) const { return points[span * (kInSpan + 1) + k]; }
     Point at(double t) const {
@@ -72,8 +85,10 @@ struct Row {
     }
 
     const nurbs::SplineView view;
-    std::vector<double> knots, strays,
-        bows;  ///< of spans: from the lines between their places, and from end to end
+    std::vector<double> knots;
+    // Of spans
+    std::vector<double> steps;         ///< the longest from place to place
+    std::vector<double> strays, bows;  ///< from the lines between these, and from the one from end to end
     std::vector<Point> points;
     std::vector<qx::Box> boxes;
 };
@@ -133,23 +148,26 @@ NearestPair MC_nearest_pair(const zq_spline& first, const zq_spline& second) {
         const double apart = apart2(a.place(i, 0), a.place(i, kInSpan), b.place(j, 0), b.place(j, kInSpan));
         if (std::sqrt(apart) - a.bows[i] - b.bows[j] > std::sqrt(best2)) return;
         const double strays = a.strays[i] + b.strays[j];
-        double least = HUGE_VAL;
-        int at[2] = {};
-        for (int k = 0; k <= kInSpan; ++k)
-            for (int l = 0; l <= kInSpan; ++l) {
-                const double here = distance2(a.place(i, k), b.place(j, l));
-                if (here < least) least = here, at[0] = k, at[1] = l;
+        // Lines that are too far apart needn't be looked at.
+        const double reach = std::sqrt(best2) + strays + a.steps[i] + b.steps[j];
+        LinePair lines[kInSpan][kInSpan];
+        for (int k = 0; k < kInSpan; ++k)
+            for (int l = 0; l < kInSpan; ++l)
+                if (distance2(a.place(i, k), b.place(j, l)) <= reach * reach)
+                    lines[k][l] = nearest(a.place(i, k), a.place(i, k + 1), b.place(j, l), b.place(j, l + 1));
+        for (int k = 0; k < kInSpan; ++k)
+            for (int l = 0; l < kInSpan; ++l) {
+                const LinePair& here = lines[k][l];
+                if (std::sqrt(here.apart2) - strays > std::sqrt(best2)) continue;
+                bool isLeast = true;
+                for (int m = std::max(k - 1, 0); m < std::min(k + 2, kInSpan); ++m)
+                    for (int n = std::max(l - 1, 0); n < std::min(l + 2, kInSpan); ++n)
+                        isLeast = isLeast && here.apart2 <= lines[m][n].apart2;
+                if (!isLeast) continue;
+                double s = a.parameter(i, k + here.s), t = b.parameter(j, l + here.t), found = HUGE_VAL;
+                walk(a, b, s, t, found);
+                if (found < best2) best2 = found, best.t1 = s, best.t2 = t;
             }
-        double lines = least;
-        for (int k = std::max(at[0] - 1, 0); k < std::min(at[0] + 1, kInSpan); ++k)
-            for (int l = std::max(at[1] - 1, 0); l < std::min(at[1] + 1, kInSpan); ++l)
-                lines = std::min(lines,
-                                 apart2(a.place(i, k), a.place(i, k + 1), b.place(j, l), b.place(j, l + 1)));
-        if (std::sqrt(lines) - strays > std::sqrt(best2)) return;
-        double s = a.parameter(i, at[0]), t = b.parameter(j, at[1]), found = HUGE_VAL;
-        walk(a, b, s, t, found);
-        if (!(found < best2)) return;
-        best2 = found, best.t1 = s, best.t2 = t;
     };
     // What is near already leaves fewer pairs: a few spans of one curve, each with what is nearest to it.
     constexpr size_t kFirst = 16;
@@ -167,4 +185,22 @@ NearestPair MC_nearest_pair(const zq_spline& first, const zq_spline& second) {
     for (const int k : {0, 1}) std::copy_n(at[k].data(), 3, best.places[k]);
     best.distance = std::sqrt(best2);
     return best;
+}
+
+std::optional<PlaneCrossing> MC_nearest_crossing(const zq_spline& curve, const double* point,
+                                                 const double* normal, double tolerance) {
+    zq_mmbox box;
+    if (!nurbs::isSound(&curve) || curve.dim != 3 || zq_box_get(&curve, &box) != 0) return std::nullopt;
+    for (int k = 0; k < 3; ++k)
+        box.min[k] = std::min(box.min[k], point[k]), box.max[k] = std::max(box.max[k], point[k]);
+    const ZqOwned<zq_surface> plane(zq_srf_ipl(point, normal, &box));
+    const ZqOwned<zq_curve> whole(plane ? zq_crv_bs(zq_bs_copy(&curve)) : nullptr);
+    if (!whole) return std::nullopt;
+    const auto header = zq_bld_csxh_eps(whole.get(), plane.get(), tolerance);
+    if (zq_x_crv_srf_eps(header.get()) != 0 || header->hits.empty()) return std::nullopt;
+    const auto away = [&](const zq_csxd& hit) { return distance2(Point(hit.curvePoint), Point(point)); };
+    const zq_csxd& nearest = *std::ranges::min_element(header->hits, {}, away);
+    PlaneCrossing crossing{nearest.t, {}, header->hits.size() == 1 && !nearest.overlap};
+    std::copy_n(nearest.curvePoint, 3, crossing.place);
+    return crossing;
 }

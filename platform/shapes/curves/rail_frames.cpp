@@ -25,11 +25,21 @@ Vector turnedAbout(const Vector& v, const Vector& axis, double angle) {
     return v * std::cos(angle) + cross(axis, v) * std::sin(angle);
 }
 
-/// Which way the rail runs; false where it rests, as at a cusp.
+/// Which way the rail runs. Where it rests, as between control points in one place, it is the way on from there or up to there. False
+/// for a rail that goes nowhere.
 bool place(const nurbs::SplineView& rail, double t, nurbs::Side side, Point& at, Vector& along) {
     double out[9];
     if (!nurbs::evaluate(rail, t, 1, out, side)) return false;
     at.set(out), along.set(out + 3);
+    const double* knots = rail.knots + rail.degree - 1;
+    const double range = knots[rail.spans] - knots[0], speed = along.length();
+    constexpr double kRest = 1e-9;
+    if (speed * range > kRest * std::max(1.0, Vector(at - Point()).length())) return along.normalize();
+    const double step = 1e-4 * range / rail.spans * (side == nurbs::Side::Right ? 1 : -1);
+    double beside[3];
+    if (!nurbs::evaluate(rail, std::clamp(t + step, knots[0], knots[rail.spans]), 0, beside, side))
+        return false;
+    along = (Point(beside) - at) * (step > 0 ? 1 : -1);
     return along.normalize();
 }
 

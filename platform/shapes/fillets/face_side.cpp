@@ -63,6 +63,7 @@ FaceSide::FaceSide(std::span<const SideFace> faces) {
 }
 FaceSide::~FaceSide() = default;
 FaceSide::FaceSide(FaceSide&&) noexcept = default;
+FaceSide& FaceSide::operator=(FaceSide&&) noexcept = default;
 
 int FaceSide::count() const {
     return static_cast<int>(m_faces.size());

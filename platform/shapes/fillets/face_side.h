@@ -37,6 +37,7 @@ class FaceSide {
     explicit FaceSide(std::span<const SideFace> faces);
     ~FaceSide();
     FaceSide(FaceSide&&) noexcept;
+    FaceSide& operator=(FaceSide&&) noexcept;
 
     int count() const;
     const SideFace& operator[](int face) const;

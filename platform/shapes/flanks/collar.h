@@ -8,9 +8,9 @@ struct CollarOptions {
     double length = 1;   ///< how far the surface grows
 };
 
-/// It leaves the line as the mesh comes to it, to the right of the line, seen from outside; u runs along the line. A closed line has its
-/// first point again as the last. It follows the line within the tolerance, or as
-/// near as the mesh's noise lets it be smooth. Null where there is no mesh to go on from.
+/// It leaves the line as the mesh comes to it, to the right of the line, seen from outside; u runs along the line. A closed line
+/// has its first point again as the last. It follows the line within the tolerance, or as near as the mesh's noise lets it be
+/// smooth. Null where there is no mesh to go on from.
 ZqOwned<zq_surface> MS_grow_collar(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
                                    std::span<const qxLinear::Point> line, const CollarOptions& options,
                                    double tolerance);

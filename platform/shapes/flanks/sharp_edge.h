@@ -20,9 +20,9 @@ struct EdgeSection {
     std::optional<qxLinear::Point> corner;
 };
 
-/// The guide runs roughly along the round band, which lies within the radius about it: that reaches a little further than the band does.
-/// Open ones are followed beyond their ends, as far as the mesh goes or twice the radius. In the order of the guide; a closed one has its
-/// first section again at the end.
+/// The guide runs roughly along the round band, which lies within the radius about it: that reaches a little further than the band
+/// does. Open ones are followed beyond their ends, as far as the mesh goes or twice the radius. In the order of the guide; a closed
+/// one has its first section again at the end.
 std::vector<EdgeSection> MS_find_sharp_edge(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
                                             const zq_spline& guide,
                                             const std::function<double(double t)>& radiusAt,

@@ -23,8 +23,8 @@ struct Strip {
     double rest = 0;              ///< how far the points are off, on the average: their noise
 };
 
-/// Spans come along as long as they bring the surface nearer to the points than noise would let them. Points that lie beside the strip, or
-/// far above it, belong to something else. Null where they are too few.
+/// Spans come along as long as they bring the surface nearer to the points than noise would let them. Points that lie beside the
+/// strip, or far above it, belong to something else. Null where they are too few.
 Strip MS_lay_strip(const StripTask& task, std::span<const qxLinear::Point> points);
 
 /// The corners of triangles that come that near to a line.

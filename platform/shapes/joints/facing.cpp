@@ -5,7 +5,6 @@
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/fitting/function_fit.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -65,52 +64,19 @@ Joint FacingFaces::joint() const {
     return joint;
 }
 
-std::vector<FacingLine> FacingFaces::lines(double tolerance) const {
-    constexpr int kLooks = 64;
-    std::vector<FacingLine> lines;
-    const auto faceAt = [&](double share) {
+std::vector<FaceLine> FacingFaces::lines(double tolerance) const {
+    const auto placeAt = [&](double share) -> std::optional<FacePlace> {
         const auto place = at(share);
-        return place ? place->face : -1;
+        if (!place) return std::nullopt;
+        return FacePlace{place->face, {place->uv[0], place->uv[1]}};
     };
-    double from = 0;
-    int face = faceAt(0);
-    for (int k = 1; k <= kLooks; ++k) {
-        double share = double(k) / kLooks;
-        const int next = faceAt(share);
-        if (next == face && k < kLooks) continue;
-        double last = share;
-        if (next != face) {  // as far as it is this one
-            last = (k - 1.) / kLooks;
-            for (int i = 0; i < 40; ++i) {
-                const double middle = (last + share) / 2;
-                (faceAt(middle) == face ? last : share) = middle;
-            }
-        }
-        const auto middle = at((from + last) / 2);
-        if (face >= 0 && last > from && middle && middle->face == face) {
-            double P[3];
-            Vector du, dv;
-            zq_eval2_1(middle->uv[0], middle->uv[1], m_faces[face]->surface, P, du.data(), dv.data());
-            const double scales[] = {du.length(), dv.length()};  // parameters are held to the gap in space
-            nurbs::FittedFunction function;
-            function.value = [&](double t, double* out) {
-                const auto place = at(t);
-                if (!place || place->face != face) return false;
-                for (const int c : {0, 1}) out[c] = scales[c] * place->uv[c];
-                return true;
-            };
-            function.from = from, function.to = last, function.size = function.dim = 2;
-            auto polygon = nurbs::fitFunction(function, tolerance);
-            if (!polygon) return {};
-            FacingLine line{face, ZqOwned<zq_spline>(nurbs::asSpline(std::move(*polygon))), {}};
-            for (int i = 0; i < line.line->cvCount(); ++i)
-                for (const int c : {0, 1}) line.line->cv(i)[c] /= scales[c];
-            const auto behind = nearest(middle->at - middle->towards * std::max(m_setback, 10 * tolerance));
-            if (!behind || behind->face != face) return {};
-            std::copy_n(behind->uv, 2, line.behind);
-            lines.push_back(std::move(line));
-        }
-        from = share, face = next;
+    auto lines = MS_lines_on_faces(
+        placeAt, 0, 1, [&](int face) { return m_faces[face]->surface; }, tolerance);
+    for (FaceLine& piece : lines) {
+        const auto middle = at((piece.line->start() + piece.line->end()) / 2);
+        const auto behind = nearest(middle->at - middle->towards * std::max(m_setback, 10 * tolerance));
+        if (!behind || behind->face != piece.face) return {};
+        std::copy_n(behind->uv, 2, piece.behind);
     }
     return lines;
 }

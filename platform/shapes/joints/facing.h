@@ -5,14 +5,8 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "shapes/joints/face_lines.h"
 #include "shapes/joints/joints.h"
-
-/// Where strips take over from one face, in its parameters over the line's shares.
-struct FacingLine {
-    int face = 0;
-    ZqOwned<zq_spline> line;
-    double behind[2] = {};  ///< a place of what goes on as before
-};
 
 /// Reads the faces and the line, which have to stay as they are for as long.
 class FacingFaces {
@@ -24,8 +18,8 @@ class FacingFaces {
     double gap() const { return m_gap; }
     /// It has to be gone before this is.
     Joint joint() const;
-    /// Empty where they can't be told.
-    std::vector<FacingLine> lines(double tolerance) const;
+    /// Where strips take over, over the line's shares. Empty where that can't be told.
+    std::vector<FaceLine> lines(double tolerance) const;
 
  private:
     struct Place {

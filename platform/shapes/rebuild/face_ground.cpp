@@ -55,9 +55,13 @@ bool FaceGround::lay(const Point& point, GroundPlace& place, Normal& normal) con
         const nurbs::SurfaceSearch::Accept isInside = [&](double u, double v) {
             return face.region.contains(u, v, 1e-6);
         };
-        nurbs::SurfacePoint here;
-        const double within = std::isfinite(least2) ? std::sqrt(least2) : 1e300;
-        if (!face.search.closest(point.data(), here, within, nullptr, &isInside)) return HUGE_VAL;
+        nurbs::SurfacePoint here, inside;
+        here.distance = std::isfinite(least2) ? std::sqrt(least2) : 1e300;
+        const bool isOnEdge = nurbs::closestOnEdges(*face.face, point.data(), here);
+        if (face.search.closest(point.data(), inside, here.distance, nullptr, &isInside))
+            here = inside;
+        else if (!isOnEdge)
+            return HUGE_VAL;
         const double away2 = here.distance * here.distance;
         if (away2 < least2) found = here;
         return away2 < least2 ? away2 : HUGE_VAL;

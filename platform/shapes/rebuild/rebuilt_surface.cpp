@@ -38,6 +38,8 @@ ZqOwned<zq_surface> withoutWeights(const zq_surface& surface, double tolerance, 
     }
 }
 
+/// From places of one surface to the other. Where the same share of the parameters isn't further off than that already, nothing is
+/// searched.
 SurfaceGap largestGap(const zq_surface& from, const zq_surface& to) {
     const nurbs::SurfaceSearch search(&to);
     const int alongU = 2 * (from.u.degree + 1) * from.u.spans,
@@ -46,13 +48,21 @@ SurfaceGap largestGap(const zq_surface& from, const zq_surface& to) {
     SurfaceGap largest;
     qxUtil::parallelFor(alongU + 1, 4, [&](size_t i) {
         SurfaceGap worst;
-        const double u = std::lerp(from.u.start(), from.u.end(), double(i) / alongU);
+        {
+            const std::lock_guard lock(mutex);
+            worst = largest;
+        }
+        const double shareU = double(i) / alongU, u = std::lerp(from.u.start(), from.u.end(), shareU);
         for (int j = 0; j <= alongV; ++j) {
-            const double v = std::lerp(from.v.start(), from.v.end(), double(j) / alongV);
-            double point[4];
+            const double shareV = double(j) / alongV, v = std::lerp(from.v.start(), from.v.end(), shareV);
+            const double same[] = {std::lerp(to.u.start(), to.u.end(), shareU),
+                                   std::lerp(to.v.start(), to.v.end(), shareV)};
+            double point[4], other[4];
             nurbs::SurfacePoint found;
-            if (zq_eval2_0(u, v, &from, point) == 0 && search.closest(point, found) &&
-                found.distance > worst.distance)
+            if (zq_eval2_0(u, v, &from, point) != 0 || zq_eval2_0(same[0], same[1], &to, other) != 0)
+                continue;
+            if (distance(qxLinear::Point(point), qxLinear::Point(other)) <= worst.distance) continue;
+            if (search.closest(point, found, 1e300, same) && found.distance > worst.distance)
                 worst = {found.distance, u, v};
         }
         const std::lock_guard lock(mutex);

@@ -2,9 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <unordered_map>
 
-#include "nurbs/triangles/tessellate.h"
+#include "shapes/rebuild/face_net.h"
 
 using qxGeom::FlatPoint;
 using qxLinear::Point;
@@ -41,74 +40,10 @@ double SquareSides::longest() const {
     return std::max({lengthOf(0), lengthOf(1), lengthOf(2), lengthOf(3)});
 }
 
-// ---- Triangles
-
 namespace {
 
-/// Of all faces; corners that these have in common are one.
-struct Net {
-    std::vector<Point> points;
-    std::vector<qxGeom::Triangle> triangles;
-    std::vector<std::array<GroundPlace, 3>> corners;
-
-    Net(const zq_face* faces, const nurbs::MeshLimits& limits) {
-        const nurbs::Tessellation tessellation = nurbs::tessellate(faces, limits);
-        if (!tessellation.done()) return;
-        std::unordered_map<int64_t, int32_t> numbers;
-        for (int face = 0; face < int(tessellation.faces.size()); ++face) {
-            const nurbs::FaceMesh& mesh = tessellation.faces[face];
-            std::vector<int32_t> number;
-            for (const nurbs::MeshVertex& vertex : mesh.vertices) {
-                const int64_t owner = vertex.place < 0 ? face + 1 : 0;
-                const auto [known, isNew] =
-                    numbers.try_emplace(owner << 32 | uint32_t(vertex.place), int32_t(points.size()));
-                if (isNew) points.emplace_back(vertex.point);
-                number.push_back(known->second);
-            }
-            for (const std::array<int, 3>& t : mesh.triangles) {
-                const qxGeom::Triangle triangle{number[t[0]], number[t[1]], number[t[2]]};
-                if (triangle[0] == triangle[1] || triangle[1] == triangle[2] || triangle[0] == triangle[2])
-                    continue;
-                triangles.push_back(triangle);
-                corners.emplace_back();
-                for (int k = 0; k < 3; ++k)
-                    corners.back()[k] = {face, mesh.vertices[t[k]].uv[0], mesh.vertices[t[k]].uv[1],
-                                         points[triangle[k]]};
-            }
-        }
-    }
-
-    /// The longest way along edges that have one triangle.
-    std::vector<int32_t> border() const {
-        std::unordered_map<int64_t, int> uses;
-        const auto edge = [](int32_t a, int32_t b) { return int64_t(std::min(a, b)) << 32 | std::max(a, b); };
-        const auto forEdges = [&](const auto& visit) {
-            for (const qxGeom::Triangle& t : triangles)
-                for (int k = 0; k < 3; ++k) visit(t[k], t[(k + 1) % 3]);
-        };
-        forEdges([&](int32_t a, int32_t b) { ++uses[edge(a, b)]; });
-        std::unordered_multimap<int32_t, int32_t> next;
-        forEdges([&](int32_t a, int32_t b) {
-            if (uses[edge(a, b)] == 1) next.emplace(a, b);
-        });
-        std::vector<int32_t> longest;
-        double most = 0;
-        while (!next.empty()) {
-            std::vector<int32_t> ring{next.begin()->first};
-            double length = 0;
-            for (auto way = next.begin(); way != next.end(); way = next.find(ring.back())) {
-                length += distance(points[way->first], points[way->second]);
-                ring.push_back(way->second);
-                next.erase(way);
-            }
-            if (length > most) most = length, longest = std::move(ring);
-        }
-        return longest;
-    }
-};
-
 /// The outline's points in the square. Those next to its corners lie in them.
-std::vector<std::pair<int, FlatPoint>> heldBySides(const Net& net, const SquareSides& sides) {
+std::vector<std::pair<int, FlatPoint>> heldBySides(const FaceNet& net, const SquareSides& sides) {
     constexpr FlatPoint kCorners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
     std::vector<std::pair<int, FlatPoint>> held;
     for (const int32_t i : net.border()) held.emplace_back(i, sides.inSquare(net.points[i]));
@@ -132,7 +67,7 @@ SquareLayout::SquareLayout(const zq_face* faces, const SquareSides& sides) {
     limits.maxEdge = sides.longest() / kAlongSide;
     limits.chord = limits.maxEdge / 4;
     limits.turn = 0.3;
-    const Net net(faces, limits);
+    const FaceNet net(faces, limits);
     const std::vector<FlatPoint> flat =
         qxGeom::meshSpread({net.points, net.triangles}, heldBySides(net, sides));
     if (flat.empty()) return;

@@ -12,6 +12,9 @@ using qxLinear::Vector, nurbs::Side;
 
 namespace {
 
+constexpr double kHidden =
+    1e-5;  ///< less than that, a cosine, is what the search beside a resting place may be off by
+
 /// Into the plane through a corner, from the side that the frame is on. What lies ahead of its section slides back as well.
 Vector slidesInto(const Vector& plane, const RailFrame& frame) {
     const double steep = dot(frame.along, plane);
@@ -23,6 +26,14 @@ Vector slidesInto(const Vector& plane, const RailFrame& frame) {
 RailCorners::RailCorners(const zq_spline& rail, Frames frames)
     : m_rail(zq_bs_copy(&rail)), m_frames(std::move(frames)) {
     std::vector<double> ends = nurbs::kinks(m_rail.get(), ZQ_tol_parall);
+    // Control points in one place can hide a corner.
+    const double* knot = m_rail->knots.data() + m_rail->degree - 1;
+    for (int i = 1; i < m_rail->spans; ++i) {
+        if (!(knot[i] > knot[i - 1]) || std::ranges::count(ends, knot[i])) continue;
+        const Vector in = m_frames(knot[i], Side::Left).along, out = m_frames(knot[i], Side::Right).along;
+        if (dot(in, out) < 1 - kHidden) ends.push_back(knot[i]);
+    }
+    std::ranges::sort(ends);
     m_isEndless = m_rail->form == ZQ_FORM_PERIODIC && ends.empty();
     if (!m_isEndless) zq_bs_mek(m_rail.get(), 0);
     for (const double corner : ends) zq_bs_add_kn(corner, m_rail->degree, m_rail.get());

@@ -1,5 +1,5 @@
 // Sections that are led by a direction or a spine stand at the same angle to it all along, or at one that runs from profile to
-// profile. From a profile on they are followed place by place, so that the search can't jump to another branch.
+// profile. From a profile on they are followed place by place, see followed_root.h.
 #include "shapes/sweeps/rail_pairs.h"
 
 #include <algorithm>
@@ -62,13 +62,10 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
     }
     for (const RailPair& pair : pairs) m_law.add(m_ways[0].wayTo(pair.first), leanOf(pair));
     m_law.buildSpline(false);
-    const RailPair& known = pairs.front();
-    std::vector<Found> before{{known.first, known.second}}, behind = before;
-    follow(before, first.start()), follow(behind, first.end());
-    m_table.assign(before.rbegin(), before.rend());
-    m_table.insert(m_table.end(), behind.begin() + 1, behind.end());
-    if (m_table.size() > 1 && m_table.back().t > m_table.front().t)
-        m_stretch = Stretch{m_table.front().t, m_table.back().t};
+    constexpr int kInSpan = 16;
+    m_partners = FollowedRoot([this](double t, double guess) { return solve(t, guess); }, pairs.front().first,
+                              pairs.front().second, first.start(), first.end(), kInSpan * first.spans);
+    if (m_partners.to() > m_partners.from()) m_stretch = Stretch{m_partners.from(), m_partners.to()};
 }
 
 /// What sections stand across.
@@ -104,6 +101,10 @@ std::optional<double> RailPairs::solve(double t, double guess) const {
     placeAt(m_first, t, from, way);
     const Vector lead = leadAt(t, from);
     const double lean = lawAt(m_law, m_ways[0].wayTo(t)), range = m_second.end() - m_second.start();
+    const auto isOnRail = [&](double s) {
+        const double room = 1e-9 * range;
+        return s >= m_second.start() - room && s <= m_second.end() + room;
+    };
     constexpr int kSteps = 30;
     double s = guess;
     for (int i = 0; i < kSteps; ++i) {
@@ -120,40 +121,10 @@ std::optional<double> RailPairs::solve(double t, double guess) const {
         if (!(std::abs(slope) > 0)) return std::nullopt;
         const double step = std::clamp(-off / slope, -0.1 * range, 0.1 * range);
         s += step;
-        if (std::abs(step) < 1e-14 * range) return s;
+        if (std::abs(step) < 1e-14 * range) return isOnRail(s) ? std::optional(s) : std::nullopt;
         if (s < m_second.start() - range || s > m_second.end() + range) return std::nullopt;
     }
     return std::nullopt;
-}
-
-/// Up to an end of the first rail, or to where the second one ends.
-void RailPairs::follow(std::vector<Found>& found, double to) const {
-    const double step =
-        (m_first.end() - m_first.start()) / (16.0 * m_first.spans) * (to < found[0].t ? -1 : 1);
-    const auto isOn = [&](const std::optional<double>& s) {
-        constexpr double kNear = 1e-9;
-        const double room = kNear * (m_second.end() - m_second.start());
-        return s && *s >= m_second.start() - room && *s <= m_second.end() + room;
-    };
-    while (found.back().t != to) {
-        double t = found.back().t + step;
-        if ((to - t) * step <= 0) t = to;
-        const std::optional<double> second = solve(t, found.back().second);
-        if (isOn(second)) {
-            found.push_back({t, *second});
-            continue;
-        }
-        double good = found.back().t, bad = t, guess = found.back().second;
-        constexpr int kHalvings = 45;
-        for (int i = 0; i < kHalvings; ++i) {
-            const double middle = (good + bad) / 2;
-            const std::optional<double> there = solve(middle, guess);
-            (isOn(there) ? good : bad) = middle;
-            if (isOn(there)) guess = *there;
-        }
-        if (good != found.back().t) found.push_back({good, guess});
-        return;
-    }
 }
 
 double RailPairs::secondAt(double t) const {
@@ -163,11 +134,7 @@ double RailPairs::secondAt(double t) const {
     } else if (!isLed()) {
         second = m_ways[1].parameterAt(lawAt(m_law, m_ways[0].wayTo(t)));
     } else {
-        const auto next = std::partition_point(m_table.begin() + 1, m_table.end() - 1,
-                                               [&](const Found& found) { return found.t <= t; });
-        const double share = std::clamp((t - next[-1].t) / (next->t - next[-1].t), 0.0, 1.0);
-        const double guess = std::lerp(next[-1].second, next->second, share);
-        second = solve(t, guess).value_or(guess);
+        second = m_partners.at(t);
     }
     return std::clamp(second, m_second.start(), m_second.end());
 }

@@ -5,6 +5,7 @@
 
 #include "shapes/curves/rail_ways.h"
 #include "shapes/curves/value_law.h"
+#include "shapes/sweeps/followed_root.h"
 #include "shapes/sweeps/sweep.h"
 
 /// Where a profile meets both.
@@ -17,6 +18,7 @@ class RailPairs {
     /// The pairs ascend on both rails, which have to live as long. Sections through the places between them lean as these do.
     RailPairs(const zq_spline& first, const zq_spline& second, std::vector<RailPair> pairs,
               const SweepOptions& options, const zq_spline* spine);
+    RailPairs(const RailPairs&) = delete;
 
     /// The second rail's parameter for one of the first.
     double secondAt(double t) const;
@@ -27,14 +29,10 @@ class RailPairs {
     std::optional<Stretch> stretch() const { return m_stretch; }
 
  private:
-    struct Found {
-        double t, second;
-    };
     bool isLed() const { return m_mode == SweepMode::Direction || m_mode == SweepMode::Spine; }
     qxLinear::Vector leadAt(double t, const qxLinear::Point& at) const;
     double leanOf(const RailPair& pair) const;
     std::optional<double> solve(double t, double guess) const;
-    void follow(std::vector<Found>& found, double to) const;
 
     const zq_spline &m_first, &m_second;
     const SweepMode m_mode;
@@ -42,6 +40,6 @@ class RailPairs {
     const qxLinear::Vector m_direction;
     const zq_spline* m_spine;
     MO_ValueLaw m_law;  ///< by the first rail's way (or parameter): the second one's, or how sections lean
-    std::vector<Found> m_table;
+    FollowedRoot m_partners;  ///< where sections are led by something
     std::optional<Stretch> m_stretch;
 };

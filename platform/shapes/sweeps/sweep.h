@@ -17,6 +17,7 @@ enum class SweepMode : int32_t {
     Spine = 4,       ///< sections stand across another curve
     Rail = 5,        ///< turns with the rail, and about it as little as possible
     Parallel = 6,    ///< every section is parallel to the profile
+    Ground = 7,      ///< stands on the surfaces that one rail lies on
 };
 
 /// How a profile is fitted in.
@@ -42,6 +43,36 @@ struct SweepOptions {
     int32_t railDegree = 3, railSpans = 1, profileDegree = 3, profileSpans = 1;
 };
 
+/// What a place of the profile touches all along one rail.
+struct SweepTarget {
+    enum Way : int32_t {
+        Turn,  ///< the section turns about the rail until it does. Where the target is a curve, it grows as well
+        Grow,        ///< it grows, or shrinks
+        GrowAcross,  ///< the same, only along the way to the target
+    };
+    Way way = Turn;
+    double place = 1;  ///< a share of the profile's parameters
+    std::vector<const zq_surface*> surfaces = {};
+    const zq_spline* curve = nullptr;
+
+    bool isGiven() const { return curve || !surfaces.empty(); }
+};
+
+/// A lone profile's other sizes and turns along one rail. Its own place counts only without any.
+struct SweepStation {
+    double at = 0;                 ///< a share of the rail's parameters
+    double width = 1, height = 1;  ///< along the way from its start to its end, and across
+    double turn = 0;               ///< degrees, about the rail
+    bool operator==(const SweepStation&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("at", at);
+        io("width", width);
+        io("height", height);
+        io("turn", turn);
+    }
+};
+
 struct SweepCurves {
     struct Profile {
         const zq_spline* curve;
@@ -50,6 +81,9 @@ struct SweepCurves {
     std::vector<Profile> profiles = {};
     std::vector<const zq_spline*> rails = {};  ///< one or two
     const zq_spline* spine = nullptr;
+    std::vector<const zq_surface*> ground = {};  ///< for that mode
+    SweepTarget target = {};
+    std::vector<SweepStation> stations = {};
     std::array<bool, 2> rebuildsRail{};
     double tolerance = 1e-3;
     double reach = 1e-3;  ///< curves that come as near to each other meet

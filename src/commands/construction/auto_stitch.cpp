@@ -64,7 +64,7 @@ int AutoStitch::run() {
         side.seam = MS_blend_joints(side.facing->joint(), along, options, {}, chain.isClosedSmooth()).surface;
         if (!side.seam) return NoSeam;
         if (setback == 0 || trim == EndTrim::None) continue;
-        for (FacingLine& line : side.facing->lines(tolerance)) {
+        for (FaceLine& line : side.facing->lines(tolerance)) {
             SurfaceEnd& end = side.ends[side.faces.nodeOf(line.face)];
             end.curves.push_back({std::move(line.line)});
             end.behind.emplace_back(line.behind[0], line.behind[1]);

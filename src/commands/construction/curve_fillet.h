@@ -32,7 +32,7 @@ struct CurveFillet final : CommandOf<CurveFillet> {
         std::vector<OwnShape<zq_spline>>(2);  ///< the curves, before they were cut
     std::vector<OwnShape<zq_spline>> trimmed =
         std::vector<OwnShape<zq_spline>>(2);  ///< as the last run left them
-    std::array<int32_t, 2> cut = {0, 0};      ///< the end that it has shortened: -1 the start, 1 the other one
+    std::array<int32_t, 2> cut = {0, 0};  ///< the end that it has shortened: -1 the start, 1 the other one
 
     template <class Io>
     void fields(Io& io) {

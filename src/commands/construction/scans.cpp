@@ -60,6 +60,7 @@ void RefitSurfaces::showSurfaces(bool areShown) {
 }
 
 int RefitSurfaces::undo() {
+    if (isInPlace) return 0;  // they are the user's
     showSurfaces(true);
     return CommandOf::undo();
 }
@@ -79,6 +80,7 @@ int RefitSurfaces::run() {
     if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return 1;
     results.resize(surfaces.size());
     for (size_t i = 0; i < surfaces.size(); ++i) {
+        if (isInPlace) results[i] = surfaces[i].value;
         if (!results[i]) {
             Dag_node* copy = DAG_copy_node(surfaces[i]);  // with its trims
             if (!copy) return 1;
@@ -87,7 +89,7 @@ int RefitSurfaces::run() {
         }
         show(results[i], shapes[i].release());
     }
-    showSurfaces(false);
+    if (!isInPlace) showSurfaces(false);
     return 0;
 }
 

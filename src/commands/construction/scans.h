@@ -40,7 +40,8 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
 
     Input<Dag_node*> mesh;
     std::vector<Input<Dag_node*>> surfaces;
-    std::vector<Output<Dag_node*>> results;  ///< copies, in their order; the surfaces themselves are hidden
+    bool isInPlace = false;                  ///< the surfaces themselves lie down
+    std::vector<Output<Dag_node*>> results;  ///< else copies, in their order, and the surfaces are hidden
     double tolerance = 0.01;
     int32_t cuts = -1;  ///< of the mesh, when it first ran
 
@@ -48,6 +49,7 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
     void fields(Io& io) {
         io("mesh", mesh);
         io("surfaces", surfaces);
+        io("isInPlace", isInPlace);
         io("results", results);
         io("tolerance", tolerance, FitTolerance);
         io("cuts", cuts);
@@ -55,14 +57,16 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
     int validate() const override { return surfaces.empty() ? -2 : CommandOf::validate(); }
     int run() override;
     int undo() override;
-    void onLeaving() override { showSurfaces(true); }
+    void onLeaving() override {
+        if (!isInPlace) showSurfaces(true);
+    }
 
  private:
     void showSurfaces(bool areShown);
 };
 
-/// Surfaces near points of any kind: the vertices of meshes, the control points of curves. They begin as other surfaces, or as one between
-/// four corners.
+/// Surfaces near points of any kind: the vertices of meshes, the control points of curves. They begin as other surfaces, or as one
+/// between four corners.
 struct FitScan final : CommandOf<FitScan> {
     static constexpr int kNumber = 74;
 

@@ -29,16 +29,8 @@ qxWarp::FlatShape flatShapeOf(const std::vector<Input<DagNodeInstance>>& shapes,
         return surface ? qxWarp::FlatShape(*surface, isOtherSide) : qxWarp::FlatShape();
     }
     std::vector<zq_face*> faces;
-    for (const DagNodeInstance& shape : shapes) {
-        const size_t before = faces.size();
-        while (ZqOwnedFaces face =
-                   MO_copy_world_face(shape.node(), static_cast<int>(faces.size() - before), shape.path()))
-            faces.push_back(face.release());
-        if (faces.size() == before)
-            if (ZqOwned<zq_surface> surface = MO_copy_world_surface(shape.node(), shape.path()))
-                faces.push_back(zq_face_srf(surface.release()));
-        for (size_t i = before; i < faces.size(); ++i) faces[i]->flipNormal = shape.isFlipped() != isFlipped;
-    }
+    for (const DagNodeInstance& shape : shapes) MO_copy_world_faces(shape, faces);
+    for (zq_face* face : faces) face->flipNormal = face->flipNormal != isFlipped;
     constexpr double kWide = 100;  // what users take for joined
     const auto shells = nurbs::stitched(faces, kWide * get_max_continuity_gap());
     return shells.size() == 1 ? qxWarp::FlatShape(*shells[0]->first) : qxWarp::FlatShape();

@@ -99,7 +99,7 @@ int FeatureModifier::run() {
                 said.addPair(before[i], now, beside);
         }
         said.holdFarAway();
-        qxWarp::Drivers drivers(said.rest, tolerance / 2);
+        qxWarp::Drivers drivers(said.rest, tolerance / 2);  // anew: one that was used leaves traces
         if (!drivers.setGoals(said.goals)) {
             api_prompt_printf("The new references contradict each other.");
             return 2;

@@ -45,7 +45,7 @@ SurfacePlace placeAt(const zq_surface& surface, const PullPlace& place) {
 /// Where somebody else has changed the shape since the last run, it is changed from there.
 template <class Shape>
 void noteBefore(const Shape& now, OwnShape<Shape>& before, const OwnShape<Shape>& after) {
-    if (!after || !MO_is_same_shape(now, *after)) before = ZqOwned<Shape>(zq_copy(&now));
+    if (!before || !after || !MO_is_same_shape(now, *after)) before = ZqOwned<Shape>(zq_copy(&now));
 }
 
 }  // namespace
@@ -250,9 +250,9 @@ int ShapeEditor::run() {
 
 int ShapeEditor::undo() {
     const bool isItsOwn = changedNode || changedOnSurface;
-    if (isItsOwn && curveAfter && curve() && MO_is_same_shape(*curve(), *curveAfter))
+    if (isItsOwn && curveBefore && curveAfter && curve() && MO_is_same_shape(*curve(), *curveAfter))
         put(ZqOwned<zq_spline>(zq_copy(curveBefore.get())));
-    if (isItsOwn && surfaceAfter && surface() && MO_is_same_shape(*surface(), *surfaceAfter))
+    if (isItsOwn && surfaceBefore && surfaceAfter && surface() && MO_is_same_shape(*surface(), *surfaceAfter))
         put(ZqOwned<zq_surface>(zq_copy(surfaceBefore.get())));
     changedNode = nullptr;
     changedOnSurface = nullptr;

@@ -22,7 +22,7 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(CutMesh::kNumber, kPlainCommand, makeCommand<CutMesh>);
+const CommandRow row(CutMesh::kNumber, kEndsWhenResultIsTrimmed, makeCommand<CutMesh>);
 
 /// Where what stands in the world lies on a mesh.
 struct Cutting {
@@ -32,27 +32,33 @@ struct Cutting {
         runOn = MO_matrix_scale_length(toMesh, 2 * get_crv_fit_tolerance(), false);
     }
 
-    void addLines(const CompactMesh& mesh, const qx::BoxTree& tree, const qxGeom::MeshPlaces& places,
-                  Dag_node* curves, std::vector<qxGeom::MeshLine>& lines) const {
-        for (DagWalker walk(curves); walk.notAtEnd(); walk.next()) {
-            const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current());
-            const ZqOwned<zq_spline> polyline(
-                curve ? MC_polyline_within(curve.get(), get_crv_fit_tolerance() / 4) : nullptr);
-            if (!polyline) continue;
-            std::vector<Point> points;
-            for (int i = 0; i <= polyline->spans; ++i) points.push_back(Point(polyline->cv(i)) * toMesh);
-            std::ranges::move(meshLinesOn({mesh, tree}, places, points, runOn), std::back_inserter(lines));
-        }
+    using Curves = std::vector<std::vector<Point>>;
+
+    /// As polylines in the mesh's space
+    template <class Nodes>
+    Curves curvesOf(const Nodes& nodes) const {
+        Curves curves;
+        for (Dag_node* node : nodes)
+            for (DagWalker walk(node); walk.notAtEnd(); walk.next()) {
+                const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current());
+                const ZqOwned<zq_spline> polyline(
+                    curve ? MC_polyline_within(curve.get(), get_crv_fit_tolerance() / 4) : nullptr);
+                if (!polyline) continue;
+                std::vector<Point>& points = curves.emplace_back();
+                for (int i = 0; i <= polyline->spans; ++i) points.push_back(Point(polyline->cv(i)) * toMesh);
+            }
+        return curves;
     }
 
-    template <class Curves>
     qxGeom::MeshCut cut(const CompactMesh& mesh, const Curves& curves) const {
         qxGeom::MeshCache& cache = qxGeom::MeshCache::instance();
         const auto tree = cache.getOctree(mesh);
         const auto places = cache.getPlaces(mesh);
         std::vector<qxGeom::MeshLine> lines;
-        for (Dag_node* each : curves) addLines(mesh, *tree, *places, each, lines);
-        return meshCut(mesh, *places, lines, tolerance);
+        for (const std::vector<Point>& curve : curves)
+            std::ranges::move(meshLinesOn({mesh, *tree}, *places, curve, runOn), std::back_inserter(lines));
+        // Lines that should be one lie so far apart.
+        return meshCut(mesh, *places, lines, tolerance, runOn);
     }
 
     AffineMatrix toMesh;
@@ -119,29 +125,39 @@ void MO_match_mesh_pieces(std::span<const MeshPiece> from, std::span<MeshPiece> 
     }
 }
 
-std::unique_ptr<CompactMesh> CutMesh::after(size_t stepCount, bool* areWhole) const {
+std::shared_ptr<const CompactMesh> CutMesh::after(size_t stepCount, bool* areWhole) const {
     const Cutting cutting(mesh);
-    std::unique_ptr<CompactMesh> left;
+    std::shared_ptr<const CompactMesh> now;
     auto first = curves.begin();
+    left.resize(steps.size());
+    bool isKnown = true;
     for (size_t i = 0; i < std::min(stepCount, steps.size()); ++i) {
         const MeshCutStep& step = steps[i];
         const auto last = first + std::min<ptrdiff_t>(step.curveCount, curves.end() - first);
-        const qxGeom::MeshCut cut = cutting.cut(left ? *left : *uncut, std::span(first, last));
+        Left made{cutting.curvesOf(std::span(first, last)), now, false};
         first = last;
-        std::vector<MeshPiece> pieces = piecesOf(cut);
-        MO_match_mesh_pieces(step.pieces, pieces);
-        // Curves that no longer cut anything off leave the mesh whole.
-        const bool cuts = cut.pieceCount > 1 && areAnyPicked(pieces);
-        if (cuts) left = std::make_unique<CompactMesh>(rest(cut, pieces, step.keepsPicked));
-        if (areWhole) *areWhole &= cuts;
+        isKnown = isKnown && left[i].mesh && left[i].curves == made.curves;
+        if (isKnown) {
+            made = left[i];
+        } else {
+            const qxGeom::MeshCut cut = cutting.cut(now ? *now : *uncut, made.curves);
+            std::vector<MeshPiece> pieces = piecesOf(cut);
+            MO_match_mesh_pieces(step.pieces, pieces);
+            // Curves that no longer cut anything off leave the mesh whole.
+            made.cuts = cut.pieceCount > 1 && areAnyPicked(pieces);
+            if (made.cuts) made.mesh = std::make_shared<CompactMesh>(rest(cut, pieces, step.keepsPicked));
+            left[i] = i + 1 < steps.size() ? made : Left();
+        }
+        now = made.mesh;
+        if (areWhole) *areWhole &= made.cuts;
     }
-    return left;
+    return now;
 }
 
 int CutMesh::run() {
     bool areWhole = true;
-    std::unique_ptr<CompactMesh> left = after(steps.size(), &areWhole);
-    qxDMA::replaceTriangles(mesh, left ? std::move(*left) : CompactMesh(*uncut));
+    const std::shared_ptr<const CompactMesh> now = after(steps.size(), &areWhole);
+    qxDMA::replaceTriangles(mesh, now ? *now : *uncut);
     return areWhole ? 0 : 1;
 }
 
@@ -156,7 +172,8 @@ bool CutMesh::onDagDeleted(Dag_node* node) {
         while (curveCount <= lost && stepCount < std::ssize(cut.steps))
             curveCount += cut.steps[stepCount++].curveCount;
         if (stepCount == std::ssize(cut.steps)) return false;
-        if (std::unique_ptr<CompactMesh> left = cut.after(stepCount)) cut.uncut = std::move(left);
+        if (const auto now = cut.after(stepCount)) cut.uncut = std::make_unique<CompactMesh>(*now);
+        cut.left.clear();
         cut.curves.erase(cut.curves.begin(), cut.curves.begin() + curveCount);
         cut.steps.erase(cut.steps.begin(), cut.steps.begin() + stepCount);
         cut.cutsForGood += int32_t(stepCount);
@@ -174,7 +191,7 @@ bool MO_cut_mesh(Dag_node* mesh, std::span<Dag_node* const> curves, std::span<co
     const MO_Mesh* own = DAG_get_mesh(mesh);
     if (!own) return false;
     const Cutting cutting(mesh);
-    const qxGeom::MeshCut cut = cutting.cut(own->mesh, curves);
+    const qxGeom::MeshCut cut = cutting.cut(own->mesh, cutting.curvesOf(curves));
     MeshCutStep step{int32_t(curves.size()), keepsPicked, piecesOf(cut)};
     const qx::BoxTree tree = meshOctree(cut.mesh);
     for (const Point& pick : picks) {

@@ -45,6 +45,14 @@ struct CutMesh final : CommandOf<CutMesh> {
     OwnShape<qxGeom::CompactMesh> uncut;
     int32_t cutsForGood = 0;  ///< before those, which `uncut` has
 
+    /// What a step but the last has left: it is good for as long as the curves up to there stay where they are.
+    struct Left {
+        std::vector<std::vector<qxLinear::Point>> curves;
+        std::shared_ptr<const qxGeom::CompactMesh> mesh;
+        bool cuts = false;
+    };
+    mutable std::vector<Left> left;
+
     template <class Io>
     void fields(Io& io) {
         io("mesh", mesh);
@@ -52,6 +60,7 @@ struct CutMesh final : CommandOf<CutMesh> {
         io("steps", steps);
         io("uncut", uncut);
         io("cutsForGood", cutsForGood);
+        io("left", left, ByHand);
     }
     int validate() const override { return mesh && uncut ? 0 : -1; }
     int run() override;
@@ -61,16 +70,16 @@ struct CutMesh final : CommandOf<CutMesh> {
     bool onDagDeleted(Dag_node* node) override;
 
     /// What the first steps leave. Null where that is the uncut mesh.
-    std::unique_ptr<qxGeom::CompactMesh> after(size_t stepCount, bool* areWhole = nullptr) const;
+    std::shared_ptr<const qxGeom::CompactMesh> after(size_t stepCount, bool* areWhole = nullptr) const;
 };
 
-/// Cuts a mesh along curves that lie on it, or groups of them. The pieces nearest to the points, which are in the world, go, or they
-/// alone stay. False, and nothing changes, where the curves cut nothing off, or nothing would be left.
+/// Cuts a mesh along curves that lie on it, or groups of them. The pieces nearest to the points, which are in the world, go, or
+/// they alone stay. False, and nothing changes, where the curves cut nothing off, or nothing would be left.
 bool MO_cut_mesh(Dag_node* mesh, std::span<Dag_node* const> curves, std::span<const qxLinear::Point> picks,
                  bool keepsPicked);
 
-/// The node's mesh before all cuts but the first `cuts`; below 0 that becomes the number of those that there are. Null for nodes without a
-/// mesh.
+/// The node's mesh before all cuts but the first `cuts`; below 0 that becomes the number of those that there are. Null for nodes
+/// without a mesh.
 std::shared_ptr<const qxGeom::CompactMesh> MO_mesh_before_cuts(const Dag_node* node, int32_t& cuts);
 
 /// The marks of pieces go over to others: those whose boxes are nearest to each other belong together.

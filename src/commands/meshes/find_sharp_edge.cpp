@@ -176,6 +176,22 @@ int FindSharpEdge::run() {
     return isFound ? 0 : 1;
 }
 
+void FindSharpEdge::onLeaving() {
+    std::vector<Dag_node*> hidden = {through};
+    if (!keepsAlong)
+        hidden.push_back(along);
+    else if (along)
+        DU_show_node(along);
+    MO_cmd_edit(command(), [&](BaseCommand& object) {
+        auto& its = static_cast<FindSharpEdge&>(object);
+        its.through.value = nullptr;
+        if (!keepsAlong) its.along.value = nullptr;
+        return true;
+    });
+    for (Dag_node* node : hidden)
+        if (node) command_fields::remove(node);
+}
+
 bool FindSharpEdge::onDisplayableDeleted(VO_Displayable* displayable) {
     if (VO_undo_is_active()) return true;
     return MO_cmd_edit(command(),

@@ -25,7 +25,8 @@ struct FindSharpEdge final : CommandOf<FindSharpEdge>, SharpEdgeOptions {
     bool joinsPointsOnly = false;  ///< nothing but "featureHelperLQ" is made, and the rest stays
     bool showsFlanks = false;
     bool keepsTangents = false;
-    bool isSmooth = true;  ///< the edge; else it runs straight from section to section
+    bool keepsAlong = false;  ///< when the command goes, "featureApprox" stays, and is seen
+    bool isSmooth = true;     ///< the edge; else it runs straight from section to section
     int32_t degree = 5;
     int32_t spans = 1;
 
@@ -46,6 +47,7 @@ struct FindSharpEdge final : CommandOf<FindSharpEdge>, SharpEdgeOptions {
         io("joinsPointsOnly", joinsPointsOnly);
         io("showsFlanks", showsFlanks);
         io("keepsTangents", keepsTangents);
+        io("keepsAlong", keepsAlong);
         io("isSmooth", isSmooth);
         io("degree", degree, Range(1, 9));
         io("spans", spans, Range(1, 1000));
@@ -57,6 +59,8 @@ struct FindSharpEdge final : CommandOf<FindSharpEdge>, SharpEdgeOptions {
     int run() override;
     /// Two points are enough.
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
+    /// Nobody would find what is hidden.
+    void onLeaving() override;
 
  private:
     void showOrRemove(Output<Dag_node*>& output, ZqOwned<zq_spline> curve, const char* name, bool isHidden);

@@ -1,5 +1,5 @@
-// Curves laid onto a mesh. They follow the mesh and what they were made from. Those of each input lie in a group of their own, along
-// which the mesh can be cut.
+// Curves laid onto a mesh. They follow the mesh and what they were made from. Those of each input lie in a group of their own,
+// along which the mesh can be cut.
 #pragma once
 #include "base/linear/points.h"
 #include "commands/command.h"

@@ -65,12 +65,12 @@ int Rail::run() {
     SweepCurves sweep{.tolerance = tolerance, .reach = std::max(tolerance, get_crv_intersect_tolerance())};
     for (size_t i = 0; i < profiles.size(); ++i) {
         const SweptCurve use = useOf(profileUses, i);
-        sweep.profiles.push_back({draw(*profiles[i], use), use.isRebuilt});
+        sweep.profiles.push_back({draw(*profiles[i], use), use.shape != SweptCurve::Kept});
     }
     for (size_t i = 0; i < rails.size(); ++i) {
         const SweptCurve use = useOf(railUses, i);
         sweep.rails.push_back(draw(*rails[i], use));
-        sweep.rebuildsRail[i] = use.isRebuilt && !isExplicit;
+        sweep.rebuildsRail[i] = use.shape == SweptCurve::Rebuilt && !isExplicit;
     }
     if (mode == SweepMode::Spine && spine) sweep.spine = draw(**spine, {});
     if (mode == SweepMode::Direction && direction.length() == 0) {

@@ -9,8 +9,13 @@
 
 /// How one of its curves is used.
 struct SweptCurve {
+    enum Shape : int32_t {
+        AsNeeded,  ///< profiles get other knots where they have to go together; rails stay as they are
+        Rebuilt,   ///< with few spans and no weights
+        Kept,
+    };
+    Shape shape = AsNeeded;
     double from = 0, to = 1;  ///< shares of its parameters; it runs backwards where `from` is the larger one
-    bool isRebuilt = true;
     /// With what the surface runs on into the one that the curve lies on, at an edge along it.
     JointOrder order = JointOrder::Position;
 
@@ -20,7 +25,7 @@ template <class Io>
 void fields(Io& io, SweptCurve& use) {
     io("from", use.from, Range(0., 1.));
     io("to", use.to, Range(0., 1.));
-    io("rebuilt", use.isRebuilt);
+    io("shape", use.shape, Range(SweptCurve::AsNeeded, SweptCurve::Kept));
     io("order", use.order, Range(JointOrder::Position, JointOrder::Change));
 }
 

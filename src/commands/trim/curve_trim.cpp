@@ -169,6 +169,7 @@ void CurveTrim::dropCutter(int cutter) {
 bool CurveTrim::drop(const Dag_node* node) {
     const auto isNode = [=](const auto& each) { return each.value == node; };
     if (const auto piece = std::ranges::find_if(pieces, isNode); piece != pieces.end()) {
+        shown.resize(pieces.size());
         const PieceOfCurve which = shown[piece - pieces.begin()];
         shown.erase(shown.begin() + (piece - pieces.begin()));
         pieces.erase(piece);

@@ -1,13 +1,22 @@
 #include "display/entities/duplicates.h"
 
+#include <algorithm>
 #include <cmath>
+#include <numeric>
 
+#include "application/tolerances.h"
 #include "base/linear.h"
+#include "display/entities/curve_points.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
+#include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "scene/copies/duplicate.h"
 #include "scene/places/construction_plane.h"
+#include "shapes/regions/curves_on_surface.h"
 
 using qxLinear::AffineMatrix;
 using qxLinear::Point;
@@ -57,5 +66,75 @@ std::vector<VO_Displayable*> DISP_duplicate(const VO_Displayable* displayable, c
         place += Vector(options.translation[0], options.translation[1], options.translation[2]);
         if (VO_Displayable* copy = copyOf(*displayable, place, options, k)) copies.push_back(copy);
     }
+    return copies;
+}
+
+// ---- Along a curve
+
+namespace {
+
+/// The curve that a point lies on, by lengths from its start.
+class Track {
+ public:
+    explicit Track(const VO_Displayable& point) : m_point(point) {
+        if (point.kind() == DISP_CURVE_POINT)
+            m_contact = MoContact(DagNodeInstance(point.node), DISP_curve_point_number(&point));
+        if (point.kind() == DISP_COS_POINT) m_contact = MoContact(DagNodeInstance(point.node), point.curve);
+        if (point.kind() == DISP_SURFACE_POINT) m_contact = DISP_surface_point_edge(&point);
+        m_curve = m_contact.isFreeCurve() ? m_contact.xyzCurve(true) : m_contact.uvCurve();
+        if (m_contact.isOnSurface()) m_surface = m_contact.surface(true);
+    }
+    explicit operator bool() const { return m_curve && (m_surface || m_contact.isFreeCurve()); }
+    double length() const { return lengthTo(m_curve->end()); }
+    double pointAt() const {
+        if (m_point.kind() != DISP_SURFACE_POINT) return lengthTo(DISP_curve_point_parameter(&m_point));
+        double uv[3] = {}, t = m_curve->start();
+        DISP_surface_point_uv(&m_point, &uv[0], &uv[1]);
+        zq_cls_pt_bs(m_curve, uv, &t);
+        return lengthTo(t);
+    }
+    std::unique_ptr<VO_Displayable> copyAt(double length) const {
+        double from = m_curve->start(), to = m_curve->end();
+        constexpr int kHalvings = 50;
+        for (int i = 0; i < kHalvings; ++i) {
+            const double middle = std::midpoint(from, to);
+            (lengthTo(middle) < length ? from : to) = middle;
+        }
+        const double t = length > 0 ? to : from;
+        if (m_point.kind() == DISP_CURVE_POINT)
+            return DISP_create_curve_point(m_point.node, t, DISP_curve_point_number(&m_point));
+        if (m_point.kind() == DISP_COS_POINT) return DISP_create_cos_point(m_point.curve, t);
+        double uv[3] = {};
+        zq_eval_bs_0(t, m_curve, uv);
+        return DISP_create_surface_point(m_point.node, uv[0], uv[1]);
+    }
+
+ private:
+    double lengthTo(double t) const {
+        return m_surface ? MO_uv_curve_length(m_curve, m_surface, m_curve->start(), t)
+                         : zq_crvd_fs_bs(m_curve, t, get_arc_len_tolerance());
+    }
+
+    const VO_Displayable& m_point;
+    MoContact m_contact;
+    const zq_spline* m_curve = nullptr;
+    const zq_surface* m_surface = nullptr;
+};
+
+}  // namespace
+
+std::vector<VO_Displayable*> DISP_duplicate_along(const VO_Displayable* point, const DISP_Row& row) {
+    std::vector<VO_Displayable*> copies;
+    if (!point || row.count < 1 || !(row.step >= 0)) return copies;
+    const Track track(*point);
+    if (!track) return copies;
+    const double length = track.length(), from = track.pointAt();
+    const bool runsBack =
+        row.way == DISP_Row::Way::ToFartherEnd ? from > length / 2 : row.way == DISP_Row::Way::Backwards;
+    const double left = runsBack ? from : length - from, step = row.step > 0 ? row.step : left / row.count;
+    const double rounding = 1e-9 * length;
+    for (int k = 1; k <= row.count && k * step <= left + rounding && step > rounding; ++k)
+        if (auto copy = track.copyAt(std::clamp(from + (runsBack ? -k : k) * step, 0.0, length)))
+            copies.push_back(DISP_add_to_list(std::move(copy)));
     return copies;
 }

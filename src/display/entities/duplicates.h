@@ -1,5 +1,6 @@
 // Duplicates of construction entities: copy k stands k steps further on, turned and scaled as often. They rest on nothing.
 #pragma once
+#include <cstdint>
 #include <vector>
 
 struct MO_DupOptions;
@@ -7,3 +8,14 @@ struct VO_Displayable;
 
 /// In the list already. None of points that something holds, and of what only measures.
 std::vector<VO_Displayable*> DISP_duplicate(const VO_Displayable* displayable, const MO_DupOptions& options);
+
+/// Copies along the curve, or the edge of a surface, that a point lies on.
+struct DISP_Row {
+    enum class Way : int32_t { ToFartherEnd, Forwards, Backwards };
+
+    int32_t count = 1;
+    double step = 0;  ///< 0: evenly up to the end
+    Way way = Way::ToFartherEnd;
+};
+/// Of the same kind, on the same shape; the next one first. Those that would lie behind its end are left out.
+std::vector<VO_Displayable*> DISP_duplicate_along(const VO_Displayable* point, const DISP_Row& row);

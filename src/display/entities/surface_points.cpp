@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 #include "base/linear/points.h"
@@ -12,14 +13,17 @@
 #include "geometry/frames.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 
 using qxLinear::Vector;
 
@@ -148,4 +152,31 @@ double DISP_surface_point_iso_length(const VO_Displayable* displayable, bool v) 
     const double length = line ? zq_len_bs(line, kExact, &error) : 0;
     zq_delete(&line);
     return error ? 0 : length;
+}
+
+// ---- Edges
+
+MoContact DISP_surface_point_edge(const VO_Displayable* displayable) {
+    constexpr double kOn = 0.001;  // in the parameters
+    const SurfacePoint& point = asPoint(displayable);
+    const zq_surface* surface = DAG_get_zq_surface(point.node);
+    if (!surface) return {};
+    const double uv[3] = {point.place().u(), point.place().v(), 0};
+    if (const zq_face* faces = DAG_get_first_trim_region(point.node)) {
+        zq_tedge* found = nullptr;
+        zq_for_ring_edges(faces, [&](zq_tedge* edge) {
+            zq_for_ring(edge->pedge->first, [&](const zq_spline* piece) {
+                double t, at[3] = {};
+                if (!found && zq_cls_pt_bs(piece, uv, &t) && zq_eval_bs_0(t, piece, at) == 0 &&
+                    std::hypot(at[0] - uv[0], at[1] - uv[1]) < kOn)
+                    found = edge;
+            });
+        });
+        return found ? MoContact(DagNodeInstance(point.node), found) : MoContact();
+    }
+    for (const auto& [direction, at, type] :
+         {std::tuple(&surface->u, uv[0], MO_CmdContact::AtU), {&surface->v, uv[1], MO_CmdContact::AtV}})
+        for (const double end : {direction->start(), direction->end()})
+            if (std::abs(at - end) < kOn) return {DagNodeInstance(point.node), type, end};
+    return {};
 }

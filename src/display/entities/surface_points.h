@@ -2,6 +2,7 @@
 #pragma once
 #include <memory>
 
+#include "construction/contacts/contact.h"
 #include "display/entities/displayables.h"
 
 /// At these parameters of the node's surface, which aren't looked at. Null for a node without one.
@@ -28,3 +29,6 @@ bool DISP_surface_point_radii(const VO_Displayable* point, DISP_SurfaceRadii& ra
 
 /// Of the whole line of constant u, or v, through the point. 0 where there is none.
 double DISP_surface_point_iso_length(const VO_Displayable* point, bool v);
+
+/// The trim edge that it lies on, or the side of an untrimmed surface. Invalid for a place inside.
+MoContact DISP_surface_point_edge(const VO_Displayable* point);

@@ -11,6 +11,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/hanging/hangers.h"
+#include "scene/layers/assignment.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/placement.h"
 #include "scene/places/transform.h"
@@ -135,6 +136,17 @@ std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> asked, bool
     }
     if (failure) *failure = status;
     return copies;
+}
+
+Dag_node* MO_duplicate_into_group(Dag_node* node, MO_DupOptions* options) {
+    if (!node || DAG_get_state_0040(node)) return nullptr;
+    const std::vector<Dag_node*> copies = MO_duplicate_nodes({&node, 1}, false, options);
+    if (copies.empty()) return nullptr;
+    Dag_node* group = DAG_new_node((node->name + " Duplicate").c_str());
+    DAG_set_layer_id(group, DAG_get_layer_id(node));
+    DAG_insert_beside(node, group);
+    for (Dag_node* copy : copies) DAG_group_general(group, copy, true, true);
+    return group;
 }
 
 MO_Curve_on_Surface* MO_cos_copy_in_place(const MO_Curve_on_Surface* cos) {

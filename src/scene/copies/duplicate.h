@@ -42,6 +42,9 @@ Dag_node* MO_duplicate_dag(Dag_node* node, bool instance, int copyNumber, MO_Dup
 std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> nodes, bool instance,
                                           MO_DupOptions* options, int* status = nullptr);
 
+/// The copies of one node in a new group beside it. Null, with nothing made, where there are none.
+Dag_node* MO_duplicate_into_group(Dag_node* node, MO_DupOptions* options);
+
 /// One more curve like this on the same surface, at the same place.
 struct MO_Curve_on_Surface;
 MO_Curve_on_Surface* MO_cos_copy_in_place(const MO_Curve_on_Surface* cos);

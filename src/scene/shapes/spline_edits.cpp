@@ -188,8 +188,8 @@ int DAG_count_curve_cvs(const Spline_surface* ss) {
     return spline->cvCount() - endsInFirst;
 }
 
-bool DAG_edit_zq_spline(Spline_surface* ss, Vertices vertices, const std::function<bool(zq_spline*)>& edit,
-                        Attributes* description) {
+bool DAG_edit_zq_spline(Spline_surface* ss, nurbs::CurveReport vertices,
+                        const std::function<bool(zq_spline*)>& edit, Attributes* description) {
     OtherAttributes attributes(description);
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
     if (!spline) return false;

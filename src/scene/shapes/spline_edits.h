@@ -13,8 +13,8 @@ struct Spline_surface;
 /// may get another description, which is taken over in any case.
 ///
 /// Whoever edits tells others of the change. Undo and redo do that by themselves.
-bool DAG_edit_zq_spline(Spline_surface* ss, Vertices vertices, const std::function<bool(zq_spline*)>& edit,
-                        Attributes* description = nullptr);
+bool DAG_edit_zq_spline(Spline_surface* ss, nurbs::CurveReport vertices,
+                        const std::function<bool(zq_spline*)>& edit, Attributes* description = nullptr);
 
 /// Control vertices of a record's spline, each once: a periodic curve repeats its first ones at its end, and the boundary of a
 /// face ends in its first.

@@ -1,0 +1,563 @@
+#include "modelling/face_cage.h"
+
+#include <Eigen/Sparse>
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+
+#include "base/box_tree.h"
+#include "base/os/tasks.h"
+#include "meshes/closest.h"
+#include "meshes/flat.h"
+#include "modelling/limit_surface.h"
+#include "modelling/limit_weights.h"
+#include "shapes/rebuild/face_net.h"
+#include "shapes/regions/face_outline.h"
+
+namespace qxDGA {
+
+using qxDGD::SubdivControlCage;
+using qxGeom::FlatPoint;
+using qxLinear::Normal;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+FlatPoint mix(const FlatPoint& a, const FlatPoint& b, double share) {
+    return {std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share)};
+}
+
+// ---- The outline, and the polygon that the faces are spread over
+
+/// Empty where they make no sense.
+std::vector<double> cornersOf(const FaceOutline& outline, std::span<const Point> wanted) {
+    constexpr double kLeast = 25 * std::numbers::pi / 180;
+    constexpr double kNear = 0.01;  // of the outline: so far from a corner may the point be that means it
+    constexpr size_t kMost = 8, kFewest = 3, kWithout = 4;
+    std::vector<FaceOutline::Corner> turns = outline.corners();
+    std::vector<double> corners;
+    if (!wanted.empty()) {
+        for (const Point& point : wanted) {
+            double at = outline.nearest(point), near = kNear * outline.length();
+            for (const FaceOutline::Corner& turn : turns) {
+                const double way = std::abs(turn.at - at), apart = std::min(way, outline.length() - way);
+                if (apart < near) near = apart, at = turn.at;
+            }
+            corners.push_back(at);
+        }
+        std::ranges::sort(corners);
+        const bool areApart = std::ranges::adjacent_find(corners) == corners.end();
+        return corners.size() >= kFewest && areApart ? corners : std::vector<double>();
+    }
+    std::erase_if(turns, [](const FaceOutline::Corner& corner) { return corner.turn < kLeast; });
+    std::ranges::stable_sort(turns, std::greater(), &FaceOutline::Corner::turn);
+    turns.resize(std::min(turns.size(), kMost));
+    for (const FaceOutline::Corner& turn : turns) corners.push_back(turn.at);
+    if (corners.empty()) corners.push_back(0);
+    std::ranges::sort(corners);
+    while (corners.size() < (turns.size() < kFewest ? kWithout : kFewest)) {
+        double longest = 0, middle = 0;
+        for (size_t i = 0; i < corners.size(); ++i) {
+            const double next = i + 1 < corners.size() ? corners[i + 1] : corners[0] + outline.length();
+            if (next - corners[i] > longest) longest = next - corners[i], middle = (corners[i] + next) / 2;
+        }
+        corners.push_back(std::fmod(middle, outline.length()));
+        std::ranges::sort(corners);
+    }
+    return corners;
+}
+
+/// A square for four corners, else a regular polygon about the origin. Side k starts at corner k.
+class Polygon {
+ public:
+    Polygon(const FaceOutline& outline, std::vector<double> corners)
+        : m_outline(outline), m_corners(std::move(corners)) {
+        static constexpr FlatPoint kSquare[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+        for (int k = 0; k < count(); ++k) {
+            const double angle = 2 * std::numbers::pi * k / count();
+            m_flat.push_back(count() == 4 ? kSquare[k] : FlatPoint{std::cos(angle), std::sin(angle)});
+        }
+    }
+    int count() const { return int(m_corners.size()); }
+    double length(int side) const {
+        const double way = m_corners[next(side)] - m_corners[wrapped(side)];
+        return way < 0 ? way + m_outline.length() : way;
+    }
+    double longest() const {
+        double most = 0;
+        for (int k = 0; k < count(); ++k) most = std::max(most, length(k));
+        return most;
+    }
+    Point corner(int k) const { return m_outline.pointAt(m_corners[k]); }
+    FlatPoint at(int side, double share) const {
+        return mix(m_flat[wrapped(side)], m_flat[next(side)], share);
+    }
+    FlatPoint flatCorner(int k) const { return m_flat[wrapped(k)]; }
+
+    FlatPoint flatAt(double onOutline) const {
+        int side = count() - 1;
+        for (int k = 0; k < count(); ++k)
+            if (m_corners[k] <= onOutline) side = k;
+        if (onOutline < m_corners[0]) onOutline += m_outline.length();
+        return at(side, std::min((onOutline - m_corners[side]) / length(side), 1.0));
+    }
+    /// The way back, for places on the sides.
+    double outlineAt(const FlatPoint& flat) const {
+        double best = 0, least = HUGE_VAL;
+        for (int k = 0; k < count(); ++k) {
+            const FlatPoint &a = m_flat[k], &b = m_flat[next(k)];
+            const double x = b[0] - a[0], y = b[1] - a[1], p = flat[0] - a[0], q = flat[1] - a[1];
+            const double share = std::clamp((p * x + q * y) / (x * x + y * y), 0.0, 1.0);
+            const double away = std::hypot(p - share * x, q - share * y);
+            if (away < least) least = away, best = m_corners[k] + share * length(k);
+        }
+        return best;
+    }
+
+ private:
+    int wrapped(int k) const { return (k + count()) % count(); }
+    int next(int k) const { return wrapped(k + 1); }
+
+    const FaceOutline& m_outline;
+    std::vector<double> m_corners;
+    std::vector<FlatPoint> m_flat;
+};
+
+/// The faces, spread over the polygon.
+class FlatFaces {
+ public:
+    FlatFaces(const zq_face* faces, const FaceOutline& outline, const Polygon& polygon)
+        : m_net(faces, limitsFor(polygon)) {
+        std::vector<std::pair<int, FlatPoint>> held;
+        for (const int32_t i : m_net.border())
+            held.emplace_back(i, polygon.flatAt(outline.nearest(m_net.points[i])));
+        for (int k = 0; k < polygon.count() && !held.empty(); ++k) {
+            const Point corner = polygon.corner(k);
+            std::ranges::min_element(held, {}, [&](const auto& each) {
+                return distance2(m_net.points[each.first], corner);
+            })->second = polygon.flatCorner(k);
+        }
+        m_flat = qxGeom::meshSpread({m_net.points, m_net.triangles}, held);
+        if (m_flat.empty()) return;
+        m_tree = qx::BoxTree(m_net.triangles.size(), [&](int32_t t) {
+            qx::Box box;
+            for (const int32_t i : m_net.triangles[t]) box.include(Point(m_flat[i][0], m_flat[i][1], 0.));
+            return box;
+        });
+    }
+    explicit operator bool() const { return !m_flat.empty(); }
+
+    /// In a hole between several faces there is none.
+    GroundPlace at(const FlatPoint& flat) const {
+        const Point point(flat[0], flat[1], 0.);
+        const auto placeOn = [&](int32_t t) {
+            const qxGeom::Triangle& corners = m_net.triangles[t];
+            const FlatPoint &a = m_flat[corners[0]], &b = m_flat[corners[1]], &c = m_flat[corners[2]];
+            const double toB[] = {b[0] - a[0], b[1] - a[1], 0}, toC[] = {c[0] - a[0], c[1] - a[1], 0},
+                         to[] = {flat[0] - a[0], flat[1] - a[1], 0};
+            return qxGeom::nearestOnTriangle(toB, toC, to);
+        };
+        double away2 = HUGE_VAL;
+        const int32_t t = m_tree.nearest(point, away2, [&](int32_t i) { return placeOn(i).distance2; });
+        if (t < 0) return {};
+        const auto& [p, q, r] = m_net.corners[t];
+        const auto& weights = placeOn(t).weights;
+        constexpr double kRounding2 = 1e-6;
+        const bool isInHole = away2 > kRounding2 && m_net.corners[0][0].face != m_net.corners.back()[0].face;
+        return {isInHole ? -1 : p.face, weights[0] * p.u + weights[1] * q.u + weights[2] * r.u,
+                weights[0] * p.v + weights[1] * q.v + weights[2] * r.v,
+                p.point + weights[1] * (q.point - p.point) + weights[2] * (r.point - p.point)};
+    }
+    FlatPoint nearest(const Point& point) const {
+        size_t best = 0;
+        for (size_t i = 0; i < m_net.points.size(); ++i)
+            if (distance2(m_net.points[i], point) < distance2(m_net.points[best], point)) best = i;
+        return m_flat[best];
+    }
+
+ private:
+    static nurbs::MeshLimits limitsFor(const Polygon& polygon) {
+        constexpr int kAlongSide = 20;
+        nurbs::MeshLimits limits;
+        limits.maxEdge = polygon.longest() / kAlongSide;
+        limits.chord = limits.maxEdge / 4;
+        limits.turn = 0.3;
+        return limits;
+    }
+
+    FaceNet m_net;
+    std::vector<FlatPoint> m_flat;
+    qx::BoxTree m_tree;
+};
+
+// ---- The cage's faces
+
+/// Rows of squares over a part of the polygon with four corners. Vertex (i, j) is at [i * (columns + 1) + j].
+struct Grid {
+    int rows, columns;
+    std::array<FlatPoint, 4> corners;  ///< (0, 0), (rows, 0), (rows, columns), (0, columns)
+    std::vector<int32_t> vertices;
+
+    int32_t& vertex(int i, int j) { return vertices[size_t(i) * (columns + 1) + j]; }
+    FlatPoint at(double i, double j) const {
+        return mix(mix(corners[0], corners[1], i / rows), mix(corners[3], corners[2], i / rows), j / columns);
+    }
+};
+
+class Squares {
+ public:
+    Squares(const Polygon& polygon, const FlatPoint& star, int cells) {
+        const double edge = polygon.longest() / cells;
+        const auto inOf = [=](double length) { return std::max(1, int(std::lround(length / edge))); };
+        const int count = polygon.count();
+        if (count == 4) {
+            counts = {inOf((polygon.length(0) + polygon.length(2)) / 2),
+                      inOf((polygon.length(1) + polygon.length(3)) / 2)};
+            m_grids.push_back({counts[0], counts[1], {}, {}});
+            for (int k = 0; k < count; ++k) m_grids[0].corners[k] = polygon.flatCorner(k);
+        } else {
+            for (int k = 0; k < count; ++k)
+                counts.push_back(inOf((polygon.length(k - 1) + polygon.length(k + 1)) / 4));
+            for (int k = 0; k < count; ++k)
+                m_grids.push_back(
+                    {counts[k],
+                     counts[(k + 1) % count],
+                     {star, polygon.at(k, 0.5), polygon.flatCorner(k + 1), polygon.at(k + 1, 0.5)},
+                     {}});
+        }
+        for (Grid& grid : m_grids) grid.vertices.assign(size_t(grid.rows + 1) * (grid.columns + 1), -1);
+        if (count != 4) {
+            const int32_t middle = cage.addVertex();
+            for (int k = 0; k < count; ++k) {
+                Grid &grid = m_grids[k], &before = m_grids[(k + count - 1) % count];
+                grid.vertex(0, 0) = middle;
+                for (int i = 1; i <= grid.rows; ++i)
+                    grid.vertex(i, 0) = before.vertex(0, i) = cage.addVertex();
+            }
+        }
+        for (Grid& grid : m_grids) fill(grid);
+    }
+
+    SubdivControlCage cage;
+    std::vector<int32_t> counts;
+
+    FlatPoint flatAt(const LimitPlace& place) const {
+        const Square& square = m_squares[place.face];
+        return m_grids[square.grid].at(square.i + place.u, square.j + place.v);
+    }
+    /// In the order of the polygon's.
+    std::vector<int32_t> corners() {
+        if (m_grids.size() > 1) {
+            std::vector<int32_t> all;
+            for (Grid& grid : m_grids) all.push_back(grid.vertex(grid.rows, grid.columns));
+            std::ranges::rotate(all, all.end() - 1);
+            return all;
+        }
+        Grid& grid = m_grids[0];
+        return {grid.vertex(0, 0), grid.vertex(grid.rows, 0), grid.vertex(grid.rows, grid.columns),
+                grid.vertex(0, grid.columns)};
+    }
+
+ private:
+    void fill(Grid& grid) {
+        for (int i = 0; i <= grid.rows; ++i)
+            for (int j = 0; j <= grid.columns; ++j)
+                if (grid.vertex(i, j) < 0) grid.vertex(i, j) = cage.addVertex();
+        for (int i = 0; i < grid.rows; ++i)
+            for (int j = 0; j < grid.columns; ++j) {
+                const int32_t corners[] = {grid.vertex(i, j), grid.vertex(i + 1, j),
+                                           grid.vertex(i + 1, j + 1), grid.vertex(i, j + 1)};
+                cage.addFace(corners);
+                m_squares.push_back({int(&grid - m_grids.data()), i, j});
+            }
+    }
+
+    struct Square {
+        int grid, i, j;
+    };
+    std::vector<Grid> m_grids;
+    std::vector<Square> m_squares;  ///< by the cage's faces
+};
+
+// ---- The fit
+
+class Fit {
+ public:
+    Fit(const FaceGround& ground, const FaceOutline& outline, const Polygon& polygon, const FlatFaces& faces,
+        Squares squares)
+        : m_ground(ground), m_outline(outline), m_faces(faces), m_squares(std::move(squares)) {
+        SubdivControlCage& cage = m_squares.cage;
+        constexpr int kAcross = 3;
+        std::vector<LimitPlace> places;
+        const auto add = [&](int32_t f, double u, double v, bool isOnOutline) {
+            const LimitPlace place{f, u, v};
+            const FlatPoint flat = m_squares.flatAt(place);
+            Sample sample{.isOnOutline = isOnOutline};
+            if (isOnOutline)
+                sample.to = outline.pointAt(polygon.outlineAt(flat));
+            else if ((sample.place = faces.at(flat)).face >= 0)
+                sample.to = sample.place.point;
+            else
+                return;
+            places.push_back(place);
+            m_samples.push_back(sample);
+        };
+        cage.eachFace([&](int32_t f) {
+            for (int i = 0; i < kAcross; ++i)
+                for (int j = 0; j < kAcross; ++j) add(f, (i + 0.5) / kAcross, (j + 0.5) / kAcross, false);
+            int side = 0;
+            cage.eachSide(f, [&](int32_t e) {
+                const int number = side++;
+                for (int i = 0; cage.twin(e) == qxGeom::kNone && i < kAcross; ++i) {
+                    const auto [u, v] = onSide(number, (i + 0.5) / kAcross);
+                    add(f, u, v, true);
+                }
+            });
+        });
+        const auto weights = limitWeights(cage, places);
+        if (weights.empty()) return;
+        std::vector<Eigen::Triplet<double>> entries;
+        for (size_t i = 0; i < weights.size(); ++i)
+            for (const VertexWeight& each : weights[i])
+                entries.emplace_back(int(i), each.vertex, each.weight);
+        m_weights.resize(Eigen::Index(weights.size()), cage.vertexCount());
+        m_weights.setFromTriplets(entries.begin(), entries.end());
+        const std::vector<int32_t> corners = m_squares.corners();
+        for (int k = 0; k < polygon.count(); ++k) m_held.emplace_back(corners[k], polygon.corner(k));
+        findCalm();
+        m_isReady = true;
+    }
+
+    /// Places look for what is nearest to them, the cage follows, and again.
+    bool run() {
+        constexpr int kRounds = 6;
+        for (int round = 0; round < kRounds && m_isReady; ++round) {
+            if (round > 0) lay();
+            if (!solve()) return false;
+        }
+        measure();
+        return m_isReady;
+    }
+    const SubdivControlCage& cage() const { return m_squares.cage; }
+    const std::vector<int32_t>& cells() const { return m_squares.counts; }
+    double deviation = 0;
+
+ private:
+    using Sparse = Eigen::SparseMatrix<double>;
+    struct Sample {
+        bool isOnOutline = false;
+        GroundPlace place = {};
+        Point to = {};
+        /// What it may do: slide off at right angles to the normal, or along the outline. At first it may not.
+        Vector along = {};
+    };
+
+    static std::pair<double, double> onSide(int side, double share) {
+        const std::pair<double, double> places[] = {{share, 0}, {1, share}, {1 - share, 1}, {0, 1 - share}};
+        return places[side];
+    }
+
+    /// Each vertex lies amid its neighbours, as far as nothing else is said.
+    void findCalm() {
+        const SubdivControlCage& cage = m_squares.cage;
+        std::vector<Eigen::Triplet<double>> entries;
+        cage.eachVertex([&](int32_t v) {
+            std::vector<int32_t> inside, onBorder;
+            cage.eachFrom(v, [&](int32_t e) {
+                (cage.twin(e) == qxGeom::kNone ? onBorder : inside).push_back(cage.to(e));
+                const int32_t before = cage.previous(e);
+                if (cage.twin(before) == qxGeom::kNone) onBorder.push_back(cage.from(before));
+            });
+            const std::vector<int32_t>& beside = onBorder.empty() ? inside : onBorder;
+            entries.emplace_back(v, v, 1);
+            for (const int32_t other : beside) entries.emplace_back(v, other, -1.0 / double(beside.size()));
+        });
+        Sparse rows(cage.vertexCount(), cage.vertexCount());
+        rows.setFromTriplets(entries.begin(), entries.end());
+        constexpr double kCalm = 1e-6;
+        m_calm = kCalm * Sparse(rows.transpose() * rows);
+    }
+
+    void lay() {
+        Eigen::MatrixX3d vertices(m_weights.cols(), 3);
+        m_squares.cage.eachVertex([&](int32_t v) {
+            for (int c = 0; c < 3; ++c) vertices(v, c) = m_squares.cage.vertex(v)[c];
+        });
+        const Eigen::MatrixX3d points = m_weights * vertices;
+        qxUtil::parallelFor(m_samples.size(), 32, [&](size_t i) {
+            const auto row = Eigen::Index(i);
+            const Point from(points(row, 0), points(row, 1), points(row, 2));
+            Sample& sample = m_samples[i];
+            if (sample.isOnOutline) {
+                const double at = m_outline.nearest(from), step = 1e-6 * m_outline.length();
+                sample.to = m_outline.pointAt(at);
+                sample.along =
+                    Normal(m_outline.pointAt(at + step) - m_outline.pointAt(at + m_outline.length() - step));
+                return;
+            }
+            Normal normal;
+            if (!m_ground.lay(from, sample.place, normal)) return;
+            sample.to = sample.place.point;
+            sample.along = normal;
+        });
+    }
+
+    /// A cage's vertices are three unknowns each, as the normals tie the coordinates together.
+    bool solve() {
+        constexpr double kAside2 = 1e-4, kHeld = 1e6;
+        const auto count = m_weights.cols(), samples = m_weights.rows();
+        // Of the symmetric matrix that says which directions count for a sample.
+        constexpr std::pair<int, int> kEntries[] = {{0, 0}, {1, 0}, {1, 1}, {2, 0}, {2, 1}, {2, 2}};
+        std::vector<Eigen::Triplet<double>> entries;
+        Eigen::VectorXd right = Eigen::VectorXd::Zero(3 * count), weight(samples);
+        for (const auto& [row, column] : kEntries) {
+            Eigen::VectorXd asked = Eigen::VectorXd::Zero(samples), mirrored = asked;
+            for (Eigen::Index i = 0; i < samples; ++i) {
+                const Sample& sample = m_samples[size_t(i)];
+                const bool isFree = sample.along.length2() == 0;
+                const double product = sample.along[row] * sample.along[column], one = row == column;
+                weight[i] = isFree               ? one
+                            : sample.isOnOutline ? one - (1 - kAside2) * product
+                                                 : kAside2 * one + (1 - kAside2) * product;
+                asked[i] = weight[i] * sample.to[column], mirrored[i] = weight[i] * sample.to[row];
+            }
+            Sparse products = m_weights.transpose() * weight.asDiagonal() * m_weights;
+            if (row == column) products += m_calm;
+            for (int k = 0; k < products.outerSize(); ++k)
+                for (Sparse::InnerIterator each(products, k); each; ++each)
+                    if (3 * each.row() + row >= 3 * each.col() + column)
+                        entries.emplace_back(int(3 * each.row() + row), int(3 * each.col() + column),
+                                             each.value());
+                    else if (row != column)
+                        entries.emplace_back(int(3 * each.col() + column), int(3 * each.row() + row),
+                                             each.value());
+            const Eigen::VectorXd sums = m_weights.transpose() * asked,
+                                  others = m_weights.transpose() * mirrored;
+            for (Eigen::Index v = 0; v < count; ++v) {
+                right[3 * v + row] += sums[v];
+                if (row != column) right[3 * v + column] += others[v];
+            }
+        }
+        for (const auto& [v, place] : m_held)
+            for (int c = 0; c < 3; ++c) {
+                entries.emplace_back(3 * v + c, 3 * v + c, kHeld);
+                right[3 * v + c] += kHeld * place[c];
+            }
+        Sparse matrix(3 * count, 3 * count);
+        matrix.setFromTriplets(entries.begin(), entries.end());
+        const Eigen::SimplicialLDLT<Sparse> solver(matrix);
+        if (solver.info() != Eigen::Success) return false;
+        const Eigen::VectorXd places = solver.solve(right);
+        if (!places.allFinite()) return false;
+        for (int32_t v = 0; v < count; ++v)
+            m_squares.cage.editVertex(v) = Point(places[3 * v], places[3 * v + 1], places[3 * v + 2]);
+        for (const auto& [v, place] : m_held) m_squares.cage.editVertex(v) = place;
+        return true;
+    }
+
+    /// At places of its own, and from the outline as well.
+    void measure() {
+        constexpr int kSteps = 4;
+        const SubdivControlCage& cage = m_squares.cage;
+        std::vector<int32_t> faces;
+        cage.eachFace([&](int32_t f) { faces.push_back(f); });
+        const std::vector<qxZQ::zqCompactSurface> surfaces = limitSurfaces(cage, faces);
+        std::vector<double> off(faces.size());
+        qxUtil::parallelFor(faces.size(), 4, [&](size_t f) {
+            for (int i = 0; i <= kSteps; ++i)
+                for (int j = 0; j <= kSteps; ++j) {
+                    const LimitPlace at{faces[f], double(i) / kSteps, double(j) / kSteps};
+                    GroundPlace place = m_faces.at(m_squares.flatAt(at));
+                    Point point;
+                    Normal normal;
+                    if (place.face < 0 || !surfaces[f].eval(at.u, at.v, 0, point.data())) continue;
+                    if (m_ground.lay(point, place, normal))
+                        off[f] = std::max(off[f], distance(point, place.point));
+                }
+        });
+        deviation = off.empty() ? 0 : std::ranges::max(off);
+        // The border as a chain of points; an outline that it doesn't reach is off, too.
+        std::vector<std::pair<Point, Point>> border;
+        for (size_t f = 0; f < faces.size(); ++f) {
+            int side = 0;
+            cage.eachSide(faces[f], [&](int32_t e) {
+                const int number = side++;
+                constexpr int kAlong = 8;
+                for (int i = 0; cage.twin(e) == qxGeom::kNone && i < kAlong; ++i) {
+                    std::pair<Point, Point> piece;
+                    for (const int end : {0, 1}) {
+                        const auto [u, v] = onSide(number, double(i + end) / kAlong);
+                        surfaces[f].eval(u, v, 0, (end ? piece.second : piece.first).data());
+                    }
+                    border.push_back(piece);
+                }
+            });
+        }
+        const auto fromBorder = [&](const Point& point) {
+            double least2 = HUGE_VAL;
+            for (const auto& [a, b] : border) {
+                const Vector way = b - a;
+                const double length2 = way.length2();
+                const double share = length2 > 0 ? std::clamp(dot(point - a, way) / length2, 0.0, 1.0) : 0;
+                least2 = std::min(least2, distance2(point, a + share * way));
+            }
+            return std::sqrt(least2);
+        };
+        for (const auto& [from, to] : border)
+            deviation = std::max(deviation, distance(from, m_outline.pointAt(m_outline.nearest(from))));
+        for (const FaceOutline::Corner& corner : m_outline.corners())
+            deviation = std::max(deviation, fromBorder(m_outline.pointAt(corner.at)));
+    }
+
+    const FaceGround& m_ground;
+    const FaceOutline& m_outline;
+    const FlatFaces& m_faces;
+    Squares m_squares;
+    std::vector<Sample> m_samples;
+    std::vector<std::pair<int32_t, Point>> m_held;
+    Sparse m_weights, m_calm;
+    bool m_isReady = false;
+};
+
+}  // namespace
+
+FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
+    FaceCage result;
+    const auto failed = [&](FaceCageStatus status) { return result.status = status, std::move(result); };
+    const FaceOutline outline(faces);
+    if (!outline || !(task.tolerance > 0)) return failed(FaceCageStatus::NoOutline);
+    std::vector<double> corners = cornersOf(outline, task.corners);
+    if (corners.empty()) return failed(FaceCageStatus::NoCorners);
+    const Polygon polygon(outline, std::move(corners));
+    const FlatFaces flat(faces, outline, polygon);
+    if (!flat) return failed(FaceCageStatus::NoOutline);
+    const FaceGround ground(faces);
+    for (int k = 0; k < polygon.count(); ++k) result.corners.push_back(polygon.corner(k));
+    FlatPoint star{};
+    if (task.star) star = flat.nearest(*task.star);
+    constexpr double kMostAside = 0.7;  // of the way to a corner
+    if (const double aside = std::hypot(star[0], star[1]); aside > kMostAside)
+        star = {star[0] * kMostAside / aside, star[1] * kMostAside / aside};
+
+    result.status = FaceCageStatus::TooFar;
+    double before = HUGE_VAL;
+    for (const int cells : {4, 6, 8, 12, 16, 24, 32, 48, 64}) {
+        if (cells > std::max(task.mostCells, 4)) break;
+        Fit fit(ground, outline, polygon, flat, Squares(polygon, star, cells));
+        if (!fit.run()) return failed(FaceCageStatus::NoOutline);
+        const bool isBetter = fit.deviation < result.deviation || result.cells.empty();
+        if (isBetter) result.cage = fit.cage(), result.cells = fit.cells(), result.deviation = fit.deviation;
+        if (result.deviation <= task.tolerance) {
+            result.status = FaceCageStatus::Done;
+            break;
+        }
+        if (fit.deviation > 0.9 * before) break;
+        before = fit.deviation;
+    }
+    if (polygon.count() != 4) result.star = limitPoints(result.cage, std::array<int32_t, 1>{0})[0];
+    return result;
+}
+
+}  // namespace qxDGA

@@ -1,0 +1,31 @@
+// Fillets from one side to another that touch a third one on their way: round all over, with whatever radius that takes.
+#pragma once
+#include <vector>
+
+#include "nurbs/build.h"
+#include "shapes/fillets/face_side.h"
+#include "shapes/joints/face_lines.h"
+
+struct BridgeOptions {
+    double gap = 1e-3;
+    double angle = 1.7e-4;  ///< in radians
+    double reach = 0.05;    ///< between the faces of one side
+    int mostSpans = 400;
+};
+
+struct TouchingFillet {
+    ZqOwned<zq_surface>
+        surface;  ///< u from the first side to the second, v along it; null where no ball touches all three
+    std::vector<FaceLine> contacts[2];  ///< where it leaves the sides, over its v
+    ZqOwned<zq_spline> bridge;          ///< where it touches the third one
+    double radii[2] = {};               ///< the smallest and the largest
+    bool isClosed = false;
+};
+
+TouchingFillet MS_bridge_fillet(const FaceSide& first, const FaceSide& second, const FaceSide& bridge,
+                                const BridgeOptions& options);
+
+/// Whether the side's normals, next to a place, point to it.
+bool MS_faces_towards(const FaceSide& side, const qxLinear::Point& place);
+/// A place in the middle of a side.
+qxLinear::Point MS_middle_of(const FaceSide& side);

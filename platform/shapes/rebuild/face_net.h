@@ -1,0 +1,20 @@
+// Faces that hang together, as one net of triangles whose corners know their places on them.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "meshes/compact_mesh.h"
+#include "nurbs/triangles/mesh_face.h"
+#include "shapes/rebuild/face_ground.h"
+
+/// Corners that faces have in common are one point.
+struct FaceNet {
+    std::vector<qxLinear::Point> points;
+    std::vector<qxGeom::Triangle> triangles;  ///< none where a face can't be meshed
+    std::vector<std::array<GroundPlace, 3>> corners;
+
+    FaceNet(const zq_face* faces, const nurbs::MeshLimits& limits);
+
+    /// The longest way along edges that have one triangle.
+    std::vector<int32_t> border() const;
+};

@@ -1,0 +1,320 @@
+// Sections along one rail: told in the rail's frame at their own places, and joined by the cubic through all.
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/tolerances.h"
+#include "shapes/curves/nearest_pair.h"
+#include "shapes/curves/rail_ways.h"
+#include "shapes/sweeps/profile_target.h"
+#include "shapes/sweeps/profile_weights.h"
+#include "shapes/sweeps/rail_corners.h"
+#include "shapes/sweeps/sweep_steps.h"
+
+using nurbs::Side;
+
+namespace sweeping {
+namespace {
+
+/// Upright on the surface that is nearest, as the rail lies on it.
+RailCorners::Frames framesOnGround(const zq_spline& rail, const std::vector<const zq_surface*>& ground) {
+    const auto searches = std::make_shared<std::vector<nurbs::SurfaceSearch>>();
+    for (const zq_surface* surface : ground) searches->emplace_back(surface);
+    return [&rail, &ground, searches](double t, Side side) {
+        double point[5], way[5];
+        zq_eval1_0tk(t, &rail, side == Side::Left ? -1 : 1, point, way);
+        nurbs::SurfacePoint best;
+        best.distance = HUGE_VAL;
+        size_t on = 0;
+        for (size_t i = 0; i < searches->size(); ++i) {
+            nurbs::SurfacePoint nearest;
+            if ((*searches)[i].closest(point, nearest, best.distance)) best = nearest, on = i;
+        }
+        Vector along(way), up;
+        if (!(best.distance < HUGE_VAL) || !along.normalize()) refuse(RailsNotAligned);
+        zq_eval_srf_n(best.u, best.v, ground[on], up.data());
+        up -= along * dot(along, up);
+        if (!up.normalize()) refuse(RailsNotAligned);
+        return RailFrame{Point(point), along, cross(up, along), up};
+    };
+}
+
+RailCorners::Frames framesOf(const zq_spline& rail, const SweepCurves& curves, const SweepOptions& options) {
+    switch (options.mode) {
+        case SweepMode::Direction: {
+            Vector up = options.direction;
+            up.normalize();
+            return [&rail, up](double t, Side side) {
+                double point[5], way[5];
+                zq_eval1_0tk(t, &rail, side == Side::Left ? -1 : 1, point, way);
+                Vector along = Vector(way) - up * dot(Vector(way), up);
+                if (!along.normalize()) refuse(ViewAlongRail);
+                return RailFrame{Point(point), along, cross(up, along), up};
+            };
+        }
+        case SweepMode::Spine: {
+            const zq_spline& spine = *curves.spine;
+            const auto frames = std::make_shared<RailFrames>(spine);
+            // What winds about its spine keeps a side to it. Where both touch, there is no such side.
+            const bool hasSide = MC_nearest_pair(rail, spine).distance > 1e-3 * frames->length();
+            return [&rail, &spine, frames, hasSide](double t, Side) {
+                const Point at = pointAt(rail, t);
+                double foot = 0;
+                zq_cls_pt_bs(&spine, at.data(), &foot);
+                RailFrame frame = frames->at(foot);
+                Vector aside = at - frame.origin;
+                aside -= frame.along * dot(aside, frame.along);
+                if (hasSide && aside.normalize()) frame.x = aside, frame.y = cross(frame.along, aside);
+                frame.origin = at;
+                return frame;
+            };
+        }
+        case SweepMode::Parallel:
+            return [&rail](double t, Side) {
+                return RailFrame{pointAt(rail, t), {0, 0, 1}, {1, 0, 0}, {0, 1, 0}};
+            };
+        case SweepMode::Ground:
+            return framesOnGround(rail, curves.ground);
+        default: {
+            const auto frames = std::make_shared<RailFrames>(rail);
+            return [frames](double t, Side side) { return frames->at(t, side); };
+        }
+    }
+}
+
+/// Profiles as they are seen from their places.
+struct SeenProfiles {
+    std::vector<double> places;               ///< on the rail
+    std::vector<std::vector<Vector>> points;  ///< in its frames there
+    std::vector<Vector> moves;                ///< by which the rail comes to them
+};
+
+/// How a section stands at each place of the rail.
+class RailSections {
+ public:
+    RailSections(const RailCorners& corners, const zq_spline& rail, SeenProfiles seen,
+                 const SweepOptions& options)
+        : m_corners(corners),
+          m_ways(rail),
+          m_seen(std::move(seen)),
+          m_shares(shares()),
+          m_weights(weights(options)) {
+        const bool isAlone = m_seen.points.size() == 1;
+        m_twist = isAlone ? qxLinear::toRadians(options.twist) : 0;
+        // The size changes towards the end that is farther from the profile.
+        if (isAlone && options.scale > 0) m_endSize = m_shares[0] > 0.5 ? 1 / options.scale : options.scale;
+        if (isAlone && options.scale == 0) m_endSize = 0;
+    }
+
+    SectionFrame frameAt(double t) const {
+        SectionFrame frame = m_corners.at(t);
+        for (const auto& [k, part] : partsAt(t)) frame.origin += m_seen.moves[k] * part;
+        return frame;
+    }
+    /// In that frame.
+    std::vector<Vector> pointsAt(double t) const {
+        const double share = m_ways.shareAt(t), angle = m_twist * (share - m_shares[0]);
+        const double size = sizeAt(share) / std::max(sizeAt(m_shares[0]), 1e-9);
+        const double cosine = std::cos(angle) * size, sine = std::sin(angle) * size;
+        std::vector<Vector> points(m_seen.points[0].size());
+        for (const auto& [k, part] : partsAt(t))
+            for (size_t i = 0; i < points.size(); ++i) points[i] += m_seen.points[k][i] * part;
+        for (Vector& v : points)
+            v = {v.x() * cosine - v.y() * sine, v.x() * sine + v.y() * cosine, v.z() * size};
+        return points;
+    }
+
+ private:
+    struct Part {
+        size_t profile;
+        double part;
+    };
+    std::vector<Part> partsAt(double t) const {
+        const size_t count = m_seen.places.size();
+        if (count == 1) return {{0, 1}};
+        std::vector<double> weights(count);
+        m_weights.at(m_ways.shareAt(t), weights.data());
+        std::vector<Part> parts;
+        for (size_t k = 0; k < count; ++k)
+            if (weights[k] != 0) parts.push_back({k, weights[k]});
+        return parts;
+    }
+    double sizeAt(double share) const { return 1 + (m_endSize - 1) * share; }
+    std::vector<double> shares() const {
+        std::vector<double> shares;
+        for (const double place : m_seen.places) shares.push_back(m_ways.shareAt(place));
+        return shares;
+    }
+    ProfileWeights weights(const SweepOptions& options) const {
+        return {m_shares,
+                {.closed = m_corners.isEndless() && m_shares.size() > 1,
+                 .goesBefore = m_shares.front() > 1e-6,
+                 .goesBehind = m_shares.back() < 1 - 1e-6,
+                 .middle = options.middle}};
+    }
+
+    const RailCorners& m_corners;
+    const RailWays m_ways;
+    const SeenProfiles m_seen;
+    const std::vector<double> m_shares;
+    const ProfileWeights m_weights;
+    double m_twist = 0, m_endSize = 1;
+};
+
+/// The same profile in other sizes, measured from its start to its end.
+void takeStations(SeenProfiles& seen, const std::vector<SweepStation>& stations, const zq_spline& rail) {
+    if (stations.empty() || seen.points.size() != 1) return;
+    const std::vector<Vector> own = seen.points[0];
+    const Vector move = seen.moves[0];
+    const Vector way = own.back() - own.front(), first = own[1] - own.front();
+    const bool isClosed = std::hypot(way.x(), way.y()) <= 1e-6 * first.length();
+    const double x = isClosed ? first.x() : way.x(), y = isClosed ? first.y() : way.y(),
+                 length = std::hypot(x, y);
+    const double u = length > 0 ? x / length : 1, v = length > 0 ? y / length : 0;
+    std::vector<SweepStation> sorted = stations;
+    std::ranges::sort(sorted, {}, &SweepStation::at);
+    seen = {};
+    for (const SweepStation& station : sorted) {
+        const SectionChange turn = SectionChange::turn(qxLinear::toRadians(station.turn));
+        std::vector<Vector>& points = seen.points.emplace_back();
+        for (const Vector& point : own) {
+            const double across = (point.x() * u + point.y() * v) * station.width;
+            const double up = (point.y() * u - point.x() * v) * station.height;
+            points.push_back(turn({across * u - up * v, across * v + up * u, point.z()}));
+        }
+        seen.places.push_back(std::lerp(rail.start(), rail.end(), std::clamp(station.at, 0.0, 1.0)));
+        seen.moves.push_back(move);
+    }
+}
+
+class AlongOne final : SweepSteps {
+ public:
+    AlongOne(const SweepCurves& curves, const SweepOptions& options) : SweepSteps(curves, options) {}
+
+    Swept run() {
+        if (m_options.scale < 0) refuse(NoSurface);
+        if (m_options.mode == SweepMode::Ground && m_curves.ground.empty()) refuse(NothingGiven);
+        zq_spline& rail = *m_rails[0];
+        std::vector<Curve> profiles;
+        std::vector<double> places;
+        std::vector<Point> contacts;
+        for (const SweepCurves::Profile& profile : m_curves.profiles) {
+            profiles.emplace_back(zq_bs_copy(profile.curve));
+            const NearestPair pair = MC_nearest_pair(*profile.curve, rail);
+            places.push_back(pair.t2), contacts.emplace_back(pair.places[0]);
+        }
+        if (places.size() > 1) beginAt(rail, places);
+        orient(rail, places);
+        if (!ascends(places)) refuse(OutOfOrder);
+        const RailCorners corners(rail, framesOf(rail, m_curves, m_options));
+        runAlike(profiles, places, corners);
+        putOnCommonKnots(profiles);
+
+        SeenProfiles seen = see(profiles, places, contacts, corners);
+        takeStations(seen, m_curves.stations, rail);
+        if (!ascends(seen.places)) refuse(OutOfOrder);
+        const RailSections sections(corners, rail, std::move(seen), m_options);
+        const std::unique_ptr<const ProfileTarget> target = targetFor(*profiles[0], sections, places[0]);
+
+        const Section section = [&](double t, double* out) {
+            const SectionFrame frame = sections.frameAt(t);
+            const SectionChange change = target ? target->at(t) : SectionChange();
+            for (const Vector& point : sections.pointsAt(t))
+                out = std::copy_n(frame(change(point)).data(), 3, out);
+            return true;
+        };
+        fit(*profiles[0], section, corners.rail(),
+            corners.isEndless() && comesBack(section, *profiles[0], rail));
+        finish();
+        return std::move(m_made);
+    }
+
+ private:
+    /// As the first one does, seen from the rail: else the surface would cross itself.
+    static void runAlike(const std::vector<Curve>& profiles, const std::vector<double>& places,
+                         const RailCorners& corners) {
+        const auto seenFrom = [&](size_t i, double t) {
+            const SectionFrame frame = corners.at(places[i]);
+            const Vector v = pointAt(*profiles[i], t) - frame.origin;
+            return Point(dot(v, frame.x), dot(v, frame.y), dot(v, frame.along));
+        };
+        constexpr int kPlaces = 4;
+        for (size_t i = 1; i < profiles.size(); ++i) {
+            double same = 0, opposite = 0;
+            const auto at = [&](size_t k, int place) {
+                return seenFrom(k,
+                                std::lerp(profiles[k]->start(), profiles[k]->end(), double(place) / kPlaces));
+            };
+            for (int k = 0; k <= kPlaces; ++k) {
+                same += distance(at(0, k), at(i, k));
+                opposite += distance(at(0, k), at(i, kPlaces - k));
+            }
+            if (same > opposite) zq_bs_dir_rev(profiles[i].get());
+        }
+    }
+
+    SeenProfiles see(const std::vector<Curve>& profiles, const std::vector<double>& places,
+                     std::vector<Point> contacts, const RailCorners& corners) const {
+        SeenProfiles seen{places, {}, {}};
+        for (size_t i = 0; i < profiles.size(); ++i) {
+            const SectionFrame frame = corners.at(places[i]);
+            const bool staysApart =
+                m_options.fit == SweepFit::Turned || m_options.fit == SweepFit::TurnedAndCut;
+            if (staysApart) contacts[i] = frame.origin;
+            const bool railMoves = m_options.fit != SweepFit::ScaledAcross;
+            seen.moves.push_back(railMoves ? contacts[i] - frame.origin : Vector());
+            std::vector<Vector>& points = seen.points.emplace_back();
+            for (const Point& point : controlPoints(*profiles[i])) {
+                const auto shares = sharesOf(point - contacts[i], frame.x, frame.y, frame.along);
+                if (!shares) refuse(NoSurface);
+                points.push_back(*shares);
+            }
+        }
+        return seen;
+    }
+
+    /// Null where nothing is to be touched.
+    std::unique_ptr<const ProfileTarget> targetFor(const zq_spline& profile, const RailSections& sections,
+                                                   double start) const {
+        const SweepTarget& target = m_curves.target;
+        if (!target.isGiven()) return nullptr;
+        const double u = std::lerp(profile.start(), profile.end(), std::clamp(target.place, 0.0, 1.0));
+        const int span = nurbs::findSpan(profile.knots.data(), profile.degree, profile.spans, u);
+        std::vector<double> shares(profile.degree + 1);
+        nurbs::basisValues(profile.knots.data(), profile.degree, span, u, shares.data());
+        double sum = 0;
+        for (int k = 0; k <= profile.degree; ++k) sum += shares[k] *= profile.weight(span + k);
+        for (double& share : shares) share /= sum;
+        const auto placeAt = [&sections, span, shares](double t) {
+            const std::vector<Vector> points = sections.pointsAt(t);
+            Vector place;
+            for (size_t k = 0; k < shares.size(); ++k) place += points[span + k] * shares[k];
+            return place;
+        };
+        auto made = std::make_unique<const ProfileTarget>(
+            target, *m_rails[0], start, [&sections](double t) { return sections.frameAt(t); }, placeAt);
+        if (!made->isReached()) refuse(NoHoldWhileTurning);
+        return made;
+    }
+
+    static bool comesBack(const Section& section, const zq_spline& profile, const zq_spline& rail) {
+        std::vector<double> first(3 * profile.cvCount()), last(first.size());
+        section(rail.start(), first.data()), section(rail.end(), last.data());
+        double off = 0, size = 0;
+        for (size_t i = 0; i < first.size(); ++i)
+            off = std::max(off, std::abs(first[i] - last[i])),
+            size = std::max(size, std::abs(first[i] - first[i % 3]));
+        return off <= 1e-7 * size + ZQ_tol_dist;
+    }
+};
+
+}  // namespace
+
+Swept alongOneRail(const SweepCurves& curves, const SweepOptions& options) {
+    return AlongOne(curves, options).run();
+}
+
+}  // namespace sweeping

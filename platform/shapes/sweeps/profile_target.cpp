@@ -1,0 +1,153 @@
+#include "shapes/sweeps/profile_target.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "nurbs/evaluate/evaluate.h"
+
+using qxLinear::Point, qxLinear::Vector;
+
+SectionChange SectionChange::turn(double angle) {
+    const double c = std::cos(angle), s = std::sin(angle);
+    return {c, -s, s, c, 1};
+}
+
+ProfileTarget::ProfileTarget(const SweepTarget& target, const zq_spline& rail, double start, FrameAt frameAt,
+                             PlaceAt placeAt)
+    : m_target(target), m_frameAt(std::move(frameAt)), m_placeAt(std::move(placeAt)) {
+    for (const zq_surface* surface : target.surfaces) m_surfaces.emplace_back(surface);
+    const std::optional<double> first = target.curve ? firstCrossing(start) : firstHeight(start);
+    if (!first) return;
+    constexpr int kInSpan = 16;
+    const auto solve = [this](double t, double guess) {
+        return m_target.curve ? solveCrossing(t, guess) : solveHeight(t, guess);
+    };
+    m_root = FollowedRoot(solve, start, *first, rail.start(), rail.end(), kInSpan * rail.spans);
+    m_isReached = m_root.from() <= rail.start() && m_root.to() >= rail.end();
+}
+
+/// The height above the nearest surface. Nothing where that is nearest at an edge.
+std::optional<double> ProfileTarget::above(const Point& place) const {
+    nurbs::SurfacePoint best;
+    best.distance = HUGE_VAL;
+    size_t on = 0;
+    for (size_t i = 0; i < m_surfaces.size(); ++i) {
+        nurbs::SurfacePoint nearest;
+        if (m_surfaces[i].closest(place.data(), nearest, best.distance)) best = nearest, on = i;
+    }
+    if (!(best.distance < HUGE_VAL)) return std::nullopt;
+    Point foot;
+    Vector normal;
+    zq_eval_srf_0_n(best.u, best.v, m_target.surfaces[on], foot.data(), normal.data());
+    const Vector way = place - foot;
+    const double height = dot(way, normal);
+    const double aside = (way - normal * height).length();
+    constexpr double kUpright = 1e-3;
+    if (aside > kUpright * way.length() && aside > 1e-9) return std::nullopt;
+    return height;
+}
+
+std::optional<double> ProfileTarget::heightAt(double t, double value) const {
+    return above(m_frameAt(t)(changeBy(value)(m_placeAt(t))));
+}
+
+/// By secants. They need no derivatives of the nearest place.
+std::optional<double> ProfileTarget::solveHeight(double t, double guess) const {
+    double x = guess, step = 1e-4;
+    std::optional<double> here = heightAt(t, x);
+    constexpr int kSteps = 30;
+    for (int i = 0; i < kSteps && here; ++i) {
+        const std::optional<double> beside = heightAt(t, x + step);
+        if (!beside || *beside == *here) return *here == 0 ? std::optional(x) : std::nullopt;
+        const double move = std::clamp(-*here * step / (*beside - *here), -0.5, 0.5);
+        x += move;
+        if (std::abs(move) < 1e-13) return x;
+        step = std::clamp(std::abs(move), 1e-7, 1e-4);
+        const std::optional<double> next = heightAt(t, x);
+        // What rounding leaves can't get smaller.
+        if (next && std::abs(move) < 1e-10 && std::abs(*next) >= std::abs(*here)) return x;
+        here = next;
+    }
+    return std::nullopt;
+}
+
+/// The one next to how the profile was drawn.
+std::optional<double> ProfileTarget::firstHeight(double start) const {
+    const bool turns = m_target.way == SweepTarget::Turn;
+    const double none = turns ? 0 : 1;
+    constexpr int kLooks = 90;
+    std::optional<double> best;
+    for (const int side : {1, -1}) {
+        double last = none;
+        std::optional<double> height = heightAt(start, last);
+        if (height && std::abs(*height) < 1e-12) return none;
+        for (int i = 1; i <= kLooks; ++i) {
+            const double value =
+                turns ? side * i * std::numbers::pi / kLooks : std::pow(20, side * i / double(kLooks));
+            const std::optional<double> next = heightAt(start, value);
+            if (height && next && *height * *next <= 0) {
+                const double guess = std::lerp(last, value, *height / (*height - *next));
+                if (!best || std::abs(guess - none) < std::abs(*best - none))
+                    best = solveHeight(start, guess);
+                break;
+            }
+            last = value, height = next;
+        }
+    }
+    return best;
+}
+
+/// Where the target crosses the section.
+std::optional<double> ProfileTarget::solveCrossing(double t, double guess) const {
+    const SectionFrame frame = m_frameAt(t);
+    const zq_spline& curve = *m_target.curve;
+    const Vector across = cross(frame.x, frame.y);
+    const double range = curve.end() - curve.start();
+    double s = guess;
+    constexpr int kSteps = 30;
+    for (int i = 0; i < kSteps; ++i) {
+        double point[4], way[4];
+        const double on = std::clamp(s, curve.start(), curve.end());
+        zq_eval1_0tk(on, &curve, on >= curve.end() ? -1 : 1, point, way);
+        const double slope = dot(Vector(way), across);
+        const double off = dot(Point(point) - frame.origin, across) + slope * (s - on);
+        if (!(std::abs(slope) > 0)) return std::nullopt;
+        const double step = std::clamp(-off / slope, -0.1 * range, 0.1 * range);
+        s += step;
+        if (std::abs(step) > 1e-14 * range) continue;
+        const double room = 1e-9 * range;
+        return s >= curve.start() - room && s <= curve.end() + room ? std::optional(s) : std::nullopt;
+    }
+    return std::nullopt;
+}
+
+/// The one next to what is to touch it.
+std::optional<double> ProfileTarget::firstCrossing(double start) const {
+    const Point place = m_frameAt(start)(m_placeAt(start));
+    double nearest = 0;
+    if (!zq_cls_pt_bs(m_target.curve, place.data(), &nearest)) return std::nullopt;
+    return solveCrossing(start, nearest);
+}
+
+SectionChange ProfileTarget::at(double t) const {
+    const double value = m_root.at(t);
+    if (!m_target.curve) return changeBy(value);
+    double point[4];
+    zq_eval_bs_0(std::clamp(value, m_target.curve->start(), m_target.curve->end()), m_target.curve, point);
+    const SectionFrame frame = m_frameAt(t);
+    const Vector to = Point(point) - frame.origin, from = m_placeAt(t);
+    // The frame's axes may lean over at corners: coordinates in its plane, not products with them.
+    const double xx = frame.x.length2(), xy = dot(frame.x, frame.y), yy = frame.y.length2();
+    const double a = dot(to, frame.x), b = dot(to, frame.y), area = xx * yy - xy * xy;
+    const double x = (a * yy - b * xy) / area, y = (b * xx - a * xy) / area;
+    const double reach = std::hypot(from.x(), from.y()), size = std::hypot(x, y) / reach;
+    const SectionChange turn = SectionChange::turn(std::atan2(y, x) - std::atan2(from.y(), from.x()));
+    if (m_target.way != SweepTarget::GrowAcross)
+        return {turn.xx * size, turn.xy * size, turn.yx * size, turn.yy * size, size};
+    // Turned, and then longer along the way to the target.
+    const double u = x / std::hypot(x, y), v = y / std::hypot(x, y), more = size - 1;
+    const double gxx = 1 + more * u * u, gxy = more * u * v, gyy = 1 + more * v * v;
+    return {gxx * turn.xx + gxy * turn.yx, gxx * turn.xy + gxy * turn.yy, gxy * turn.xx + gyy * turn.yx,
+            gxy * turn.xy + gyy * turn.yy, 1};
+}

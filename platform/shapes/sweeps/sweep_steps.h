@@ -1,0 +1,146 @@
+// What sweeps along one rail have in common with those along two: their curves put right, and the surface through the sections.
+// For this folder.
+#pragma once
+#include <cmath>
+#include <functional>
+#include <numeric>
+#include <optional>
+#include <vector>
+
+#include "nurbs/curves/forms.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/sweeps/sweep.h"
+
+namespace sweeping {
+
+using qxLinear::Point, qxLinear::Vector;
+
+/// Numbers of texts in construction_messages.h.
+enum Text : uint32_t {
+    MissesRail =
+        4,  ///< then, for each: the only profile, the first and the second one; the second rail's follow each
+    MeetsRailOften = 10,
+    MeetsSecondOften = 13,
+    RailHasCorner = 19,
+    SecondHasCorner = 20,
+    ProfileHasWeights = 26,
+    ViewAlongRail = 35,
+    RailNotRebuilt = 38,
+    ProfileNotRebuilt = 39,
+    OutOfOrder = 40,
+    TooFewSpansForProfiles = 45,
+    FirstTooShort = 52,
+    SecondTooShort = 53,
+    NoProfileBetweenRails = 54,
+    RailsTouch = 57,
+    RailsNotAligned = 58,
+    NothingGiven = 84,
+    RailTooShort = 88,
+    RailNeedsSpans = 93,
+    NoHoldWhileTurning = 102,
+    NoSurface = 200,
+    SpansRanOut = 201,
+    MayFold = 202,
+};
+
+/// Ends a sweep with the reason.
+struct Refusal {
+    ConstructionMessage message;
+};
+[[noreturn]] inline void refuse(uint32_t text) {
+    throw Refusal{{ConstructionMessage::Error, text}};
+}
+
+using Curve = ZqOwned<zq_spline>;
+
+inline Point pointAt(const zq_spline& spline, double t) {
+    double out[5] = {};
+    zq_eval_bs_0(t, &spline, out);
+    return Point(out);
+}
+inline Vector wayAt(const zq_spline& spline, double t) {
+    double point[5], way[5];
+    zq_eval1_0tk(t, &spline, t >= spline.end() ? -1 : 1, point, way);
+    Vector along(way);
+    along.normalize();
+    return along;
+}
+inline Point controlPoint(const zq_spline& spline, int i) {
+    const double* cv = spline.cv(i);
+    const double weight = spline.weightOf(cv);
+    return Point(cv[0] / weight, cv[1] / weight, cv[2] / weight);
+}
+inline std::vector<Point> controlPoints(const zq_spline& spline) {
+    std::vector<Point> points;
+    for (int i = 0; i < spline.cvCount(); ++i) points.push_back(controlPoint(spline, i));
+    return points;
+}
+
+/// The numbers that make a vector from three others, which needn't stand at right angles. Nothing where they lie in a plane.
+inline std::optional<Vector> sharesOf(const Vector& v, const Vector& x, const Vector& y, const Vector& z) {
+    const double volume = dot(x, cross(y, z));
+    if (!(std::abs(volume) > 1e-9)) return std::nullopt;
+    return Vector(dot(v, cross(y, z)), dot(v, cross(z, x)), dot(v, cross(x, y))) / volume;
+}
+
+/// How far from the start each control point has its strongest say.
+inline std::vector<double> sharesAcross(const zq_spline& profile) {
+    std::vector<double> shares;
+    for (int i = 0; i < profile.cvCount(); ++i) {
+        const double sum = std::accumulate(&profile.knots[i], &profile.knots[i] + profile.degree, 0.0);
+        shares.push_back((sum / profile.degree - profile.start()) / (profile.end() - profile.start()));
+    }
+    return shares;
+}
+
+// Places on rails, from 0 to 1
+
+inline bool isStart(double place) {
+    return place < 1e-9;
+}
+inline bool isEnd(double place) {
+    return place > 1 - 1e-9;
+}
+inline bool isRound(const zq_spline& rail) {
+    return zq_q_bs_clsd(&rail) == 1;
+}
+
+class SweepSteps {
+ protected:
+    /// Writes the control points of the section at a place of the first rail.
+    using Section = std::function<bool(double t, double* out)>;
+
+    SweepSteps(const SweepCurves& curves, const SweepOptions& options);
+
+    void warn(uint32_t text) {
+        if (m_made.message.kind == ConstructionMessage::None)
+            m_made.message = {ConstructionMessage::Warning, text};
+    }
+    /// Turns a rail round, with the places on it.
+    static void turnRound(zq_spline& rail, std::vector<double>& places);
+    /// So that it runs from the first place to the last.
+    static void orient(zq_spline& rail, std::vector<double>& places);
+    static bool ascends(const std::vector<double>& places);
+    /// A closed rail begins in the first place; the others follow.
+    static void beginAt(zq_spline& rail, std::vector<double>& places);
+    /// Those that aren't to change, or don't need to, stay as they are.
+    void putOnCommonKnots(std::vector<Curve>& profiles);
+    void fit(const zq_spline& profile, const Section& section, const zq_spline& rail, bool isClosed);
+    /// u along the rail.
+    void finish();
+
+    const SweepCurves& m_curves;
+    const SweepOptions& m_options;
+    std::vector<Curve> m_rails;  ///< from 0 to 1
+    Swept m_made;
+
+ private:
+    void check() const;
+    /// As it will be used, from 0 to 1.
+    Curve rail(size_t number) const;
+};
+
+Swept alongOneRail(const SweepCurves& curves, const SweepOptions& options);
+Swept alongTwoRails(const SweepCurves& curves, const SweepOptions& options);
+
+}  // namespace sweeping

@@ -1,0 +1,314 @@
+// Sections between two rails. Each control point has a frame of its own, which lies more like the rail that it is nearer to.
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/numbers/normal_equations.h"
+#include "nurbs/numbers/tolerances.h"
+#include "shapes/curves/samples.h"
+#include "shapes/curves/segments.h"
+#include "shapes/sweeps/profile_weights.h"
+#include "shapes/sweeps/rail_pairs.h"
+#include "shapes/sweeps/sweep_steps.h"
+
+namespace sweeping {
+namespace {
+
+class AlongTwo final : SweepSteps {
+ public:
+    AlongTwo(const SweepCurves& curves, const SweepOptions& options) : SweepSteps(curves, options) {}
+
+    Swept run() {
+        sweep();
+        finish();
+        return std::move(m_made);
+    }
+
+ private:
+    /// Where a profile meets a rail.
+    struct Meeting {
+        double onProfile, onRail;
+    };
+    Meeting meet(const zq_spline& profile, size_t number, size_t railNumber) {
+        const MO_CurveMeeting met =
+            MO_intersect_curves_scaled(&profile, m_rails[railNumber].get(), m_curves.reach);
+        if (met.hits.empty() && !(met.nearest.distance >= 0 && met.nearest.distance <= m_curves.reach)) {
+            const bool isOneOfTwo = m_curves.profiles.size() == 2;
+            refuse(MissesRail + static_cast<uint32_t>(railNumber + (isOneOfTwo ? 2 * (number + 1) : 0)));
+        }
+        if (met.hits.empty()) return {met.nearest.t1, met.nearest.t2};
+        if (met.hits.size() > 1 || met.hits[0].overlap) warn(railNumber ? MeetsSecondOften : MeetsRailOften);
+        return {met.hits[0].t1, met.hits[0].t2};
+    }
+
+    void sweep() {
+        std::vector<Curve> profiles;
+        std::vector<double> places[2];
+        const bool isCut = m_options.fit != SweepFit::Turned && m_options.fit != SweepFit::TurnedAndCut;
+        Meeting ends[2] = {};
+        for (size_t i = 0; i < m_curves.profiles.size(); ++i) {
+            const zq_spline& profile = *m_curves.profiles[i].curve;
+            for (const size_t k : {0, 1}) ends[k] = meet(profile, i, k), places[k].push_back(ends[k].onRail);
+            if (std::abs(ends[0].onProfile - ends[1].onProfile) <= ZQ_tol_knot) refuse(NoProfileBetweenRails);
+            const bool isWhole = !isCut && m_curves.profiles.size() == 1;
+            profiles.emplace_back(isWhole ? zq_bs_copy(&profile)
+                                          : MC_bs_segment(ends[0].onProfile, ends[1].onProfile, &profile));
+            if (!profiles.back()) refuse(NoProfileBetweenRails);
+        }
+        const bool isAlone = profiles.size() == 1;
+        for (const size_t k : {0, 1}) {
+            beginAt(*m_rails[k], places[k]);
+            if (isAlone && k == 1 && runsBack(places[0][0], places[1][0])) {
+                turnRound(*m_rails[1], places[1]);
+                if (isRound(*m_rails[1]) && isEnd(places[1][0])) places[1][0] = 0;
+            }
+            orient(*m_rails[k], places[k]);
+            if (!ascends(places[k])) refuse(OutOfOrder);
+            if (!isAlone) cutRail(*m_rails[k], places[k]);
+        }
+        if (isAlone && (m_options.mode == SweepMode::Parameters || m_options.mode == SweepMode::Lengths))
+            endTogether(places);
+        const double onProfile[2] = {ends[0].onProfile, ends[1].onProfile};
+        if (isAlone && !isCut) return turnAlong(*profiles[0], onProfile, {places[0][0], places[1][0]});
+        putOnCommonKnots(profiles);
+
+        std::vector<RailPair> pairs;
+        for (size_t i = 0; i < profiles.size(); ++i) pairs.push_back({places[0][i], places[1][i]});
+        const Curve whole(zq_bs_copy(m_rails[0].get()));
+        const RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine);
+        takeStretch(partners);
+        const RailWays ways(*whole);
+        std::vector<double> shares;
+        for (const double place : places[0]) shares.push_back(ways.shareAt(place));
+        const ProfileWeights weights(shares, {.middle = m_options.middle});
+
+        const std::vector<double> across = sharesAcross(*profiles[0]);
+        const bool keepsHeight = m_options.fit == SweepFit::ScaledAcross;
+        std::vector<std::vector<Vector>> seen;
+        for (size_t k = 0; k < profiles.size(); ++k) {
+            const Span span = spanAt(*whole, places[0][k], places[1][k]);
+            if (!(span.width > ZQ_tol_dist)) refuse(NoProfileBetweenRails);
+            std::vector<Vector>& points = seen.emplace_back();
+            for (size_t i = 0; i < across.size(); ++i) {
+                const Axes axes = span.axes(across[i]);
+                const Vector v = controlPoint(*profiles[k], static_cast<int>(i)) - span.from;
+                const double height = keepsHeight ? 1 : span.width;
+                points.emplace_back(dot(v, axes.x) / span.width, dot(v, axes.y) / height,
+                                    dot(v, axes.z) / height);
+            }
+        }
+        std::vector<double> parts(profiles.size(), 1);
+        const Section section = [&](double t, double* out) {
+            const Span span = spanAt(*whole, t, partners.secondAt(t));
+            if (parts.size() > 1) weights.at(ways.shareAt(t), parts.data());
+            const double height = keepsHeight ? 1 : span.width;
+            for (size_t i = 0; i < across.size(); ++i) {
+                Point place = i == 0 ? span.from : span.to;
+                if (i > 0 && i + 1 < across.size()) {
+                    Vector v;
+                    for (size_t k = 0; k < parts.size(); ++k) v += seen[k][i] * parts[k];
+                    const Axes axes = span.axes(across[i]);
+                    place = span.from + axes.x * (v.x() * span.width) +
+                            (axes.y * v.y() + axes.z * v.z()) * height;
+                }
+                out = std::copy_n(place.data(), 3, out);
+            }
+            return true;
+        };
+        const bool comesBack =
+            isAlone && m_rails[0]->form == ZQ_FORM_PERIODIC && m_rails[1]->form == ZQ_FORM_PERIODIC;
+        fit(*profiles[0], section, *m_rails[0], comesBack);
+    }
+
+    /// With a lone profile at an end of both, the rails leave it together.
+    bool runsBack(double first, double second) const {
+        if (!isRound(*m_rails[1]) && ((isStart(first) && isEnd(second)) || (isEnd(first) && isStart(second))))
+            return true;
+        return dot(wayAt(*m_rails[0], first), wayAt(*m_rails[1], second)) < 0;
+    }
+    /// Where a lone profile stands at the end of one rail, the other one ends there, too.
+    void endTogether(std::vector<double>* places) {
+        if (isRound(*m_rails[0]) || isRound(*m_rails[1])) return;
+        const double at[2] = {places[0][0], places[1][0]};
+        for (const size_t k : {0, 1}) {
+            const double from = isStart(at[1 - k]) ? at[k] : 0, to = isEnd(at[1 - k]) ? at[k] : 1;
+            if (!(to > from + 1e-9)) refuse(k ? SecondTooShort : FirstTooShort);
+            std::vector<double> ends{from, at[k], to};
+            cutRail(*m_rails[k], ends);
+            places[k][0] = ends[1];
+        }
+    }
+
+    static void cutRail(zq_spline& rail, std::vector<double>& places) {
+        const double from = places.front(), to = places.back();
+        if (from > 0 || to < 1) {
+            zq_spline* part = zq_bs_trim(from, to, &rail);
+            if (!part) refuse(RailTooShort);
+            zq_bs_transfer(&part, &rail);
+            zq_bs_chv_ln01(&rail);
+        } else if (rail.form == ZQ_FORM_PERIODIC) {
+            zq_bs_mek(&rail, 0);
+        }
+        for (double& place : places) place = (place - from) / (to - from);
+    }
+
+    /// The first rail ends where the second one does.
+    void takeStretch(const RailPairs& partners) {
+        const auto stretch = partners.stretch();
+        if (!stretch) refuse(RailsNotAligned);
+        if (stretch->from <= 0 && stretch->to >= 1) return;
+        zq_spline* part = zq_bs_trim(stretch->from, stretch->to, m_rails[0].get());
+        if (!part) refuse(RailsNotAligned);
+        zq_bs_transfer(&part, m_rails[0].get());
+    }
+
+    struct Axes {
+        Vector x, y, z;
+    };
+    /// From one rail to the other.
+    struct Span {
+        Point from, to;
+        Vector ways[2], x;
+        double width;
+
+        /// Beside a rail it counts more than the other one.
+        Axes axes(double share) const {
+            Vector y = ways[0] * (1 - share) + ways[1] * share;
+            y -= x * dot(x, y);
+            if (!y.normalize()) {
+                y = ways[0] - x * dot(x, ways[0]);
+                if (!y.normalize()) refuse(RailsNotAligned);
+            }
+            return {x, y, cross(x, y)};
+        }
+    };
+    Span spanAt(const zq_spline& first, double t, double s) const {
+        Span span{
+            pointAt(first, t), pointAt(*m_rails[1], s), {wayAt(first, t), wayAt(*m_rails[1], s)}, {}, 0};
+        span.x = span.to - span.from;
+        span.width = span.x.length();
+        // Rails may meet in an end.
+        if (!(span.width > ZQ_tol_dist)) {
+            if (t > 1e-9 && t < 1 - 1e-9) refuse(RailsTouch);
+            span.x = span.ways[0].orthogonalVector(), span.width = 0;
+        } else {
+            span.x = span.x / span.width;
+        }
+        return span;
+    }
+
+    /// The profile keeps its shape, and turns about the first rail until a place of it lies on the second one.
+    void turnAlong(const zq_spline& profile, const double* ends, const RailPair& pair) {
+        const Curve whole(zq_bs_copy(m_rails[0].get()));
+        const RailPairs partners(*whole, *m_rails[1], {pair}, m_options, m_curves.spine);
+        takeStretch(partners);
+        const Point pivot = pointAt(profile, ends[0]);
+        const auto farAt = [&](double g) { return distance(pointAt(profile, g), pivot); };
+        // Where the profile is as far from the first rail as the second one is: next to where it met that.
+        const auto reachAt = [&](double width) {
+            constexpr int kSteps = 200;
+            double best = HUGE_VAL;
+            for (const double limit : {profile.start(), profile.end()}) {
+                const double step = (limit - ends[1]) / kSteps;
+                for (int i = 0; i < kSteps && step != 0; ++i) {
+                    double low = ends[1] + i * step, high = i + 1 == kSteps ? limit : low + step;
+                    const bool isNearer = farAt(low) < width;
+                    if (isNearer == (farAt(high) < width) && farAt(low) != width) continue;
+                    for (int k = 0; k < 60; ++k) {
+                        const double middle = std::midpoint(low, high);
+                        ((farAt(middle) < width) == isNearer ? low : high) = middle;
+                    }
+                    if (std::abs(low - ends[1]) < std::abs(best - ends[1])) best = low;
+                    break;
+                }
+            }
+            // The profile's own end may just reach it.
+            for (const double end : {profile.start(), profile.end()})
+                if (best == HUGE_VAL && std::abs(farAt(end) - width) <= m_curves.reach) best = end;
+            if (best == HUGE_VAL) refuse(NoHoldWhileTurning);
+            return best;
+        };
+        const auto axesAt = [&](double t, const Point& at, const Point& to) {
+            Vector x = to - at;
+            if (!x.normalize()) refuse(RailsTouch);
+            Vector z = m_options.direction;
+            if (m_options.mode != SweepMode::Direction) {
+                Vector lead = wayAt(*whole, t);
+                if (m_options.mode == SweepMode::Spine) {
+                    double foot = 0;
+                    zq_cls_pt_bs(m_curves.spine, at.data(), &foot);
+                    lead = wayAt(*m_curves.spine, foot);
+                }
+                z = cross(x, lead);
+            }
+            Vector y = cross(z, x);
+            if (!z.normalize() || !y.normalize()) refuse(RailsNotAligned);
+            return Axes{x, y, z};
+        };
+        const Axes first = axesAt(pair.first, pivot, pointAt(*m_rails[1], pair.second));
+
+        const bool isCut = m_options.fit == SweepFit::TurnedAndCut;
+        const Curve pattern =
+            isCut ? Curve(MC_bs_segment(ends[0], ends[1], &profile)) : Curve(zq_bs_copy(&profile));
+        if (!pattern) refuse(NoProfileBetweenRails);
+        const std::vector<Point> own = controlPoints(*pattern);
+        const Section section = [&](double t, double* out) {
+            const Point at = pointAt(*whole, t), to = pointAt(*m_rails[1], partners.secondAt(t));
+            const double reach = reachAt(distance(at, to));
+            const Axes there = axesAt(t, at, to);
+            // As the frames carry it, and then turned so that the place meets the rail.
+            const auto carried = [&](const Point& point) {
+                const Vector v = *sharesOf(point - pivot, first.x, first.y, first.z);
+                return there.x * v.x() + there.y * v.y() + there.z * v.z();
+            };
+            const Axes met = axesAt(t, at, at + carried(pointAt(profile, reach)));
+            const auto put = [&](const Point& point) {
+                const auto v = sharesOf(carried(point), met.x, met.y, met.z);
+                if (!v) refuse(RailsNotAligned);
+                return at + there.x * v->x() + there.y * v->y() + there.z * v->z();
+            };
+            const std::vector<Point> points = isCut ? cutLike(*pattern, profile, ends[0], reach) : own;
+            for (const Point& point : points) out = std::copy_n(put(point).data(), 3, out);
+            return true;
+        };
+        fit(*pattern, section, *m_rails[0], false);
+    }
+
+    /// Another part of the profile, on the knots of the first one.
+    static std::vector<Point> cutLike(const zq_spline& pattern, const zq_spline& profile, double from,
+                                      double to) {
+        nurbs::Polygon made{pattern.degree, pattern.spans, 3, pattern.knots,
+                            std::vector<double>(static_cast<size_t>(pattern.cvCount()) * 3)};
+        nurbs::NormalEquations equations(made, false);
+        const double* knot = pattern.knots.data() + pattern.degree - 1;
+        const auto place = [&](double t) {
+            return pointAt(profile,
+                           std::lerp(from, to, (t - pattern.start()) / (pattern.end() - pattern.start())));
+        };
+        for (int i = 0; i < pattern.spans; ++i)
+            for (int k = 0; knot[i + 1] > knot[i] && k < pattern.degree + 3; ++k) {
+                const double t = std::lerp(knot[i], knot[i + 1], (k + 0.5) / (pattern.degree + 3));
+                equations.add(t, 0, place(t).data(), 1);
+            }
+        const int last = made.cvCount() - 1;
+        std::copy_n(place(pattern.start()).data(), 3, made.cv(0)), equations.hold(0);
+        std::copy_n(place(pattern.end()).data(), 3, made.cv(last)), equations.hold(last);
+        equations.solve(made);
+        std::vector<Point> points;
+        for (int i = 0; i <= last; ++i) points.emplace_back(made.cv(i));
+        return points;
+    }
+};
+
+}  // namespace
+
+Swept alongTwoRails(const SweepCurves& curves, const SweepOptions& options) {
+    return AlongTwo(curves, options).run();
+}
+
+}  // namespace sweeping

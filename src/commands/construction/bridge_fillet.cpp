@@ -1,0 +1,83 @@
+#include "commands/construction/bridge_fillet.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "commands/fillets/picked_side.h"
+#include "commands/registry.h"
+#include "scene/look/display_modes.h"
+#include "shapes/fillets/bridge.h"
+#include "shapes/joints/edge_parts.h"
+
+namespace {
+
+const CommandRow row(BridgeFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<BridgeFillet>);
+
+SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines) {
+    SurfaceEnds ends;
+    for (FaceLine& line : lines) {
+        SurfaceEnd& end = ends[side.nodeOf(line.face)];
+        end.curves.push_back({std::move(line.line)});
+        end.behind.emplace_back(line.behind[0], line.behind[1]);
+    }
+    return ends;
+}
+
+}  // namespace
+
+/// Who has hidden it otherwise keeps it so.
+void BridgeFillet::drawBridge(Bridge how) {
+    if (how == drawn) return;
+    const auto set = [&](Bridge mode, int isOn) {
+        if (mode == Bridge::Stays) return;
+        for (Dag_node* node : bridge)
+            DU_set_dagnode_display_type(node, mode == Bridge::Hides ? DU_INVISIBLE : DU_TEMPLATE, isOn);
+    };
+    set(drawn, 0);
+    set(drawn = how, 1);
+}
+
+int BridgeFillet::run() {
+    PickedSide sides[] = {{first, onFirst, false}, {second, onSecond, false}, {bridge, {}, false}};
+    constexpr Status kFaults[] = {NoFirst, NoSecond, NoBridge};
+    for (const int i : {0, 1, 2})
+        if (!sides[i].isUsable()) return kFaults[i];
+    // Each side faces what lies between them.
+    const qxLinear::Point middles[] = {MS_middle_of(sides[0].faces()), MS_middle_of(sides[1].faces())};
+    const qxLinear::Point between = middles[0] + (middles[1] - middles[0]) * 0.5;
+    if (!MS_faces_towards(sides[0].faces(), middles[1])) sides[0] = PickedSide(first, onFirst, true);
+    if (!MS_faces_towards(sides[1].faces(), middles[0])) sides[1] = PickedSide(second, onSecond, true);
+    if (MS_faces_towards(sides[2].faces(), between) == isFlipped) sides[2] = PickedSide(bridge, {}, true);
+
+    BridgeOptions options;
+    options.gap = tolerance, options.angle = get_continuity_angle_tolerance();
+    options.reach = std::max(get_topological_G0(), tolerance);
+    TouchingFillet made = MS_bridge_fillet(sides[0].faces(), sides[1].faces(), sides[2].faces(), options);
+    if (!made.surface || !(from < to)) return NoFillet;
+    const double start = std::lerp(made.surface->v.start(), made.surface->v.end(), from),
+                 end = std::lerp(made.surface->v.start(), made.surface->v.end(), to);
+    if (zq_surface* part = MS_trim_to_edge_range(made.surface.get(), SurfaceEdge{}, start, end))
+        made.surface.reset(part);
+    show(fillet, made.surface.release(), "fillet");
+    std::vector<ZqOwned<zq_spline>> curves;
+    if (showsContact && made.bridge) curves.push_back(std::move(made.bridge));
+    if (!showAll(contact, std::move(curves))) keepFirst(0, contact);
+    std::vector<Dag_node*> results{fillet};
+    results.insert(results.end(), contact.begin(), contact.end());
+    gather(group, results, "fillet");
+
+    const bool isCut = trim != EndTrim::None && from == 0 && to == 1;
+    SurfaceEnds ends[2];
+    for (const int i : {0, 1}) {
+        if (isCut) ends[i] = endsOn(sides[i], made.contacts[i]);
+        showOnEach(i ? onSecond : onFirst, takeCurves(ends[i]));
+        if (trim == EndTrim::Surfaces) MO_trim_ends(ends[i], i ? onSecond : onFirst);
+    }
+    drawBridge(shown);
+    return 0;
+}
+
+int BridgeFillet::undo() {
+    drawBridge(Bridge::Stays);
+    return CommandOf::undo();
+}

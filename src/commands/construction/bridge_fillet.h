@@ -1,0 +1,49 @@
+// A fillet from one side to another that touches a third one on its way, and takes its place.
+#pragma once
+#include "application/tolerances.h"
+#include "commands/command.h"
+#include "commands/trim/ends.h"
+
+struct BridgeFillet final : CommandOf<BridgeFillet> {
+    static constexpr int kNumber = 96;
+    enum class Bridge : int32_t { Stays, Hides, Template };  ///< what becomes of the third side
+    enum Status : int { NoFirst = 2, NoSecond = 4, NoBridge = 5, NoFillet = 12 };
+
+    std::vector<Input<Dag_node*>> first, second, bridge;
+    bool isFlipped = false;     ///< the ball lies on the other side of the bridge
+    double from = 0, to = 1;    ///< the part of its way, in shares; only all of it cuts the sides
+    bool showsContact = false;  ///< the curve along which it touches the bridge
+    EndTrim trim = EndTrim::None;
+    Bridge shown = Bridge::Stays;
+    double tolerance = get_crv_fit_tolerance();
+
+    Output<Dag_node*> fillet, group;
+    std::vector<Output<Dag_node*>> contact;  ///< one or none
+    std::vector<Output<MO_Curve_on_Surface*>> onFirst, onSecond;
+    Bridge drawn = Bridge::Stays;  ///< as the last run left it
+
+    template <class Io>
+    void fields(Io& io) {
+        io("first", first);
+        io("second", second);
+        io("bridge", bridge);
+        io("isFlipped", isFlipped);
+        io("from", from, Range(0., 1.));
+        io("to", to, Range(0., 1.));
+        io("showsContact", showsContact);
+        io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
+        io("shown", shown, Range(Bridge::Stays, Bridge::Template));
+        io("tolerance", tolerance, FitTolerance);
+        io("fillet", fillet);
+        io("contact", contact);
+        io("group", group);
+        io("onFirst", onFirst);
+        io("onSecond", onSecond);
+        io("drawn", drawn, NotCopied);
+    }
+    int run() override;
+    int undo() override;
+
+ private:
+    void drawBridge(Bridge how);
+};

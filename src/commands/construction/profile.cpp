@@ -1,0 +1,122 @@
+#include "commands/construction/profile.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "commands/registry.h"
+#include "construction/vector_placement.h"
+#include "geometry/joint_neighbours.h"
+#include "geometry/world_copies.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/transform.h"
+#include "shapes/curves/segments.h"
+#include "shapes/surfaces.h"
+#include "system/user_messages.h"
+
+namespace {
+
+const CommandRow row(Profile::kNumber, kMakesSurfaces, makeCommand<Profile>);
+
+/// The part of a chain between two of its shares. Null where its curves don't meet.
+ZqOwned<zq_spline> partOf(const std::vector<Input<MoContact>>& contacts, bool isLimited,
+                          const std::array<double, 2>& limits) {
+    ZqOwned<zq_spline> curve = MoMultiContact(contacts).spaceCurve();
+    if (!curve || !isLimited || limits == std::array{0., 1.}) return curve;
+    return ZqOwned<zq_spline>(MC_bs_segment(MC_param_at_share(*curve, std::clamp(limits[0], 0., 1.)),
+                                            MC_param_at_share(*curve, std::clamp(limits[1], 0., 1.)),
+                                            curve.get()));
+}
+
+std::vector<ZqOwned<zq_surface>> inWorld(const std::vector<Input<Dag_node*>>& nodes) {
+    std::vector<ZqOwned<zq_surface>> surfaces;
+    for (const Input<Dag_node*>& node : nodes)
+        if (ZqOwned<zq_surface> surface = MO_copy_world_surface(node)) surfaces.push_back(std::move(surface));
+    return surfaces;
+}
+
+}  // namespace
+
+int Profile::validate() const {
+    return profiles.empty() || rail.empty() ? -2 : CommandOf::validate();
+}
+
+SweepTarget Profile::target() const {
+    using enum ProfileMode;
+    SweepTarget target{.place = mode == ToCurve ? 1 : touchPlace};
+    const bool isStretched = mode == StretchedToCurve || mode == GroundStretchedToCurve;
+    const bool isGrown = mode == GrownToSurface || mode == GroundGrownToSurface;
+    if (isStretched) target.way = SweepTarget::GrowAcross;
+    if (isGrown) target.way = SweepTarget::Grow;
+    return target;
+}
+
+SweepOptions Profile::options() const {
+    SweepOptions how{
+        .mode = SweepMode::Rail, .fit = SweepFit::Turned, .direction = direction, .maxSpans = maxSpans};
+    if (directionPicked) how.direction = MO_vector_placement_direction({}, *directionPicked);
+    if (isOnGround()) how.mode = SweepMode::Ground;
+    if (mode == ProfileMode::Parallel) how.mode = SweepMode::Parallel;
+    if (mode == ProfileMode::Upright) how.mode = SweepMode::Direction;
+    if (mode == ProfileMode::TwoRails) how.mode = SweepMode::Lengths, how.fit = SweepFit::Scaled;
+    return how;
+}
+
+std::vector<ZqOwned<zq_spline>> Profile::drawnProfiles(const zq_spline& along) const {
+    std::vector<ZqOwned<zq_spline>> drawn;
+    for (const MoMultiContact& chain : chainsOf(profiles, profileCounts)) {
+        drawn.push_back(chain.spaceCurve());
+        if (!drawn.back()) return {};
+    }
+    if (startsOnRail) {
+        const qxLinear::Vector way =
+            MC_point_at(along, along.start()) - MC_point_at(*drawn[0], drawn[0]->start());
+        for (const ZqOwned<zq_spline>& profile : drawn) zq_tr_bs_trn(profile.get(), way.data());
+    }
+    return drawn;
+}
+
+int Profile::run() {
+    const ZqOwned<zq_spline> along = partOf(rail, isLimited, limits);
+    if (!along) return NotMade;
+    const std::vector<ZqOwned<zq_spline>> drawn = drawnProfiles(*along);
+    const ZqOwned<zq_spline> other = second.empty() ? nullptr : partOf(second, isLimited, secondLimits);
+    const std::vector<ZqOwned<zq_surface>> below = inWorld(ground), aims = inWorld(targets);
+
+    SweepCurves sweep{.target = target(), .stations = stations, .tolerance = tolerance};
+    sweep.reach = std::max(tolerance, get_crv_intersect_tolerance());
+    for (const ZqOwned<zq_spline>& profile : drawn) sweep.profiles.push_back({profile.get()});
+    sweep.rails.push_back(along.get());
+    if (mode == ProfileMode::TwoRails && other) sweep.rails.push_back(other.get());
+    if (isOnGround())
+        for (const ZqOwned<zq_surface>& surface : below) sweep.ground.push_back(surface.get());
+    using enum ProfileMode;
+    const bool touchesCurve = mode == ToCurve || mode == GrownToCurve || mode == StretchedToCurve ||
+                              mode == GroundToCurve || mode == GroundStretchedToCurve;
+    const bool touchesSurface = mode == TurnedToSurface || mode == GrownToSurface ||
+                                mode == GroundToSurface || mode == GroundGrownToSurface;
+    if (touchesCurve) sweep.target.curve = other.get();
+    if (touchesSurface)
+        for (const ZqOwned<zq_surface>& surface : aims) sweep.target.surfaces.push_back(surface.get());
+    // What it is to touch, or to lie beside, is missing.
+    if ((touchesCurve || mode == TwoRails) && !other) return NotMade;
+    if (touchesSurface && aims.empty()) return NotMade;
+
+    Swept made = MO_sweep(sweep, options());
+    message = static_cast<int32_t>(made.message.number);
+    if (message) api_prompt_printf("%s", MO_construction_text(made.message.number));
+    if (!made.surface) return NotMade;
+    deviation = made.deviation;
+
+    std::vector<ZqOwned<zq_spline>> touched;
+    if (makesTouchCurves && (touchesCurve || touchesSurface))
+        touched.emplace_back(zq_bs_srf_v(sweep.target.place, made.surface.get()));
+    if (touched.empty())
+        keepFirst(0, touchCurves);
+    else
+        showAll(touchCurves, std::move(touched));
+    showAll(surfaces, MS_parts_between_creases(std::move(made.surface)), "profile");
+    std::vector<Dag_node*> all(surfaces.begin(), surfaces.end());
+    all.insert(all.end(), touchCurves.begin(), touchCurves.end());
+    gather(group, all, "profiles");
+    return 0;
+}

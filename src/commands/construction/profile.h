@@ -1,0 +1,88 @@
+// Smooth surfaces that profiles leave along a rail, led by what it lies on or by what they are to touch.
+#pragma once
+#include <array>
+
+#include "application/tolerances.h"
+#include "commands/construction/chains.h"
+#include "shapes/sweeps/sweep.h"
+
+/// What fixes the profile besides its rail. Programs know the numbers.
+enum class ProfileMode : int32_t {
+    Free = 0,      ///< it turns with the rail, and about it as little as it can
+    Parallel = 1,  ///< to how it was drawn
+    ToCurve = 2,   ///< its end follows another curve, and it grows as a whole
+    OnGround = 3,  ///< upright on the surfaces that the rail lies on
+    Upright = 5,   ///< to a direction
+    TwoRails = 6,
+    TurnedToSurface = 7,  ///< the place picked on the profile touches a surface
+    GrownToCurve = 8,
+    StretchedToCurve = 9,  ///< only along the way to the curve
+    GrownToSurface = 10,
+    GroundToCurve = 11,  ///< from here on it starts upright on the ground
+    GroundToSurface = 12,
+    GroundStretchedToCurve = 13,
+    GroundGrownToSurface = 14,
+};
+
+struct Profile final : CommandOf<Profile> {
+    static constexpr int kNumber = 68;
+    enum Status : int { NotMade = 1 };
+
+    std::vector<Input<MoContact>> profiles;  ///< see `chainsOf`
+    std::vector<int32_t> profileCounts;
+    std::vector<Input<MoContact>> rail,
+        second;  ///< each one chain; the second rail, or the curve that is to be touched
+    std::vector<Input<Dag_node*>> ground, targets;
+    std::optional<Input<VO_Displayable*>> directionPicked;
+
+    ProfileMode mode = ProfileMode::Free;
+    qxLinear::Vector direction{0, 0, 1};
+    bool startsOnRail = false;           ///< profiles move so that the first one starts where the rail does
+    double touchPlace = 1;               ///< a share of the profile
+    std::vector<SweepStation> stations;  ///< of a lone profile
+    bool isLimited = false;
+    std::array<double, 2> limits = {0, 1}, secondLimits = {0, 1};  ///< shares of the rails
+    bool makesTouchCurves = false;
+    int32_t maxSpans = 0;
+    double tolerance = get_crv_fit_tolerance();
+
+    std::vector<Output<Dag_node*>> surfaces, touchCurves;
+    Output<Dag_node*> group;
+    double deviation = -1;  ///< of the last run, at most
+    int32_t message = 0;    ///< the same one's, see MO_construction_text
+
+    template <class Io>
+    void fields(Io& io) {
+        io("profiles", profiles);
+        io("profileCounts", profileCounts, NotCopied);
+        io("rail", rail);
+        io("second", second);
+        io("ground", ground);
+        io("targets", targets);
+        io("directionPicked", directionPicked);
+        io("mode", mode, Range(ProfileMode::Free, ProfileMode::GroundGrownToSurface));
+        io("direction", direction);
+        io("startsOnRail", startsOnRail);
+        io("touchPlace", touchPlace, Range(0., 1.));
+        io("stations", stations);
+        io("limited", isLimited);
+        io("limits", limits);
+        io("secondLimits", secondLimits);
+        io("makesTouchCurves", makesTouchCurves);
+        io("maxSpans", maxSpans, Range(0, 10000));
+        io("tolerance", tolerance, FitTolerance);
+        io("surfaces", surfaces);
+        io("touchCurves", touchCurves);
+        io("group", group);
+        io("deviation", deviation, NotCopied);
+        io("message", message, NotCopied);
+    }
+    int validate() const override;
+    int run() override;
+
+ private:
+    bool isOnGround() const { return mode == ProfileMode::OnGround || mode >= ProfileMode::GroundToCurve; }
+    SweepTarget target() const;
+    SweepOptions options() const;
+    std::vector<ZqOwned<zq_spline>> drawnProfiles(const zq_spline& along) const;
+};

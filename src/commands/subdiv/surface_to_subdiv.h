@@ -1,0 +1,38 @@
+// Surfaces that join, trimmed or not, become one subdivision body, which follows them.
+#pragma once
+#include "commands/command.h"
+#include "modelling/face_cage.h"
+
+struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
+    static constexpr int kNumber = 98;
+
+    std::vector<Input<DagNodeInstance>> surfaces;
+    std::vector<Input<qx::Reference<qxDMD::Point>>> corners;  ///< see `qxDGA::FaceCageTask`
+    std::optional<Input<qx::Reference<qxDMD::Point>>> star;
+    Output<Dag_node*> body;
+    double tolerance = 0.01;
+    int32_t mostCells = 32;
+    std::vector<int32_t> cells;
+    double deviation = 0;  ///< of the last run, at most
+
+    template <class Io>
+    void fields(Io& io) {
+        io("surfaces", surfaces);
+        io("corners", corners);
+        io("star", star);
+        io("body", body);
+        io("tolerance", tolerance, AtLeast(1e-6));
+        io("mostCells", mostCells, Range(4, 64));
+        io("cells", cells, NotCopied);
+        io("deviation", deviation, NotCopied);
+    }
+    int validate() const override { return surfaces.empty() ? kNoSurfaces : CommandOf::validate(); }
+    int run() override;
+
+    enum Status {
+        kTooFar = 1,  ///< the body is there, and lies further away than the tolerance
+        kNoSurfaces = -2,
+        kApart = -3,  ///< the surfaces don't hang together
+        kNoCage = -4  ///< no outline, or corners that make no sense
+    };
+};

@@ -1,0 +1,78 @@
+// Fillets over a rib, while it is edited.
+#include "application/change.h"
+#include "commands/construction/bridge_fillet.h"
+#include "geometry/world_copies.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/surfaces/primitives.h"
+#include "scene/look/display_modes.h"
+#include "scene/shapes/surface_curves.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class BridgeFillets : public WithCommands {
+ protected:
+    static Dag_node* sheet(const std::array<double, 3>& P, const std::array<double, 3>& Q,
+                           const std::array<double, 3>& R) {
+        Dag_node* node = DAG_new_surface_node(zq_srf_pln(P.data(), Q.data(), R.data()), "sheet");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static bool isThere(Dag_node* wall, double height) {
+        const zq_surface& s = *DAG_get_zq_surface(wall);
+        const zq_face* face = DAG_get_first_trim_region(wall);
+        const double share = (height + 50) / 50;
+        return !face || ZQI_isParameterValueActive(face, (s.u.start() + s.u.end()) / 2,
+                                                   std::lerp(s.v.start(), s.v.end(), share)) == 1;
+    }
+};
+
+TEST_F(BridgeFillets, ReplaceTheTopOfARib) {
+    Dag_node *a = sheet({0, 0, -50}, {100, 0, -50}, {0, 0, 0}),
+             *b = sheet({0, 20, -50}, {100, 20, -50}, {0, 20, 0}),
+             *top = sheet({0, 0, 0}, {100, 0, 0}, {0, 20, 0});
+    auto made = std::make_unique<BridgeFillet>();
+    made->first = {a}, made->second = {b}, made->bridge = {top};
+    made->trim = EndTrim::Surfaces, made->shown = BridgeFillet::Bridge::Hides, made->showsContact = true;
+    BridgeFillet& fillet = install(std::move(made));
+    MSG_send_update();
+    const auto expectRound = [&](double width) {
+        EXPECT_EQ(fillet.command()->status, 0);
+        const auto s = MO_copy_world_surface(fillet.fillet);
+        for (int i = 0; i <= 20; ++i)
+            for (int j = 0; j <= 20; ++j) {
+                const auto P = at(*s, std::lerp(s->u.start(), s->u.end(), i / 20.),
+                                  std::lerp(s->v.start(), s->v.end(), j / 20.));
+                EXPECT_NEAR(std::hypot(P[1] - width / 2, P[2] + width / 2), width / 2, 1e-2);
+                EXPECT_GT(P[2], -width / 2 - 1e-2);
+            }
+        for (Dag_node* wall : {a, b})
+            EXPECT_TRUE(isThere(wall, -width / 2 - 1) && !isThere(wall, -width / 2 + 1));
+    };
+    expectRound(20);
+    EXPECT_EQ(fillet.contact.size(), 1);
+    EXPECT_TRUE(DU_is_unselectable(top));
+
+    DagTransform transform = DAG_transform_get(b);
+    transform.translation[1] = -4;
+    DAG_transform_set(b, transform);
+    MSG_send_dag_modified(b);
+    MSG_send_update();
+    expectRound(16);
+
+    change(&fillet, &BridgeFillet::shown, BridgeFillet::Bridge::Stays);
+    change(&fillet, &BridgeFillet::showsContact, false);
+    MSG_send_update();
+    EXPECT_FALSE(DU_is_unselectable(top));
+    EXPECT_TRUE(fillet.contact.empty());
+
+    // Without a ball that touches all, the last one stays.
+    const auto shape = DAG_get_zq_surface(fillet.fillet)->cvs;
+    lift(top, 200);
+    EXPECT_EQ(fillet.command()->status, BridgeFillet::NoFillet);
+    EXPECT_EQ(DAG_get_zq_surface(fillet.fillet)->cvs, shape);
+}
+
+}  // namespace

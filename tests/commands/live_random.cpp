@@ -1,0 +1,194 @@
+// Random edits around live commands: undo and redo bring back every state, to the last bit.
+#include <random>
+#include <sstream>
+
+#include "application/change.h"
+#include "commands/editors/feature_modifier.h"
+#include "commands/editors/shape_editor.h"
+#include "commands/surfaces/boundary.h"
+#include "commands/surfaces/combine_curves.h"
+#include "commands/surfaces/cross_sections.h"
+#include "commands/surfaces/map_curves.h"
+#include "commands/surfaces/meeting_points.h"
+#include "commands/surfaces/offset.h"
+#include "commands/surfaces/rebuild_curve.h"
+#include "commands/surfaces/rebuild_surface.h"
+#include "commands/surfaces/set_face.h"
+#include "commands/surfaces/surface_lines.h"
+#include "commands/trim/curve_trim.h"
+#include "nurbs/surfaces/primitives.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/walks/walkers.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class RandomLiveCommands : public WithCommands, public testing::WithParamInterface<int> {
+ protected:
+    std::mt19937 m_random{static_cast<unsigned>(GetParam())};
+    int below(int count) { return int(m_random() % unsigned(count)); }
+
+    static std::vector<Dag_node*> nodes() {
+        std::vector<Dag_node*> all;
+        for (DagWalker walk(VO_getWorld(), true); walk.notAtEnd(); walk.next())
+            if (walk.current() != VO_getWorld()) all.push_back(walk.current());
+        return all;
+    }
+    static std::string state() {
+        std::ostringstream out;
+        out.precision(17);
+        out << dumpScene();
+        const auto write = [&](const std::vector<double>& values) {
+            for (const double value : values) out << value << ' ';
+            out << '\n';
+        };
+        for (const Dag_node* node : nodes()) {
+            out << node->name << '\n';
+            if (const zq_spline* curve = DAG_get_zq_spline(node)) write(curve->knots), write(curve->cvs);
+            if (const zq_surface* surface = DAG_get_zq_surface(node)) write(surface->cvs);
+            for (const auto* curve = DAG_get_curves_on_surface(node); curve; curve = curve->next)
+                write(curve->spline->cvs);
+        }
+        return out.str();
+    }
+    Dag_node* surface(zq_surface* shape, const char* name) {
+        Dag_node* node = DAG_new_surface_node(shape, name);
+        DAG_insert_beside(VO_getWorld(), node);
+        return node;
+    }
+    template <class Kind, class Set>
+    void make(Set set) {
+        auto made = std::make_unique<Kind>();
+        set(*made);
+        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
+        if (MO_cmd_install(command))
+            MO_cmd_execute(command);
+        else
+            MO_cmd_free(&command);
+    }
+    Dag_node* curve() {
+        std::vector<Dag_node*> all = nodes();
+        std::erase_if(all, [](Dag_node* node) { return !DAG_get_zq_spline(node); });
+        return all.empty() ? nullptr : all[m_random() % all.size()];
+    }
+    Dag_node* face() {
+        std::vector<Dag_node*> all = nodes();
+        std::erase_if(all, [](Dag_node* node) { return !DAG_get_zq_surface(node); });
+        return all.empty() ? nullptr : all[m_random() % all.size()];
+    }
+
+    void begin() {
+        const double corners[][3] = {{0, 0, 0}, {10, 0, 0}, {0, 10, 0}}, centre[] = {5, 5, 0};
+        surface(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet");
+        surface(zq_srf_sph(centre, 4), "ball");
+        line({{{0, 0, 0}}, {{10, 0, 0}}}), line({{{10, 10, 0}}, {{10, 0, 0}}});
+        line({{{10, 10, 0}}, {{0, 10, 0}}}), line({{{0, 0, 0}}, {{0, 10, 0}}});
+        line({{{2, 0, -4}}, {{4, 5, 0}}, {{3, 9, 6}}}), line({{{0, 8, -1}}, {{10, 2, 1}}});
+    }
+    void makeCommand() {
+        Dag_node *const a = curve(), *const b = curve(), *const on = face();
+        if (!a || !on) return;
+        switch (below(13)) {
+            case 0:
+                return make<RebuildCurve>(
+                    [&](auto& made) { made.curve = this->on(a), made.spans = 3, made.degree = 3; });
+            case 1:
+                return make<RebuildSurface>([&](auto& made) { made.surface = on, made.spansU = 4; });
+            case 2:
+                return make<Offset>([&](auto& made) {
+                    made.curves = {this->on(a), this->on(b)}, made.surfaces = {on}, made.distance = 0.3;
+                });
+            case 3:
+                return make<SetFace>([&](auto& made) {
+                    for (Dag_node* node : nodes())
+                        if (DAG_get_zq_spline(node) && made.curves.size() < 4)
+                            made.curves.emplace_back(this->on(node));
+                });
+            case 4:
+                return make<Boundary>([&](auto& made) {
+                    for (Dag_node* node : nodes())
+                        if (DAG_get_zq_spline(node) && made.curves.size() < 4)
+                            made.curves.emplace_back(this->on(node));
+                });
+            case 5:
+                return make<SurfaceLines>([&](auto& made) { made.surfaces = {on}, made.point = {0, 0, 1}; });
+            case 6:
+                return make<CrossSections>([&](auto& made) {
+                    made.nodes = {DagNodeInstance(on)}, made.rows = {{2, -3, 3, 1 + below(3) * 0.5}};
+                });
+            case 7:
+                return make<MapCurves>([&](auto& made) {
+                    made.curves = {this->on(a)}, made.surface = on, made.maxU = made.maxV = 12;
+                });
+            case 8:
+                return make<CombineCurves>(
+                    [&](auto& made) { made.first = this->on(a), made.second = this->on(b); });
+            case 9:
+                return make<CurveTrim>([&](auto& made) {
+                    made.curves = {a, b}, made.cutters = {on};
+                    made.dividesCurves = made.curvesCutEachOther = true;
+                });
+            case 10:
+                return make<MeetingPoints>(
+                    [&](auto& made) { made.curve = a, made.other.emplace(b), made.onBoth = true; });
+            case 11:
+                return make<ShapeEditor>([&](auto& made) {
+                    made.node.emplace(a);
+                    const zq_spline& its = *DAG_get_zq_spline(a);
+                    made.addPoint(std::lerp(its.start(), its.end(), 0.4)).position = {double(below(5)), 1, 2};
+                });
+            default:
+                return make<FeatureModifier>([&](auto& made) {
+                    made.entities = {DagNodeInstance(on)}, made.tolerance = 0.05;
+                    made.references = {DagNodeInstance(a)}, made.replacements = {DagNodeInstance(b)};
+                });
+        }
+    }
+    void editOnce() {
+        const std::vector<Dag_node*> all = nodes();
+        Dag_node* node = all[m_random() % all.size()];
+        switch (below(6)) {
+            case 0:
+            case 1:
+                return makeCommand();
+            case 2:
+                if (all.size() > 8) DAG_delete_node(node);
+                return;
+            default:
+                DagTransform transform = DAG_transform_get(node);
+                transform.translation[below(3)] = below(8) * 0.5;
+                DAG_transform_set(node, transform);
+                MSG_send_dag_modified(node);
+        }
+    }
+};
+
+TEST_P(RandomLiveCommands, ComeBackWithUndoAndRedo) {
+    begin();
+    std::vector<std::string> states{state()};
+    for (int step = 0; step < 12; ++step) {
+        edit([&] {
+            DAG_insert_below(VO_getWorld(), DAG_new_node("anchor"));  // no group is empty
+            editOnce();
+            MSG_send_update();
+        });
+        states.push_back(state());
+    }
+    for (int round = 0; round < 2; ++round) {
+        for (size_t i = states.size() - 1; i-- > 0;) {
+            undo();
+            MSG_send_update();
+            ASSERT_EQ(state(), states[i]) << "undo to " << i;
+        }
+        for (size_t i = 1; i < states.size(); ++i) {
+            redo();
+            MSG_send_update();
+            ASSERT_EQ(state(), states[i]) << "redo to " << i;
+        }
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomLiveCommands, testing::Range(0, 30));
+
+}  // namespace

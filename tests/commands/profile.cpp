@@ -1,0 +1,65 @@
+#include "commands/construction/profile.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "application/change.h"
+#include "commands/surfaces/skin.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+using ProfileCommand = WithCommands;
+
+TEST_F(ProfileCommand, RunsAlongItsRailAndTouchesWhatItIsTold) {
+    Dag_node* const along = line({{{0, 0, 0}}, {{50, 0, 0}}});
+    Dag_node* const goal = line({{{0, 10, 5}}, {{50, 20, 5}}});
+    auto made = std::make_unique<Profile>();
+    made->profiles = {on(line({{{0, 0, 0}}, {{0, 8, 0}}}))};
+    made->rail = {on(along)};
+    Profile& profile = install(std::move(made));
+    ASSERT_EQ(profile.surfaces.size(), 1U);
+    Dag_node* const surface = profile.surfaces[0];
+    EXPECT_NEAR(at(surface, 1, 1)[0], 50, 1e-9);
+    EXPECT_NEAR(at(surface, 1, 1)[1], 8, 1e-9);
+
+    // The other curve comes later.
+    edit([&] {
+        change(&profile, &Profile::second, std::vector<Input<MoContact>>{on(goal)});
+        change(&profile, &Profile::mode, ProfileMode::ToCurve);
+        change(&profile, &Profile::makesTouchCurves, true);
+    });
+    MSG_send_update();
+    ASSERT_EQ(profile.surfaces.size(), 1U);
+    EXPECT_EQ(profile.surfaces[0].value, surface) << "it stays the same node";
+    EXPECT_NEAR(at(surface, 1, 1)[1], 20, 1e-2);
+    EXPECT_NEAR(at(surface, 1, 1)[2], 5, 1e-2);
+    EXPECT_EQ(profile.touchCurves.size(), 1U);
+
+    // Without what it is to touch the last surface stays.
+    edit([&] { change(&profile, &Profile::mode, ProfileMode::TurnedToSurface); });
+    MSG_send_update();
+    EXPECT_EQ(profile.command()->status, Profile::NotMade);
+    EXPECT_NEAR(at(surface, 1, 1)[1], 20, 1e-2);
+}
+
+TEST_F(ProfileCommand, PiecesWithCornersMakeSeveralSurfaces) {
+    auto made = std::make_unique<Profile>();
+    made->profiles = {on(line({{{3, 0, 0}}, {{3, 8, 0}}})), on(line({{{3, 8, 0}}, {{3, 8, 5}}}))};
+    made->profileCounts = {2};
+    made->rail = {on(line({{{0, 0, 0}}, {{50, 0, 0}}}))};
+    made->startsOnRail = true;
+    made->isLimited = true;
+    made->limits = {0, 0.5};
+    Profile& profile = install(std::move(made));
+    ASSERT_EQ(profile.surfaces.size(), 2U);
+    EXPECT_NEAR(at(profile.surfaces[0], 0, 0)[0], 0, 1e-9);
+    EXPECT_NEAR(at(profile.surfaces[0], 1, 0)[0], 25, 1e-9);
+    EXPECT_TRUE(profile.group);
+}
+
+}  // namespace

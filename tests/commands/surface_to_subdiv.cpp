@@ -1,0 +1,93 @@
+// Surfaces become a subdivision body that follows them.
+#include "commands/subdiv/surface_to_subdiv.h"
+
+#include "../bodies/bodies.h"
+#include "application/change.h"
+#include "commands/commands.h"
+#include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "scene/places/transform.h"
+
+namespace {
+
+using qxDMD::Subdiv;
+using qxLinear::Point;
+
+class SurfacesToSubdiv : public Bodies {
+ protected:
+    /// A square of a bent sheet with sides of length 4, whose lower corner lies at x.
+    static Dag_node* sheet(double x) {
+        zq_surface* surface = zq_bld_srf(3, 3, 3, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+        surface->u.knots = surface->v.knots = {0, 0, 0, 1, 1, 1};
+        for (int j = 0; j < 4; ++j)
+            for (int i = 0; i < 4; ++i) {
+                const double at[] = {x + 4. * i / 3, 4. * j / 3, j == 1 || j == 2 ? 1. : 0.};
+                std::copy_n(at, 3, surface->cv(i, j));
+            }
+        Dag_node* node = DAG_new_surface_node(surface, "sheet");
+        DAG_insert_beside(VO_getWorld(), node);
+        return node;
+    }
+    SurfaceToSubdiv& install(std::vector<Input<DagNodeInstance>> surfaces, int status = 0) {
+        auto made = std::make_unique<SurfaceToSubdiv>();
+        made->surfaces = std::move(surfaces);
+        SurfaceToSubdiv& command = *made;
+        edit([&] {
+            MO_Command* record = MO_cmd_add(SurfaceToSubdiv::kNumber, std::move(made));
+            EXPECT_TRUE(MO_cmd_install(record));
+            EXPECT_EQ(MO_cmd_execute(record), status);
+            MSG_send_update();
+        });
+        return command;
+    }
+    /// Of the body's surfaces from a surface, at most.
+    static double awayFrom(const Dag_node* sheet, const Dag_node* body) {
+        double most = 0;
+        Subdiv::get(body)->eachFace([&](const qxDMD::SubdivFace& face) {
+            const auto surface = MO_copy_world_surface(face.node);
+            double point[3], uv[2];
+            zq_eval_srf_0(0.4, 0.4, surface.get(), point);
+            const auto there = MO_copy_world_surface(sheet);
+            zq_cls_pt_srf(there.get(), point, uv);
+            most = std::max(most, zq_pt_to_srf_error(there.get(), point, uv));
+        });
+        return most;
+    }
+};
+
+TEST_F(SurfacesToSubdiv, TheBodyFollows) {
+    Dag_node* const surface = sheet(0);
+    SurfaceToSubdiv& command = install({DagNodeInstance(surface)});
+    Dag_node* const body = command.body;
+    ASSERT_TRUE(Subdiv::get(body));
+    EXPECT_LT(awayFrom(surface, body), command.tolerance);
+
+    const Subdiv::Cage before = Subdiv::get(body)->getControlCage();
+    edit([&] {
+        DagTransform moved;
+        moved.translation[2] = 5;
+        DAG_transform_set(surface, moved);
+        MSG_send_dag_modified(surface);
+        MSG_send_update();
+    });
+    EXPECT_EQ(command.body.value, body);
+    EXPECT_EQ(Subdiv::get(body)->getControlCage().vertexCount(), before.vertexCount());
+    EXPECT_NEAR(Subdiv::get(body)->getControlCage().vertex(0)[2], before.vertex(0)[2] + 5, 1e-6);
+    EXPECT_LT(awayFrom(surface, body), command.tolerance);
+    undo();
+    EXPECT_EQ(Subdiv::get(body)->getControlCage().vertex(0), before.vertex(0));
+
+    edit([&] { change(&command, &SurfaceToSubdiv::tolerance, 1e-4), MSG_send_update(); });
+    EXPECT_GT(Subdiv::get(body)->getControlCage().vertexCount(), before.vertexCount());
+    EXPECT_LT(awayFrom(surface, body), 1e-4);
+}
+
+TEST_F(SurfacesToSubdiv, OnlyWhatHangsTogetherIsOne) {
+    Dag_node *const first = sheet(0), *const second = sheet(4), *const far = sheet(20);
+    const SurfaceToSubdiv& joined = install({DagNodeInstance(first), DagNodeInstance(second)});
+    EXPECT_LT(joined.deviation, joined.tolerance);
+    EXPECT_TRUE(joined.body);
+    EXPECT_FALSE(install({DagNodeInstance(first), DagNodeInstance(far)}, SurfaceToSubdiv::kApart).body);
+}
+
+}  // namespace

@@ -1,0 +1,150 @@
+#include "modelling/face_cage.h"
+
+#include <gtest/gtest.h>
+
+#include "../nurbs/face_fixtures.h"
+#include "cages.h"
+#include "modelling/limit_surface.h"
+#include "modelling/limit_weights.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/faces/stitch.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/triangles/tessellate.h"
+#include "shapes/faces.h"
+
+using namespace face_tests;
+using namespace qxDGA;
+using qxLinear::Point;
+
+namespace {
+
+TEST(LimitWeights, TellTheSurfaceWhereverTheVerticesAre) {
+    for (const unsigned seed : {1U, 2U, 3U}) {
+        cages::SubdivControlCage cage = cages::random(seed);
+        std::vector<LimitPlace> places;
+        for (const int32_t f : cages::allFaces(cage))
+            if (cage.sideCount(f) == 4) places.push_back({f, 0.3, 0.9});
+        const auto weights = limitWeights(cage, places);
+        ASSERT_EQ(weights.size(), places.size());
+        for (size_t i = 0; i < places.size(); ++i) {
+            Point sum, there;
+            for (const auto& [vertex, weight] : weights[i])
+                sum += weight * qxLinear::Vector(cage.vertex(vertex));
+            limitSurfaces(cage, {&places[i].face, 1})[0].eval(places[i].u, places[i].v, 0, there.data());
+            EXPECT_LT(distance(sum, there), 1e-12);
+        }
+    }
+}
+
+Surface hill() {
+    return makeSheet(12, 12, [](double x, double y) { return std::sin(0.5 * x) * std::cos(0.6 * y); });
+}
+
+/// The true distance, both ways, and that the body shows the same side.
+void expectOn(const zq_face* faces, const FaceCage& made, double tolerance) {
+    const auto all = cages::allFaces(made.cage);
+    std::vector<zq_face*> patches;
+    std::vector<ZqOwned<zq_surface>> surfaces;
+    for (const auto& surface : limitSurfaces(made.cage, all)) {
+        surfaces.emplace_back(surface.toZQ());
+        patches.push_back(zq_face_srf(surfaces.back().get()));
+    }
+    const auto body = nurbs::stitched(patches, 1e-6);
+    ASSERT_EQ(body.size(), 1U);
+    const Shell shell(zq_sh_face(TR_face_list_copy(const_cast<zq_face*>(faces))));
+    double there = 0, back = 0, normals = 1;
+    const auto measure = [&](const zq_face* from, const zq_shell* to, double& most) {
+        nurbs::MeshLimits limits;
+        limits.maxEdge = 0.5;
+        const nurbs::Tessellation mesh = nurbs::tessellate(from, limits);
+        for (size_t f = 0; f < mesh.faces.size(); ++f)
+            for (const nurbs::MeshVertex& vertex : mesh.faces[f].vertices) {
+                double uv[2], away = 0;
+                const zq_face* face = zq_cls_pt_sh(to, vertex.point, uv, &away);
+                ASSERT_TRUE(face);
+                most = std::max(most, away);
+            }
+    };
+    measure(body[0]->first, shell.get(), there);
+    measure(faces, body[0].get(), back);
+    for (size_t i = 0; i < patches.size(); ++i) {
+        double point[3], normal[3], uv[2], its[3], away;
+        zq_eval2_0normal(0.5, 0.5, surfaces[i].get(), point, normal);
+        const zq_face* face = zq_cls_pt_sh(shell.get(), point, uv, &away);
+        zq_eval2_normal(uv[0], uv[1], face, ZQ_AFTER, its);
+        normals = std::min(normals, dot(qxLinear::Vector(normal), qxLinear::Vector(its)));
+    }
+    EXPECT_LE(there, 1.2 * tolerance);
+    EXPECT_LE(back, 1.2 * tolerance);
+    EXPECT_GT(normals, 0.99);
+}
+
+TEST(FaceCages, LieOnFacesWithAnyNumberOfCorners) {
+    const Surface sheet = hill();
+    const struct {
+        const char* name;
+        std::vector<std::array<double, 2>> corners;
+        double bend;
+    } cases[] = {
+        {"triangle", {{1, 1}, {8, 2}, {3, 8}}, 0},
+        {"square", {{1, 1}, {8, 1}, {8, 8}, {1, 8}}, 0},
+        {"kite with round sides", {{4.5, 1}, {7, 5.5}, {4.5, 8}, {2, 5.5}}, -0.1},
+        {"five corners", {{2, 1}, {7, 1}, {8, 5}, {4.5, 8}, {1, 5}}, 0.05},
+        {"six corners", {{3, 1}, {6, 1}, {8, 4}, {6, 8}, {3, 8}, {1, 4}}, 0},
+    };
+    for (const auto& [name, corners, bend] : cases) {
+        SCOPED_TRACE(name);
+        const Face face = makeRegion(sheet.get(), corners, bend);
+        const FaceCage made = cageOnFaces(face.get(), {.tolerance = 0.003});
+        EXPECT_EQ(made.status, FaceCageStatus::Done);
+        EXPECT_EQ(made.corners.size(), corners.size());
+        EXPECT_EQ(made.star.has_value(), corners.size() != 4);
+        expectOn(face.get(), made, 0.003);
+    }
+}
+
+TEST(FaceCages, LieOnJoinedFacesAndCloseTheirHoles) {
+    const Surface sheet = hill();
+    const Surface other(zq_srf_copy(sheet.get()));
+    zq_srf_trns(other.get());  // shows its other side
+    Face left = makeRegion(sheet.get(), {{1, 2}, {5, 1}, {5, 8}, {1, 7}}),
+               right = makeRegion(other.get(), {{8, 5}, {5, 8.5}, {2, 8}, {1, 5}});
+    const auto shells = nurbs::stitched({left.release(), right.release()}, 1e-4);
+    ASSERT_EQ(shells.size(), 1U);
+    const FaceCage made = cageOnFaces(shells[0]->first, {.tolerance = 0.003});
+    EXPECT_EQ(made.status, FaceCageStatus::Done) << made.deviation << " " << made.corners.size();
+    expectOn(shells[0]->first, made, 0.003);
+
+    const Face withHole =
+        makeFace(sheet.get(), {makeLoop({{1, 1}, {8, 1}, {8, 8}, {1, 8}}), makeCircle(4, 5, 1)});
+    const FaceCage closed = cageOnFaces(withHole.get(), {.tolerance = 0.003});
+    EXPECT_EQ(closed.status, FaceCageStatus::Done) << closed.deviation;
+    const Face whole = makeRegion(sheet.get(), {{1, 1}, {8, 1}, {8, 8}, {1, 8}});
+    expectOn(whole.get(), closed, 0.003);
+}
+
+TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
+    const Surface sheet = hill();
+    const Face disc = makeFace(sheet.get(), {makeCircle(4, 5, 3)});
+    const FaceCage four = cageOnFaces(disc.get(), {});
+    EXPECT_EQ(four.corners.size(), 4U);
+    EXPECT_EQ(four.status, FaceCageStatus::Done) << four.deviation;
+    const std::vector<Point> corners = {at(sheet.get(), 1, 5), at(sheet.get(), 4, 2), at(sheet.get(), 7, 5)};
+    const Point star = at(sheet.get(), 3.5, 4);
+    const FaceCage three = cageOnFaces(disc.get(), {.corners = corners, .star = star});
+    ASSERT_EQ(three.corners.size(), 3U);
+    for (const Point& corner : corners)
+        EXPECT_TRUE(
+            std::ranges::any_of(three.corners, [&](const Point& p) { return distance(p, corner) < 0.01; }));
+    EXPECT_LT(distance(three.star.value(), star), 0.5);
+
+    EXPECT_EQ(cageOnFaces(disc.get(), {.corners = std::span(corners).first(2)}).status,
+              FaceCageStatus::NoCorners);
+    const std::vector<Point> same(3, corners[0]);
+    EXPECT_EQ(cageOnFaces(disc.get(), {.corners = same}).status, FaceCageStatus::NoCorners);
+    const Surface sphere = makeSphere(5);
+    const Face closed(zq_face_srf(sphere.get()));
+    EXPECT_EQ(cageOnFaces(closed.get(), {}).status, FaceCageStatus::NoOutline);
+}
+
+}  // namespace
