@@ -6,6 +6,7 @@
 
 #include "bodies/patchworks.h"
 #include "geometry/trims/cut.h"
+#include "geometry/trims/stages.h"
 #include "geometry/trims/trim_stages.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -19,10 +20,18 @@ using qxDMD::MsfSideNeighbour;
 using qxDMD::MultiSurface;
 
 MsfUncutPatch MSF_before_next_trim(Dag_node* patch) {
-    const std::shared_ptr<void> notOurs;
-    return {{notOurs, DAG_get_first_trim_region(patch)},
-            DAG_is_trimmed_away(patch),
-            MO_curves_active_at_stage(patch, DAG_get_trim_face_list(patch) + 1)};
+    const int last = DAG_get_trim_face_list(patch);
+    MsfUncutPatch uncut;
+    uncut.curves = MO_curves_active_at_stage(patch, last + 1);
+    if (DAG_get_trim_face_count(patch) == last) {
+        const std::shared_ptr<void> notOurs;
+        uncut.faces = {notOurs, DAG_get_first_trim_region(patch)};
+        uncut.isGone = DAG_is_trimmed_away(patch);
+    } else if (const auto faces = trimFacesAt(patch, last)) {
+        uncut.faces = {faces, faces->ring.get()};
+        uncut.isGone = !faces->ring;
+    }
+    return uncut;
 }
 
 // ---- Stretches of a side, in shares of its length
@@ -60,7 +69,9 @@ struct Domain {
     double start(int side) const { return side % 2 ? d[1] : d[0]; }
     double width(int side) const { return side % 2 ? d[3] - d[1] : d[2] - d[0]; }
     /// How far along a side, and how far from it.
-    double along(int side, double u, double v) const { return ((side % 2 ? v : u) - start(side)) / width(side); }
+    double along(int side, double u, double v) const {
+        return ((side % 2 ? v : u) - start(side)) / width(side);
+    }
     double beside(int side, double u, double v) const {
         const double edges[] = {d[1], d[2], d[3], d[0]};
         return std::abs((side % 2 ? u : v) - edges[side]) / width(side + 1);
@@ -129,8 +140,8 @@ struct MsfPaintRegions::Patch {
         Stretch stretch;
     };
 
-    Patch(Dag_node* node, MsfUncutPatch uncut)
-        : node(node), before(std::move(uncut)), domain(DAG_get_zq_surface(node)) {
+    Patch(Dag_node* node, const MsfUncutPatch& uncut)
+        : node(node), before(uncut), domain(DAG_get_zq_surface(node)) {
         if (before.isGone) return;
         if (before.curves.empty() && !before.faces) {
             for (auto& side : sides) side.push_back({0, {0, 1}});
@@ -164,8 +175,8 @@ struct MsfPaintRegions::Patch {
 
     static constexpr size_t kNone = SIZE_MAX;
     Dag_node* node;
-    MsfUncutPatch before;
-    Domain domain;
+    const MsfUncutPatch& before;
+    const Domain domain;
     std::optional<TrimCut> cut;  ///< none: all of it is one region
     std::vector<size_t> pieceOf;
     std::array<std::vector<Reach>, 4> sides;
@@ -176,9 +187,14 @@ MsfPaintRegions::MsfPaintRegions(const DagNodeInstance& whole, MsfBefore before)
     : m_whole(whole), m_before(std::move(before)) {}
 MsfPaintRegions::~MsfPaintRegions() = default;
 
+const MsfUncutPatch& MsfPaintRegions::uncut(Dag_node* node) {
+    const auto [at, isNew] = m_uncut.try_emplace(node);
+    if (isNew) at->second = m_before ? m_before(node) : MSF_before_next_trim(node);
+    return at->second;
+}
 MsfPaintRegions::Patch& MsfPaintRegions::patchAt(Dag_node* node) {
     std::unique_ptr<Patch>& patch = m_patches[node];
-    if (!patch) patch = std::make_unique<Patch>(node, m_before ? m_before(node) : MSF_before_next_trim(node));
+    if (!patch) patch = std::make_unique<Patch>(node, uncut(node));
     return *patch;
 }
 
@@ -245,7 +261,8 @@ size_t MsfPaintRegions::flood(Dag_node* patch, size_t region) {
 
 std::optional<size_t> MsfPaintRegions::paint(const qxLinear::Point& point) {
     if (!m_search)
-        m_search.emplace(m_whole, m_before ? MsfClosestPoint::Trims::AreIgnored : MsfClosestPoint::Trims::Count);
+        m_search.emplace(m_whole,
+                         m_before ? MsfClosestPoint::Trims::AreIgnored : MsfClosestPoint::Trims::Count);
     const std::optional<MsfPlace> place = m_search->find(point);
     if (!place) return std::nullopt;
     const auto region = patchAt(place->patch.node()).regionAt(place->u, place->v);
@@ -278,11 +295,13 @@ std::vector<MsfPaintRegions::Painted> MsfPaintRegions::painted() const {
     return all;
 }
 
-bool MsfPaintRegions::isGone(Dag_node* patch) {
-    return patchAt(patch).before.isGone;
-}
-const std::vector<MO_Curve_on_Surface*>& MsfPaintRegions::curvesOf(Dag_node* patch) {
-    return patchAt(patch).before.curves;
+bool MsfPaintRegions::isAllPainted() {
+    const MultiSurface* whole = MultiSurface::find(m_whole.node());
+    return whole && std::ranges::all_of(whole->getPatchNodes(), [this](Dag_node* node) {
+               const auto patch = m_patches.find(node);
+               if (patch == m_patches.end()) return isGone(node);
+               return std::ranges::find(patch->second->pieceOf, Patch::kNone) == patch->second->pieceOf.end();
+           });
 }
 
 bool MsfPaintRegions::isPainted(const Dag_node* patch) const {

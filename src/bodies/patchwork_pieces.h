@@ -23,7 +23,7 @@ struct MsfUncutPatch {
     std::vector<MO_Curve_on_Surface*> curves;  ///< that cut it
 };
 using MsfBefore = std::function<MsfUncutPatch(Dag_node*)>;
-/// What it shows now, and all curves that could trim it next.
+/// What its last trim has left, and all curves that could trim it next.
 MsfUncutPatch MSF_before_next_trim(Dag_node* patch);
 /// Some of the curve lies on a side of its surface.
 bool MSF_runs_along_joint(const MO_Curve_on_Surface& curve);
@@ -50,12 +50,15 @@ class MsfPaintRegions {
     /// In the order in which they were reached.
     std::vector<Painted> painted() const;
     bool isPainted(const Dag_node* patch) const;
-    bool isGone(Dag_node* patch);
-    const std::vector<MO_Curve_on_Surface*>& curvesOf(Dag_node* patch);
+    /// Nothing else is left.
+    bool isAllPainted();
+    bool isGone(Dag_node* patch) { return uncut(patch).isGone; }
+    const std::vector<MO_Curve_on_Surface*>& curvesOf(Dag_node* patch) { return uncut(patch).curves; }
 
  private:
     struct Patch;
     using Region = std::pair<Dag_node*, size_t>;
+    const MsfUncutPatch& uncut(Dag_node* node);
     Patch& patchAt(Dag_node* node);
     size_t flood(Dag_node* patch, size_t region);
     template <class Visit>
@@ -64,6 +67,7 @@ class MsfPaintRegions {
     DagNodeInstance m_whole;
     MsfBefore m_before;
     std::optional<MsfClosestPoint> m_search;
+    std::unordered_map<const Dag_node*, MsfUncutPatch> m_uncut;
     std::unordered_map<const Dag_node*, std::unique_ptr<Patch>> m_patches;
     std::vector<Dag_node*> m_reached;
     size_t m_pieces = 0;

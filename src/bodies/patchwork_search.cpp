@@ -153,7 +153,8 @@ std::vector<MsfPlace> MSF_ray_hits(const DagNodeInstance& whole, const Point& or
     const auto meets = [&](const WorldBox& box) {
         double from = 0, to = std::numeric_limits<double>::max();
         for (const int i : {0, 1, 2}) {
-            const double low = box.min[i] - kTolerance - origin[i], high = box.max[i] + kTolerance - origin[i];
+            const double low = box.min[i] - kTolerance - origin[i],
+                         high = box.max[i] + kTolerance - origin[i];
             if (direction[i] == 0) {
                 if (low > 0 || high < 0) return false;
                 continue;

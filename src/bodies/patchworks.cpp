@@ -167,8 +167,7 @@ size_t bytesOf(const MultiSurfaceTopology& topology) {
 }
 size_t bytesOf(const MsfTrimInfo& trims) {
     size_t bytes = 0;
-    for (const MsfTrimStage& stage : trims.stages)
-        bytes += sizeof stage + 32 * stage.stageMap.size();
+    for (const MsfTrimStage& stage : trims.stages) bytes += sizeof stage + 32 * stage.stageMap.size();
     return bytes;
 }
 

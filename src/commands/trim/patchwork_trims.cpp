@@ -53,29 +53,21 @@ using Wishes = std::vector<std::pair<Dag_node*, TrimWish>>;
 
 /// Nothing where the picks mean nothing, or all that there is.
 std::optional<Wishes> wishesFor(const MultiSurface& whole, TrimSide side, MsfPaintRegions& pieces) {
+    const std::vector<MsfPaintRegions::Painted> painted = pieces.painted();
+    if (painted.empty() || pieces.isAllPainted()) return std::nullopt;
     Wishes wishes;
-    size_t count = 0;
-    bool areAllPicked = true;
-    for (const MsfPaintRegions::Painted& painted : pieces.painted()) {
-        ++count;
-        areAllPicked = areAllPicked && painted.isWhole;
-        if (!painted.isWhole)
-            wishes.emplace_back(painted.patch, TrimWish{.side = side,
-                                                        .points = painted.points,
-                                                        .curves = pieces.curvesOf(painted.patch),
-                                                        .mayTakeAll = true});
+    for (const MsfPaintRegions::Painted& its : painted)
+        if (!its.isWhole)
+            wishes.emplace_back(its.patch, TrimWish{.side = side,
+                                                    .points = its.points,
+                                                    .curves = pieces.curvesOf(its.patch),
+                                                    .mayTakeAll = true});
         else if (side == TrimSide::Discard)
-            wishes.emplace_back(painted.patch, takesAll());
-    }
-    if (count == 0) return std::nullopt;
-    if (side == TrimSide::Discard && !areAllPicked) return wishes;
-    for (Dag_node* patch : whole.getPatchNodes()) {
-        if (pieces.isPainted(patch) || pieces.isGone(patch)) continue;
-        areAllPicked = false;
-        if (side == TrimSide::Discard) break;
-        wishes.emplace_back(patch, takesAll());
-    }
-    return areAllPicked ? std::nullopt : std::optional(std::move(wishes));
+            wishes.emplace_back(its.patch, takesAll());
+    if (side == TrimSide::Keep)
+        for (Dag_node* patch : whole.getPatchNodes())
+            if (!pieces.isPainted(patch) && !pieces.isGone(patch)) wishes.emplace_back(patch, takesAll());
+    return wishes;
 }
 
 /// Puts it in the stage's place, or there first.
@@ -107,8 +99,7 @@ std::vector<MO_Curve_on_Surface*> MO_msf_stage_curves(const Dag_node* node, int 
         if (!DAG_get_curves_on_surface(patch)) continue;
         if (const auto own = its.stageMap.find(patch); own != its.stageMap.end())
             std::ranges::copy(MO_trim_boundaries(patch, own->second + 1), std::back_inserter(curves));
-        for (MO_Curve_on_Surface* curve :
-             MO_curves_active_at_stage(patch, DAG_get_trim_face_list(patch) + 1))
+        for (MO_Curve_on_Surface* curve : MO_curves_active_at_stage(patch, DAG_get_trim_face_list(patch) + 1))
             if (MSF_runs_along_joint(*curve)) curves.push_back(curve);
     }
     return curves;
@@ -124,7 +115,6 @@ bool MO_msf_has_trim_stages(const Dag_node* node) {
 bool MO_msf_trim(Dag_node* node, TrimSide side, const PatchworkPicks& picks) {
     MultiSurface* whole = MultiSurface::find(node);
     if (!whole || picks.empty() || (side != TrimSide::Keep && side != TrimSide::Discard)) return false;
-    showAllStages(*whole);
     const DagNodeInstance instance(node);
     const qxLinear::AffineMatrix toWorld = instance.worldMatrix();
     MsfPaintRegions pieces(instance);
@@ -132,6 +122,7 @@ bool MO_msf_trim(Dag_node* node, TrimSide side, const PatchworkPicks& picks) {
     const std::optional<Wishes> wishes = wishesFor(*whole, side, pieces);
     if (!wishes) return false;
 
+    showAllStages(*whole);
     MsfTrimInfo trims = whole->getTrimInfo();
     trims.stages.push_back({static_cast<int32_t>(side), picks, {}});
     trims.currentStage = static_cast<int32_t>(trims.stages.size());
@@ -147,8 +138,7 @@ namespace {
 
 /// It has left what the wish says already.
 bool isAsWished(const Dag_node* patch, const TrimStage& own, const TrimWish& wish) {
-    if (wish.points.empty())
-        return own.picks.empty() && own.side == wish.side;
+    if (wish.points.empty()) return own.picks.empty() && own.side == wish.side;
     return false;
 }
 
@@ -255,6 +245,5 @@ bool MO_msf_trim_truncate(Dag_node* node, int keep) {
 
 bool MO_msf_trim_drop_last_stage(Dag_node* node) {
     const MultiSurface* whole = MultiSurface::find(node);
-    return whole &&
-           MO_msf_trim_truncate(node, static_cast<int>(whole->getTrimInfo().stages.size()) - 1);
+    return whole && MO_msf_trim_truncate(node, static_cast<int>(whole->getTrimInfo().stages.size()) - 1);
 }
