@@ -14,7 +14,9 @@ class VOREL_API VoKeyframe : public VoObject {
 
     double location() const;  ///< in frames
     double value() const;
-    double inTangent() const;  ///< degrees, from -90 to 90
+    /// Degrees, from -90 to 90. Both lead away from the keyframe, and upwards where they are above 0: on a straight way up
+    /// the first one is below.
+    double inTangent() const;
     double outTangent() const;
     /// kFailure when one of them is none of the interface's.
     VoStatusCode tangentTypes(VoTangentType& in, VoTangentType& out) const;

@@ -15,5 +15,13 @@ template <class Number>
 bool areFinite(const Number* numbers, size_t count) {
     return numbers && std::all_of(numbers, numbers + count, [](Number each) { return std::isfinite(each); });
 }
+/// Also where they have fewer digits. False, and no change, unless all are numbers there, too.
+template <class Number>
+bool copyFinite(const double* numbers, size_t count, Number* to) {
+    const auto isFinite = [](double each) { return std::isfinite(static_cast<Number>(each)); };
+    if (!numbers || !std::all_of(numbers, numbers + count, isFinite)) return false;
+    std::transform(numbers, numbers + count, to, [](double each) { return static_cast<Number>(each); });
+    return true;
+}
 
 }  // namespace qx

@@ -132,6 +132,20 @@ std::span<const int32_t> PS_Polyset::polygon(int polygon) const {
 
 // ---- Edits
 
+bool PS_Polyset::reserve(int vertices, int polygons) {
+    const auto grow = [](auto& rows, int more) {
+        const size_t all = rows.size() + std::max(more, 0);
+        if (all > rows.capacity()) rows.reserve(std::max(all, 2 * rows.capacity()));
+    };
+    try {
+        grow(m_vertices, vertices);
+        grow(m_polygons, polygons);
+        return true;
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
 int PS_Polyset::newVertex(double x, double y, double z) {
     m_vertices.push_back({.position = {x, y, z}});
     return numVertices() - 1;

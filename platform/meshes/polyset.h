@@ -131,6 +131,8 @@ struct PS_Polyset {
     const PS_Elements<PS_Vertex>& vertexRecords() const { return m_vertexRecords; }
     const PS_Elements<PS_Polygon>& polygonRecords() const { return m_polygonRecords; }
 
+    /// Makes room for that many more. False where there is no memory for them.
+    bool reserve(int vertices, int polygons);
     /// The number of the new one.
     int newVertex(double x, double y, double z);
     int newPolygon();

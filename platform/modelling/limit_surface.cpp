@@ -347,12 +347,15 @@ class RecipeMaker {
         return sum(-1 - corner, LimitCap::kSide * i + j, LimitCap::kSide, wx, wy);
     }
     static Recipe::Sum sum(int source, int first, int stride, const double* wx, const double* wy) {
-        Recipe::Sum result{source, first, false, {}};
+        Recipe::Sum result{source, first, true, {}};
         for (int a = 0; a < 4; ++a)
             for (int b = 0; b < 4; ++b) {
                 const double weight = result.weights[4 * a + b] = wx[a] * wy[b];
-                if (weight == 1) result.isOne = true, result.first = first + stride * a + b;
+                if (weight == 1) result.first = first + stride * a + b;
+                // Far from its piece, a control point can have a 1 among other weights.
+                result.isOne = result.isOne && (weight == 0 || weight == 1);
             }
+        if (!result.isOne) result.first = first;
         return result;
     }
 

@@ -19,6 +19,7 @@
 #include "scene/places/transform.h"
 #include "scene/shapes/vertices.h"
 #include "scene/viewing/cameras.h"
+#include "scene/viewing/lights.h"
 
 namespace {
 
@@ -92,6 +93,10 @@ void copyContents(const Dag_node* from, Dag_node* to, const MO_DupOptions& optio
     AR_camera_info* const copy = DAG_get_camera(to);
     if (camera && copy && camera->eyeNode == from)
         AN_copy_item_animation({ITEM_CAMERA, camera}, {ITEM_CAMERA, copy}, options, false);
+    AR_LightInfo* const light = DAG_get_light(from);
+    AR_LightInfo* const ofCopy = DAG_get_light(to);
+    if (light && ofCopy && light->node == from)
+        AN_copy_item_animation({ITEM_LIGHT, light}, {ITEM_LIGHT, ofCopy}, options, false);
     const Spline_surface* ss = DAG_get_spline_surface(from);
     const Spline_surface* other = DAG_get_spline_surface(to);
     for (; ss && other; ss = ss->next, other = other->next) {

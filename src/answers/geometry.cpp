@@ -3,6 +3,7 @@
 
 #include "animation/clusters/moved_shapes.h"
 #include "animation/item_life.h"
+#include "api/surfaces/trims/trim_edges.h"
 
 constinit const GeometryAsks geometryAsks = {
     .exchangeItems =
@@ -11,6 +12,7 @@ constinit const GeometryAsks geometryAsks = {
             CL_exchange_items(kind, a, b);
         },
     .unmovedPosition = CL_unmoved_position,
+    .edgesRemapped = [](const zq_face* faces) { api::forgetEdgeSplines(faces); },
     .placeVertices =
         [](Dag_node* node) {
             if (Cl_Shape* shape = CL_get_shape(node)) CL_evaluate(*shape);

@@ -5,6 +5,7 @@
 #include "animation/item_life.h"
 #include "animation/skeletons/solving.h"
 #include "api/core/records/deleted_records.h"
+#include "commands/fillets/fillet.h"
 #include "commands/history.h"
 #include "construction/node_history.h"
 #include "display/entities/displayables.h"
@@ -53,6 +54,7 @@ constinit const SceneAsks sceneAsks = {
     .curvesFromTrimEdges = MO_cos_rebuild_from_trims,
     .isCurveInUse = MO_cmd_cos_in_use,
     .hasHistory = mo_history_exists,
+    .setFilletRadius = MO_arc_set_history_radius,
 
     .membersOfCluster = CL_members_of_node,
     .followersOf = IK_followers_of,

@@ -337,3 +337,13 @@ void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs,
     }
     for (auto& [surface, its] : standing) keepFirst(0, its);
 }
+
+void BaseCommand::showEnds(CurveOutputs& outputs, SurfaceEnds ends, EndTrim trim) {
+    if (trim == EndTrim::None) ends.clear();
+    const bool isTrimmed = std::ranges::any_of(outputs, [](const auto& curve) {
+        return curve.value && MO_is_trimmed_along(curve->surfaceNode, curve);
+    });
+    if (isTrimmed && trim != EndTrim::Surfaces) keepFirst(0, outputs);
+    showOnEach(outputs, takeCurves(ends));
+    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, outputs);
+}

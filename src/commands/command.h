@@ -35,6 +35,7 @@
 #include "commands/own_shape.h"
 #include "commands/references.h"
 #include "commands/trace.h"
+#include "commands/trim/ends.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
 #include "packets/packets.h"
@@ -115,9 +116,6 @@ struct Output {
     T operator->() const { return value; }
     bool operator==(const Output&) const = default;
 };
-
-/// Curves for several surfaces, in their parameters.
-using CurvesByNode = std::vector<std::pair<Dag_node*, UvCurves>>;
 
 // ---- The base
 
@@ -207,6 +205,9 @@ class BaseCommand {
     bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs, UvCurves curves);
     /// The same on several surfaces. Where there are none for one, those that were drawn on it go.
     void showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves);
+    /// The same where others take over from the surfaces, which end there if they are asked to. A trim goes with the curves that it
+    /// follows.
+    void showEnds(std::vector<Output<MO_Curve_on_Surface*>>& outputs, SurfaceEnds ends, EndTrim trim);
     /// Those behind the first ones go.
     template <class Record>
     void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);

@@ -4,12 +4,15 @@
 #include "base/question.h"
 
 struct Dag_node;
+struct zq_face;
 
 struct GeometryAsks {
     /// Two control nodes change places: animation and clusters take each for the other.
     Question<void(int kind, void* a, void* b)> exchangeItems;
     /// Where a control node was before clusters moved it: four doubles, the weight last. Null where none does.
     Question<double*(int kind, void* controlNode)> unmovedPosition;
+    /// The edges of these trims have other parameters now: what programs were shown of them is made anew.
+    Question<void(const zq_face* faces)> edgesRemapped;
     /// Clusters take the node's vertices where they want them.
     Question<void(Dag_node* node)> placeVertices;
 };

@@ -7,12 +7,14 @@
 #include <unordered_set>
 
 #include "application/tolerances.h"
+#include "application/undo.h"
 #include "geometry/world_copies.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/rings.h"
 #include "nurbs/write.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/look/render_info.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -44,6 +46,7 @@ void write(const char* state, const Objects& objects) {
 }  // namespace
 
 std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, const StitchOptions& options) {
+    const qxHearthBase::RecordsStay stay;  // whoever hears of a shell may delete it, or the surfaces
     std::vector<zq_face*> faces;
     std::unordered_set<const zq_face*> turned;  // those of surfaces that show their other side
     std::unordered_set<Dag_node*> taken;
@@ -81,6 +84,8 @@ std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, c
         made.push_back(node);
     }
     if (!options.keepInputs)
-        for (Dag_node* node : taken) DAG_delete_node(node);
+        for (Dag_node* node : taken)
+            if (!DAG_get_state_0040(node)) DAG_delete_node(node);
+    std::erase_if(made, DAG_get_state_0040);
     return made;
 }

@@ -1,5 +1,6 @@
 #include "geometry/uv_remap.h"
 
+#include "geometry/asks.h"
 #include "geometry/transforms.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/faces/faces.h"
@@ -32,6 +33,7 @@ AffineMatrix MO_uv_change_matrix(UvChange change, double sumU, double sumV) {
 
 void MO_trim_faces_remap_uv(zq_face* faces, const AffineMatrix& map) {
     const Matrix matrix(map);
+    geometryAsks.edgesRemapped(faces);
     MO_transform_face_list_curves(matrix.m, faces, false);
     if (matrix.mirrors())
         zq_for_ring(faces, [](const zq_face* face) { zq_for_ring(face->outer, zq_bnd_rev_dir); });

@@ -2,6 +2,7 @@
 // stand in src/answers/scene.cpp.
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -70,6 +71,8 @@ struct SceneAsks {
     Question<bool(const MO_Curve_on_Surface* cos)> isCurveInUse;
     /// The node shows a blend curve, or a command made it or something below it.
     Question<bool(const Dag_node* node)> hasHistory;
+    /// An arc that a fillet made gets its radius there. Nothing for others; false, with no change, where the corner has no room for it.
+    Question<std::optional<bool>(const Dag_node* node, double radius)> setFilletRadius;
 
     // Clusters, joints and constraints
     Question<std::span<const DAG_ClusterMember>(const Dag_node* clusterNode)> membersOfCluster;

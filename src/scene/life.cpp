@@ -73,8 +73,10 @@ class NewNodeCommand final : public ModelCommand<NewNodeCommand> {
         return true;
     }
     bool undo() override {
-        retire(m_node);
+        m_node->state |= DAG_STATE_DOOMED;  // nobody who hears of it can delete it as well
         MSG_send_dag_deleted(m_node);
+        m_node->state &= ~DAG_STATE_DOOMED;
+        retire(m_node);
         return true;
     }
 

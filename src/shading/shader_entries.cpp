@@ -392,6 +392,12 @@ bool Ir_delete_shader_entry(IR_ShaderEntry* entry) {
     return true;
 }
 
+bool Ir_can_have_textures(const IR_ShaderEntry* owner) {
+    int depth = 0;
+    for (; owner && depth <= kDeepestTexture; owner = owner->parent) ++depth;
+    return depth > 0 && depth <= kDeepestTexture;
+}
+
 IR_ShaderEntry* Ir_map_texture(IR_ShaderEntry* owner, std::string_view keyword, AR_TextureInfo* texture) {
     const auto parameter = Ir_find_parameter(owner, keyword);
     if (!parameter || !parameter->map() || !texture || texture->entry) return nullptr;

@@ -53,6 +53,9 @@ IR_ShaderEntry* Ir_new_shader_entry(AR_EnvironmentInfo* environment);  ///< not 
 IR_ShaderEntry* Ir_new_shader_entry(AR_LayeredShaderInfo* layered);
 IR_ShaderEntry* Ir_new_shader_entry(AR_SwitchShaderInfo* switched);
 IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* parent);
+/// Textures stand on each other up to this many deep: each takes a few levels of packets in a file, and there are 256.
+constexpr int kDeepestTexture = 64;
+bool Ir_can_have_textures(const IR_ShaderEntry* owner);
 /// Puts a new texture in the place of that parameter's value, and files it. Null when it has no place for a texture.
 IR_ShaderEntry* Ir_map_texture(IR_ShaderEntry* owner, std::string_view keyword, AR_TextureInfo* texture);
 /// Takes the entry away; the texture stays with whoever owns it.

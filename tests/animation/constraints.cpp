@@ -209,6 +209,29 @@ TEST_F(Constraints, ComeAndGoWithTheirNodes) {
     DAG_delete_node(group);
 }
 
+/// It was asleep by then, and nothing woke it.
+TEST_F(Constraints, ReachANodeThatHadLostItsLastOne) {
+    move(b, {4, 5, 6});
+    edit([&] { CN_make_constraint(CN_Kind::Point, follower, a); });
+    undo();
+    MSG_send_update();
+    edit([&] { CN_make_constraint(CN_Kind::Point, follower, b); });
+    MSG_send_update();
+    expectNear(Vector(at(follower)), {4, 5, 6});
+}
+
+TEST_F(Constraints, StopAtTheLimitsOfJoints) {
+    AN_make_joint(follower);
+    AN_Joint* joint = AN_get_joint(follower);
+    joint->limited = 1 << 2;
+    joint->rotation.max[2] = 30;
+    CN_make_constraint(CN_Kind::Orientation, follower, a);
+    move(a, {}, {0, 0, 170});
+    MSG_send_update();
+    EXPECT_NEAR(DAG_transform_get(follower).rotation[2], 30, 1e-9)
+        << "it stands in a group that is turned by 90";
+}
+
 TEST_F(Constraints, HoldNodesToPlacesOnShapes) {
     Dag_node* curve = DAG_new_spline_node(scene_test::newSpline(), "curve");
     DAG_insert_below(group, curve);

@@ -129,6 +129,8 @@ TEST_F(Animation, KeysMoveUnlessLocked) {
 
     EXPECT_EQ(key.setOutTangent(120), kSuccess);
     EXPECT_NEAR(key.outTangent(), 89, 1e-3);
+    EXPECT_EQ(key.setInTangent(30), kSuccess);
+    EXPECT_NEAR(key.inTangent(), 30, 1e-3);
     EXPECT_EQ(key.setLocation(5), kFailure) << "another key stands there";
     EXPECT_EQ(key.setLocation(7), kSuccess);
     const Key first(action.firstKeyframe()), last(action.lastKeyframe());
@@ -293,6 +295,7 @@ TEST_F(Animation, AFrameIsShownOfWhatIsAskedFor) {
     using Heights = std::array<long, 3>;
     using V = VoViewFrame;
     EXPECT_EQ(V::viewFrame(1), kSuccess);
+    EXPECT_EQ(V::viewFrame(NAN), kInvalidArgument);
     EXPECT_EQ(heights(), (Heights{10, 10, 10}));
     EXPECT_EQ(V::viewFrame(node.get(), 5, V::kAlone), kSuccess);
     EXPECT_EQ(heights(), (Heights{50, 10, 10}));

@@ -7,6 +7,7 @@
 #include "curve_measures.h"
 #include "events/events.h"
 #include "vorel/VoCurveCV.h"
+#include "vorel/VoCurveExt.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoTM.h"
@@ -113,6 +114,22 @@ TEST_F(Curves, PlaceVerticesInTheSpaceAsked) {
     ASSERT_EQ(vertex->setWorldPosition(5, 4, 3, VoTM::translate(5, 0, 0)), kSuccess);
     expectNear(own(), {0, 4, 3});
     EXPECT_EQ(vertex->setWorldPosition(5, 4, 3, VoTM::zero()), kFailure);
+}
+
+TEST_F(Curves, VerticesNeedAWeightAndACurve) {
+    VoCurve curve;
+    makeCubic(curve, 1);
+    VoCurveNode node;
+    show(curve, node);
+    const std::unique_ptr<VoCurveCV> vertex(curve.getCV(2));
+    double x, y, z, w;
+    for (const double weight : {0., -1., HUGE_VAL})
+        EXPECT_EQ(vertex->setWorldPosition(5, 5, 5, weight, true), kInvalidArgument);
+    EXPECT_EQ(vertex->setUnaffectedPosition(5, 5, 5, 0), kInvalidArgument);
+    EXPECT_EQ(VoCurveExt::curvatureRebuild(&curve, 100, 0, 1e-3, 0, 0), kFailure)
+        << "no curve has that degree";
+    node.deleteObject();
+    EXPECT_EQ(vertex->unaffectedPosition(x, y, z, w), kInvalidWrapper);
 }
 
 /// If each move cost what the whole curve does, this would take minutes.

@@ -1,5 +1,9 @@
 // Programs that change the model while they are told of a change.
+#include <malloc.h>
+
+#include <array>
 #include <functional>
+#include <list>
 #include <memory>
 #include <utility>
 
@@ -11,7 +15,9 @@
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoMessage.h"
 #include "vorel/VoShader.h"
+#include "vorel/VoStitchExt.h"
 #include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
 #include "vorel/VoTexture.h"
 #include "vorel/VoUndo.h"
@@ -291,6 +297,47 @@ TEST_F(EditingHandlers, DeleteWhatIsBeingCut) {
         VoUndo::clear();
         VoUniverse::deleteAll();
     }
+}
+
+/// Whoever goes on with a record that is gone reads what is nobody's.
+TEST_F(EditingHandlers, ClearTheSceneWhileASurfaceChanges) {
+    using Ext = VoSurfaceExt;
+    const std::function<void(VoSurface*)> edits[] = {
+        [](VoSurface* s) { Ext::periodicToNonPeriodic(s); },
+        [](VoSurface* s) { Ext::bSplineToBezierPatches(s); },
+        [](VoSurface* s) { Ext::rebuildNonRational(s, 3, 3, 0.01, 4, 4); },
+        [](VoSurface* s) { Ext::normalizeParameters(s); },
+        [](VoSurface* s) { Ext::reverseDirectionU(s); },
+        [](VoSurface* s) { Ext::reparameterizeChordLength(s); },
+        [](VoSurface* s) { Ext::uniformParameterizationRebuild(s, 4, 4, 3, 3, 3, true); },
+        [](VoSurface* s) { Ext::splitClosedBasis(s, 1e-3); },
+        [](VoSurface* s) { Ext::splitDoublePoles(s); },
+        [](VoSurface* s) { std::unique_ptr<VoSurface>(Ext::divide(s, 1, 1)); },
+        [](VoSurface* s) {
+            std::unique_ptr<VoSurface> trimmed(s->untrimmedToTrimmedSurface());
+            Ext::shrinkToBoundary(s);
+        },
+        [](VoSurface* s) {
+            std::unique_ptr<VoSurfaceNode> node(s->surfaceNode());
+            std::list<VoDagNode*> made;
+            VoStitchExt::stitchDagList({node.get()}, false, true, true, false, 0.01, made);
+            for (VoDagNode* each : made) delete each;
+        }};
+    mallopt(M_PERTURB, 0xa5);
+    for (const int type :
+         {int(kDagGeometryModifiedMessage), int(kDagGeometryReplacedMessage), int(kDagInsertedMessage)})
+        for (const auto& edit : edits) {
+            VoSurface surface;
+            VoSurfaceNode node;
+            ASSERT_EQ(surface.createSphere(std::array{0., 0., 0.}.data(), 2), kSuccess);
+            ASSERT_EQ(node.create(&surface), kSuccess);
+            listen(type, [](VoDagNode*) { VoUniverse::deleteAll(); });
+            edit(&surface);
+            listen(0, nullptr);
+            VoUniverse::deleteAll();
+            EXPECT_FALSE(VoIsValid(&node));
+        }
+    mallopt(M_PERTURB, 0);
 }
 
 /// The pivots of a line follow its start, where it still is a line.

@@ -1,3 +1,4 @@
+#include <climits>
 #include <cmath>
 #include <memory>
 #include <vector>
@@ -222,6 +223,25 @@ TEST_F(Meshes, OnlySoundArraysAreTaken) {
                                    VoPolysetExt::kClockwise),
               kInvalidArgument);
     EXPECT_EQ(polyset, nullptr);
+}
+
+TEST_F(Meshes, OnlyNumbersAreTaken) {
+    const float bad[] = {0, 0, 0, 1, NAN, 0, 1, 1, 0};
+    const int corners[] = {0, 1, 2};
+    VoMesh mesh, sound;
+    EXPECT_EQ(mesh.create(3, bad, 1, corners), kInvalidArgument);
+    ASSERT_EQ(sound.create(3, kCorners, 1, corners), kSuccess);
+    EXPECT_EQ(sound.setNormals(bad), kInvalidArgument);
+    EXPECT_EQ(sound.setUVs(bad), kInvalidArgument);
+
+    const std::unique_ptr<VoPolyset> polyset = cube();
+    const std::unique_ptr<VoPolysetVertex> vertex(polyset->vertex(1));
+    EXPECT_EQ(vertex->setUnaffectedPosition(0, NAN, 0), kInvalidArgument);
+    EXPECT_EQ(vertex->setNormal(0, 0, 1e300), kInvalidArgument) << "it has fewer digits there";
+    EXPECT_EQ(vertex->setSt(HUGE_VAL, 0), kInvalidArgument);
+    EXPECT_EQ(polyset->newVertex(0, 0, NAN), -1);
+    VoPolyset endless;
+    EXPECT_EQ(endless.create(INT_MAX, 0), kFailure) << "there is no memory for that";
 }
 
 TEST_F(Meshes, NormalsAndTextureCoordinatesAreListedOnce) {

@@ -209,6 +209,12 @@ TEST_F(NodeChanges, JointsComeAndGo) {
     });
     ASSERT_NE(AN_get_joint(node), nullptr);
     AN_get_joint(node)->limited = 5;
+    AN_get_joint(node)->rotation.max[0] = 45;
+    EXPECT_EQ(hand->setRotation(80, 90, 0), kSuccess);
+    double x, y, z;
+    hand->rotation(x, y, z);
+    EXPECT_EQ(x, 45) << "it turns as far as it may";
+    EXPECT_EQ(y, 90);
     const Node copy(hand->copyObject());
     EXPECT_EQ(AN_get_joint(VoFriend::getDagNode(copy.get()))->limited, 5);
     EXPECT_EQ(hand->removeJoint(), kSuccess);

@@ -5,6 +5,7 @@
 #include "api/core/classes.h"
 #include "events/events.h"
 #include "scene/edits.h"
+#include "vorel/VoUndo.h"
 #include "wrappers.h"
 
 namespace {
@@ -71,6 +72,18 @@ TEST_F(NodeMessages, BringValidWrappersThatEndWithTheNode) {
     const std::unique_ptr<VoObject> copy(kept);
     ASSERT_NE(copy, nullptr);
     EXPECT_FALSE(VoIsValid(copy.get()));
+}
+
+TEST_F(NodeMessages, TellOfNodesThatAnUndoTakesAway) {
+    {
+        const VoUndoStep step("wheel");
+        newWheel();
+    }
+    ASSERT_TRUE(VoUndo::undo());
+    EXPECT_THAT(heard, ElementsAre("wheel"));
+    const std::unique_ptr<VoObject> copy(kept);
+    EXPECT_FALSE(VoIsValid(copy.get())) << "it has gone since";
+    VoUndo::clear();
 }
 
 TEST_F(NodeMessages, GiveEachHandlerItsOwnMatrix) {

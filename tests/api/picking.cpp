@@ -27,6 +27,8 @@ TEST_F(Picking, FailsForWhatIsPickedAlready) {
     EXPECT_EQ(node.pick(), kSuccess);
     EXPECT_TRUE(node.isPicked());
 
+    EXPECT_EQ(VoPickable::pick(nullptr, 1), kInvalidArgument);
+
     VoPickable* both[] = {&other, &node};
     EXPECT_EQ(VoPickable::pick(both, 2), kFailure);
     EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 38001);

@@ -45,6 +45,7 @@ TEST_F(SurfaceCVs, MoveAndComeBack) {
     undo();
     cv->unaffectedPosition(a, b, c, d);
     EXPECT_EQ(a, x);
+    EXPECT_EQ(cv->setWorldPosition(1, 1, 1, 0, true), kInvalidArgument) << "it would lie nowhere";
     EXPECT_EQ(cv->setMultiplicity(1, 1), kSuccess);
     EXPECT_EQ(cv->setMultiplicity(2, 1), kInvalidArgument);
     node.deleteObject();

@@ -41,6 +41,21 @@ TEST_F(Looks, ATextureTakesThePlaceOfTheOneBefore) {
     EXPECT_TRUE(names.find("color incandescence transparency bump") != std::string::npos) << names;
 }
 
+/// Each takes a few levels of packets, and those end somewhere.
+TEST_F(Looks, TexturesStandOnEachOtherAsDeepAsFilesHoldThem) {
+    const auto shader = made();
+    auto last = added(*shader, "color", "file");
+    int depth = 1;
+    for (VoTexture* next = nullptr;
+         depth < 1000 && last->addTexture("color_remap", "file", &next) == kSuccess; ++depth)
+        last.reset(next);
+    EXPECT_GT(depth, 20);
+    EXPECT_LT(depth, 100);
+    const std::string path = testing::TempDir() + "deep_textures";
+    EXPECT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    std::remove(path.c_str());
+}
+
 struct DeleteAll final : VoIterator {
     int func(VoObject* object) override {
         ++count;

@@ -424,6 +424,8 @@ TEST_F(Trimming, RegionsFollowNewParameters) {
 
     using Ext = VoTrimRegionExt;
     const std::function<VoStatusCode()> edits[] = {
+        [&] { return VoSurfaceExt::normalizeParameters(surface.get()); },
+        [&] { return surface->reverseDirection(true, true); },
         [&] { return Ext::reparameterizeArcLength(region.get(), 1e-6); },
         [&] { return Ext::reparameterizeVKnotVector(region.get(), -5, 7); },
         [&] { return Ext::reparameterize(region.get(), 0, 0); },

@@ -6,12 +6,14 @@
 #include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/fillets/blend_surface.h"
 #include "commands/fillets/flange.h"
 #include "commands/fillets/round.h"
 #include "commands/fillets/surface_blend.h"
 #include "commands/fillets/surface_fillet.h"
 #include "events/events.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -73,11 +75,11 @@ class Fillets : public Scene {
         EXPECT_EQ(MO_cmd_execute(command), 0);
         return kind;
     }
-    FilletSrf& install(bool isDrawn = false) {
+    FilletSrf& install(EndTrim trim = EndTrim::None) {
         auto made = std::make_unique<FilletSrf>();
         made->first = {left, right};
         made->second = {wall};
-        made->settings.trim = isDrawn ? FilletSettings::DrawCurves : FilletSettings::NoTrim;
+        made->settings.trim = trim;
         return run(std::move(made));
     }
 };
@@ -110,13 +112,64 @@ TEST_F(Fillets, LeanOnPatchworksAndFollowThem) {
 }
 
 TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {
-    FilletSrf& fillet = install(true);
+    FilletSrf& fillet = install(EndTrim::Curves);
     ASSERT_EQ(fillet.onFirst.size(), 2u);
     ASSERT_EQ(fillet.onSecond.size(), 1u);
     EXPECT_NE(fillet.onFirst[0]->surfaceNode, fillet.onFirst[1]->surfaceNode);
     double uv[3];
     zq_eval_bs_0(0, fillet.onSecond[0]->spline, uv);
     EXPECT_NEAR(uv[0], 0.5, 1e-5);  // 10 above the floor, 30 above its foot
+}
+
+/// Sides end where it begins, and follow it; with the trim gone they are whole again.
+TEST_F(Fillets, TrimTheirSides) {
+    FilletSrf& fillet = install(EndTrim::Surfaces);
+    const auto isThere = [](Dag_node* node, double u, double v) {
+        const zq_face* faces = DAG_get_first_trim_region(node);
+        return !faces || ZQI_isParameterValueActive(faces, u, v) == 1;
+    };
+    const auto expectEnd = [&](double radius) {  // the floor is 60 deep, the wall reaches from -30 to 50
+        for (const double off : {-1., 1.}) {
+            EXPECT_EQ(isThere(left, 0.5, (radius + off) / 60), off > 0);
+            EXPECT_EQ(isThere(right, (radius + off) / 60, 0.5), off > 0);
+            EXPECT_EQ(isThere(wall, (30 + radius + off) / 80, 0.5), off > 0);
+        }
+    };
+    expectEnd(10);
+    FilletSettings settings = fillet.settings;
+    settings.radius = 20;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    expectEnd(20);
+    settings.trim = EndTrim::Curves;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    EXPECT_EQ(fillet.onFirst.size(), 2u);
+    EXPECT_TRUE(isThere(left, 0.5, 0.01) && isThere(wall, 0.01, 0.5));
+}
+
+/// Two pipes of one size, each with its seam where they meet. On both sides the fillet comes to a point where they touch.
+TEST_F(Fillets, RunOnAcrossSeams) {
+    const double centre[] = {0, 0, 0}, ends[][3] = {{-50, 0, 0}, {50, 0, 0}, {0, 0, 60}};
+    const auto pipe = [](const double* from, const double* to) {
+        Dag_node* node = DAG_new_surface_node(zq_srf_cyl(from, to, 20), "pipe");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    auto made = std::make_unique<FilletSrf>();
+    Dag_node *const lying = pipe(ends[0], ends[1]), *const standing = pipe(centre, ends[2]);
+    made->first = {lying}, made->second = {standing};
+    made->settings.radius = 4, made->settings.trim = EndTrim::Surfaces;
+    FilletSrf& fillet = run(std::move(made));
+    ASSERT_EQ(fillet.surfaces.size(), 2u);
+    for (Dag_node* half : fillet.surfaces)
+        for (const double v : {0., 0.5, 1.}) {
+            const zq_surface& s = *DAG_get_zq_surface(half);
+            double P[4];
+            zq_eval_srf_0(s.u.start(), std::lerp(s.v.start(), s.v.end(), v), &s, P);
+            EXPECT_NEAR(std::abs(P[0]), v == 0.5 ? 24 : 0, 0.01);
+        }
+    EXPECT_TRUE(DAG_get_first_trim_region(lying) && DAG_get_first_trim_region(standing));
 }
 
 TEST_F(Fillets, LeaveOneSideAlongAPickedLine) {
@@ -194,6 +247,37 @@ TEST_F(Fillets, BlendsCloseGapsBetweenChains) {
     check(35);
 }
 
+/// Places that were paired stay so, and the surface is tangent to both sides.
+TEST_F(Fillets, BlendSurfacesPairTheirAnchors) {
+    Dag_node* const beyond = sheet({100, 100, 10}, {-100, 0, 0}, {0, 50, 0});
+    auto made = std::make_unique<BlendSurface>();
+    made->first = {MoContact(DagNodeInstance(left), MO_CmdContact::AtV, 1),
+                   MoContact(DagNodeInstance(right), MO_CmdContact::AtU, 1)};
+    made->second = {MoContact(DagNodeInstance(beyond), MO_CmdContact::AtV, 0)};
+    made->isSecondReversed = true;
+    made->firstAnchor = {0, 1};      // x = 50
+    made->secondAnchor = {0, 0.25};  // x = 75
+    BlendSurface& blend = run(std::move(made));
+    EXPECT_STREQ(DAG_get_name(blend.surface), "sheet_blend");
+    const auto check = [&](double height) {
+        const zq_surface& s = *DAG_get_zq_surface(blend.surface);
+        for (const double share : {0., 0.5, 1.})
+            for (const bool atEnd : {false, true}) {
+                double P[4], N[3];
+                ASSERT_EQ(zq_eval2_0normal(atEnd ? s.u.end() : s.u.start(),
+                                           std::lerp(s.v.start(), s.v.end(), share), &s, P, N),
+                          0);
+                EXPECT_NEAR(P[0], share == 0.5 ? (atEnd ? 75 : 50) : 100 * share, 0.01);
+                EXPECT_NEAR(P[1], atEnd ? 100 : 60, 1e-3);
+                EXPECT_NEAR(P[2], atEnd ? height : 0, 1e-3);
+                EXPECT_NEAR(std::abs(N[2]), 1, 1e-6);
+            }
+    };
+    check(10);
+    lift(beyond, 25);
+    check(35);
+}
+
 TEST_F(Fillets, PanelsFaceEachOtherAcrossAGap) {
     Dag_node *const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}), *const other =
                                                                            sheet({0, 54, 0}, {100, 0, 0},
@@ -211,6 +295,26 @@ TEST_F(Fillets, PanelsFaceEachOtherAcrossAGap) {
     change(&gap, &PanelGap::gap, 6.);
     MSG_send_update();
     EXPECT_LT(away(gap.secondFillet, 61, -5, 5), 1e-3);
+
+    // It opens from 2 to 6, and both panels end at their fillets.
+    change(&gap, &PanelGap::gapAlong, [] {
+        MO_ValueLaw law;
+        law.add(0, 2), law.add(1, 6);
+        return law;
+    }());
+    change(&gap, &PanelGap::checks, 20);
+    FilletSettings settings = gap.settings;
+    settings.trim = EndTrim::Surfaces;
+    change(&gap, &PanelGap::settings, settings);
+    MSG_send_update();
+    ASSERT_EQ(gap.checked.size(), 20u);
+    for (const PanelGap::GapCheck& check : gap.checked) {
+        EXPECT_NEAR(check.asked, 2 + 4 * check.share, 1e-6);
+        EXPECT_NEAR(check.found, check.asked, 0.01);
+    }
+    ASSERT_TRUE(DAG_get_first_trim_region(panel) && DAG_get_first_trim_region(other));
+    EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(panel), 0.5, 0.93), 1);  // it ends 3 early
+    EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(panel), 0.5, 0.95), 0);
 }
 
 TEST_F(Fillets, EdgesRollOverAndStandUp) {

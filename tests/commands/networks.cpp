@@ -6,6 +6,7 @@
 #include "../scene/scene.h"
 #include "commands/commands.h"
 #include "commands/surfaces/curve_network.h"
+#include "construction/points/points_in_space.h"
 #include "events/events.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/edits.h"
@@ -55,6 +56,30 @@ TEST_F(Networks, SquaresReachFromCornerToCorner) {
     EXPECT_NEAR(P[1], 40, 1e-6);
     move(square.sides[1]->node(), 3);
     EXPECT_EQ(square.command()->status, Square::SidesDontMeet);
+}
+
+/// What curves leave open is closed by straight sides over picked points.
+TEST_F(Networks, SquaresTakePointsForCorners) {
+    const MoContact bottom = line({0, 0, 0}, {50, 0, 0}), right = line({50, 0, 0}, {50, 40, 0}),
+                    top = line({50, 40, 0}, {0, 40, 0});
+    const auto at = [](double x, double y) {
+        return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::SpacePoint({x, y, 0})));
+    };
+    const struct {
+        std::vector<MoContact> sides;
+        std::vector<qx::Reference<qxDMD::Point>> corners;
+    } cases[] = {{{bottom, right, top}, {at(0, 40), at(0, 0)}},
+                 {{bottom, right}, {at(0, 40)}},
+                 {{bottom}, {at(50, 40), at(0, 40)}},
+                 {{}, {at(0, 0), at(50, 0), at(50, 40), at(0, 40)}}};
+    for (const auto& [sides, corners] : cases) {
+        auto made = std::make_unique<Square>();
+        made->sides.assign(sides.begin(), sides.end()), made->corners.assign(corners.begin(), corners.end());
+        Square& square = run(std::move(made));
+        const zq_mmbox* box = zq_box(DAG_get_zq_surface(square.surface));
+        EXPECT_NEAR(box->max[0] - box->min[0], 50, 1e-6);
+        EXPECT_NEAR(box->max[1] - box->min[1], 40, 1e-6);
+    }
 }
 
 TEST_F(Networks, PatchworksFollowTheirCurves) {

@@ -6,6 +6,7 @@
 #include <map>
 #include <numeric>
 
+#include "../bodies/bodies.h"
 #include "bodies/patchwork_pieces.h"
 #include "bodies/patchworks.h"
 #include "commands/trim/trim_patchwork.h"
@@ -330,6 +331,95 @@ TEST_F(PatchworkTrims, WhereEverythingIsPickedTheWholeKeepsTheFirstPiece) {
     const auto& divide = static_cast<const TrimPatchwork&>(*command->object);
     ASSERT_EQ(divide.pieces.size(), 1u);
     EXPECT_NEAR(areaOf(MultiSurface::find(divide.pieces[0])->getPatchNodes()), 1.5, 1e-9);
+}
+
+// ---- Bodies
+
+/// The surfaces of a box, cut through the middle and rounded by its cage.
+class TrimmedBodies : public Bodies {
+ protected:
+    void SetUp() override {
+        Bodies::SetUp();
+        body = make(cages::box(2, 2, 2));
+        node = body->dagNode();
+        edit([&] {
+            for (Dag_node* patch : patches()) cutAt(patch, 1);
+        });
+    }
+    const std::vector<Dag_node*>& patches() const { return MultiSurface::find(node)->getPatchNodes(); }
+    /// Where z has this value, if it does so somewhere inside.
+    static void cutAt(Dag_node* patch, double z) {
+        const zq_surface& surface = *DAG_get_zq_surface(patch);
+        const auto heightAt = [&](double u, double v) {
+            double place[4] = {};
+            zq_eval2_0(u, v, &surface, place);
+            return place[2];
+        };
+        // Squares of a box: z changes along u alone, or along v alone.
+        for (const bool alongV : {false, true}) {
+            const auto height = [&](double t) { return alongV ? heightAt(0.5, t) : heightAt(t, 0.5); };
+            if ((height(0) - z) * (height(1) - z) >= 0) continue;
+            double low = 0, high = 1;
+            for (int i = 0; i < 60; ++i) {
+                const double middle = (low + high) / 2;
+                ((height(middle) - z) * (height(0) - z) > 0 ? low : high) = middle;
+            }
+            const double from[] = {alongV ? 0 : low, alongV ? low : 0, 0},
+                         to[] = {alongV ? 1 : low, alongV ? low : 1, 0};
+            DAG_create_curve_on_surface(patch, zq_bs_line_2pt(from, to));
+        }
+    }
+    int count(bool isGone) const {
+        return static_cast<int>(std::ranges::count_if(
+            patches(), [=](const Dag_node* patch) { return DAG_is_trimmed_away(patch) == isGone; }));
+    }
+    Subdiv* body = nullptr;
+    Dag_node* node = nullptr;
+};
+
+TEST_F(TrimmedBodies, HalfABoxGoesAndItsCageStillLeads) {
+    edit([&] { ASSERT_TRUE(MO_msf_trim_command_create(node, TrimSide::Discard, {{1., 1., 2.}})); });
+    EXPECT_EQ(count(true), 1);
+    int trimmed = 0;
+    for (const Dag_node* patch : patches()) trimmed += DAG_get_first_trim_region(patch) != nullptr;
+    EXPECT_EQ(trimmed, 4);
+    const Dag_node* gone = *std::ranges::find_if(patches(), DAG_is_trimmed_away);
+    editCage(body, [](Subdiv::Cage& cage) {
+        for (int32_t v = 0; v < cage.vertexEnd(); ++v) cage.editVertex(v)[0] *= 2;
+    });
+    EXPECT_TRUE(DAG_is_trimmed_away(gone));
+    EXPECT_EQ(count(true), 1);
+    undo();
+    undo();
+    EXPECT_EQ(count(true), 0);
+}
+
+TEST_F(TrimmedBodies, PiecesOfABodyAreBodiesWithTheSameCage) {
+    MO_Command* command = nullptr;
+    edit([&] {
+        command = MO_msf_trim_command_create(node, TrimSide::Divided, {{1., 1., 2.}});
+        MSG_send_update();
+    });
+    ASSERT_TRUE(command);
+    const auto& divide = static_cast<const TrimPatchwork&>(*command->object);
+    ASSERT_EQ(divide.pieces.size(), 1u);
+    const Subdiv* piece = Subdiv::get(divide.pieces[0]);
+    ASSERT_TRUE(piece);
+    const auto goneIn = [](const Dag_node* whole) {
+        return std::ranges::count_if(MultiSurface::find(whole)->getPatchNodes(), DAG_is_trimmed_away);
+    };
+    EXPECT_EQ(goneIn(node), 1);
+    EXPECT_EQ(goneIn(piece->dagNode()), 1);
+    editCage(body, [](Subdiv::Cage& cage) {
+        for (int32_t v = 0; v < cage.vertexEnd(); ++v) cage.editVertex(v)[0] *= 2;
+    });
+    EXPECT_EQ(piece->getControlCage(), body->getControlCage());
+    check(piece);
+    EXPECT_EQ(goneIn(node), 1);
+    EXPECT_EQ(goneIn(piece->dagNode()), 1);
+    undo();
+    EXPECT_EQ(piece->getControlCage(), body->getControlCage());
+    check(piece);
 }
 
 // ---- Anything

@@ -4,10 +4,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/unrolled.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/sweeps/revolve.h"
 #include "shapes/sweeps/skin.h"
@@ -97,6 +99,82 @@ TEST(ProjectNormal, StaysOnOneOfTwoSheetsInTheSamePlace) {
     for (const double x : {0, 4, 0}) thereAndBack.push_back(bow(x));
     const auto folded = skin(thereAndBack, false, true);
     EXPECT_EQ(MO_project_normal(*through({{1, 1, 3}, {3, 3, 2}}, 1), *folded, 0.01).size(), 1U);
+}
+
+double lengthOf(const zq_spline& uvCurve, const zq_surface& surface) {
+    constexpr int kSteps = 400;
+    double length = 0;
+    Point last;
+    for (int i = 0; i <= kSteps; ++i) {
+        double uv[4], at[4];
+        zq_eval1_0(std::lerp(uvCurve.start(), uvCurve.end(), static_cast<double>(i) / kSteps), &uvCurve, uv);
+        zq_eval_srf_0(uv[0], uv[1], &surface, at);
+        if (i > 0) length += distance(Point(at), last);
+        last = Point(at);
+    }
+    return length;
+}
+
+struct Drawn {
+    const char* name;
+    Spline curve;
+    const zq_surface& surface;
+    int parts;  ///< -1 where it doesn't matter
+    double length;
+};
+void expectDrawn(const Drawn& drawn, const UvCurves& found) {
+    if (drawn.parts >= 0) {
+        EXPECT_EQ(found.size(), drawn.parts) << drawn.name;
+    }
+    double length = 0;
+    for (const UvCurve& part : found) length += lengthOf(*part.spline, drawn.surface);
+    EXPECT_NEAR(length, drawn.length, 1e-3 * drawn.length + 1e-9) << drawn.name;
+}
+
+/// The sheet that a curve leaves behind folds where the curve runs along the direction. Such searches never ended, or found nothing.
+TEST(ProjectAlong, CurvesMayRunAlongTheDirection) {
+    std::vector<Spline> sides;
+    for (const double y : {-5, 5}) sides.push_back(through({{-5, y, 0}, {5, y, 0}}, 1));
+    const auto sheet = skin(sides);
+    const Drawn cases[] = {
+        {"a line along itself", through({{1, 1, 3}, {1, 1, 5}}, 1), *sheet, 0, 0},
+        {"one side of a polyline", through({{-2, 0, 3}, {1, 0, 3}, {1, 0, 5}, {1, 3, 5}}, 1), *sheet, 2, 6},
+        {"a polyline seen edge-on", through({{-2, 0, 3}, {1, 0, 3}, {1, 0, 5}, {2, 0, 5}}, 1), *sheet, 1, 4},
+        {"a ring seen edge-on", circle({0, 0, 3}, 2, {0, 1, 0}), *sheet, 1, 4},
+        {"the same over an edge", circle({5, 0, 3}, 2, {0, 1, 0}), *sheet, 1, 2},
+        {"a bow that runs down once",
+         through({{-3, 0, 0}, {-1, 1, 0}, {0, 0, 1}, {0, 0, 3}, {0, 0, 5}, {1, 1, 6}, {3, 1, 6}}, 3), *sheet,
+         2, 6.5904},
+    };
+    for (const Drawn& each : cases)
+        expectDrawn(each, MO_project_along(*each.curve, each.surface, {0, 0, -1}, 0.001));
+}
+
+/// At a centre of curvature all directions are as near, at a pole all parameters are the same place, and at a seam two are.
+TEST(ProjectNormal, EndsAtCentresPolesAndSeams) {
+    const double pi = M_PI, over = 6 * std::atan(0.5);
+    const auto tube =
+        MO_revolve_surface(*through({{3, 0, -5}, {3, 0, 5}}, 1), {{0, 0, 0}, {0, 0, 1}}, {}, 1e-4);
+    const Spline ring = circle({0, 0, 0}, 3, {0, 1, 0});
+    const Spline half(zq_bs_trim(ring->start(), std::midpoint(ring->start(), ring->end()), ring.get()));
+    double pole[4];
+    zq_eval1_0(half->start(), half.get(), pole);
+    const Vector axis = Vector(pole) / 3;
+    const auto ball = MO_revolve_surface(*half, {{0, 0, 0}, axis}, {}, 1e-4);
+    const Vector x = std::abs(axis[0]) > 0.5 ? Vector(0, 0, 1) : Vector(1, 0, 0), y = cross(axis, x);
+    const auto at = [&](double along, double aside, double behind) {
+        return Point() + axis * along + x * aside + y * behind;
+    };
+    const Drawn cases[] = {
+        {"a line across a tube's axis", through({{-1, 0, 0}, {1, 0, 0}}, 1), *tube, 0, 0},
+        {"a line that leans on it", through({{-1, 0.3, 0}, {1, -0.3, 1}}, 1), *tube, 2, 1},
+        {"a line over a pole", through({at(4, -2, 0), at(4, 2, 0)}, 1), *ball, -1, over},
+        {"a line over a pole, across", through({at(4, 0, -2), at(4, 0, 2)}, 1), *ball, -1, over},
+        {"a meridian", circle({0, 0, 0}, 4, y), *ball, -1, 6 * pi},
+        {"another one", circle({0, 0, 0}, 4, x), *ball, -1, 6 * pi},
+        {"the ball's own", circle({0, 0, 0}, 3, y), *ball, -1, 6 * pi},
+    };
+    for (const Drawn& each : cases) expectDrawn(each, MO_project_normal(*each.curve, each.surface, 0.001));
 }
 
 }  // namespace

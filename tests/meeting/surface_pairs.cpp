@@ -136,15 +136,20 @@ TEST(SurfacePairs, ThatOnceFailed) {
          2 * pi * std::sqrt(0.0063434 * 0.0063434 - 0.0062434 * 0.0062434)},
         {"a ring that passes through itself wasn't finished along its axis", torus(1, 1.5),
          plane().turn({1, 0, 0}, pi / 2), 6 * pi},
+        {"a ring centred on a sheet's edge got lost there", torus(3, 1), plane(10).move(5, 0, 0), 6 * pi},
+        {"a section through the end of a cone's seam got lost there", cone(15, -0.5, 10),
+         plane(100).turn({1, 0, 0}, pi / 2).turn({0, 0, 1}, -pi / 4).move(5, 5, 0), 0},
         {"coordinates of 1e12 ran for 25 s", sphere(1e12), tube(0.7e12, 2e12), 4 * pi * 0.7e12},
     };
-    for (const auto& c : cases)
+    for (const auto& c : cases) {
+        const double length = c.length > 0 ? c.length : lengthByGrid(c.a, c.b, 400);
         for (const bool isSwapped : {false, true}) {
             const Found found = isSwapped ? meet(c.b, c.a) : meet(c.a, c.b);
             EXPECT_EQ(found.status, 0) << c.name;
             EXPECT_EQ(found.touches, 0) << c.name << found.text;
-            EXPECT_NEAR(found.length, c.length, 0.001 * c.length) << c.name << found.text;
+            EXPECT_NEAR(found.length, length, 0.001 * length) << c.name << found.text;
         }
+    }
 }
 
 /// Steps near a ball's pole came back over the seam and closed a loop of their own. Where a plane nearly touches a ring's saddle,

@@ -132,14 +132,15 @@ class Body {
     struct Seam {
         double gap = 0, degrees = 0;
     };
-    /// The worst along smooth edges inside.
+    /// The worst along edges inside; angles along smooth ones.
     Seam worstSeam() const {
         Seam worst;
         for (int32_t e = 0; e < cage.edgeEnd(); ++e) {
-            if (!cage.hasEdge(e) || cage.twin(e) == kNone || cage.edge(e) > 0) continue;
+            if (!cage.hasEdge(e) || cage.twin(e) == kNone) continue;
             for (const double t : {0.004, 0.03, 0.08, 0.13, 0.19, 0.24, 0.3, 0.5, 0.7, 0.85, 0.97}) {
                 const Place a = onEdge(e, t), b = onEdge(cage.twin(e), 1 - t);
                 worst.gap = std::max(worst.gap, (a.point - b.point).length());
+                if (cage.edge(e) > 0) continue;
                 const double sine = std::min(1.0, cross(a.normal(), b.normal()).length());
                 worst.degrees = std::max(worst.degrees, qxLinear::toDegrees(std::asin(sine)));
             }
@@ -188,6 +189,22 @@ TEST(LimitSurface, LeavesNoGapsAndNoKinks) {
             EXPECT_LT(seam.gap, 1e-14 * size + 1e-15 * x);
             EXPECT_LT(seam.degrees, 0.03 + 1e-6 * x / size);
         }
+}
+
+TEST(LimitSurface, SoftCreasesLeaveNoGapsEither) {
+    const std::vector<int32_t> low = {0, 1, 2, 3, 4, 5}, high = {11, 10, 9, 8, 7, 6};
+    std::vector<Point> points;
+    cages::FaceList faces = {{low.rbegin(), low.rend()}, {high.rbegin(), high.rend()}};
+    for (const double z : {0, 2})
+        for (int i = 0; i < 6; ++i) points.emplace_back(std::cos(i * M_PI / 3), std::sin(i * M_PI / 3), z);
+    for (int i = 0; i < 6; ++i) faces.push_back({i, (i + 1) % 6, 6 + (i + 1) % 6, 6 + i});
+    for (const float sharpness : {0.3F, 1.F, 2.5F, 3.5F, 4.F, 6.F, 8.F, 9.5F}) {
+        SubdivControlCage prism = cages::cageOf(points, faces);
+        for (const auto& rim : {low, high})
+            for (int i = 0; i < 6; ++i) crease(prism, rim[i], rim[(i + 1) % 6], sharpness);
+        // Pieces beside it are that small, and tell of control points far away.
+        EXPECT_LT(Body(prism).worstSeam().gap, 1e-8) << sharpness;
+    }
 }
 
 TEST(LimitSurface, SharpEdgesStay) {

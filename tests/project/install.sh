@@ -18,7 +18,7 @@ find_package(vorel REQUIRED)
 add_executable(program program.cpp)
 target_link_libraries(program vorel::api)
 END
-cmake -S . -B with_cmake -DCMAKE_PREFIX_PATH="$outside/installed" -DCMAKE_CXX_COMPILER="$compiler" \
+cmake -S . -B with_cmake -G Ninja -DCMAKE_PREFIX_PATH="$outside/installed" -DCMAKE_CXX_COMPILER="$compiler" \
     -DCMAKE_CXX_FLAGS="$flags" >/dev/null
 cmake --build with_cmake >/dev/null
 with_cmake/program | tee cmake.txt
@@ -27,7 +27,7 @@ PKG_CONFIG_PATH=$(dirname "$(find "$outside/installed" -name vorel.pc)")
 export PKG_CONFIG_PATH
 # pkg-config escapes what is special in a path, for the shell to read.
 eval "'$compiler' -std=c++17 $flags program.cpp $(pkg-config --cflags --libs vorel) -o with_pkg_config"
-LD_LIBRARY_PATH=$(dirname "$PKG_CONFIG_PATH") ./with_pkg_config | tee pkg_config.txt
+./with_pkg_config | tee pkg_config.txt
 
 [ -s cmake.txt ] || { echo "The program printed nothing"; exit 1; }
 cmp cmake.txt pkg_config.txt

@@ -1,4 +1,5 @@
 #include "shapes/networks/curve_network.h"
+#include "shapes/curves/samples.h"
 
 #include <gtest/gtest.h>
 
@@ -11,6 +12,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/fitting/function_fit.h"
 #include "shapes/joints/patchwork.h"
+#include "shapes/networks/dragged_curve.h"
 #include "shapes/networks/sculpt.h"
 
 namespace {
@@ -119,6 +121,31 @@ TEST(CurveNetworks, LeaveOutWhatMisses) {
     lines.add([](double t) { return Point(90, 50 * t, 1); });  // passes above
     EXPECT_TRUE(MS_curve_network(lines.all).empty());
     EXPECT_TRUE(MS_curve_network({}).empty());
+}
+
+/// Of a net of lines one is lifted: those that cross it bend, and their other crossings hold.
+TEST(CurveNetworks, KeepTheirCrossingsWhileOneCurveIsDragged) {
+    Curves lines;
+    for (const double x : {0., 50., 100.}) lines.add([=](double t) { return Point(x, 100 * t, 0); });
+    for (const double y : {0., 50., 100.}) lines.add([=](double t) { return Point(100 * t, y, 0); });
+    std::vector<const zq_spline*> curves;
+    for (const NetworkCurve& line : lines.all) curves.push_back(line.curve);
+    const std::vector<char> held(curves.size(), false);
+    DraggedCurve drag(curves, held, 1, 1e-3);
+    ASSERT_TRUE(drag);
+    for (const double height : {10., -5., 20.}) {
+        std::vector<double> lifted = curves[1]->cvs;
+        for (size_t i = 2; i < lifted.size(); i += 3) lifted[i] = height;
+        const auto& all = drag.drag(lifted);
+        for (size_t i = 0; i < 3; ++i)
+            for (size_t j = 3; j < 6; ++j) {
+                const auto meeting = MO_intersect_curves_scaled(all[i].get(), all[j].get(), 0.01);
+                ASSERT_EQ(meeting.hits.size(), 1u) << i << " " << j;
+            }
+        double P[3];
+        zq_eval_bs_0((all[1]->start() + all[1]->end()) / 2, all[1].get(), P);
+        EXPECT_NEAR(P[2], height, 1e-9);
+    }
 }
 
 /// A flat patchwork of four faces, pulled up by a curve across all of them.

@@ -181,8 +181,10 @@ class Feet {
             a += su * su + r * s[9 + k], b += su * sv + r * s[12 + k], c += sv * sv + r * s[15 + k];
             gu += su * p[3 + k], gv += sv * p[3 + k];
         }
-        const double det = a * c - b * b;
-        if (isHeld[0] || isHeld[1]) {
+        const double det = a * c - b * b, still = kStandsStill * kStandsStill;
+        if (uu < still * vv || vv < still * uu) {  // at a pole
+            out[0] = uu > vv ? gu / uu : 0, out[1] = vv > uu ? gv / vv : 0;
+        } else if (isHeld[0] || isHeld[1]) {
             out[0] = isHeld[0] ? 0 : gu / a, out[1] = isHeld[1] ? 0 : gv / c;
         } else if (std::abs(det) > kSlopes * uu * vv) {
             out[0] = (c * gu - b * gv) / det, out[1] = (a * gv - b * gu) / det;

@@ -2,6 +2,7 @@
 
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/numbers/basis.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/picked_places.h"
 #include "shapes/curves/samples.h"
@@ -9,7 +10,7 @@
 int AM_curvature_rebuild(const zq_spline* curve, zq_spline** rebuilt, const AM_Rebuild& how,
                          double* deviation) {
     *rebuilt = nullptr;
-    if (!nurbs::isSound(curve) || how.degree < 1) return NOT_REBUILT;
+    if (!nurbs::isSound(curve) || how.degree < 1 || how.degree > nurbs::kMaxDegree) return NOT_REBUILT;
     constexpr int kNoLimit = 4000;
     const EvenSpeed way(*curve);
     if (!(way.length() > 0)) return NOT_REBUILT;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "shapes/fillets/fillet_ends.h"
 #include "shapes/joints/joints.h"
 
 struct CornerOptions {
@@ -11,6 +12,9 @@ struct CornerOptions {
     bool meetsBase = true;                   ///< with that order; else only in its place
     /// Of three blends, how far before their crossing the two on the base end there. 0: as far as the patch needs to be even.
     double setback = 0;
+    /// The same for the first and the last of the three, each as a share of how far an even corner leaves the base: half the chord
+    /// between its ends, over the sine of half the angle between the two on the base. 0: by `setback`.
+    double ballShares[2] = {0, 0};
     JointDeviation tolerances{1e-3, 1.7e-4, 0.01};
     double reach = 0.05;  ///< so far apart blends may pass each other where they cross
     bool planarRows = false;
@@ -21,6 +25,10 @@ struct CornerOptions {
 struct CornerCut {
     ZqOwned<zq_spline> line;
     double behind[2] = {};  ///< a place of what goes on as before
+    // Of a blend
+    bool runsInV = true;  ///< and is crossed in u
+    bool atEnd = false;   ///< the corner lies at the end of that parameter
+    FilletEnd end{};      ///< the line, by the parameter across
 };
 
 enum class CornerFault {
@@ -42,3 +50,7 @@ struct ClosedCorner {
 /// first and the last of them have beside them, where the corner would be a point.
 ClosedCorner MS_close_corner(std::span<const zq_surface* const> blends, const zq_surface* base,
                              const CornerOptions& options);
+
+/// The blend up to its corner, with the same parameters across. Null where nothing is left.
+ZqOwned<zq_surface> MS_shortened_to_corner(const zq_surface& blend, const CornerCut& cut,
+                                           const JointDeviation& tolerances);

@@ -4,10 +4,12 @@
 #include <cmath>
 
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/vectors.h"
 #include "shapes/curves/samples.h"
 #include "shapes/offsets/offset.h"
 
@@ -156,4 +158,73 @@ zq_spline* MO_fillet_crv_freeform(MO_FilletSide& a, MO_FilletSide& b, const Vect
     const Vector points[] = {A, A + leaving * handle, B - arriving * handle, B};
     const double knots[] = {0, 1};
     return zq_bs_data(3, 3, 1, 0, knots, points[0].data());
+}
+
+std::array<double, 2> MO_fillet_places(const zq_spline& a, const zq_spline& b,
+                                       const std::array<double, 2>& radii) {
+    const auto meeting = MO_intersect_curves_scaled(&a, &b, ZQ_tol_dist * 10);
+    std::array<double, 2> t;
+    if (!meeting.hits.empty()) {
+        t = {meeting.hits[0].t1, meeting.hits[0].t2};
+    } else {  // the ends that lie nearest to the other curve
+        const zq_spline* const curves[] = {&a, &b};
+        for (const int i : {0, 1}) {
+            const auto gap = [&](double end) {
+                double there;
+                const Vector place = touchOf({curves[i], end}).place;
+                zq_cls_pt_bs(curves[1 - i], place.data(), &there);
+                return (place - touchOf({curves[1 - i], there}).place).length();
+            };
+            t[i] = gap(curves[i]->start()) <= gap(curves[i]->end()) ? curves[i]->start() : curves[i]->end();
+        }
+    }
+    const zq_spline* const curves[] = {&a, &b};
+    for (const int i : {0, 1}) {
+        const zq_spline& curve = *curves[i];
+        const double speed = touchOf({&curve, t[i]}).tangent.length(), length = curve.end() - curve.start();
+        const double step =
+            std::clamp(std::abs(radii[i]) / std::max(speed, 1e-12), 0.01 * length, 0.3 * length);
+        t[i] += t[i] - curve.start() < curve.end() - t[i] ? step : -step;
+    }
+    return t;
+}
+
+bool MO_fillet_keeps_start(const MO_FilletSide& side, const zq_spline& fillet, bool isSecond) {
+    Vector place, tangent;
+    zq_eval_bs_1(isSecond ? fillet.end() : fillet.start(), &fillet, place.data(), tangent.data());
+    const bool runsOn = dot(touchOf(side).tangent, tangent) > 0;
+    return runsOn != isSecond;
+}
+
+ZqOwned<zq_spline> MO_fillet_curve_from_params(const zq_spline& a, double atA, const zq_spline& b, double atB,
+                                               const CornerShape& shape) {
+    const MO_FilletSide sides[] = {{&a, atA}, {&b, atB}};
+    const Touch touches[] = {touchOf(sides[0]), touchOf(sides[1])};
+    const Vector P[] = {touches[0].place, touches[1].place};
+    Vector T[] = {touches[0].tangent, touches[1].tangent};
+    if (!T[0].normalize() || !T[1].normalize()) return nullptr;
+    const auto onTangent = [&](int i, const Vector& point) { return P[i] + dot(point - P[i], T[i]) * T[i]; };
+
+    // The corner: a place on each tangent.
+    const Vector between = (onTangent(0, P[1]) + onTangent(1, P[0])) / 2;
+    Vector corner[] = {onTangent(0, between), onTangent(1, between)};
+    const double chord = (P[1] - P[0]).length();
+    if (shape.meetsRays && zq_dist_ray_ray(P[0].data(), T[0].data(), P[1].data(), T[1].data(),
+                                           corner[0].data(), corner[1].data(), 3) == 0) {
+        constexpr double kFarthest = 3;  // of the chord: tangents that are almost parallel meet anywhere
+        const double away = ((corner[0] + corner[1] - P[0] - P[1]) / 2).length();
+        if (away > kFarthest * chord)
+            for (const int i : {0, 1}) corner[i] = P[i] + kFarthest * chord / away * (corner[i] - P[i]);
+    }
+
+    const double d = std::clamp(shape.depth, 0., 1.), depth = d < 0.5 ? 0.8 * d : 0.4 + 0.6 * (2 * d - 1);
+    Vector handles[] = {P[0] + depth * (corner[0] - P[0]), P[1] + depth * (corner[1] - P[1])};
+    Vector middle = (1 - depth) * (handles[0] + handles[1]) / 2 + depth * (corner[0] + corner[1]) / 2;
+    const double bias = std::clamp(shape.bias, -1., 1.);
+    const int moved = bias > 0;
+    handles[moved] = P[moved] + (1 - std::abs(bias)) * (handles[moved] - P[moved]);
+    middle = middle + std::abs(bias) * (handles[moved] - middle);
+    const Vector points[] = {P[0], handles[0], middle, handles[1], P[1]};
+    const double knots[] = {0, 0.5, 1};
+    return ZqOwned<zq_spline>(zq_bs_data(3, 3, 2, 0, knots, points[0].data()));
 }

@@ -1,9 +1,10 @@
 // Curves that round the corner between two others, in a plane.
 #pragma once
+#include <array>
 #include <optional>
 
 #include "base/linear/points.h"
-#include "nurbs/fwd.h"
+#include "nurbs/build.h"
 
 /// One of the two. Its parameter comes in as a place near the corner and goes out as the one where the fillet touches it.
 struct MO_FilletSide {
@@ -25,3 +26,20 @@ zq_spline* MO_fillet_crv_circular(MO_FilletSide& a, MO_FilletSide& b, const qxLi
 /// arc. It goes out as the least one that the corner allows, which smaller wishes become.
 zq_spline* MO_fillet_crv_freeform(MO_FilletSide& a, MO_FilletSide& b, const qxLinear::Vector& normal,
                                   bool autoSide, double& knee);
+
+/// Where to look for a fillet: from the corner between the curves a little way into the longer part of each.
+std::array<double, 2> MO_fillet_places(const zq_spline& a, const zq_spline& b,
+                                       const std::array<double, 2>& radii);
+/// Whether the fillet goes on from the part before the place where it touches, and not from the part behind it.
+bool MO_fillet_keeps_start(const MO_FilletSide& side, const zq_spline& fillet, bool isSecond);
+
+/// How a free curve between two others leaves them.
+struct CornerShape {
+    double depth = 0.5;  ///< how far it reaches into the corner: 0 not at all, 1 right to its tip
+    double bias = 0;     ///< towards the first side for -1, to the second for 1
+    bool meetsRays =
+        false;  ///< the corner is where both tangents come nearest to each other, not in the middle between the sides
+};
+/// A cubic of two spans from where the first curve is at its t to where the second one is, along both tangents.
+ZqOwned<zq_spline> MO_fillet_curve_from_params(const zq_spline& a, double atA, const zq_spline& b, double atB,
+                                               const CornerShape& shape);

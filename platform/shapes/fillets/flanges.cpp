@@ -276,6 +276,24 @@ std::optional<std::array<Point, 2>> MS_wall_line(const Joint& line, const WallTa
     return line && way.isUsable() ? wallAt(way, task, leanOf(way, task), share) : std::nullopt;
 }
 
+ZqOwned<zq_surface> MS_shifted_wall(const zq_surface& wall, bool isTurned, const FlangeLaw& distance,
+                                    const FlangeOptions& options) {
+    const auto straight = lineSection();
+    const auto& v = wall.v;
+    Sections sections{*straight, [&](double at, double* points) {
+                          const double far = distance((at - v.start()) / (v.end() - v.start()));
+                          for (const double u : {wall.u.start(), wall.u.end()}) {
+                              Vector normal;
+                              if (zq_eval2_0normal(u, at, &wall, points, normal.data()) != 0) return false;
+                              for (int c = 0; c < 3; ++c) points[c] += (isTurned ? -far : far) * normal[c];
+                              points += 3;
+                          }
+                          return true;
+                      }};
+    sections.from = v.start(), sections.to = v.end(), sections.closed = options.isClosed;
+    return fitSections(sections, tolerancesOf(options, false), options.mostSpans).surface;
+}
+
 std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surface& wall, bool isWallTurned,
                                            double gap, const FlangeLaw& length,
                                            const FilletOptions& options) {

@@ -50,6 +50,10 @@ bool MS_mitre_walls(zq_surface& first, zq_surface& second);
 std::optional<std::array<qxLinear::Point, 2>> MS_wall_line(const Joint& line, const WallTask& task,
                                                            double share);
 
+/// What lies off the wall by a distance that changes along it, on the side of its normals or the other one.
+ZqOwned<zq_surface> MS_shifted_wall(const zq_surface& wall, bool isTurned, const FlangeLaw& distance,
+                                    const FlangeOptions& options);
+
 /// A fillet between a panel and a wall, and what stands of the wall behind it.
 struct FilletedWall {
     SurfaceFillet fillet;

@@ -55,10 +55,15 @@ JointGround onNeighbour(const Edge& edge, double t, const Vector& place, const V
                         JointOrder order) {
     const double step = std::clamp(t, 0., 1.) * (edge.feet.size() - 1);
     const size_t i = std::min<size_t>(step, edge.feet.size() - 2);
-    double uv[2];
-    for (const int c : {0, 1}) uv[c] = std::lerp(edge.feet[i][c], edge.feet[i + 1][c], step - i);
+    const double share = step - i;
     JointGround ground;
+    ground.place = Point(place + (1 - share) * edge.aside[i] + share * edge.aside[i + 1]);
+    ground.normal = normal;
+    if (order == JointOrder::Position) return ground;
+    double uv[2];
+    for (const int c : {0, 1}) uv[c] = std::lerp(edge.feet[i][c], edge.feet[i + 1][c], share);
     const zq_surface& neighbour = *edge.neighbour;
+    const Point at = ground.place;
     if (!standOn(edge, place, uv)) return ground;
     if (const auto found = groundOn(neighbour, uv, order)) ground = *found;
     if (dot(ground.normal, normal) < 0) {  // the faces have their own upside
@@ -69,7 +74,7 @@ JointGround onNeighbour(const Edge& edge, double t, const Vector& place, const V
         ground.height = SurfaceHeight(x, y, {-dot(xx, x), -dot(xx, y), -dot(yy, y)},
                                       {-dot(x3, x), -dot(x3, y), -dot(y3, x), -dot(y3, y)});
     }
-    ground.beyond = {};
+    ground.beyond = {}, ground.place = at;
     return ground;
 }
 
@@ -77,13 +82,16 @@ JointGround onNeighbour(const Edge& edge, double t, const Vector& place, const V
 
 void Edge::findFeet() {
     constexpr int kSteps = 16;
-    feet.resize(kSteps + 1);
+    feet.resize(kSteps + 1), aside.resize(kSteps + 1);
     for (int i = 0; i <= kSteps; ++i) {
         double place[4];
         zq_eval_bs_0(double(i) / kSteps, curve.get(), place);
         if (i == 0) zq_cls_pt_srf(neighbour, place, feet[0].data());
         if (i > 0) feet[i] = feet[i - 1];
         standOn(*this, Vector(place), feet[i].data());
+        Point foot;
+        zq_eval_srf_0(feet[i][0], feet[i][1], neighbour, foot.data());
+        aside[i] = foot - Point(place);
     }
 }
 

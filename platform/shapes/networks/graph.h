@@ -34,9 +34,11 @@ struct Vertex {
 struct Edge {
     int vertices[2] = {-1, -1};
     std::shared_ptr<const zq_spline> curve;
-    int source = -1;                          ///< which of the network's curves it is a part of
-    const zq_surface* neighbour = nullptr;    ///< it lies on this one, and the faces meet that
-    std::vector<std::array<double, 2>> feet;  ///< its parameters there, at even steps
+    int source = -1;                        ///< which of the network's curves it is a part of
+    const zq_surface* neighbour = nullptr;  ///< it lies on this one, and the faces meet that
+    /// Its parameters there, and how far away that is, at even steps.
+    std::vector<std::array<double, 2>> feet;
+    std::vector<qxLinear::Vector> aside;
     bool isCrease = false;
     int faces[2] = {-1, -1};
 

@@ -1,13 +1,16 @@
 #include "shapes/regions/project.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <iterator>
 #include <numeric>
 
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/pullback.h"
 #include "nurbs/closest/unrolled.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/meeting/sections.h"
@@ -15,6 +18,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/transform.h"
+#include "shapes/curves/curvature_rebuild.h"
 #include "shapes/curves/pieces.h"
 #include "shapes/curves/refit.h"
 #include "shapes/regions/insides.h"
@@ -46,6 +50,10 @@ struct Foot {
     Point from;
     double uv[2];
 };
+
+/// The share of a curve on which a foot that goes somewhere else leaps. Around a centre of curvature it runs as fast as one likes, and where it
+/// is within rounding, all directions are as near.
+constexpr double kLeap = 1e-7;
 
 /// Finds the stretches of a curve on which the foot moves without a leap: over a valley it goes from one side to the other at
 /// once.
@@ -105,7 +113,7 @@ class Normals {
     /// Notes what happens between two places.
     void follow(const Foot& from, const Foot& to) {
         if (areTogether(from, to)) return;
-        if (to.t - from.t > 1e-12 * m_range) {
+        if (to.t - from.t > kLeap * m_range) {
             const Foot middle = at(std::midpoint(from.t, to.t), from.uv);
             follow(from, middle);
             follow(middle, to);
@@ -146,28 +154,145 @@ UvCurves inOrder(UvCurves parts, const UvCurves& onSheet) {
     return sorted;
 }
 
-}  // namespace
+/// By how much a curve leaves a direction at a place, as a sine. Below `kAlong` it runs along it.
+constexpr double kAlong = 1e-5;
+double leaving(const zq_spline& curve, const Vector& way, double t) {
+    double at[4], along[4];
+    zq_eval_bs_1(t, &curve, at, along);
+    Vector tangent(along);
+    return tangent.normalize() ? cross(tangent, way).length() : 0;
+}
 
-UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, const Vector& direction,
-                          double tolerance) {
-    Vector way = direction;
-    if (curve.spans < 1 || curve.dim != 3 || !way.normalize()) return {};
+struct Stretch {
+    double from, to;
+};
+
+/// The parts of a curve between the places where it runs along a direction. There the sheet that it leaves behind folds, or has no width.
+std::vector<Stretch> stretchesAcross(const zq_spline& curve, const Vector& way) {
+    constexpr int kSamples = 32;
+    constexpr double kInside = 1e-9;  // next to a corner's knot, where one side counts
+    const double shortest = 1e-7 * (curve.end() - curve.start());
+    std::vector<Stretch> found;
+    double from = curve.start();
+    const auto leaveOut = [&](double first, double last) {
+        if (first - from > shortest) found.push_back({from, first});
+        from = last;
+    };
+    for (size_t k = 0; k + 1 < curve.knots.size(); ++k) {
+        const double start = curve.knots[k], end = curve.knots[k + 1];
+        if (!(end > start) || start < curve.start() || end > curve.end()) continue;
+        const auto place = [&](int i) {
+            return std::lerp(start, end, std::clamp(static_cast<double>(i) / kSamples, kInside, 1 - kInside));
+        };
+        std::array<double, kSamples + 1> sines;
+        for (int i = 0; i <= kSamples; ++i) sines[i] = leaving(curve, way, place(i));
+        if (std::ranges::max(sines) < kAlong) {
+            leaveOut(start, end);
+            continue;
+        }
+        if (sines[0] < kAlong) leaveOut(start, start);
+        for (int i = 1; i < kSamples; ++i) {
+            if (sines[i] > sines[i - 1] || sines[i] > sines[i + 1]) continue;
+            double low = place(i - 1), high = place(i + 1);
+            while (high - low > 1e-13 * std::max({std::abs(low), std::abs(high), end - start})) {
+                const double a = low + (high - low) / 3, b = high - (high - low) / 3;
+                const bool isFirst = leaving(curve, way, a) < leaving(curve, way, b);
+                (isFirst ? high : low) = isFirst ? b : a;
+            }
+            const double t = std::midpoint(low, high);
+            if (leaving(curve, way, t) < kAlong) leaveOut(t, t);
+        }
+        if (sines[kSamples] < kAlong) leaveOut(end, end);
+    }
+    leaveOut(curve.end(), curve.end());
+    return found;
+}
+
+/// The line from end to end of what a curve covers when one looks along the direction, if that is straight: every curve that lies in a plane
+/// does that, seen edge-on. Null otherwise.
+ZqOwned<zq_spline> straightShadow(const zq_spline& curve, const Vector& way,
+                                  const std::vector<Stretch>& stretches, double tolerance) {
+    const auto shadowOf = [&](const Point& place) { return place - way * dot(place - Point(), way); };
+    const auto shadowAt = [&](double t) {
+        double at[4];
+        zq_eval1_0(t, &curve, at);
+        return shadowOf(Point(at));
+    };
+    const Point start = shadowAt(stretches.front().from);
+    Vector along;
+    for (const Stretch& stretch : stretches)
+        if (const Vector other = shadowAt(stretch.to) - start; other.length2() > along.length2())
+            along = other;
+    if (!along.normalize()) return nullptr;
+    for (int i = 0; i < curve.cvCount(); ++i) {
+        const Vector aside = shadowOf(Point() + Vector(curve.cv(i)) / curve.weight(i)) - start;
+        if (cross(aside, along).length() > 0.01 * tolerance) return nullptr;
+    }
+    double least = 0, most = 0;
+    for (const Stretch& stretch : stretches)
+        for (const double t : {stretch.from, stretch.to}) {
+            const double way = dot(shadowAt(t) - start, along);
+            least = std::min(least, way), most = std::max(most, way);
+        }
+    const Point from = start + along * least, to = start + along * most;
+    return ZqOwned<zq_spline>(zq_bs_line_2pt(from.data(), to.data()));
+}
+
+/// A stretch whose sheet has normals up to its ends, too: what the curve covers comes to a stop where it runs along the direction.
+ZqOwned<zq_spline> withoutStops(const zq_spline& curve, const Vector& way, const Stretch& stretch,
+                                double tolerance) {
+    ZqOwned<zq_spline> part(zq_bs_trim(stretch.from, stretch.to, &curve));
+    if (!part || std::min(leaving(*part, way, part->start()), leaving(*part, way, part->end())) > kAlong)
+        return part;
+    for (int i = 0; i < part->cvCount(); ++i) {
+        const double height = dot(Vector(part->cv(i)), way);
+        for (int axis = 0; axis < 3; ++axis) part->cv(i)[axis] -= height * way[axis];
+    }
+    zq_boxdel(part.get());
+    zq_spline* even = nullptr;
+    AM_curvature_rebuild(part.get(), &even, {.tolerance = 0.1 * tolerance});
+    return ZqOwned<zq_spline>(even);
+}
+
+/// Where the sheet that a curve leaves behind meets the surface.
+bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& way, double tolerance,
+               UvCurves& all) {
     const double length = reach(curve, surface);
     const ZqOwned<zq_spline> start(zq_bs_copy(&curve));
     for (int i = 0; i < start->cvCount(); ++i)
         for (int axis = 0; axis < 3; ++axis) start->cv(i)[axis] -= way[axis] * length * start->weight(i);
     const ZqOwned<zq_surface> sheet(zq_srf_extr_bs(start.get(), way.data(), 2 * length, 0, 1));
     UvCurves found, onSheet;
-    if (!sheet || !MO_intersect_surfaces(surface, *sheet, tolerance, found, onSheet)) return {};
+    if (!sheet || !MO_intersect_surfaces(surface, *sheet, tolerance, found, onSheet)) return false;
     for (size_t i = 0; i < found.size(); ++i) {
         const zq_spline& along = *onSheet[i].spline;
-        if (along.cv(0)[0] > along.cv(along.cvCount() - 1)[0]) {
-            zq_bs_rev_dir(found[i].spline.get());
-            zq_bs_rev_dir(onSheet[i].spline.get());
-        }
-        found[i].inside = MO_inside_of_curve(curve, way, surface, *found[i].spline);
+        if (along.cv(0)[0] <= along.cv(along.cvCount() - 1)[0]) continue;
+        zq_bs_rev_dir(found[i].spline.get());
+        zq_bs_rev_dir(onSheet[i].spline.get());
     }
-    return inOrder(std::move(found), onSheet);
+    std::ranges::move(inOrder(std::move(found), onSheet), std::back_inserter(all));
+    return true;
+}
+
+}  // namespace
+
+UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, const Vector& direction,
+                          double tolerance) {
+    Vector way = direction;
+    if (curve.spans < 1 || curve.dim != 3 || !way.normalize()) return {};
+    const std::vector<Stretch> stretches = stretchesAcross(curve, way);
+    if (stretches.empty()) return {};
+    UvCurves found;
+    if (const auto line = straightShadow(curve, way, stretches, tolerance))
+        return meetSheet(*line, surface, way, tolerance, found) ? std::move(found) : UvCurves();
+    for (const Stretch& stretch : stretches) {
+        const bool isWhole = stretch.from == curve.start() && stretch.to == curve.end();
+        const ZqOwned<zq_spline> part = isWhole ? nullptr : withoutStops(curve, way, stretch, tolerance);
+        if (!isWhole && !part) return {};
+        if (!meetSheet(isWhole ? curve : *part, surface, way, tolerance, found)) return {};
+    }
+    for (UvCurve& each : found) each.inside = MO_inside_of_curve(curve, way, surface, *each.spline);
+    return found;
 }
 
 namespace {
@@ -189,6 +314,7 @@ UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface) {
     int forms[2] = {};  // of its shape: it may say less of itself
     zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
     const zq_mmbox* box = zq_box(way.get());
+    const double length = way->end() - way->start();
     UvCurves parts;
     if (!box) return parts;
     const auto backU = waysBack(surface.u, forms[0] != ZQ_FORM_OPEN, box->min[0], box->max[0]);
@@ -206,8 +332,31 @@ UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface) {
                 if (ZqOwned<zq_spline> inside{zq_bs_trim(part.from, part.to, moved.get())})
                     parts.push_back({std::move(inside)});
         }
-    std::ranges::sort(parts, {}, [](const UvCurve& part) { return part.spline->start(); });
+    // The longest ones that begin together come first: what runs along a seam lies on its other side, too.
+    std::ranges::sort(
+        parts, {}, [](const UvCurve& part) { return std::pair(part.spline->start(), -part.spline->end()); });
+    double reached = -HUGE_VAL;
+    std::erase_if(parts, [&, slack = 1e-6 * length](const UvCurve& part) {
+        const bool isNew = part.spline->end() > reached + slack;
+        reached = std::max(reached, part.spline->end());
+        return !isNew;
+    });
     return parts;
+}
+
+/// False for what stays in one place: the centre's side of a ball, or a line across a tube's axis.
+bool leadsSomewhere(const zq_spline& uvCurve, const zq_surface& surface, double tolerance) {
+    constexpr int kSamples = 16;
+    Point first;
+    for (int i = 0; i <= kSamples; ++i) {
+        double uv[4], at[4];
+        zq_eval1_0(std::lerp(uvCurve.start(), uvCurve.end(), static_cast<double>(i) / kSamples), &uvCurve,
+                   uv);
+        zq_eval_srf_0(uv[0], uv[1], &surface, at);
+        if (i == 0) first = Point(at);
+        if (distance(first, Point(at)) > tolerance) return true;
+    }
+    return false;
 }
 
 }  // namespace
@@ -223,7 +372,7 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
     };
     // Up to where the foot leaps unseen, or where many places are as near, and on from there
     const auto throwInParts = [&](Normals::Stretch part) {
-        const double shortest = 1e-9 * (curve.end() - curve.start());
+        const double shortest = kLeap * (curve.end() - curve.start());
         for (const double* uv = part.uv; part.to - part.from > shortest; uv = nullptr) {
             ZqOwned<zq_spline> longest = thrown(part.from, uv, part.to);
             double end = longest ? part.to : part.from, beyond = part.to;
@@ -256,7 +405,7 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
     UvCurves parts;
     for (UvCurve& way : found)
         for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface))
-            parts.push_back(std::move(part));
+            if (leadsSomewhere(*part.spline, surface, tolerance)) parts.push_back(std::move(part));
     for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
     return parts;
 }
@@ -279,6 +428,7 @@ bool MO_intersect_surfaces(const zq_surface& a, const zq_surface& b, double tole
     for (const zq_xseg& segment : meeting->segments) {
         onA.push_back({ZqOwned<zq_spline>(MC_merge_to_single_bspline(segment.curve1))});
         onB.push_back({ZqOwned<zq_spline>(MC_merge_to_single_bspline(segment.curve2))});
+        if (!onA.back().spline || !onB.back().spline) return false;
     }
     return true;
 }

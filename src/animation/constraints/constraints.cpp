@@ -9,6 +9,8 @@
 
 #include "animation/constraints/goals.h"
 #include "animation/skeletons/chains.h"
+#include "animation/skeletons/joints.h"
+#include "animation/skeletons/poses.h"
 #include "base/os/memory.h"
 #include "base/signals.h"
 #include "construction/dependence.h"
@@ -22,6 +24,7 @@
 #include "scene/node.h"
 #include "scene/places/local_axes.h"
 #include "scene/places/placement.h"
+#include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "universe/universe.h"
 
@@ -55,8 +58,10 @@ class Follower final : public Dependent {
             m_ownPlace.emplace_front(*this, DependenceLink::Reads, m_node, nullptr);
             m_ownPlace.emplace_front(*this, DependenceLink::Makes, m_node, nullptr);
         }
+        const bool returns = m_constraints.empty();
         m_constraints.insert(constraint);
         findDestinationOf(constraint);
+        if (returns) graph().wake(*this);  // without any it may have fallen asleep
     }
     void release(MO_constraint_s* constraint) {
         m_constraints.erase(constraint);
@@ -112,6 +117,11 @@ class Follower final : public Dependent {
         lookFromHere();
         if (const auto frame = CN_orientation_goal(m_wishes.get()))
             isMoved |= mo_lcl_axes_align(m_node, *frame);
+        if (isMoved && AN_get_joint(m_node)) {
+            const DagTransform wanted = DAG_transform_get(m_node);
+            AN_set_rotation_fields(m_node, wanted.rotation);
+            AN_set_vector_fields(m_node, wanted.translation);
+        }
         if (isMoved) MSG_send_dag_modified(m_node);
     }
 

@@ -6,7 +6,7 @@
 #include "animation/frame.h"
 #include "api/animation/items.h"
 #include "api/core/guards.h"
-#include "events/events.h"
+#include "api/core/messages/updates.h"
 #include "vorel/VoAnimatable.h"
 #include "vorel/VoParamAction.h"
 
@@ -83,7 +83,7 @@ VoStatusCode VoChannel::create(VoAnimatable* object, int field, const char* expr
         return statusOf(error);
     }
     setData(channel);
-    MSG_send_update();
+    performUpdate();
     return kSuccess;
 }
 

@@ -59,14 +59,14 @@ VoStatusCode setTangent(VoKeyframe* wrapper, double degrees, bool isIn, int lock
     const auto y = static_cast<float>(std::sin(angle));
     const uint32_t in = isIn ? AN_TAN_FIXED : key.record->inType();
     const uint32_t out = isIn ? key.record->outType() : AN_TAN_FIXED;
-    isIn ? Aa_keyframe_edit(key.number)->setIn(x, -y) : Aa_keyframe_edit(key.number)->setOut(x, y);
+    isIn ? Aa_keyframe_edit(key.number)->setIn(x, y) : Aa_keyframe_edit(key.number)->setOut(x, y);
     Aa_set_tangent_types_and_neighbours(key.curve, key.number, Aa_tangent_flags(in, out));
     return kSuccess;
 }
 
-double angleOf(const float (&tangent)[2]) {
+double angleOf(float along, float up) {
     constexpr float kUpright = 0.001F;
-    return std::abs(tangent[0]) <= kUpright ? 90 : qxLinear::toDegrees(std::atan(tangent[1] / tangent[0]));
+    return std::abs(along) <= kUpright ? 90 : qxLinear::toDegrees(std::atan(up / along));
 }
 
 }  // namespace
@@ -124,11 +124,11 @@ double VoKeyframe::value() const {
 }
 double VoKeyframe::inTangent() const {
     const Key key(this);
-    return key ? angleOf(key.record->in) : 0;
+    return key ? angleOf(-key.record->in[0], key.record->in[1]) : 0;
 }
 double VoKeyframe::outTangent() const {
     const Key key(this);
-    return key ? angleOf(key.record->out) : 0;
+    return key ? angleOf(key.record->out[0], key.record->out[1]) : 0;
 }
 VoStatusCode VoKeyframe::tangentTypes(VoTangentType& in, VoTangentType& out) const {
     const Key key(this);

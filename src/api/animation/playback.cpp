@@ -1,5 +1,7 @@
 #include "vorel/VoPlayBack.h"
 
+#include <cmath>
+
 #include "animation/frame.h"
 #include "vorel/VoPlayFrame.h"
 
@@ -36,6 +38,7 @@ void VoPlayFrame::setShowSameFrame(bool on) {
 }
 
 VoStatusCode VoPlayFrame::viewFrame(double frame, bool update) {
+    if (!std::isfinite(static_cast<float>(frame))) return kInvalidArgument;
     if (m_showSameFrame && !m_scene->all) {
         AN_Selection everything;
         everything.skipConstant = false;

@@ -6,9 +6,9 @@
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "api/core/records/blind_data.h"
+#include "api/curves/numbers.h"
 #include "api/curves/splines.h"
 #include "application/undo.h"
-#include "base/finite.h"
 #include "geometry/asks.h"
 #include "geometry/unmoved_places.h"
 #include "scene/hanging/hangers.h"
@@ -157,7 +157,7 @@ void moveBeforeClusters(Spline_surface* curve, int i, const double position[4]) 
 VoStatusCode VoCurveCV::move(const double position[4], bool beforeClusters) {
     const auto* vertex = recordOf<zq_cnode>(this);
     if (!vertex) return kInvalidWrapper;
-    if (!qx::areFinite(position, 4)) return kInvalidArgument;
+    if (!api::isSound(position)) return kInvalidArgument;
     const int i = index();
     if (i < 0) return kFailure;
     const qxHearthBase::RecordsStay stay;

@@ -109,7 +109,7 @@ VoStatusCode VoCurve::append(const double position[4], VoPointType type) {
     const qxHearthBase::RecordsStay stay;
     const bool grown =
         DAG_edit_zq_spline(record, Vertices::Keep, [&](zq_spline* s) { return appendPoint(s, point); });
-    if (grown) MSG_send_dag_modified_geometry(record->node);
+    if (grown) performGeometryUpdate(record->node, m_immediate, m_pending);
     return kSuccess;
 }
 

@@ -47,9 +47,11 @@ bool areAscending(const double* knots, int count) {
     return std::isfinite(knots[0]) && std::isfinite(knots[count - 1]);
 }
 
+bool isSound(const double point[4]) {
+    return point[3] > ZQ_tol_dist && qx::areFinite(point, 4);
+}
 bool areSound(std::span<const double[4]> points) {
-    return std::ranges::all_of(points,
-                               [](const double* P) { return P[3] > ZQ_tol_dist && qx::areFinite(P, 4); });
+    return std::ranges::all_of(points, isSound);
 }
 
 bool haveOpenEnds(const double* knots, int count) {

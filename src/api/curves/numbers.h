@@ -52,6 +52,7 @@ struct FullSplineNumbers {
 bool areAscending(const double* knots, int count);
 bool haveOpenEnds(const double* knots, int count);
 /// Control vertices that are numbers and have a weight.
+bool isSound(const double point[4]);
 bool areSound(std::span<const double[4]> points);
 
 /// All knots of a spline from those of its edit points: clamped, or repeated by the period. Neighbours within the tolerance

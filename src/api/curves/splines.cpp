@@ -47,7 +47,9 @@ std::vector<double*> unaffectedPositions(zq_spline* spline) {
 }
 
 int vertexIndex(const Spline_surface* curve, const zq_cnode* vertex) {
-    const int i = vertex && vertex->spline == DAG_ss_get_zq_spline(curve) ? zq_cv_index(vertex) : -1;
+    if (!vertex || vertex->spline != DAG_ss_get_zq_spline(curve))
+        return -1;  // without a vertex the curve may be gone, too
+    const int i = zq_cv_index(vertex);
     return i < vertexCount(curve) ? i : -1;
 }
 

@@ -71,6 +71,7 @@ VoStatusCode addTexture(const VoHashable* owner, const char* field, const char* 
     if (!field || !kind) return kInvalidArgument;
     const auto parameter = Ir_find_parameter(entry, field);
     if (!parameter || !parameter->map() || !Ir_texture_kind(kind)) return kInvalidArgument;
+    if (!Ir_can_have_textures(entry)) return kFailure;
     if (const AR_TextureInfo* before = textureIn(entry, field))
         if (before->entry && !Ir_delete_shader_entry(before->entry)) return kNotDeleted;
 

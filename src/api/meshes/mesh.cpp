@@ -1,12 +1,14 @@
 // Triangle meshes and the nodes that show them.
 #include <algorithm>
 #include <memory>
+#include <tuple>
 #include <utility>
 
 #include "api/core/guards.h"
 #include "api/look/worn.h"
 #include "api/scene/graph.h"
 #include "application/undo.h"
+#include "base/finite.h"
 #include "base/linear/matrix.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
@@ -37,9 +39,11 @@ VoStatusCode setRows(const VoMesh* wrapper, const float* numbers,
                      std::vector<Row> qxGeom::CompactMesh::*rows) {
     auto* record = recordOf<MO_Mesh>(wrapper);
     if (!record || !numbers) return kInvalidWrapper;
+    const size_t count = record->mesh.vertices.size();
+    if (!qx::areFinite(numbers, count * std::tuple_size_v<Row>)) return kInvalidArgument;
     std::vector<Row>& target = record->mesh.*rows;
-    target.resize(record->mesh.vertices.size());
-    if (!target.empty()) std::copy_n(numbers, target.size() * target[0].size(), target[0].data());
+    target.resize(count);
+    if (count) std::copy_n(numbers, count * std::tuple_size_v<Row>, target[0].data());
     return kSuccess;
 }
 
@@ -84,6 +88,10 @@ VoStatusCode VoMesh::create(int numVertices, const float* vertices, int numTrian
                             const float* normals, const float* uvs) {
     if (numVertices < 0 || numTriangles < 0 || (numVertices && !vertices) || (numTriangles && !triangles))
         return kInvalidArgument;
+    const size_t count = numVertices;
+    for (const float* rows : {vertices, normals})
+        if (rows && !qx::areFinite(rows, 3 * count)) return kInvalidArgument;
+    if (uvs && !qx::areFinite(uvs, 2 * count)) return kInvalidArgument;
     std::unique_ptr<MO_Mesh, void (*)(MO_Mesh*)> made(
         MO_meshCreateFromArrays(numVertices, vertices, numTriangles, triangles, normals), MO_meshFree);
     if (!meshIsSound(made->mesh)) return kInvalidArgument;
@@ -177,7 +185,7 @@ VoStatusCode VoMesh::setUVs(const float* uvs) {
     return setRows(this, uvs, &qxGeom::CompactMesh::uvs);
 }
 VoStatusCode VoMesh::transform(double matrix[4][4]) {
-    if (!matrix) return isValid() ? kInvalidArgument : kInvalidWrapper;
+    if (!matrix || !qx::areFinite(matrix[0], 16)) return isValid() ? kInvalidArgument : kInvalidWrapper;
     return edit(this, [matrix](MO_Mesh& m) { MO_meshTransform(&m, matrix); });
 }
 VoStatusCode VoMesh::compact() {

@@ -1,5 +1,6 @@
 // Polygons and the nodes that show them.
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <memory>
 #include <span>
@@ -10,6 +11,7 @@
 #include "api/core/records/blind_data.h"
 #include "api/scene/graph.h"
 #include "api/scene/walks.h"
+#include "base/finite.h"
 #include "base/linear/matrix.h"
 #include "base/signals.h"
 #include "geometry/meshes.h"
@@ -65,6 +67,7 @@ VoStatusCode VoPolyset::create() {
 
 VoStatusCode VoPolyset::create(int numberOfVertices, int numberOfPolygons) {
     auto polyset = std::make_unique<PS_Polyset>();
+    if (!polyset->reserve(numberOfVertices, numberOfPolygons)) return fail(41000);
     for (int i = 0; i < numberOfPolygons; ++i) polyset->newPolygon();
     for (int i = 0; i < numberOfVertices; ++i) polyset->newVertex(0, 0, 0);
     Dag_node* node = show(std::move(polyset));
@@ -148,7 +151,7 @@ VoStatusCode VoPolyset::doUpdates(bool on) {
 
 int VoPolyset::newVertex(double x, double y, double z) {
     auto* record = recordOf<PS_Polyset>(this);
-    if (!record) return -1;
+    if (!record || !std::isfinite(x + y + z)) return -1;
     // Programs don't hear of it, but may ask for the bounding box.
     if (m_parent) MO_signal_node_changed().send(m_parent);
     return record->newVertex(x, y, z);
@@ -161,6 +164,7 @@ VoStatusCode VoPolyset::newPolygons(int count) {
     auto* record = recordOf<PS_Polyset>(this);
     if (!record) return kInvalidWrapper;
     if (count < 1) return kInvalidArgument;
+    if (!record->reserve(0, count)) return kFailure;
     for (int i = 0; i < count; ++i) record->newPolygon();
     return kSuccess;
 }
@@ -168,7 +172,7 @@ VoStatusCode VoPolyset::newPolygons(int count) {
 VoStatusCode VoPolyset::newVertices(int count, const double* xyz, const int* polygons) {
     auto* record = recordOf<PS_Polyset>(this);
     if (!record) return kInvalidWrapper;
-    if (count < 1 || !xyz) return kInvalidArgument;
+    if (count < 1 || !qx::areFinite(xyz, 3 * size_t(count))) return kInvalidArgument;
     for (int i = 0; i < count; ++i) {
         const int vertex = record->newVertex(xyz[3 * i], xyz[3 * i + 1], xyz[3 * i + 2]);
         if (polygons && !record->appendVertex(polygons[i], vertex)) return fail(41004);

@@ -5,6 +5,7 @@
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "api/core/records/blind_data.h"
+#include "base/finite.h"
 #include "meshes/polyset.h"
 #include "scene/item_kinds.h"
 #include "scene/places/world_matrices.h"
@@ -77,7 +78,8 @@ VoStatusCode VoPolysetVertex::setUnaffectedPosition(double x, double y, double z
     PS_Polyset::Vertex* vertex = dataOf(this);
     if (!vertex) return kInvalidWrapper;
     if (!m_parent) return kFailure;
-    vertex->position[0] = x, vertex->position[1] = y, vertex->position[2] = z;
+    const double position[] = {x, y, z};
+    if (!qx::copyFinite(position, 3, vertex->position)) return kInvalidArgument;
     performUnrecordedUpdate(m_parent, m_immediate, m_pending);
     return kSuccess;
 }
@@ -108,8 +110,8 @@ VoStatusCode VoPolysetVertex::normal(double& x, double& y, double& z) const {
 VoStatusCode VoPolysetVertex::setNormal(double x, double y, double z) {
     PS_Polyset::Vertex* vertex = dataOf(this);
     if (!vertex) return kInvalidWrapper;
-    vertex->normal[0] = float(x), vertex->normal[1] = float(y), vertex->normal[2] = float(z);
-    return kSuccess;
+    const double normal[] = {x, y, z};
+    return qx::copyFinite(normal, 3, vertex->normal) ? kSuccess : kInvalidArgument;
 }
 VoStatusCode VoPolysetVertex::freezeNormalFlag(bool& on) const {
     const PS_Polyset::Vertex* vertex = dataOf(this);
@@ -134,7 +136,8 @@ VoStatusCode VoPolysetVertex::st(double& s, double& t) const {
 VoStatusCode VoPolysetVertex::setSt(double s, double t) {
     PS_Polyset::Vertex* vertex = dataOf(this);
     if (!vertex) return kInvalidWrapper;
-    vertex->st[0] = float(s), vertex->st[1] = float(t);
+    const double place[] = {s, t};
+    if (!qx::copyFinite(place, 2, vertex->st)) return kInvalidArgument;
     recordOf<PS_Vertex>(this)->polyset->hasST = true;
     return kSuccess;
 }
@@ -150,7 +153,7 @@ VoStatusCode VoPolysetVertex::setColor(double r, double g, double b, double a) {
     PS_Polyset::Vertex* vertex = dataOf(this);
     if (!vertex) return kInvalidWrapper;
     const double colour[] = {r, g, b, a};
-    std::transform(colour, colour + 4, vertex->colour, [](double part) { return float(part); });
+    if (!qx::copyFinite(colour, 4, vertex->colour)) return kInvalidArgument;
     vertex->hasColour = true;
     return kSuccess;
 }

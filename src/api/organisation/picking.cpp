@@ -45,6 +45,7 @@ VoStatusCode unpickOne(VoPickable* pickable) {
 }
 
 VoStatusCode forAll(VoStatusCode (*change)(VoPickable*), VoPickable** objects, size_t count) {
+    if (!objects && count > 0) return kInvalidArgument;
     for (size_t i = 0; i < count; ++i)
         if (const VoStatusCode status = change(objects[i])) return status;
     api::announcePicks();

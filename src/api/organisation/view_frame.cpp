@@ -1,5 +1,6 @@
 #include "vorel/VoViewFrame.h"
 
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -19,6 +20,7 @@ namespace {
 
 /// What depends on it follows now, or when the program switches updates on again.
 VoStatusCode show(const AN_Selection& selection, double frame) {
+    if (!std::isfinite(static_cast<float>(frame))) return kInvalidArgument;
     AN_Player(selection).viewFrame(static_cast<float>(frame), false);
     performUpdate();
     return kSuccess;

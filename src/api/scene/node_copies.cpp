@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "api/core/guards.h"
+#include "api/core/messages/updates.h"
 #include "scene/copies/duplicate.h"
 #include "scene/hanging/program_data.h"
 #include "scene/node.h"
@@ -120,6 +121,7 @@ VoDagNode* VoDagNode::copyObject(const VoCopyOptions* options) {
         const std::vector<Dag_node*> copies = MO_duplicate_nodes({&node, 1}, own.instanceCopy, &own);
         if (!copies.empty()) last.reset(VoFriend::constructDagNode(copies.back()));
     }
+    if (last) performUpdate();
     return VoIsValid(last.get()) ? last.release() : nullptr;  // a message handler may have deleted it
 }
 

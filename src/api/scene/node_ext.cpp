@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "api/core/guards.h"
+#include "api/core/messages/updates.h"
 #include "api/core/records/blind_data.h"
 #include "application/undo.h"
 #include "base/linear/matrix.h"
@@ -61,6 +62,7 @@ VoStatusCode VoDagNodeExt::expandInstances(VoDagNode* wrapper) {
     return on(wrapper, [&](Dag_node* node) {
         if (!wrapper->isInstanceable()) return kInvalidWrapper;
         MO_expand_instances(node);
+        performUpdate();
         return kSuccess;
     });
 }

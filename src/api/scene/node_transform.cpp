@@ -2,8 +2,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "animation/skeletons/poses.h"
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
+#include "base/finite.h"
 #include "scene/places/local_axes.h"
 #include "scene/places/pivots.h"
 #include "scene/places/placement.h"
@@ -37,6 +39,14 @@ VoStatusCode write(Dag_node* node, Part part, const Vector& value) {
     DagTransform transform = DAG_transform_get(node);
     std::copy_n(value.data(), 3, transform.*part);
     return DAG_transform_set(node, transform) ? kSuccess : kInvalidArgument;
+}
+
+VoStatusCode write(Dag_node* node, bool (*set)(Dag_node*, const double (&)[3], const AN_Joint*),
+                   const double (&value)[3]) {
+    if (!node) return kInvalidWrapper;
+    if (!qx::areFinite(value)) return kInvalidArgument;
+    set(node, value, nullptr);
+    return kSuccess;
 }
 
 VoStatusCode read(const Dag_node* node, AffineMatrix (*matrixOf)(const Dag_node*), double matrix[4][4]) {
@@ -84,11 +94,13 @@ VoStatusCode VoDagNode::moved(VoStatusCode status) {
     return status;
 }
 
+// Joints move and turn as far as their limits let them.
+
 VoStatusCode VoDagNode::setTranslation(double x, double y, double z) {
-    return moved(write(dagNode(), &DagTransform::translation, {x, y, z}));
+    return moved(write(dagNode(), AN_set_vector_fields, {x, y, z}));
 }
 VoStatusCode VoDagNode::setRotation(double x, double y, double z) {
-    return moved(write(dagNode(), &DagTransform::rotation, {x, y, z}));
+    return moved(write(dagNode(), AN_set_rotation_fields, {x, y, z}));
 }
 VoStatusCode VoDagNode::setScale(double x, double y, double z) {
     return moved(write(dagNode(), &DagTransform::scale, {x, y, z}));

@@ -45,6 +45,7 @@ VoStatusCode api::followLengths(Spline_surface* record, zq_surface* surface, zq_
     if (nurbs::editVertices(*surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
     map.setAfter(surface);
     carryAlong(record, surface, faces, map);
+    const qxHearthBase::RecordsStay stay;
     if (record) MO_cmd_changes_for_good(record->node);
     if (record) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
@@ -66,6 +67,7 @@ bool api::removeMicroRows(Spline_surface* record, zq_surface* surface, zq_face* 
 }
 
 bool api::cutDown(Spline_surface* record, const double part[4]) {
+    const qxHearthBase::RecordsStay stay;
     const bool done =
         DAG_edit_zq_surface(record, {Vertices::Follow, Vertices::Follow}, [=](zq_surface& surface) {
             return zq_srf_sub_trim(&surface, part[0], part[1], part[2], part[3]) == 0;

@@ -4,11 +4,13 @@
 #include <unordered_set>
 
 #include "api/core/guards.h"
+#include "api/core/messages/updates.h"
 #include "api/curves/kernel_objects.h"
 #include "api/scene/graph.h"
 #include "api/surfaces/extension.h"
 #include "api/surfaces/parameters.h"
 #include "api/surfaces/trims/trim_edges.h"
+#include "application/undo.h"
 #include "commands/history.h"
 #include "events/events.h"
 #include "nurbs/build.h"
@@ -95,8 +97,11 @@ VoStatusCode change(VoShell* wrapper, Edit edit) {
     zq_boxdel(shell);
     DAG_prepare_zq_shell(shell);
     record->drawCache.reset();
+    const qxHearthBase::RecordsStay stay;
     MO_cmd_changes_for_good(record->node);
-    if (record->node) MSG_send_dag_modified_geometry(record->node);
+    if (!record->node) return kSuccess;
+    MSG_send_dag_modified_geometry(record->node);
+    performUpdate();
     return kSuccess;
 }
 

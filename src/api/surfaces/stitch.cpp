@@ -6,6 +6,7 @@
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "api/look/worn.h"
+#include "application/undo.h"
 #include "geometry/stitch.h"
 #include "scene/shapes/geometry.h"
 #include "vorel/VoDagNode.h"
@@ -14,6 +15,7 @@
 void VoStitchExt::stitchDagList(const std::list<VoDagNode*>& nodes, bool keepOriginals,
                                 bool detachSingleCurveBoundaries, bool detachPeriodic,
                                 bool useConstructionGap, double tolerance, std::list<VoDagNode*>& result) {
+    const qxHearthBase::RecordsStay stay;
     std::vector<Dag_node*> surfaces;
     std::list<VoDagNode*> others;
     std::unique_ptr<VoShader> shader;  // the first that a surface wears
@@ -34,7 +36,7 @@ void VoStitchExt::stitchDagList(const std::list<VoDagNode*>& nodes, bool keepOri
     std::vector<VoDagNode*> made;
     for (Dag_node* shell : shells) made.push_back(VoFriend::constructDagNode(shell));
     for (VoDagNode* shell : made)
-        if (shader) api::assignShader(VoFriend::getDagNode(shell), shader.get());
+        if (shader && VoIsValid(shell)) api::assignShader(VoFriend::getDagNode(shell), shader.get());
     result.insert(result.end(), made.begin(), made.end());
     if (!shells.empty()) performUpdate();
 }

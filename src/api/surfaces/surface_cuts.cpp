@@ -10,6 +10,7 @@
 #include "api/surfaces/queries.h"
 #include "api/surfaces/records.h"
 #include "api/surfaces/trims/trim_edges.h"
+#include "application/undo.h"
 #include "commands/history.h"
 #include "events/events.h"
 #include "geometry/node_cuts.h"
@@ -36,6 +37,7 @@ VoSurface* Ext::divide(VoSurface* surface, int direction, double t) {
     auto* record = recordOf<Spline_surface>(surface);
     if (!record || DAG_ss_get_first_trim_region(record)) return nullptr;
     zq_surface* behind = nullptr;
+    const qxHearthBase::RecordsStay stay;
     DAG_edit_zq_surface(record, {Vertices::Follow, Vertices::Follow}, [&](zq_surface& s) {
         return (behind = Friend::divide(&s, direction, t)) != nullptr;
     });
@@ -47,7 +49,9 @@ namespace {
 
 VoStatusCode cutNode(VoSurface* wrapper, const std::vector<double>& u, const std::vector<double>& v) {
     Dag_node* const node = VoFriend::getSurfaceDagNode(wrapper);
+    const qxHearthBase::RecordsStay stay;
     Ext::periodicToNonPeriodic(wrapper);  // a periodic direction would only be opened
+    if (!VoFriend::isValid(wrapper)) return kFailure;
     return MO_detach_surface_at_knots(node, u, v) ? kSuccess : kFailure;
 }
 
@@ -87,6 +91,7 @@ VoStatusCode Ext::splitClosedBasis(VoSurface* surface, double tolerance) {
         if (closes(direction) && Friend::isZeroWidth(surfaceUnder(surface), direction, tolerance))
             return kFailure;
     if (!closes(1) && !closes(2)) return kFailure;
+    const qxHearthBase::RecordsStay stay;
     // Of a trimmed one only the part that is used may have to be cut.
     const zq_face* faces = getFacePtr(surface);
     const bool isShrunk = faces && faces->next == faces && shrink(record, 0) == kSuccess;
@@ -120,6 +125,7 @@ VoStatusCode editFaces(VoSurface* wrapper, Edit edit) {
     zq_face* faces = DAG_ss_get_first_trim_region(record);
     if (!faces) return kFailure;
     edit(faces);
+    const qxHearthBase::RecordsStay stay;
     record->drawCache.reset();
     if (record->node) {
         DAG_update_trim_info(record->node);
@@ -153,6 +159,7 @@ VoStatusCode Ext::removeMicroPatches(VoSurface* wrapper, double tolerance) {
     if (!surface) return kInvalidWrapper;
     if (!(tolerance > 0)) return kInvalidArgument;
     if (!api::removeMicroRows(record, surface, getFacePtr(wrapper), tolerance)) return kFailure;
+    const qxHearthBase::RecordsStay stay;
     qxHearthBase::undoForget(record);
     record->drawCache.reset();
     MO_cmd_changes_for_good(record->node);
@@ -163,6 +170,7 @@ VoStatusCode Ext::removeMicroPatches(VoSurface* wrapper, double tolerance) {
 VoStatusCode Ext::shrinkSrfFaces(VoSurface* surface, bool refit) {
     auto* record = recordOf<Spline_surface>(surface);
     if (!record) return kInvalidWrapper;
+    const qxHearthBase::RecordsStay stay;
     const VoStatusCode status = shrink(record, 0);
     if (status == kSuccess && refit) ZQI_update3dBoundaries(getFacePtr(surface));
     return status;
@@ -173,6 +181,7 @@ VoStatusCode Ext::shrinkToBoundary(VoSurface* surface) {
     auto* record = recordOf<Spline_surface>(surface);
     if (!record) return kInvalidWrapper;
     if (!DAG_ss_get_first_trim_region(record)) return kFailure;
+    const qxHearthBase::RecordsStay stay;
     if (record->node) MO_cmd_delete_history_of(record->node, false);
     return shrink(record, kMargin);
 }

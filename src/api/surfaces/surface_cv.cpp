@@ -1,12 +1,12 @@
 #include "vorel/VoSurfaceCV.h"
 
 #include <algorithm>
-#include <cmath>
 #include <memory>
 
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "api/core/records/blind_data.h"
+#include "api/curves/numbers.h"
 #include "api/curves/splines.h"
 #include "api/surfaces/queries.h"
 #include "application/undo.h"
@@ -153,8 +153,8 @@ VoStatusCode VoSurfaceCV::unaffectedPosition(double& x, double& y, double& z, do
 
 VoStatusCode VoSurfaceCV::setUnaffectedPosition(double x, double y, double z, double w) {
     auto* vertex = vertexOf(this);
-    if (vertex && !std::isfinite(x + y + z + w)) return kInvalidArgument;
     const double position[] = {x, y, z, w};
+    if (vertex && !api::isSound(position)) return kInvalidArgument;
     if (!vertex || !m_parent->node || !MO_set_unmoved_place(m_parent->node, ST_SURFACE_CV, vertex, position))
         return setWorldPosition(x, y, z, w, false);
     performUpdate(m_immediate, m_pending);
@@ -174,10 +174,11 @@ VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double 
 VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double w, const VoTM& tm) {
     const auto* vertex = vertexOf(this);
     if (!vertex) return kInvalidWrapper;
-    if (!std::isfinite(x + y + z + w)) return kInvalidArgument;
     double inverse[4][4], position[] = {x, y, z, w};
+    if (!api::isSound(position)) return kInvalidArgument;
     if (!m_parent->node || !GM_matrix_invert(VoFriend::getMatrix(tm), inverse)) return kFailure;
     GM_trans_Pw(inverse, position);
+    if (!api::isSound(position)) return kInvalidArgument;
 
     const Place place = placeOf(this);
     const auto count = [this] {

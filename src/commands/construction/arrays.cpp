@@ -34,6 +34,14 @@ AffineMatrix toWorld(const Dag_node* node) {
     return DagNodeInstance(const_cast<Dag_node*>(node)).worldMatrix();
 }
 
+/// Most copies stay where they are when their original's shape changes.
+void moveTo(Dag_node* node, const AffineMatrix& place) {
+    constexpr double kRounding = 1e-12;
+    if (equivalent(MO_local_affine(node), place, kRounding)) return;
+    MO_set_transform_from_affine(place, node);
+    MSG_send_dag_modified(node);
+}
+
 }  // namespace
 
 // ---- Copies
@@ -85,12 +93,9 @@ void ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, cons
         const bool isThere = copy && !DAG_get_state_0040(copy);
         if (isThere && MO_copy_follow(source, copy)) {
             const Dag_node* parent = DAG_get_parent(copy);
-            MO_set_transform_from_affine(
-                place * (parent == group
-                             ? toGroup
-                             : DagNodeInstance(const_cast<Dag_node*>(parent)).inverseWorldMatrix()),
-                copy);
-            MSG_send_dag_modified(copy);
+            moveTo(copy, place * (parent == group
+                                      ? toGroup
+                                      : DagNodeInstance(const_cast<Dag_node*>(parent)).inverseWorldMatrix()));
             continue;
         }
         if (isThere) command_fields::remove(copy);
@@ -121,32 +126,9 @@ int GridArray::run() {
 
 // ---- Along paths
 
-namespace {
-
-/// Curves that join, wherever they stand in the list.
-std::vector<MoMultiContact> chainsOf(const std::vector<Input<MoContact>>& picked) {
-    std::vector<MoContact> left(picked.begin(), picked.end());
-    std::vector<MoMultiContact> chains;
-    while (!left.empty()) {
-        MoMultiContact& chain = chains.emplace_back();
-        chain.append(left.front());
-        left.erase(left.begin());
-        for (size_t i = 0; i < left.size();)
-            if (chain.add(left[i])) {
-                left.erase(left.begin() + static_cast<ptrdiff_t>(i));
-                i = 0;
-            } else {
-                ++i;
-            }
-    }
-    return chains;
-}
-
-}  // namespace
-
 int PathArray::run() {
     std::vector<AffineMatrix> places;
-    for (const MoMultiContact& chain : chainsOf(path)) {
+    for (const MoMultiContact& chain : MO_contact_chains(path)) {
         const ZqOwned<zq_spline> curve = chain.spaceCurve();
         if (!curve) return 1;
         const std::vector<double> stations = MS_path_stations(*curve, *this);
@@ -172,7 +154,7 @@ int SurfaceArray::validate() const {
 
 int SurfaceArray::run() {
     std::vector<AffineMatrix> places;
-    for (const MoMultiContact& chain : chainsOf(path)) {
+    for (const MoMultiContact& chain : MO_contact_chains(path)) {
         const ZqOwned<zq_spline> curve = chain.spaceCurve();
         if (!curve) return 1;
         std::vector<const Dag_node*> nodes;

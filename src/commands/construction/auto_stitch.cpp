@@ -95,11 +95,7 @@ int AutoStitch::run() {
     std::vector<Dag_node*> results(seams.begin(), seams.end());
     results.insert(results.end(), stitches.begin(), stitches.end());
     gather(group, results, "autostitch");
-    showOnEach(onFirst, takeCurves(sides[0].ends));
-    showOnEach(onLast, takeCurves(sides[1].ends));
-    if (trim == EndTrim::Surfaces) {
-        MO_trim_ends(sides[0].ends, onFirst);
-        MO_trim_ends(sides[1].ends, onLast);
-    }
+    showEnds(onFirst, std::move(sides[0].ends), trim);
+    showEnds(onLast, std::move(sides[1].ends), trim);
     return 0;
 }

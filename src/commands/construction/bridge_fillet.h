@@ -43,6 +43,7 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
     }
     int run() override;
     int undo() override;
+    void onLeaving() override { drawBridge(Bridge::Stays); }
 
  private:
     void drawBridge(Bridge how);

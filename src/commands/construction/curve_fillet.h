@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/construction/shortened_curve.h"
 
 struct CurveFillet final : CommandOf<CurveFillet> {
     static constexpr int kNumber = 72;
@@ -28,11 +29,7 @@ struct CurveFillet final : CommandOf<CurveFillet> {
 
     Output<Dag_node*> fillet;
     std::vector<Output<Dag_node*>> copies;  ///< what stays of the curves, one for each or none
-    std::vector<OwnShape<zq_spline>> whole =
-        std::vector<OwnShape<zq_spline>>(2);  ///< the curves, before they were cut
-    std::vector<OwnShape<zq_spline>> trimmed =
-        std::vector<OwnShape<zq_spline>>(2);  ///< as the last run left them
-    std::array<int32_t, 2> cut = {0, 0};  ///< the end that it has shortened: -1 the start, 1 the other one
+    ShortenedCurve firstCurve, secondCurve;
 
     template <class Io>
     void fields(Io& io) {
@@ -47,9 +44,8 @@ struct CurveFillet final : CommandOf<CurveFillet> {
         io("trim", trim, Range(Trim::None, Trim::InPlace));
         io("fillet", fillet);
         io("copies", copies);
-        io("whole", whole, NotCopied);
-        io("trimmed", trimmed, NotCopied);
-        io("cut", cut, NotCopied);
+        io("firstCurve", firstCurve, NotCopied);
+        io("secondCurve", secondCurve, NotCopied);
     }
     void declare() override;
     int run() override;
@@ -58,8 +54,5 @@ struct CurveFillet final : CommandOf<CurveFillet> {
 
  private:
     const MoContact& input(int i) const { return i ? *second : *first; }
-    void takeOver(int i);
-    ZqOwned<zq_spline> inWorld(int i) const;
-    ZqOwned<zq_spline> partOf(int i, double t, bool keepsStart) const;
-    void restore(int i);
+    ShortenedCurve& curve(int i) { return i ? secondCurve : firstCurve; }
 };

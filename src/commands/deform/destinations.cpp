@@ -42,24 +42,6 @@ struct Stand {
     Vector x, y, z;
 };
 
-/// The pieces as chains, each of which runs on from one to the next.
-std::vector<MoMultiContact> chainsOf(const std::vector<Input<MoContact>>& pieces) {
-    std::vector<MoContact> left;
-    for (const MoContact& piece : pieces) left.push_back(piece);
-    std::vector<MoMultiContact> chains;
-    while (!left.empty()) {
-        MoMultiContact& chain = chains.emplace_back();
-        chain.append(left.front());
-        left.erase(left.begin());
-        for (size_t i = 0; i < left.size();)
-            if (chain.add(left[i]))
-                left.erase(left.begin() + static_cast<std::ptrdiff_t>(i)), i = 0;
-            else
-                ++i;
-    }
-    return chains;
-}
-
 }  // namespace
 
 bool Deform::findRestPlane() {
@@ -110,7 +92,7 @@ std::vector<DeformMove> Deform::snapped(std::string&) {
 std::vector<DeformMove> Deform::placed(std::string&) {
     if (!findRestPlane()) return {};
     std::vector<Stand> stands;
-    for (const MoMultiContact& chain : chainsOf(axis)) {
+    for (const MoMultiContact& chain : MO_contact_chains(axis)) {
         const qxWarp::Axis along = deformAxis(chain, true);
         if (!along.isValid()) return {};
         const double length = along.length();

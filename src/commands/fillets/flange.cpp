@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numbers>
+#include <numeric>
 
 #include "application/tolerances.h"
 #include "commands/fillets/picked_side.h"
@@ -9,6 +10,7 @@
 #include "construction/contacts/contact_chain.h"
 #include "display/entities/displayables.h"
 #include "geometry/joint_neighbours.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/fillets/surface_blends.h"
 
@@ -17,10 +19,11 @@ using qxLinear::Vector;
 namespace {
 
 const CommandRow tubeFlange(TubeFlange::kNumber, kMakesSurfaces, makeCommand<TubeFlange>);
-const CommandRow filletFlange(FilletFlange::kNumber, kMakesSurfaces, makeCommand<FilletFlange>);
+const CommandRow filletFlange(FilletFlange::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
+                              makeCommand<FilletFlange>);
 const CommandRow tubularOffset(TubularOffset::kNumber, kMakesSurfaces, makeCommand<TubularOffset>);
 const CommandRow draft(Draft::kNumber, kMakesSurfaces, makeCommand<Draft>);
-const CommandRow panelGap(PanelGap::kNumber, kMakesSurfaces, makeCommand<PanelGap>);
+const CommandRow panelGap(PanelGap::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<PanelGap>);
 
 using Contacts = std::vector<MoContact>;
 
@@ -81,6 +84,16 @@ std::vector<Input<Dag_node*>> surfacesOf(const std::vector<Input<MoContact>>& co
     return surfaces;
 }
 
+/// The panel ends where its fillet begins.
+SurfaceEnds endsOn(const PickedSide& panel, SurfaceFillet& fillet) {
+    FilletEnds ends;
+    for (FilletContact& contact : fillet.contacts[0]) {
+        const int face = contact.face;
+        ends.add(panel.nodeOf(face), *panel.faces()[face].face, std::move(contact), *fillet.surface, 0);
+    }
+    return ends.take();
+}
+
 /// The side on which the wall stands, and whether the panel lies behind the wall.
 bool liesBehind(const zq_surface& wall, const FaceSide& panel) {
     double P[3], N[3];
@@ -135,7 +148,7 @@ int FilletFlange::validate() const {
 int FilletFlange::run() {
     const MoMultiContact chain(edges);
     if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return 1;
-    const PickedSide side(surfacesOf(edges), {}, isTurned);
+    const PickedSide side(surfacesOf(edges), onPanel, isTurned);
     if (!side.isUsable()) return 1;
     const FlangeOptions options = optionsFor(chain);
     const FlangeLaw flangeLength = makesFlange ? lawOf(length, settings.radius) : MS_even_law(0);
@@ -150,12 +163,14 @@ int FilletFlange::run() {
     auto made = MS_fillet_wall(side.faces(), *stands, liesBehind(*stands, side.faces()), 0, flangeLength,
                                settings.options());
     if (!made) return 21;
+    SurfaceEnds ends = endsOn(side, made->fillet);
     show(fillet, made->fillet.surface.release(), "Fillet");
     if (!show(flange, made->flange.release(), "Flange"))
         command_fields::remove(std::exchange(flange.value, nullptr));
     if (!showsWall || !show(wall, zq_copy(stands.get()), "wall"))
         command_fields::remove(std::exchange(wall.value, nullptr));
     gather(group, thoseThere({fillet, flange, wall}), "Fillet_Flange");
+    showEnds(onPanel, std::move(ends), settings.trim);
     return 0;
 }
 
@@ -223,14 +238,31 @@ int PanelGap::validate() const {
     return edges.empty() ? -2 : CommandOf::validate();
 }
 
+void PanelGap::measure(const zq_surface& wall, const zq_surface& nearFlange, const zq_surface& farFlange,
+                       const FlangeLaw& asked) {
+    const nurbs::SurfaceSearch onWall(&wall), search(&farFlange);
+    for (int i = 0; i < checks; ++i) {
+        GapCheck check;
+        nurbs::SurfacePoint nearest, foot;
+        zq_eval_srf_0(std::midpoint(nearFlange.u.start(), nearFlange.u.end()),
+                      std::lerp(nearFlange.v.start(), nearFlange.v.end(), (i + 0.5) / checks), &nearFlange,
+                      check.at.data());
+        if (!search.closest(check.at.data(), nearest, HUGE_VAL) ||
+            !onWall.closest(check.at.data(), foot, HUGE_VAL))
+            continue;
+        check.share = (foot.v - wall.v.start()) / (wall.v.end() - wall.v.start());
+        check.found = nearest.distance, check.asked = asked(check.share);
+        checked.push_back(check);
+    }
+}
+
 int PanelGap::run() {
     const MoMultiContact chain(edges);
     if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return ChainParts;
-    const PickedSide first(surfacesOf(edges), {}, isTurned);
+    const PickedSide first(surfacesOf(edges), onFirst, isTurned);
     if (!first.isUsable()) return PanelParts;
     std::optional<PickedSide> other;
-    if (!second.empty())
-        other.emplace(second, std::vector<Output<MO_Curve_on_Surface*>>(), isTurned != isSecondFlipped);
+    if (!second.empty()) other.emplace(second, onSecond, isTurned != isSecondFlipped);
     if (other && !other->isUsable()) return PanelParts;
 
     const FlangeOptions options = optionsFor(chain);
@@ -246,11 +278,18 @@ int PanelGap::run() {
     auto near = MS_fillet_wall(first.faces(), *wall, isBehind, 0, MS_even_law(firstLength), fillets);
     if (!near) return HasNoFirstFillet;
     std::optional<FilletedWall> far;
+    const bool varies = gapAlong.samples.size() > 1;
+    const FlangeLaw asked = varies ? lawOf(gapAlong, gap) : MS_even_law(gap);
     if (other) {
         fillets.radius = secondRadius;
-        far = MS_fillet_wall(other->faces(), *wall, !isBehind, gap, MS_even_law(secondLength), fillets);
+        const auto shifted = varies ? MS_shifted_wall(*wall, !isBehind, asked, options) : nullptr;
+        if (varies && !shifted) return HasNoWall;
+        far = MS_fillet_wall(other->faces(), varies ? *shifted : *wall, !isBehind, varies ? 0 : gap,
+                             MS_even_law(secondLength), fillets);
         if (!far) return HasNoSecondFillet;
     }
+    checked.clear();
+    if (far && near->flange && far->flange) measure(*wall, *near->flange, *far->flange, asked);
 
     ZqOwned<zq_surface> between;
     if (makesCloseout && far && near->flange && far->flange) {
@@ -260,6 +299,8 @@ int PanelGap::run() {
                                   jointOnEdge(*far->flange, {false, true}), blend)
                       .surface;
     }
+    SurfaceEnds firstEnds = endsOn(first, near->fillet), secondEnds;
+    if (far) secondEnds = endsOn(*other, far->fillet);
     const auto put = [&](Output<Dag_node*>& output, ZqOwned<zq_surface> surface, const char* name) {
         if (!show(output, surface.release(), name))
             command_fields::remove(std::exchange(output.value, nullptr));
@@ -270,5 +311,7 @@ int PanelGap::run() {
     put(secondFlange, far ? std::move(far->flange) : nullptr, "sFlange");
     put(closeout, std::move(between), "closeout");
     gather(group, thoseThere({firstFillet, secondFillet, firstFlange, secondFlange, closeout}), "panelgap");
+    showEnds(onFirst, std::move(firstEnds), settings.trim);
+    showEnds(onSecond, std::move(secondEnds), settings.trim);
     return 0;
 }

@@ -64,6 +64,7 @@ struct FilletFlange final : CommandOf<FilletFlange> {
     std::vector<Input<MoContact>> edges;
     std::optional<Input<VO_Displayable*>> direction;
     Output<Dag_node*> fillet, flange, wall, group;
+    std::vector<Output<MO_Curve_on_Surface*>> onPanel;
     FilletSettings settings;
     MO_ValueLaw length;
     bool standsOnSurface = false;  ///< the angle is that to the normals, else to the pull direction
@@ -80,6 +81,7 @@ struct FilletFlange final : CommandOf<FilletFlange> {
         io("flange", flange);
         io("wall", wall);
         io("group", group);
+        io("onPanel", onPanel);
         io("settings", settings);
         io("length", length);
         io("standsOnSurface", standsOnSurface);
@@ -158,16 +160,19 @@ struct PanelGap final : CommandOf<PanelGap> {
     std::vector<Input<Dag_node*>> second;
     std::optional<Input<VO_Displayable*>> direction;
     Output<Dag_node*> firstFillet, secondFillet, firstFlange, secondFlange, closeout, group;
+    std::vector<Output<MO_Curve_on_Surface*>> onFirst, onSecond;
     FilletSettings settings;  ///< of the first fillet
     double secondRadius = 1;
     double gap = 0.5;
-    double angle = 0;  ///< of the wall, in degrees
+    MO_ValueLaw gapAlong;  ///< in its place, where there are several values
+    double angle = 0;      ///< of the wall, in degrees
     bool goesByDirection = false;
     PickedDirection pull;
     double firstLength = 1, secondLength = 1;  ///< of the flanges
     bool isTurned = true;                      ///< the panels turn against their normals
     bool isSecondFlipped = false;
     bool makesCloseout = false;
+    int32_t checks = 0;  ///< at so many places it is measured afterwards
 
     template <class Io>
     void fields(Io& io) {
@@ -180,9 +185,12 @@ struct PanelGap final : CommandOf<PanelGap> {
         io("secondFlange", secondFlange);
         io("closeout", closeout);
         io("group", group);
+        io("onFirst", onFirst);
+        io("onSecond", onSecond);
         io("settings", settings);
         io("secondRadius", secondRadius, Range(0.001, 1000.));
         io("gap", gap, AtLeast(0.));
+        io("gapAlong", gapAlong);
         io("angle", angle, Range(-90., 90.));
         io("goesByDirection", goesByDirection);
         io("pull", pull);
@@ -191,7 +199,14 @@ struct PanelGap final : CommandOf<PanelGap> {
         io("isTurned", isTurned);
         io("isSecondFlipped", isSecondFlipped);
         io("makesCloseout", makesCloseout);
+        io("checks", checks, Range(0, 10000));
     }
+    struct GapCheck {
+        qxLinear::Point at;  ///< on the first panel's flange
+        double share;        ///< of the way along
+        double found, asked;
+    };
+    std::vector<GapCheck> checked;  ///< by the last run
     enum Status : int {
         PanelParts = 4,
         ChainParts = 5,
@@ -201,4 +216,8 @@ struct PanelGap final : CommandOf<PanelGap> {
     };
     int validate() const override;
     int run() override;
+
+ private:
+    void measure(const zq_surface& wall, const zq_surface& nearFlange, const zq_surface& farFlange,
+                 const FlangeLaw& asked);
 };

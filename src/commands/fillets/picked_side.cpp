@@ -6,6 +6,7 @@
 #include "application/tolerances.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/world_copies.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
@@ -39,6 +40,10 @@ Dag_node* PickedFaces::nodeOf(const zq_surface* surface) const {
     return face == m_all.end() ? nullptr : m_nodes[face - m_all.begin()];
 }
 
+const zq_face* PickedFaces::faceOf(const zq_surface* surface) const {
+    return *std::ranges::find(m_all, surface, &zq_face::surface);
+}
+
 PickedSide::PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
                        const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool isFlipped)
     : m_faces(surfaces, drawn),
@@ -52,10 +57,88 @@ PickedSide::PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
     m_side.emplace(side);
 }
 
-void MO_add_curve(CurvesByNode& curves, Dag_node* surface, ZqOwned<zq_spline> line) {
-    auto its = std::ranges::find(curves, surface, &CurvesByNode::value_type::first);
-    if (its == curves.end()) its = curves.insert(its, {surface, UvCurves()});
-    its->second.push_back({std::move(line)});
+namespace {
+
+/// From the end of a line straight on to where the face ends. Null where that is farther than the reach, or the line is there already.
+ZqOwned<zq_spline> wayOut(const zq_face& face, const zq_spline& line, bool atEnd, double reach) {
+    double from[3], way[3], P[3], Pu[3], Pv[3];
+    if (zq_eval_bs_1(atEnd ? line.end() : line.start(), &line, from, way) != 0 ||
+        zq_eval2_1(from[0], from[1], face.surface, P, Pu, Pv) != 0)
+        return nullptr;
+    const double speed = (way[0] * Vector(Pu) + way[1] * Vector(Pv)).length() * (atEnd ? 1 : -1);
+    const auto at = [&](double far) {
+        return std::array{from[0] + far / speed * way[0], from[1] + far / speed * way[1]};
+    };
+    const auto isInside = [&](double far) {
+        const auto uv = at(far);
+        const auto &u = face.surface->u, &v = face.surface->v;
+        return uv[0] > u.start() && uv[0] < u.end() && uv[1] > v.start() && uv[1] < v.end() &&
+               ZQI_isParameterValueActive(&face, uv[0], uv[1]) == 1;
+    };
+    constexpr int kSteps = 32, kHalves = 40;
+    double inside = 0, outside = 0;
+    for (int i = 1; i <= kSteps && outside == 0; ++i)
+        (isInside(reach * i / kSteps) ? inside : outside) = reach * i / kSteps;
+    if (outside == 0 || !(std::abs(speed) > 0)) return nullptr;
+    for (int i = 0; i < kHalves; ++i) {
+        const double middle = std::midpoint(inside, outside);
+        (isInside(middle) ? inside : outside) = middle;
+    }
+    if (inside < get_crv_fit_tolerance()) return nullptr;
+    const auto to = at(outside);
+    return ZqOwned<zq_spline>(zq_bs_line_2pt(from, to.data(), 2));
+}
+
+}  // namespace
+
+void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
+                     int side) {
+    Line line{surface, &face, std::move(contact.line), {}, {}};
+    for (const int atEnd : {0, 1}) {
+        const double v = atEnd ? fillet.v.end() : fillet.v.start();
+        double first[4], second[4];
+        zq_eval_srf_0(fillet.u.start(), v, &fillet, first), zq_eval_srf_0(fillet.u.end(), v, &fillet, second);
+        line.widths[atEnd] = distance(Point(first), Point(second));
+        line.ends[atEnd] = Point(side ? second : first);
+    }
+
+    // What stays lies a little way behind the line, seen from the fillet.
+    const FaceSide ground(std::array{SideFace{face.surface}});
+    const double t = std::midpoint(line.curve->start(), line.curve->end());
+    double uv[3], P[3];
+    Vector into, along;
+    Foot foot;
+    if (zq_eval_bs_0(t, line.curve.get(), uv) == 0 && ground.footAt(0, uv, foot) &&
+        zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), t, &fillet, P, into.data(), along.data()) == 0 &&
+        into.normalize()) {
+        constexpr double kStep = 0.005;
+        const zq_mmbox& box = ground.box(0);
+        const auto step =
+            foot.along((side ? kStep : -kStep) * distance(Point(box.min), Point(box.max)) * into);
+        m_ends[surface].behind.emplace_back(uv[0] + step[0], uv[1] + step[1]);
+    }
+    m_lines.push_back(std::move(line));
+}
+
+bool FilletEnds::meetsAnother(size_t line, bool atEnd) const {
+    const Line& own = m_lines[line];
+    for (size_t i = 0; i < m_lines.size(); ++i)
+        for (const bool end : {false, true})
+            if ((i != line || end != atEnd) && m_lines[i].face == own.face &&
+                distance(m_lines[i].ends[end], own.ends[atEnd]) <= get_topological_G0())
+                return true;
+    return false;
+}
+
+SurfaceEnds FilletEnds::take() {
+    for (size_t i = 0; i < m_lines.size(); ++i)
+        for (const bool atEnd : {false, true})
+            if (!meetsAnother(i, atEnd))
+                if (auto way = wayOut(*m_lines[i].face, *m_lines[i].curve, atEnd, m_lines[i].widths[atEnd]))
+                    m_ends[m_lines[i].surface].curves.push_back({std::move(way)});
+    for (Line& line : m_lines) m_ends[line.surface].curves.push_back({std::move(line.curve)});
+    m_lines.clear();
+    return std::exchange(m_ends, {});
 }
 
 SideMarker MO_side_marker(const Dag_node* surface, bool isFlipped) {

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
-#include "shapes/fillets/face_side.h"
+#include "shapes/fillets/surface_fillets.h"
 #include "shapes/joints/patchwork.h"
 
 /// The faces of picked surfaces in the world, as they were before a command drew these curves on them.
@@ -16,6 +16,7 @@ class PickedFaces {
     const std::vector<const zq_face*>& all() const { return m_all; }
     Dag_node* nodeOf(int face) const { return m_nodes[face]; }
     Dag_node* nodeOf(const zq_surface* surface) const;
+    const zq_face* faceOf(const zq_surface* surface) const;
 
  private:
     std::vector<ZqOwnedFaces> m_rings;
@@ -41,8 +42,27 @@ class PickedSide {
     std::optional<FaceSide> m_side;
 };
 
-/// One more for this surface.
-void MO_add_curve(CurvesByNode& curves, Dag_node* surface, ZqOwned<zq_spline> line);
+/// Where surfaces end because fillets begin there. A contact line that stops a little before its face does, as where both sides of a
+/// fillet don't end together, runs on to there.
+class FilletEnds {
+ public:
+    void add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
+             int side);
+    SurfaceEnds take();
+
+ private:
+    struct Line {
+        Dag_node* surface;
+        const zq_face* face;
+        ZqOwned<zq_spline> curve;
+        double widths[2];  ///< of the fillet at both ends
+        qxLinear::Point ends[2];
+    };
+    bool meetsAnother(size_t line, bool atEnd) const;
+
+    SurfaceEnds m_ends;
+    std::vector<Line> m_lines;
+};
 
 /// A place on a surface to show which side a patchwork goes by.
 struct SideMarker {

@@ -109,15 +109,18 @@ int RoundOf<Kind>::run() {
     Rounds rounds = MS_round_edges(faces.all(), tasks, options);
 
     std::vector<ZqOwned<zq_surface>> along, between;
-    CurvesByNode drawn;
+    FilletEnds ends;
     for (Rounds::Edge& edge : rounds.edges) {
         if (edge.status == RoundStatus::HasNoRoom) status = HasNoRoom;
         if (edge.status == RoundStatus::OpenAtCorner) status = IsOpenAtCorner;
         if (!edge.fillet.surface) continue;
+        for (const int side : {0, 1})
+            for (FilletContact& contact : edge.fillet.contacts[side]) {
+                const zq_surface* const surface = contact.surface;
+                ends.add(faces.nodeOf(surface), *faces.faceOf(surface), std::move(contact),
+                         *edge.fillet.surface, side);
+            }
         along.push_back(std::move(edge.fillet.surface));
-        for (auto& contacts : edge.fillet.contacts)
-            for (FilletContact& contact : contacts)
-                MO_add_curve(drawn, faces.nodeOf(contact.surface), std::move(contact.line));
     }
     for (Rounds::Corner& corner : rounds.corners)
         if (corner.surface) between.push_back(std::move(corner.surface));
@@ -127,7 +130,7 @@ int RoundOf<Kind>::run() {
     std::vector<Dag_node*> all(fillets.begin(), fillets.end());
     all.insert(all.end(), corners.begin(), corners.end());
     this->gather(group, all, "round");
-    this->showOnEach(contacts, drawsContacts ? std::move(drawn) : CurvesByNode());
+    this->showEnds(contacts, ends.take(), trim);
     return status;
 }
 

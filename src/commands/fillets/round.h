@@ -16,7 +16,7 @@ struct RoundOf : CommandOf<Kind> {
     std::vector<Output<Dag_node*>> fillets, corners;
     Output<Dag_node*> group;
     std::vector<Output<MO_Curve_on_Surface*>> contacts;
-    bool drawsContacts = true;
+    EndTrim trim = EndTrim::Curves;
     double tolerance = 0.001;
 
     template <class Io>
@@ -28,7 +28,7 @@ struct RoundOf : CommandOf<Kind> {
         io("corners", corners);
         io("group", group);
         io("contacts", contacts);
-        io("drawsContacts", drawsContacts);
+        io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("tolerance", tolerance, FitTolerance);
     }
 

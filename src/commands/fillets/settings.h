@@ -1,6 +1,7 @@
 // What users tell fillets and blends between surfaces. All kinds share the list, so that one takes over another's settings.
 #pragma once
 #include "base/fields.h"
+#include "commands/trim/ends.h"
 #include "shapes/fillets/surface_fillets.h"
 
 /// The numbers of enumerations are those of stored scenes.
@@ -13,7 +14,6 @@ struct FilletSettings {
     };  ///< all others go by radius
     enum Section : int { Round = 0, Knee = 1, Curvature = 2, SoftKnee = 3, Ruled = 9, PlainRound = 10 };
     enum Flow : int { EndsWithSides = 1 };  ///< other ends slant from one side's end to the other's
-    enum Trim : int { NoTrim = 0, DrawCurves = 1, TrimSides = 2 };
     enum Crown : int { NoCrown = 0, ProportionalCrown = 1, AbsoluteCrown = 2 };
 
     double radius = 10;
@@ -33,7 +33,7 @@ struct FilletSettings {
     int degreeAlong = 5, degreeAcross = 5;
     int mostSpans = 100;
     double shapeA = 1, shapeB = 1;  ///< how far the section runs along each side
-    int trim = NoTrim;
+    EndTrim trim = EndTrim::None;   ///< what becomes of the sides where it lies on them
     bool checksContinuity = false;
     int crown = NoCrown;
     bool flipsCrown = false;
@@ -67,7 +67,7 @@ struct FilletSettings {
         io("mostSpans", mostSpans, Range(1, 100));
         io("shapeA", shapeA, Range(0.1, 5.));
         io("shapeB", shapeB, Range(0.1, 5.));
-        io("trim", trim, Range(0, 2));
+        io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("checksContinuity", checksContinuity);
         io("crown", crown, Range(0, 2));
         io("flipsCrown", flipsCrown);

@@ -20,12 +20,14 @@ std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
     return surfaces;
 }
 
-CurvesByNode contactsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which) {
-    CurvesByNode curves;
+SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which) {
+    FilletEnds ends;
     for (SurfaceFillet& fillet : fillets)
-        for (FilletContact& contact : fillet.contacts[which])
-            MO_add_curve(curves, side.nodeOf(contact.face), std::move(contact.line));
-    return curves;
+        for (FilletContact& contact : fillet.contacts[which]) {
+            const int face = contact.face;
+            ends.add(side.nodeOf(face), *side.faces()[face].face, std::move(contact), *fillet.surface, which);
+        }
+    return ends.take();
 }
 
 }  // namespace
@@ -75,12 +77,11 @@ int FilletSrf::run() {
     const double gap = settings.options().gap;
     for (const SurfaceFillet& fillet : fillets)
         if (fillet.deviation > 2 * gap) status = IsNotSmooth;
+    SurfaceEnds firstEnds = endsOn(a, fillets, 0), secondEnds = endsOn(b, fillets, 1);
     showAll(surfaces, surfacesOf(fillets, settings), "Fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
-
-    const bool isDrawn = settings.trim != FilletSettings::NoTrim;
-    showOnEach(onFirst, isDrawn ? contactsOn(a, fillets, 0) : CurvesByNode());
-    showOnEach(onSecond, isDrawn ? contactsOn(b, fillets, 1) : CurvesByNode());
+    showEnds(onFirst, std::move(firstEnds), settings.trim);
+    showEnds(onSecond, std::move(secondEnds), settings.trim);
     return status;
 }
 
@@ -96,9 +97,9 @@ int SymmetricFillet::run() {
     std::vector<SurfaceFillet> fillets = MS_fillet_from_line(
         chainAsNeighbour({chain.begin(), chain.end()}), isFirstFlipped, side.faces(), settings.options());
     if (fillets.empty()) return HasNoRoom;
+    SurfaceEnds ends = endsOn(side, fillets, 1);
     showAll(surfaces, surfacesOf(fillets, settings), "fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
-    showOnEach(onSecond,
-               settings.trim != FilletSettings::NoTrim ? contactsOn(side, fillets, 1) : CurvesByNode());
+    showEnds(onSecond, std::move(ends), settings.trim);
     return 0;
 }

@@ -35,8 +35,6 @@ int AcceleratedSurface::run() {
     if (!showAll(surfaces, std::move(made), "accelerated")) return NoSurface;
     gather(group, {surfaces.begin(), surfaces.end()}, "Accelerated_Group");
 
-    if (trim == EndTrim::None || setback == 0) ends.clear();
-    showOnEach(starts, takeCurves(ends));
-    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, starts);
+    showEnds(starts, std::move(ends), setback == 0 ? EndTrim::None : trim);
     return 0;
 }

@@ -7,6 +7,9 @@
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
 #include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/segments.h"
@@ -20,14 +23,30 @@ namespace {
 const CommandRow square(Square::kNumber, kMakesSurfaces, makeCommand<Square>);
 const CommandRow network(CurveNet::kNumber, kMakesSurfaces, makeCommand<CurveNet>);
 
-/// A part of a joint's line.
-Joint partOf(Joint whole, double from, double to) {
-    Joint part = whole;
-    part.breaks.clear();
-    part.at = [whole = std::move(whole), from, to](double share, JointOrder order) {
-        return whole.at(std::lerp(from, to, share), order);
+using qxLinear::Point;
+
+/// The straight sides, from the last curve round to the first one.
+std::vector<ZqOwned<zq_spline>> straightSides(
+    const std::vector<const zq_spline*>& curves,
+    const std::vector<Input<qx::Reference<qxDMD::Point>>>& corners) {
+    const auto nearest = [](const zq_spline& curve, const Point& point) {
+        double t;
+        Point at = point;
+        if (zq_cls_pt_bs(&curve, point.data(), &t) == 1) zq_eval_bs_0(t, &curve, at.data());
+        return at;
     };
-    return part;
+    std::vector<Point> places;
+    for (const auto& corner : corners) places.push_back((*corner)->position());
+    if (curves.size() == 1 || curves.size() == 2) {  // they begin and end on these
+        places.insert(places.begin(), nearest(*curves.back(), places.front()));
+        places.push_back(nearest(*curves.front(), places.back()));
+    } else if (curves.empty()) {
+        places.push_back(places.front());
+    }
+    std::vector<ZqOwned<zq_spline>> sides;
+    for (size_t i = 1; i < places.size(); ++i)
+        sides.emplace_back(zq_bs_line_2pt(places[i - 1].data(), places[i].data()));
+    return sides;
 }
 
 }  // namespace
@@ -35,18 +54,25 @@ Joint partOf(Joint whole, double from, double to) {
 // ---- Four sides
 
 int Square::validate() const {
-    return sides.size() != 4 ? SidesDontMeet : CommandOf::validate();
+    constexpr size_t kCorners[] = {4, 2, 1, 2, 0};
+    return sides.size() > 4 || corners.size() != kCorners[sides.size()] ? SidesDontMeet
+                                                                        : CommandOf::validate();
 }
 
 int Square::run() {
-    const zq_spline* curves[4];
-    double from[4], to[4];
-    for (int i = 0; i < 4; ++i) {
-        curves[i] = sides[i]->xyzCurve(true);
-        if (curves[i]) continue;
-        api_prompt_printf("Square: Couldn't calculate curve %d", i + 1);
+    std::vector<const zq_spline*> curves;
+    for (const MoContact& side : sides) {
+        curves.push_back(side.xyzCurve(true));
+        if (curves.back()) continue;
+        api_prompt_printf("Square: Couldn't calculate curve %zu", curves.size());
         return HasNoCurve;
     }
+    const std::vector<ZqOwned<zq_spline>> straight = straightSides(curves, corners);
+    for (const auto& line : straight) {
+        if (!line) return SidesDontMeet;
+        curves.push_back(line.get());
+    }
+    double from[4], to[4];
     const double near = std::max(get_crv_intersect_tolerance(), get_crv_fit_tolerance());
     for (int i = 0; i < 4; ++i) {
         const int next = (i + 1) % 4;
@@ -65,11 +91,11 @@ int Square::run() {
         const auto share = [&](double t) {
             return (t - curves[i]->start()) / (curves[i]->end() - curves[i]->start());
         };
-        const bool hasGround = sides[i]->isOnSurface();
+        const bool hasGround = i < static_cast<int>(sides.size()) && sides[i]->isOnSurface();
         const Joint whole = hasGround ? contactAsNeighbour(sides[i])
                                       : jointOnCurve(*curves[i], curves[i]->start(), curves[i]->end());
         task.neighbours[i] = {
-            partOf(whole, share(from[i]), share(to[i])),
+            jointPart(whole, share(from[i]), share(to[i])),
             hasGround ? static_cast<JointOrder>(std::clamp(continuity[i], 0, 2)) : JointOrder::Position};
     }
     const ZqOwned<zq_surface> start(

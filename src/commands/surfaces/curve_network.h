@@ -9,7 +9,10 @@
 struct Square final : CommandOf<Square> {
     static constexpr int kNumber = 18;
 
-    std::vector<Input<MoContact>> sides;  ///< four, in their order round it
+    std::vector<Input<MoContact>> sides;  ///< in their order round it
+    /// Straight sides in place of those that are missing: one between two points, two from a point to the curves beside it, three from
+    /// a curve over two points, or four.
+    std::vector<Input<qx::Reference<qxDMD::Point>>> corners;
     Output<Dag_node*> surface;
     std::array<int, 4> continuity = {1, 1, 1,
                                      1};  ///< with what each side lies on: 0 position, 1 tangent, 2 curvature
@@ -18,6 +21,7 @@ struct Square final : CommandOf<Square> {
     template <class Io>
     void fields(Io& io) {
         io("sides", sides);
+        io("corners", corners);
         io("surface", surface);
         io("continuity", continuity);
         io("mostSpans", mostSpans, Range(1, 100));

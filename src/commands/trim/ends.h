@@ -2,9 +2,15 @@
 #pragma once
 #include <map>
 #include <span>
+#include <utility>
 #include <vector>
 
-#include "commands/command.h"
+#include "shapes/regions/uv_curve.h"
+
+struct Dag_node;
+struct MO_Curve_on_Surface;
+template <class T>
+struct Output;
 
 enum class EndTrim : int32_t { None, Curves, Surfaces };  ///< what is left on them
 
@@ -12,8 +18,11 @@ struct SurfaceEnd {
     UvCurves curves;                                ///< where others take over
     std::vector<std::pair<double, double>> behind;  ///< places that stay
 };
+/// What `BaseCommand::showEnds` draws, and trims.
 using SurfaceEnds = std::map<Dag_node*, SurfaceEnd>;
 
+/// Curves for several surfaces, in their parameters.
+using CurvesByNode = std::vector<std::pair<Dag_node*, UvCurves>>;
 /// Their curves, for `showOnEach`.
 CurvesByNode takeCurves(SurfaceEnds& ends);
 /// Once a surface is trimmed along the curves drawn on it, its trim follows them by itself.

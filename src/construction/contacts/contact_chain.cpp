@@ -184,3 +184,16 @@ void MoMultiContact::dump() const {
     for (const MoContact& contact : m_contacts) contact.dump();
     rptError("--------------\n");
 }
+
+std::vector<MoMultiContact> MO_contact_chains(std::vector<MoContact> contacts) {
+    std::vector<MoMultiContact> chains;
+    while (!contacts.empty()) {
+        MoMultiContact& chain = chains.emplace_back();
+        chain.append(std::move(contacts.front()));
+        contacts.erase(contacts.begin());
+        const auto joins = [&](const MoContact& contact) { return !chain.isClosed() && chain.add(contact); };
+        while (std::erase_if(contacts, joins) > 0) {
+        }
+    }
+    return chains;
+}

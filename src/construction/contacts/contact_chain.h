@@ -111,3 +111,11 @@ class MoMultiContact {
     mutable std::vector<double>
         m_ends;  ///< where in the chain's parameter each contact ends, once somebody asked
 };
+
+/// Curves that join are one chain, wherever they stand in the list. One that has closed takes no more.
+std::vector<MoMultiContact> MO_contact_chains(std::vector<MoContact> contacts);
+template <std::ranges::forward_range Contacts>
+std::vector<MoMultiContact> MO_contact_chains(const Contacts& contacts) {
+    return MO_contact_chains(
+        std::vector<MoContact>(std::ranges::begin(contacts), std::ranges::end(contacts)));
+}

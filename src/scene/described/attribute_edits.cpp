@@ -12,6 +12,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/numbers/vectors.h"
+#include "scene/asks.h"
 #include "scene/described/chain.h"
 #include "scene/described/described_curves.h"
 #include "scene/flags.h"
@@ -88,6 +89,7 @@ const LineAttributes* lineBeside(const MO_Chain& chain, const ArcAttributes& arc
 
 bool MO_arc_set_radius(Spline_surface* ss, ArcAttributes* arc, double radius) {
     if (!ss || !isArc(arc) || !(radius >= 0) || !std::isfinite(radius)) return false;
+    if (const auto isSet = sceneAsks.setFilletRadius(DAG_ss_get_dag_node(ss), radius)) return *isSet;
     const double wanted = inNodeSpace(ss, *arc, radius);
     return reshape(ss, arc, arc->centre, [&](const MO_Chain& chain) {
         const LineAttributes *before = lineBeside(chain, *arc, MO_PIECE_START),

@@ -1,0 +1,104 @@
+#include "commands/construction/shortened_curve.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "application/tolerances.h"
+#include "geometry/reshape.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/transform.h"
+#include "scene/shapes/geometry.h"
+
+using qxLinear::Point;
+using Spline = ZqOwned<zq_spline>;
+
+namespace {
+
+const zq_spline* curveOf(const MoContact& contact) {
+    const zq_spline* curve = DAG_get_spline_n(contact.node(), contact.contact().curveNumber);
+    return curve && curve->spans > 0 ? curve : nullptr;
+}
+/// What others did to the curve meanwhile stays, and who hears of changes hears of none.
+void reshape(const MoContact& contact, const zq_spline& shape) {
+    const zq_spline* now = curveOf(contact);
+    if (now && now->knots == shape.knots && now->cvs == shape.cvs) return;
+    const Spline copy(zq_copy(&shape));
+    MO_reshape_curve(contact.node(), contact.contact().curveNumber, *copy);
+}
+
+/// The same shape wherever both have parameters, whatever their knots are.
+bool runTogether(const zq_spline& a, const zq_spline& b) {
+    const double from = std::max(a.start(), b.start()), to = std::min(a.end(), b.end());
+    const auto place = [](const zq_spline& curve, double t) {
+        Point at;
+        zq_eval_bs_0(t, &curve, at.data());
+        return at;
+    };
+    constexpr int kPlaces = 10;
+    for (int i = 0; i < kPlaces && to > from; ++i) {
+        const double t = std::lerp(from, to, (i + 0.5) / kPlaces);
+        if (distance(place(a, t), place(b, t)) > get_crv_fit_tolerance()) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+void ShortenedCurve::takeOver(const MoContact& curve) {
+    const zq_spline* now = curve.isFreeCurve() ? curveOf(curve) : nullptr;
+    if (!now) return;
+    if (m_whole && m_trimmed && runTogether(*now, *m_trimmed)) {
+        const zq_spline &before = *m_whole, &last = *m_trimmed;
+        const bool isStart = m_cut < 0;
+        const bool isOurs = isStart ? now->start() == last.start() : now->end() == last.end();
+        if (isOurs && now->start() >= before.start() && now->end() <= before.end()) return;
+        if (isOurs) {  // it has been given back more than there was
+            Spline joined(isStart ? zq_bs_trim(before.start(), now->start(), &before) : zq_copy(now));
+            const Spline rest(isStart ? zq_copy(now) : zq_bs_trim(now->end(), before.end(), &before));
+            if (joined && rest && zq_bs_tmerge(joined.get(), rest.get()) == 0) {
+                m_whole = std::move(joined);
+                return;
+            }
+        }
+    }
+    m_whole = Spline(zq_copy(now)), m_trimmed = {}, m_cut = 0;
+}
+
+Spline ShortenedCurve::inWorld(const MoContact& contact) const {
+    if (!contact.isFreeCurve())
+        return Spline(contact.xyzCurve(true) ? zq_copy(contact.xyzCurve(true)) : nullptr);
+    if (!m_whole) return nullptr;
+    Spline curve(zq_copy(m_whole.get()));
+    double matrix[4][4];
+    contact.instance().worldMatrixArray(matrix);
+    zq_transform(curve.get(), matrix);
+    return curve;
+}
+
+/// With an end of its own in place of the one that was cut; the other one may be another command's.
+Spline ShortenedCurve::partOf(const MoContact& curve, double t, bool keepsStart) const {
+    const zq_spline &all = *m_whole, *now = curveOf(curve);
+    const bool isSameEnd = m_cut == (keepsStart ? 1 : -1);
+    const double from = isSameEnd ? std::max(all.start(), now->start()) : all.start(),
+                 to = isSameEnd ? std::min(all.end(), now->end()) : all.end();
+    return Spline(keepsStart ? zq_bs_trim(from, t, &all) : zq_bs_trim(t, to, &all));
+}
+
+bool ShortenedCurve::shorten(const MoContact& curve, double t, bool keepsStart) {
+    if (!m_whole || !curve.isFreeCurve()) return false;
+    const Spline own = partOf(curve, t, keepsStart);
+    if (!own) return false;
+    reshape(curve, *own);
+    m_trimmed = Spline(zq_copy(curveOf(curve)));
+    m_cut = keepsStart ? 1 : -1;
+    return true;
+}
+
+void ShortenedCurve::restore(const MoContact& curve) {
+    if (!m_whole || !m_trimmed || !curve.isFreeCurve()) return;
+    const bool keepsStart = m_cut > 0;
+    if (const Spline back = partOf(curve, keepsStart ? m_whole->end() : m_whole->start(), keepsStart))
+        reshape(curve, *back);
+    m_trimmed = {}, m_cut = 0;
+}

@@ -1,0 +1,32 @@
+// A curve that a command shortens, and can give back. Several commands may do so to one curve, each at an end of its own: what one cuts
+// off still belongs to the curve for the others.
+#pragma once
+#include "commands/command.h"
+
+class ShortenedCurve {
+ public:
+    /// Before each run. A curve that its user has given another shape is a whole one from then on.
+    void takeOver(const MoContact& curve);
+    /// All of it. Contacts on surfaces have a whole curve, too, which can't be shortened.
+    ZqOwned<zq_spline> inWorld(const MoContact& curve) const;
+    /// False, and no change, where nothing would be left.
+    bool shorten(const MoContact& curve, double t, bool keepsStart);
+    const zq_spline* whole() const { return m_whole.get(); }
+    /// It gets the end back that was cut off.
+    void restore(const MoContact& curve);
+
+    template <class Io>
+    void fields(Io& io) {
+        io("whole", m_whole);
+        io("trimmed", m_trimmed);
+        io("cut", m_cut);
+    }
+    bool operator==(const ShortenedCurve&) const = default;
+
+ private:
+    ZqOwned<zq_spline> partOf(const MoContact& curve, double t, bool keepsStart) const;
+
+    OwnShape<zq_spline> m_whole;    ///< in the node's space
+    OwnShape<zq_spline> m_trimmed;  ///< as the last run left it
+    int32_t m_cut = 0;              ///< the end that is missing: -1 the start, 1 the other one
+};

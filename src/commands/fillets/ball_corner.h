@@ -1,0 +1,46 @@
+// The corner where three fillets meet over a base, closed by one surface that two of them reach only after they have left the base.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+#include "commands/trim/ends.h"
+
+struct BallCorner final : CommandOf<BallCorner> {
+    static constexpr int kNumber = 55;
+    enum Status : int { HasNoCorner = 1, HasNoPatch = 2, IsNotSmooth = 3 };
+
+    Input<Dag_node*> first, middle, second;  ///< both sides, and what both of them cross away from the base
+    Input<Dag_node*> base;
+    /// How far from the corner the surface leaves the sides' edges on the base, as shares of what an even corner takes.
+    double firstSetback = 1, secondSetback = 1;
+    int32_t continuity = 1;  ///< 0 to 2
+    EndTrim trim = EndTrim::Curves;
+    int32_t mostSpans = 16;
+    bool pushesCentre = false;
+    double push = 0;  ///< along its normal
+    bool keepsCurves = false;
+
+    Output<Dag_node*> corner;
+    std::vector<Output<MO_Curve_on_Surface*>> cuts;
+    std::vector<Output<Dag_node*>> curves;  ///< its border in space
+
+    template <class Io>
+    void fields(Io& io) {
+        io("first", first);
+        io("middle", middle);
+        io("second", second);
+        io("base", base);
+        io("firstSetback", firstSetback, Range(0.01, 100.));
+        io("secondSetback", secondSetback, Range(0.01, 100.));
+        io("continuity", continuity, Range(0, 2));
+        io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
+        io("mostSpans", mostSpans, Range(1, 100));
+        io("pushesCentre", pushesCentre);
+        io("push", push);
+        io("keepsCurves", keepsCurves);
+        io("corner", corner);
+        io("cuts", cuts);
+        io("curves", curves);
+    }
+    int run() override;
+};

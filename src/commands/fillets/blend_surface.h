@@ -1,0 +1,41 @@
+// A surface from one picked chain of contacts to another, tangent to what these lie on.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "commands/command.h"
+
+struct BlendSurface final : CommandOf<BlendSurface> {
+    static constexpr int kNumber = 8;
+    enum Status : int { HasNoChain = -2, IsApart = 1, HasNoBlend = 2 };
+
+    /// Places that belong together, one on each chain. Closed chains begin there.
+    struct Anchor {
+        int32_t contact = 0;
+        double share = 0;  ///< of the contact's length
+        template <class Io>
+        void fields(Io& io) {
+            io("contact", contact, AtLeast(0));
+            io("share", share, Range(0., 1.));
+        }
+        bool operator==(const Anchor&) const = default;
+    };
+
+    std::vector<Input<MoContact>> first, second;
+    bool isFirstReversed = false, isSecondReversed = false;
+    Anchor firstAnchor, secondAnchor;
+    Output<Dag_node*> surface;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("first", first);
+        io("second", second);
+        io("isFirstReversed", isFirstReversed);
+        io("isSecondReversed", isSecondReversed);
+        io("firstAnchor", firstAnchor, NotCopied);
+        io("secondAnchor", secondAnchor, NotCopied);
+        io("surface", surface);
+    }
+    int validate() const override;
+    int run() override;
+};

@@ -1,0 +1,156 @@
+#include "commands/fillets/fillet.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "commands/history.h"
+#include "commands/registry.h"
+#include "geometry/tolerance_record.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "scene/described/described_curves.h"
+#include "scene/shapes/geometry.h"
+#include "shapes/curves/samples.h"
+#include "shapes/fillets/fillet.h"
+
+using qxLinear::Vector;
+using Spline = ZqOwned<zq_spline>;
+
+namespace {
+
+const CommandRow row(Fillet::kNumber, kPlainCommand, makeCommand<Fillet>);
+
+bool isOnePlace(const MO_FilletSide (&sides)[2]) {
+    qxLinear::Point places[2];
+    for (const int i : {0, 1}) zq_eval_bs_0(sides[i].t, sides[i].curve, places[i].data());
+    return distance(places[0], places[1]) < ZQ_tol_dist;
+}
+
+/// That of the first one that lies in a plane of its own, or else of both ways beside the corner.
+Vector planeOf(const MO_FilletSide (&sides)[2], const Vector& otherwise) {
+    Vector normal, ways[2];
+    for (const MO_FilletSide& side : sides)
+        if (MO_bs_plane_normal(side.curve, normal.data(), ZQ_tol_dist) == 1) return normal;
+    for (const int i : {0, 1}) {
+        Vector place;
+        zq_eval_bs_1(sides[i].t, sides[i].curve, place.data(), ways[i].data());
+    }
+    normal = cross(ways[0], ways[1]);
+    return normal.normalize() ? normal : otherwise;
+}
+
+}  // namespace
+
+Fillet::Fillet() : isRational(MO_allow_rational_fillets_rounds() != 0) {}
+
+int Fillet::validate() const {
+    if (CommandOf::validate() != 0) return -2;
+    for (const int i : {0, 1}) {
+        const zq_spline* its = (i ? *second : *first).xyzCurve(true);
+        if (!its || its->spans < 1) return HasNoCurve;
+        // It may have been cut right where the fillet is.
+        const zq_spline* whole = (i ? secondCurve : firstCurve).whole();
+        const double from = std::min(its->start(), whole ? whole->start() : its->start()),
+                     to = std::max(its->end(), whole ? whole->end() : its->end());
+        if (kind == Kind::Freeform && !(places[i] >= from && places[i] <= to)) return IsOutside;
+    }
+    return 0;
+}
+
+/// It shortens curves that it reads.
+void Fillet::declare() {
+    command_fields::Things things;
+    command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
+    if (trims)
+        for (const MoContact* input : {&*first, &*second})
+            if (input->isFreeCurve()) things.targets.push_back(input->node());
+    MO_cmd_set_references(command(), things.constructors, things.targets);
+}
+
+int Fillet::run() {
+    firstCurve.takeOver(*first), secondCurve.takeOver(*second);
+    const Spline curves[] = {firstCurve.inWorld(*first), secondCurve.inWorld(*second)};
+    if (!curves[0] || !curves[1]) return HasNoCurve;
+    MO_FilletSide sides[2];
+    for (const int i : {0, 1})
+        sides[i] = {curves[i].get(), std::clamp(places[i], curves[i]->start(), curves[i]->end()),
+                    std::abs(radius)};
+
+    Spline made;
+    if (kind != Kind::Freeform) {
+        if (isOnePlace(sides)) {  // the corner itself says nothing about the side
+            const auto beside = MO_fillet_places(*curves[0], *curves[1], {radius, radius});
+            sides[0].t = beside[0], sides[1].t = beside[1];
+        }
+        const Vector plane = planeOf(sides, normal);
+        double middle = kind == Kind::Knee ? std::abs(knee) : std::abs(radius);
+        made.reset(kind == Kind::Arc && isRational
+                       ? MO_fillet_crv_circular(sides[0], sides[1], plane, true)
+                       : MO_fillet_crv_freeform(sides[0], sides[1], plane, true, middle));
+        if (!made) return HasNoFillet;
+    }
+    if (kind == Kind::Freeform || isBlended)
+        made = MO_fillet_curve_from_params(*curves[0], sides[0].t, *curves[1], sides[1].t,
+                                           {depth, bias, meetsRays});
+    if (!made) return HasNoFillet;
+    const zq_mmbox* box = zq_box(made.get());
+    constexpr double kNoLength = 1e-6;
+    if (distance(qxLinear::Point(box->min), qxLinear::Point(box->max)) < kNoLength) return HasNoFillet;
+    const bool keepsStart[] = {MO_fillet_keeps_start(sides[0], *made, false),
+                               MO_fillet_keeps_start(sides[1], *made, true)};
+
+    // Its parameter is the angle, and it can be edited as an arc.
+    const bool isArc = kind == Kind::Arc && isRational && !isBlended;
+    if (isArc)
+        if (ArcAttributes* arc = MO_arc_attribute_from_spline(made.get())) {
+            constexpr double kDegree = M_PI / 180;
+            zq_bs_chv_ln(made.get(), 0, arc->sweep * kDegree);
+            MO_free_attribute_list(arc);
+        }
+    if (!show(curve, made.release(), "fillet")) return HasNoFillet;
+    if (zq_spline* shown = DAG_get_zq_spline(curve)) {
+        MO_free_attribute_list(MO_detach_attributes(shown));
+        if (isArc) MO_attach_attribute(shown, MO_arc_attribute_from_spline(shown));
+    }
+
+    for (const int i : {0, 1}) {
+        const MoContact& input = i ? *second : *first;
+        ShortenedCurve& whole = i ? secondCurve : firstCurve;
+        if (!trims || !input.isFreeCurve())
+            whole.restore(input);
+        else if (!whole.shorten(input, sides[i].t, keepsStart[i]))
+            return HasNoFillet;
+    }
+    return 0;
+}
+
+int Fillet::undo() {
+    firstCurve.takeOver(*first), firstCurve.restore(*first);
+    secondCurve.takeOver(*second), secondCurve.restore(*second);
+    return CommandOf::undo();
+}
+
+MO_Command* MO_fillet_find_by_result(const Dag_node* node, Fillet::Kind kind) {
+    for (MO_Command* command = MO_cmd_find(node, NodeUse::Made, Fillet::kNumber); command;
+         command = MO_cmd_find(node, NodeUse::Made, Fillet::kNumber, command)) {
+        const auto& fillet = static_cast<const Fillet&>(*command->object);
+        if (fillet.kind == kind) return command;
+    }
+    return nullptr;
+}
+
+std::optional<bool> MO_arc_set_history_radius(const Dag_node* node, double radius) {
+    MO_Command* command = MO_fillet_find_by_result(node, Fillet::Kind::Arc);
+    if (!command) return std::nullopt;
+    const double before = static_cast<const Fillet&>(*command->object).radius;
+    const auto set = [&](double value) {
+        MO_cmd_edit(command, [=](BaseCommand& object) {
+            static_cast<Fillet&>(object).radius = value;
+            return true;
+        });
+        return MO_cmd_execute(command) == 0;
+    };
+    if (set(radius)) return true;
+    set(before);
+    return false;
+}
