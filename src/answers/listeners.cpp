@@ -24,6 +24,7 @@ void MO_planes_listen();
 void MO_playback_listen();
 void MO_points_listen();
 void MO_sections_listen();
+void MO_soft_modifications_listen();
 void MO_symm_listen();
 void PK_listen();
 void ST_listen();
@@ -54,6 +55,7 @@ static constinit const Question<void()> listeners[] = {
     qxDMD::MultiSurface::listen,
     qxDMD::Subdiv::listen,
     MO_patchworks_listen,
+    MO_soft_modifications_listen,
     ST_listen,
     PK_listen,
     DAG_pick_flags_listen,

@@ -316,6 +316,34 @@ TEST_F(PatchworkTrims, PiecesGoToCopiesThatStayAlike) {
     EXPECT_NEAR(areaIn(divide.pieces[0]), 0.875, 1e-9);
 }
 
+TEST_F(PatchworkTrims, CopiesFollowEarlierStagesAndOtherPatches) {
+    makeSheet(3, 1);
+    Dag_node* course = nullptr;
+    MO_Command* command = nullptr;
+    edit([&] {
+        course = drawFollowing(0, 0.75, 3, 0.75);
+        EXPECT_TRUE(MO_msf_trim_command_create(whole, TrimSide::Discard, {{0.5, 0.9, 0.}}));
+        draw(1.5, 0, 1.5, 1);
+        command = MO_msf_trim_command_create(whole, TrimSide::Divided, {{0.5, 0.2, 0.}});
+        MSG_send_update();
+    });
+    ASSERT_TRUE(command);
+    const Dag_node* piece = static_cast<const TrimPatchwork&>(*command->object).pieces[0];
+    const auto areaOfPiece = [&] { return areaOf(MultiSurface::find(piece)->getPatchNodes()); };
+    EXPECT_NEAR(area(), 1.5 * 0.75, 1e-9);
+    EXPECT_NEAR(areaOfPiece(), 1.5 * 0.75, 1e-9);
+    edit([&] { moveTo(course, 0, -0.25); });
+    EXPECT_NEAR(area(), 1.5 * 0.5, 1e-9);
+    EXPECT_NEAR(areaOfPiece(), 1.5 * 0.5, 1e-9);
+    edit([&] {
+        DAG_delete_node(squares[0]);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(areaOfPiece(), 0.5 * 0.5, 1e-9);
+    undo();
+    EXPECT_NEAR(areaOfPiece(), 1.5 * 0.5, 1e-9);
+}
+
 TEST_F(PatchworkTrims, WhereEverythingIsPickedTheWholeKeepsTheFirstPiece) {
     makeSheet(2, 1);
     edit([&] {

@@ -174,41 +174,45 @@ void TrimPatchwork::followCurves(Dag_node* piece) {
     }
 }
 
+namespace {
+
+/// Asked for the same, along curves that stand for each other.
+bool areAlike(const TrimStage& a, const TrimStage& b, const CurvePairs& curves) {
+    return a.side == b.side && std::ranges::equal(a.picks, b.picks, [&](const auto& p, const auto& q) {
+               return std::ranges::equal(p.edges, q.edges, [&](const auto& e, const auto& f) {
+                   return std::ranges::find(curves, std::pair(e.curve, f.curve)) != curves.end();
+               });
+           });
+}
+
+/// The copy's first stages become those of the original, and its later ones cut what they leave.
+void takeStages(Dag_node* copy, const Dag_node* original, int count, const CurvePairs& curves) {
+    const Trim_info *trims = DAG_get_trim_face(original), *its = DAG_get_trim_face(copy);
+    bool areAll = its && std::ssize(its->stages) >= count;
+    for (int s = 0; areAll && s < count; ++s) areAll = areAlike(*trims->stages[s], *its->stages[s], curves);
+    if (areAll) return;
+    const auto theirs = MO_trim_record_copy(trims, curves);
+    TrimReplay replay(copy);
+    for (int s = 1; s <= count; ++s) replay.replace(s, *theirs->stages[s - 1]);
+    for (const auto& [curve, same] : curves)
+        if (MO_cos_is_trim_boundary(curve) && static_cast<int>(curve->trimStage) < count)
+            replay.roles.push_back({same, curve->flags, curve->trimStage});
+    replay.cutTo(std::max(count, DAG_get_trim_face_list(copy)));
+    replay.install();
+    followCurvesOfTrims(copy);
+}
+
+}  // namespace
+
 void TrimPatchwork::followEarlierTrims(const Dag_node* piece) {
     const auto& stageMap = MultiSurface::find(whole)->getTrimInfo().stages[stage - 1].stageMap;
-    CurvePairs counterparts;
-    for (size_t i = 0; i < drawn.size(); ++i) counterparts.emplace_back(drawn[i], drawnCopies[i]);
-    const auto copyOf = [&](const MO_Curve_on_Surface* curve) {
-        const auto pair = std::ranges::find(counterparts, curve, &CurvePairs::value_type::first);
-        return pair == counterparts.end() ? nullptr : pair->second;
-    };
-    const auto areSame = [&](const TrimStage& a, const TrimStage& b) {
-        return a.side == b.side && std::ranges::equal(a.picks, b.picks, [&](const auto& p, const auto& q) {
-                   return std::ranges::equal(p.edges, q.edges, [&](const auto& e, const auto& f) {
-                       return copyOf(e.curve) == f.curve;
-                   });
-               });
-    };
+    std::unordered_map<const Dag_node*, CurvePairs> curvesOnCopy;
+    for (size_t i = 0; i < drawn.size(); ++i)
+        curvesOnCopy[drawnCopies[i]->surfaceNode].emplace_back(drawn[i], drawnCopies[i]);
     for (size_t i = 0; i < patches.size(); ++i) {
-        Dag_node* copy = patchCopies[i];
         const auto own = stageMap.find(patches[i]);
-        const Trim_info* trims = DAG_get_trim_face(patches[i]);
-        if (own == stageMap.end() || own->second == 0 || !trims || patchworkOf(copy) != piece) continue;
-        const int count = std::min<int>(own->second, static_cast<int>(trims->stages.size()));
-        const Trim_info* its = DAG_get_trim_face(copy);
-        bool isAlike = its && static_cast<int>(its->stages.size()) >= count;
-        for (int s = 0; isAlike && s < count; ++s) isAlike = areSame(*trims->stages[s], *its->stages[s]);
-        if (isAlike) continue;
-        const auto theirs = MO_trim_record_copy(trims, counterparts);
-        TrimReplay replay(copy);
-        for (int s = 1; s <= count; ++s) {
-            replay.replace(s, *theirs->stages[s - 1]);
-            for (const MO_Curve_on_Surface* curve : MO_trim_boundaries(patches[i], s))
-                if (MO_Curve_on_Surface* same = copyOf(curve))
-                    replay.roles.push_back({same, curve->flags, curve->trimStage});
-        }
-        replay.cutTo(std::max(count, DAG_get_trim_face_list(copy)));
-        replay.install();
-        followCurvesOfTrims(copy);
+        if (own == stageMap.end() || patchworkOf(patchCopies[i]) != piece) continue;
+        const int count = std::min(own->second, DAG_get_trim_face_list(patches[i]));
+        if (count > 0) takeStages(patchCopies[i], patches[i], count, curvesOnCopy[patchCopies[i]]);
     }
 }

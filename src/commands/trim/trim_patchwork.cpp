@@ -221,6 +221,13 @@ void TrimPatchwork::forget(const void* record) {
     dropLostPairs();
 }
 
+/// Lists of a damaged file needn't fit together.
+void TrimPatchwork::read(ioReadContext& io) {
+    CommandOf::read(io);
+    groupOfPiece.resize(pieces.size());
+    forget(nullptr);
+}
+
 bool TrimPatchwork::leavePiece(const Dag_node* piece) {
     const auto found = std::ranges::find(pieces, piece, &Output<Dag_node*>::value);
     if (found == pieces.end()) return false;

@@ -57,6 +57,7 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
     bool onDagDeleted(Dag_node* node) override;
     bool onCosDeleted(MO_Curve_on_Surface* curve) override;
     void forget(const void* record) override;
+    void read(ioReadContext& io) override;
 
     /// The piece goes on by itself. False when it is none.
     bool leavePiece(const Dag_node* piece);
