@@ -52,9 +52,7 @@ TEST_F(SoftModifications, GoOnWhileTheirVerticesKeepTheirNumbers) {
     edit([&] { qxDMD::compressSubdiv(*body); });
     EXPECT_TRUE(isThere());
     edit([&] { qxDMD::deleteSubdivParts(std::array{qxDMD::SubdivParts{body->dagNode(), {}, {}, {0}}}); });
-    EXPECT_TRUE(isThere());
-    edit([&] { qxDMD::compressSubdiv(*body); });
-    EXPECT_FALSE(isThere());
+    EXPECT_FALSE(isThere());  // the corner is gone, and all behind it have other numbers
 }
 
 TEST_F(SoftModifications, OwnWhatTheirVerticesTouch) {
