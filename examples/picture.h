@@ -63,6 +63,21 @@ struct Picture {
     std::vector<double> nearest = std::vector<double>(1ull * width * height, -HUGE_VAL);  ///< what is drawn
 };
 
+/// Each pixel is the mean of several, so edges are smooth.
+inline Picture smaller(const Picture& picture, int by) {
+    Picture result{picture.width / by, picture.height / by, picture.view};
+    for (int y = 0; y < result.height; ++y)
+        for (int x = 0; x < result.width; ++x)
+            for (int k = 0; k < 3; ++k) {
+                int sum = 0;
+                for (int i = 0; i < by * by; ++i)
+                    sum +=
+                        picture.pixels[3 * ((1ull * y * by + i / by) * picture.width + x * by + i % by) + k];
+                result.pixels[3 * (1ull * y * result.width + x) + k] = uint8_t(sum / (by * by));
+            }
+    return result;
+}
+
 /// Where the vertices lie on the picture, and how near they are. The whole mesh fits in.
 template <class Mesh>
 std::vector<double> placesOnPicture(const Mesh& mesh, const Picture& picture) {
@@ -111,6 +126,25 @@ inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, doub
     };
     const double whole = area(a.place, b.place, c.place[0], c.place[1]);
     if (whole == 0) return;
+    // Half a pixel beyond each side: neighbours that don't share their corners leave no holes.
+    const auto slack = [&](const double* from, const double* to) {
+        return 0.5 * std::hypot(to[0] - from[0], to[1] - from[1]) / std::abs(whole);
+    };
+    const double slackW = slack(a.place, b.place), slackV = slack(c.place, a.place),
+                 slackU = slack(b.place, c.place);
+    // Lines too fine for the picture are left out: lamps over a car say nothing about its sides.
+    double contrast = 1;
+    if (picture.view.reflects) {
+        const auto lamp = [&](const Corner& corner) {
+            double normal[] = {corner.normal[0], corner.normal[1], corner.normal[2]};
+            const double point[] = {corner.point[0], corner.point[1], corner.point[2]};
+            return lampSeen(point, normal, picture.view, size);
+        };
+        const double atA = lamp(a), toB = lamp(b) - atA, toC = lamp(c) - atA;
+        const double slopeX = (toB * (c.place[1] - a.place[1]) - toC * (b.place[1] - a.place[1])) / whole;
+        const double slopeY = (toC * (b.place[0] - a.place[0]) - toB * (c.place[0] - a.place[0])) / whole;
+        contrast = std::clamp(0.1 / std::hypot(slopeX, slopeY) - 0.5, 0., 1.);
+    }
     const auto [left, right] = std::minmax({a.place[0], b.place[0], c.place[0]});
     const auto [low, high] = std::minmax({a.place[1], b.place[1], c.place[1]});
     for (int y = std::max(0, int(low)); y <= std::min(picture.height - 1, int(high) + 1); ++y)
@@ -118,7 +152,7 @@ inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, doub
             const double w = area(a.place, b.place, x, y) / whole, v = area(c.place, a.place, x, y) / whole;
             const double u = 1 - v - w, depth = u * a.place[2] + v * b.place[2] + w * c.place[2];
             const size_t pixel = 1ull * y * picture.width + x;
-            if (u < 0 || v < 0 || w < 0 || depth <= picture.nearest[pixel]) continue;
+            if (u < -slackU || v < -slackV || w < -slackW || depth <= picture.nearest[pixel]) continue;
             picture.nearest[pixel] = depth;
             constexpr double kLight[] = {0.3, 0.6, 0.74};
             double light = 0, point[3], normal[3];
@@ -127,10 +161,12 @@ inline void drawTriangle(const Corner& a, const Corner& b, const Corner& c, doub
                 normal[k] = u * a.normal[k] + v * b.normal[k] + w * c.normal[k];
                 light += kLight[k] * normal[k];
             }
-            if (picture.view.reflects)
-                light = std::clamp(
+            if (contrast > 0 && picture.view.reflects) {
+                const double lines = std::clamp(
                     0.5 + 2 * std::sin(2 * std::numbers::pi * lampSeen(point, normal, picture.view, size)),
                     0., 1.);
+                light = std::lerp(std::abs(light), lines, contrast);
+            }
             for (int k = 0; k < 3; ++k)
                 picture.pixels[3 * pixel + k] = uint8_t(60 + 170 * std::abs(light) - 12 * (2 - k));
         }
@@ -152,7 +188,8 @@ inline bool save(const Picture& picture, const char* fileName) {
 template <class Mesh>
 bool writePicture(const Mesh& mesh, const char* fileName, int width = 1200, int height = 600,
                   const View& view = {}) {
-    Picture picture{width, height, view};
+    constexpr int kFiner = 3;
+    Picture picture{kFiner * width, kFiner * height, view};
     const std::vector<double> places = placesOnPicture(mesh, picture);
     const auto corner = [&](int vertex) {
         return Corner{&places[3 * vertex], mesh.vertices() + 3 * vertex, mesh.normals() + 3 * vertex};
@@ -164,5 +201,5 @@ bool writePicture(const Mesh& mesh, const char* fileName, int width = 1200, int 
         const int* corners = mesh.triangles() + 3 * t;
         drawTriangle(corner(corners[0]), corner(corners[1]), corner(corners[2]), size, picture);
     }
-    return save(picture, fileName);
+    return save(smaller(picture, kFiner), fileName);
 }

@@ -1,9 +1,9 @@
 #!/usr/bin/env bash
-# Builds the library on a fresh machine and runs the example program.
+# Builds the library on a fresh machine, and the front of a car with it.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
 scripts/setup.sh
 cmake -S . -B build -G Ninja
-cmake --build build --target body_side
-build/examples/body_side build
+cmake --build build --target car_front
+build/demo/car_front build

@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 #include "base/box_tree.h"
 #include "base/os/tasks.h"
@@ -33,7 +34,7 @@ FlatPoint mix(const FlatPoint& a, const FlatPoint& b, double share) {
 
 /// Empty where they make no sense.
 std::vector<double> cornersOf(const FaceOutline& outline, std::span<const Point> wanted) {
-    constexpr double kLeast = 25 * std::numbers::pi / 180;
+    constexpr double kLeast = 15 * std::numbers::pi / 180;
     constexpr double kNear = 0.01;  // of the outline: so far from a corner may the point be that means it
     constexpr size_t kMost = 8, kFewest = 3, kWithout = 4;
     std::vector<FaceOutline::Corner> turns = outline.corners();
@@ -103,15 +104,21 @@ class Polygon {
         if (onOutline < m_corners[0]) onOutline += m_outline.length();
         return at(side, std::min((onOutline - m_corners[side]) / length(side), 1.0));
     }
-    /// The way back, for places on the sides.
-    double outlineAt(const FlatPoint& flat) const {
-        double best = 0, least = HUGE_VAL;
+    /// The way back, for places on the sides. It may go on from there as far as the side does.
+    struct OnSide {
+        double at, from, to;
+    };
+    OnSide onSide(const FlatPoint& flat) const {
+        OnSide best{};
+        double least = HUGE_VAL;
         for (int k = 0; k < count(); ++k) {
             const FlatPoint &a = m_flat[k], &b = m_flat[next(k)];
             const double x = b[0] - a[0], y = b[1] - a[1], p = flat[0] - a[0], q = flat[1] - a[1];
             const double share = std::clamp((p * x + q * y) / (x * x + y * y), 0.0, 1.0);
             const double away = std::hypot(p - share * x, q - share * y);
-            if (away < least) least = away, best = m_corners[k] + share * length(k);
+            if (!(away < least)) continue;
+            least = away;
+            best = {m_corners[k] + share * length(k), m_corners[k], m_corners[k] + length(k)};
         }
         return best;
     }
@@ -296,7 +303,7 @@ class Fit {
             const FlatPoint flat = m_squares.flatAt(place);
             Sample sample{.isOnOutline = isOnOutline};
             if (isOnOutline)
-                sample.to = outline.pointAt(polygon.outlineAt(flat));
+                sample.side = polygon.onSide(flat), sample.to = outline.pointAt(sample.side.at);
             else if ((sample.place = faces.at(flat)).face >= 0)
                 sample.to = sample.place.point;
             else
@@ -343,11 +350,13 @@ class Fit {
     const SubdivControlCage& cage() const { return m_squares.cage; }
     const std::vector<int32_t>& cells() const { return m_squares.counts; }
     double deviation = 0;
+    bool folds = false;
 
  private:
     using Sparse = Eigen::SparseMatrix<double>;
     struct Sample {
         bool isOnOutline = false;
+        Polygon::OnSide side = {};
         GroundPlace place = {};
         Point to = {};
         /// What it may do: slide off at right angles to the normal, or along the outline. At first it may not.
@@ -391,10 +400,18 @@ class Fit {
             const Point from(points(row, 0), points(row, 1), points(row, 2));
             Sample& sample = m_samples[i];
             if (sample.isOnOutline) {
-                const double at = m_outline.nearest(from), step = 1e-6 * m_outline.length();
-                sample.to = m_outline.pointAt(at);
-                sample.along =
-                    Normal(m_outline.pointAt(at + step) - m_outline.pointAt(at + m_outline.length() - step));
+                // Its parameter is its length, so the way along the tangent leads to the nearest place.
+                constexpr int kSteps = 4;
+                double& at = sample.side.at;
+                const double step = 1e-6 * m_outline.length();
+                for (int k = 0; k <= kSteps; ++k) {
+                    sample.to = m_outline.pointAt(at);
+                    sample.along = Normal(m_outline.pointAt(at + step) -
+                                          m_outline.pointAt(at + m_outline.length() - step));
+                    if (k < kSteps)
+                        at = std::clamp(at + dot(from - sample.to, sample.along), sample.side.from,
+                                        sample.side.to);
+                }
                 return;
             }
             Normal normal;
@@ -459,25 +476,33 @@ class Fit {
 
     /// At places of its own, and from the outline as well.
     void measure() {
-        constexpr int kSteps = 4;
+        constexpr double kPlaces[] = {0, 0.1, 0.5, 0.9, 1};
         const SubdivControlCage& cage = m_squares.cage;
         std::vector<int32_t> faces;
         cage.eachFace([&](int32_t f) { faces.push_back(f); });
         const std::vector<qxZQ::zqCompactSurface> surfaces = limitSurfaces(cage, faces);
         std::vector<double> off(faces.size());
+        std::vector<char> isFolded(faces.size());
         qxUtil::parallelFor(faces.size(), 4, [&](size_t f) {
-            for (int i = 0; i <= kSteps; ++i)
-                for (int j = 0; j <= kSteps; ++j) {
-                    const LimitPlace at{faces[f], double(i) / kSteps, double(j) / kSteps};
+            for (const double u : kPlaces)
+                for (const double v : kPlaces) {
+                    const LimitPlace at{faces[f], u, v};
                     GroundPlace place = m_faces.at(m_squares.flatAt(at));
-                    Point point;
+                    double derivatives[9];
                     Normal normal;
-                    if (place.face < 0 || !surfaces[f].eval(at.u, at.v, 0, point.data())) continue;
-                    if (m_ground.lay(point, place, normal))
-                        off[f] = std::max(off[f], distance(point, place.point));
+                    if (place.face < 0 || !surfaces[f].eval(u, v, 1, derivatives)) continue;
+                    const Point point(derivatives);
+                    if (!m_ground.lay(point, place, normal)) continue;
+                    off[f] = std::max(off[f], distance(point, place.point));
+                    // On the border it may be flat where the outline goes straight on through a corner.
+                    const Normal own(cross(Vector(derivatives + 3), Vector(derivatives + 6)));
+                    constexpr double kUpright = 0.1;
+                    const bool isInside = u > 0 && u < 1 && v > 0 && v < 1;
+                    isFolded[f] = isFolded[f] || (isInside && !(dot(own, normal) > kUpright));
                 }
         });
         deviation = off.empty() ? 0 : std::ranges::max(off);
+        folds = std::ranges::count(isFolded, 0) < std::ssize(isFolded);
         // The border as a chain of points; an outline that it doesn't reach is off, too.
         std::vector<std::pair<Point, Point>> border;
         for (size_t f = 0; f < faces.size(); ++f) {
@@ -541,21 +566,19 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     if (const double aside = std::hypot(star[0], star[1]); aside > kMostAside)
         star = {star[0] * kMostAside / aside, star[1] * kMostAside / aside};
 
-    result.status = FaceCageStatus::TooFar;
-    double before = HUGE_VAL;
+    double before = HUGE_VAL, beforeThat = HUGE_VAL;  // how far off it was
     for (const int cells : {4, 6, 8, 12, 16, 24, 32, 48, 64}) {
         if (cells > std::max(task.mostCells, 4)) break;
         Fit fit(ground, outline, polygon, flat, Squares(polygon, star, cells));
         if (!fit.run()) return failed(FaceCageStatus::NoOutline);
-        const bool isBetter = fit.deviation < result.deviation || result.cells.empty();
-        if (isBetter) result.cage = fit.cage(), result.cells = fit.cells(), result.deviation = fit.deviation;
-        if (result.deviation <= task.tolerance) {
-            result.status = FaceCageStatus::Done;
-            break;
-        }
-        if (fit.deviation > 0.9 * before) break;
-        before = fit.deviation;
+        if (fit.folds) continue;
+        if (fit.deviation < result.deviation || result.cells.empty())
+            result.cage = fit.cage(), result.cells = fit.cells(), result.deviation = fit.deviation;
+        if (fit.deviation <= task.tolerance || fit.deviation > 0.9 * beforeThat) break;
+        beforeThat = std::exchange(before, fit.deviation);
     }
+    if (result.cells.empty()) return failed(FaceCageStatus::Folds);
+    if (result.deviation > task.tolerance) result.status = FaceCageStatus::TooFar;
     if (polygon.count() != 4) result.star = limitPoints(result.cage, std::array<int32_t, 1>{0})[0];
     return result;
 }

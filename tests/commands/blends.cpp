@@ -158,7 +158,6 @@ TEST_F(Blends, CornersAreRoundedAndEditedAsArcs) {
     Dag_node *a = line({10, 0, 0}, {0, 0, 0}), *b = line({0, 0, 0}, {0, 8, 0});
     auto made = std::make_unique<Fillet>();
     made->first = MoContact(DagNodeInstance(a)), made->second = MoContact(DagNodeInstance(b));
-    made->places = {DAG_get_zq_spline(a)->end(), DAG_get_zq_spline(b)->start()};
     made->radius = 2, made->trims = true, made->isRational = true;
     Fillet& fillet = install(std::move(made));
     const auto expectCorner = [&](double reach) {
@@ -195,4 +194,15 @@ TEST_F(Blends, CornersAreRoundedAndEditedAsArcs) {
     MO_cmd_undo(fillet.command());
     expectAt(end(a, true), {0, 0, 0});
     expectAt(end(b, false), {0, 0, 0});
+}
+
+// Wherever the search starts
+TEST_F(Blends, CornersAreFoundFromAnyPlace) {
+    for (const double from : {0., 0.4, 1.}) {
+        Dag_node *a = line({10, 0, 0}, {0, 0, 0}), *b = line({0, 0, 0}, {0, 8, 0});
+        auto made = std::make_unique<Fillet>();
+        made->first = MoContact(DagNodeInstance(a)), made->second = MoContact(DagNodeInstance(b));
+        made->places = {from, 0}, made->radius = 2;
+        expectAt(end(install(std::move(made)).curve, false), {2, 0, 0});
+    }
 }

@@ -32,7 +32,7 @@ class Corners : public WithCommands {
         DAG_insert_below(VO_getWorld(), node);
         return node;
     }
-    CornerBlend& close(EndTrim trim, EndTrim baseTrim) {
+    CornerBlend& close(CornerBlend::Trim trim, EndTrim baseTrim) {
         auto made = std::make_unique<CornerBlend>();
         for (FilletSrf* fillet : fillets) made->blends.push_back(fillet->surfaces.at(0).value);
         made->base = {floor};
@@ -59,7 +59,7 @@ class Corners : public WithCommands {
 };
 
 TEST_F(Corners, FollowTheirFilletsAndCutThem) {
-    CornerBlend& corner = close(EndTrim::Surfaces, EndTrim::Curves);
+    CornerBlend& corner = close(CornerBlend::Trim::Surfaces, EndTrim::Curves);
     MSG_send_update();
     EXPECT_EQ(corner.cuts.size(), 3);
     EXPECT_EQ(corner.baseCuts.size(), 1);
@@ -96,14 +96,14 @@ TEST_F(Corners, FollowTheirFilletsAndCutThem) {
     EXPECT_EQ(corner.command()->status, CornerBlend::NoPatch);
     EXPECT_EQ(DAG_get_zq_surface(corner.patch)->cvs, shape);
     change(&corner, &CornerBlend::setback, 0.);
-    change(&corner, &CornerBlend::trim, EndTrim::None);
+    change(&corner, &CornerBlend::trim, CornerBlend::Trim::None);
     MSG_send_update();
     EXPECT_TRUE(corner.cuts.empty());
     EXPECT_LT(start(fillets[1]->surfaces[0]), 10);
 }
 
 TEST_F(Corners, LeaveWholeFilletsBehind) {
-    CornerBlend& corner = close(EndTrim::Surfaces, EndTrim::None);
+    CornerBlend& corner = close(CornerBlend::Trim::Surfaces, EndTrim::None);
     MSG_send_update();
     EXPECT_GT(start(fillets[0]->surfaces[0]), 10);
     MO_cmd_undo(corner.command());
@@ -154,6 +154,56 @@ TEST_F(Corners, BallsLeaveTheBaseWhereTheyAreAskedTo) {
     change(&corner, &BallCorner::keepsCurves, false);
     MSG_send_update();
     EXPECT_TRUE(corner.curves.empty());
+}
+
+TEST_F(Corners, ShortenFilletsAtBothEnds) {
+    // The same at the other end of the walls' fillet
+    const double O[] = {0, 0, 100}, X[] = {100, 0, 100}, Y[] = {0, 100, 100};
+    Dag_node* const ceiling = add(zq_srf_pln(O, Y, X));
+    FilletSrf* above[2];
+    Dag_node* const walls[][2] = {{ceiling, left}, {right, ceiling}};
+    for (const int i : {0, 1}) {
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {walls[i][0]}, made->second = {walls[i][1]};
+        above[i] = &install(std::move(made));
+    }
+    CornerBlend& below = close(CornerBlend::Trim::Shorten, EndTrim::None);
+    auto made = std::make_unique<CornerBlend>();
+    made->blends = {above[0]->surfaces.at(0).value, fillets[1]->surfaces.at(0).value,
+                    above[1]->surfaces.at(0).value};
+    made->base = {ceiling}, made->trim = CornerBlend::Trim::Shorten;
+    CornerBlend& upper = install(std::move(made));
+    Dag_node* const upright = fillets[1]->surfaces[0];
+    const auto expectBetween = [&](double from, double to) {
+        MSG_send_update();
+        for (MO_Command* command : MO_commands()) EXPECT_EQ(command->status, 0);
+        EXPECT_EQ(DAG_get_first_trim_region(upright), nullptr);
+        const auto s = MO_copy_world_surface(upright);
+        double least = HUGE_VAL, most = 0;
+        for (int k = 0; k <= 20; ++k)
+            for (const double v : {s->v.start(), s->v.end()}) {
+                const double z = at(*s, std::lerp(s->u.start(), s->u.end(), k / 20.), v)[2];
+                least = std::min(least, z), most = std::max(most, z);
+            }
+        EXPECT_NEAR(least, from, 0.01);
+        EXPECT_NEAR(most, to, 0.01);
+    };
+    expectBetween(10, 90);
+    const auto withRadius = [](FilletSrf* fillet, double radius) {
+        auto settings = fillet->settings;
+        settings.radius = radius;
+        change(fillet, &FilletSrf::settings, settings);
+    };
+    withRadius(fillets[0], 15), withRadius(fillets[2], 15);
+    expectBetween(15, 90);
+    withRadius(above[0], 20), withRadius(above[1], 20);
+    expectBetween(15, 80);
+    withRadius(fillets[1], 12);
+    expectBetween(15, 80);
+    MO_cmd_undo(below.command());
+    expectBetween(0, 80);
+    change(&upper, &CornerBlend::trim, CornerBlend::Trim::None);
+    expectBetween(0, 100);
 }
 
 TEST_F(Corners, NeedThreeBlendsAndABaseOrFour) {

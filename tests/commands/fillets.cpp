@@ -13,6 +13,7 @@
 #include "commands/fillets/surface_fillet.h"
 #include "events/events.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -145,6 +146,30 @@ TEST_F(Fillets, TrimTheirSides) {
     MSG_send_update();
     EXPECT_EQ(fillet.onFirst.size(), 2u);
     EXPECT_TRUE(isThere(left, 0.5, 0.01) && isThere(wall, 0.01, 0.5));
+}
+
+/// Two pipes of one size, each with its seam where they meet. On both sides the fillet comes to a point where they touch.
+TEST_F(Fillets, RunOnAcrossSeams) {
+    const double centre[] = {0, 0, 0}, ends[][3] = {{-50, 0, 0}, {50, 0, 0}, {0, 0, 60}};
+    const auto pipe = [](const double* from, const double* to) {
+        Dag_node* node = DAG_new_surface_node(zq_srf_cyl(from, to, 20), "pipe");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    auto made = std::make_unique<FilletSrf>();
+    Dag_node *const lying = pipe(ends[0], ends[1]), *const standing = pipe(centre, ends[2]);
+    made->first = {lying}, made->second = {standing};
+    made->settings.radius = 4, made->settings.trim = EndTrim::Surfaces;
+    FilletSrf& fillet = run(std::move(made));
+    ASSERT_EQ(fillet.surfaces.size(), 2u);
+    for (Dag_node* half : fillet.surfaces)
+        for (const double v : {0., 0.5, 1.}) {
+            const zq_surface& s = *DAG_get_zq_surface(half);
+            double P[4];
+            zq_eval_srf_0(s.u.start(), std::lerp(s.v.start(), s.v.end(), v), &s, P);
+            EXPECT_NEAR(std::abs(P[0]), v == 0.5 ? 24 : 0, 0.01);
+        }
+    EXPECT_TRUE(DAG_get_first_trim_region(lying) && DAG_get_first_trim_region(standing));
 }
 
 TEST_F(Fillets, LeaveOneSideAlongAPickedLine) {

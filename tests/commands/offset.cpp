@@ -1,6 +1,7 @@
 #include "commands/surfaces/offset.h"
 
 #include "application/change.h"
+#include "commands/construction/curve_offset_tool.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
@@ -65,6 +66,40 @@ TEST_F(Offsets, EachInputKeepsItsOwnResults) {
     undo();
     MSG_send_update();
     EXPECT_EQ(offset.results.size(), 4u);
+}
+
+/// Drawn from the front, from the side and straight up: planes that stand upright to the normal.
+TEST_F(Offsets, StayOnTheirSideWhenCurvesAreTurned) {
+    Dag_node* const curves[] = {line({{{0, 0, 0}}, {{30, 0, 10}}, {{60, 0, 10}}, {{90, 0, 0}}}),
+                                line({{{0, 0, 0}}, {{0, 30, 10}}, {{0, 60, 10}}, {{0, 90, 0}}}),
+                                line({{{0, 0, 0}}, {{0, 0, 90}}})};
+    auto first = std::make_unique<Offset>();
+    auto second = std::make_unique<CurveOffsetTool>();
+    for (Dag_node* const curve : curves)
+        first->curves.push_back(on(curve)), second->curves.push_back(on(curve));
+    first->distance = second->distance = 5;
+    const Offset& offset = install(std::move(first));
+    const CurveOffsetTool& tool = install(std::move(second));
+    const auto middle = [](const Dag_node* node) {
+        const zq_spline* spline = DAG_get_zq_spline(node);
+        double at[4];
+        zq_eval_bs_0(std::midpoint(spline->start(), spline->end()), spline, at);
+        return std::array{at[0], at[1], at[2]};
+    };
+    for (const double angle : {1e-7, -1e-7, 0.0, 1.0, -1.0}) {
+        for (Dag_node* const curve : curves) {
+            DagTransform turned = DAG_transform_get(curve);
+            turned.rotation[0] = turned.rotation[1] = angle;
+            DAG_transform_set(curve, turned);
+            MSG_send_dag_modified(curve);
+        }
+        MSG_send_update();
+        for (const auto& results : {offset.results, tool.results}) {
+            ASSERT_EQ(results.size(), 3U);
+            for (const int i : {0, 1}) EXPECT_GT(middle(results[i])[2], 10) << angle << " " << i;
+            EXPECT_LT(middle(results[2])[0], -2) << angle;
+        }
+    }
 }
 
 TEST_F(Offsets, CurvesOnSurfacesHaveTheirsThere) {

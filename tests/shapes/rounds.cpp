@@ -81,7 +81,18 @@ TEST(Rounds, OfAllEdgesOfABoxEncloseWhatTheyShould) {
     for (const auto& edge : rounds.edges) {
         ASSERT_EQ(edge.status, RoundStatus::Done);
         EXPECT_TRUE(edge.isInside[0] && edge.isInside[1]);
-        volume += volumeUnder(*edge.fillet.surface, middle);
+        const zq_surface& fillet = *edge.fillet.surface;
+        volume += volumeUnder(fillet, middle);
+        for (const int side : {0, 1}) {  // the lines on the faces have its parameters
+            ASSERT_EQ(edge.fillet.contacts[side].size(), 1u);
+            const FilletContact& contact = edge.fillet.contacts[side][0];
+            double uv[3], P[3], Q[3];
+            const double v = std::lerp(fillet.v.start(), fillet.v.end(), 0.3);
+            zq_eval_bs_0(v, contact.line.get(), uv);
+            zq_eval_srf_0(uv[0], uv[1], contact.surface, P);
+            zq_eval_srf_0(side ? fillet.u.end() : fillet.u.start(), v, &fillet, Q);
+            EXPECT_LT(distance(Point(P), Point(Q)), 2e-3);
+        }
     }
     double off = 0;
     for (const auto& corner : rounds.corners) {

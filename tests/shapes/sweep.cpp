@@ -362,12 +362,15 @@ TEST(Sweep, AnySizeAndPlace) {
             moved[i].reset(zq_bs_copy(from[i]));
             zq_tr_bs_scl(moved[i].get(), factors), zq_tr_bs_trn(moved[i].get(), way);
         }
-        const Swept made = MO_sweep({.profiles = {{moved[2].get()}},
-                                     .rails = {moved[0].get(), moved[1].get()},
-                                     .tolerance = 1e-3 * place.size,
-                                     .reach = 1e-3 * place.size},
-                                    {.mode = SweepMode::Lengths});
+        const SweepCurves curves{.profiles = {{moved[2].get()}},
+                                 .rails = {moved[0].get(), moved[1].get()},
+                                 .tolerance = 1e-3 * place.size,
+                                 .reach = 1e-3 * place.size};
+        const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
         ASSERT_TRUE(made.surface) << place.size << " " << made.message.number;
+        const Swept led = MO_sweep(curves, {.mode = SweepMode::Direction, .direction = {0, 0, 1}});
+        ASSERT_TRUE(led.surface);
+        EXPECT_GT(at(*led.surface, 1, 0).x() - place.away, 99 * place.size) << "all along the first rail";
         if (!spans) spans = made.surface->u.spans;
         EXPECT_EQ(made.surface->u.spans, spans) << place.size;
         EXPECT_LT(farFrom(*moved[2], *made.surface), 1.1e-3 * place.size);
@@ -438,4 +441,53 @@ TEST(Sweep, StationsGiveAProfileItsSizes) {
     EXPECT_NEAR(distance(at(*made.surface, 0, 1), {0, 10, 0}), 0, 1e-9);
     EXPECT_NEAR(distance(at(*made.surface, 1, 1), {100, 20, 0}), 0, 1e-9);
     EXPECT_NEAR(std::abs(at(*made.surface, 0.5, 1).z()), 10, 1e-3);
+}
+
+TEST(Sweep, ARailInTheMiddleOfItsProfileStaysThere) {
+    // A bar with a rounded bend, and a pipe drawn round its start: no place of the profile is nearer than others.
+    const Spline bend = arc({0, 0, 0}, {20 * std::sin(kPi / 4), 20 - 20 * std::cos(kPi / 4), 0}, {20, 20, 0});
+    const double start[] = {0, 0, 0}, along[] = {1, 0, 0};
+    for (const double radius : {0.5, 5.0, 12.0}) {
+        const Spline ring(zq_bs_cir_CrN(start, radius, along));
+        const Swept pipe = MO_sweep({.profiles = {{ring.get()}}, .rails = {bend.get()}}, {});
+        ASSERT_TRUE(pipe.surface);
+        EXPECT_LT(largest(*pipe.surface, [&](const Point& p) { return offCurve(p, *bend) - radius; }), 1e-9);
+    }
+}
+
+TEST(Sweep, TwoRailsThatMeetInPoints) {
+    // Two halves of a circle, and half a circle across: a dome.
+    const Spline halves[] = {arc({-5, 0, 0}, {0, 5, 0}, {5, 0, 0}), arc({-5, 0, 0}, {0, -5, 0}, {5, 0, 0})};
+    const Spline across = arc({0, 5, 0}, {0, 0, 5}, {0, -5, 0});
+    const SweepCurves curves{.profiles = {{across.get()}}, .rails = {halves[0].get(), halves[1].get()}};
+    const Swept dome = MO_sweep(curves, {.mode = SweepMode::Lengths});
+    ASSERT_TRUE(dome.surface);
+    EXPECT_LT(largest(*dome.surface, [](const Point& p) { return distance(p, Point(0, 0, 0)) - 5; }), 1e-9);
+
+    // Only its width goes to nothing: it stays as high up to the very ends.
+    const Swept tent = MO_sweep(curves, {.mode = SweepMode::Lengths, .fit = SweepFit::ScaledAcross});
+    ASSERT_TRUE(tent.surface);
+    EXPECT_EQ(tent.message.kind, ConstructionMessage::None);
+    for (const double u : {0.0, 0.3, 1.0}) EXPECT_NEAR(at(*tent.surface, u, 0.5).z(), 5, 1e-4);
+
+    // What can't get smaller doesn't fit in.
+    for (const SweepMode mode : {SweepMode::Parameters, SweepMode::Lengths}) {
+        const Swept stiff = MO_sweep(curves, {.mode = mode, .fit = SweepFit::Turned});
+        EXPECT_FALSE(stiff.surface);
+        EXPECT_EQ(stiff.message.number, 57);
+    }
+}
+
+TEST(Sweep, AnArcThatIsCutBetweenRailsStaysRound) {
+    const Spline first = line({0, 0, 0}, {40, 0, 0}), second = line({0, 9, 3}, {40, 7, 3});
+    const Spline round = arc({0, 0, 0}, {0, 5, 5}, {0, 10, 0});
+    const Swept cut = MO_sweep({.profiles = {{round.get()}}, .rails = {first.get(), second.get()}},
+                               {.mode = SweepMode::Lengths, .fit = SweepFit::TurnedAndCut});
+    ASSERT_TRUE(cut.surface);
+    // In each section, seen from the first rail, three places tell the radius.
+    for (const double u : {0.0, 0.4, 1.0}) {
+        const Point a = at(*cut.surface, u, 0), b = at(*cut.surface, u, 0.5), c = at(*cut.surface, u, 1);
+        const double area = cross(b - a, c - a).length() / 2;
+        EXPECT_NEAR(distance(a, b) * distance(b, c) * distance(c, a) / (4 * area), 5, 5e-3);
+    }
 }

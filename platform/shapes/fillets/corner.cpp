@@ -139,6 +139,41 @@ Ring nearestRing(const std::vector<Blend>& blends, double reach) {
     return best;
 }
 
+/// How a line through a door runs in the parameters: its first two derivatives by length.
+std::pair<std::array<double, 2>, std::array<double, 2>> runOf(const Foot& foot, const Door& door) {
+    const auto d = foot.along(door.way);
+    return {d, foot.along(door.bend - foot.duu * (d[0] * d[0]) - foot.duv * (2 * d[0] * d[1]) -
+                          foot.dvv * (d[1] * d[1]))};
+}
+
+/// From one side of a blend to the other: even across, and a quintic along it.
+bool cutAcross(const Blend& blend, const Door& first, const Door& last, CornerCut& cut) {
+    const int along = cut.runsInV, across = !along;
+    const double width = last.uv[across] - first.uv[across];
+    const auto& domain = across ? blend.surface.v : blend.surface.u;
+    cut.line.reset(zq_bld_bs_kn(2, nullptr, nullptr, 0, 5, 1, 0, ZQ_FORM_OPEN, 1));
+    for (const bool isLast : {false, true}) {
+        const Door& door = isLast ? last : first;
+        const auto foot = blend.footAt(door.uv);
+        if (!foot) return false;
+        const auto [d, dd] = runOf(*foot, door);
+        const double slope = d[along] / d[across],
+                     bend = (dd[along] - slope * dd[across]) / (d[across] * d[across]);
+        if (!std::isfinite(bend)) return false;
+        const int side =
+            std::abs(door.uv[across] - domain.start()) > std::abs(door.uv[across] - domain.end());
+        cut.end.at[side] = door.uv[along], cut.end.slope[side] = slope, cut.end.bend[side] = bend;
+        const int from = isLast ? 5 : 0, step = isLast ? -1 : 1;
+        const double rise = step * slope * width / 5;
+        for (const int k : {0, 1, 2}) {
+            cut.line->cv(from + k * step)[across] = door.uv[across] + k * step * width / 5;
+            cut.line->cv(from + k * step)[along] =
+                door.uv[along] + k * rise + (k == 2 ? bend * width * width / 20 : 0);
+        }
+    }
+    return true;
+}
+
 /// A quintic in the parameters, from door to door.
 ZqOwned<zq_spline> cutBetween(const Blend& blend, const Door& first, const Door& last) {
     const auto a = blend.footAt(first.uv), b = blend.footAt(last.uv);
@@ -148,13 +183,11 @@ ZqOwned<zq_spline> cutBetween(const Blend& blend, const Door& first, const Door&
                  length = (b->at - a->at).length() * (turn < 1e-3 ? 1 : turn / std::sin(turn));
     ZqOwned<zq_spline> cut(zq_bld_bs_kn(2, nullptr, nullptr, 0, 5, 1, 0, ZQ_FORM_OPEN, 1));
     const auto lead = [&](const Foot& foot, const Door& door, int from, int step) {
-        const auto d = foot.along(door.way * length);
-        const auto dd = foot.along(door.bend * (length * length) - foot.duu * (d[0] * d[0]) -
-                                   foot.duv * (2 * d[0] * d[1]) - foot.dvv * (d[1] * d[1]));
+        const auto [d, dd] = runOf(foot, door);
         for (const int c : {0, 1}) {
             cut->cv(from)[c] = door.uv[c];
-            cut->cv(from + step)[c] = door.uv[c] + d[c] / 5;
-            cut->cv(from + 2 * step)[c] = door.uv[c] + 2 * d[c] / 5 + dd[c] / 20;
+            cut->cv(from + step)[c] = door.uv[c] + length * d[c] / 5;
+            cut->cv(from + 2 * step)[c] = door.uv[c] + 2 * length * d[c] / 5 + length * length * dd[c] / 20;
         }
     };
     lead(*a, first, 0, 1);
@@ -343,7 +376,12 @@ ClosedCorner Corner::close() {
         const Side& side = m_sides[k];
         const Blend& ground = on(side);
         CornerCut& cut = made.cuts[side.blend < 0 ? m_blends.size() : side.blend];
-        cut.line = cutBetween(ground, side.first, side.last);
+        if (side.blend < 0) {
+            cut.line = cutBetween(ground, side.first, side.last);
+        } else {
+            cut.runsInV = side.towards[1] != 0, cut.atEnd = side.towards[cut.runsInV] > 0;
+            if (!cutAcross(ground, side.first, side.last, cut)) return made;
+        }
         if (!cut.line || !staysOn(ground.surface, *cut.line)) return made;
         double middle[2];
         zq_eval_bs_0(0.5, cut.line.get(), middle);
@@ -397,4 +435,17 @@ ClosedCorner MS_close_corner(std::span<const zq_surface* const> blends, const zq
         (base && !isUsable(base)))
         return made;
     return Corner(blends, base, options).close();
+}
+
+ZqOwned<zq_surface> MS_shortened_to_corner(const zq_surface& blend, const CornerCut& cut,
+                                           const JointDeviation& tolerances) {
+    ZqOwned<zq_surface> whole(zq_srf_copy(&blend));
+    if (!cut.runsInV) zq_srf_trns(whole.get());
+    const double rest = cut.atEnd ? whole->v.start() : whole->v.end();
+    const FilletEnd far = FilletEnd::straight(*whole, rest, rest);
+    FilletOptions options;
+    options.gap = tolerances.gap, options.angle = tolerances.angle;
+    auto part = MS_fillet_between(*whole, cut.atEnd ? far : cut.end, cut.atEnd ? cut.end : far, options);
+    if (part && !cut.runsInV) zq_srf_trns(part.get());
+    return part;
 }

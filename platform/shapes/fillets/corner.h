@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "shapes/fillets/fillet_ends.h"
 #include "shapes/joints/joints.h"
 
 struct CornerOptions {
@@ -24,6 +25,10 @@ struct CornerOptions {
 struct CornerCut {
     ZqOwned<zq_spline> line;
     double behind[2] = {};  ///< a place of what goes on as before
+    // Of a blend
+    bool runsInV = true;  ///< and is crossed in u
+    bool atEnd = false;   ///< the corner lies at the end of that parameter
+    FilletEnd end{};      ///< the line, by the parameter across
 };
 
 enum class CornerFault {
@@ -45,3 +50,7 @@ struct ClosedCorner {
 /// first and the last of them have beside them, where the corner would be a point.
 ClosedCorner MS_close_corner(std::span<const zq_surface* const> blends, const zq_surface* base,
                              const CornerOptions& options);
+
+/// The blend up to its corner, with the same parameters across. Null where nothing is left.
+ZqOwned<zq_surface> MS_shortened_to_corner(const zq_surface& blend, const CornerCut& cut,
+                                           const JointDeviation& tolerances);

@@ -8,6 +8,8 @@
 #include "nurbs/evaluate/along.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 
 using qxLinear::Point;
@@ -36,6 +38,31 @@ bool Foot::hasRoomFor(double radius) const {
 
 // ---- A side
 
+namespace {
+
+/// The surface comes back to where it starts, and runs on smoothly there, whatever it says of itself.
+bool runsRound(const zq_surface& surface, bool v) {
+    constexpr int kPlaces = 8;
+    constexpr double kSmooth = 1e-3;
+    int forms[2] = {};
+    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    if (forms[v] == ZQ_FORM_OPEN) return false;
+    const zq_surface::Direction &along = v ? surface.v : surface.u, &across = v ? surface.u : surface.v;
+    for (int i = 0; i < kPlaces; ++i) {
+        const double t = std::lerp(across.start(), across.end(), (i + 0.5) / kPlaces);
+        double P[3], N[2][3];
+        for (const bool atEnd : {false, true}) {
+            const double seam = atEnd ? along.end() : along.start();
+            if (zq_eval2_0normal(v ? t : seam, v ? seam : t, &surface, P, N[atEnd]) != 0) return false;
+        }
+        if (cross(Vector(N[0]), Vector(N[1])).length() > kSmooth || dot(Vector(N[0]), Vector(N[1])) < 0)
+            return false;
+    }
+    return true;
+}
+
+}  // namespace
+
 struct FaceSide::Data {
     SideFace face;
     nurbs::SurfaceView view;
@@ -50,10 +77,19 @@ struct FaceSide::Data {
           view(*f.surface),
           start{f.surface->u.start(), f.surface->v.start()},
           end{f.surface->u.end(), f.surface->v.end()},
-          isClosed{f.surface->u.form > ZQ_FORM_OPEN, f.surface->v.form > ZQ_FORM_OPEN},
+          isClosed{runsRound(*f.surface, false), runsRound(*f.surface, true)},
           search(std::make_unique<nurbs::SurfaceSearch>(f.surface)) {
         zq_box_get(f.surface, &box);
         if (f.face && f.face->outer) region = std::make_unique<nurbs::Region>(f.face);
+    }
+
+    /// Whoever runs on across a seam is back at the other side.
+    std::array<double, 2> inDomain(const double uv[2]) const {
+        std::array<double, 2> inside{uv[0], uv[1]};
+        for (const int c : {0, 1})
+            if (isClosed[c] && (uv[c] < start[c] || uv[c] > end[c]))
+                inside[c] -= (end[c] - start[c]) * std::floor((uv[c] - start[c]) / (end[c] - start[c]));
+        return inside;
     }
 };
 
@@ -86,12 +122,13 @@ bool FaceSide::isClosed(int face, int direction) const {
 
 bool FaceSide::footAt(int face, const double uv[2], Foot& foot) const {
     const Data& data = m_faces[face];
+    const auto [u, v] = data.inDomain(uv);
     // Beyond an end the last span goes on.
-    const auto side = [&](int c) {
-        return uv[c] >= data.end[c] && !data.isClosed[c] ? nurbs::Side::Left : nurbs::Side::Right;
+    const auto side = [&](double t, int c) {
+        return t >= data.end[c] ? nurbs::Side::Left : nurbs::Side::Right;
     };
     double out[18];
-    if (!nurbs::evaluate(data.view, uv[0], uv[1], 2, out, side(0), side(1))) return false;
+    if (!nurbs::evaluate(data.view, u, v, 2, out, side(u, 0), side(v, 1))) return false;
     foot.at = foot.onFace = Point(out), foot.du = Vector(out + 3), foot.dv = Vector(out + 6);
     foot.duu = Vector(out + 9), foot.duv = Vector(out + 12), foot.dvv = Vector(out + 15);
     foot.normal = cross(foot.du, foot.dv);
@@ -122,7 +159,8 @@ double FaceSide::changeOfBend(int face, const double uv[2], const Foot& foot, co
                           velocity[1] * velocity[1] * foot.dvv;
     const auto acceleration = foot.along(-(second - dot(second, foot.normal) * foot.normal));
     double out[12];
-    if (!nurbs::evaluateAlong(*m_faces[face].face.surface, uv, velocity.data(), acceleration.data(), out))
+    if (!nurbs::evaluateAlong(*m_faces[face].face.surface, m_faces[face].inDomain(uv).data(), velocity.data(),
+                              acceleration.data(), out))
         return 0;
     return dot(foot.normal, Vector(out + 9));
 }
@@ -164,6 +202,7 @@ double FaceSide::beyond(int face, const double uv[2], const Foot& foot) const {
         if (!data.isClosed[c])
             away = std::max({away, (data.start[c] - uv[c]) * (c ? foot.dv : foot.du).length(),
                              (uv[c] - data.end[c]) * (c ? foot.dv : foot.du).length()});
-    if (away < kInside && data.region && !data.region->contains(uv[0], uv[1], 1e-9)) return kTrimmed;
+    const auto [u, v] = data.inDomain(uv);
+    if (away < kInside && data.region && !data.region->contains(u, v, 1e-9)) return kTrimmed;
     return away;
 }

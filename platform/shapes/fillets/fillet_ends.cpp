@@ -8,6 +8,8 @@
 #include <optional>
 
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/along.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/meeting/intersect.h"
@@ -261,6 +263,26 @@ ZqOwned<zq_surface> MS_fillet_between(const zq_surface& fillet, const FilletEnd&
     return fitSections(sections, options.tolerances(), options.mostSpans).surface;
 }
 
+bool MS_cut_fillet(SurfaceFillet& fillet, const FilletEnd& start, const FilletEnd& end,
+                   const FilletOptions& options) {
+    auto part = MS_fillet_between(*fillet.surface, start, end, options);
+    if (!part) return false;
+    const double first = part->v.start(), length = part->v.end() - first;
+    fillet.surface = std::move(part);
+    for (const int side : {0, 1}) {
+        const double low = start.at[side], high = end.at[side];
+        for (FilletContact& contact : fillet.contacts[side]) {
+            const double from = std::max(low, contact.line->start()),
+                         to = std::min(high, contact.line->end());
+            contact.line.reset(from < to ? zq_bs_trim(from, to, contact.line.get()) : nullptr);
+            const auto along = [&](double v) { return first + (v - low) / (high - low) * length; };
+            if (contact.line) zq_bs_chv_ln(contact.line.get(), along(from), along(to));
+        }
+        std::erase_if(fillet.contacts[side], [](const FilletContact& contact) { return !contact.line; });
+    }
+    return true;
+}
+
 std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fillets) {
     const size_t count = fillets.size();
     if (count == 2) return mitredEnds(*fillets[0], *fillets[1]);
@@ -316,5 +338,11 @@ CornerPatch MS_corner_between(std::span<const FilletEdge> ends, const FilletOpti
     const ZqOwned<zq_surface> start(
         zq_srf_4bs(edges[0].get(), edges[1].get(), edges[2].get(), edges[3].get()));
     task.tolerances = {options.gap, options.angle, 0.01};
-    return MS_fit_corner_patch(start.get(), task);
+    CornerPatch patch = MS_fit_corner_patch(start.get(), task);
+    if (ends.size() == 3 && patch.surface) {  // where two of them cross they differ by rounding
+        zq_surface& s = *patch.surface;
+        for (int j = 1; j < s.v.cvCount(); ++j) std::copy_n(s.cv(0, 0), s.stride(), s.cv(0, j));
+        zq_boxdel(&s);
+    }
+    return patch;
 }

@@ -24,6 +24,10 @@ struct FilletEnd {
 ZqOwned<zq_surface> MS_fillet_between(const zq_surface& fillet, const FilletEnd& start, const FilletEnd& end,
                                       const FilletOptions& options);
 
+/// A fillet cut back to these lines, with its contacts. False, and no change, where there is nothing left.
+bool MS_cut_fillet(SurfaceFillet& fillet, const FilletEnd& start, const FilletEnd& end,
+                   const FilletOptions& options);
+
 /// How a fillet ends in a corner where it meets others.
 struct CornerEnd {
     FilletEnd line;

@@ -6,7 +6,6 @@
 #include <optional>
 
 #include "nurbs/closest/closest.h"
-#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
 #include "shapes/fillets/fillet_ends.h"
@@ -159,21 +158,9 @@ class Rounding {
         const double from = whole.v.start(), to = whole.v.end();
         const FilletEnd start = ends.start.value_or(FilletEnd::straight(whole, from, from)),
                         end = ends.end.value_or(FilletEnd::straight(whole, to, to));
-        auto part = MS_fillet_between(whole, start, end, m_options);
-        if (!part) {  // both corners take more than there is
+        if (!MS_cut_fillet(edge.fillet, start, end, m_options)) {  // both corners take more than there is
             edge.status = RoundStatus::HasNoRoom;
             edge.fillet = {};
-            return;
-        }
-        edge.fillet.surface = std::move(part);
-        for (const int side : {0, 1}) {
-            for (FilletContact& contact : edge.fillet.contacts[side]) {
-                const double first = std::max(start.at[side], contact.line->start()),
-                             last = std::min(end.at[side], contact.line->end());
-                contact.line.reset(first < last ? zq_bs_trim(first, last, contact.line.get()) : nullptr);
-            }
-            std::erase_if(edge.fillet.contacts[side],
-                          [](const FilletContact& contact) { return !contact.line; });
         }
     }
 

@@ -6,8 +6,10 @@
 
 #include "nurbs/curves/curves.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/transform.h"
 #include "shapes/fillets/ball_contacts.h"
 #include "shapes/fillets/fillet_ends.h"
+#include "shapes/regions/uv_clip.h"
 #include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
@@ -146,6 +148,37 @@ class FilletRows {
     std::vector<Passage> m_passages;
 };
 
+/// Curves on a surface lie within its parameters: one that runs on across a seam is two.
+void addWithinSeams(const FaceSide& side, FilletContact contact, std::vector<FilletContact>& contacts) {
+    const double *start = side.domainStart(contact.face), *end = side.domainEnd(contact.face);
+    const zq_mmbox& box = *zq_box(contact.line.get());
+    int first[2] = {}, last[2] = {};  // the turns that it takes part in
+    constexpr double kOnSeam = 1e-6;
+    for (const int c : {0, 1}) {
+        if (!side.isClosed(contact.face, c)) continue;
+        const double period = end[c] - start[c];
+        first[c] = static_cast<int>(std::floor((box.min[c] - start[c]) / period + kOnSeam));
+        last[c] = std::max(first[c], static_cast<int>(std::ceil((box.max[c] - end[c]) / period - kOnSeam)));
+    }
+    if (first[0] == 0 && last[0] == 0 && first[1] == 0 && last[1] == 0) {
+        contacts.push_back(std::move(contact));
+        return;
+    }
+    const size_t before = contacts.size();
+    for (int i = first[0]; i <= last[0]; ++i)
+        for (int j = first[1]; j <= last[1]; ++j) {
+            const ZqOwned<zq_spline> moved(zq_bs_copy(contact.line.get()));
+            const double way[] = {i * (start[0] - end[0]), j * (start[1] - end[1])};
+            zq_tr_bs_trn(moved.get(), way);
+            for (const CurveStretch& part : MO_uv_stretches_in_domain(moved.get(), contact.surface))
+                if (part.to - part.from > kOnSeam * (moved->end() - moved->start()))
+                    contacts.push_back({contact.face, contact.surface,
+                                        ZqOwned<zq_spline>(zq_bs_trim(part.from, part.to, moved.get()))});
+        }
+    std::ranges::sort(contacts.begin() + before, contacts.end(), {},
+                      [](const FilletContact& part) { return part.line->start(); });
+}
+
 /// The line of feet on each face that they lie on, in its parameters.
 std::vector<FilletContact> contactsOf(const BallTask& task, const FilletOptions& options,
                                       const BallPath& path, int side) {
@@ -176,7 +209,7 @@ std::vector<FilletContact> contactsOf(const BallTask& task, const FilletOptions&
                               ZqOwned<zq_spline>(nurbs::asSpline(std::move(*polygon)))};
         for (int i = 0; i < contact.line->cvCount(); ++i)
             for (const int c : {0, 1}) contact.line->cv(i)[c] /= scales[c];
-        contacts.push_back(std::move(contact));
+        addWithinSeams(task.side(side), std::move(contact), contacts);
     }
     return contacts;
 }
@@ -213,19 +246,8 @@ void slantEnds(const BallTask& task, const FilletOptions& options, const BallPat
                SurfaceFillet& fillet) {
     const auto first = stretchOn(task, path, 0), second = stretchOn(task, path, 1);
     const zq_surface& whole = *fillet.surface;
-    auto slanted = MS_fillet_between(whole, FilletEnd::straight(whole, first[0], second[0]),
-                                     FilletEnd::straight(whole, first[1], second[1]), options);
-    if (!slanted) return;
-    fillet.surface = std::move(slanted);
-    for (const int side : {0, 1})
-        for (FilletContact& contact : fillet.contacts[side]) {
-            const auto& [from, to] = side ? second : first;
-            const double start = std::max(from, contact.line->start()),
-                         end = std::min(to, contact.line->end());
-            contact.line.reset(start < end ? zq_bs_trim(start, end, contact.line.get()) : nullptr);
-        }
-    for (auto& contacts : fillet.contacts)
-        std::erase_if(contacts, [](const FilletContact& contact) { return !contact.line; });
+    MS_cut_fillet(fillet, FilletEnd::straight(whole, first[0], second[0]),
+                  FilletEnd::straight(whole, first[1], second[1]), options);
 }
 
 }  // namespace

@@ -83,6 +83,7 @@ class Net {
                  const UvCutter& cutter) {
         if (!curve) return;
         const int from = placeAt(start), to = placeAt(end);
+        if (from == to && distance(start, middle) <= 4 * m_tolerance) return;  // all of it is one place
         const auto cuts = [&] {
             return m_region.contains(middle[0], middle[1], 0) && !liesOnOther(from, to, middle);
         };

@@ -204,7 +204,8 @@ class AlongOne final : SweepSteps {
         for (const SweepCurves::Profile& profile : m_curves.profiles) {
             profiles.emplace_back(zq_bs_copy(profile.curve));
             const NearestPair pair = MC_nearest_pair(*profile.curve, rail);
-            places.push_back(pair.t2), contacts.emplace_back(pair.places[0]);
+            places.push_back(pair.t2);
+            contacts.emplace_back(pair.places[surrounds(*profile.curve, pair) ? 1 : 0]);
         }
         if (places.size() > 1) beginAt(rail, places);
         orient(rail, places);
@@ -233,6 +234,22 @@ class AlongOne final : SweepSteps {
     }
 
  private:
+    /// Other places of the profile are as near to the rail, as where it is the axis of a pipe: then neither moves to the other.
+    bool surrounds(const zq_spline& profile, const NearestPair& pair) const {
+        const double apart = pair.distance, near = apart + m_curves.reach;
+        if (!(apart > m_curves.reach)) return false;
+        // On a straight profile, what is as near lies within this.
+        const double beside = 10 * std::sqrt(near * near - apart * apart);
+        const Point on(pair.places[0]), rail(pair.places[1]);
+        constexpr int kInSpan = 16;
+        const int steps = kInSpan * profile.spans;
+        for (int i = 0; i <= steps; ++i) {
+            const Point at = pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / steps));
+            if (distance(at, rail) <= near && distance(at, on) > beside) return true;
+        }
+        return false;
+    }
+
     /// As the first one does, seen from the rail: else the surface would cross itself.
     static void runAlike(const std::vector<Curve>& profiles, const std::vector<double>& places,
                          const RailCorners& corners) {

@@ -106,6 +106,8 @@ std::optional<double> RailPairs::solve(double t, double guess) const {
         return s >= m_second.start() - room && s <= m_second.end() + room;
     };
     constexpr int kSteps = 30;
+    // Far from the origin, places are rounded more.
+    const double noise = 1e-15 * std::max({std::abs(from.x()), std::abs(from.y()), std::abs(from.z())});
     double s = guess;
     for (int i = 0; i < kSteps; ++i) {
         placeAt(m_second, std::clamp(s, m_second.start(), m_second.end()), to, way);
@@ -121,7 +123,8 @@ std::optional<double> RailPairs::solve(double t, double guess) const {
         if (!(std::abs(slope) > 0)) return std::nullopt;
         const double step = std::clamp(-off / slope, -0.1 * range, 0.1 * range);
         s += step;
-        if (std::abs(step) < 1e-14 * range) return isOnRail(s) ? std::optional(s) : std::nullopt;
+        if (std::abs(step) < 1e-14 * range + noise / std::abs(slope))
+            return isOnRail(s) ? std::optional(s) : std::nullopt;
         if (s < m_second.start() - range || s > m_second.end() + range) return std::nullopt;
     }
     return std::nullopt;

@@ -12,9 +12,11 @@
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/segments.h"
+#include "shapes/rebuild/common_knots.h"
 #include "shapes/sweeps/profile_weights.h"
 #include "shapes/sweeps/rail_pairs.h"
 #include "shapes/sweeps/sweep_steps.h"
+#include "shapes/weights.h"
 
 namespace sweeping {
 namespace {
@@ -52,7 +54,8 @@ class AlongTwo final : SweepSteps {
         const bool isCut = m_options.fit != SweepFit::Turned && m_options.fit != SweepFit::TurnedAndCut;
         Meeting ends[2] = {};
         for (size_t i = 0; i < m_curves.profiles.size(); ++i) {
-            const zq_spline& profile = *m_curves.profiles[i].curve;
+            const Curve plain = withoutWeights(*m_curves.profiles[i].curve);
+            const zq_spline& profile = *plain;
             for (const size_t k : {0, 1}) ends[k] = meet(profile, i, k), places[k].push_back(ends[k].onRail);
             if (std::abs(ends[0].onProfile - ends[1].onProfile) <= ZQ_tol_knot) refuse(NoProfileBetweenRails);
             const bool isWhole = !isCut && m_curves.profiles.size() == 1;
@@ -104,7 +107,7 @@ class AlongTwo final : SweepSteps {
         }
         std::vector<double> parts(profiles.size(), 1);
         const Section section = [&](double t, double* out) {
-            const Span span = spanAt(*whole, t, partners.secondAt(t));
+            const Span span = spanBetween(*whole, partners, t);
             if (parts.size() > 1) weights.at(ways.shareAt(t), parts.data());
             const double height = keepsHeight ? 1 : span.width;
             for (size_t i = 0; i < across.size(); ++i) {
@@ -123,6 +126,17 @@ class AlongTwo final : SweepSteps {
         const bool comesBack =
             isAlone && m_rails[0]->form == ZQ_FORM_PERIODIC && m_rails[1]->form == ZQ_FORM_PERIODIC;
         fit(*profiles[0], section, *m_rails[0], comesBack);
+    }
+
+    /// The parts that a lone profile is cut to have knots in common, but no weights.
+    Curve withoutWeights(const zq_spline& profile) const {
+        const bool changes = m_curves.profiles.size() == 1 && m_options.fit == SweepFit::TurnedAndCut;
+        if (!changes || !MC_is_rational(&profile, ZQ_tol_dist10)) return Curve(zq_bs_copy(&profile));
+        const zq_spline* const one[] = {&profile};
+        CurvesOnKnots made = MC_on_common_knots(
+            one, {.degree = std::max(profile.degree, 3), .tolerance = m_curves.tolerance / 4});
+        if (made.curves.empty()) refuse(ProfileNotRebuilt);
+        return std::move(made.curves[0]);
     }
 
     /// With a lone profile at an end of both, the rails leave it together.
@@ -201,6 +215,17 @@ class AlongTwo final : SweepSteps {
         }
         return span;
     }
+    /// Where the rails meet, it faces as it does beside there: what keeps its height needs that.
+    Span spanBetween(const zq_spline& first, const RailPairs& partners, double t) const {
+        Span span = spanAt(first, t, partners.secondAt(t));
+        if (span.width > 0) return span;
+        constexpr double kBeside = 1e-5;
+        const double beside = std::clamp(t, kBeside, 1 - kBeside);
+        const Span next = spanAt(first, beside, partners.secondAt(beside));
+        span.x = next.x;
+        std::ranges::copy(next.ways, span.ways);
+        return span;
+    }
 
     /// The profile keeps its shape, and turns about the first rail until a place of it lies on the second one.
     void turnAlong(const zq_spline& profile, const double* ends, const RailPair& pair) {
@@ -235,7 +260,8 @@ class AlongTwo final : SweepSteps {
         };
         const auto axesAt = [&](double t, const Point& at, const Point& to) {
             Vector x = to - at;
-            if (!x.normalize()) refuse(RailsTouch);
+            if (!(x.length() > ZQ_tol_dist)) refuse(RailsTouch);
+            x.normalize();
             Vector z = m_options.direction;
             if (m_options.mode != SweepMode::Direction) {
                 Vector lead = wayAt(*whole, t);

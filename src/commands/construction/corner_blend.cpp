@@ -1,7 +1,11 @@
 #include "commands/construction/corner_blend.h"
 
+#include <algorithm>
+
+#include "commands/commands.h"
 #include "commands/registry.h"
 #include "geometry/world_copies.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/fillets/corner.h"
 
 namespace {
@@ -15,14 +19,31 @@ void endAt(SurfaceEnd& end, CornerCut cut) {
     end.behind.emplace_back(cut.behind[0], cut.behind[1]);
 }
 
+bool CornerBlend::shortens(size_t blend) const {
+    return trim == Trim::Shorten && !DAG_get_first_trim_region(blends[blend]);
+}
+
+/// It shortens surfaces that it reads.
+void CornerBlend::declare() {
+    command_fields::Things things;
+    command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
+    for (size_t i = 0; i < blends.size(); ++i)
+        if (shortens(i)) things.targets.push_back(blends[i].value);
+    MO_cmd_set_references(command(), things.constructors, things.targets);
+}
+
 int CornerBlend::run() {
     if (blends.size() + base.size() != 4 || base.size() > 1) return WrongCount;
+    shortened.resize(blends.size());
     std::vector<ZqOwned<zq_surface>> shapes;
-    for (const auto* inputs : {&blends, &base})
-        for (Dag_node* node : *inputs)
-            if (!shapes.emplace_back(MO_copy_world_surface(node))) return NoCorner;
+    for (size_t i = 0; i < blends.size(); ++i) {
+        shortened[i].takeOver(blends[i]);
+        shapes.push_back(shortened[i].inWorld(blends[i]));
+    }
+    for (Dag_node* node : base) shapes.push_back(MO_copy_world_surface(node));
     std::vector<const zq_surface*> sides;
     for (const auto& shape : shapes) sides.push_back(shape.get());
+    if (std::ranges::find(sides, nullptr) != sides.end()) return NoCorner;
     CornerOptions options;
     options.order = JointOrder(continuity), options.meetsBase = meetsBase;
     options.setback = setback, options.planarRows = planarRows;
@@ -35,10 +56,24 @@ int CornerBlend::run() {
 
     SurfaceEnds ends, baseEnds;
     for (size_t i = 0; i < corner.cuts.size(); ++i) {
+        CornerCut& cut = corner.cuts[i];
         const bool isBase = i == blends.size();
-        endAt(isBase ? baseEnds[base[0]] : ends[blends[i]], std::move(corner.cuts[i]));
+        if (!isBase && shortens(i) && shortened[i].shorten(blends[i], cut, options.tolerances)) continue;
+        if (!isBase) shortened[i].restore(blends[i]);
+        if (isBase ? baseTrim == EndTrim::None : trim == Trim::None) continue;
+        SurfaceEnd& end = isBase ? baseEnds[base[0]] : ends[blends[i]];
+        end.curves.push_back({std::move(cut.line)});
+        end.behind.emplace_back(cut.behind[0], cut.behind[1]);
     }
-    showEnds(cuts, std::move(ends), trim);
-    showEnds(baseCuts, std::move(baseEnds), baseTrim);
+    showOnEach(cuts, takeCurves(ends));
+    showOnEach(baseCuts, takeCurves(baseEnds));
+    if (trim >= Trim::Surfaces) MO_trim_ends(ends, cuts);
+    if (baseTrim == EndTrim::Surfaces) MO_trim_ends(baseEnds, baseCuts);
     return isSmooth ? 0 : NotSmooth;
+}
+
+int CornerBlend::undo() {
+    for (size_t i = 0; i < shortened.size() && i < blends.size(); ++i)
+        shortened[i].takeOver(blends[i]), shortened[i].restore(blends[i]);
+    return CommandOf::undo();
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include "application/tolerances.h"
 #include "commands/command.h"
+#include "commands/construction/shortened_surface.h"
 #include "commands/trim/ends.h"
 #include "shapes/fillets/corner.h"
 
@@ -10,6 +11,8 @@ void endAt(SurfaceEnd& end, CornerCut cut);
 
 struct CornerBlend final : CommandOf<CornerBlend> {
     static constexpr int kNumber = 88;
+    /// What becomes of the blends behind their ends. Those that are trimmed already are never shortened, but trimmed.
+    enum class Trim : int32_t { None, Curves, Surfaces, Shorten };
     enum Status : int { WrongCount = 2, NoCorner = 3, NoPatch = 4, NotSmooth = 5 };
 
     std::vector<Input<Dag_node*>> blends;
@@ -19,11 +22,13 @@ struct CornerBlend final : CommandOf<CornerBlend> {
     bool meetsBase = true;   ///< with that continuity; else the patch only ends there
     double setback = 0;      ///< how far the two end before they cross; 0 as the patch needs it
     bool planarRows = false;
-    EndTrim trim = EndTrim::None, baseTrim = EndTrim::None;
+    Trim trim = Trim::None;
+    EndTrim baseTrim = EndTrim::None;
     double tolerance = get_crv_fit_tolerance();
 
     Output<Dag_node*> patch;
     std::vector<Output<MO_Curve_on_Surface*>> cuts, baseCuts;
+    std::vector<ShortenedSurface> shortened;  ///< one for each blend, or none
 
     template <class Io>
     void fields(Io& io) {
@@ -33,12 +38,18 @@ struct CornerBlend final : CommandOf<CornerBlend> {
         io("meetsBase", meetsBase);
         io("setback", setback, AtLeast(0));
         io("planarRows", planarRows);
-        io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
+        io("trim", trim, Range(Trim::None, Trim::Shorten));
         io("baseTrim", baseTrim, Range(EndTrim::None, EndTrim::Surfaces));
         io("tolerance", tolerance, FitTolerance);
         io("patch", patch);
         io("cuts", cuts);
         io("baseCuts", baseCuts);
+        io("shortened", shortened, NotCopied);
     }
+    void declare() override;
     int run() override;
+    int undo() override;
+
+ private:
+    bool shortens(size_t blend) const;
 };

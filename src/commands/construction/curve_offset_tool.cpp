@@ -3,7 +3,6 @@
 #include "commands/registry.h"
 #include "commands/results_of.h"
 #include "nurbs/rings.h"
-#include "shapes/curves/samples.h"
 
 namespace {
 
@@ -55,10 +54,7 @@ bool CurveOffsetTool::offset(const MoMultiContact& chain, int32_t key, double by
                   .connection = connection,
                   .cutLoops = cutLoops,
                   .cornerRadius = cornerRadius};
-    qxLinear::Vector own;
-    const int isFlat = MO_bs_plane_normal(curve.get(), own.data(), 2 * tolerance);
-    if (findsPlane && isFlat == 1) how.normal = dot(own, normal) < 0 ? -own : own;
-    how.planar = isFlat != 0;
+    sides.choose(key / 2, *curve, findsPlane, how);
     std::vector<ZqOwned<zq_spline>> made = piecesOf(MC_offset_bs(curve.get(), how).get());
     return !made.empty() && command_fields::showFor(key, results, resultsOf,
                                                     [&](auto& its) { return showAll(its, std::move(made)); });

@@ -2,6 +2,7 @@
 #pragma once
 #include "commands/construction/chains.h"
 #include "geometry/offset_on_surface.h"
+#include "shapes/offsets/offset_sides.h"
 
 struct CurveOffsetTool final : CommandOf<CurveOffsetTool> {
     static constexpr int kNumber = 83;
@@ -24,7 +25,8 @@ struct CurveOffsetTool final : CommandOf<CurveOffsetTool> {
     double cornerRadius = 0;  ///< where loops were
 
     std::vector<int32_t> resultsOf,
-        onSurfacesOf;  ///< twice the number of the chain, and 1 more for the second side
+        onSurfacesOf;   ///< twice the number of the chain, and 1 more for the second side
+    OffsetSides sides;  ///< of the chains
 
     template <class Io>
     void fields(Io& io) {
@@ -44,6 +46,7 @@ struct CurveOffsetTool final : CommandOf<CurveOffsetTool> {
         io("cornerRadius", cornerRadius, AtLeast(0));
         io("resultsOf", resultsOf, NotCopied);
         io("onSurfacesOf", onSurfacesOf, NotCopied);
+        io("sides", sides, Since(2), NotCopied);
     }
     int run() override;
 

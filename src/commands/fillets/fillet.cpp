@@ -78,15 +78,19 @@ int Fillet::run() {
 
     Spline made;
     if (kind != Kind::Freeform) {
-        if (isOnePlace(sides)) {  // the corner itself says nothing about the side
-            const auto beside = MO_fillet_places(*curves[0], *curves[1], {radius, radius});
-            sides[0].t = beside[0], sides[1].t = beside[1];
+        // From the given places, or else from beside the corner: there is none yet, or they say nothing about the side.
+        for (const bool isAtCorner : {isOnePlace(sides), true}) {
+            if (isAtCorner) {
+                const auto beside = MO_fillet_places(*curves[0], *curves[1], {radius, radius});
+                sides[0].t = beside[0], sides[1].t = beside[1];
+            }
+            const Vector plane = planeOf(sides, normal);
+            double middle = kind == Kind::Knee ? std::abs(knee) : std::abs(radius);
+            made.reset(kind == Kind::Arc && isRational
+                           ? MO_fillet_crv_circular(sides[0], sides[1], plane, true)
+                           : MO_fillet_crv_freeform(sides[0], sides[1], plane, true, middle));
+            if (made) break;
         }
-        const Vector plane = planeOf(sides, normal);
-        double middle = kind == Kind::Knee ? std::abs(knee) : std::abs(radius);
-        made.reset(kind == Kind::Arc && isRational
-                       ? MO_fillet_crv_circular(sides[0], sides[1], plane, true)
-                       : MO_fillet_crv_freeform(sides[0], sides[1], plane, true, middle));
         if (!made) return HasNoFillet;
     }
     if (kind == Kind::Freeform || isBlended)

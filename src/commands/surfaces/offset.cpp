@@ -11,7 +11,6 @@
 #include "nurbs/rings.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/curves/samples.h"
 #include "shapes/faces.h"
 
 namespace {
@@ -59,10 +58,7 @@ bool Offset::offsetInSpace(size_t input) {
                   .connection = connection,
                   .cutLoops = cutLoops,
                   .cornerRadius = cornerRadius};
-    qxLinear::Vector own;
-    const int isFlat = MO_bs_plane_normal(spline, own.data(), 2 * tolerance);
-    if (findsPlane && isFlat == 1) how.normal = dot(own, normal) < 0 ? -own : own;
-    how.planar = isFlat != 0;
+    sides.choose(input, *spline, findsPlane, how);
     std::vector<ZqOwned<zq_spline>> made;
     if (ZqOwned<zq_spline> exact = exactOffset(curve, how.distance, how.normal))
         made.push_back(std::move(exact));
@@ -135,6 +131,7 @@ void Offset::drop(size_t input) {
         curves.erase(curves.begin() + input);
     else
         surfaces.erase(surfaces.begin() + (input - curves.size()));
+    if (input < sides.last.size()) sides.last.erase(sides.last.begin() + input);
     if (input < ownDistances.size()) ownDistances.erase(ownDistances.begin() + input);
     command_fields::dropResultsOf(int32_t(input), results, resultsOf);
     command_fields::dropResultsOf(int32_t(input), onSurfaces, onSurfacesOf);

@@ -5,6 +5,7 @@
 #include "commands/command.h"
 #include "geometry/offset_on_surface.h"
 #include "shapes/offsets/offset_pieces.h"
+#include "shapes/offsets/offset_sides.h"
 
 struct Offset final : CommandOf<Offset> {
     static constexpr int kNumber = 39;
@@ -31,6 +32,7 @@ struct Offset final : CommandOf<Offset> {
     bool cutCreases = true, cutFacets = false;
 
     std::vector<int32_t> resultsOf, onSurfacesOf;  ///< the input of each, by the same count
+    OffsetSides sides;                             ///< of the curves
 
     template <class Io>
     void fields(Io& io) {
@@ -53,6 +55,7 @@ struct Offset final : CommandOf<Offset> {
         io("cutFacets", cutFacets);
         io("resultsOf", resultsOf, NotCopied);
         io("onSurfacesOf", onSurfacesOf, NotCopied);
+        io("sides", sides, Since(2), NotCopied);
     }
     int validate() const override;
     int run() override;

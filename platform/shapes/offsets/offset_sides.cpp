@@ -1,0 +1,45 @@
+#include "shapes/offsets/offset_sides.h"
+
+#include <cmath>
+
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/curves/samples.h"
+
+using qxLinear::Vector;
+
+namespace {
+
+constexpr double kUpright = 1e-3;
+const Vector kViews[] = {{0, -1, 0}, {1, 0, 0}};
+
+/// Of the planes that hold a line, the one that faces there most.
+Vector planeOfLine(const zq_spline& line, const Vector& wanted) {
+    double from[3], to[3];
+    zq_eval_bs_0(line.start(), &line, from), zq_eval_bs_0(line.end(), &line, to);
+    Vector along = qxLinear::Point(to) - qxLinear::Point(from);
+    if (!along.normalize()) return wanted;
+    for (const Vector& view : {wanted, kViews[0], kViews[1]}) {
+        Vector normal = view - along * dot(view, along);
+        if (normal.length() > kUpright * view.length() && normal.normalize()) return normal;
+    }
+    return wanted;
+}
+
+}  // namespace
+
+void OffsetSides::choose(size_t curve, const zq_spline& spline, bool findsPlane, MC_Offset& how) {
+    const Vector wanted = how.normal;
+    if (towards != wanted) towards = wanted, last.clear();
+    if (last.size() <= curve) last.resize(curve + 1);
+    Vector own;
+    const int isFlat = MO_bs_plane_normal(&spline, own.data(), 2 * how.tolerance);
+    how.planar = isFlat != 0;
+    if (!how.planar || !findsPlane) return;
+    if (isFlat < 0) own = planeOfLine(spline, wanted);
+    for (const Vector& to : {last[curve], wanted, kViews[0], kViews[1]}) {
+        const double same = dot(own, to);
+        if (std::abs(same) <= kUpright * to.length()) continue;
+        how.normal = last[curve] = same < 0 ? -own : own;
+        return;
+    }
+}

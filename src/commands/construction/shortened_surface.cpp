@@ -1,0 +1,68 @@
+#include "commands/construction/shortened_surface.h"
+
+#include <cmath>
+
+#include "application/tolerances.h"
+#include "geometry/reshape.h"
+#include "geometry/world_copies.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/transform.h"
+#include "scene/places/instance.h"
+#include "scene/shapes/geometry.h"
+
+using qxLinear::Point;
+
+namespace {
+
+bool haveTheSameEdge(const zq_surface& a, const zq_surface& b, int edge) {
+    const ZqOwned<zq_spline> first(zq_bs_srf_e(&a, edge)), second(zq_bs_srf_e(&b, edge));
+    const auto at = [](const zq_spline& curve, double share) {
+        Point place;
+        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), share), &curve, place.data());
+        return place;
+    };
+    constexpr int kPlaces = 10;
+    for (int i = 0; i <= kPlaces; ++i)
+        if (distance(at(*first, double(i) / kPlaces), at(*second, double(i) / kPlaces)) >
+            2 * get_crv_fit_tolerance())
+            return false;
+    return true;
+}
+
+}  // namespace
+
+void ShortenedSurface::takeOver(const Dag_node* surface) {
+    const zq_surface* now = DAG_get_zq_surface(surface);
+    if (!now || (m_whole && m_trimmed && haveTheSameEdge(*now, *m_trimmed, m_edge))) return;
+    m_whole = ZqOwned<zq_surface>(zq_copy(now)), m_trimmed = {}, m_line = {};
+}
+
+ZqOwned<zq_surface> ShortenedSurface::inWorld(const Dag_node* surface) const {
+    if (!m_whole) return nullptr;
+    ZqOwned<zq_surface> whole(zq_copy(m_whole.get()));
+    double matrix[4][4];
+    DagNodeInstance(const_cast<Dag_node*>(surface)).worldMatrixArray(matrix);
+    zq_transform(whole.get(), matrix);
+    return whole;
+}
+
+bool ShortenedSurface::shorten(Dag_node* surface, const CornerCut& cut, const JointDeviation& tolerances) {
+    if (!m_whole) return false;
+    if (m_trimmed && m_line && MO_is_same_shape(*m_line, *cut.line)) return true;
+    ZqOwned<zq_surface> part = MS_shortened_to_corner(*m_whole, cut, tolerances);
+    if (!part) return false;
+    m_trimmed = ZqOwned<zq_surface>(zq_copy(part.get())),
+    m_line = ZqOwned<zq_spline>(zq_copy(cut.line.get()));
+    m_edge = cut.runsInV ? (cut.atEnd ? 2 : 0) : cut.atEnd ? 1 : 3;
+    MO_reshape_surface(surface, *part);
+    return true;
+}
+
+void ShortenedSurface::restore(Dag_node* surface) {
+    if (m_whole && m_trimmed) {
+        const ZqOwned<zq_surface> back(zq_copy(m_whole.get()));
+        MO_reshape_surface(surface, *back);
+    }
+    m_trimmed = {}, m_line = {};
+}

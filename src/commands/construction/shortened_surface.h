@@ -1,0 +1,32 @@
+// A surface that a command shortens, and can give back. Several may do so to one surface, each at an end of its own: who finds its end
+// gone cuts it again.
+#pragma once
+#include "commands/command.h"
+#include "shapes/fillets/corner.h"
+
+class ShortenedSurface {
+ public:
+    /// Before each run. A surface that somebody else has given another end is a whole one from then on.
+    void takeOver(const Dag_node* surface);
+    /// All of it.
+    ZqOwned<zq_surface> inWorld(const Dag_node* surface) const;
+    /// False, and no change, where nothing would be left.
+    bool shorten(Dag_node* surface, const CornerCut& cut, const JointDeviation& tolerances);
+    /// It gets the end back that was cut off.
+    void restore(Dag_node* surface);
+
+    template <class Io>
+    void fields(Io& io) {
+        io("whole", m_whole);
+        io("trimmed", m_trimmed);
+        io("line", m_line);
+        io("edge", m_edge);
+    }
+    bool operator==(const ShortenedSurface&) const = default;
+
+ private:
+    OwnShape<zq_surface> m_whole;    ///< in the node's space
+    OwnShape<zq_surface> m_trimmed;  ///< as the last run left it
+    OwnShape<zq_spline> m_line;      ///< along which, in its parameters
+    int32_t m_edge = 0;              ///< where that lies now, by the number of the surface's edge
+};
