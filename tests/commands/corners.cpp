@@ -113,6 +113,28 @@ TEST_F(Corners, LeaveWholeFilletsBehind) {
 }
 
 /// Its setbacks count in even corners, and its centre moves without opening a joint.
+/// Round fillets don't bend alike where they meet. With curvature asked for, the patch still leaves the floor without an edge.
+TEST_F(Corners, KeepTangentPlanesWhereCurvaturesContradict) {
+    auto made = std::make_unique<CornerBlend>();
+    for (FilletSrf* fillet : fillets) made->blends.push_back(fillet->surfaces.at(0).value);
+    made->base = {floor};
+    made->continuity = 2;
+    const auto patch = MO_copy_world_surface(install(std::move(made)).patch);
+    int onFloor = 0;
+    for (int i = 0; i <= 40; ++i)
+        for (const auto& [u, v] : {std::pair{i / 40., 0.}, {i / 40., 1.}, {0., i / 40.}, {1., i / 40.}}) {
+            qxLinear::Point place;
+            qxLinear::Vector normal;
+            zq_eval2_0normal(std::lerp(patch->u.start(), patch->u.end(), u),
+                             std::lerp(patch->v.start(), patch->v.end(), v), patch.get(), place.data(),
+                             normal.data());
+            if (std::abs(place[2]) > 1e-6) continue;
+            ++onFloor;
+            EXPECT_LT(std::hypot(normal[0], normal[1]), 2e-4);
+        }
+    EXPECT_GE(onFloor, 41);
+}
+
 TEST_F(Corners, BallsLeaveTheBaseWhereTheyAreAskedTo) {
     auto made = std::make_unique<BallCorner>();
     made->first = fillets[0]->surfaces[0].value, made->middle = fillets[1]->surfaces[0].value,

@@ -166,6 +166,21 @@ TEST_F(Rounds, RunAllAroundABossAndFollowTheirRadius) {
     EXPECT_NEAR(volume(), wanted(3), 5);
 }
 
+/// Upright edges alone, under a sloping roof: fillets end on it, and take its corners.
+TEST_F(Rounds, EndOnFacesThatTheyDontLeanOn) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0),
+                  roof{{0, 0, 30}, {100, 0, 60}, {100, 60, 60}, {0, 60, 30}};
+    face({foot}), face({roof});
+    const double r = 8, taken = (1 - pi / 4) * r * r, away = r * (5. / 6 - pi / 4) / (1 - pi / 4);
+    double wanted = 100 * 60 * 45;
+    for (size_t i = 0; i < 4; ++i) {
+        face({{foot[i], foot[(i + 1) % 4], roof[(i + 1) % 4], roof[i]}});
+        edge(foot[i], roof[i], r);
+        wanted -= taken * (roof[i][2] + 0.3 * (foot[i][0] > 0 ? -away : away));
+    }
+    EXPECT_NEAR(run(), wanted, 5);
+}
+
 /// Two edges between the same faces, which meet twice.
 TEST_F(Rounds, TellTheCornersOfHalfADiscApart) {
     const double R = 40, h = 30, r = 5;

@@ -120,6 +120,7 @@ int RoundOf<Kind>::run() {
                 ends.add(faces.nodeOf(surface), *faces.faceOf(surface), std::move(contact),
                          *edge.fillet.surface, side);
             }
+        for (RoundCap& cap : edge.caps) ends.add(faces.nodeOf(cap.surface), std::move(cap.line), cap.behind);
         along.push_back(std::move(edge.fillet.surface));
     }
     for (Rounds::Corner& corner : rounds.corners)

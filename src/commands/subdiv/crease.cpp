@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
+#include "application/undo.h"
+#include "bodies/subdiv_edits.h"
 #include "commands/registry.h"
 
 using qxDMD::Subdiv;
@@ -61,6 +64,17 @@ bool follow(const Cage& cage, int32_t start, std::vector<int32_t>& edges, bool& 
     }
 }
 
+void clearShapes(Cage& cage, const std::vector<int32_t>& shaped) {
+    for (const int32_t e : shaped)
+        if (cage.hasEdge(e)) cage.editEdge(e).shape = {};
+}
+void clearShapes(Subdiv* body, const std::vector<int32_t>& shaped) {
+    if (!body || shaped.empty()) return;
+    Cage cage = body->getControlCage();
+    clearShapes(cage, shaped);
+    body->setControlCage(std::move(cage));
+}
+
 }  // namespace
 
 CreaseLine creaseThrough(const Cage& cage, int32_t edge) {
@@ -84,9 +98,28 @@ CreaseLine creaseThrough(const Cage& cage, int32_t edge) {
     return std::ranges::all_of(all, isBetweenSquares) ? line : CreaseLine();
 }
 
-void ModifyCrease::clear(Cage& cage) {
-    for (const int32_t e : std::exchange(shaped, {}))
-        if (cage.hasEdge(e)) cage.editEdge(e).shape = {};
+/// Shapes that come to lie in another body are nobody's there.
+bool ModifyCrease::follow(const qxDMD::SubdivRemapping& remapping) {
+    const Dag_node* const before = parts->body;
+    const bool goesOn = CagePartsUser::follow(remapping);
+    const bool hasMoved = parts->body != before;
+    std::map<Dag_node*, std::vector<int32_t>> lost;
+    for (int32_t& e : shaped) {
+        if (e < 0) {
+            if (hasMoved && VO_undo_is_active()) e = ~e;
+            continue;
+        }
+        const auto now = remapping.find(remapping.edges, e);
+        if (now.body == parts->body) {
+            e = now.number;
+            continue;
+        }
+        lost[now.body].push_back(now.number);
+        if (hasMoved) e = ~e;
+    }
+    if (!VO_undo_is_active())
+        for (const auto& [node, edges] : lost) clearShapes(Subdiv::get(node), edges);
+    return goesOn;
 }
 
 int ModifyCrease::run() {
@@ -94,7 +127,7 @@ int ModifyCrease::run() {
     if (!body) return 1;
     const Cage before = body->getControlCage();
     Cage cage = before;
-    clear(cage);
+    clearShapes(cage, std::exchange(shaped, {}));
     int status = 1;
     for (const int32_t picked : parts->edges) {
         if (std::ranges::count(shaped, picked)) continue;
@@ -128,10 +161,5 @@ int ModifyCrease::run() {
 
 /// Without its command the crease is what the cage says.
 void ModifyCrease::onLeaving() {
-    Subdiv* body = Subdiv::get(parts->body);
-    if (!body || shaped.empty()) return;
-    Cage cage = body->getControlCage();
-    for (const int32_t e : shaped)
-        if (cage.hasEdge(e)) cage.editEdge(e).shape = {};
-    body->setControlCage(std::move(cage));
+    clearShapes(Subdiv::get(parts->body), shaped);
 }
