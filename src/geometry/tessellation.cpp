@@ -11,6 +11,7 @@
 #include "scene/node.h"
 #include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/surface_curves.h"
 #include "scene/walks/walkers.h"
 #include "tessellation/tessellation.h"
 #include "universe/universe.h"
@@ -18,6 +19,7 @@
 const zq_ob* MO_shown_geometry(const Spline_surface* record) {
     const zq_ob* geometry = record ? record->geometry : nullptr;
     if (!geometry || (geometry->kind != ZqKind::Surface && geometry->kind != ZqKind::Shell)) return nullptr;
+    if (DAG_ss_is_trimmed_away(record)) return nullptr;
     const zq_face* trims = DAG_ss_get_first_trim_region(record);
     return trims ? static_cast<const zq_ob*>(trims) : geometry;
 }
