@@ -4,8 +4,10 @@
 #include "commands/fillets/ball_corner.h"
 #include "commands/fillets/surface_fillet.h"
 #include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/joints.h"
 #include "with_commands.h"
@@ -226,6 +228,33 @@ TEST_F(Corners, ShortenFilletsAtBothEnds) {
     expectBetween(0, 80);
     change(&upper, &CornerBlend::trim, CornerBlend::Trim::None);
     expectBetween(0, 100);
+}
+
+TEST_F(Corners, MeetFilletsThatTheyHaveShortened) {
+    ZqOwned<zq_surface> bent(zq_copy(DAG_get_zq_surface(floor)));
+    zq_srf_up_mu_mv(bent.get(), 3, 3);
+    for (int i = 0; i < 4; ++i)
+        for (int j = 0; j < 4; ++j) bent->cv(i, j)[2] = 2. * i * i + 1. * j * j;
+    DAG_replace_zq_surface(floor, bent.release());
+    MSG_send_dag_modified(floor);
+    MSG_send_update();
+    CornerBlend& corner = close(CornerBlend::Trim::Shorten, EndTrim::None);
+    std::vector<ZqOwned<zq_surface>> around;
+    for (FilletSrf* fillet : fillets) around.push_back(MO_copy_world_surface(fillet->surfaces[0]));
+    around.push_back(MO_copy_world_surface(floor));
+    const auto patch = MO_copy_world_surface(corner.patch);
+    for (int i = 0; i <= 20; ++i)
+        for (const auto& [u, v] : {std::pair{i / 20., 0.}, {i / 20., 1.}, {0., i / 20.}, {1., i / 20.}}) {
+            const auto place = at(*patch, std::lerp(patch->u.start(), patch->u.end(), u),
+                                  std::lerp(patch->v.start(), patch->v.end(), v));
+            double gap = HUGE_VAL;
+            for (const auto& surface : around) {
+                double uv[2];
+                zq_cls_pt_srf(surface.get(), place.data(), uv);
+                gap = std::min(gap, zq_pt_to_srf_error(surface.get(), place.data(), uv));
+            }
+            EXPECT_LT(gap, 2e-3);
+        }
 }
 
 TEST_F(Corners, NeedThreeBlendsAndABaseOrFour) {
