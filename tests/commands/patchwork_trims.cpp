@@ -186,6 +186,21 @@ TEST_F(PatchworkTrims, ACutGoesOnBehindAJoint) {
     EXPECT_GT(areaOf(squares[3]), 0.7);
 }
 
+TEST_F(PatchworkTrims, CutsNeedNotMeetExactlyOnAJoint) {
+    makeSheet(3, 2);
+    edit([&] {
+        draw(1.5, 0, 1.5, 1);
+        draw(1.502, 1, 1.502, 2);
+    });
+    EXPECT_TRUE(trim(TrimSide::Discard, {{0.5, 0.5, 0.}}));
+    EXPECT_NEAR(area(), 1.5 + 1.498, 1e-9);
+    undo();
+    // A strip as narrow as that goes on behind the joint.
+    edit([&] { draw(1.503, 0, 1.505, 2); });
+    EXPECT_TRUE(trim(TrimSide::Keep, {{1.5015, 0.5, 0.}}));
+    EXPECT_THAT(areas(), Near({0, 0.0035, 0, 0, 0.0025, 0}));
+}
+
 TEST_F(PatchworkTrims, WhatIsGoneIsNeitherSeenNorPicked) {
     makeSheet(3, 1);
     edit([&] {
