@@ -33,6 +33,12 @@ bool sectionOf(const BallTask& task, const FilletOptions& options, const BallCon
                Point* points) {
     SectionEnd ends[2];
     const Vector chord = contact.feet[1].at - contact.feet[0].at;
+    if (options.order == SectionOrder::Position) {
+        Vector up = contact.feet[0].normal + contact.feet[1].normal;
+        up -= dot(up, chord) / chord.length2() * chord;
+        up.normalize();
+        return MS_crowned_section(contact.feet[0].at, contact.feet[1].at, up, options.crown, points);
+    }
     for (const int i : {0, 1}) {
         const Foot& foot = contact.feet[i];
         SectionEnd& end = ends[i];
