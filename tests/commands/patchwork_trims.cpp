@@ -544,6 +544,22 @@ TEST_F(TrimmedBodies, APlaneThatMovesOnCutsOtherPatches) {
     }
 }
 
+TEST_F(TrimmedBodies, NewFacesAreTrimmedLikeThoseAround) {
+    Subdiv* sheet = make(cages::sheet(4, 1, [](int, int) { return 0.0; }));
+    const auto& its = MultiSurface::find(sheet->dagNode())->getPatchNodes();
+    edit([&] {
+        const double from[] = {0.5, 0, 0}, to[] = {0.5, 1, 0};
+        DAG_create_curve_on_surface(its[2], zq_bs_line_2pt(from, to));
+        ASSERT_TRUE(MO_msf_trim_command_create(sheet->dagNode(), TrimSide::Discard, {{1.5, 0.5, 0.}}));
+    });
+    EXPECT_NEAR(PatchworkTrims::areaOf(its), 1.5, 1e-6);
+    editCage(sheet, [](Subdiv::Cage& cage) { cage.removeFace(0); });
+    EXPECT_NEAR(PatchworkTrims::areaOf(its), 1.5, 1e-6);
+    editCage(sheet, [](Subdiv::Cage& cage) { cage.addFace(std::array{0, 1, 6, 5}); });
+    ASSERT_EQ(its.size(), 4u);
+    EXPECT_NEAR(PatchworkTrims::areaOf(MultiSurface::find(sheet->dagNode())->getPatchNodes()), 1.5, 1e-6);
+}
+
 TEST_F(TrimmedBodies, PiecesOfABodyAreBodiesWithTheSameCage) {
     MO_Command* command = nullptr;
     edit([&] {
