@@ -4,16 +4,12 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numbers>
+#include <utility>
 
-#include "base/box_tree.h"
 #include "base/os/tasks.h"
-#include "meshes/closest.h"
-#include "meshes/flat.h"
+#include "modelling/face_layout.h"
 #include "modelling/limit_surface.h"
 #include "modelling/limit_weights.h"
-#include "shapes/rebuild/face_net.h"
-#include "shapes/regions/face_outline.h"
 
 namespace qxDGA {
 
@@ -24,173 +20,6 @@ using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {
-
-FlatPoint mix(const FlatPoint& a, const FlatPoint& b, double share) {
-    return {std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share)};
-}
-
-// ---- The outline, and the polygon that the faces are spread over
-
-/// Empty where they make no sense.
-std::vector<double> cornersOf(const FaceOutline& outline, std::span<const Point> wanted) {
-    constexpr double kLeast = 25 * std::numbers::pi / 180;
-    constexpr double kNear = 0.01;  // of the outline: so far from a corner may the point be that means it
-    constexpr size_t kMost = 8, kFewest = 3, kWithout = 4;
-    std::vector<FaceOutline::Corner> turns = outline.corners();
-    std::vector<double> corners;
-    if (!wanted.empty()) {
-        for (const Point& point : wanted) {
-            double at = outline.nearest(point), near = kNear * outline.length();
-            for (const FaceOutline::Corner& turn : turns) {
-                const double way = std::abs(turn.at - at), apart = std::min(way, outline.length() - way);
-                if (apart < near) near = apart, at = turn.at;
-            }
-            corners.push_back(at);
-        }
-        std::ranges::sort(corners);
-        const bool areApart = std::ranges::adjacent_find(corners) == corners.end();
-        return corners.size() >= kFewest && areApart ? corners : std::vector<double>();
-    }
-    std::erase_if(turns, [](const FaceOutline::Corner& corner) { return corner.turn < kLeast; });
-    std::ranges::stable_sort(turns, std::greater(), &FaceOutline::Corner::turn);
-    turns.resize(std::min(turns.size(), kMost));
-    for (const FaceOutline::Corner& turn : turns) corners.push_back(turn.at);
-    if (corners.empty()) corners.push_back(0);
-    std::ranges::sort(corners);
-    while (corners.size() < (turns.size() < kFewest ? kWithout : kFewest)) {
-        double longest = 0, middle = 0;
-        for (size_t i = 0; i < corners.size(); ++i) {
-            const double next = i + 1 < corners.size() ? corners[i + 1] : corners[0] + outline.length();
-            if (next - corners[i] > longest) longest = next - corners[i], middle = (corners[i] + next) / 2;
-        }
-        corners.push_back(std::fmod(middle, outline.length()));
-        std::ranges::sort(corners);
-    }
-    return corners;
-}
-
-/// A square for four corners, else a regular polygon about the origin. Side k starts at corner k.
-class Polygon {
- public:
-    Polygon(const FaceOutline& outline, std::vector<double> corners)
-        : m_outline(outline), m_corners(std::move(corners)) {
-        static constexpr FlatPoint kSquare[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
-        for (int k = 0; k < count(); ++k) {
-            const double angle = 2 * std::numbers::pi * k / count();
-            m_flat.push_back(count() == 4 ? kSquare[k] : FlatPoint{std::cos(angle), std::sin(angle)});
-        }
-    }
-    int count() const { return int(m_corners.size()); }
-    double length(int side) const {
-        const double way = m_corners[next(side)] - m_corners[wrapped(side)];
-        return way < 0 ? way + m_outline.length() : way;
-    }
-    double longest() const {
-        double most = 0;
-        for (int k = 0; k < count(); ++k) most = std::max(most, length(k));
-        return most;
-    }
-    Point corner(int k) const { return m_outline.pointAt(m_corners[k]); }
-    FlatPoint at(int side, double share) const {
-        return mix(m_flat[wrapped(side)], m_flat[next(side)], share);
-    }
-    FlatPoint flatCorner(int k) const { return m_flat[wrapped(k)]; }
-
-    FlatPoint flatAt(double onOutline) const {
-        int side = count() - 1;
-        for (int k = 0; k < count(); ++k)
-            if (m_corners[k] <= onOutline) side = k;
-        if (onOutline < m_corners[0]) onOutline += m_outline.length();
-        return at(side, std::min((onOutline - m_corners[side]) / length(side), 1.0));
-    }
-    /// The way back, for places on the sides.
-    double outlineAt(const FlatPoint& flat) const {
-        double best = 0, least = HUGE_VAL;
-        for (int k = 0; k < count(); ++k) {
-            const FlatPoint &a = m_flat[k], &b = m_flat[next(k)];
-            const double x = b[0] - a[0], y = b[1] - a[1], p = flat[0] - a[0], q = flat[1] - a[1];
-            const double share = std::clamp((p * x + q * y) / (x * x + y * y), 0.0, 1.0);
-            const double away = std::hypot(p - share * x, q - share * y);
-            if (away < least) least = away, best = m_corners[k] + share * length(k);
-        }
-        return best;
-    }
-
- private:
-    int wrapped(int k) const { return (k + count()) % count(); }
-    int next(int k) const { return wrapped(k + 1); }
-
-    const FaceOutline& m_outline;
-    std::vector<double> m_corners;
-    std::vector<FlatPoint> m_flat;
-};
-
-/// The faces, spread over the polygon.
-class FlatFaces {
- public:
-    FlatFaces(const zq_face* faces, const FaceOutline& outline, const Polygon& polygon)
-        : m_net(faces, limitsFor(polygon)) {
-        std::vector<std::pair<int, FlatPoint>> held;
-        for (const int32_t i : m_net.border())
-            held.emplace_back(i, polygon.flatAt(outline.nearest(m_net.points[i])));
-        for (int k = 0; k < polygon.count() && !held.empty(); ++k) {
-            const Point corner = polygon.corner(k);
-            std::ranges::min_element(held, {}, [&](const auto& each) {
-                return distance2(m_net.points[each.first], corner);
-            })->second = polygon.flatCorner(k);
-        }
-        m_flat = qxGeom::meshSpread({m_net.points, m_net.triangles}, held);
-        if (m_flat.empty()) return;
-        m_tree = qx::BoxTree(m_net.triangles.size(), [&](int32_t t) {
-            qx::Box box;
-            for (const int32_t i : m_net.triangles[t]) box.include(Point(m_flat[i][0], m_flat[i][1], 0.));
-            return box;
-        });
-    }
-    explicit operator bool() const { return !m_flat.empty(); }
-
-    /// In a hole between several faces there is none.
-    GroundPlace at(const FlatPoint& flat) const {
-        const Point point(flat[0], flat[1], 0.);
-        const auto placeOn = [&](int32_t t) {
-            const qxGeom::Triangle& corners = m_net.triangles[t];
-            const FlatPoint &a = m_flat[corners[0]], &b = m_flat[corners[1]], &c = m_flat[corners[2]];
-            const double toB[] = {b[0] - a[0], b[1] - a[1], 0}, toC[] = {c[0] - a[0], c[1] - a[1], 0},
-                         to[] = {flat[0] - a[0], flat[1] - a[1], 0};
-            return qxGeom::nearestOnTriangle(toB, toC, to);
-        };
-        double away2 = HUGE_VAL;
-        const int32_t t = m_tree.nearest(point, away2, [&](int32_t i) { return placeOn(i).distance2; });
-        if (t < 0) return {};
-        const auto& [p, q, r] = m_net.corners[t];
-        const auto& weights = placeOn(t).weights;
-        constexpr double kRounding2 = 1e-6;
-        const bool isInHole = away2 > kRounding2 && m_net.corners[0][0].face != m_net.corners.back()[0].face;
-        return {isInHole ? -1 : p.face, weights[0] * p.u + weights[1] * q.u + weights[2] * r.u,
-                weights[0] * p.v + weights[1] * q.v + weights[2] * r.v,
-                p.point + weights[1] * (q.point - p.point) + weights[2] * (r.point - p.point)};
-    }
-    FlatPoint nearest(const Point& point) const {
-        size_t best = 0;
-        for (size_t i = 0; i < m_net.points.size(); ++i)
-            if (distance2(m_net.points[i], point) < distance2(m_net.points[best], point)) best = i;
-        return m_flat[best];
-    }
-
- private:
-    static nurbs::MeshLimits limitsFor(const Polygon& polygon) {
-        constexpr int kAlongSide = 20;
-        nurbs::MeshLimits limits;
-        limits.maxEdge = polygon.longest() / kAlongSide;
-        limits.chord = limits.maxEdge / 4;
-        limits.turn = 0.3;
-        return limits;
-    }
-
-    FaceNet m_net;
-    std::vector<FlatPoint> m_flat;
-    qx::BoxTree m_tree;
-};
 
 // ---- The cage's faces
 
@@ -208,7 +37,7 @@ struct Grid {
 
 class Squares {
  public:
-    Squares(const Polygon& polygon, const FlatPoint& star, int cells) {
+    Squares(const OutlinePolygon& polygon, const FlatPoint& star, int cells) {
         const double edge = polygon.longest() / cells;
         const auto inOf = [=](double length) { return std::max(1, int(std::lround(length / edge))); };
         const int count = polygon.count();
@@ -285,8 +114,8 @@ class Squares {
 
 class Fit {
  public:
-    Fit(const FaceGround& ground, const FaceOutline& outline, const Polygon& polygon, const FlatFaces& faces,
-        Squares squares)
+    Fit(const FaceGround& ground, const FaceOutline& outline, const OutlinePolygon& polygon,
+        const FlatFaces& faces, Squares squares)
         : m_ground(ground), m_outline(outline), m_faces(faces), m_squares(std::move(squares)) {
         SubdivControlCage& cage = m_squares.cage;
         constexpr int kAcross = 3;
@@ -296,7 +125,7 @@ class Fit {
             const FlatPoint flat = m_squares.flatAt(place);
             Sample sample{.isOnOutline = isOnOutline};
             if (isOnOutline)
-                sample.to = outline.pointAt(polygon.outlineAt(flat));
+                sample.side = polygon.onSide(flat), sample.to = outline.pointAt(sample.side.at);
             else if ((sample.place = faces.at(flat)).face >= 0)
                 sample.to = sample.place.point;
             else
@@ -343,11 +172,13 @@ class Fit {
     const SubdivControlCage& cage() const { return m_squares.cage; }
     const std::vector<int32_t>& cells() const { return m_squares.counts; }
     double deviation = 0;
+    bool folds = false;
 
  private:
     using Sparse = Eigen::SparseMatrix<double>;
     struct Sample {
         bool isOnOutline = false;
+        OutlinePolygon::OnSide side = {};
         GroundPlace place = {};
         Point to = {};
         /// What it may do: slide off at right angles to the normal, or along the outline. At first it may not.
@@ -391,10 +222,18 @@ class Fit {
             const Point from(points(row, 0), points(row, 1), points(row, 2));
             Sample& sample = m_samples[i];
             if (sample.isOnOutline) {
-                const double at = m_outline.nearest(from), step = 1e-6 * m_outline.length();
-                sample.to = m_outline.pointAt(at);
-                sample.along =
-                    Normal(m_outline.pointAt(at + step) - m_outline.pointAt(at + m_outline.length() - step));
+                // Its parameter is its length, so the way along the tangent leads to the nearest place.
+                constexpr int kSteps = 4;
+                double& at = sample.side.at;
+                const double step = 1e-6 * m_outline.length();
+                for (int k = 0; k <= kSteps; ++k) {
+                    sample.to = m_outline.pointAt(at);
+                    sample.along = Normal(m_outline.pointAt(at + step) -
+                                          m_outline.pointAt(at + m_outline.length() - step));
+                    if (k < kSteps)
+                        at = std::clamp(at + dot(from - sample.to, sample.along), sample.side.from,
+                                        sample.side.to);
+                }
                 return;
             }
             Normal normal;
@@ -459,25 +298,33 @@ class Fit {
 
     /// At places of its own, and from the outline as well.
     void measure() {
-        constexpr int kSteps = 4;
+        constexpr double kPlaces[] = {0, 0.1, 0.5, 0.9, 1};
         const SubdivControlCage& cage = m_squares.cage;
         std::vector<int32_t> faces;
         cage.eachFace([&](int32_t f) { faces.push_back(f); });
         const std::vector<qxZQ::zqCompactSurface> surfaces = limitSurfaces(cage, faces);
         std::vector<double> off(faces.size());
+        std::vector<char> isFolded(faces.size());
         qxUtil::parallelFor(faces.size(), 4, [&](size_t f) {
-            for (int i = 0; i <= kSteps; ++i)
-                for (int j = 0; j <= kSteps; ++j) {
-                    const LimitPlace at{faces[f], double(i) / kSteps, double(j) / kSteps};
+            for (const double u : kPlaces)
+                for (const double v : kPlaces) {
+                    const LimitPlace at{faces[f], u, v};
                     GroundPlace place = m_faces.at(m_squares.flatAt(at));
-                    Point point;
+                    double derivatives[9];
                     Normal normal;
-                    if (place.face < 0 || !surfaces[f].eval(at.u, at.v, 0, point.data())) continue;
-                    if (m_ground.lay(point, place, normal))
-                        off[f] = std::max(off[f], distance(point, place.point));
+                    if (place.face < 0 || !surfaces[f].eval(u, v, 1, derivatives)) continue;
+                    const Point point(derivatives);
+                    if (!m_ground.lay(point, place, normal)) continue;
+                    off[f] = std::max(off[f], distance(point, place.point));
+                    // On the border it may be flat where the outline goes straight on through a corner.
+                    const Normal own(cross(Vector(derivatives + 3), Vector(derivatives + 6)));
+                    constexpr double kUpright = 0.1;
+                    const bool isInside = u > 0 && u < 1 && v > 0 && v < 1;
+                    isFolded[f] = isFolded[f] || (isInside && !(dot(own, normal) > kUpright));
                 }
         });
         deviation = off.empty() ? 0 : std::ranges::max(off);
+        folds = std::ranges::count(isFolded, 0) < std::ssize(isFolded);
         // The border as a chain of points; an outline that it doesn't reach is off, too.
         std::vector<std::pair<Point, Point>> border;
         for (size_t f = 0; f < faces.size(); ++f) {
@@ -528,9 +375,9 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     const auto failed = [&](FaceCageStatus status) { return result.status = status, std::move(result); };
     const FaceOutline outline(faces);
     if (!outline || !(task.tolerance > 0)) return failed(FaceCageStatus::NoOutline);
-    std::vector<double> corners = cornersOf(outline, task.corners);
+    std::vector<double> corners = cageCorners(outline, task.corners);
     if (corners.empty()) return failed(FaceCageStatus::NoCorners);
-    const Polygon polygon(outline, std::move(corners));
+    const OutlinePolygon polygon(outline, std::move(corners));
     const FlatFaces flat(faces, outline, polygon);
     if (!flat) return failed(FaceCageStatus::NoOutline);
     const FaceGround ground(faces);
@@ -541,21 +388,19 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     if (const double aside = std::hypot(star[0], star[1]); aside > kMostAside)
         star = {star[0] * kMostAside / aside, star[1] * kMostAside / aside};
 
-    result.status = FaceCageStatus::TooFar;
-    double before = HUGE_VAL;
+    double before = HUGE_VAL, beforeThat = HUGE_VAL;  // how far off it was
     for (const int cells : {4, 6, 8, 12, 16, 24, 32, 48, 64}) {
         if (cells > std::max(task.mostCells, 4)) break;
         Fit fit(ground, outline, polygon, flat, Squares(polygon, star, cells));
         if (!fit.run()) return failed(FaceCageStatus::NoOutline);
-        const bool isBetter = fit.deviation < result.deviation || result.cells.empty();
-        if (isBetter) result.cage = fit.cage(), result.cells = fit.cells(), result.deviation = fit.deviation;
-        if (result.deviation <= task.tolerance) {
-            result.status = FaceCageStatus::Done;
-            break;
-        }
-        if (fit.deviation > 0.9 * before) break;
-        before = fit.deviation;
+        if (fit.folds) continue;
+        if (fit.deviation < result.deviation || result.cells.empty())
+            result.cage = fit.cage(), result.cells = fit.cells(), result.deviation = fit.deviation;
+        if (fit.deviation <= task.tolerance || fit.deviation > 0.9 * beforeThat) break;
+        beforeThat = std::exchange(before, fit.deviation);
     }
+    if (result.cells.empty()) return failed(FaceCageStatus::Folds);
+    if (result.deviation > task.tolerance) result.status = FaceCageStatus::TooFar;
     if (polygon.count() != 4) result.star = limitPoints(result.cage, std::array<int32_t, 1>{0})[0];
     return result;
 }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "../scene/scene.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/copies/copies.h"
@@ -130,7 +131,7 @@ TEST_F(Patchworks, TrimsKnowWhatTheyLeftOfPatches) {
         MsfTrimStage first{1, {{0.5, 0.5, 0.}}, {{a, 0}, {c, 1}}, {}};
         MsfTrimStage second{1, {{1.5, 0.5, 0.}}, {{a, 1}, {b, 0}}, {a}};
         patchwork->setTrimInfo({{first, second}, 9});
-        DAG_get_trim_face(a, true)->stageCount = 3;
+        MO_trim_record_set_stage(DAG_get_trim_face(a, true), 3, {});
     });
     EXPECT_EQ(patchwork->getTrimInfo().currentStage, 2);
     EXPECT_TRUE(MultiSurfacePatch::isTrimmedAway(a));

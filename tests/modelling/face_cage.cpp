@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <numbers>
+#include <random>
+
 #include "../nurbs/face_fixtures.h"
 #include "cages.h"
 #include "modelling/limit_surface.h"
@@ -108,7 +111,7 @@ TEST(FaceCages, LieOnJoinedFacesAndCloseTheirHoles) {
     const Surface other(zq_srf_copy(sheet.get()));
     zq_srf_trns(other.get());  // shows its other side
     Face left = makeRegion(sheet.get(), {{1, 2}, {5, 1}, {5, 8}, {1, 7}}),
-               right = makeRegion(other.get(), {{8, 5}, {5, 8.5}, {2, 8}, {1, 5}});
+         right = makeRegion(other.get(), {{8, 5}, {5, 8.5}, {2, 8}, {1, 5}});
     const auto shells = nurbs::stitched({left.release(), right.release()}, 1e-4);
     ASSERT_EQ(shells.size(), 1U);
     const FaceCage made = cageOnFaces(shells[0]->first, {.tolerance = 0.003});
@@ -145,6 +148,29 @@ TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
     const Surface sphere = makeSphere(5);
     const Face closed(zq_face_srf(sphere.get()));
     EXPECT_EQ(cageOnFaces(closed.get(), {}).status, FaceCageStatus::NoOutline);
+}
+
+TEST(FaceCages, NeverFold) {
+    const Surface sheet = hill();
+    for (unsigned seed = 1; seed <= 25; ++seed) {
+        std::mt19937 random(seed);
+        const auto share = [&] { return double(random() % 10000) / 10000; };
+        const int count = 3 + int(random() % 6);
+        std::vector<std::array<double, 2>> corners;
+        for (int i = 0; i < count; ++i) {
+            const double angle = 2 * std::numbers::pi * (i + 0.4 * share()) / count,
+                         away = 2.5 + 1.5 * share();
+            corners.push_back({4.5 + away * std::cos(angle), 4.5 + away * std::sin(angle)});
+        }
+        const Face face = makeRegion(sheet.get(), corners, 0.1 * share() - 0.1);
+        const FaceCage made = cageOnFaces(face.get(), {});
+        EXPECT_EQ(made.status, FaceCageStatus::Done) << seed << " " << made.deviation;
+        for (const auto& surface : limitSurfaces(made.cage, cages::allFaces(made.cage))) {
+            double at[9];
+            surface.eval(0.2, 0.3, 1, at);
+            EXPECT_GT(cross(qxLinear::Vector(at + 3), qxLinear::Vector(at + 6))[2], 0) << seed;
+        }
+    }
 }
 
 }  // namespace

@@ -9,9 +9,9 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/transform.h"
-#include "shapes/curves/combined.h"
 #include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/samples.h"
+#include "shapes/curves/two_drawings.h"
 #include "shapes/rebuild/common_knots.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -161,23 +161,18 @@ TEST(CurvesTogether, ACombinedCurveLooksLikeBothDrawings) {
             const Spline top(zq_bs_copy(c.top.get())), front(zq_bs_copy(c.front.get()));
             put(*top, size, away), put(*front, size, away);
             const double tolerance = 1e-3 * size;
-            const CombinedCurves made = MO_combine_curves_scaled({*top, 2}, {*front, 1}, tolerance);
-            ASSERT_EQ(made.curves.size(), c.curves) << c.name << " " << size;
-            EXPECT_EQ(made.message.kind == ConstructionMessage::None, c.curves > 0);
+            const std::vector<Spline> made = MC_combine_drawings(*top, 2, *front, 1, tolerance);
+            ASSERT_EQ(made.size(), c.curves) << c.name << " " << size;
             const nurbs::CurveSearch drawings[] = {nurbs::CurveSearch(top.get()),
                                                    nurbs::CurveSearch(front.get())};
-            for (const auto& branch : made.curves) {
-                const zq_spline* piece = branch->first;
-                do
-                    for (int i = 0; i <= 50; ++i)
-                        for (const int k : {0, 1}) {
-                            Point seen = at(*piece, i / 50.);
-                            seen[2 - k] = k ? -away : away;
-                            nurbs::CurvePoint nearest;
-                            drawings[k].closest(seen.data(), nearest);
-                            EXPECT_LT(nearest.distance, 1.1 * tolerance) << c.name << " " << size << " " << k;
-                        }
-                while ((piece = piece->next) != branch->first);
-            }
+            for (const Spline& branch : made)
+                for (int i = 0; i <= 100; ++i)
+                    for (const int k : {0, 1}) {
+                        Point seen = at(*branch, i / 100.);
+                        seen[2 - k] = k ? -away : away;
+                        nurbs::CurvePoint nearest;
+                        drawings[k].closest(seen.data(), nearest);
+                        EXPECT_LT(nearest.distance, 1.1 * tolerance) << c.name << " " << size << " " << k;
+                    }
         }
 }

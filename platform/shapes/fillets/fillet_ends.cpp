@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <optional>
 
 #include "nurbs/closest/closest.h"
@@ -84,7 +85,10 @@ struct LineCrossing {
     Vector directions[2];  ///< of its contact line
 };
 
-std::optional<LineCrossing> crossingOf(const SurfaceFillet& a, const SurfaceFillet& b) {
+std::optional<LineCrossing> crossingOf(const SurfaceFillet& a, const SurfaceFillet& b,
+                                       const std::optional<Point>& near) {
+    std::optional<LineCrossing> best;
+    double least = HUGE_VAL;
     for (const int i : {0, 1})
         for (const int j : {0, 1})
             for (const FilletContact& one : a.contacts[i])
@@ -93,22 +97,24 @@ std::optional<LineCrossing> crossingOf(const SurfaceFillet& a, const SurfaceFill
                     const ZqOwned<zq_curve> first(zq_crv_bs(zq_bs_copy(one.line.get()))),
                         second(zq_crv_bs(zq_bs_copy(other.line.get())));
                     const auto meetings = zq_bld_ccxh(first.get(), second.get());
-                    if (!meetings || zq_x_crv_crv_eps(meetings.get()) != 0 || meetings->hits.empty())
-                        continue;
-                    const zq_ccxd& hit = meetings->hits.front();
-                    LineCrossing crossing{{i, j}, {hit.t1, hit.t2}, {}};
-                    const SurfaceFillet* fillets[] = {&a, &b};
-                    for (const int k : {0, 1}) {
-                        const zq_surface& s = *fillets[k]->surface;
-                        double P[3], Pu[3], Pv[3];
-                        if (zq_eval2_1(crossing.sides[k] ? s.u.end() : s.u.start(), crossing.at[k], &s, P, Pu,
-                                       Pv) != 0)
-                            return std::nullopt;
-                        crossing.directions[k] = Vector(Pv);
+                    if (!meetings || zq_x_crv_crv_eps(meetings.get()) != 0) continue;
+                    for (const zq_ccxd& hit : meetings->hits) {
+                        LineCrossing crossing{{i, j}, {hit.t1, hit.t2}, {}};
+                        const SurfaceFillet* fillets[] = {&a, &b};
+                        double away = 0;
+                        for (const int k : {0, 1}) {
+                            const zq_surface& s = *fillets[k]->surface;
+                            double P[3], Pu[3], Pv[3];
+                            if (zq_eval2_1(crossing.sides[k] ? s.u.end() : s.u.start(), crossing.at[k], &s, P,
+                                           Pu, Pv) != 0)
+                                return std::nullopt;
+                            crossing.directions[k] = Vector(Pv);
+                            if (near) away = distance(Point(P), *near);
+                        }
+                        if (away < least) least = away, best = crossing;
                     }
-                    return crossing;
                 }
-    return std::nullopt;
+    return best;
 }
 
 /// How v changes with u on the way into a direction; nothing for one along the fillet.
@@ -131,8 +137,9 @@ bool leave(const zq_surface& fillet, int side, double at, const Vector& directio
     return slope.has_value();
 }
 
-/// The shorter part goes.
-bool isNearStart(const zq_surface& fillet, const FilletEnd& end) {
+/// Without a corner the shorter part goes.
+bool isNearStart(const zq_surface& fillet, const FilletEnd& end, const std::optional<Point>& corner) {
+    if (corner) return MS_is_near_start(fillet, *corner);
     const double middle = (end.at[0] + end.at[1]) / 2;
     return middle - fillet.v.start() < fillet.v.end() - middle;
 }
@@ -207,8 +214,9 @@ class Mitre {
 
 /// Both end on the line in which they meet. It begins where their lines cross on the face that they share, and ends on the edge of the two
 /// others, where the fillets have to come to one place.
-std::vector<CornerEnd> mitredEnds(const SurfaceFillet& a, const SurfaceFillet& b) {
-    const auto crossing = crossingOf(a, b);
+std::vector<CornerEnd> mitredEnds(const SurfaceFillet& a, const SurfaceFillet& b,
+                                  const std::optional<Point>& near) {
+    const auto crossing = crossingOf(a, b, near);
     if (!crossing) return {};
     const SurfaceFillet* const fillets[] = {&a, &b};
     Point corner, far[2];
@@ -218,8 +226,10 @@ std::vector<CornerEnd> mitredEnds(const SurfaceFillet& a, const SurfaceFillet& b
         const zq_surface& s = *fillets[i]->surface;
         const int shared = crossing->sides[i];
         const double at = crossing->at[i];
-        ends[i].atStart = at - s.v.start() < s.v.end() - at;
-        to[i] = ends[i].atStart ? s.v.start() : s.v.end();
+        ends[i].atStart = near ? MS_is_near_start(s, *near) : at - s.v.start() < s.v.end() - at;
+        const std::vector<FilletContact>& others = fillets[i]->contacts[1 - shared];
+        if (others.empty()) return {};
+        to[i] = ends[i].atStart ? others.front().line->start() : others.back().line->end();
         double P[3];
         zq_eval_srf_0(shared ? s.u.end() : s.u.start(), at, &s, P);
         corner = Point(P);
@@ -283,12 +293,24 @@ bool MS_cut_fillet(SurfaceFillet& fillet, const FilletEnd& start, const FilletEn
     return true;
 }
 
-std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fillets) {
+bool MS_is_near_start(const zq_surface& fillet, const Point& place) {
+    double away[2];
+    for (const bool atEnd : {false, true}) {
+        double P[3] = {};
+        zq_eval_srf_0(std::midpoint(fillet.u.start(), fillet.u.end()),
+                      atEnd ? fillet.v.end() : fillet.v.start(), &fillet, P);
+        away[atEnd] = distance(Point(P), place);
+    }
+    return away[0] < away[1];
+}
+
+std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fillets,
+                                      const std::optional<Point>& corner) {
     const size_t count = fillets.size();
-    if (count == 2) return mitredEnds(*fillets[0], *fillets[1]);
+    if (count == 2) return mitredEnds(*fillets[0], *fillets[1], corner);
     std::vector<LineCrossing> crossings;  // of each with the next one
     for (size_t i = 0; i < count; ++i) {
-        const auto crossing = crossingOf(*fillets[i], *fillets[(i + 1) % count]);
+        const auto crossing = crossingOf(*fillets[i], *fillets[(i + 1) % count], corner);
         if (!crossing) return {};
         crossings.push_back(*crossing);
     }
@@ -302,7 +324,7 @@ std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fill
             !leave(fillet, after.sides[0], after.at[0], after.directions[1], end.line))
             return {};
         end.line = FilletEnd::calm(fillet, end.line.at, end.line.slope);
-        end.atStart = isNearStart(fillet, end.line);
+        end.atStart = isNearStart(fillet, end.line, corner);
     }
     return ends;
 }

@@ -1,5 +1,6 @@
 // Fillets that end elsewhere: along the edges of their sides, or where others meet them in a corner.
 #pragma once
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -37,7 +38,11 @@ struct CornerEnd {
 /// other's line would go on, so that a patch between the ends closes whatever the radii. Two fillets end together along the line in
 /// which they meet, on the edge that their other sides have in common. Empty where neighbours have no face in common, or lines don't
 /// cross.
-std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fillets);
+/// Of several crossings the one nearest to the `corner` counts.
+std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fillets,
+                                      const std::optional<qxLinear::Point>& corner = {});
+/// Which end of it is nearer.
+bool MS_is_near_start(const zq_surface& fillet, const qxLinear::Point& place);
 
 struct CutFillet {
     ZqOwned<zq_surface> surface;

@@ -6,9 +6,13 @@
 #include <optional>
 
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
+#include "nurbs/rings.h"
 #include "shapes/fillets/fillet_ends.h"
+#include "shapes/fillets/round_runs.h"
+#include "shapes/regions/uv_regions.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -51,6 +55,29 @@ std::optional<Rim> rimAt(const zq_face& face, const Point& place, const Vector& 
     return rim;
 }
 
+/// What is left of a face behind lines that fillets leave on it, each with a place there. Null where they don't cut it.
+UvRegion partBehind(const zq_face& face, std::span<const zq_spline* const> lines,
+                    std::span<const std::pair<double, double>> behind, double gap) {
+    if (lines.empty()) return nullptr;
+    for (UvRegion& region : MO_uv_regions(&face, lines, gap))
+        if (MO_uv_region_points(region, behind).size() == behind.size()) return std::move(region);
+    return nullptr;
+}
+
+/// A line across a fillet, in its parameters, as an end of it.
+std::optional<FilletEnd> endAlong(const zq_surface& fillet, const zq_spline& line) {
+    FilletEnd end;
+    for (const bool atEnd : {false, true}) {
+        double uv[3], first[3], second[3];
+        if (zq_eval_bs_2(atEnd ? line.end() : line.start(), &line, uv, first, second) != 0 || first[0] == 0)
+            return std::nullopt;
+        const bool side = uv[0] > std::midpoint(fillet.u.start(), fillet.u.end());
+        end.at[side] = uv[1], end.slope[side] = first[1] / first[0];
+        end.bend[side] = (second[1] * first[0] - first[1] * second[0]) / (first[0] * first[0] * first[0]);
+    }
+    return end;
+}
+
 class Rounding {
  public:
     Rounding(std::span<const zq_face* const> faces, std::span<const RoundEdge> edges,
@@ -60,69 +87,331 @@ class Rounding {
     Rounds run() {
         m_rounds.edges.resize(m_tasks.size());
         m_ends.resize(m_tasks.size());
-        for (size_t i = 0; i < m_tasks.size(); ++i)
-            m_rounds.edges[i].status = roll(m_tasks[i], m_rounds.edges[i]);
+        m_extends.resize(m_tasks.size());
+        for (size_t i = 0; i < m_tasks.size(); ++i) {
+            m_courses.push_back(courseOf(m_tasks[i], m_rounds.edges[i].status));
+            m_lead.push_back(static_cast<int>(i));
+            std::ranges::copy(m_courses[i].isInside, m_rounds.edges[i].isInside);
+        }
+        m_runs = MS_round_runs(m_courses, reach());
+        m_states.resize(m_runs.size(), State::Waiting);
+        for (size_t i = 0; i < m_runs.size(); ++i) roll(i);
         findCorners();
+        for (const Rounds::Corner& corner : m_rounds.corners) extendInto(corner);
         for (Rounds::Corner& corner : m_rounds.corners) join(corner);
-        for (size_t i = 0; i < m_tasks.size(); ++i) cut(m_rounds.edges[i], m_ends[i]);
+        for (size_t i = 0; i < m_tasks.size(); ++i) cut(i);
         for (Rounds::Corner& corner : m_rounds.corners) fill(corner);
+        for (Rounds::Edge& edge : m_rounds.edges)
+            for (auto& contacts : edge.fillet.contacts)
+                std::erase_if(contacts, [&](const FilletContact& contact) {
+                    return std::ranges::find(m_faces, contact.surface, &zq_face::surface) == m_faces.end();
+                });
         return std::move(m_rounds);
     }
 
  private:
+    enum class State { Waiting, Rolling, Done };
     struct Ends {
         std::optional<FilletEnd> start, end;
     };
 
-    RoundStatus roll(const RoundEdge& task, Rounds::Edge& edge) const {
+    double reach() const { return std::max(m_options.reach, m_options.gap); }
+    SurfaceFillet& filletOf(int edge) { return m_rounds.edges[m_lead[edge]].fillet; }
+    const SurfaceFillet& filletOf(int edge) const { return m_rounds.edges[m_lead[edge]].fillet; }
+
+    /// How the edge lies between its faces. The ball is to lie between both.
+    RoundCourse courseOf(const RoundEdge& task, RoundStatus& status) {
+        RoundCourse course;
+        std::copy_n(task.faces, 2, course.faces);
         const zq_spline& curve = *task.curve;
+        status = RoundStatus::HasNoRoom;
+        Point& middle = m_middles.emplace_back();
         double P[4], way[4];
-        if (zq_eval_bs_1(std::midpoint(curve.start(), curve.end()), &curve, P, way) != 0)
-            return RoundStatus::HasNoRoom;
-        const Point middle(P);
+        if (zq_eval_bs_1(std::midpoint(curve.start(), curve.end()), &curve, P, way) != 0) return course;
+        middle = Point(P);
         const auto a = rimAt(*m_faces[task.faces[0]], middle, Vector(way)),
                    b = rimAt(*m_faces[task.faces[1]], middle, Vector(way));
-        if (!a || !b) return RoundStatus::HasNoRoom;
-        if (cross(a->normal, b->normal).length() < std::max(m_options.angle, 1e-6))
-            return RoundStatus::IsTangent;
-        // The ball lies between both faces.
-        edge.isInside[0] = dot(a->normal, b->inwards) < 0, edge.isInside[1] = dot(b->normal, a->inwards) < 0;
-        const SideFace first{m_faces[task.faces[0]]->surface, m_faces[task.faces[0]], edge.isInside[0]},
-            second{m_faces[task.faces[1]]->surface, m_faces[task.faces[1]], edge.isInside[1]};
+        if (!a || !b) return course;
+        const Vector across = cross(a->normal, b->normal);
+        if (across.length() < std::max(m_options.angle, 1e-6)) {
+            status = RoundStatus::IsTangent;
+            return course;
+        }
+        status = RoundStatus::Done;
+        course.isInside[0] = dot(a->normal, b->inwards) < 0;
+        course.isInside[1] = dot(b->normal, a->inwards) < 0;
+        for (const bool atEnd : {false, true}) {
+            zq_eval_bs_0(atEnd ? curve.end() : curve.start(), &curve, P);
+            course.ends[atEnd] = Point(P);
+        }
+        course.hasCorners = distance(course.ends[0], course.ends[1]) > reach();
+        return course;
+    }
+
+    // ---- Rolling
+
+    /// What a ball leans on all along a run.
+    struct Ground {
+        std::vector<SideFace> sides[2];
+        std::vector<UvRegion> cut;
+    };
+
+    void roll(size_t number) {
+        if (m_states[number] != State::Waiting) return;
+        m_states[number] = State::Rolling;
+        const RoundRun& run = m_runs[number];
+        bool isWhole = true;
+        for (const RoundRun::Step& step : run.steps) {
+            if (step.odd < 0) continue;
+            const auto isIts = [&](const RoundRun& other) {
+                return std::ranges::find(other.steps, step.odd, &RoundRun::Step::edge) != other.steps.end();
+            };
+            roll(std::ranges::find_if(m_runs, isIts) - m_runs.begin());
+            isWhole &= filletOf(step.odd).surface != nullptr;
+        }
+        if (run.steps.size() == 1 || !isWhole || !rollAlong(run))
+            for (const RoundRun::Step& step : run.steps) rollAlong({{{step.edge, false, -1, {}}}, false});
+        m_states[number] = State::Done;
+    }
+
+    bool rollAlong(const RoundRun& run, double runsOn = 0) {
+        const int lead = run.steps[0].edge;
+        Rounds::Edge& edge = m_rounds.edges[lead];
+        if (edge.status != RoundStatus::Done) return false;
+        const Ground ground = groundOf(run);
         FilletOptions options = m_options;
-        options.radius = task.radius, options.law = task.law, options.near = middle;
-        auto fillets = MS_fillet_sides(FaceSide({&first, 1}), FaceSide({&second, 1}), options);
-        if (fillets.empty()) return RoundStatus::HasNoRoom;
+        options.radius = m_tasks[lead].radius, options.law = lawOf(run);
+        options.near = m_middles[lead], options.runsOn = runsOn;
+        auto fillets = MS_fillet_sides(FaceSide(ground.sides[0]), FaceSide(ground.sides[1]), options);
         const auto length = [](const SurfaceFillet& fillet) {
             return fillet.surface->v.end() - fillet.surface->v.start();
         };
-        edge.fillet = std::move(*std::ranges::max_element(fillets, {}, length));
-        return RoundStatus::Done;
+        const auto longest = std::ranges::max_element(fillets, {}, length);
+        if (longest == fillets.end()) {
+            if (run.steps.size() == 1) edge.status = RoundStatus::HasNoRoom;
+            return false;
+        }
+        if (!passesCorners(run, *longest)) return false;
+        edge.fillet = std::move(*longest);
+        for (const RoundRun::Step& step : run.steps) m_lead[step.edge] = lead;
+        return true;
     }
 
-    Point endOf(const RoundEdge& task, bool atEnd) const {
-        double P[4] = {};
-        zq_eval_bs_0(atEnd ? task.curve->end() : task.curve->start(), task.curve, P);
-        return Point(P);
+    Ground groundOf(const RoundRun& run) const {
+        Ground ground;
+        const int lead = run.steps[0].edge;
+        int at[2];
+        for (const int side : {0, 1}) {
+            at[side] = m_courses[lead].faces[side];
+            addFace(run, lead, side, ground, side);
+        }
+        for (size_t i = 0; i < run.steps.size(); ++i) {
+            const RoundRun::Step& step = run.steps[i];
+            if (step.odd < 0) break;
+            const int next = run.steps[(i + 1) % run.steps.size()].edge;
+            const int* faces = m_courses[next].faces;
+            const int left = at[0] == faces[0] || at[0] == faces[1] ? 1 : 0;  // the other one goes on
+            const int there = faces[0] == at[1 - left] ? 1 : 0;
+            const SurfaceFillet& odd = filletOf(step.odd);
+            const SideFace& wall =
+                *std::ranges::find(ground.sides[left], m_faces[at[left]]->surface, &SideFace::surface);
+            ground.sides[left].push_back({odd.surface.get(), nullptr, isTurnedBeside(odd, wall)});
+            if (next != lead) addFace(run, next, there, ground, left);
+            at[left] = faces[there];
+        }
+        return ground;
     }
+
+    /// As far as the fillets that lead on from it leave it.
+    void addFace(const RoundRun& run, int edge, int which, Ground& ground, int side) const {
+        const zq_face* face = m_faces[m_courses[edge].faces[which]];
+        if (std::ranges::find(ground.sides[side], face->surface, &SideFace::surface) !=
+            ground.sides[side].end())
+            return;
+        std::vector<const zq_spline*> lines;
+        std::vector<std::pair<double, double>> behind;
+        for (const RoundRun::Step& step : run.steps) {
+            if (step.odd < 0) continue;
+            const SurfaceFillet& odd = filletOf(step.odd);
+            for (const int i : {0, 1})
+                for (const FilletContact& contact : odd.contacts[i]) {
+                    if (contact.surface != face->surface) continue;
+                    lines.push_back(contact.line.get());
+                    if (const auto place = MS_behind_fillet(contact, *odd.surface, i))
+                        behind.push_back(*place);
+                }
+        }
+        const bool isTurned = m_courses[edge].isInside[which];
+        UvRegion part = partBehind(*face, lines, behind, reach());
+        if (!part) {
+            ground.sides[side].push_back({face->surface, face, isTurned});
+            return;
+        }
+        zq_for_ring(part.get(), [&](const zq_face* left) {
+            ground.sides[side].push_back({left->surface, left, isTurned});
+        });
+        ground.cut.push_back(std::move(part));
+    }
+
+    static bool isTurnedBeside(const SurfaceFillet& fillet, const SideFace& wall) {
+        for (const int side : {0, 1})
+            for (const FilletContact& contact : fillet.contacts[side]) {
+                const zq_surface& s = *fillet.surface;
+                const double t = std::midpoint(contact.line->start(), contact.line->end());
+                double uv[3], P[3], own[3], its[3];
+                if (contact.surface == wall.surface && zq_eval_bs_0(t, contact.line.get(), uv) == 0 &&
+                    zq_eval2_0normal(uv[0], uv[1], wall.surface, P, its) == 0 &&
+                    zq_eval2_0normal(side ? s.u.end() : s.u.start(), t, &s, P, own) == 0)
+                    return (dot(Vector(own), Vector(its)) < 0) != wall.isTurned;
+            }
+        return false;
+    }
+
+    /// The radii of all its edges, by the share of the fillet's way. Near corners one passes over to the next.
+    std::function<double(double)> lawOf(const RoundRun& run) const {
+        struct Part {
+            const RoundEdge* task;
+            bool isReversed;
+            double from, to;
+        };
+        std::vector<Part> parts;
+        double length = 0;
+        const double radius = m_tasks[run.steps[0].edge].radius;
+        bool isEven = true;
+        for (const RoundRun::Step& step : run.steps) {
+            const RoundEdge& task = m_tasks[step.edge];
+            const double end = length + zq_crvd_fs_bs(task.curve, task.curve->end(), m_options.gap);
+            parts.push_back({&task, step.isReversed, length, end});
+            length = end;
+            isEven &= !task.law && std::abs(task.radius - radius) <= 1e-9 * radius;
+        }
+        if (isEven || !(length > 0)) return {};
+        const auto within = [](const Part& part, double at) {
+            const double share = std::clamp((at - part.from) / (part.to - part.from), 0., 1.);
+            return part.task->radius *
+                   (part.task->law ? part.task->law(part.isReversed ? 1 - share : share) : 1);
+        };
+        const bool isForwards = runsAlong(run.steps[0].edge) != run.steps[0].isReversed;
+        const double start = run.isClosed ? std::midpoint(parts[0].from, parts[0].to)
+                             : isForwards ? 0
+                                          : length;
+        return [=, isClosed = run.isClosed](double share) {
+            double at = start + (isForwards ? share : -share) * length;
+            if (isClosed) at -= length * std::floor(at / length);
+            const auto behind = [&](const Part& part) { return at <= part.to; };
+            size_t i = std::ranges::find_if(parts, behind) - parts.begin();
+            i = std::min(i, parts.size() - 1);
+            const Part& part = parts[i];
+            const bool isLate = at > std::midpoint(part.from, part.to);
+            double value = within(part, at);
+            const size_t other = isLate ? i + 1 : i + parts.size() - 1;
+            if (parts.size() > 1 && (isClosed || (isLate ? i + 1 < parts.size() : i > 0))) {
+                const Part& next = parts[other % parts.size()];
+                const double joint = isLate ? part.to : part.from,
+                             half = 0.25 * std::min(part.to - part.from, next.to - next.from),
+                             x = std::clamp((half - std::abs(joint - at)) / (2 * half), 0., 0.5);
+                value = std::lerp(value, within(next, isLate == !next.isReversed ? next.from : next.to),
+                                  x * x * (3 - 2 * x));
+            }
+            return value / radius;
+        };
+    }
+
+    /// Fillets run along the product of their sides' normals: with the edge, or against it.
+    bool runsAlong(int edge) const {
+        const RoundEdge& task = m_tasks[edge];
+        double P[4], way[4];
+        zq_eval_bs_1(std::midpoint(task.curve->start(), task.curve->end()), task.curve, P, way);
+        Vector normals[2];
+        for (const int i : {0, 1})
+            if (const auto rim = rimAt(*m_faces[task.faces[i]], Point(P), Vector(way)))
+                normals[i] = m_courses[edge].isInside[i] ? -rim->normal : rim->normal;
+        return dot(cross(normals[0], normals[1]), Vector(way)) > 0;
+    }
+
+    /// The fillets round which it rolls end there. False where it doesn't get so far.
+    bool passesCorners(const RoundRun& run, const SurfaceFillet& fillet) {
+        std::vector<std::pair<std::optional<FilletEnd>*, FilletEnd>> found;
+        for (const RoundRun::Step& step : run.steps) {
+            if (step.odd < 0) continue;
+            const zq_surface& odd = *filletOf(step.odd).surface;
+            const FilletContact* on = nullptr;
+            for (const auto& contacts : fillet.contacts)
+                for (const FilletContact& contact : contacts)
+                    if (contact.surface == &odd) on = &contact;
+            const auto end = on ? endAlong(odd, *on->line) : std::nullopt;
+            if (!end) return false;
+            Ends& ends = m_ends[m_lead[step.odd]];
+            found.emplace_back(MS_is_near_start(odd, step.corner) ? &ends.start : &ends.end, *end);
+        }
+        for (const auto& [end, its] : found) *end = its;
+        return true;
+    }
+
+    // ---- Corners
 
     void findCorners() {
+        std::vector<std::array<bool, 2>> isPassed(m_tasks.size());
+        for (const RoundRun& run : m_runs)
+            for (size_t i = 0; i < run.steps.size(); ++i) {
+                const RoundRun::Step& step = run.steps[i];
+                if (step.odd < 0 || m_lead[run.steps.back().edge] != run.steps[0].edge) continue;
+                const RoundRun::Step& next = run.steps[(i + 1) % run.steps.size()];
+                for (const int edge : {step.edge, next.edge, step.odd})
+                    for (const bool atEnd : {false, true})
+                        isPassed[edge][atEnd] |= distance(m_courses[edge].ends[atEnd], step.corner) < reach();
+            }
         for (size_t i = 0; i < m_tasks.size(); ++i) {
-            if (m_rounds.edges[i].status != RoundStatus::Done || m_rounds.edges[i].fillet.isClosed) continue;
+            const int edge = static_cast<int>(i);
+            if (m_rounds.edges[i].status != RoundStatus::Done || !m_courses[i].hasCorners ||
+                filletOf(edge).isClosed)
+                continue;
             for (const bool atEnd : {false, true}) {
-                const Point place = endOf(m_tasks[i], atEnd);
+                if (isPassed[i][atEnd]) continue;
+                const Point& place = m_courses[i].ends[atEnd];
                 const auto isHere = [&](const Rounds::Corner& corner) {
-                    return distance(corner.at, place) < std::max(m_options.reach, m_options.gap);
+                    return distance(corner.at, place) < reach();
                 };
                 auto corner = std::ranges::find_if(m_rounds.corners, isHere);
                 if (corner == m_rounds.corners.end()) {
                     m_rounds.corners.emplace_back().at = place;
                     corner = m_rounds.corners.end() - 1;
                 }
-                corner->edges.push_back(static_cast<int>(i));
+                corner->edges.push_back(edge);
             }
         }
         std::erase_if(m_rounds.corners, [](const Rounds::Corner& corner) { return corner.edges.size() < 2; });
+    }
+
+    /// Where the third edge lies inside, two fillets meet only beyond the ends of their walls.
+    void extendInto(const Rounds::Corner& corner) {
+        if (corner.edges.size() != 2) return;
+        const int edges[] = {corner.edges[0], corner.edges[1]};
+        const auto areJoined = [&] {
+            return !MS_corner_ends(
+                        std::array<const SurfaceFillet*, 2>{&filletOf(edges[0]), &filletOf(edges[1])},
+                        corner.at)
+                        .empty();
+        };
+        if (areJoined()) return;
+        SurfaceFillet before[2];
+        for (const int i : {0, 1}) {
+            const bool isAlone = std::ranges::count(m_lead, m_lead[edges[i]]) == 1;
+            if (!isAlone || m_ends[edges[i]].start || m_ends[edges[i]].end) return;
+        }
+        bool isDone = true;
+        for (const int i : {0, 1}) {
+            before[i] = std::move(filletOf(edges[i]));
+            isDone &= rollAlong({{{edges[i], false, -1, {}}}, false}, 2 * m_tasks[edges[i]].radius);
+        }
+        if (isDone && areJoined()) {
+            m_extends[edges[0]] = m_extends[edges[1]] = true;
+            return;
+        }
+        for (const int i : {0, 1}) {
+            m_rounds.edges[edges[i]].status = RoundStatus::Done;
+            filletOf(edges[i]) = std::move(before[i]);
+        }
     }
 
     bool shareAFace(int a, int b) const {
@@ -138,24 +427,33 @@ class Rounding {
                 next != edges.end())
                 std::iter_swap(edges.begin() + i, next);
         std::vector<const SurfaceFillet*> fillets;
-        for (const int edge : edges) fillets.push_back(&m_rounds.edges[edge].fillet);
+        for (const int edge : edges) fillets.push_back(&filletOf(edge));
         const std::vector<CornerEnd> ends =
-            edges.size() <= 4 ? MS_corner_ends(fillets) : std::vector<CornerEnd>();
+            edges.size() <= 4 ? MS_corner_ends(fillets, corner.at) : std::vector<CornerEnd>();
         if (ends.empty()) {
             for (const int edge : edges) m_rounds.edges[edge].status = RoundStatus::OpenAtCorner;
             edges.clear();
             return;
         }
-        for (size_t i = 0; i < edges.size(); ++i)
-            (ends[i].atStart ? m_ends[edges[i]].start : m_ends[edges[i]].end) = ends[i].line;
+        for (size_t i = 0; i < edges.size(); ++i) {
+            Ends& own = m_ends[m_lead[edges[i]]];
+            (ends[i].atStart ? own.start : own.end) = ends[i].line;
+        }
         m_atStart.resize(m_rounds.corners.size());
         for (const CornerEnd& end : ends) m_atStart[&corner - m_rounds.corners.data()].push_back(end.atStart);
     }
 
-    void cut(Rounds::Edge& edge, const Ends& ends) const {
-        if (!ends.start && !ends.end) return;
+    void cut(size_t number) {
+        Rounds::Edge& edge = m_rounds.edges[number];
+        const Ends& ends = m_ends[number];
+        if (!edge.fillet.surface || (!ends.start && !ends.end)) return;
         const zq_surface& whole = *edge.fillet.surface;
-        const double from = whole.v.start(), to = whole.v.end();
+        double from = whole.v.start(), to = whole.v.end();
+        if (m_extends[number])  // the other end is where it would be without
+            for (const auto& contacts : edge.fillet.contacts) {
+                from = std::max(from, contacts.front().line->start());
+                to = std::min(to, contacts.back().line->end());
+            }
         const FilletEnd start = ends.start.value_or(FilletEnd::straight(whole, from, from)),
                         end = ends.end.value_or(FilletEnd::straight(whole, to, to));
         if (!MS_cut_fillet(edge.fillet, start, end, m_options)) {  // both corners take more than there is
@@ -169,7 +467,7 @@ class Rounding {
         const std::vector<bool>& atStart = m_atStart[&corner - m_rounds.corners.data()];
         std::vector<FilletEdge> ends;
         for (size_t i = 0; i < corner.edges.size(); ++i) {
-            const SurfaceFillet& fillet = m_rounds.edges[corner.edges[i]].fillet;
+            const SurfaceFillet& fillet = filletOf(corner.edges[i]);
             if (!fillet.surface) return;
             ends.push_back({*fillet.surface, atStart[i]});
         }
@@ -186,7 +484,13 @@ class Rounding {
     const std::span<const RoundEdge> m_tasks;
     const FilletOptions& m_options;
     Rounds m_rounds;
+    std::vector<RoundCourse> m_courses;
+    std::vector<Point> m_middles;
+    std::vector<RoundRun> m_runs;
+    std::vector<State> m_states;
+    std::vector<int> m_lead;                   ///< the edge that has the fillet of each one
     std::vector<Ends> m_ends;                  ///< of each fillet, where others meet it
+    std::vector<bool> m_extends;               ///< of each fillet: it goes on beyond its faces
     std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges
 };
 

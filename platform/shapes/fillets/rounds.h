@@ -11,7 +11,7 @@ struct RoundEdge {
     int faces[2] = {0, 0};             ///< numbers of those that meet there
     const zq_spline* curve = nullptr;  ///< the edge in space
     double radius = 1;
-    std::function<double(double share)> law = {};  ///< multiplies the radius along the fillet
+    std::function<double(double share)> law = {};  ///< multiplies the radius along the curve
 };
 
 enum class RoundStatus : int {
@@ -24,7 +24,8 @@ enum class RoundStatus : int {
 struct Rounds {
     struct Edge {
         RoundStatus status = RoundStatus::Done;
-        SurfaceFillet fillet;   ///< cut back to its corners; no surface without one
+        /// Cut back to its corners. No surface without one, and where the fillet of an earlier edge runs on along this one, too.
+        SurfaceFillet fillet;
         bool isInside[2] = {};  ///< it lies behind the faces, as at an edge that stands out
     };
     struct Corner {

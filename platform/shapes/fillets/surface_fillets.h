@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -24,6 +25,8 @@ struct FilletOptions {
     double reach = 0.05;    ///< between the faces of one side
     /// Where one side ends before the other, the fillet ends along the line between both ends. Else it ends with the first one.
     bool slants = false;
+    /// So far it goes on where one side ends before the other, or both do. Contact lines still end with their sides.
+    double runsOn = 0;
     int mostSpans = 400;
     std::optional<qxLinear::Point> near;  ///< only the one that starts here, at the edge where the sides meet
 
@@ -48,6 +51,10 @@ struct SurfaceFillet {
 /// One for each stretch where a ball of that size lies on both sides, along the product of their normals. None where none does.
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
                                            const FilletOptions& options);
+
+/// A place of what stays of a face, a little way behind the line where a fillet leaves it on that side.
+std::optional<std::pair<double, double>> MS_behind_fillet(const FilletContact& contact,
+                                                          const zq_surface& fillet, int side);
 
 /// The same for balls whose feet on one side are given by a line there, and whatever radius that takes. `isTurned`: the
 /// fillet lies behind that side. One for each stretch where they touch the other side, too.

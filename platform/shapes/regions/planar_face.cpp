@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <ranges>
 
 #include "base/linear/matrix.h"
 #include "nurbs/boxes.h"
@@ -149,6 +150,15 @@ ZqOwnedFaces separate(ZqOwnedFaces face) {
     return ZqOwnedFaces(ring);
 }
 
+/// Edges end at corners, so that each has its own neighbour.
+void divideAtCorners(zq_face* faces) {
+    std::vector<zq_tedge*> edges;
+    zq_for_ring_edges(faces, [&](zq_tedge* edge) { edges.push_back(edge); });
+    for (zq_tedge* edge : edges)
+        for (const double t : std::views::reverse(nurbs::kinks(edge->pedge->first, ZQ_tol_parall)))
+            zq_te_divide(edge, t);
+}
+
 }  // namespace
 
 ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves) {
@@ -161,6 +171,7 @@ ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves) {
     for (Spline& spline : splines) loops.push_back(owned.emplace_back(zq_crv_bs(spline.release())).get());
     ZqOwnedFaces faces = newFace(plane, loops);
     if (faces) faces = separate(std::move(faces));
+    divideAtCorners(faces.get());
     double matrix[4][4];
     back.get(matrix);
     zq_transform(plane, matrix);

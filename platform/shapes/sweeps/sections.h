@@ -1,6 +1,7 @@
 // The surface through a row of sections, each known exactly: what sweeps, tubes, fillets, flanges and walls have in common.
 #pragma once
 #include <functional>
+#include <vector>
 
 #include "nurbs/build.h"
 #include "shapes/joints/joints.h"
@@ -16,6 +17,8 @@ struct Sections {
     /// near enough its spans are divided. At knots as multiple as its degree there may be corners. Null: degree 5, and knots
     /// where they help.
     const zq_spline* rail = nullptr;
+    /// Without a rail: where the way that the sections take may bend otherwise all at once.
+    std::vector<double> joints = {};
 };
 
 struct SectionFit {

@@ -93,29 +93,15 @@ ZqOwned<zq_spline> wayOut(const zq_face& face, const zq_spline& line, bool atEnd
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
                      int side) {
+    // What stays lies a little way behind the line.
+    if (const auto place = MS_behind_fillet(contact, fillet, side)) m_ends[surface].behind.push_back(*place);
     Line line{surface, &face, std::move(contact.line), {}, {}};
     for (const int atEnd : {0, 1}) {
-        const double v = atEnd ? fillet.v.end() : fillet.v.start();
+        const double v = atEnd ? line.curve->end() : line.curve->start();
         double first[4], second[4];
         zq_eval_srf_0(fillet.u.start(), v, &fillet, first), zq_eval_srf_0(fillet.u.end(), v, &fillet, second);
         line.widths[atEnd] = distance(Point(first), Point(second));
         line.ends[atEnd] = Point(side ? second : first);
-    }
-
-    // What stays lies a little way behind the line, seen from the fillet.
-    const FaceSide ground(std::array{SideFace{face.surface}});
-    const double t = std::midpoint(line.curve->start(), line.curve->end());
-    double uv[3], P[3];
-    Vector into, along;
-    Foot foot;
-    if (zq_eval_bs_0(t, line.curve.get(), uv) == 0 && ground.footAt(0, uv, foot) &&
-        zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), t, &fillet, P, into.data(), along.data()) == 0 &&
-        into.normalize()) {
-        constexpr double kStep = 0.005;
-        const zq_mmbox& box = ground.box(0);
-        const auto step =
-            foot.along((side ? kStep : -kStep) * distance(Point(box.min), Point(box.max)) * into);
-        m_ends[surface].behind.emplace_back(uv[0] + step[0], uv[1] + step[1]);
     }
     m_lines.push_back(std::move(line));
 }

@@ -33,6 +33,6 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
         kTooFar = 1,  ///< the body is there, and lies further away than the tolerance
         kNoSurfaces = -2,
         kApart = -3,  ///< the surfaces don't hang together
-        kNoCage = -4  ///< no outline, or corners that make no sense
+        kNoCage = -4  ///< no outline, corners that make no sense, or only such cages as fold
     };
 };

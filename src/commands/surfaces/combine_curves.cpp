@@ -1,7 +1,9 @@
 #include "commands/surfaces/combine_curves.h"
 
 #include "commands/registry.h"
+#include "shapes/curves/construction_messages.h"
 #include "shapes/curves/two_drawings.h"
+#include "system/user_messages.h"
 
 namespace {
 
@@ -11,8 +13,11 @@ const CommandRow row(CombineCurves::kNumber, kPlainCommand, makeCommand<CombineC
 
 int CombineCurves::run() {
     const zq_spline *a = first->xyzCurve(true), *b = second->xyzCurve(true);
-    if (!a || !b || !showAll(results, MC_combine_drawings(*a, firstAxis, *b, secondAxis, tolerance)))
+    if (!a || !b || !showAll(results, MC_combine_drawings(*a, firstAxis, *b, secondAxis, tolerance))) {
+        constexpr uint32_t kNothingInCommon = 181;
+        api_prompt_printf("%s", MO_construction_text(kNothingInCommon));
         return 1;
+    }
     gather(group, {results.begin(), results.end()}, "combine_group");
     return 0;
 }

@@ -47,8 +47,6 @@ void MO_cos_cap_stage_all(MO_Curve_on_Surface* first, uint32_t stage) {
 }
 
 bool MO_trim_selector_is_valid(const zq_surface* surface, const trim_selector& selector, bool strict) {
-    constexpr uint32_t kAllRegions = 2, kDivide = 3;  // these don't depend on the point
-    if (selector.side == kAllRegions || selector.side == kDivide) return true;
     if (!surface || !(selector.u >= surface->u.start() && selector.u <= surface->u.end()) ||
         !(selector.v >= surface->v.start() && selector.v <= surface->v.end()))
         return false;
@@ -61,11 +59,11 @@ bool MO_trim_selector_is_valid(const zq_surface* surface, const trim_selector& s
 TrimStagePoints MO_trim_stage_pick_points(const zq_surface* surface, const Trim_info* trims, int stage,
                                           bool strict) {
     TrimStagePoints picked;
-    for (const auto& selector : MO_trim_record_selectors(trims)) {
-        if (selector->stage != stage - 1 || !MO_trim_selector_is_valid(surface, *selector, strict)) continue;
-        picked.points.emplace_back(selector->u, selector->v);
-        picked.side = selector->side;
-    }
+    const TrimStage* its = MO_trim_record_stage(trims, stage);
+    if (!its) return picked;
+    picked.side = its->side;
+    for (const trim_selector& pick : its->picks)
+        if (MO_trim_selector_is_valid(surface, pick, strict)) picked.points.emplace_back(pick.u, pick.v);
     return picked;
 }
 

@@ -23,7 +23,7 @@ void MO_cos_cap_stage_all(MO_Curve_on_Surface* first, uint32_t stage);
 bool MO_trim_selector_is_valid(const zq_surface* surface, const trim_selector& selector, bool strict);
 /// The valid points that a stage was picked with, and what was to become of their regions.
 struct TrimStagePoints {
-    uint32_t side = 0;
+    TrimSide side = TrimSide::Keep;
     std::vector<std::pair<double, double>> points;
 };
 TrimStagePoints MO_trim_stage_pick_points(const zq_surface* surface, const Trim_info* trims, int stage,

@@ -12,13 +12,13 @@ class FewNumbers {
     static std::optional<FewNumbers> of(const std::vector<double>& other,
                                         const std::vector<double>& present) {
         if (other.size() != present.size()) return std::nullopt;
+        size_t count = 0;
+        for (size_t i = 0; i < other.size(); ++i) count += other[i] != present[i];
+        if (count > other.size() / 4) return std::nullopt;
         FewNumbers few(present.size());
-        for (size_t i = 0; i < other.size(); ++i) {
-            if (other[i] == present[i]) continue;
-            if (few.m_numbers.size() == other.size() / 4) return std::nullopt;
-            few.add(i, other[i]);
-        }
-        few.m_numbers.shrink_to_fit();
+        few.m_numbers.reserve(count);
+        for (size_t i = 0; i < other.size(); ++i)
+            if (other[i] != present[i]) few.add(i, other[i]);
         return few;
     }
 

@@ -2,6 +2,9 @@
 // faces. Both hang on the node's geometry record, and make it a plain surface, one with curves or a trimmed one.
 // Positions count from 1.
 #pragma once
+#include <utility>
+#include <vector>
+
 #include "scene/node.h"
 #include "shapes/regions/uv_curve.h"
 
@@ -88,6 +91,9 @@ void MO_cos_list_set_surface_node(MO_Curve_on_Surface* list, Dag_node* node);
 MO_Curve_on_Surface* MO_cos_copy(const MO_Curve_on_Surface* cos);
 /// Appends copies of all but the internal curves to another record's.
 void MO_cos_copy_list(const Spline_surface* from, Spline_surface* to);
+/// Which one became which when the second record's were copied from the first.
+std::vector<std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>> MO_cos_counterparts(
+    const Spline_surface* from, const Spline_surface* to);
 void DAG_copy_curves_on_surface(const Dag_node* from, Dag_node* to);
 /// Gives the record a copy of the spline.
 void MO_cos_set_spline(MO_Curve_on_Surface* cos, const zq_spline* spline);

@@ -1,0 +1,68 @@
+// Faces laid flat, so that a cage can be drawn over them: on a square, or on a polygon with a star in its middle.
+#pragma once
+#include <array>
+#include <span>
+#include <vector>
+
+#include "base/box_tree.h"
+#include "meshes/flat.h"
+#include "shapes/rebuild/face_net.h"
+#include "shapes/regions/face_outline.h"
+
+namespace qxDGA {
+
+inline qxGeom::FlatPoint mix(const qxGeom::FlatPoint& a, const qxGeom::FlatPoint& b, double share) {
+    return {a[0] + share * (b[0] - a[0]), a[1] + share * (b[1] - a[1])};
+}
+
+/// Places on the outline: near these, or where it turns most. Empty where they make no sense.
+std::vector<double> cageCorners(const FaceOutline& outline, std::span<const qxLinear::Point> wanted);
+
+/// A square for four corners, else a regular polygon about the origin. Side k starts at corner k.
+class OutlinePolygon {
+ public:
+    /// The outline has to live as long.
+    OutlinePolygon(const FaceOutline& outline, std::vector<double> corners);
+
+    int count() const { return int(m_corners.size()); }
+    double length(int side) const;
+    double longest() const;
+    qxLinear::Point corner(int k) const { return m_outline.pointAt(m_corners[k]); }
+    qxGeom::FlatPoint at(int side, double share) const {
+        return mix(m_flat[wrapped(side)], m_flat[next(side)], share);
+    }
+    qxGeom::FlatPoint flatCorner(int k) const { return m_flat[wrapped(k)]; }
+
+    qxGeom::FlatPoint flatAt(double onOutline) const;
+    /// The way back, for places on the sides. It may go on from there as far as the side does.
+    struct OnSide {
+        double at, from, to;
+    };
+    OnSide onSide(const qxGeom::FlatPoint& flat) const;
+
+ private:
+    int wrapped(int k) const { return (k + count()) % count(); }
+    int next(int k) const { return wrapped(k + 1); }
+
+    const FaceOutline& m_outline;
+    const std::vector<double> m_corners;
+    std::vector<qxGeom::FlatPoint> m_flat;
+};
+
+/// The faces, spread over the polygon.
+class FlatFaces {
+ public:
+    FlatFaces(const zq_face* faces, const FaceOutline& outline, const OutlinePolygon& polygon);
+    explicit operator bool() const { return !m_flat.empty(); }
+
+    /// In a hole between several faces there is none.
+    GroundPlace at(const qxGeom::FlatPoint& flat) const;
+    qxGeom::FlatPoint nearest(const qxLinear::Point& point) const;
+
+ private:
+    FaceNet m_net;
+    std::vector<qxGeom::FlatPoint> m_flat;
+    qx::BoxTree m_tree;
+};
+
+}  // namespace qxDGA

@@ -1,0 +1,31 @@
+// Which edges of a body one fillet rounds together. Where one of three edges at a corner lies inside and the others stand out, or the
+// other way round, that odd one comes first: its fillet joins the faces beside it, and a ball rolls on round it from one of the others to
+// the next.
+#pragma once
+#include <array>
+#include <span>
+#include <vector>
+
+#include "base/linear/points.h"
+
+/// An edge as its corners see it.
+struct RoundCourse {
+    int faces[2] = {0, 0};
+    bool isInside[2] = {};  ///< its ball lies behind the face
+    qxLinear::Point ends[2];
+    bool hasCorners = false;  ///< false for closed edges, and those that can't be rounded
+};
+
+struct RoundRun {
+    struct Step {
+        int edge;
+        bool isReversed;
+        int odd = -1;            ///< the edge whose fillet leads on to the next step; -1 behind the last one
+        qxLinear::Point corner;  ///< where it does
+    };
+    std::vector<Step> steps;
+    bool isClosed = false;  ///< the last step leads on to the first one
+};
+
+/// Every edge is in one of them.
+std::vector<RoundRun> MS_round_runs(std::span<const RoundCourse> edges, double reach);

@@ -1,0 +1,208 @@
+// Edges of whole bodies rounded: what is left of their faces, the fillets and the corners close to a body of the right volume.
+#include "commands/fillets/round.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+#include <numbers>
+
+#include "geometry/world_copies.h"
+#include "nurbs/faces/stitch.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/triangles/tessellate.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/regions/planar_face.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+using std::numbers::pi;
+using Place = std::array<double, 3>;
+using Outline = std::vector<Place>;
+
+Outline rectangle(double x0, double y0, double x1, double y1, double z) {
+    return {{x0, y0, z}, {x1, y0, z}, {x1, y1, z}, {x0, y1, z}};
+}
+Outline lifted(Outline outline, double height) {
+    for (Place& place : outline) place[2] += height;
+    return outline;
+}
+
+/// How much a rounded rim takes from a body, or a foot adds to it, all along a smooth line round a convex shape. The body's sections shrink
+/// (or grow) by how far the round is away there.
+double along(double length, double radius) {
+    return length * radius * radius * (1 - pi / 4);
+}
+double around(double radius) {
+    return pi * radius * radius * radius * (5. / 3 - pi / 2);
+}
+
+class Rounds : public WithCommands {
+ protected:
+    void face(const std::vector<Outline>& outlines, std::vector<zq_spline*> others = {}) {
+        std::vector<ZqOwned<zq_spline>> owned(others.begin(), others.end());
+        for (const Outline& outline : outlines)
+            for (size_t i = 0; i < outline.size(); ++i)
+                owned.emplace_back(lineBetween(outline[i], outline[(i + 1) % outline.size()]));
+        std::vector<const zq_spline*> curves;
+        for (const auto& curve : owned) curves.push_back(curve.get());
+        ZqOwnedFaces made = MO_new_planar_faces(curves);
+        ASSERT_TRUE(made);
+        Dag_node* node = show(zq_copy(made->surface));
+        DAG_add_zq_face(node, made.release());
+    }
+    void walls(const Outline& foot, double height) {
+        for (size_t i = 0; i < foot.size(); ++i) {
+            const Place &a = foot[i], &b = foot[(i + 1) % foot.size()], up{a[0], a[1], a[2] + height};
+            show(zq_srf_pln(a.data(), b.data(), up.data()));
+        }
+    }
+    void prism(const Outline& foot, double height) {
+        face({foot}), face({lifted(foot, height)});
+        walls(foot, height);
+    }
+    Dag_node* show(zq_surface* surface) {
+        Dag_node* node = DAG_new_surface_node(surface, "face");
+        DAG_insert_below(VO_getWorld(), node);
+        return faces.emplace_back(node);
+    }
+    static zq_spline* lineBetween(const Place& a, const Place& b) {
+        zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+        std::ranges::copy(a, spline->cv(0)), std::ranges::copy(b, spline->cv(1));
+        return spline;
+    }
+
+    void edge(zq_spline* curve, double radius) { edges.emplace_back(on(add(curve)), radius); }
+    void edge(const Place& a, const Place& b, double radius) { edge(lineBetween(a, b), radius); }
+    void rim(const Outline& outline, double radius) {
+        for (size_t i = 0; i < outline.size(); ++i)
+            edge(outline[i], outline[(i + 1) % outline.size()], radius);
+    }
+    void uprights(const Outline& foot, double height, double radius) {
+        for (const Place& place : foot) edge(place, {place[0], place[1], place[2] + height}, radius);
+    }
+
+    /// The volume inside; 0 where there is a gap.
+    double run() {
+        auto made = std::make_unique<Round>();
+        for (Dag_node* face : faces) made->surfaces.push_back(face);
+        for (const auto& [edge, radius] : edges) made->addEdge(edge, radius);
+        made->trim = EndTrim::Surfaces;
+        round = &install(std::move(made));
+        return volume();
+    }
+    double volume() const {
+        std::vector<zq_face*> all;
+        std::vector<Dag_node*> nodes = faces;
+        nodes.insert(nodes.end(), round->fillets.begin(), round->fillets.end());
+        nodes.insert(nodes.end(), round->corners.begin(), round->corners.end());
+        for (Dag_node* node : nodes) MO_copy_world_faces(DagNodeInstance(node), all);
+        const auto shells = nurbs::stitched(all, 0.01);
+        if (shells.size() != 1 || zq_n_sh_null_twin(shells[0].get(), 1) != 0) return 0;
+        nurbs::MeshLimits limits;
+        limits.chord = 0.001;
+        double sum = 0;
+        for (const nurbs::FaceMesh& mesh : nurbs::tessellate(shells[0].get(), limits).faces)
+            for (const auto& corners : mesh.triangles) {
+                const double *a = mesh.vertices[corners[0]].point, *b = mesh.vertices[corners[1]].point,
+                             *c = mesh.vertices[corners[2]].point;
+                sum += a[0] * (b[1] * c[2] - b[2] * c[1]) + a[1] * (b[2] * c[0] - b[0] * c[2]) +
+                       a[2] * (b[0] * c[1] - b[1] * c[0]);
+            }
+        return std::abs(sum) / 6;
+    }
+
+    std::vector<Dag_node*> faces;
+    std::vector<std::pair<MoContact, double>> edges;
+    Round* round = nullptr;
+};
+
+TEST_F(Rounds, CloseAroundABoxOfAMetre) {
+    const Outline foot = rectangle(0, 0, 1000, 600, 0);
+    prism(foot, 400);
+    rim(foot, 80), rim(lifted(foot, 400), 80), uprights(foot, 400, 80);
+    const double r = 80, a = 840, b = 440, c = 240;
+    const double wanted =
+        a * b * c + 2 * r * (a * b + b * c + a * c) + pi * r * r * (a + b + c) + 4 * pi / 3 * r * r * r;
+    EXPECT_NEAR(run(), wanted, 1e-4 * wanted);
+}
+
+/// At the inner corner of an L fillets meet beyond the ends of their walls. With that edge rounded, too, a ball rolls round it.
+TEST_F(Rounds, TurnInnerCorners) {
+    const Outline ell{{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}};
+    const double r = 5, area = 5000, length = 360;
+    prism(ell, 40);
+    rim(lifted(ell, 40), r);
+    // Sections shrink as polygons do: each of the corners takes or leaves a square.
+    EXPECT_NEAR(run(), 40 * area - along(length, r) + 4 * around(r) / pi, 10);
+}
+TEST_F(Rounds, RollRoundEdgesOfTheOtherKind) {
+    const Outline ell{{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}};
+    const double r = 5, area = 5000 - 4 * r * r * (1 - pi / 4), length = 360 - 6 * r * (2 - pi / 2);
+    prism(ell, 40);
+    rim(ell, r), rim(lifted(ell, 40), r), uprights(ell, 40, r);
+    EXPECT_NEAR(run(), 40 * area - 2 * along(length, r) + 2 * around(r), 10);
+    EXPECT_EQ(round->fillets.size(), 16u);  // two of them turn the corner
+    EXPECT_EQ(round->corners.size(), 10u);
+}
+TEST_F(Rounds, RunAllAroundABossAndFollowTheirRadius) {
+    const Outline plate = rectangle(0, 0, 100, 80, 0), foot = rectangle(20, 20, 80, 60, 10);
+    face({plate}), face({lifted(plate, 10), foot}), face({lifted(foot, 20)});
+    walls(plate, 10), walls(foot, 20);
+    uprights(foot, 20, 6), rim(foot, 6), rim(lifted(foot, 20), 6);
+    const auto wanted = [](double r) {  // what the rim takes the foot adds, but for the corners
+        return 80000 + 20 * (2400 - 4 * r * r * (1 - pi / 4)) + 2 * around(r);
+    };
+    EXPECT_NEAR(run(), wanted(6), 5);
+    EXPECT_EQ(round->fillets.size(), 9u);
+    MO_cmd_edit(round->command(), [](BaseCommand& command) {
+        for (MO_ValueLaw& law : static_cast<Round&>(command).radii) law.clear(), law.add(0, 3);
+        return true;
+    });
+    MSG_send_update();
+    EXPECT_NEAR(volume(), wanted(3), 5);
+}
+
+/// Two edges between the same faces, which meet twice.
+TEST_F(Rounds, TellTheCornersOfHalfADiscApart) {
+    const double R = 40, h = 30, r = 5;
+    const auto arc = [&](double z) {
+        const double centre[] = {0, 0, z}, up[] = {0, 0, 1}, start[] = {R, 0, z};
+        return zq_bs_carc_ang(centre, up, R, start, 0, pi);
+    };
+    const Place a{-R, 0, 0}, b{R, 0, 0}, aboveA{-R, 0, h}, aboveB{R, 0, h};
+    const double up[] = {0, 0, 1};
+    face({}, {arc(0), lineBetween(a, b)}), face({}, {arc(h), lineBetween(aboveA, aboveB)});
+    show(zq_srf_pln(a.data(), b.data(), aboveA.data()));
+    const ZqOwned<zq_spline> bottom(arc(0));
+    show(zq_srf_extr_bs(bottom.get(), up, h, 0, h));
+    edge(arc(h), r), edge(aboveA, aboveB, r);
+    double wanted = h * pi * R * R / 2;
+    constexpr int kSlices = 10000;
+    for (int i = 0; i < kSlices; ++i) {
+        const double z = r * (i + 0.5) / kSlices, inwards = r - std::sqrt(r * r - z * z), left = R - inwards;
+        const double section =
+            left * left * std::acos(inwards / left) - inwards * std::sqrt(left * left - inwards * inwards);
+        wanted -= (pi * R * R / 2 - section) * r / kSlices;
+    }
+    EXPECT_NEAR(run(), wanted, 5);
+}
+
+/// Four edges meet in the tip.
+TEST_F(Rounds, CloseTheTipOfAPyramid) {
+    const Outline foot = rectangle(-30, -30, 30, 30, 0);
+    const Place tip{0, 0, 40};
+    face({foot});
+    for (size_t i = 0; i < 4; ++i) {
+        face({{foot[i], foot[(i + 1) % 4], tip}});
+        edge(foot[i], tip, 4);
+    }
+    rim(foot, 4);
+    // A smaller pyramid with a ball all over it
+    EXPECT_NEAR(run(), 44613, 50);
+}
+
+}  // namespace
