@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <numeric>
 
 #include "../scene/scene.h"
 #include "application/change.h"
@@ -119,6 +120,26 @@ TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {
     double uv[3];
     zq_eval_bs_0(0, fillet.onSecond[0]->spline, uv);
     EXPECT_NEAR(uv[0], 0.5, 1e-5);  // 10 above the floor, 30 above its foot
+}
+
+TEST_F(Fillets, AreRuledOrCrowned) {
+    FilletSrf& fillet = install();
+    FilletSettings settings = fillet.settings;
+    settings.section = FilletSettings::Ruled;
+    const auto expectMiddle = [&](double away) {  // from the edge; the chord's is 5 off both sides
+        change(&fillet, &FilletSrf::settings, settings);
+        MSG_send_update();
+        const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+        double P[4];
+        zq_eval_srf_0(std::midpoint(s.u.start(), s.u.end()), std::midpoint(s.v.start(), s.v.end()), &s, P);
+        EXPECT_NEAR(P[1], away, 1e-3);
+        EXPECT_NEAR(P[2], away, 1e-3);
+    };
+    expectMiddle(5);
+    settings.crown = FilletSettings::AbsoluteCrown, settings.crownHeight = 2;
+    expectMiddle(5 + std::sqrt(2.));
+    settings.flipsCrown = true;
+    expectMiddle(5 - std::sqrt(2.));
 }
 
 /// Sides end where it begins, and follow it; with the trim gone they are whole again.
@@ -354,6 +375,21 @@ TEST_F(Fillets, WallsMeetAtCorners) {
         for (int c = 0; c < 3; ++c) EXPECT_NEAR(corner(i, true)[c], corner(i + 1, false)[c], 1e-9);
     EXPECT_NEAR(std::abs(corner(0, true)[0] - 100), 10, 1e-3);
     EXPECT_NEAR(std::abs(corner(0, true)[1]), 10, 1e-3);
+
+    // Bulging ones keep their ends, and reach out by the crown's height in their middle.
+    change(&draft, &Draft::hasCrown, true);
+    change(&draft, &Draft::crownHeight, 2.);
+    change(&draft, &Draft::hasRange, true);
+    change(&draft, &Draft::from, 0.25);
+    MSG_send_update();
+    const zq_surface& s = *DAG_get_zq_surface(draft.walls[0]);
+    double P[4], foot[4], top[4];
+    const double v = (s.v.start() + s.v.end()) / 2;
+    zq_eval_srf_0(s.u.start(), v, &s, foot), zq_eval_srf_0(s.u.end(), v, &s, top);
+    zq_eval_srf_0((s.u.start() + s.u.end()) / 2, v, &s, P);
+    EXPECT_NEAR(foot[0], 62.5, 0.01);
+    EXPECT_NEAR(std::hypot(top[1] - foot[1], top[2] - foot[2]), 10 * std::sqrt(2.), 1e-3);
+    EXPECT_NEAR(std::hypot(P[1] - (foot[1] + top[1]) / 2, P[2] - (foot[2] + top[2]) / 2), 2, 0.05);
 }
 
 }  // namespace

@@ -18,14 +18,6 @@
 
 namespace {
 
-/// That cut the surface at a new stage.
-std::vector<MO_Curve_on_Surface*> cuttingCurves(const Dag_node* surface, int stage) {
-    std::vector<MO_Curve_on_Surface*> curves;
-    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
-        if (MO_cos_active_at_stage(curve, stage)) curves.push_back(curve);
-    return curves;
-}
-
 /// Points, and the regions that they lie in.
 struct Picks {
     Picks(const TrimCut& cut, UvPoints points) : isPicked(cut.regions.size(), false) {
@@ -78,6 +70,10 @@ CutStage cutStage(const zq_surface& surface, const TrimFaces* before, const Trim
         if (wish.points.empty() && !wish.mayTakeAll) return failed(TrimStatus::NothingPicked);
     if ((before && !before->ring) || (wish.curves.empty() && !wish.mayTakeAll))
         return failed(TrimStatus::NothingCutOff);
+    if (wish.side == TrimSide::Keep && wish.points.empty()) {
+        made.stage = {.side = TrimSide::Keep, .owner = wish.owner};
+        return made;
+    }
 
     TrimCut cut(&surface, before ? before->ring.get() : nullptr, wish.curves);
     Picks picks(cut, wish.points);
@@ -132,8 +128,13 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
     for (int i = 0; i < added; ++i) {
         TrimWish wish = by[i];
         const int stage = first + i;
+        if (wish.mayTakeAll && wish.points.empty() && wish.side == TrimSide::Discard) {
+            replay.replace(stage, {.owner = wish.owner});
+            replay.cutTo(stage);
+            continue;
+        }
         if (wish.curves.empty() && i < count) wish.curves = MO_trim_boundaries(surface, stage);
-        if (wish.curves.empty()) wish.curves = cuttingCurves(surface, stage);
+        if (wish.curves.empty()) wish.curves = MO_curves_active_at_stage(surface, stage);
         CutStage made = cutStage(*DAG_get_zq_surface(surface), replay.share().get(), wish, stage);
         if (made.status != TrimStatus::Done) return made.status;
         replay.accept(stage, std::move(made.stage), std::move(made.left), made.roles);
@@ -148,7 +149,8 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
         MO_cmd_delete(MO_trim_cmd_find(surface));
         return TrimStatus::Done;
     }
-    MO_trim_cmd_ensure(surface, last > before);
+    if (MO_trim_cmd_find(surface) || !MO_trim_boundaries(surface).empty())
+        MO_trim_cmd_ensure(surface, last > before);
     // Older trims may have covered a part of a curve, and may go away: from now on it is drawn there, too.
     for (int stage = std::max(first, 2); stage < first + added; ++stage)
         for (const MO_Curve_on_Surface* curve : MO_trim_boundaries(surface, stage))
@@ -214,7 +216,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
     const int stage = DAG_get_trim_face_list(surface) + 1;
     TrimReplay replay(surface);
     replay.cutTo(stage - 1);
-    TrimCut cut(DAG_get_zq_surface(surface), replay.faces(), cuttingCurves(surface, stage));
+    TrimCut cut(DAG_get_zq_surface(surface), replay.faces(), MO_curves_active_at_stage(surface, stage));
     const Picks picks(cut, points);
     const std::vector<size_t> picked = picks.regions(true), others = picks.regions(false);
     if (picked.empty() || cut.regions.size() < 2 || replay.leavesNothing()) return reportNoRegions();
@@ -240,7 +242,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
     else
         divide(surface, replay, others, TrimSide::Discard);
     for (size_t i = 0; i < nodes.size(); ++i) {
-        cut.curves = cuttingCurves(nodes[i], stage);
+        cut.curves = MO_curves_active_at_stage(nodes[i], stage);
         TrimReplay its(nodes[i]);
         divide(nodes[i], its, {picked[i + own]}, TrimSide::Keep);
         DAG_insert_beside(i ? nodes[i - 1] : surface, nodes[i]);

@@ -21,7 +21,8 @@ struct TrimWish {
     /// and one that was there its own.
     std::vector<MO_Curve_on_Surface*> curves = {};
     uint64_t owner = 0;
-    bool mayTakeAll = false;  ///< a patch among others may go altogether, or stay whole
+    /// A patch among others may go altogether, or stay whole. Without points, Keep and Discard mean that.
+    bool mayTakeAll = false;
 };
 
 enum class TrimStatus : uint8_t {

@@ -100,6 +100,15 @@ const TrimStage* MO_trim_record_stage(const Trim_info* trims, int stage) {
     return isThere ? trims->stages[stage - 1].get() : nullptr;
 }
 
+bool MO_trims_leave_nothing(const Trim_info* trims, int stage) {
+    const auto takesAll = [](const std::shared_ptr<const TrimStage>& its) {
+        return its->leavesNothing() || (its->side == TrimSide::Keep && its->picks.empty() && !its->isForGood);
+    };
+    if (!trims) return false;
+    const size_t count = std::min<size_t>(std::max(stage, 0), trims->stages.size());
+    return std::any_of(trims->stages.begin(), trims->stages.begin() + count, takesAll);
+}
+
 void MO_trim_record_set_stage(Trim_info* trims, int stage, TrimStage value) {
     if (!trims || stage < 1) return;
     while (static_cast<int>(trims->stages.size()) < stage) trims->stages.push_back(valueOf({}));

@@ -99,6 +99,8 @@ void MO_trim_record_clear(Trim_info* trims);
 
 // ---- Stages, which count from 1
 
+/// By this stage nothing was left of the surface.
+bool MO_trims_leave_nothing(const Trim_info* trims, int stage);
 /// Null beyond them.
 const TrimStage* MO_trim_record_stage(const Trim_info* trims, int stage);
 /// Puts another one in its place. Stages that are missing before it keep all.

@@ -24,6 +24,13 @@ bool MO_cos_active_at_stage(const MO_Curve_on_Surface* curve, int stage) {
     return curve->flags & COS_TRIM_CURVE ? own == stage - 1 : own < stage;
 }
 
+std::vector<MO_Curve_on_Surface*> MO_curves_active_at_stage(const Dag_node* surface, int stage) {
+    std::vector<MO_Curve_on_Surface*> curves;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (MO_cos_active_at_stage(curve, stage)) curves.push_back(curve);
+    return curves;
+}
+
 int MO_cos_count_bounding_at_stage(const Dag_node* surface, uint32_t stage) {
     int count = 0;
     forEachCurve(surface, [&](const MO_Curve_on_Surface& curve) {

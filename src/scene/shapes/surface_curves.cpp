@@ -457,6 +457,14 @@ int DAG_get_trim_face_count(const Dag_node* node) {
     return trims ? std::max(trims->currentStage, firstStageOf(*trims)) : 0;
 }
 
+bool DAG_ss_is_trimmed_away(const Spline_surface* ss) {
+    const Trim_info* trims = ss ? ss->trimInfo.get() : nullptr;
+    return trims && !trims->face && MO_trims_leave_nothing(trims, trims->currentStage);
+}
+bool DAG_is_trimmed_away(const Dag_node* node) {
+    return DAG_ss_is_trimmed_away(surfaceRecord(node));
+}
+
 int DAG_get_trim_face_list(const Dag_node* node) {
     const Trim_info* trims = DAG_get_trim_face(node);
     return trims ? std::max(static_cast<int>(trims->stages.size()), firstStageOf(*trims)) : 0;

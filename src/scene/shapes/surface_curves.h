@@ -113,6 +113,9 @@ Trim_info* DAG_get_trim_face(const Dag_node* node, bool create = false);
 zq_face* DAG_get_first_trim_region(const Dag_node* node);
 int DAG_get_trim_face_count(const Dag_node* node);  ///< the stage that the surface shows
 int DAG_get_trim_face_list(const Dag_node* node);   ///< how many stages there are
+/// Trims have left nothing of the surface: there is nothing to see or pick, hidden or not.
+bool DAG_is_trimmed_away(const Dag_node* node);
+bool DAG_ss_is_trimmed_away(const Spline_surface* ss);
 
 /// Appends a face to those of the surface, on which it lies from then on.
 bool DAG_add_zq_face(Dag_node* node, zq_face* face);
