@@ -538,7 +538,7 @@ class Rounding {
             edges.size() <= 4 ? MS_corner_ends(fillets, corner.at) : std::vector<CornerEnd>();
         if (ends.empty()) {
             for (const int edge : edges) m_rounds.edges[edge].status = RoundStatus::OpenAtCorner;
-            edges.clear();
+            corner.isOpen = true;
             return;
         }
         for (size_t i = 0; i < edges.size(); ++i) {
@@ -573,7 +573,7 @@ class Rounding {
     }
 
     void fill(Rounds::Corner& corner) const {
-        if (corner.edges.size() < 3) return;
+        if (corner.edges.size() < 3 || corner.isOpen) return;
         const std::vector<bool>& atStart = m_atStart[&corner - m_rounds.corners.data()];
         std::vector<FilletEdge> ends;
         for (size_t i = 0; i < corner.edges.size(); ++i) {
