@@ -117,14 +117,15 @@ VoStatusCode Ext::splitDoublePoles(VoSurface* surface) {
 
 namespace {
 
-/// Edits the faces, which have edges in space again afterwards, and tells of it.
+/// Edits the faces, which have edges in space again afterwards, and tells of it. Where the edit answers that it had nothing to cut, trims go
+/// on following.
 template <class Edit>
 VoStatusCode editFaces(VoSurface* wrapper, Edit edit) {
     auto* record = recordOf<Spline_surface>(wrapper);
     if (!record) return kInvalidWrapper;
     zq_face* faces = DAG_ss_get_first_trim_region(record);
     if (!faces) return kFailure;
-    edit(faces);
+    if (!edit(faces)) return kSuccess;
     const qxHearthBase::RecordsStay stay;
     record->drawCache.reset();
     if (record->node) {
@@ -137,13 +138,14 @@ VoStatusCode editFaces(VoSurface* wrapper, Edit edit) {
 }  // namespace
 
 VoStatusCode Ext::dividePeriodic(VoSurface* surface) {
-    return editFaces(surface, [](zq_face* faces) { api::detachPeriodic(faces, false); });
+    return editFaces(surface, [](zq_face* faces) { return api::detachPeriodic(faces, false) > 0; });
 }
 VoStatusCode Ext::dividePeriodic2(VoSurface* surface) {
-    return editFaces(surface, [](zq_face* faces) { api::detachPeriodic(faces, true); });
+    return editFaces(surface, [](zq_face* faces) { return api::detachPeriodic(faces, true) > 0; });
 }
 VoStatusCode Ext::splitSurface(VoSurface* surface, bool) {
-    return editFaces(surface, [](zq_face* faces) { api::openClosedSurfaces(faces, ZQ_tol_dist, false); });
+    return editFaces(surface,
+                     [](zq_face* faces) { return api::openClosedSurfaces(faces, ZQ_tol_dist, false); });
 }
 
 VoStatusCode Ext::removeHandles(VoSurface* surface, double tolerance) {
