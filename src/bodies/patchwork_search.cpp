@@ -24,21 +24,38 @@ using qxLinear::Point;
 
 namespace {
 
-/// The patch where the whole appears.
-DagNodeInstance appearanceOf(Dag_node* patch, const DagNodeInstance& whole) {
-    for (const Dag_node* group = DAG_get_parent(patch); group; group = DAG_get_parent(group))
-        if (group == whole.node()) return DagNodeInstance(patch, whole.path());
-    return DagNodeInstance(patch);
-}
+/// Where the patches are when the whole appears.
+class Appearances {
+ public:
+    explicit Appearances(const DagNodeInstance& whole) : m_whole(whole), m_toWorld(whole.worldMatrix()) {}
+
+    DagNodeInstance of(Dag_node* patch) {
+        m_isAtOrigin = !patch->ownTransform;
+        for (const Dag_node* group = DAG_get_parent(patch); group; group = DAG_get_parent(group)) {
+            if (group == m_whole.node()) return DagNodeInstance(patch, m_whole.path());
+            m_isAtOrigin = m_isAtOrigin && !group->ownTransform;
+        }
+        m_isAtOrigin = false;
+        return DagNodeInstance(patch);
+    }
+    /// Of the last one. Most patches stand where the whole does.
+    qxLinear::AffineMatrix toWorld(const DagNodeInstance& patch) const {
+        return m_isAtOrigin ? m_toWorld : patch.worldMatrix();
+    }
+
+ private:
+    const DagNodeInstance& m_whole;
+    const qxLinear::AffineMatrix m_toWorld;
+    bool m_isAtOrigin = false;
+};
 
 /// A box in the world that holds the surface.
 struct WorldBox {
     Point min{1e300, 1e300, 1e300}, max{-1e300, -1e300, -1e300};
 
-    explicit WorldBox(const DagNodeInstance& patch) {
-        const zq_mmbox* own = zq_box(DAG_get_zq_surface(patch.node()));
+    WorldBox(const Dag_node* patch, const qxLinear::AffineMatrix& toWorld) {
+        const zq_mmbox* own = zq_box(DAG_get_zq_surface(patch));
         if (!own) return;
-        const qxLinear::AffineMatrix toWorld = patch.worldMatrix();
         for (int corner = 0; corner < 8; ++corner) {
             double place[3];
             for (const int i : {0, 1, 2}) place[i] = corner >> i & 1 ? own->max[i] : own->min[i];
@@ -109,10 +126,13 @@ struct MsfClosestPoint::Patch {
 MsfClosestPoint::MsfClosestPoint(const DagNodeInstance& whole, Trims trims) : m_trims(trims) {
     const MultiSurface* patchwork = MultiSurface::find(whole.node());
     if (!patchwork) return;
+    Appearances appearances(whole);
+    m_patches.reserve(patchwork->getPatchNodes().size());
     for (Dag_node* patch : patchwork->getPatchNodes()) {
         if (trims == Trims::Count && DAG_is_trimmed_away(patch)) continue;
-        const DagNodeInstance instance = appearanceOf(patch, whole);
-        if (const WorldBox box(instance); !box.isEmpty()) m_patches.push_back({instance, box});
+        const DagNodeInstance instance = appearances.of(patch);
+        const WorldBox box(patch, appearances.toWorld(instance));
+        if (!box.isEmpty()) m_patches.push_back({instance, box});
     }
 }
 MsfClosestPoint::~MsfClosestPoint() = default;
@@ -164,9 +184,10 @@ std::vector<MsfPlace> MSF_ray_hits(const DagNodeInstance& whole, const Point& or
         }
         return from <= to;
     };
+    Appearances appearances(whole);
     for (Dag_node* patch : patchwork->getPatchNodes()) {
-        const DagNodeInstance instance = appearanceOf(patch, whole);
-        if (DU_is_unselectable(patch) || !meets(WorldBox(instance))) continue;
+        const DagNodeInstance instance = appearances.of(patch);
+        if (DU_is_unselectable(patch) || !meets(WorldBox(patch, appearances.toWorld(instance)))) continue;
         const ZqOwned<zq_surface> surface = MO_copy_world_surface(patch, instance.path());
         std::vector<ZqRayHit> met;
         if (!surface ||

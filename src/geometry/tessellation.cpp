@@ -34,7 +34,7 @@ std::vector<DagNodeInstance> MO_shown_appearances(Dag_node* top, bool (*accepts)
     if (!top && !world) return found;
     for (DagWalker walk(top ? top : DAG_get_next(world), !top); walk.notAtEnd(); walk.next()) {
         const Dag_node* node = walk.current();
-        if (DAG_get_disp_invisible(node))
+        if (DAG_get_disp_invisible(node) || DAG_is_trimmed_away(node))
             walk.prune();
         else if (accepts(node) && LY_layer_effectively_visible_of(DAG_get_layer_id(node)))
             found.emplace_back(walk.path());

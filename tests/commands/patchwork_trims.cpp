@@ -7,14 +7,18 @@
 #include <numeric>
 
 #include "../bodies/bodies.h"
+#include "application/change.h"
 #include "bodies/patchwork_pieces.h"
 #include "bodies/patchworks.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/trim/trim_patchwork.h"
+#include "geometry/node_transforms.h"
 #include "geometry/tessellation.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/copies/copies.h"
@@ -128,6 +132,8 @@ class PatchworkTrims : public WithCommands {
         EXPECT_EQ(MO_cmd_execute(command), 0);
         return course;
     }
+
+ public:
     static void moveTo(Dag_node* node, double x, double y) {
         DagTransform transform = DAG_transform_get(node);
         transform.translation[0] = x, transform.translation[1] = y;
@@ -147,6 +153,8 @@ class PatchworkTrims : public WithCommands {
         return std::accumulate(patches.begin(), patches.end(), 0.,
                                [](double sum, const Dag_node* patch) { return sum + areaOf(patch); });
     }
+
+ protected:
     double area() const { return areaOf(squares); }
     std::vector<double> areas() const {
         std::vector<double> all;
@@ -178,6 +186,21 @@ TEST_F(PatchworkTrims, ACutGoesOnBehindAJoint) {
     EXPECT_TRUE(trim(TrimSide::Keep, {{0.1, 1.9, 0.}}));
     EXPECT_NEAR(area(), 3, 1e-9);
     EXPECT_GT(areaOf(squares[3]), 0.7);
+}
+
+TEST_F(PatchworkTrims, CutsNeedNotMeetExactlyOnAJoint) {
+    makeSheet(3, 2);
+    edit([&] {
+        draw(1.5, 0, 1.5, 1);
+        draw(1.502, 1, 1.502, 2);
+    });
+    EXPECT_TRUE(trim(TrimSide::Discard, {{0.5, 0.5, 0.}}));
+    EXPECT_NEAR(area(), 1.5 + 1.498, 1e-9);
+    undo();
+    // A strip as narrow as that goes on behind the joint.
+    edit([&] { draw(1.503, 0, 1.505, 2); });
+    EXPECT_TRUE(trim(TrimSide::Keep, {{1.5015, 0.5, 0.}}));
+    EXPECT_THAT(areas(), Near({0, 0.0035, 0, 0, 0.0025, 0}));
 }
 
 TEST_F(PatchworkTrims, WhatIsGoneIsNeitherSeenNorPicked) {
@@ -262,6 +285,35 @@ TEST_F(PatchworkTrims, TheTrimFollowsItsCurvesOverJoints) {
     EXPECT_NEAR(area(), 1.8, 1e-9);
     redo();
     EXPECT_NEAR(area(), 0.6, 1e-9);
+}
+
+TEST_F(PatchworkTrims, PicksGoWithWhatTheNodeHolds) {
+    makeSheet(3, 1);
+    MO_Command* command = nullptr;
+    edit([&] {
+        draw(1.5, 0, 1.5, 1);
+        command = MO_msf_trim_command_create(whole, TrimSide::Discard, {{1.25, 0.5, 0.}});
+    });
+    ASSERT_TRUE(command);
+    qxLinear::AffineMatrix away;
+    away.translate(100, 0, 0);
+    edit([&] {
+        MO_transform_node_geometry(away, whole);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(area(), 1.5, 1e-9);
+    EXPECT_EQ(trims().stages[0].pickPoints[0][0], 101.25);
+    EXPECT_EQ(static_cast<const TrimPatchwork&>(*command->object).picks, trims().stages[0].pickPoints);
+    undo();
+    EXPECT_EQ(trims().stages[0].pickPoints[0][0], 1.25);
+    EXPECT_EQ(static_cast<const TrimPatchwork&>(*command->object).picks, trims().stages[0].pickPoints);
+    // Other picks take the place of the first ones.
+    edit([&] {
+        change(static_cast<TrimPatchwork*>(command->object.get()), &TrimPatchwork::picks,
+               PatchworkPicks{{2.9, 0.5, 0.}});
+        MSG_send_update();
+    });
+    EXPECT_THAT(areas(), Near({1, 0.5, 0}));
 }
 
 TEST_F(PatchworkTrims, AFailedCommandLeavesEarlierStagesAlone) {
@@ -420,6 +472,92 @@ TEST_F(TrimmedBodies, HalfABoxGoesAndItsCageStillLeads) {
     undo();
     undo();
     EXPECT_EQ(count(true), 0);
+}
+
+/// Planes through bent and flat bodies, beside joints, near them and right along them: both sides have all of the area.
+TEST_F(TrimmedBodies, PlanesCutBodiesInTwo) {
+    for (const bool isBent : {false, true})
+        for (const double x : {1.3, 2., 2.00001, 2.0005, 0.5, 3.})
+            for (const double size : {1., 1000.}) {
+                SCOPED_TRACE(testing::Message() << isBent << " at " << x << " of " << size);
+                auto cage = cages::sheet(
+                    4, 3, [&](int u, int v) { return isBent ? 0.2 * u * (4 - u) + 0.1 * v : 0; });
+                for (int32_t v = 0; v < cage.vertexEnd(); ++v)
+                    for (const int i : {0, 1, 2}) cage.editVertex(v)[i] *= size;
+                Subdiv* sheet = make(cage);
+                const std::vector<Dag_node*> its = MultiSurface::find(sheet->dagNode())->getPatchNodes();
+                const auto area = [&] { return PatchworkTrims::areaOf(its) / size / size; };
+                const double whole = area();
+                const double corners[][3] = {{x * size, -size, -9 * size},
+                                             {x * size, 9 * size, -9 * size},
+                                             {x * size, -size, 9 * size}};
+                edit([&] {
+                    Dag_node* plane = DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]));
+                    DAG_insert_below(VO_getWorld(), plane);
+                    for (Dag_node* patch : its) {
+                        auto cut = std::make_unique<Intersect>();
+                        cut->first = plane, cut->target = patch;
+                        MO_Command* command = MO_cmd_add(Intersect::kNumber, std::move(cut));
+                        MO_cmd_install(command);
+                        MO_cmd_execute(command);
+                    }
+                });
+                const PatchworkPicks left{{0.1 * size, 1.4 * size, 0.}};
+                edit([&] { ASSERT_TRUE(MO_msf_trim(sheet->dagNode(), TrimSide::Keep, left)); });
+                const double kept = area();
+                edit([&] { ASSERT_TRUE(MO_msf_trim_drop_last_stage(sheet->dagNode())); });
+                EXPECT_NEAR(area(), whole, 1e-9);
+                edit([&] { ASSERT_TRUE(MO_msf_trim(sheet->dagNode(), TrimSide::Discard, left)); });
+                EXPECT_NEAR(kept + area(), whole, 1e-6);
+                if (!isBent) {
+                    EXPECT_NEAR(kept, whole * x / 4, 2e-3);  // what is thinner is no piece
+                }
+            }
+}
+
+TEST_F(TrimmedBodies, APlaneThatMovesOnCutsOtherPatches) {
+    Subdiv* sheet = make(cages::sheet(4, 3, [](int, int) { return 0.0; }));
+    const std::vector<Dag_node*> its = MultiSurface::find(sheet->dagNode())->getPatchNodes();
+    const double corners[][3] = {{1.3, -1, -9}, {1.3, 9, -9}, {1.3, -1, 9}};
+    Dag_node* plane = nullptr;
+    MO_Command* trim = nullptr;
+    edit([&] {
+        plane = DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]));
+        DAG_insert_below(VO_getWorld(), plane);
+        for (Dag_node* patch : its) {
+            auto cut = std::make_unique<Intersect>();
+            cut->first = plane, cut->target = patch;
+            MO_Command* command = MO_cmd_add(Intersect::kNumber, std::move(cut));
+            MO_cmd_install(command);
+            MO_cmd_execute(command);
+        }
+        trim = MO_msf_trim_command_create(sheet->dagNode(), TrimSide::Divided, {{0.1, 1.4, 0.}});
+        MSG_send_update();
+    });
+    ASSERT_TRUE(trim);
+    const Dag_node* piece = static_cast<const TrimPatchwork&>(*trim->object).pieces[0];
+    for (const double way : {0.4, 1.3, 2.5, 0.7, 0., -0.8}) {
+        edit([&] { PatchworkTrims::moveTo(plane, way, 0); });
+        EXPECT_NEAR(PatchworkTrims::areaOf(its), 3 * (2.7 - way), 1e-6) << way;
+        EXPECT_NEAR(PatchworkTrims::areaOf(MultiSurface::find(piece)->getPatchNodes()), 3 * (1.3 + way), 1e-6)
+            << way;
+    }
+}
+
+TEST_F(TrimmedBodies, NewFacesAreTrimmedLikeThoseAround) {
+    Subdiv* sheet = make(cages::sheet(4, 1, [](int, int) { return 0.0; }));
+    const auto& its = MultiSurface::find(sheet->dagNode())->getPatchNodes();
+    edit([&] {
+        const double from[] = {0.5, 0, 0}, to[] = {0.5, 1, 0};
+        DAG_create_curve_on_surface(its[2], zq_bs_line_2pt(from, to));
+        ASSERT_TRUE(MO_msf_trim_command_create(sheet->dagNode(), TrimSide::Discard, {{1.5, 0.5, 0.}}));
+    });
+    EXPECT_NEAR(PatchworkTrims::areaOf(its), 1.5, 1e-6);
+    editCage(sheet, [](Subdiv::Cage& cage) { cage.removeFace(0); });
+    EXPECT_NEAR(PatchworkTrims::areaOf(its), 1.5, 1e-6);
+    editCage(sheet, [](Subdiv::Cage& cage) { cage.addFace(std::array{0, 1, 6, 5}); });
+    ASSERT_EQ(its.size(), 4u);
+    EXPECT_NEAR(PatchworkTrims::areaOf(MultiSurface::find(sheet->dagNode())->getPatchNodes()), 1.5, 1e-6);
 }
 
 TEST_F(TrimmedBodies, PiecesOfABodyAreBodiesWithTheSameCage) {

@@ -206,6 +206,28 @@ TEST_F(Rounds, TellTheCornersOfHalfADiscApart) {
     EXPECT_NEAR(run(), wanted, 5);
 }
 
+/// Nothing closes the tip; all else is rounded.
+TEST_F(Rounds, LeaveCornersOfFiveEdgesOpen) {
+    Outline foot;
+    for (int i = 0; i < 5; ++i) foot.push_back({30 * std::cos(0.4 * pi * i), 30 * std::sin(0.4 * pi * i), 0});
+    const Place tip{0, 0, 40};
+    face({foot});
+    for (size_t i = 0; i < 5; ++i) {
+        face({{foot[i], foot[(i + 1) % 5], tip}});
+        edge(foot[i], tip, 3);
+    }
+    rim(foot, 3);
+    auto made = std::make_unique<Round>();
+    for (Dag_node* face : faces) made->surfaces.push_back(face);
+    for (const auto& [edge, radius] : edges) made->addEdge(edge, radius);
+    MO_Command* command = MO_cmd_add(Round::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    EXPECT_EQ(MO_cmd_execute(command), Round::IsOpenAtCorner);
+    const auto& result = static_cast<const Round&>(*command->object);
+    EXPECT_EQ(result.fillets.size(), 10u);
+    EXPECT_EQ(result.corners.size(), 5u);
+}
+
 /// Four edges meet in the tip.
 TEST_F(Rounds, CloseTheTipOfAPyramid) {
     const Outline foot = rectangle(-30, -30, 30, 30, 0);

@@ -577,7 +577,26 @@ bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact)
          stop != stops.end() && stop - next < kAround; ++stop)
         if (stop->way > from && stop->way < to && std::abs(stop->way - way) < away)
             away = std::abs(stop->way - way), contact = stop->contact;
-    return away < HUGE_VAL && settle(task, planeAt(way), way / length(), contact);
+    if (!(away < HUGE_VAL)) return false;
+
+    // Between neighbours on the same faces a cubic is so near that one step is left to do.
+    const Stop* around[4];
+    int count = 0;
+    for (auto stop = next - std::min<ptrdiff_t>(next - stops.begin(), 2);
+         stop != stops.end() && stop - next < 2; ++stop)
+        if (stop->way > from && stop->way < to && std::ranges::equal(stop->contact.faces, contact.faces))
+            around[count++] = &*stop;
+    if (count > 1 && way >= around[0]->way && way <= around[count - 1]->way) {
+        std::ranges::fill(contact.uv[0], 0), std::ranges::fill(contact.uv[1], 0);
+        for (int i = 0; i < count; ++i) {
+            double share = 1;
+            for (int k = 0; k < count; ++k)
+                if (k != i) share *= (way - around[k]->way) / (around[i]->way - around[k]->way);
+            for (int c = 0; c < 4; ++c)
+                contact.uv[c / 2][c % 2] += share * around[i]->contact.uv[c / 2][c % 2];
+        }
+    }
+    return settle(task, planeAt(way), way / length(), contact);
 }
 
 std::vector<BallPath> MS_ball_paths(const BallTask& task) {

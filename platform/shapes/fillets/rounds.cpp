@@ -5,6 +5,8 @@
 #include <numeric>
 #include <optional>
 
+#include "base/os/tasks.h"
+#include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/pullback.h"
 #include "nurbs/curves/measure.h"
@@ -98,13 +100,18 @@ class Rounding {
         }
         m_runs = MS_round_runs(m_courses, reach());
         m_states.resize(m_runs.size(), State::Waiting);
-        for (size_t i = 0; i < m_runs.size(); ++i) roll(i);
+        for (const zq_face* face : m_faces) zq_box(face->surface);  // kept there: threads only read it
+        qxUtil::parallelFor(m_runs.size(), 1, [&](size_t i) {
+            if (m_runs[i].steps[0].odd < 0) roll(i);
+        });
+        for (size_t i = 0; i < m_runs.size(); ++i) roll(i);  // round others
         findCorners();
         for (const Rounds::Corner& corner : m_rounds.corners) extendInto(corner);
         for (size_t i = 0; i < m_tasks.size(); ++i) findCaps(i);
         for (Rounds::Corner& corner : m_rounds.corners) join(corner);
-        for (size_t i = 0; i < m_tasks.size(); ++i) cut(i), drawCaps(i);
-        for (Rounds::Corner& corner : m_rounds.corners) fill(corner);
+        qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { cut(i); });
+        for (size_t i = 0; i < m_tasks.size(); ++i) drawCaps(i);
+        qxUtil::parallelFor(m_rounds.corners.size(), 1, [&](size_t i) { fill(m_rounds.corners[i]); });
         for (Rounds::Edge& edge : m_rounds.edges)
             for (auto& contacts : edge.fillet.contacts)
                 std::erase_if(contacts, [&](const FilletContact& contact) {
@@ -531,7 +538,7 @@ class Rounding {
             edges.size() <= 4 ? MS_corner_ends(fillets, corner.at) : std::vector<CornerEnd>();
         if (ends.empty()) {
             for (const int edge : edges) m_rounds.edges[edge].status = RoundStatus::OpenAtCorner;
-            edges.clear();
+            corner.isOpen = true;
             return;
         }
         for (size_t i = 0; i < edges.size(); ++i) {
@@ -566,7 +573,7 @@ class Rounding {
     }
 
     void fill(Rounds::Corner& corner) const {
-        if (corner.edges.size() < 3) return;
+        if (corner.edges.size() < 3 || corner.isOpen) return;
         const std::vector<bool>& atStart = m_atStart[&corner - m_rounds.corners.data()];
         std::vector<FilletEdge> ends;
         for (size_t i = 0; i < corner.edges.size(); ++i) {

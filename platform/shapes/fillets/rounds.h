@@ -39,9 +39,9 @@ struct Rounds {
     };
     struct Corner {
         qxLinear::Point at;
-        std::vector<int> edges;  ///< in their order round it
-        ZqOwned<zq_surface>
-            surface;  ///< null where two fillets meet in a mitre, and where they can't be joined
+        std::vector<int> edges;       ///< in their order round it
+        ZqOwned<zq_surface> surface;  ///< null where two fillets meet in a mitre, and where it is open
+        bool isOpen = false;          ///< they can't be joined
         JointDeviation left;
     };
     std::vector<Edge> edges;  ///< in the order of the task

@@ -68,7 +68,7 @@ Dag_node* TrimPatchwork::copyWhole() {
 
 std::vector<MO_Curve_on_Surface*> TrimPatchwork::curvesOn(const Dag_node* piece) const {
     std::unordered_set<const MO_Curve_on_Surface*> cutting;
-    for (const MO_Curve_on_Surface* curve : curves) cutting.insert(curve);
+    for (const MO_Curve_on_Surface* curve : cuttingCurves()) cutting.insert(curve);
     std::vector<MO_Curve_on_Surface*> its;
     for (size_t i = 0; i < drawn.size(); ++i)
         if (cutting.contains(drawn[i]) && patchworkOf(drawnCopies[i]->surfaceNode) == piece)

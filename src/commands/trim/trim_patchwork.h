@@ -13,7 +13,9 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
     Input<Dag_node*> whole;
     std::vector<Input<MO_Curve_on_Surface*>> curves;  ///< that the stage is cut along
     std::vector<Input<Dag_node*>> sources;            ///< that the curves are drawn from
-    bool hasLostCurves = false;  ///< since the last run: sides of others don't tell the pieces any more
+    // Where some have gone since the last run, the sides of others don't tell the pieces any more
+    bool hasLostCurves = false;
+    int32_t waiting = 0;  ///< how many their commands have found no place for by now
     PatchworkPicks picks;
     TrimSide side = TrimSide::Keep;
     int32_t stage = 0;  ///< 0 until a run has made it
@@ -37,6 +39,7 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
         io("curves", curves);
         io("sources", sources);
         io("hasLostCurves", hasLostCurves);
+        io("waiting", waiting);
         io("picks", picks);
         io("side", side, Range(TrimSide::Keep, TrimSide::Divided));
         io("stage", stage);
@@ -71,6 +74,7 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
     PatchworkPicks picksOf(int32_t group) const;
     void movePicksOntoPatches();
     void findCurves();
+    std::vector<MO_Curve_on_Surface*> cuttingCurves() const;
     uint64_t surroundings() const;
     bool begin();
     bool divide();
