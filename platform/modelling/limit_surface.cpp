@@ -164,8 +164,10 @@ class PartMaker {
         for (const bool forward : {false, true}) {
             int32_t e = beside;
             for (int i = 0; i < kReach; ++i) {
-                e = straightOn(m_cage, e, forward);
-                if (e == kNone || !isShapedCrease(m_cage, e) || std::ranges::count(chain, e)) break;
+                const int32_t before = std::exchange(e, straightOn(m_cage, e, forward));
+                const bool goesOn =
+                    e != kNone && (isShapedCrease(m_cage, e) || isPlainCrease(before, e, forward));
+                if (!goesOn || std::ranges::count(chain, e)) break;
                 chain.push_back(e);
             }
         }
@@ -175,16 +177,19 @@ class PartMaker {
             moved.push_back(
                 {right, w + double(shape.second) * ((p - u) + (p - w)) + double(shape.first) * (u - w)});
         };
+        const auto shapeOf = [&](int32_t e) {
+            const qxDGD::CreaseShape& shape = m_cage.edge(e).shape;
+            return shape.isGiven ? shape : qxDGD::CreaseShape{true, 1, 0};
+        };
         for (const int32_t e : chain) {
             const int32_t twin = m_cage.twin(e);
             const int a = m_vertices[m_cage.from(e)], b = m_vertices[m_cage.to(e)];
             std::erase_if(part.creases, [&](const CagePart::Crease& c) {
                 return (c.from == a && c.to == b) || (c.from == b && c.to == a);
             });
-            move(m_cage.from(e), m_cage.from(m_cage.previous(e)), m_cage.to(m_cage.next(twin)),
-                 m_cage.edge(e).shape);
+            move(m_cage.from(e), m_cage.from(m_cage.previous(e)), m_cage.to(m_cage.next(twin)), shapeOf(e));
             // Seen from the other end, left and right have changed places.
-            qxDGD::CreaseShape end = m_cage.edge(twin).shape;
+            qxDGD::CreaseShape end = shapeOf(twin);
             end.first = -end.first;
             move(m_cage.to(e), m_cage.to(m_cage.next(e)), m_cage.from(m_cage.previous(twin)), end);
         }
@@ -197,6 +202,16 @@ class PartMaker {
  private:
     bool isOn(const CageMirror& mirror, int32_t v) const {
         return std::abs(mirror.plane.eval(m_cage.vertex(v))) <= mirror.tolerance;
+    }
+    /// A sharp crease that the line runs on into, with none beside it there.
+    bool isPlainCrease(int32_t before, int32_t e, bool forward) const {
+        const auto isSharp = [&](int32_t x) {
+            return m_cage.twin(x) != kNone && m_cage.edge(x) >= qxDGD::kSharp;
+        };
+        int creases = 0;
+        m_cage.eachFrom(forward ? m_cage.from(e) : m_cage.from(before),
+                        [&](int32_t x) { creases += m_cage.edge(x) > 0; });
+        return isSharp(e) && isSharp(before) && creases == 2;
     }
     void addFace(int32_t f) {
         int sides = 0;

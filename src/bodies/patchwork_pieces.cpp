@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 
+#include "application/tolerances.h"
 #include "bodies/patchworks.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/stages.h"
@@ -38,7 +40,8 @@ MsfUncutPatch MSF_before_next_trim(Dag_node* patch) {
 
 namespace {
 
-constexpr double kLeast = 1e-4;  ///< what is shorter joins nothing
+constexpr double kLeast = 1e-4;     ///< what is shorter joins nothing
+constexpr double kTogether = 1e-4;  ///< what is nearer to a side lies on it
 
 struct Stretch {
     double from, to;
@@ -76,13 +79,40 @@ struct Domain {
         const double edges[] = {d[1], d[2], d[3], d[0]};
         return std::abs((side % 2 ? u : v) - edges[side]) / width(side + 1);
     }
+    std::pair<double, double> at(int side, double share) const {
+        const double along = start(side) + share * width(side);
+        const double edges[] = {d[1], d[2], d[3], d[0]};
+        return side % 2 ? std::pair(edges[side], along) : std::pair(along, edges[side]);
+    }
     std::array<double, 4> d{};
 };
+
+/// Curves on both sides of a joint end there only as nearly in the same place as they were drawn. Between two ends that belong together it
+/// is closed. All in shares of one side, which this surface has.
+std::vector<Stretch> gapsBetween(const std::vector<double>& here, const std::vector<double>& there, int side,
+                                 const zq_surface& surface, const Domain& domain) {
+    const auto nearest = [](const std::vector<double>& ends, double to) {
+        return *std::ranges::min_element(ends, {}, [=](double end) { return std::abs(end - to); });
+    };
+    const auto place = [&](double share) {
+        const auto [u, v] = domain.at(side, std::clamp(share, 0., 1.));
+        double at[4] = {};
+        zq_eval_srf_0(u, v, &surface, at);
+        return qxLinear::Point(at);
+    };
+    std::vector<Stretch> gaps;
+    for (const double end : here) {
+        const double other = there.empty() ? end : nearest(there, end);
+        if (other != end && nearest(here, other) == end &&
+            (place(other) - place(end)).length() <= get_cos_gap())
+            gaps.push_back({std::min(end, other), std::max(end, other)});
+    }
+    return gaps;
+}
 
 /// Where a curve runs along a side of its surface, even if it only keeps to it within a fit's tolerance.
 void addStretchesAlong(const zq_spline& curve, int side, const Domain& domain, std::vector<Stretch>& found) {
     constexpr int kPlacesPerSpan = 8, kHalvings = 30;
-    constexpr double kTogether = 1e-4;
     const auto at = [&](double t, double& along) {
         double uv[4] = {};
         zq_eval_bs_0(t, &curve, uv);
@@ -112,6 +142,14 @@ void addStretchesAlong(const zq_spline& curve, int side, const Domain& domain, s
             found.push_back({std::min(from, to), std::max(from, to)});
         }
         isRunning = isOn;
+    }
+}
+
+void addEndsOn(const zq_spline& curve, int side, const Domain& domain, std::vector<double>& ends) {
+    for (const double t : {curve.start(), curve.end()}) {
+        double uv[4] = {};
+        zq_eval_bs_0(t, &curve, uv);
+        if (domain.beside(side, uv[0], uv[1]) <= kTogether) ends.push_back(domain.along(side, uv[0], uv[1]));
     }
 }
 
@@ -160,8 +198,10 @@ struct MsfPaintRegions::Patch {
                                             domain.along(side, box->max[0], box->max[1])}});
             });
         for (const MO_Curve_on_Surface* curve : before.curves)
-            for (int side = 0; side < 4; ++side)
+            for (int side = 0; side < 4; ++side) {
                 addStretchesAlong(*curve->spline, side, domain, closed[side]);
+                addEndsOn(*curve->spline, side, domain, ends[side]);
+            }
     }
 
     std::optional<size_t> regionAt(double u, double v) const {
@@ -181,6 +221,7 @@ struct MsfPaintRegions::Patch {
     std::vector<size_t> pieceOf;
     std::array<std::vector<Reach>, 4> sides;
     std::array<std::vector<Stretch>, 4> closed;  ///< by curves that run along there
+    std::array<std::vector<double>, 4> ends;     ///< of curves
 };
 
 MsfPaintRegions::MsfPaintRegions(const DagNodeInstance& whole, MsfBefore before)
@@ -220,14 +261,19 @@ void MsfPaintRegions::eachBehind(const Region& from, Visit visit) {
                          d = share(other, joint.itsBoundary, joint.itsEnd);
             if (!(std::abs(b - a) > kLeast)) continue;
             const auto across = [&](double t) { return c + (t - a) * (d - c) / (b - a); };
+            std::vector<double> ends;
+            for (const double end : patch.ends[side]) ends.push_back(across(end));
+            std::vector<Stretch> closed = gapsBetween(ends, other.ends[joint.itsBoundary], joint.itsBoundary,
+                                                      *DAG_get_zq_surface(other.node), other.domain);
+            std::ranges::copy(other.closed[joint.itsBoundary], std::back_inserter(closed));
             for (const Patch::Reach& reach : reaches) {
                 if (!isOurs(reach)) continue;
                 const Stretch shared = common(reach.stretch, {std::min(a, b), std::max(a, b)});
                 if (shared.length() <= kLeast) continue;
                 for (const Stretch& open : without(shared, patch.closed[side])) {
                     const double first = across(open.from), last = across(open.to);
-                    for (const Stretch& there : without({std::min(first, last), std::max(first, last)},
-                                                        other.closed[joint.itsBoundary]))
+                    for (const Stretch& there :
+                         without({std::min(first, last), std::max(first, last)}, closed))
                         for (const Patch::Reach& its : other.sides[joint.itsBoundary])
                             if (common(its.stretch, there).length() > kLeast)
                                 visit(Region(joint.patch, its.region));

@@ -7,10 +7,12 @@
 #include <numeric>
 
 #include "../bodies/bodies.h"
+#include "application/change.h"
 #include "bodies/patchwork_pieces.h"
 #include "bodies/patchworks.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/trim/trim_patchwork.h"
+#include "geometry/node_transforms.h"
 #include "geometry/tessellation.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
@@ -186,6 +188,21 @@ TEST_F(PatchworkTrims, ACutGoesOnBehindAJoint) {
     EXPECT_GT(areaOf(squares[3]), 0.7);
 }
 
+TEST_F(PatchworkTrims, CutsNeedNotMeetExactlyOnAJoint) {
+    makeSheet(3, 2);
+    edit([&] {
+        draw(1.5, 0, 1.5, 1);
+        draw(1.502, 1, 1.502, 2);
+    });
+    EXPECT_TRUE(trim(TrimSide::Discard, {{0.5, 0.5, 0.}}));
+    EXPECT_NEAR(area(), 1.5 + 1.498, 1e-9);
+    undo();
+    // A strip as narrow as that goes on behind the joint.
+    edit([&] { draw(1.503, 0, 1.505, 2); });
+    EXPECT_TRUE(trim(TrimSide::Keep, {{1.5015, 0.5, 0.}}));
+    EXPECT_THAT(areas(), Near({0, 0.0035, 0, 0, 0.0025, 0}));
+}
+
 TEST_F(PatchworkTrims, WhatIsGoneIsNeitherSeenNorPicked) {
     makeSheet(3, 1);
     edit([&] {
@@ -268,6 +285,35 @@ TEST_F(PatchworkTrims, TheTrimFollowsItsCurvesOverJoints) {
     EXPECT_NEAR(area(), 1.8, 1e-9);
     redo();
     EXPECT_NEAR(area(), 0.6, 1e-9);
+}
+
+TEST_F(PatchworkTrims, PicksGoWithWhatTheNodeHolds) {
+    makeSheet(3, 1);
+    MO_Command* command = nullptr;
+    edit([&] {
+        draw(1.5, 0, 1.5, 1);
+        command = MO_msf_trim_command_create(whole, TrimSide::Discard, {{1.25, 0.5, 0.}});
+    });
+    ASSERT_TRUE(command);
+    qxLinear::AffineMatrix away;
+    away.translate(100, 0, 0);
+    edit([&] {
+        MO_transform_node_geometry(away, whole);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(area(), 1.5, 1e-9);
+    EXPECT_EQ(trims().stages[0].pickPoints[0][0], 101.25);
+    EXPECT_EQ(static_cast<const TrimPatchwork&>(*command->object).picks, trims().stages[0].pickPoints);
+    undo();
+    EXPECT_EQ(trims().stages[0].pickPoints[0][0], 1.25);
+    EXPECT_EQ(static_cast<const TrimPatchwork&>(*command->object).picks, trims().stages[0].pickPoints);
+    // Other picks take the place of the first ones.
+    edit([&] {
+        change(static_cast<TrimPatchwork*>(command->object.get()), &TrimPatchwork::picks,
+               PatchworkPicks{{2.9, 0.5, 0.}});
+        MSG_send_update();
+    });
+    EXPECT_THAT(areas(), Near({1, 0.5, 0}));
 }
 
 TEST_F(PatchworkTrims, AFailedCommandLeavesEarlierStagesAlone) {
@@ -496,6 +542,22 @@ TEST_F(TrimmedBodies, APlaneThatMovesOnCutsOtherPatches) {
         EXPECT_NEAR(PatchworkTrims::areaOf(MultiSurface::find(piece)->getPatchNodes()), 3 * (1.3 + way), 1e-6)
             << way;
     }
+}
+
+TEST_F(TrimmedBodies, NewFacesAreTrimmedLikeThoseAround) {
+    Subdiv* sheet = make(cages::sheet(4, 1, [](int, int) { return 0.0; }));
+    const auto& its = MultiSurface::find(sheet->dagNode())->getPatchNodes();
+    edit([&] {
+        const double from[] = {0.5, 0, 0}, to[] = {0.5, 1, 0};
+        DAG_create_curve_on_surface(its[2], zq_bs_line_2pt(from, to));
+        ASSERT_TRUE(MO_msf_trim_command_create(sheet->dagNode(), TrimSide::Discard, {{1.5, 0.5, 0.}}));
+    });
+    EXPECT_NEAR(PatchworkTrims::areaOf(its), 1.5, 1e-6);
+    editCage(sheet, [](Subdiv::Cage& cage) { cage.removeFace(0); });
+    EXPECT_NEAR(PatchworkTrims::areaOf(its), 1.5, 1e-6);
+    editCage(sheet, [](Subdiv::Cage& cage) { cage.addFace(std::array{0, 1, 6, 5}); });
+    ASSERT_EQ(its.size(), 4u);
+    EXPECT_NEAR(PatchworkTrims::areaOf(MultiSurface::find(sheet->dagNode())->getPatchNodes()), 1.5, 1e-6);
 }
 
 TEST_F(TrimmedBodies, PiecesOfABodyAreBodiesWithTheSameCage) {

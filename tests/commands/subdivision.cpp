@@ -328,6 +328,21 @@ TEST_F(Creases, FadeOutAtTheirEnds) {
     }
 }
 
+TEST_F(Creases, FadeOutBeforeTheyMeetOthers) {
+    // From the vertex 38, and crossed at 43.
+    Subdiv::Cage cage = ridge(2, 8);
+    for (int32_t y = 0; y < 8; ++y) cages::crease(cage, 9 * y + 7, 9 * y + 16, qxDGD::kSharp);
+    for (const int32_t taper : {1, 2, 3}) {
+        body = make(cage);
+        const double before[] = {height(39), height(42)};
+        modify(40, 0, taper);
+        EXPECT_LT(height(39), before[0] - 1e-3);
+        EXPECT_NEAR(height(42), before[1], 1e-14);
+        EXPECT_LT(gap(), 1e-13) << taper;
+        check(body);
+    }
+}
+
 TEST_F(Creases, DeletedFacesPartThem) {
     const auto isShaped = [](const Subdiv* of) {
         const auto& cage = of->getControlCage();

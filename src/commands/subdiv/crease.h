@@ -1,4 +1,5 @@
-// A crease that is drawn softer or sharper than the cage has it, and fades out at its ends. The cage stays as it is.
+// A crease that is drawn softer or sharper than the cage has it, and fades out at its ends. The cage stays as it is. One that meets
+// others keeps its shape, and fades out where it ends alone.
 #pragma once
 #include "commands/command.h"
 #include "commands/subdiv/cage_command.h"
@@ -33,5 +34,6 @@ struct CreaseLine {
     std::vector<int32_t> edges;
     bool isClosed = false;
     bool startsInside = false, endsInside = false;  ///< where it fades out
+    bool meetsOthers = false;  ///< at its end, so that nothing but its start can have another shape
 };
 CreaseLine creaseThrough(const qxDMD::Subdiv::Cage& cage, int32_t edge);
