@@ -1,8 +1,10 @@
 #include "commands/surfaces/combine_surfaces.h"
 
 #include "application/change.h"
+#include "commands/surfaces/variable_offset.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "shapes/offsets/offset_surface.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -43,6 +45,42 @@ TEST_F(CombinedSurfaces, AreOneAndFollow) {
     const auto start = at(combine.result, 0, 0), along = at(combine.result, 1, 0);
     EXPECT_NEAR(start[0], 3, 1e-3);
     EXPECT_NEAR(along[1], 2, 1e-3);
+}
+
+TEST_F(CombinedSurfaces, AreOffsetByDistancesThatVary) {
+    auto made = std::make_unique<VariableSurfaceOffset>();
+    made->surfaces.emplace_back(strip(0));
+    std::copy_n(std::array{1., 2., 4., 3.}.begin(), 4, made->distances);
+    VariableSurfaceOffset& offset = install(std::move(made));
+    const double sign = at(offset.result, 0, 0)[2] < 0 ? -1 : 1;
+    for (const auto& [u, v, distance] :
+         {std::tuple{0., 0., 1.}, {1., 0., 2.}, {1., 1., 4.}, {0., 1., 3.}, {0.5, 0.5, 2.5}})
+        EXPECT_NEAR(sign * at(offset.result, u, v)[2], distance, 1e-3) << u << ' ' << v;
+
+    Dag_node* const former = offset.result;
+    edit([&] {
+        MO_cmd_edit(offset.command(), [](BaseCommand& object) {
+            static_cast<VariableSurfaceOffset&>(object).surfaces.clear();
+            return true;
+        });
+        MSG_send_update();
+    });
+    EXPECT_EQ(offset.command()->status, VariableSurfaceOffset::DontMeet);
+    EXPECT_EQ(offset.result.value, former);
+}
+
+TEST_F(CombinedSurfaces, ThatAreClosedOpenWhereDistancesDiffer) {
+    const double base[] = {0, 0, 0}, top[] = {0, 0, 5};
+    const ZqOwned<zq_surface> pipe(zq_srf_cyl(base, top, 2));
+    const OffsetSurface made = MS_offset_surface_fit(*pipe, {.corners = std::array{0.2, 0.6, 0.6, 0.2}});
+    ASSERT_TRUE(made.surface) << made.status;
+    EXPECT_LE(made.deviation, 1e-3);
+    const auto radius = [&](double u) {
+        const auto place = at(*made.surface, u, made.surface->v.start());
+        return std::hypot(place[0], place[1]);
+    };
+    EXPECT_NEAR(std::abs(radius(made.surface->u.start()) - 2), 0.2, 1e-3);
+    EXPECT_NEAR(std::abs(radius(made.surface->u.end()) - 2), 0.6, 1e-3);
 }
 
 }  // namespace

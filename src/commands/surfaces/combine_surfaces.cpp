@@ -7,7 +7,6 @@
 #include "geometry/world_copies.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/surfaces/surfaces.h"
-#include "shapes/rebuild/whole_surface.h"
 
 namespace {
 
@@ -19,7 +18,7 @@ int statusOf(WholeStatus status) {
         case WholeStatus::TooFar:  // the deviation tells
             return 0;
         case WholeStatus::NoOutline:
-            return CombineSurfaces::NoOutline;
+            return CombineSurfaces::DontMeet;
         case WholeStatus::NoCorners:
         case WholeStatus::FlatCorner:
             return CombineSurfaces::NoCorners;
@@ -31,18 +30,22 @@ int statusOf(WholeStatus status) {
 
 }  // namespace
 
-int CombineSurfaces::run() {
+WholeSurface MO_combine_surfaces(const std::vector<Input<Dag_node*>>& surfaces, const WholeTask& task) {
+    WholeSurface none;
+    none.status = WholeStatus::NoOutline;
     std::vector<zq_face*> faces;
     for (Dag_node* surface : surfaces) {
         const size_t before = faces.size();
         MO_copy_world_faces(DagNodeInstance(surface), faces);
         if (faces.size() > before) continue;
         for (zq_face*& face : faces) zq_delete(&face);
-        return DontMeet;
+        return none;
     }
-    const std::vector<ZqOwned<zq_shell>> shells = nurbs::stitched(faces, tolerance);
-    if (shells.size() != 1) return DontMeet;
+    const std::vector<ZqOwned<zq_shell>> shells = nurbs::stitched(faces, task.tolerance);
+    return shells.size() == 1 ? MS_whole_surface(shells[0]->first, task) : std::move(none);
+}
 
+int CombineSurfaces::run() {
     const auto isGiven = [](const qxLinear::Point& corner) { return corner != qxLinear::Point(0, 0, 0); };
     std::vector<qxLinear::Point> wanted;
     if (corners.size() == 4 && std::ranges::any_of(corners, isGiven)) wanted = corners;
@@ -50,7 +53,7 @@ int CombineSurfaces::run() {
     WholeTask task{
         .corners = wanted, .degreeU = degreeU, .degreeV = degreeV, .spansU = spansU, .spansV = spansV};
     task.tolerance = tolerance;
-    WholeSurface whole = MS_whole_surface(shells[0]->first, task);
+    WholeSurface whole = MO_combine_surfaces(surfaces, task);
     if (!whole.surface) return statusOf(whole.status);
     if (isTurned && wanted.empty()) zq_srf_rev_dir_v(whole.surface.get());
     deviation = whole.deviation;
@@ -63,8 +66,6 @@ const char* CombineSurfaces::message(int status) {
             return "";
         case DontMeet:
             return "something wrong with the way you specified the input surfaces";
-        case NoOutline:
-            return "sampling failed around at edges";
         case NoCorners:
             return "couldn't build splines for new edges";
         case Folds:

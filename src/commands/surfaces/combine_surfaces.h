@@ -3,12 +3,15 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "shapes/rebuild/whole_surface.h"
+
+/// The surfaces in the world, as far as their trims have left them, as one. Its status is `NoOutline` where they don't meet.
+WholeSurface MO_combine_surfaces(const std::vector<Input<Dag_node*>>& surfaces, const WholeTask& task);
 
 struct CombineSurfaces final : CommandOf<CombineSurfaces> {
     static constexpr int kNumber = 102;
     enum Status : int {
-        DontMeet = 1,   ///< or an input has nothing to show
-        NoOutline = 2,  ///< they have no way round them that closes
+        DontMeet = 1,   ///< or an input has nothing to show, or they have no way round them that closes
         NoCorners = 3,  ///< fewer than four, or the outline hardly turns there
         Folds = 5,      ///< any surface between these corners would
     };
