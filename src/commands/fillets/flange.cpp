@@ -146,6 +146,7 @@ int FilletFlange::validate() const {
 }
 
 int FilletFlange::run() {
+    leaveTrimEdges();
     const MoMultiContact chain(edges);
     if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return 1;
     const PickedSide side(surfacesOf(edges), onPanel, isTurned);
@@ -261,6 +262,7 @@ void PanelGap::measure(const zq_surface& wall, const zq_surface& nearFlange, con
 }
 
 int PanelGap::run() {
+    leaveTrimEdges();
     const MoMultiContact chain(edges);
     if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return ChainParts;
     const PickedSide first(surfacesOf(edges), onFirst, isTurned);
