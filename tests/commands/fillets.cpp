@@ -13,6 +13,7 @@
 #include "commands/fillets/surface_blend.h"
 #include "commands/fillets/surface_fillet.h"
 #include "events/events.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
@@ -385,6 +386,21 @@ TEST_F(Fillets, FlangesAndTubesCloseOnRims) {
     EXPECT_NE(tube.command()->status, 0);
     ASSERT_EQ(tube.tubes.size(), 1u);
     EXPECT_EQ(zq_box(DAG_get_zq_surface(tube.tubes[0]))->max[2], height);  // as it was
+}
+
+/// Curves in space have no side to lie on: what would collapse onto them isn't made.
+TEST_F(Fillets, RolledEdgesAndBeadingNeedASurface) {
+    const double from[] = {0, 0, 0}, to[] = {50, 0, 0};
+    Dag_node* const line = DAG_new_spline_node(zq_bs_line_2pt(from, to), "line");
+    DAG_insert_below(VO_getWorld(), line);
+    const auto statusOf = [&](auto made) {
+        made->edges = {MoContact(DagNodeInstance(line))};
+        made->radius.add(0, 3);
+        MO_Command* command = MO_cmd_add(made->kNumber, std::move(made));
+        return MO_cmd_install(command) ? MO_cmd_execute(command) : -1;
+    };
+    EXPECT_NE(statusOf(std::make_unique<TubeFlange>()), 0);
+    EXPECT_NE(statusOf(std::make_unique<TubularOffset>()), 0);
 }
 
 /// A frame drawn as one curve has walls that meet in its corners.

@@ -161,7 +161,7 @@ int TubeFlange::validate() const {
 
 int TubeFlange::run() {
     const MoMultiContact chain(edges);
-    if (!chain.isComplete() || !chain.isSmooth()) return 1;
+    if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return 1;
     FlangeOptions options = optionsFor(chain);
     if (hasRange) options.from = from, options.to = to, options.isClosed = false;
     const std::optional<Vector> towards =
@@ -221,7 +221,7 @@ int TubularOffset::validate() const {
 
 int TubularOffset::run() {
     const MoMultiContact chain(edges);
-    if (!chain.isComplete()) return 1;
+    if (!chain.isComplete() || chain.anyFreeCurve()) return 1;
     std::vector<ZqOwned<zq_surface>> made;
     int status = 0;
     for (const auto& [line, options] : stretchesBetweenCorners(chain)) {
