@@ -55,6 +55,9 @@ void announceChange(BaseCommand* object) {
     object->command()->graph().wake(*object->command());  // it may have waited for an input
 }
 
+void command_fields::leaveTrimEdge(MoContact& contact) {
+    if (!DAG_get_zq_shell(contact.node())) contact.leaveTrimEdge();
+}
 void command_fields::remove(Dag_node* node) {
     DAG_delete_node(node);
 }

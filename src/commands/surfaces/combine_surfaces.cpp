@@ -7,6 +7,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/joints/continuing_surfaces.h"
 
 namespace {
 
@@ -40,6 +41,20 @@ WholeSurface MO_combine_surfaces(const std::vector<Input<Dag_node*>>& surfaces, 
         if (faces.size() > before) continue;
         for (zq_face*& face : faces) zq_delete(&face);
         return none;
+    }
+    // What was one surface before it was cut up comes back as it was.
+    if (task.corners.empty() &&
+        std::ranges::all_of(faces, [](const zq_face* face) { return !face->outer; })) {
+        std::vector<ZqOwned<zq_surface>> parts;
+        for (const zq_face* face : faces) parts.emplace_back(zq_srf_copy(face->surface));
+        parts = MS_join_continuing(std::move(parts), task.tolerance);
+        if (parts.size() == 1) {
+            if (faces[0]->flipNormal) zq_srf_rev_dir_v(parts[0].get());
+            for (zq_face*& face : faces) zq_delete(&face);
+            WholeSurface whole;
+            whole.surface = std::move(parts[0]);
+            return whole;
+        }
     }
     const std::vector<ZqOwned<zq_shell>> shells = nurbs::stitched(faces, task.tolerance);
     return shells.size() == 1 ? MS_whole_surface(shells[0]->first, task) : std::move(none);
