@@ -413,7 +413,7 @@ TEST_F(Fillets, WallsPartAtCornersOfACurve) {
     auto made = std::make_unique<Draft>();
     made->curves = {MoContact(DagNodeInstance(node))};
     made->angle.add(0, 45), made->height.add(0, 10 * std::sqrt(2.));
-    const Draft& draft = run(std::move(made));
+    Draft& draft = run(std::move(made));
     ASSERT_EQ(draft.walls.size(), 4u);
     for (int i = 0; i < 4; ++i) {
         const zq_surface &s = *DAG_get_zq_surface(draft.walls[i]),
@@ -423,6 +423,20 @@ TEST_F(Fillets, WallsPartAtCornersOfACurve) {
         for (int c = 0; c < 3; ++c) EXPECT_NEAR(P[c], Q[c], 1e-6);
         EXPECT_NEAR(P[2], 10, 1e-6);
     }
+
+    // A height that changes does so along the whole frame, by length.
+    change(&draft, &Draft::angle, MO_ValueLaw());
+    MO_ValueLaw rising;
+    rising.add(0, 10), rising.add(1, 42);
+    change(&draft, &Draft::height, rising);
+    MSG_send_update();
+    ASSERT_EQ(draft.walls.size(), 4u);
+    const zq_surface& second = *DAG_get_zq_surface(draft.walls[1]);
+    double P[4];
+    zq_eval_srf_0(second.u.end(), second.v.start(), &second, P);
+    EXPECT_NEAR(P[2], 20, 1e-3);
+    zq_eval_srf_0(second.u.end(), second.v.end(), &second, P);
+    EXPECT_NEAR(P[2], 26, 1e-3);
 }
 
 /// Round a floor, with corners: neighbours share their mitred ends.

@@ -1,6 +1,7 @@
 #include "commands/fillets/flange.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numbers>
 #include <numeric>
 
@@ -73,7 +74,25 @@ Joint lineAlong(const MoMultiContact& chain) {
 struct Stretch {
     Joint line;
     FlangeOptions options;
+    double from = 0, to = 1;  ///< of the whole chain's length
+
+    /// Laws run along the chain, and walls agree in its corners.
+    FlangeLaw part(const FlangeLaw& law) const {
+        return [law, a = from, b = to](double share) { return law(std::lerp(a, b, share)); };
+    }
 };
+double lengthOf(const Joint& line) {
+    double length = 0;
+    std::optional<qxLinear::Point> before;
+    constexpr int kSteps = 100;
+    for (int i = 0; i <= kSteps; ++i) {
+        const auto ground = line.at(double(i) / kSteps, JointOrder::Position);
+        if (!ground) continue;
+        if (before) length += distance(*before, ground->place);
+        before = ground->place;
+    }
+    return length;
+}
 /// Curves have corners of their own, as a frame that is drawn as one.
 std::vector<Stretch> stretchesBetweenCorners(const MoMultiContact& chain) {
     constexpr double kSmooth = 0.99;  // cosine
@@ -103,6 +122,15 @@ std::vector<Stretch> stretchesBetweenCorners(const MoMultiContact& chain) {
             from = to;
         }
     }
+    if (stretches.size() < 2) return stretches;
+    double whole = 0;
+    for (Stretch& stretch : stretches) {
+        stretch.from = whole;
+        if (stretch.line) whole += lengthOf(stretch.line);
+        stretch.to = whole;
+    }
+    if (whole > 0)
+        for (Stretch& stretch : stretches) stretch.from /= whole, stretch.to /= whole;
     return stretches;
 }
 
@@ -224,8 +252,9 @@ int TubularOffset::run() {
     if (!chain.isComplete() || chain.anyFreeCurve()) return 1;
     std::vector<ZqOwned<zq_surface>> made;
     int status = 0;
-    for (const auto& [line, options] : stretchesBetweenCorners(chain)) {
-        auto tube = MS_offset_tube(line, lawOf(radius, 1), aside, isFlipped ? -above : above, options);
+    for (const Stretch& stretch : stretchesBetweenCorners(chain)) {
+        auto tube = MS_offset_tube(stretch.line, stretch.part(lawOf(radius, 1)), aside,
+                                   isFlipped ? -above : above, stretch.options);
         if (tube)
             made.push_back(std::move(tube));
         else
@@ -248,7 +277,7 @@ int Draft::run() {
     std::optional<PickedSide> target;
     if (reachesTargets) target.emplace(targets, std::vector<Output<MO_Curve_on_Surface*>>(), false);
     WallTask task;
-    task.angle = lawOf(angle, 0, kDegrees), task.length = lawOf(height, 10);
+    const FlangeLaw angles = lawOf(angle, 0, kDegrees), heights = lawOf(height, 10);
     if (!standsOnSurface) task.pull = pull.value(direction);
     if (target) task.target = &target->faces();
     if (hasCrown) task.crown = SectionCrown{crownShare, crownHeight, crownShape, crownBias};
@@ -259,9 +288,11 @@ int Draft::run() {
         task.isTurned = isFlipped != isSecond;
         if (task.pull && isFlipped && !isSecond) *task.pull = -*task.pull;
         const size_t first = made.size();
-        for (auto [line, options] : stretches) {
+        for (const Stretch& stretch : stretches) {
+            FlangeOptions options = stretch.options;
             if (hasRange) options.from = from, options.to = to, options.isClosed = false;
-            made.push_back(MS_wall(line, task, options));
+            task.angle = stretch.part(angles), task.length = stretch.part(heights);
+            made.push_back(MS_wall(stretch.line, task, options));
             if (!made.back()) return 24;
         }
         if (hasRange) continue;
