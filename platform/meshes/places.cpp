@@ -1,7 +1,10 @@
 #include "meshes/places.h"
 
-#include <cstring>
+#include <algorithm>
+#include <array>
+#include <cmath>
 #include <unordered_map>
+#include <utility>
 
 namespace qxGeom {
 
@@ -10,19 +13,65 @@ namespace {
 using qxLinear::Point;
 using qxLinear::Vector;
 
-struct PlaceHash {
-    size_t operator()(const Float3& at) const {
+using Cell = std::array<int32_t, 3>;
+
+struct CellHash {
+    size_t operator()(const Cell& cell) const {
         uint64_t hash = 0;
-        for (const float each : at) {
-            const float coordinate = each + 0.0F;  // -0 and 0 are equal
-            uint32_t bits;
-            std::memcpy(&bits, &coordinate, sizeof bits);
-            hash = (hash ^ bits) * 0x9E3779B97F4A7C15ULL;
+        for (const int32_t each : cell) {
+            hash = (hash ^ static_cast<uint32_t>(each)) * 0x9E3779B97F4A7C15ULL;
             hash ^= hash >> 31;
         }
         return hash;
     }
 };
+
+/// For each vertex the first one that lies there. Whoever computes both sides of a seam has them apart by a rounding.
+std::vector<int32_t> firstInPlace(const std::vector<Float3>& vertices) {
+    float largest = 0;
+    for (const Float3& at : vertices)
+        for (const float each : at)
+            if (std::isfinite(each)) largest = std::max(largest, std::abs(each));
+    const double near = 0x1p-22 * (largest > 0 ? largest : 1), side = 64 * near;
+
+    std::vector<int32_t> first(vertices.size());
+    std::vector<int32_t> next(vertices.size(), -1);  // in the same cell
+    std::unordered_map<Cell, int32_t, CellHash> cells;
+    cells.reserve(vertices.size());
+    for (size_t i = 0; i < vertices.size(); ++i) {
+        first[i] = static_cast<int32_t>(i);
+        const Float3& at = vertices[i];
+        if (!std::ranges::all_of(at, [](float each) { return std::isfinite(each); })) continue;
+        const auto isHere = [&](int32_t other) {
+            for (int k = 0; k < 3; ++k)
+                if (std::abs(double(vertices[other][k]) - at[k]) > near) return false;
+            return true;
+        };
+        // Mostly one cell: its neighbours count where it ends so near.
+        Cell low, high;
+        for (int k = 0; k < 3; ++k) {
+            low[k] = static_cast<int32_t>(std::floor((at[k] - near) / side));
+            high[k] = static_cast<int32_t>(std::floor((at[k] + near) / side));
+        }
+        int32_t found = -1;
+        for (int32_t x = low[0]; x <= high[0] && found < 0; ++x)
+            for (int32_t y = low[1]; y <= high[1] && found < 0; ++y)
+                for (int32_t z = low[2]; z <= high[2] && found < 0; ++z) {
+                    const auto cell = cells.find({x, y, z});
+                    if (cell == cells.end()) continue;
+                    for (found = cell->second; found >= 0 && !isHere(found);) found = next[found];
+                }
+        if (found >= 0) {
+            first[i] = found;
+            continue;
+        }
+        Cell own;
+        for (int k = 0; k < 3; ++k) own[k] = static_cast<int32_t>(std::floor(at[k] / side));
+        const auto [cell, isNew] = cells.try_emplace(own, first[i]);
+        if (!isNew) next[i] = std::exchange(cell->second, first[i]);
+    }
+    return first;
+}
 
 Vector normalOf(const CompactMesh& mesh, const Triangle& t) {
     const Point a(mesh.vertices[t[0]].data()), b(mesh.vertices[t[1]].data()), c(mesh.vertices[t[2]].data());
@@ -33,12 +82,8 @@ Vector normalOf(const CompactMesh& mesh, const Triangle& t) {
 
 }  // namespace
 
-MeshPlaces::MeshPlaces(const CompactMesh& mesh) : first(mesh.vertices.size()), outward(mesh.vertices.size()) {
-    std::unordered_map<Float3, int32_t, PlaceHash> known;
-    known.reserve(mesh.vertices.size());
-    for (size_t i = 0; i < mesh.vertices.size(); ++i)
-        first[i] = known.try_emplace(mesh.vertices[i], int32_t(i)).first->second;
-
+MeshPlaces::MeshPlaces(const CompactMesh& mesh)
+    : first(firstInPlace(mesh.vertices)), outward(mesh.vertices.size()) {
     std::vector<Vector> sums(mesh.vertices.size());
     for (const Triangle& t : mesh.triangles) {
         const Vector normal = normalOf(mesh, t);

@@ -36,5 +36,5 @@ class MeshInput {
     mutable std::shared_ptr<const qxGeom::MeshPlaces> m_places;
 };
 
-/// A smooth curve near a polyline. Null for points in one place.
+/// A curve near a polyline, smooth but for its corners. Null for points in one place.
 ZqOwned<zq_spline> MO_curve_near_points(std::span<const qxLinear::Point> points, double tolerance);
