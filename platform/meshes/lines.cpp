@@ -224,6 +224,23 @@ std::vector<Point> withoutRepeats(std::span<const Point> line) {
     return points;
 }
 
+/// With points on its long sides, too: from one foot to the next normals turn evenly, as they don't from corner to corner of a box.
+std::vector<Point> inShortSteps(std::span<const Point> line) {
+    constexpr double kSteps = 100;
+    double length = 0;
+    for (size_t i = 1; i < line.size(); ++i) length += distance(line[i], line[i - 1]);
+    std::vector<Point> points;
+    for (size_t i = 0; i < line.size(); ++i) {
+        if (i > 0 && length > 0) {
+            const int steps = static_cast<int>(std::ceil(kSteps * distance(line[i], line[i - 1]) / length));
+            for (int k = 1; k < steps; ++k)
+                points.push_back(line[i - 1] + (line[i] - line[i - 1]) * (double(k) / steps));
+        }
+        points.push_back(line[i]);
+    }
+    return points;
+}
+
 struct Foot {
     MeshCoordinate place;
     Vector normal;
@@ -346,6 +363,7 @@ std::vector<MeshLine> meshLinesOn(const SortedMesh& mesh, const MeshPlaces& plac
     std::vector<Point> points = withoutRepeats(line);
     // Rings are drawn with ends that hardly differ.
     if (points.size() > 3 && distance(points.front(), points.back()) <= runOn) points.back() = points.front();
+    points = inShortSteps(points);
     const Feet finder(mesh, places);
     std::vector<std::vector<Foot>> ways(1);
     std::optional<Foot> beyond;

@@ -27,6 +27,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
@@ -206,6 +207,50 @@ TEST_F(MeshCommands, SurfacesAreTrimmedWhereTheyMeetMeshes) {
     ASSERT_EQ(meeting.results.size(), 1u);
     EXPECT_NEAR(radiusOf(meeting.results[0]), 4, 0.01);
     ASSERT_EQ(meeting.onSurface.size(), 1u);
+}
+
+TEST_F(MeshCommands, BoxesAreCutByPlanesAlongTheirMiddleAndThroughTheirEdges) {
+    // Squares that nearly fill the plane z = 0, and the one that stands on the diagonal
+    const std::array<Point, 4> planes[] = {
+        {{{-300, -300, 0}, {300, -300, 0}, {-300, 300, 0}, {300, 300, 0}}},
+        {{{-300, -300, -300}, {300, 300, -300}, {-300, -300, 300}, {300, 300, 300}}}};
+    const Point picks[] = {{0, 0, 100}, {100, 0, 0}};
+    for (const int squares : {1, 2, 5})
+        for (const int i : {0, 1}) {
+            Dag_node* box = add(boxMesh(squares, {-100, -100, -100}, {100, 100, 100}));
+            const auto& [a, b, c, d] = planes[i];
+            Dag_node* plane = DAG_new_surface_node(zq_srf_bilin(a.data(), b.data(), c.data(), d.data()));
+            DAG_insert_below(VO_getWorld(), plane);
+            auto made = std::make_unique<IntersectMeshSurface>();
+            made->mesh = box, made->surface = plane;
+            IntersectMeshSurface& meeting = install(std::move(made));
+            ASSERT_EQ(meeting.results.size(), 1u);
+            // The curve has the box's corners, and lies on it between them.
+            const ZqOwned<zq_spline> curve = MO_copy_world_spline(meeting.results[0]);
+            for (int k = 0; k <= 1000; ++k) {
+                Point at;
+                zq_eval_bs_0(std::lerp(curve->start(), curve->end(), k / 1000.), curve.get(), at.data());
+                ASSERT_NEAR(std::max({std::abs(at[0]), std::abs(at[1]), std::abs(at[2])}), 100, 0.002);
+            }
+            ASSERT_TRUE(MO_cut_mesh(box, {{meeting.group.value}}, {{picks[i]}}, false))
+                << squares << ' ' << i;
+            EXPECT_NEAR(areaOf(box), 3 * 200 * 200, 1);
+        }
+}
+
+TEST_F(MeshCommands, CylindersAreCutAcrossTheirSeam) {
+    // Where the seam closes, sines are a rounding apart.
+    Dag_node* cylinder = add(sheetMesh(64, 10, [](double u, double v) {
+        return Point(5 * std::cos(2 * M_PI * u), 5 * std::sin(2 * M_PI * u), 10 * v);
+    }));
+    const double whole = areaOf(cylinder);
+    Dag_node* ring = circle({0, 0, 5}, 5);
+    auto made = std::make_unique<ProjectOnMeshNormal>();
+    made->mesh = cylinder;
+    made->curves.push_back(MoContact(DagNodeInstance(ring)));
+    ProjectOnMeshNormal& projection = install(std::move(made));
+    ASSERT_TRUE(MO_cut_mesh(cylinder, {{projection.groups[0]}}, {{Point(5, 0, 9)}}, false));
+    EXPECT_NEAR(areaOf(cylinder), whole / 2, 0.01 * whole);
 }
 
 TEST_F(MeshCommands, CollarsGrowOutOfBordersAndCurves) {
