@@ -64,8 +64,8 @@ const Panel kGlasshouse = {"Glasshouse", 95, 140,
 
 static void addToGroup(VoGroupNode& group, VoDagNode& node, const char* name, const VoLayer& layer) {
     node.setName(name);  // a name that is taken gets a number
-    check(node.setLayer(&layer), "layer");
     check(group.addChildNode(&node), "group");
+    check(node.setLayer(&layer), "layer");  // the group has put it on its own
 }
 
 /// Cuts the surface to the outlines. What never comes into the scene is the program's to delete.

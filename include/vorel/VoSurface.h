@@ -10,7 +10,8 @@
 //
 // Control vertices are rows of x, y, z and the weight w, where x, y and z are already multiplied by w. In arrays v runs
 // faster: vertex (i, j) is row i * vNumber + j. Knots are those that bound the spans: one more than there are spans. The
-// real knot vector is the whole one, with the knots outside the domain and every repetition.
+// real knot vector has the knots outside the domain and every repetition, too, but for the outermost two, which have no
+// effect: it has `degree - 1` values more than there are vertices in its direction.
 //
 // Edges are numbered 0 v start, 1 u end, 2 v end, 3 u start.
 //

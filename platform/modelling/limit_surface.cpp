@@ -72,13 +72,18 @@ int32_t straightOn(const SubdivControlCage& cage, int32_t e, bool forward) {
     return forward ? cage.next(across) : cage.previous(across);
 }
 
+/// With a face on either side: one may have been deleted.
+bool isShapedCrease(const SubdivControlCage& cage, int32_t e) {
+    return cage.edge(e).shape.isGiven && cage.twin(e) != kNone;
+}
+
 /// Where a face lies beside a crease whose shape is given: the half-edge of the crease that has it on the left. A cap passes on what
 /// becomes of such faces to all around it.
 int32_t shapedCreaseAt(const SubdivControlCage& cage, int32_t face) {
     const auto own = [&](int32_t f) {
         int32_t found = kNone;
         cage.eachSide(f, [&](int32_t e) {
-            if (cage.edge(e).shape.isGiven && cage.twin(e) != kNone) found = e;
+            if (isShapedCrease(cage, e)) found = e;
         });
         return found;
     };
@@ -159,8 +164,10 @@ class PartMaker {
         for (const bool forward : {false, true}) {
             int32_t e = beside;
             for (int i = 0; i < kReach; ++i) {
-                e = straightOn(m_cage, e, forward);
-                if (e == kNone || !m_cage.edge(e).shape.isGiven || std::ranges::count(chain, e)) break;
+                const int32_t before = std::exchange(e, straightOn(m_cage, e, forward));
+                const bool goesOn =
+                    e != kNone && (isShapedCrease(m_cage, e) || isPlainCrease(before, e, forward));
+                if (!goesOn || std::ranges::count(chain, e)) break;
                 chain.push_back(e);
             }
         }
@@ -170,16 +177,19 @@ class PartMaker {
             moved.push_back(
                 {right, w + double(shape.second) * ((p - u) + (p - w)) + double(shape.first) * (u - w)});
         };
+        const auto shapeOf = [&](int32_t e) {
+            const qxDGD::CreaseShape& shape = m_cage.edge(e).shape;
+            return shape.isGiven ? shape : qxDGD::CreaseShape{true, 1, 0};
+        };
         for (const int32_t e : chain) {
             const int32_t twin = m_cage.twin(e);
             const int a = m_vertices[m_cage.from(e)], b = m_vertices[m_cage.to(e)];
             std::erase_if(part.creases, [&](const CagePart::Crease& c) {
                 return (c.from == a && c.to == b) || (c.from == b && c.to == a);
             });
-            move(m_cage.from(e), m_cage.from(m_cage.previous(e)), m_cage.to(m_cage.next(twin)),
-                 m_cage.edge(e).shape);
+            move(m_cage.from(e), m_cage.from(m_cage.previous(e)), m_cage.to(m_cage.next(twin)), shapeOf(e));
             // Seen from the other end, left and right have changed places.
-            qxDGD::CreaseShape end = m_cage.edge(twin).shape;
+            qxDGD::CreaseShape end = shapeOf(twin);
             end.first = -end.first;
             move(m_cage.to(e), m_cage.to(m_cage.next(e)), m_cage.from(m_cage.previous(twin)), end);
         }
@@ -192,6 +202,16 @@ class PartMaker {
  private:
     bool isOn(const CageMirror& mirror, int32_t v) const {
         return std::abs(mirror.plane.eval(m_cage.vertex(v))) <= mirror.tolerance;
+    }
+    /// A sharp crease that the line runs on into, with none beside it there.
+    bool isPlainCrease(int32_t before, int32_t e, bool forward) const {
+        const auto isSharp = [&](int32_t x) {
+            return m_cage.twin(x) != kNone && m_cage.edge(x) >= qxDGD::kSharp;
+        };
+        int creases = 0;
+        m_cage.eachFrom(forward ? m_cage.from(e) : m_cage.from(before),
+                        [&](int32_t x) { creases += m_cage.edge(x) > 0; });
+        return isSharp(e) && isSharp(before) && creases == 2;
     }
     void addFace(int32_t f) {
         int sides = 0;
@@ -606,12 +626,15 @@ bool moveLimitPoints(SubdivControlCage& cage, std::span<const int32_t> vertices,
     using Steps = std::vector<qxLinear::Vector>;
     const size_t count = vertices.size();
     const SubdivControlCage start = cage;
-    const std::vector<Point> before = limitPoints(start, vertices);
-    const auto response = [&](const Steps& steps) {
+    const auto reached = [&](const Steps& steps) {
         SubdivControlCage moved = start;
         for (size_t i = 0; i < count; ++i)
             moved.editVertex(vertices[i]) = start.vertex(vertices[i]) + steps[i];
-        const std::vector<Point> after = limitPoints(moved, vertices);
+        return limitPoints(moved, vertices);
+    };
+    const std::vector<Point> before = limitPoints(start, vertices);
+    const auto response = [&](const Steps& steps) {
+        const std::vector<Point> after = reached(steps);
         Steps change(count);
         for (size_t i = 0; i < count; ++i) change[i] = after[i] - before[i];
         return change;
@@ -622,47 +645,59 @@ bool moveLimitPoints(SubdivControlCage& cage, std::span<const int32_t> vertices,
             for (int c = 0; c < 3; ++c) sum[c] += a[i][c] * b[i][c];
         return sum;
     };
-    const auto share = [](double a, double b) { return b == 0 ? 0 : a / b; };
     Steps steps(count), rest(count);
-    double size = 0;
+    double size = 0, rounding = 0;
     for (size_t i = 0; i < count; ++i) {
         rest[i] = places[i] - before[i];
         size = std::max(size, rest[i].length());
+        for (int c = 0; c < 3; ++c)
+            rounding = std::max({rounding, 1e-14 * std::abs(places[i][c]), 1e-14 * std::abs(before[i][c])});
     }
-    const Steps shadow = rest;
-    Steps direction(count), along(count);
-    qxLinear::Vector rho(1., 1., 1.), alpha = rho, omega = rho;
-    const auto worst = [&] {
-        double length = 0;
-        for (const qxLinear::Vector& each : rest) length = std::max(length, each.length());
-        return length;
+    const auto isReached = [&](int c, double tolerance) {
+        return std::ranges::all_of(rest, [&](const auto& r) { return std::abs(r[c]) <= tolerance; });
     };
-    constexpr int kMost = 60;
-    for (int i = 0; i < kMost && worst() > 1e-13 * size; ++i) {
-        const qxLinear::Vector next = dots(shadow, rest);
-        for (size_t k = 0; k < count; ++k)
-            for (int c = 0; c < 3; ++c) {
-                const double beta = share(next[c], rho[c]) * share(alpha[c], omega[c]);
-                direction[k][c] = rest[k][c] + beta * (direction[k][c] - omega[c] * along[k][c]);
-            }
-        rho = next;
-        along = response(direction);
-        const qxLinear::Vector against = dots(shadow, along);
-        for (int c = 0; c < 3; ++c) alpha[c] = share(rho[c], against[c]);
-        for (size_t k = 0; k < count; ++k)
-            for (int c = 0; c < 3; ++c) rest[k][c] -= alpha[c] * along[k][c];
-        const Steps second = response(rest);
-        const qxLinear::Vector both = dots(second, rest), own = dots(second, second);
-        for (int c = 0; c < 3; ++c) omega[c] = share(both[c], own[c]);
-        for (size_t k = 0; k < count; ++k)
-            for (int c = 0; c < 3; ++c) {
-                steps[k][c] += alpha[c] * direction[k][c] + omega[c] * rest[k][c];
-                rest[k][c] -= omega[c] * second[k][c];
-            }
+    constexpr int kRounds = 4, kMost = 60;
+    for (int round = 0; round < kRounds; ++round) {
+        const Steps shadow = rest;
+        Steps direction(count), along(count);
+        qxLinear::Vector rho(1., 1., 1.), alpha = rho, omega = rho;
+        for (int i = 0; i < kMost; ++i) {
+            // A coordinate that is there has nothing but rounding left to say.
+            bool isOpen[3];
+            for (int c = 0; c < 3; ++c) isOpen[c] = !isReached(c, 1e-13 * size + rounding);
+            if (!isOpen[0] && !isOpen[1] && !isOpen[2]) break;
+            const auto share = [&](int c, double a, double b) { return isOpen[c] && b != 0 ? a / b : 0; };
+            const qxLinear::Vector next = dots(shadow, rest);
+            for (size_t k = 0; k < count; ++k)
+                for (int c = 0; c < 3; ++c) {
+                    const double beta = share(c, next[c], rho[c]) * share(c, alpha[c], omega[c]);
+                    direction[k][c] = rest[k][c] + beta * (direction[k][c] - omega[c] * along[k][c]);
+                }
+            rho = next;
+            along = response(direction);
+            const qxLinear::Vector against = dots(shadow, along);
+            for (int c = 0; c < 3; ++c) alpha[c] = share(c, rho[c], against[c]);
+            for (size_t k = 0; k < count; ++k)
+                for (int c = 0; c < 3; ++c) rest[k][c] -= alpha[c] * along[k][c];
+            const Steps second = response(rest);
+            const qxLinear::Vector both = dots(second, rest), own = dots(second, second);
+            for (int c = 0; c < 3; ++c) omega[c] = share(c, both[c], own[c]);
+            for (size_t k = 0; k < count; ++k)
+                for (int c = 0; c < 3; ++c) {
+                    steps[k][c] += alpha[c] * direction[k][c] + omega[c] * rest[k][c];
+                    rest[k][c] -= omega[c] * second[k][c];
+                }
+        }
+        // What is left in truth; another round begins there.
+        const std::vector<Point> now = reached(steps);
+        for (size_t i = 0; i < count; ++i) rest[i] = places[i] - now[i];
+        const double tolerance = 1e-9 * size + 10 * rounding;
+        if (!isReached(0, tolerance) || !isReached(1, tolerance) || !isReached(2, tolerance)) continue;
+        for (size_t i = 0; i < count; ++i)
+            cage.editVertex(vertices[i]) = start.vertex(vertices[i]) + steps[i];
+        return true;
     }
-    if (!(worst() <= 1e-9 * size)) return false;
-    for (size_t i = 0; i < count; ++i) cage.editVertex(vertices[i]) = start.vertex(vertices[i]) + steps[i];
-    return true;
+    return false;
 }
 
 std::vector<int32_t> facesThatFollow(const SubdivControlCage& cage, std::span<const int32_t> changed) {

@@ -19,10 +19,12 @@ void MO_blend_listen();
 void MO_cage_users_listen();
 void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
+void MO_patchworks_listen();
 void MO_planes_listen();
 void MO_playback_listen();
 void MO_points_listen();
 void MO_sections_listen();
+void MO_soft_modifications_listen();
 void MO_symm_listen();
 void PK_listen();
 void ST_listen();
@@ -52,6 +54,8 @@ static constinit const Question<void()> listeners[] = {
     MO_symm_listen,
     qxDMD::MultiSurface::listen,
     qxDMD::Subdiv::listen,
+    MO_patchworks_listen,
+    MO_soft_modifications_listen,
     ST_listen,
     PK_listen,
     DAG_pick_flags_listen,

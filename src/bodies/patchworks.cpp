@@ -6,6 +6,7 @@
 #include "application/undo.h"
 #include "base/linear/points.h"
 #include "events/events.h"
+#include "geometry/trims/trim_records.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -158,18 +159,15 @@ void eachRecord(const MultiSurfaceTopology& topology, const auto& visit) {
 }
 
 void eachRecord(const MsfTrimInfo& trims, const auto& visit) {
-    for (const MsfTrimStage& stage : trims.stages) {
+    for (const MsfTrimStage& stage : trims.stages)
         for (const auto& [patch, number] : stage.stageMap) visit(patch);
-        for (Dag_node* patch : stage.trimmedAwayNodes) visit(patch);
-    }
 }
 size_t bytesOf(const MultiSurfaceTopology& topology) {
     return topology.mesh().bytesBeside(PatchMesh()) + 64 * topology.getPatchNodes().size();
 }
 size_t bytesOf(const MsfTrimInfo& trims) {
     size_t bytes = 0;
-    for (const MsfTrimStage& stage : trims.stages)
-        bytes += sizeof stage + 32 * (stage.stageMap.size() + stage.trimmedAwayNodes.size());
+    for (const MsfTrimStage& stage : trims.stages) bytes += sizeof stage + 32 * stage.stageMap.size();
     return bytes;
 }
 
@@ -227,12 +225,8 @@ MultiSurface* MultiSurface::clone(DagNode&) const {
         MultiSurfaceTopology topology = from;
         for (Dag_node* patch : from.getPatchNodes())
             if (!copies->find(patch)) topology.removePatch(patch);
-        PatchMesh mesh = topology.mesh();
-        mesh.eachFace([&](int32_t f) { mesh.editFace(f) = copies->find(mesh.face(f)); });
-        MultiSurfaceTopology renamed(std::move(mesh));
-        for (Dag_node* patch : topology.getPatchNodes())
-            if (topology.isPatchModified(patch)) renamed.markPatchModified(copies->find(patch));
-        (*handle)->exchange(renamed);
+        topology = *MSF_remap_topology(topology, copies->nodeMap());
+        (*handle)->exchange(topology);
     });
     copyTrimsTo(*copy);
     return copy;
@@ -244,13 +238,9 @@ void MultiSurface::copyTrimsTo(MultiSurface& copy) const {
     copies->defer([copies, from = m_trims, handle = copy.m_handle] {
         if (!*handle) return;
         MsfTrimInfo trims = from;
-        for (MsfTrimStage& stage : trims.stages) {
-            const MsfTrimStage before = std::exchange(stage, {stage.side, stage.pickPoints, {}, {}});
-            for (const auto& [patch, number] : before.stageMap)
-                if (Dag_node* its = copies->find(patch)) stage.stageMap[its] = number;
-            for (Dag_node* patch : before.trimmedAwayNodes)
-                if (Dag_node* its = copies->find(patch)) stage.trimmedAwayNodes.insert(its);
-        }
+        for (MsfTrimStage& stage : trims.stages)
+            std::erase_if(stage.stageMap, [=](const auto& patch) { return !copies->find(patch.first); });
+        trims = *MSF_remap_trim_info(trims, copies->nodeMap());
         (*handle)->exchange(trims);
     });
 }
@@ -258,32 +248,39 @@ void MultiSurface::copyTrimsTo(MultiSurface& copy) const {
 // ---- Trims
 
 void MsfTrimInfo::removePatch(Dag_node* patch) {
-    for (MsfTrimStage& stage : stages) stage.stageMap.erase(patch), stage.trimmedAwayNodes.erase(patch);
+    for (MsfTrimStage& stage : stages) stage.stageMap.erase(patch);
 }
 
-bool MsfTrimInfo::isTrimmedAway(Dag_node* patch) const {
-    return std::any_of(stages.begin(), stages.begin() + currentStage,
-                       [=](const MsfTrimStage& stage) { return stage.trimmedAwayNodes.contains(patch); });
+bool MultiSurfacePatch::isTrimmedAway(const Dag_node* node) {
+    return find(node) && DAG_is_trimmed_away(node);
+}
+bool MultiSurfacePatch::isTrimmedAwayAtStage(const Dag_node* node, int stage) {
+    return find(node) && MO_trims_leave_nothing(DAG_get_trim_face(node), stage);
 }
 
-bool MultiSurfacePatch::isTrimmedAway(Dag_node* node) {
-    const MultiSurfacePatch* patch = find(node);
-    const MultiSurface* whole = patch ? patch->owner() : nullptr;
-    return whole && whole->getTrimInfo().isTrimmedAway(node);
+// ---- For other patches
+
+std::optional<MsfTrimInfo> MSF_remap_trim_info(const MsfTrimInfo& trims, const MsfNodeMap& counterparts) {
+    MsfTrimInfo others = trims;
+    for (MsfTrimStage& stage : others.stages)
+        for (const auto& [patch, number] : std::exchange(stage.stageMap, {})) {
+            const auto its = counterparts.find(patch);
+            if (its == counterparts.end()) return std::nullopt;
+            stage.stageMap[its->second] = number;
+        }
+    return others;
 }
 
-bool MultiSurfacePatch::isTrimmedAwayAtStage(Dag_node* node, int stage) {
-    const int own = DAG_get_trim_face_list(node);
-    if (stage == 0 || own == 0 || !isTrimmedAway(node)) return false;
-    if (stage == own) return true;
-    for (const MsfTrimStage& each : find(node)->owner()->getTrimInfo().stages) {
-        const auto found = each.stageMap.find(node);
-        if (found == each.stageMap.end()) continue;
-        if (found->second + 1 > stage) return false;
-        if (each.trimmedAwayNodes.contains(node)) return true;
-        if (found->second + 1 == stage) return false;
-    }
-    return false;
+std::optional<MultiSurfaceTopology> MSF_remap_topology(const MultiSurfaceTopology& topology,
+                                                       const MsfNodeMap& counterparts) {
+    for (const Dag_node* patch : topology.getPatchNodes())
+        if (!counterparts.contains(patch)) return std::nullopt;
+    PatchMesh mesh = topology.mesh();
+    mesh.eachFace([&](int32_t f) { mesh.editFace(f) = counterparts.at(mesh.face(f)); });
+    MultiSurfaceTopology others(std::move(mesh));
+    for (const Dag_node* patch : topology.getPatchNodes())
+        if (topology.isPatchModified(patch)) others.markPatchModified(counterparts.at(patch));
+    return others;
 }
 
 namespace {

@@ -3,6 +3,7 @@
 #pragma once
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -61,12 +62,11 @@ class MultiSurfaceTopology {
     std::unordered_set<const Dag_node*> m_modified;
 };
 
-/// One trim of the whole: what it was picked with, and what came of it.
+/// One trim of the whole: what it was picked with, and where. What it has left the patches know (geometry/trims/stages.h).
 struct MsfTrimStage {
     int32_t side = -1;
-    std::vector<qxLinear::Point> pickPoints;
+    std::vector<qxLinear::Point> pickPoints;          ///< in the space of the whole
     std::unordered_map<Dag_node*, int32_t> stageMap;  ///< which one of a patch's own trims it is, from 0
-    std::unordered_set<Dag_node*> trimmedAwayNodes;   ///< nothing of them is left
 };
 /// They stay when one goes back to an earlier one. A value.
 struct MsfTrimInfo {
@@ -74,8 +74,13 @@ struct MsfTrimInfo {
     int32_t currentStage = 0;  ///< the last one that is applied, from 1
 
     void removePatch(Dag_node* patch);
-    bool isTrimmedAway(Dag_node* patch) const;
 };
+
+/// For other patches than those that a value names. Nothing where one has no counterpart.
+using MsfNodeMap = std::unordered_map<const Dag_node*, Dag_node*>;
+std::optional<MsfTrimInfo> MSF_remap_trim_info(const MsfTrimInfo& trims, const MsfNodeMap& counterparts);
+std::optional<MultiSurfaceTopology> MSF_remap_topology(const MultiSurfaceTopology& topology,
+                                                       const MsfNodeMap& counterparts);
 
 class MultiSurface : public DagNodeAttribute {
  public:
@@ -125,10 +130,10 @@ class MultiSurfacePatch : public DagNodeAttribute {
     static MultiSurfacePatch* find(const Dag_node* node);
     static bool isMultiSurfacePatch(const Dag_node* node) { return find(node); }
 
-    /// The trims of the whole have left nothing of it.
-    static bool isTrimmedAway(Dag_node* node);
+    /// Trims have left nothing of it.
+    static bool isTrimmedAway(const Dag_node* node);
     /// The same after one of the node's own trims, counted from 1.
-    static bool isTrimmedAwayAtStage(Dag_node* node, int stage);
+    static bool isTrimmedAwayAtStage(const Dag_node* node, int stage);
 
     /// The patchwork that it belongs to, or null.
     virtual MultiSurface* owner() const = 0;

@@ -144,12 +144,15 @@ std::vector<SubdivFaceRef> facesOf(const Subdiv& body) {
     return faces;
 }
 
-/// Notes the numbers that have changed. False when none has.
-bool note(SubdivRemapping::Map& map, const std::vector<int32_t>& to, Dag_node* body, const Dag_node* before) {
+/// Notes the numbers that have changed. False when none has. Those of removed parts come behind all others: whoever still holds one gets
+/// hold of no other part, and an undo gives it back.
+bool note(SubdivRemapping::Map& map, const std::vector<int32_t>& to, Dag_node* body) {
+    int32_t gone = int32_t(to.size()) - int32_t(std::ranges::count(to, kNone));
     bool hasChanged = false;
     for (size_t i = 0; i < to.size(); ++i) {
+        const int32_t number = to[i] == kNone ? gone++ : to[i];
         hasChanged |= to[i] != int32_t(i);
-        if (to[i] != kNone && (to[i] != int32_t(i) || body != before)) map[int32_t(i)] = {body, to[i]};
+        if (number != int32_t(i)) map[int32_t(i)] = {body, number};
     }
     return hasChanged;
 }
@@ -188,9 +191,8 @@ void compressSubdiv(Subdiv& body) {
     const auto to = cage.compact();
     SubdivRemapping remapping;
     Dag_node* const node = remapping.body = body.dagNode();
-    const bool vertices = note(remapping.vertices, to.vertices, node, node);
-    const bool edges = note(remapping.edges, to.edges, node, node),
-               faces = note(remapping.faces, to.faces, node, node);
+    const bool vertices = note(remapping.vertices, to.vertices, node);
+    const bool edges = note(remapping.edges, to.edges, node), faces = note(remapping.faces, to.faces, node);
     if (!vertices && !edges && !faces) return;
     const std::vector<SubdivFaceRef> before = facesOf(body);
     std::vector<SubdivFaceRef> after(size_t(cage.faceEnd()));

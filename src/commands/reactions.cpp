@@ -9,6 +9,7 @@
 #include "commands/trace.h"
 #include "display/entities/displayables.h"
 #include "events/events.h"
+#include "geometry/trims/replay.h"
 #include "nurbs/build.h"
 #include "scene/flags.h"
 #include "scene/node.h"
@@ -218,7 +219,9 @@ void touchReadersOfFaces(Dag_node* surface, uint32_t trait) {
 void onTrimmed(int, Dag_node* surface, int) {
     const CommandsInUse inUse;
     for (MO_Command* command : MO_cmd_users(surface, NodeUse::MadeOnIt)) {
-        const bool ends = command->row.traits & kEndsWhenResultIsTrimmed || hasLostPlace(*command, surface);
+        const bool ends =
+            (command->row.traits & kEndsWhenResultIsTrimmed && !TrimReplay::isInstalling(surface)) ||
+            hasLostPlace(*command, surface);
         if (ends && !command->isFreed && !command->isActing()) MO_cmd_delete(command);
     }
     eachCommand("Trim", surface, Reads, [=](MO_Command& command) {

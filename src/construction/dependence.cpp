@@ -88,6 +88,10 @@ void Dependent::becomeYoungest() {
     m_age = nextDependenceNumber();
 }
 
+void Dependent::comeLast() {
+    setState(&Dependent::m_age, nextDependenceNumber());
+}
+
 void Dependent::moveTo(Dependence& graph) {
     m_graph->put(*this, nullptr);
     if (m_graph->m_behind.erase(this)) graph.m_behind.insert(this);

@@ -49,6 +49,8 @@ class Dependent {
     /// Elder ones come first where nothing else decides.
     uint64_t age() const { return m_age; }
     void becomeYoungest();
+    /// The same as an edit of its own, which undo takes back.
+    void comeLast();
     Dependence& graph() const { return *m_graph; }
     /// For undo commands, which may outlive it: what it points to is null from then on.
     const std::shared_ptr<Dependent*>& handle();

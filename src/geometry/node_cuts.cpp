@@ -79,7 +79,7 @@ class Cutter {
             zq_face* faces = std::exchange(trims->face, nullptr);
             MO_trim_record_clear(trims);
             trims->face = faces;
-            trims->stageCount = trims->currentStage = 0;
+            trims->currentStage = 0;
         }
     }
 

@@ -17,6 +17,7 @@
 #include "geometry/meshes.h"
 #include "geometry/parameter_edits.h"
 #include "geometry/transforms.h"
+#include "geometry/trims/trim_records.h"
 #include "geometry/unmoved_places.h"
 #include "meshes/polyset.h"
 #include "nurbs/build.h"
@@ -86,7 +87,7 @@ std::vector<zq_face*> ringsOf(const Spline_surface* ss) {
     if (const zq_shell* shell = shellOf(ss)) add(shell->first);
     if (!ss->trimInfo) return rings;
     add(ss->trimInfo->face);
-    std::ranges::for_each(ss->trimInfo->stageFaces, add);
+    for (const auto& stage : ss->trimInfo->stages) add(stage->faces ? stage->faces->ring.get() : nullptr);
     return rings;
 }
 

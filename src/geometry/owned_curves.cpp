@@ -93,8 +93,7 @@ int MO_cos_release_internal_by_owner(Dag_node* surface, const void* owner) {
         ++count;
         Trim_info* trims = DAG_get_trim_face(surface);
         if (!wasBoundary || !trims || MO_cos_count_bounding_at_stage(surface, stage) > 0) return;
-        MO_trim_record_remove_stage(trims, static_cast<int32_t>(stage));
-        if (static_cast<int32_t>(stage) + 1 == trims->stageCount) trims->currentStage = --trims->stageCount;
+        MO_trim_record_remove_stage(trims, static_cast<int>(stage) + 1);
     });
     if (count > 0) DAG_update_trim_info(surface);
     return count;

@@ -103,10 +103,7 @@ void forEachNumbers(Dag_node* node, Visit visit) {
     }
     const Trim_info* trims = record->trimInfo.get();
     if (!trims) return;
-    for (const auto& list : {MO_trim_record_selectors(trims), MO_trim_record_saved(trims)})
-        for (const auto& selector : list) visit(Numbers(&selector->u, 1)), visit(Numbers(&selector->v, 1));
     forEachOf(trims->face, visit);
-    for (zq_face* faces : trims->stageFaces) forEachOf(faces, visit);
 }
 
 /// The numbers of a node before a change. What comes back to them but for rounding can be made the very same again, unless
@@ -115,6 +112,7 @@ class FormerNumbers {
  public:
     void take(Dag_node* node) {
         m_all.clear();
+        if (const Trim_info* trims = DAG_get_trim_face(node)) m_stages = trims->stages;
         forEachNumbers(node, [&](Numbers numbers) { m_all.emplace_back(numbers.begin(), numbers.end()); });
     }
     /// Call it after the change, and before the way back.
@@ -128,6 +126,7 @@ class FormerNumbers {
             if (isThere) std::ranges::copy(m_all[at], numbers.begin());
             ++at;
         });
+        if (Trim_info* trims = DAG_get_trim_face(node)) trims->stages = m_stages;
     }
     size_t bytes() const {
         size_t bytes = 0;
@@ -147,6 +146,7 @@ class FormerNumbers {
     }
 
     std::vector<std::vector<double>> m_all;
+    std::vector<std::shared_ptr<const TrimStage>> m_stages;
     size_t m_changed = 0;
 };
 

@@ -11,6 +11,7 @@
 #include "scene/node.h"
 #include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/surface_curves.h"
 #include "scene/walks/walkers.h"
 #include "tessellation/tessellation.h"
 #include "universe/universe.h"
@@ -18,6 +19,7 @@
 const zq_ob* MO_shown_geometry(const Spline_surface* record) {
     const zq_ob* geometry = record ? record->geometry : nullptr;
     if (!geometry || (geometry->kind != ZqKind::Surface && geometry->kind != ZqKind::Shell)) return nullptr;
+    if (DAG_ss_is_trimmed_away(record)) return nullptr;
     const zq_face* trims = DAG_ss_get_first_trim_region(record);
     return trims ? static_cast<const zq_ob*>(trims) : geometry;
 }
@@ -32,7 +34,7 @@ std::vector<DagNodeInstance> MO_shown_appearances(Dag_node* top, bool (*accepts)
     if (!top && !world) return found;
     for (DagWalker walk(top ? top : DAG_get_next(world), !top); walk.notAtEnd(); walk.next()) {
         const Dag_node* node = walk.current();
-        if (DAG_get_disp_invisible(node))
+        if (DAG_get_disp_invisible(node) || DAG_is_trimmed_away(node))
             walk.prune();
         else if (accepts(node) && LY_layer_effectively_visible_of(DAG_get_layer_id(node)))
             found.emplace_back(walk.path());

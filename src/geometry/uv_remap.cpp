@@ -57,7 +57,6 @@ void MO_remap_uv(Spline_surface* record, const AffineMatrix& map) {
     if (!trims) return;
     MO_trim_record_transform_uv(trims, Matrix(map).m);
     MO_trim_faces_remap_uv(trims->face, map);
-    for (zq_face* faces : trims->stageFaces) MO_trim_faces_remap_uv(faces, map);
 }
 
 bool MO_map_uv_box(Spline_surface* record, const double from[4], const double to[4]) {

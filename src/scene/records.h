@@ -15,7 +15,7 @@ struct Hanger;
 struct MO_Curve_on_Surface;
 struct MO_tess_data;
 struct NodeMatrices;
-struct trim_selector;
+struct TrimStage;
 
 namespace qxDMD {
 class DagNode;
@@ -120,13 +120,11 @@ struct Trim_info {
     Trim_info(const Trim_info&) = delete;
     Trim_info& operator=(const Trim_info&) = delete;
 
-    zq_face* face = nullptr;  ///< first face of the ring that the current stage shows; null: not trimmed
-    int32_t stageCount = 0;
-    int32_t currentStage = 0;
+    zq_face* face =
+        nullptr;  ///< first face of the ring that the current stage shows; null: all of the surface, or nothing
+    std::vector<std::shared_ptr<const TrimStage>> stages;
+    int32_t currentStage = 0;  ///< counts from 1
     int32_t flags = 0;
-    std::vector<std::unique_ptr<trim_selector>> selectors;       ///< by stage, then as they were added
-    std::vector<std::unique_ptr<trim_selector>> savedSelectors;  ///< of a stage that stands undone
-    std::vector<zq_face*> stageFaces;  ///< the ring after stage n is element n - 1; may be null
 };
 
 /// The geometry of a curve, surface, face or shell node, with everything kept beside it.

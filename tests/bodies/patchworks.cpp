@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
+
 #include "../scene/scene.h"
+#include "geometry/trims/stages.h"
 #include "nurbs/build.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/copies/copies.h"
@@ -127,10 +130,12 @@ TEST_F(Patchworks, CopiesHaveCopiesOfThePatches) {
 TEST_F(Patchworks, TrimsKnowWhatTheyLeftOfPatches) {
     MultiSurface* patchwork = MultiSurface::find(whole);
     edit([&] {
-        MsfTrimStage first{1, {{0.5, 0.5, 0.}}, {{a, 0}, {c, 1}}, {}};
-        MsfTrimStage second{1, {{1.5, 0.5, 0.}}, {{a, 1}, {b, 0}}, {a}};
+        MsfTrimStage first{1, {{0.5, 0.5, 0.}}, {{a, 0}, {c, 1}}};
+        MsfTrimStage second{1, {{1.5, 0.5, 0.}}, {{a, 1}, {b, 0}}};
         patchwork->setTrimInfo({{first, second}, 9});
-        DAG_get_trim_face(a, true)->stageCount = 3;
+        const TrimWish keepsAll{TrimSide::Discard, {}, {}, 0, true},
+            takesAll{TrimSide::Keep, {}, {}, 0, true};
+        EXPECT_EQ(replaceTrimStages(a, 1, 0, std::array{keepsAll, takesAll, keepsAll}), TrimStatus::Done);
     });
     EXPECT_EQ(patchwork->getTrimInfo().currentStage, 2);
     EXPECT_TRUE(MultiSurfacePatch::isTrimmedAway(a));
@@ -140,19 +145,32 @@ TEST_F(Patchworks, TrimsKnowWhatTheyLeftOfPatches) {
 
     Dag_node* copy = nullptr;
     edit([&] { DAG_insert_beside(whole, copy = DAG_copy_node(whole)); });
-    EXPECT_TRUE(MultiSurfacePatch::isTrimmedAway(MultiSurface::find(copy)->getPatchNodes()[0]));
+    const MultiSurface* copied = MultiSurface::find(copy);
+    EXPECT_TRUE(MultiSurfacePatch::isTrimmedAway(copied->getPatchNodes()[0]));
+    EXPECT_EQ(copied->getTrimInfo().stages[1].stageMap.at(copied->getPatchNodes()[0]), 1);
 
     edit([&] { DAG_delete_node(a); });
     EXPECT_EQ(patchwork->getTrimInfo().stages[0].stageMap.size(), 1);
-    EXPECT_TRUE(patchwork->getTrimInfo().stages[1].trimmedAwayNodes.empty());
     undo();
     EXPECT_TRUE(MultiSurfacePatch::isTrimmedAway(a));
-    edit([&] {
-        MsfTrimInfo trims = patchwork->getTrimInfo();
-        trims.currentStage = 1;
-        patchwork->setTrimInfo(trims);
-    });
+    edit([&] { EXPECT_TRUE(showTrimStage(a, 1)); });
     EXPECT_FALSE(MultiSurfacePatch::isTrimmedAway(a));
+}
+
+TEST_F(Patchworks, OtherPatchesTakeThePlaceOfAllOrNone) {
+    const MultiSurfaceTopology& layout = MultiSurface::find(whole)->getTopology();
+    const MsfTrimInfo trims{{{0, {}, {{a, 0}}}, {1, {}, {{b, 3}}}}, 1};
+    MsfNodeMap others{{a, b}, {b, c}, {c, a}};
+    const auto remapped = MSF_remap_topology(layout, others);
+    ASSERT_TRUE(remapped);
+    EXPECT_THAT(remapped->getPatchNodes(), ElementsAre(b, c, a));
+    EXPECT_EQ(remapped->sideNeighbours(a, 0)[0].patch, b);
+    EXPECT_THAT(layout.getPatchNodes(), ElementsAre(a, b, c));
+    EXPECT_EQ(MSF_remap_trim_info(trims, others)->stages[1].stageMap.at(c), 3);
+    EXPECT_EQ(MSF_remap_trim_info(trims, others)->currentStage, 1);
+    others.erase(b);
+    EXPECT_FALSE(MSF_remap_topology(layout, others));
+    EXPECT_FALSE(MSF_remap_trim_info(trims, others));
 }
 
 }  // namespace

@@ -216,6 +216,27 @@ TEST_F(Alignments, JoinAllFourEdges) {
     }
 }
 
+TEST_F(Alignments, SeeHalvesFromOneSide) {
+    for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature}) {
+        Dag_node *slave = sheet(0.5, 8, 0), *whole = sheet(-8, 0, 0.6);
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(slave), 0);
+        std::vector<MoContact> halves;
+        for (const bool isSecond : {false, true}) {
+            zq_surface* half = zq_srf_copy(DAG_get_zq_surface(whole));
+            const auto [start, end] = std::pair(half->u.start(), half->u.end());
+            nurbs::partIn(*half, false, isSecond ? (start + end) / 2 : start,
+                          isSecond ? end : (start + end) / 2);
+            if (isSecond) zq_srf_rev_dir_u(half);  // its normals point down
+            halves.push_back(edge(add(half), true));
+        }
+        EXPECT_TRUE(made->setMasters(0, halves));
+        made->sides[0].order = order;
+        EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), 0);
+        expectJoined(slave, whole, order);
+    }
+}
+
 TEST_F(Alignments, TakeAPartOfAClosedMaster) {
     const double centre[] = {5, -9, 0}, top[] = {5, -9, 6};
     Dag_node *slave = sheet(0.5, 8, 0), *pipe = add(zq_srf_cyl(centre, top, 8));

@@ -4,8 +4,10 @@
 #include "commands/fillets/ball_corner.h"
 #include "commands/fillets/surface_fillet.h"
 #include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/joints.h"
 #include "with_commands.h"
@@ -113,6 +115,28 @@ TEST_F(Corners, LeaveWholeFilletsBehind) {
 }
 
 /// Its setbacks count in even corners, and its centre moves without opening a joint.
+/// Round fillets don't bend alike where they meet. With curvature asked for, the patch still leaves the floor without an edge.
+TEST_F(Corners, KeepTangentPlanesWhereCurvaturesContradict) {
+    auto made = std::make_unique<CornerBlend>();
+    for (FilletSrf* fillet : fillets) made->blends.push_back(fillet->surfaces.at(0).value);
+    made->base = {floor};
+    made->continuity = 2;
+    const auto patch = MO_copy_world_surface(install(std::move(made)).patch);
+    int onFloor = 0;
+    for (int i = 0; i <= 40; ++i)
+        for (const auto& [u, v] : {std::pair{i / 40., 0.}, {i / 40., 1.}, {0., i / 40.}, {1., i / 40.}}) {
+            qxLinear::Point place;
+            qxLinear::Vector normal;
+            zq_eval2_0normal(std::lerp(patch->u.start(), patch->u.end(), u),
+                             std::lerp(patch->v.start(), patch->v.end(), v), patch.get(), place.data(),
+                             normal.data());
+            if (std::abs(place[2]) > 1e-6) continue;
+            ++onFloor;
+            EXPECT_LT(std::hypot(normal[0], normal[1]), 2e-4);
+        }
+    EXPECT_GE(onFloor, 41);
+}
+
 TEST_F(Corners, BallsLeaveTheBaseWhereTheyAreAskedTo) {
     auto made = std::make_unique<BallCorner>();
     made->first = fillets[0]->surfaces[0].value, made->middle = fillets[1]->surfaces[0].value,
@@ -204,6 +228,33 @@ TEST_F(Corners, ShortenFilletsAtBothEnds) {
     expectBetween(0, 80);
     change(&upper, &CornerBlend::trim, CornerBlend::Trim::None);
     expectBetween(0, 100);
+}
+
+TEST_F(Corners, MeetFilletsThatTheyHaveShortened) {
+    ZqOwned<zq_surface> bent(zq_copy(DAG_get_zq_surface(floor)));
+    zq_srf_up_mu_mv(bent.get(), 3, 3);
+    for (int i = 0; i < 4; ++i)
+        for (int j = 0; j < 4; ++j) bent->cv(i, j)[2] = 2. * i * i + 1. * j * j;
+    DAG_replace_zq_surface(floor, bent.release());
+    MSG_send_dag_modified(floor);
+    MSG_send_update();
+    CornerBlend& corner = close(CornerBlend::Trim::Shorten, EndTrim::None);
+    std::vector<ZqOwned<zq_surface>> around;
+    for (FilletSrf* fillet : fillets) around.push_back(MO_copy_world_surface(fillet->surfaces[0]));
+    around.push_back(MO_copy_world_surface(floor));
+    const auto patch = MO_copy_world_surface(corner.patch);
+    for (int i = 0; i <= 20; ++i)
+        for (const auto& [u, v] : {std::pair{i / 20., 0.}, {i / 20., 1.}, {0., i / 20.}, {1., i / 20.}}) {
+            const auto place = at(*patch, std::lerp(patch->u.start(), patch->u.end(), u),
+                                  std::lerp(patch->v.start(), patch->v.end(), v));
+            double gap = HUGE_VAL;
+            for (const auto& surface : around) {
+                double uv[2];
+                zq_cls_pt_srf(surface.get(), place.data(), uv);
+                gap = std::min(gap, zq_pt_to_srf_error(surface.get(), place.data(), uv));
+            }
+            EXPECT_LT(gap, 2e-3);
+        }
 }
 
 TEST_F(Corners, NeedThreeBlendsAndABaseOrFour) {

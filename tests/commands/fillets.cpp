@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <numeric>
 
 #include "../scene/scene.h"
 #include "application/change.h"
@@ -119,6 +120,26 @@ TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {
     double uv[3];
     zq_eval_bs_0(0, fillet.onSecond[0]->spline, uv);
     EXPECT_NEAR(uv[0], 0.5, 1e-5);  // 10 above the floor, 30 above its foot
+}
+
+TEST_F(Fillets, AreRuledOrCrowned) {
+    FilletSrf& fillet = install();
+    FilletSettings settings = fillet.settings;
+    settings.section = FilletSettings::Ruled;
+    const auto expectMiddle = [&](double away) {  // from the edge; the chord's is 5 off both sides
+        change(&fillet, &FilletSrf::settings, settings);
+        MSG_send_update();
+        const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+        double P[4];
+        zq_eval_srf_0(std::midpoint(s.u.start(), s.u.end()), std::midpoint(s.v.start(), s.v.end()), &s, P);
+        EXPECT_NEAR(P[1], away, 1e-3);
+        EXPECT_NEAR(P[2], away, 1e-3);
+    };
+    expectMiddle(5);
+    settings.crown = FilletSettings::AbsoluteCrown, settings.crownHeight = 2;
+    expectMiddle(5 + std::sqrt(2.));
+    settings.flipsCrown = true;
+    expectMiddle(5 - std::sqrt(2.));
 }
 
 /// Sides end where it begins, and follow it; with the trim gone they are whole again.

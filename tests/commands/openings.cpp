@@ -64,6 +64,50 @@ TEST_F(Openings, WithAnyNumberOfSidesClose) {
     }
 }
 
+/// Three fillets of a box end before they meet: their ends and a line on each of its planes are the sides. Curvature leaps in all
+/// corners of such an opening.
+TEST_F(Openings, InTheCornerOfABoxAreCalm) {
+    constexpr double kFillet = 20, kLength = 100;
+    for (const double end : {30., 40., 60.}) {
+        auto made = std::make_unique<MultiBlend>();
+        const auto addSide = [&](zq_surface* beside) {
+            Dag_node* node = DAG_new_surface_node(beside, "beside");
+            DAG_insert_below(VO_getWorld(), node);
+            made->contacts.emplace_back(MoContact(DagNodeInstance(node), MO_CmdContact::AtV, 0));
+        };
+        for (int axis = 0; axis < 3; ++axis) {
+            const int a = (axis + 1) % 3, b = (axis + 2) % 3;
+            const auto at = [&](double alongA, double alongB, double along = 0) {
+                qxLinear::Point point;
+                point[axis] = along, point[a] = alongA, point[b] = alongB;
+                return point;
+            };
+            const qxLinear::Point centre = at(kFillet, kFillet, end), start = at(0, kFillet, end),
+                                  way = at(0, 0, 1);
+            const ZqOwned<zq_spline> arc(
+                zq_bs_carc_ang(centre.data(), way.data(), kFillet, start.data(), 0, M_PI / 2));
+            addSide(zq_srf_extr_bs(arc.get(), way.data(), kLength - end, 0, 1));
+            addSide(zq_srf_bilin(at(end, kFillet).data(), at(kLength, kFillet).data(),
+                                 at(kFillet, end).data(), at(kFillet, kLength).data()));
+        }
+        MultiBlend& blend = install(std::move(made));
+        ASSERT_EQ(blend.surfaces.size(), 6);
+        EXPECT_NEAR(blend.star[0], blend.star[1], 1e-3);
+        EXPECT_NEAR(blend.star[0], blend.star[2], 1e-3);
+        double least = 1;  // of the normals' part along the diagonal: on the box itself it is 0.58
+        for (Dag_node* node : blend.surfaces)
+            for (int i = 0; i <= 20; ++i)
+                for (int j = 0; j <= 20; ++j) {
+                    const zq_surface& s = *DAG_get_zq_surface(node);
+                    qxLinear::Vector normal;
+                    zq_eval2_normal(std::lerp(s.u.start(), s.u.end(), i / 20.),
+                                    std::lerp(s.v.start(), s.v.end(), j / 20.), &s, ZQ_AFTER, normal.data());
+                    least = std::min(least, std::abs(normal[0] + normal[1] + normal[2]) / std::sqrt(3));
+                }
+        EXPECT_GT(least, 0.45) << end;
+    }
+}
+
 TEST_F(Openings, FollowWhatLiesAroundThem) {
     MultiBlend& blend = install(around(5));
     DagTransform transform = DAG_transform_get(sphere);

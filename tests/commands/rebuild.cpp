@@ -4,7 +4,7 @@
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/rebuild_curve.h"
 #include "commands/surfaces/rebuild_surface.h"
-#include "commands/trim/stage.h"
+#include "geometry/trims/stages.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"

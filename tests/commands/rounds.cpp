@@ -166,6 +166,21 @@ TEST_F(Rounds, RunAllAroundABossAndFollowTheirRadius) {
     EXPECT_NEAR(volume(), wanted(3), 5);
 }
 
+/// Upright edges alone, under a sloping roof: fillets end on it, and take its corners.
+TEST_F(Rounds, EndOnFacesThatTheyDontLeanOn) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0),
+                  roof{{0, 0, 30}, {100, 0, 60}, {100, 60, 60}, {0, 60, 30}};
+    face({foot}), face({roof});
+    const double r = 8, taken = (1 - pi / 4) * r * r, away = r * (5. / 6 - pi / 4) / (1 - pi / 4);
+    double wanted = 100 * 60 * 45;
+    for (size_t i = 0; i < 4; ++i) {
+        face({{foot[i], foot[(i + 1) % 4], roof[(i + 1) % 4], roof[i]}});
+        edge(foot[i], roof[i], r);
+        wanted -= taken * (roof[i][2] + 0.3 * (foot[i][0] > 0 ? -away : away));
+    }
+    EXPECT_NEAR(run(), wanted, 5);
+}
+
 /// Two edges between the same faces, which meet twice.
 TEST_F(Rounds, TellTheCornersOfHalfADiscApart) {
     const double R = 40, h = 30, r = 5;
@@ -189,6 +204,28 @@ TEST_F(Rounds, TellTheCornersOfHalfADiscApart) {
         wanted -= (pi * R * R / 2 - section) * r / kSlices;
     }
     EXPECT_NEAR(run(), wanted, 5);
+}
+
+/// Nothing closes the tip; all else is rounded.
+TEST_F(Rounds, LeaveCornersOfFiveEdgesOpen) {
+    Outline foot;
+    for (int i = 0; i < 5; ++i) foot.push_back({30 * std::cos(0.4 * pi * i), 30 * std::sin(0.4 * pi * i), 0});
+    const Place tip{0, 0, 40};
+    face({foot});
+    for (size_t i = 0; i < 5; ++i) {
+        face({{foot[i], foot[(i + 1) % 5], tip}});
+        edge(foot[i], tip, 3);
+    }
+    rim(foot, 3);
+    auto made = std::make_unique<Round>();
+    for (Dag_node* face : faces) made->surfaces.push_back(face);
+    for (const auto& [edge, radius] : edges) made->addEdge(edge, radius);
+    MO_Command* command = MO_cmd_add(Round::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    EXPECT_EQ(MO_cmd_execute(command), Round::IsOpenAtCorner);
+    const auto& result = static_cast<const Round&>(*command->object);
+    EXPECT_EQ(result.fillets.size(), 10u);
+    EXPECT_EQ(result.corners.size(), 5u);
 }
 
 /// Four edges meet in the tip.

@@ -205,6 +205,26 @@ TEST_F(CageCommands, CommandsGoWithTheirVertices) {
     check(body);
 }
 
+TEST_F(CageCommands, ADeletedVertexLeavesItsCommandAlone) {
+    Dag_node* curve = line({0., 0., 1.}, {10., 0., 1.});
+    alignTo(curve, {7, 24});
+    const auto raised = [&] {
+        int count = 0;
+        body->getControlCage().eachVertex([&](int32_t v) { count += at(v)[2] > 0; });
+        return count;
+    };
+    edit([&] {
+        const SubdivParts parts[] = {{body->dagNode(), {7}, {}, {}}};
+        deleteSubdivParts(parts);
+        MSG_send_update();
+    });
+    EXPECT_EQ(raised(), 1);  // and not the one that has its number now
+    undo();
+    move(curve, 0, 0, 1);
+    EXPECT_DOUBLE_EQ(at(7)[2], 2);
+    EXPECT_DOUBLE_EQ(at(24)[2], 2);
+}
+
 TEST_F(CageCommands, TwoAtOneVertexComeToAnEnd) {
     alignTo(line({0., 0., 1.}, {10., 0., 1.}), {6});
     Dag_node* second = line({0., 0., 3.}, {0., 10., 3.});
@@ -305,6 +325,66 @@ TEST_F(Creases, FadeOutAtTheirEnds) {
                 (share(i - 1) + 4 * share(i) + share(i + 1)) / 6;  // as cubic splines have it
             EXPECT_NEAR(height(38 + i), smooth * (1 - around), 1e-7) << taper << ' ' << i;
         }
+    }
+}
+
+TEST_F(Creases, FadeOutBeforeTheyMeetOthers) {
+    // From the vertex 38, and crossed at 43.
+    Subdiv::Cage cage = ridge(2, 8);
+    for (int32_t y = 0; y < 8; ++y) cages::crease(cage, 9 * y + 7, 9 * y + 16, qxDGD::kSharp);
+    for (const int32_t taper : {1, 2, 3}) {
+        body = make(cage);
+        const double before[] = {height(39), height(42)};
+        modify(40, 0, taper);
+        EXPECT_LT(height(39), before[0] - 1e-3);
+        EXPECT_NEAR(height(42), before[1], 1e-14);
+        EXPECT_LT(gap(), 1e-13) << taper;
+        check(body);
+    }
+}
+
+TEST_F(Creases, DeletedFacesPartThem) {
+    const auto isShaped = [](const Subdiv* of) {
+        const auto& cage = of->getControlCage();
+        bool isAny = false;
+        for (int32_t e = 0; e < cage.edgeEnd(); ++e)
+            isAny = isAny || (cage.hasEdge(e) && cage.edge(e).shape.isGiven);
+        return isAny;
+    };
+    const auto deleteFaces = [&](std::vector<int32_t> faces) {
+        SubdivDeletion result;
+        edit([&] {
+            const SubdivParts parts[] = {{body->dagNode(), {}, {}, std::move(faces)}};
+            result = deleteSubdivParts(parts);
+            MSG_send_update();
+        });
+        return result.newBodies;
+    };
+    for (const int32_t picked : {38, 43}) {
+        body = make(ridge(0, 8));
+        ModifyCrease& command = modify(picked, 0.3);
+        const double shaped = height(picked);
+        // One beside it, and nothing can have another shape any more.
+        deleteFaces({38});
+        EXPECT_FALSE(isShaped(body));
+        EXPECT_LT(gap(), 1e-14);
+        undo();
+        // All across: the command stays with its edge, and the other half is what its cage says.
+        std::vector<int32_t> column;
+        for (int32_t y = 0; y < 8; ++y) column.push_back(8 * y + 5);
+        const auto others = deleteFaces(column);
+        ASSERT_EQ(others.size(), 1U);
+        EXPECT_EQ(isShaped(body), picked == 38);
+        EXPECT_EQ(isShaped(others[0]), picked == 43);
+        check(picked == 38 ? others[0] : body);
+        undo();
+        EXPECT_EQ(height(picked), shaped);
+        edit([&] {
+            change(&command, &ModifyCrease::second, 0.);
+            MSG_send_update();
+        });
+        EXPECT_NE(height(picked), shaped);
+        EXPECT_LT(gap(), 1e-14);
     }
 }
 

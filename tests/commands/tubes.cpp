@@ -141,6 +141,32 @@ TEST_F(Tubes, SurfacesLeaveOthersAndBendMoreAndMore) {
     }
 }
 
+TEST_F(Tubes, LeaveMirroredHalvesTogether) {
+    const double P[] = {0, 0, 0}, Q[] = {100, 0, 0}, R[] = {0, 60, 0};
+    Dag_node* const halves[] = {add(zq_srf_pln(P, Q, R)), add(zq_srf_pln(P, Q, R))};
+    DagTransform mirrored;
+    mirrored.scale[1] = -1;
+    DAG_transform_set(halves[1], mirrored);
+    for (const bool startsMirrored : {false, true}) {
+        auto made = std::make_unique<AcceleratedSurface>();
+        for (const bool second : {false, true}) {
+            Dag_node* half = halves[second != startsMirrored];
+            made->contacts.emplace_back(
+                MoContact(DagNodeInstance(half), MO_CmdContact::AtU, DAG_get_zq_surface(half)->u.end()));
+        }
+        AcceleratedSurface& command = install(std::move(made));
+        ASSERT_EQ(command.surfaces.size(), 2);
+        double ends[2][4];
+        for (const int i : {0, 1}) {
+            const auto inWorld = MO_copy_world_surface(command.surfaces[i]);
+            zq_eval_srf_0(inWorld->u.end(), inWorld->v.start(), inWorld.get(), ends[i]);
+            EXPECT_GT(ends[i][2], 0.1) << "on the side that is shown";
+        }
+        EXPECT_NEAR(ends[0][0], ends[1][0], 1e-9);
+        EXPECT_NEAR(ends[0][2], ends[1][2], 1e-9);
+    }
+}
+
 TEST_F(Tubes, TheOthersEndWhereTheNewOnesLeave) {
     const double P[] = {0, 0, 0}, Q[] = {100, 0, 0}, R[] = {0, 60, 0};
     Dag_node* plate = add(zq_srf_pln(P, Q, R));

@@ -299,6 +299,29 @@ TEST_F(Blends, MoveAsTheirNodeDoes) {
     EXPECT_LT(jointOf(*curve->points[2]).curvature, 1);
 }
 
+/// The middle point stays on the plane, and only its tangent turns round.
+TEST_F(Blends, AreReflectedWithTheirTangents) {
+    MO_Blend_Curve* curve = nullptr;
+    step([&] {
+        curve = MO_blend_curve_create();
+        for (const double x : {-3., 0., 3.}) MO_blend_curve_append(curve, {x, x * (x + 1) / 5, 1});
+        MO_blend_point_set_kind(curve->points[1].get(), Pt::InDirection);
+        MO_blend_point_set_tangent(curve->points[1].get(), {1, 1, 0});
+    });
+    const auto built = shapeOf(curve);
+    step([&] {
+        DagTransform transform = DAG_transform_get(curve->node);
+        transform.scale[1] = -1;
+        DAG_transform_set(curve->node, transform);
+        MSG_send_dag_modified(curve->node);
+    });
+    const auto now = shapeOf(curve);
+    for (size_t i = 0; i < now.size(); i += 3) {
+        EXPECT_NEAR(now[i], built[i], 1e-6);
+        EXPECT_NEAR(now[i + 1], -built[i + 1], 1e-6);
+    }
+}
+
 TEST_F(Blends, EndWhenTheirShapeIsEdited) {
     MO_Blend_Curve* curve = nullptr;
     step([&] {

@@ -179,7 +179,7 @@ TEST_F(Contacts, KeepToWhatIsLeftOfTheirSurface) {
     const double from[] = {4, 0.25, 0}, to[] = {0, 0.25, 0};
     const MoContact across(surface, MO_CmdContact::AtU, 2);
     MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(node, zq_bs_line_2pt(from, to));
-    EXPECT_EQ(DAG_get_trim_face(node)->stageCount, 1) << "asked how the surface was trimmed";
+    EXPECT_EQ(DAG_get_trim_face(node)->stages.size(), 1u) << "asked how the surface was trimmed";
     EXPECT_NEAR(across.uvCurve()->start(), 0.25, 1e-6);
     const auto partOf = [&](double min, double max) {
         MO_CmdContact part{.type = MO_CmdContact::CurveOnSurface, .curve = curve, .min = min, .max = max};
@@ -216,7 +216,7 @@ TEST_F(Contacts, OutliveTheTrimEdgeTheyWereTakenFrom) {
     }
     EXPECT_EQ(curves, 1) << "the others run along sides of the surface";
     EXPECT_EQ(DAG_get_trim_face_list(node), 1);
-    const auto points = MO_trim_record_stage_points(DAG_get_trim_face(node), 0);
+    const auto points = MO_trim_record_stage_points(DAG_get_trim_face(node), 1);
     ASSERT_EQ(points.size(), 1U);
     EXPECT_TRUE(zq_q_f_uv_act(face, points[0].first, points[0].second));
 }
@@ -245,7 +245,7 @@ TEST_F(Contacts, AreKeptByCommands) {
     EXPECT_TRUE(MoContact(*record) == MoContact(DagNodeInstance(curve)));
     EXPECT_FALSE(PickItem(surface).toPickRecord());
 
-    DAG_get_trim_face(node, true)->stageCount = 5;
+    MO_trim_record_set_stage(DAG_get_trim_face(node, true), 5, {});
     const auto line = PickItem(MoContact(surface, MO_CmdContact::AtU, 1)).toPickRecord();
     ASSERT_TRUE(line);
     EXPECT_EQ(MoContact(*line).trimStage(), 5);

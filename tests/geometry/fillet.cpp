@@ -57,6 +57,19 @@ TEST(Fillet, TouchesBothCurvesAtItsRadius) {
     EXPECT_EQ(sideA.radius, 0.2);
 }
 
+/// It uses up the whole gap between a line's end and the other line, ten kilometres off the origin.
+TEST(Fillet, BeginsWhereALineEnds) {
+    for (int radius = 5; radius < 45; ++radius) {
+        const double x = 1e6, top = 60. + radius;
+        const Spline upright = line({x, 0, 0}, {x, 60, 0}), level = line({x, top, 0}, {x - 100, top, 0});
+        const auto near = MO_fillet_places(*upright, *level, {1. * radius, 1. * radius});
+        MO_FilletSide a{upright.get(), near[0], 1. * radius}, b{level.get(), near[1], 1. * radius};
+        const Spline fillet(MO_fillet_crv_circular(a, b, {0, 0, 1}, true));
+        ASSERT_TRUE(fillet) << radius;
+        EXPECT_NEAR(fillet->cv(0)[1] / fillet->weight(0), 60, 1e-6);
+    }
+}
+
 TEST(Fillet, TheKneeIsTheRadiusInTheMiddle) {
     const Spline a = line({0, 0, 0}, {10, 0, 0}), b = line({10, 0, 0}, {10, 10, 0});
     for (const double knee : {0.0, 1.5, 2.0, 5.0}) {

@@ -105,7 +105,7 @@ TEST_F(NodeCuts, TrimsAndCurvesAreCutToo) {
         EXPECT_EQ(shows(pieces[0], (u - 0.8) * size, v * size), isIn) << u;
     EXPECT_GT(VO_ll_length(DAG_get_curves_on_surface(node)), 0);
     for (const auto& [piece, from] : {std::pair{node, 0.0}, {pieces[0], 0.8 * size}}) {
-        EXPECT_EQ(MO_trim_record_selectors(DAG_get_trim_face(piece)).size(), 1u);
+        EXPECT_EQ(MO_trim_record_stage_points(DAG_get_trim_face(piece), 1).size(), 1u);
         for (auto* curve = DAG_get_curves_on_surface(piece); curve; curve = curve->next) {
             double uv[3];
             ASSERT_EQ(zq_eval_bs_0((curve->spline->start() + curve->spline->end()) / 2, curve->spline, uv),

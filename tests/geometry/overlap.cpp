@@ -45,6 +45,17 @@ TEST(Overlap, IsFoundWhicheverWayTheCurvesRun) {
     }
 }
 
+TEST(Overlap, OfARingWithItselfIsTheWholeRing) {
+    const double centre[] = {1, 2, 3}, normal[] = {0, 0, 1};
+    const Spline ring(zq_bs_cir_CrN(centre, 5, normal));
+    const auto found = MC_curve_overlap_ranges(ring.get(), ring.get(), {.tolerance = 1e-6});
+    ASSERT_TRUE(found);
+    for (const CurveStretch& each : {found->onA, found->onB}) {
+        EXPECT_NEAR(each.from, ring->start(), 1e-6);
+        EXPECT_NEAR(each.to, ring->end(), 1e-6);
+    }
+}
+
 TEST(Overlap, TellsTheGapAndFindsATouch) {
     const Spline a = line(0, 0, 10, 0), beside = line(0, 0.2, 10, 0.2), across = line(3.3, -5, 3.3, 5);
     double gap;

@@ -77,8 +77,8 @@ TEST_F(OwnedCurves, StayHiddenWhereACommandMadeNone) {
 TEST_F(OwnedCurves, TakeTheLastTrimStageThatTheyBoundAlongWithThem) {
     for (const bool shared : {true, false}) {
         Trim_info* trims = DAG_get_trim_face(m_surface, true);
-        trims->stageCount = trims->currentStage = 3;
-        MO_trim_record_add_selector(trims, 0.5, 0.5, 0, 2, nullptr);
+        MO_trim_record_add_pick(trims, 3, 0.5, 0.5);
+        trims->currentStage = 3;
         auto* own = draw(&m_command, {0.1})[0];
         auto* other = draw(nullptr, {0.2})[0];
         own->trimStage = 2, own->flags |= COS_TRIM_CURVE | COS_INTERNAL;
@@ -86,9 +86,10 @@ TEST_F(OwnedCurves, TakeTheLastTrimStageThatTheyBoundAlongWithThem) {
         if (shared) other->flags |= COS_TRIM_CURVE;
         EXPECT_EQ(MO_cos_release_internal_by_owner(m_surface, &m_command), 1);
         trims = DAG_get_trim_face(m_surface, true);
-        EXPECT_EQ(trims->stageCount, shared ? 3 : 2);
-        EXPECT_EQ(trims->selectors.size(), shared ? 1u : 0u);
-        trims->selectors.clear();
+        EXPECT_EQ(trims->stages.size(), shared ? 3u : 2u);
+        EXPECT_EQ(trims->currentStage, shared ? 3 : 2);
+        EXPECT_EQ(MO_trim_record_stage_points(trims, 3).size(), shared ? 1u : 0u);
+        trims->stages.clear();
         MO_cos_free(&other);
     }
 }
@@ -114,14 +115,15 @@ TEST_F(OwnedCurves, TakePartInTheStagesAfterThem) {
 TEST_F(OwnedCurves, PickedPointsCountWhileTheyLieOnTheSurface) {
     Trim_info* trims = DAG_get_trim_face(m_surface, true);
     const zq_surface* surface = DAG_get_zq_surface(m_surface);
-    MO_trim_record_add_selector(trims, 1, 1, 0, 1, nullptr);
-    MO_trim_record_add_selector(trims, 7, 1, 0, 1, nullptr);
-    MO_trim_record_add_selector(trims, 1.5, 1, 0, 1, nullptr);
+    MO_trim_record_add_pick(trims, 2, 1, 1);
+    MO_trim_record_add_pick(trims, 2, 7, 1);
+    MO_trim_record_add_pick(trims, 2, 1.5, 1);
     auto* internal = draw(&m_command, {1})[0];
     internal->flags |= COS_INTERNAL;
-    trims->selectors[2]->edges.push_back({internal, {}});
+    MO_trim_record_edit_stages(trims, [&](TrimStage& stage) {
+        if (!stage.picks.empty()) stage.picks[2].edges.push_back({internal, {}});
+    });
     EXPECT_EQ(MO_trim_stage_pick_points(surface, trims, 2, false).points.size(), 2u);
     EXPECT_EQ(MO_trim_stage_pick_points(surface, trims, 2, true).points.size(), 1u);
-    trims->selectors[1]->side = 3;
-    EXPECT_EQ(MO_trim_stage_pick_points(surface, trims, 2, true).side, 3u);
+    EXPECT_EQ(MO_trim_stage_pick_points(surface, trims, 2, true).side, TrimSide::Keep);
 }

@@ -47,7 +47,7 @@ class Reversal : public Scene {
                                   DAG_get_zq_surface(node),
                                   {makeLoop({{0.2, 0.1}, {3, 0.2}, {1.1, 2.5}}), makeCircle(1.2, 0.9, 0.3)})
                                   .release());
-        MO_trim_record_add_selector(DAG_get_trim_face(node), 0.4, 0.3, 0, 0, nullptr);
+        MO_trim_record_add_pick(DAG_get_trim_face(node), 1, 0.4, 0.3);
         return node;
     }
     static std::vector<double> numbers(const Dag_node* node) {
@@ -62,7 +62,7 @@ class Reversal : public Scene {
                 zq_for_ring(edge->pedge->first, [&](const zq_spline* s) { add(s->cvs), add(s->knots); });
             });
         });
-        const auto& selector = *DAG_get_trim_face(node)->selectors.front();
+        const trim_selector& selector = DAG_get_trim_face(node)->stages[0]->picks[0];
         all.insert(all.end(), {selector.u, selector.v});
         return all;
     }
@@ -114,7 +114,7 @@ TEST_F(Reversal, EverythingInTheParametersStaysInSpace) {
                 EXPECT_EQ(zq_q_f_uv_act(face, to[0], to[1]), isIn);
             }
             EXPECT_EQ(zq_get_bnd_dir(face->outer), 1) << "the material lies to the left";
-            const auto& selector = *DAG_get_trim_face(node)->selectors.front();
+            const trim_selector& selector = DAG_get_trim_face(node)->stages[0]->picks[0];
             EXPECT_NEAR(selector.u, c.map(0.4, 0.3)[0], 1e-12);
             undo();
             EXPECT_EQ(numbers(node), before) << "the very numbers";

@@ -365,6 +365,31 @@ TEST(LimitSurface, ReachesPlacesThroughItsVertices) {
     }
 }
 
+TEST(LimitSurface, WhatHasArrivedStaysThere) {
+    // Nothing to do along x and y but for rounding, here and far away.
+    for (const double far : {0.0, 1e7})
+        for (const double angle : {0.0, 0.1, M_PI / 2, 2.0}) {
+            SubdivControlCage cage = sheet(8, 6, [](int32_t x, int32_t y) { return 0.1 * x * y; });
+            cage.eachVertex([&](int32_t v) {
+                const Point p = cage.vertex(v);
+                cage.editVertex(v) = Point(far + p[0] * std::cos(angle) - p[1] * std::sin(angle),
+                                           p[0] * std::sin(angle) + p[1] * std::cos(angle), p[2]);
+            });
+            const std::vector<int32_t> row = {0, 1, 2, 3, 4};
+            std::vector<Point> places = qxDGA::limitPoints(cage, row);
+            for (size_t i = 0; i < row.size(); ++i) {
+                places[i][1] *= 1 + 1e-16 * double(i % 2);
+                places[i][2] += 0.3 * double(i);
+            }
+            const SubdivControlCage before = cage;
+            ASSERT_TRUE(qxDGA::moveLimitPoints(cage, row, places));
+            for (const int32_t v : row) {
+                EXPECT_NEAR(cage.vertex(v)[0], before.vertex(v)[0], 1e-12 + 1e-13 * far);
+                EXPECT_NEAR(cage.vertex(v)[1], before.vertex(v)[1], 1e-12 + 1e-13 * far);
+            }
+        }
+}
+
 TEST(LimitSurface, DiscsOfManySides) {
     // The lid of a cylinder, as one face and as a fan of triangles.
     for (const int n : {3, 5, 24, 64, 200}) {

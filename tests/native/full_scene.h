@@ -72,17 +72,14 @@ inline Dag_node* showTrimmedPlate() {
     DAG_add_zq_face(node, face);
     MO_trim_region_set_pid(face, 2);
     Trim_info* trims = DAG_get_trim_face(node);
-    trims->stageCount = 2;
     trims->currentStage = 2;
     MO_trim_record_set_stage_faces(trims, 2);  // there are none of the first one
     MO_trim_region_set_pid(MO_trim_record_stage_faces(trims, 2), 3);
-    MO_trim_record_add_selector(trims, 0.1, 0.9, 1, 1, nullptr);
-    trims->selectors[0]->edges.push_back({drawn, {{0.25, 0.75, false}}});
-    Dag_node* piece = show(DAG_new_surface_node(newPlate(), "piece"));
-    trims->selectors[0]->divides = std::make_unique<TrimDivideList>();
-    TrimDivideMap& map = trims->selectors[0]->divides->pieces.emplace_back();
-    map.node = piece;
-    map.curves[drawn] = DAG_create_curve_on_surface(piece, newOutline(0.2, 0.4));
+    MO_trim_record_add_pick(trims, 2, 0.1, 0.9, TrimSide::Discard);
+    TrimStage second = *trims->stages[1];
+    second.picks[0].edges.push_back({drawn, {{0.25, 0.75, false}}});
+    second.owner = 7;
+    MO_trim_record_set_stage(trims, 2, std::move(second));
     return node;
 }
 
@@ -166,7 +163,8 @@ inline void showLooks(Dag_node* plate, Dag_node* polygons, AR_LightInfo* light) 
 
 /// One of each kind that there is.
 inline void showDisplayables(Dag_node* plate, Dag_node* line) {
-    Dag_node* piece = DAG_get_trim_face(plate)->selectors[0]->divides->pieces[0].node;
+    Dag_node* piece = show(DAG_new_surface_node(newPlate(), "piece"));
+    DAG_create_curve_on_surface(piece, newOutline(0.2, 0.4));
     DISP_add_to_list(DISP_create_continuity_check(MoContact(DagNodeInstance(plate), MO_CmdContact::AtU, 1),
                                                   MoContact(DagNodeInstance(piece), MO_CmdContact::AtU, 1)));
     DISP_add_to_list(DISP_create_surface_point(plate, 0.25, 0.75));

@@ -6,6 +6,7 @@
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "geometry/meshes.h"
+#include "geometry/trims/trim_records.h"
 #include "looks.h"
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
@@ -43,8 +44,11 @@ void describe(std::ostream& text, const Dag_node* node) {
         text << ", points " << surface->u.cvCount() << " by " << surface->v.cvCount();
     if (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(node))
         text << ", curve " << curve->points[1][2] << ' ' << count(curve->hangers);
-    if (const Trim_info* trims = DAG_get_trim_face(node))
-        text << ", trim stages " << trims->stageFaces.size() << ", selectors " << trims->selectors.size();
+    if (const Trim_info* trims = DAG_get_trim_face(node)) {
+        size_t picks = 0;
+        for (const auto& stage : trims->stages) picks += stage->picks.size();
+        text << ", trim stages " << trims->stages.size() << ", selectors " << picks;
+    }
     if (const MO_Mesh* mesh = DAG_get_mesh(node)) text << ", triangles " << mesh->mesh.triangles.size();
     if (const PS_Polyset* polyset = DAG_get_polyset(node)) text << ", polygons " << polyset->numPolygons();
     if (const AR_camera_info* camera = DAG_get_camera(node)) text << ", clips at " << camera->farClip;

@@ -4,6 +4,7 @@
 #include "commands/commands.h"
 #include "commands/subdiv/retopology.h"
 #include "commands/subdiv/symmetry.h"
+#include "commands/trim/trim_patchwork.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
 #include "files/scenes/merge.h"
@@ -12,6 +13,7 @@
 #include "nurbs/records.h"
 #include "scene/copies/copies.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 
 namespace {
 
@@ -137,8 +139,8 @@ TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
     auto* whole = new MultiSurface;
     DAG_get_DagNode(node)->addAttribute(Owned<DagNodeAttribute>(whole));
     whole->setTopology(MultiSurfaceTopology(mesh));
-    Dag_node *second = whole->getPatchNodes()[1], *third = whole->getPatchNodes()[2];
-    whole->setTrimInfo({{{1, {{1., 2., 3.}}, {{second, 4}}, {third}}}, 1});
+    Dag_node *second = whole->getPatchNodes()[1];
+    whole->setTrimInfo({{{1, {{1., 2., 3.}}, {{second, 4}}}}, 1});
 
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
@@ -153,8 +155,35 @@ TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
     const MsfTrimStage& stage = copy->getTrimInfo().stages[0];
     EXPECT_EQ(stage.pickPoints[0][2], 3);
     EXPECT_EQ(stage.stageMap.at(copy->getPatchNodes()[1]), 4);
-    EXPECT_TRUE(MultiSurfacePatch::isTrimmedAway(copy->getPatchNodes()[2]));
     VO_freeUniverse(&read, false);
+}
+
+TEST_F(SubdivisionFiles, TrimsOfTheWholeGoOnFollowingTheirCurves) {
+    using namespace qxDMD;
+    const Subdiv* body = show(cages::sheet(3, 1, [](int, int) { return 0.0; }));
+    const double from[] = {0.5, 0, 0}, to[] = {0.5, 1, 0}, middle[] = {0.25, 0, 0}, there[] = {0.25, 1, 0};
+    DAG_create_curve_on_surface(body->getFace(1)->node, zq_bs_line_2pt(from, to));
+    ASSERT_TRUE(MO_msf_trim_command_create(body->dagNode(), TrimSide::Discard, {{0.2, 0.5, 0.}}));
+    ASSERT_TRUE(DAG_is_trimmed_away(body->getFace(0)->node));
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    Dag_node* copy = firstBody(read)->dagNode();
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    const std::vector<Dag_node*> patches = MultiSurface::find(copy)->getPatchNodes();
+    ASSERT_EQ(patches.size(), 3u);
+    EXPECT_TRUE(DAG_is_trimmed_away(patches[0]));
+    EXPECT_FALSE(DAG_get_first_trim_region(patches[2]));
+    const auto areaLeft = [&] {  // in parameters
+        const zq_mmbox* box = zq_box(DAG_get_first_trim_region(patches[1])->outer);
+        return box->max[0] - box->min[0];
+    };
+    EXPECT_NEAR(areaLeft(), 0.5, 1e-6);
+    DAG_replace_curve_on_surface(DAG_get_curves_on_surface(patches[1]), zq_bs_line_2pt(middle, there));
+    MSG_send_update();
+    EXPECT_NEAR(areaLeft(), 0.75, 1e-6);
+    EXPECT_TRUE(MO_msf_trim_drop_last_stage(copy));
+    EXPECT_FALSE(DAG_is_trimmed_away(patches[0]) || DAG_get_first_trim_region(patches[1]));
 }
 
 TEST_F(SubdivisionFiles, ADamagedFileDoesNoHarm) {

@@ -59,8 +59,10 @@ TEST_F(WholeScene, TrimsAndCurvesOnSurface) {
     ASSERT_NE(face, nullptr);
     ASSERT_TRUE(DAG_add_zq_face(node, face));
     MO_trim_region_set_pid(face, 2);
-    MO_trim_record_add_selector(DAG_get_trim_face(node), 0.1, 0.9, 1, 1, nullptr);
-    DAG_get_trim_face(node)->selectors[0]->edges.push_back({drawn, {{0.25, 0.75, false}}});
+    MO_trim_record_add_pick(DAG_get_trim_face(node), 2, 0.1, 0.9, TrimSide::Discard);
+    MO_trim_record_edit_stages(DAG_get_trim_face(node), [&](TrimStage& stage) {
+        for (trim_selector& pick : stage.picks) pick.edges.push_back({drawn, {{0.25, 0.75, false}}});
+    });
 
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
@@ -78,11 +80,15 @@ TEST_F(WholeScene, TrimsAndCurvesOnSurface) {
     EXPECT_EQ(trims->face->surface, DAG_get_zq_surface(back));
     EXPECT_EQ(zq_ring_length(trims->face->outer), 2);
     EXPECT_EQ(*MO_trim_region_get_pid(trims->face, 2), *MO_trim_region_get_pid(face, 2));
-    ASSERT_EQ(trims->selectors.size(), 1u);
-    EXPECT_EQ(trims->selectors[0]->v, 0.9);
-    ASSERT_EQ(trims->selectors[0]->edges.size(), 1u);
-    EXPECT_EQ(trims->selectors[0]->edges[0].curve, curve);
-    EXPECT_EQ(trims->selectors[0]->edges[0].ranges[0].high, 0.75);
+    ASSERT_EQ(trims->stages.size(), 2u);
+    EXPECT_TRUE(trims->stages[0]->picks.empty());
+    EXPECT_EQ(trims->stages[1]->side, TrimSide::Discard);
+    ASSERT_EQ(trims->stages[1]->picks.size(), 1u);
+    const trim_selector& pick = trims->stages[1]->picks[0];
+    EXPECT_EQ(pick.v, 0.9);
+    ASSERT_EQ(pick.edges.size(), 1u);
+    EXPECT_EQ(pick.edges[0].curve, curve);
+    EXPECT_EQ(pick.edges[0].ranges[0].high, 0.75);
     VO_freeUniverse(&read, false);
 }
 
@@ -445,17 +451,14 @@ TEST_F(WholeScene, NothingThatWasWrittenIsLostByReading) {
     ASSERT_EQ(metadata->numItems(), 3);
     EXPECT_EQ(std::get<std::vector<double>>(metadata->item(2).data)[1], 2 / 3.0);
     const Trim_info* trims = DAG_get_trim_face(nodeNamed("trimmed"));
-    ASSERT_EQ(trims->stageFaces.size(), 2u);
-    EXPECT_EQ(trims->stageFaces[0], nullptr);
-    ASSERT_NE(trims->stageFaces[1], nullptr);
-    EXPECT_NE(MO_trim_region_get_pid(trims->stageFaces[1], 3), nullptr);
+    ASSERT_EQ(trims->stages.size(), 2u);
+    EXPECT_EQ(trims->stages[1]->owner, 7u);
+    EXPECT_EQ(MO_trim_record_stage_faces(trims, 1), nullptr);
+    ASSERT_NE(MO_trim_record_stage_faces(trims, 2), nullptr);
+    EXPECT_NE(MO_trim_region_get_pid(MO_trim_record_stage_faces(trims, 2), 3), nullptr);
     const zq_shell* shell = DAG_get_zq_shell(nodeNamed("shell"));
     ASSERT_NE(shell, nullptr);
     EXPECT_NE(MO_trim_region_get_pid(shell->first, 4), nullptr);
-    const auto& pieces = trims->selectors[0]->divides->pieces;
-    ASSERT_EQ(pieces.size(), 1u);
-    EXPECT_EQ(pieces[0].node, nodeNamed("piece"));
-    EXPECT_EQ(pieces[0].curves.size(), 1u);
     EXPECT_EQ(read->sets->sets.size(), 6u);
     for (const auto& set : read->sets->sets) EXPECT_EQ(ST_memberCount(set.get()), 1) << set->name;
     EXPECT_EQ(*read->environmentSettings, *scene->environmentSettings);

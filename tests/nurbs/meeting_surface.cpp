@@ -8,6 +8,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/transform.h"
 
 namespace {
 
@@ -36,22 +37,28 @@ TEST(CurveMeetsSurface, EveryPlaceOnce) {
         {"a line on a cylinder that ends first", cylinder.get(), makeLine({1, 0, -5}, {1, 0, 5}), 0, 1},
         {"a line that ends on a cylinder", cylinder.get(), makeLine({0, 0, 0}, {0, 1, 0}), 1, 0},
     };
-    for (const auto& c : cases) {
-        const Curve curve(zq_crv_bs(zq_bs_copy(c.curve.get())));
-        const auto header = zq_bld_csxh_eps(curve.get(), c.surface, 1e-7);
-        ASSERT_EQ(zq_x_crv_srf_eps(header.get()), 0) << c.name;
-        int overlaps = 0;
-        for (const zq_csxd& hit : header->hits) {
-            overlaps += hit.overlap;
-            double p[3], q[3];
-            EXPECT_EQ(zq_eval1_0(hit.end, curve.get(), p), 0);
-            EXPECT_EQ(zq_eval2_0(hit.endUv[0], hit.endUv[1], c.surface, q), 0);
-            EXPECT_LE(zq_v_dist(p, q, 3), 1e-7) << c.name;
-            EXPECT_LE(hit.distance, 1e-7) << c.name;
+    // 10 km off there are as many.
+    for (const double off : {0., 1e6})
+        for (const auto& c : cases) {
+            const Curve curve(zq_crv_bs(zq_bs_copy(c.curve.get())));
+            const Surface surface(zq_srf_copy(c.surface));
+            const double away[] = {off, 0.7 * off, -0.3 * off};
+            zq_translate(curve.get(), away);
+            zq_translate(surface.get(), away);
+            const auto header = zq_bld_csxh_eps(curve.get(), surface.get(), 1e-7);
+            ASSERT_EQ(zq_x_crv_srf_eps(header.get()), 0) << c.name;
+            int overlaps = 0;
+            for (const zq_csxd& hit : header->hits) {
+                overlaps += hit.overlap;
+                double p[3], q[3];
+                EXPECT_EQ(zq_eval1_0(hit.end, curve.get(), p), 0);
+                EXPECT_EQ(zq_eval2_0(hit.endUv[0], hit.endUv[1], surface.get(), q), 0);
+                EXPECT_LE(zq_v_dist(p, q, 3), 1e-7 + 1e-15 * off) << c.name;
+                EXPECT_LE(hit.distance, 1e-7) << c.name;
+            }
+            EXPECT_EQ(header->hits.size() - overlaps, c.places) << c.name << listed(*header);
+            EXPECT_EQ(overlaps, c.overlaps) << c.name << listed(*header);
         }
-        EXPECT_EQ(header->hits.size() - overlaps, c.places) << c.name << listed(*header);
-        EXPECT_EQ(overlaps, c.overlaps) << c.name << listed(*header);
-    }
 }
 
 /// The curve's side of a graph z = f(x, y) changes once for every crossing.

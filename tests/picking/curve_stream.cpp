@@ -2,7 +2,7 @@
 
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
-#include "commands/trim/stage.h"
+#include "geometry/trims/stages.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/flags.h"

@@ -64,11 +64,11 @@ void compareFaces(const zq_face* a, const zq_face* b, const zq_surface* surface)
 
 void compareTrims(const Trim_info* a, const Trim_info* b, const zq_surface* surface) {
     if (!bothThere(a, b)) return;
-    EXPECT_EQ(a->stageCount, b->stageCount);
     EXPECT_EQ(a->currentStage, b->currentStage);
     compareFaces(a->face, b->face, surface);
-    ASSERT_EQ(a->selectors.size(), b->selectors.size());
-    for (size_t i = 0; i < a->selectors.size(); ++i) EXPECT_EQ(a->selectors[i]->u, b->selectors[i]->u);
+    ASSERT_EQ(a->stages.size(), b->stages.size());
+    for (int stage = 1; stage <= static_cast<int>(a->stages.size()); ++stage)
+        EXPECT_EQ(MO_trim_record_stage_points(a, stage), MO_trim_record_stage_points(b, stage));
 }
 
 void compareRecord(const Spline_surface* a, const Spline_surface* b) {

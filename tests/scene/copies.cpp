@@ -70,7 +70,7 @@ TEST_F(Copies, TakeEverythingAlongAndShareNothing) {
     Dag_node* surface = show(DAG_new_surface_node(newSurface()), top);
     DAG_create_curve_on_surface(surface, newSpline(1, 1, 0.5));
     for (int i = 0; i < 2; ++i) DAG_add_zq_face(surface, newFace());
-    MO_trim_record_add_selector(DAG_get_trim_face(surface), 0.25, 0.5, 0, 0, nullptr);
+    MO_trim_record_add_pick(DAG_get_trim_face(surface), 1, 0.25, 0.5);
 
     DagTransform transform;
     transform.translation[0] = 7;

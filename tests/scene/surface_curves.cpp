@@ -130,8 +130,7 @@ TEST_F(SurfaceCurves, TheTypeTellsWhatTheSurfaceHolds) {
         Dag_node* node = newSurfaceNode();
         if (c.face) DAG_add_zq_face(node, newFace());
         if (c.stage) {
-            MO_trim_record_add_selector(DAG_get_trim_face(node, true), 0, 0, 0, 0, nullptr);
-            DAG_get_trim_face(node)->stageCount = 1;
+            MO_trim_record_add_pick(DAG_get_trim_face(node, true), 1, 0, 0);
         }
         if (c.curve != 0xFFFFFFFF) {
             MO_Curve_on_Surface* cos = DAG_create_curve_on_surface(node, newSpline(1, 1));
@@ -190,7 +189,7 @@ TEST_F(SurfaceCurves, TrimmedFacesFollowTheirSurface) {
 
 TEST_F(SurfaceCurves, ATrimmedSurfaceIsCopiedAndFreed) {
     DAG_add_zq_face(m_node, newFace());
-    MO_trim_record_add_selector(DAG_get_trim_face(m_node), 0.5, 0.5, 0, 0, this);
+    MO_trim_record_add_pick(DAG_get_trim_face(m_node), 1, 0.5, 0.5);
     draw(1)->flags = COS_TRIM_EDGE;
     draw(2)->flags = COS_INTERNAL;
     DAG_update_trim_info(m_node);
@@ -201,8 +200,7 @@ TEST_F(SurfaceCurves, ATrimmedSurfaceIsCopiedAndFreed) {
     EXPECT_EQ(curves(copy), Heights({1}));
     const Trim_info* trims = DAG_get_trim_face(copy);
     EXPECT_EQ(trims->face->surface, DAG_get_zq_surface(copy));
-    ASSERT_EQ(trims->selectors.size(), 1U);
-    EXPECT_EQ(trims->selectors[0]->history, nullptr);
+    EXPECT_EQ(MO_trim_record_stage_points(trims, 1).size(), 1U);
 
     DAG_delete_node(m_node);
     undo();  // the copy alone

@@ -49,7 +49,7 @@ class TrimmedRegions : public Scene {
         double u, v;
         ASSERT_TRUE(zq_uv_f_act(face, &u, &v, 1e-4));
         ASSERT_TRUE(DAG_add_zq_face(node, face));
-        MO_trim_record_add_selector(DAG_get_trim_face(node), u, v, 0, 0, nullptr);
+        MO_trim_record_add_pick(DAG_get_trim_face(node), 1, u, v);
     }
 
     /// Circles and triangles in some of the cells, some with a circle inside, and what is left around them.
@@ -75,7 +75,7 @@ class TrimmedRegions : public Scene {
         addRegion(around);
         for (Dag_node* node : {m_kept, m_rest})
             if (Trim_info* trims = DAG_get_trim_face(node)) {
-                trims->stageCount = trims->currentStage = 1;
+                trims->currentStage = 1;
                 MO_trim_record_set_stage_faces(trims, 1);
             }
     }
@@ -83,7 +83,7 @@ class TrimmedRegions : public Scene {
     /// The area of the node's regions, each of which has exactly one point, in the order of the regions.
     static double check(const Dag_node* node, const zq_face* ring) {
         double area = 0;
-        const auto points = MO_trim_record_stage_points(DAG_get_trim_face(node), 0);
+        const auto points = MO_trim_record_stage_points(DAG_get_trim_face(node), 1);
         size_t i = 0;
         zq_for_ring(ring, [&](const zq_face* face) {
             EXPECT_EQ(face->surface, DAG_get_zq_surface(node));

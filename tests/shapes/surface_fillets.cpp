@@ -51,6 +51,26 @@ TEST(BallContacts, AreFoundBetweenSheetsAlongTheAxes) {
     EXPECT_TRUE(MS_ball_paths({FaceSide({&under, 1}), second, 10}).empty());
 }
 
+/// On a grid both feet pass on at once.
+TEST(BallContacts, TakeFewStepsOverPatchesThatMeet) {
+    constexpr int kPatches = 40;
+    std::vector<Surface> patches;
+    std::vector<SideFace> sides[2];
+    for (int i = 0; i < kPatches; ++i)
+        for (const bool up : {false, true}) {
+            const Vector along(10, 0, 0);
+            patches.push_back(up ? sheet({10. * i, 0, 0}, {0, 0, 30}, along)
+                                 : sheet({10. * i, 0, 0}, along, {0, 30, 0}));
+            sides[up].push_back({patches.back().get()});
+        }
+    const FaceSide first(sides[0]), second(sides[1]);
+    const auto paths = MS_ball_paths({first, second, 8});
+    ASSERT_EQ(paths.size(), 1u);
+    EXPECT_NEAR(longest(paths), 10 * kPatches, 1e-4);
+    EXPECT_EQ(paths[0].changes.size(), kPatches - 1u);
+    EXPECT_LT(paths[0].stops.size(), 8u * kPatches);
+}
+
 /// How far the fillet is from a tube about an axis-parallel line or ring, and how far its edges' normals are off, in degrees.
 struct Measured {
     double off = 0, angle = 0;

@@ -8,6 +8,7 @@
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
@@ -490,4 +491,53 @@ TEST(Sweep, AnArcThatIsCutBetweenRailsStaysRound) {
         const double area = cross(b - a, c - a).length() / 2;
         EXPECT_NEAR(distance(a, b) * distance(b, c) * distance(c, a) / (4 * area), 5, 5e-3);
     }
+}
+
+TEST(Sweep, FramesAreCutAtTheirCorners) {
+    const auto polyline = [](const std::vector<Point>& corners) {
+        Spline made(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, int(corners.size()) - 1, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i < made->cvCount(); ++i) std::copy_n(corners[i].data(), 3, made->cv(i));
+        return made;
+    };
+    const auto areaOf = [](const zq_surface& s) {
+        constexpr int kSteps = 240;
+        double area = 0;
+        for (int i = 0; i < kSteps; ++i) {
+            const double u = double(i) / kSteps, next = double(i + 1) / kSteps;
+            area += cross(at(s, next, 1) - at(s, u, 0), at(s, next, 0) - at(s, u, 1)).length() / 2;
+        }
+        return area;
+    };
+    const Spline frame = polyline({{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {0, 60, 0}, {0, 0, 0}}),
+                 step = polyline({{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {200, 60, 0}});
+    struct Case {
+        const Spline& rail;
+        Point from, to;
+        double area;
+    };
+    // Drawn across a side, near a corner, across either side of one, and between them.
+    for (const Case& c : {Case{frame, {50, 0, 0}, {50, 5, 0}, 1500},
+                          {frame, {98, 0, 0}, {98, 5, 0}, 1500},
+                          {frame, {0, 0, 0}, {0, -5, 0}, 1700},
+                          {frame, {0, 0, 0}, {-5, 0, 0}, 1700},
+                          {frame, {100, 60, 0}, {95, 55, 0}, 1500},
+                          {frame, {50, 60, 0}, {50, 60, 5}, 1600},
+                          {step, {100, 30, 0}, {95, 30, 0}, 1300},
+                          {step, {30, 0, 0}, {30, 5, 0}, 1300},
+                          {step, {100, 0, 0}, {100, 5, 0}, 1300}}) {
+        const Spline profile = line(c.from, c.to);
+        const Swept made = MO_sweep({.profiles = {{profile.get()}}, .rails = {c.rail.get()}}, {});
+        ASSERT_TRUE(made.surface) << c.from.x() << " " << c.to.x();
+        EXPECT_NEAR(areaOf(*made.surface), c.area, 1e-6) << c.from.x() << " " << c.to.x();
+    }
+
+    // Where sides are bent, the profile still lies in the surface.
+    const Spline bend = arc({-300, 100, 0}, {0, 200, 0}, {300, 100, 0});
+    Spline lens(zq_bs_copy(bend.get())), back = arc({300, 100, 0}, {0, 0, 0}, {-300, 100, 0});
+    zq_spline* second = back.release();
+    ASSERT_EQ(zq_bs_merge(lens.get(), &second), 0);
+    const Spline inwards = line({0, 200, 0}, {0, 160, 0});
+    const Swept bent = MO_sweep({.profiles = {{inwards.get()}}, .rails = {lens.get()}}, {});
+    ASSERT_TRUE(bent.surface);
+    EXPECT_LT(farFrom(*inwards, *bent.surface), 1e-3);
 }

@@ -1,5 +1,8 @@
 #include <algorithm>
+#include <cmath>
 
+#include "nurbs/boxes.h"
+#include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/meeting/borders.h"
 #include "nurbs/meeting/intersect.h"
@@ -8,6 +11,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/records.h"
+#include "nurbs/transform.h"
 
 using namespace nurbs;
 
@@ -213,6 +217,42 @@ int meet(const CurveView& curve, const zq_surface* surface, double tolerance, st
     return 0;
 }
 
+/// Far from the origin few digits are left for what lies between two shapes. Where it is more than so many times as far away as they are
+/// large, copies are looked at that stand next to it.
+constexpr double kFar = 100;
+
+/// The way to them. It is a multiple of a power of two, so that coordinates lose nothing when it is taken away. 0 where they are near.
+Vector3 wayTo(const zq_mmbox& a, const zq_mmbox& b) {
+    double size = 0, away = 0;
+    for (int c = 0; c < 3; ++c) {
+        size = std::max(size, std::max(a.max[c], b.max[c]) - std::min(a.min[c], b.min[c]));
+        away = std::max({away, std::abs(a.min[c]), std::abs(a.max[c])});
+    }
+    if (!(size > 0 && away > kFar * size && std::isfinite(away))) return {};
+    const double unit = std::exp2(std::floor(std::log2(size)));
+    Vector3 way;
+    for (int c = 0; c < 3; ++c) way[c] = unit * std::round(a.min[c] / unit);
+    return way;
+}
+
+template <class Curve>
+int meetAnywhere(const Curve* curve, const zq_surface* surface, double tolerance,
+                 std::vector<zq_csxd>& hits) {
+    const zq_mmbox* const boxes[] = {curve ? zq_box(curve) : nullptr, surface ? zq_box(surface) : nullptr};
+    const Vector3 way = boxes[0] && boxes[1] ? wayTo(*boxes[0], *boxes[1]) : Vector3{};
+    if (way == Vector3{}) return meet(CurveView(curve), surface, tolerance, hits);
+    const ZqOwned<Curve> nearCurve(zq_copy(curve));
+    const ZqOwned<zq_surface> nearSurface(zq_copy(surface));
+    const Vector3 back = -1 * way;
+    zq_translate(nearCurve.get(), back.data());
+    zq_translate(nearSurface.get(), back.data());
+    const int status = meet(CurveView(nearCurve.get()), nearSurface.get(), tolerance, hits);
+    for (zq_csxd& hit : hits)
+        for (double* place : {hit.curvePoint, hit.surfacePoint})
+            for (int c = 0; c < 3; ++c) place[c] += way[c];
+    return status;
+}
+
 constexpr int kRaySpans = 16;
 
 /// The part of a line that can meet a surface, from the box of its points. False when there is none.
@@ -247,11 +287,11 @@ std::unique_ptr<zq_csxh> zq_bld_csxh_eps(const zq_curve* curve, const zq_surface
 }
 
 int zq_x_crv_srf_eps(zq_csxh* header) {
-    return header ? meet(CurveView(header->curve), header->surface, header->tolerance, header->hits) : -1;
+    return header ? meetAnywhere(header->curve, header->surface, header->tolerance, header->hits) : -1;
 }
 
 int zq_x_bs_srf_spec_eps(const zq_spline* spline, const zq_surface* surface, zq_csxh* header) {
-    return header ? meet(CurveView(spline), surface, header->tolerance, header->hits) : -1;
+    return header ? meetAnywhere(spline, surface, header->tolerance, header->hits) : -1;
 }
 
 int zq_x_ray_srf_eps(const double* point, const double* direction, const zq_surface* surface, int ahead,

@@ -189,7 +189,7 @@ class Roll {
         BallContact here = m_start;
         here.ahead = direction * m_start.ahead;
         const Vector startsTo = here.ahead;
-        double way = 0, step = 0.2 * here.width();
+        double way = 0, step = 0.2 * here.width(), toBorder = 0;
         const double size = here.width();
         path.stops.push_back({0, here});
         while (path.stops.size() < kMostStops && step > 1e-7 * size) {
@@ -201,10 +201,14 @@ class Roll {
             const double turn = dot(next.ahead, here.ahead), moved = distance(next.middle, here.middle);
             constexpr double kRough = 0.995, kSmooth = 0.9988;  // cosines: 0.1 and 0.05 rad
             const bool isRough = went != Went::End && (turn < kRough || moved > 1.3 * step);
-            const bool passesTwo = went == Went::Over && next.faces[0] != here.faces[0] &&
-                                   next.faces[1] != here.faces[1] && step > 1e-5 * size;
-            if (isRough || passesTwo) {
+            if (isRough) {
                 step /= 2;
+                continue;
+            }
+            // On both sides at once, as people draw them, or one after the other
+            if (went == Went::Over && next.faces[0] != here.faces[0] && next.faces[1] != here.faces[1] &&
+                step != toBorder) {
+                step = toBorder = std::min(step, whereFacesEnd(here, step) + 1e-5 * size);
                 continue;
             }
             if (went == Went::End) {
@@ -256,16 +260,19 @@ class Roll {
         return start;
     }
 
-    /// Where the old faces end.
+    bool settleAfter(const BallContact& here, double by, BallContact& contact) const {
+        return settle(m_task, {here.middle + by * here.ahead, here.ahead}, 0, contact);
+    }
+    double whereFacesEnd(const BallContact& here, double step) const {
+        return lastGood(0, step, 1e-7 * step, [&](double middle) {
+            BallContact there = here;
+            return settleAfter(here, middle, there) && isInside(m_task, there);
+        });
+    }
     void addChange(BallPath& path, const BallContact& here, const BallContact& next, double way,
                    double step) {
-        const auto at = [&](double by, BallContact& contact) {
-            return settle(m_task, {here.middle + by * here.ahead, here.ahead}, 0, contact);
-        };
-        const double by = lastGood(0, step, 1e-7 * step, [&](double middle) {
-            BallContact there = here;
-            return at(middle, there) && isInside(m_task, there);
-        });
+        const auto at = [&](double by, BallContact& contact) { return settleAfter(here, by, contact); };
+        const double by = whereFacesEnd(here, step);
         BallContact before = here, after = next;
         if (at(by, before) && at(by, after))
             path.changes.push_back({way + by, angleBetween(before, after), before, after});
@@ -554,14 +561,14 @@ CrossPlane BallPath::planeAt(double way) const {
 bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact) const {
     // A start from a stop on the same side of all changes, so that the feet lie on the right faces.
     double from = -HUGE_VAL, to = HUGE_VAL, away = HUGE_VAL;
-    for (const Change& change : changes) {
-        if (change.way <= way && change.way > from)
-            from = change.way, contact = change.after, away = way - from;
-        if (change.way > way) {
-            to = change.way;
-            if (to - way < away) contact = change.before, away = to - way;
-            break;
-        }
+    const auto change = std::ranges::upper_bound(changes, way, {}, &Change::way);
+    if (change != changes.begin()) {
+        const Change& last = *(change - 1);
+        from = last.way, contact = last.after, away = way - from;
+    }
+    if (change != changes.end()) {
+        to = change->way;
+        if (to - way < away) contact = change->before, away = to - way;
     }
     const auto next = std::lower_bound(stops.begin(), stops.end(), way,
                                        [](const Stop& stop, double w) { return stop.way < w; });
@@ -570,7 +577,26 @@ bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact)
          stop != stops.end() && stop - next < kAround; ++stop)
         if (stop->way > from && stop->way < to && std::abs(stop->way - way) < away)
             away = std::abs(stop->way - way), contact = stop->contact;
-    return away < HUGE_VAL && settle(task, planeAt(way), way / length(), contact);
+    if (!(away < HUGE_VAL)) return false;
+
+    // Between neighbours on the same faces a cubic is so near that one step is left to do.
+    const Stop* around[4];
+    int count = 0;
+    for (auto stop = next - std::min<ptrdiff_t>(next - stops.begin(), 2);
+         stop != stops.end() && stop - next < 2; ++stop)
+        if (stop->way > from && stop->way < to && std::ranges::equal(stop->contact.faces, contact.faces))
+            around[count++] = &*stop;
+    if (count > 1 && way >= around[0]->way && way <= around[count - 1]->way) {
+        std::ranges::fill(contact.uv[0], 0), std::ranges::fill(contact.uv[1], 0);
+        for (int i = 0; i < count; ++i) {
+            double share = 1;
+            for (int k = 0; k < count; ++k)
+                if (k != i) share *= (way - around[k]->way) / (around[i]->way - around[k]->way);
+            for (int c = 0; c < 4; ++c)
+                contact.uv[c / 2][c % 2] += share * around[i]->contact.uv[c / 2][c % 2];
+        }
+    }
+    return settle(task, planeAt(way), way / length(), contact);
 }
 
 std::vector<BallPath> MS_ball_paths(const BallTask& task) {

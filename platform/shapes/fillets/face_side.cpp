@@ -167,30 +167,28 @@ double FaceSide::changeOfBend(int face, const double uv[2], const Foot& foot, co
 
 std::optional<FaceSide::Place> FaceSide::nearest(const Point& point, double within, int butFor) const {
     std::optional<Place> best;
-    for (int i = 0; i < count(); ++i) {
-        nurbs::SurfacePoint found;
-        if (i == butFor || !m_faces[i].search->closest(point.data(), found, best ? best->distance : within))
-            continue;
-        best = Place{i, {found.u, found.v}, found.distance};
-    }
+    for (int i = 0; i < count(); ++i)
+        if (i != butFor) look(i, point, within, best);
     return best;
 }
 
 std::optional<FaceSide::Place> FaceSide::nearestOf(std::span<const int> faces, const Point& point) const {
     std::optional<Place> best;
-    for (const int i : faces) {
-        const zq_mmbox& box = m_faces[i].box;
-        double away2 = 0;
-        for (int c = 0; c < 3; ++c) {
-            const double away = std::max({0., box.min[c] - point[c], point[c] - box.max[c]});
-            away2 += away * away;
-        }
-        if (best && away2 >= best->distance * best->distance) continue;
-        nurbs::SurfacePoint found;
-        if (m_faces[i].search->closest(point.data(), found, best ? best->distance : 1e300))
-            best = Place{i, {found.u, found.v}, found.distance};
-    }
+    for (const int i : faces) look(i, point, 1e300, best);
     return best;
+}
+
+void FaceSide::look(int face, const Point& point, double within, std::optional<Place>& best) const {
+    const double bound = best ? best->distance : within;
+    const zq_mmbox& box = m_faces[face].box;
+    double away2 = 0;
+    for (int c = 0; c < 3; ++c) {
+        const double away = std::max({0., box.min[c] - point[c], point[c] - box.max[c]});
+        away2 += away * away;
+    }
+    nurbs::SurfacePoint found;
+    if (away2 <= bound * bound && m_faces[face].search->closest(point.data(), found, bound))
+        best = Place{face, {found.u, found.v}, found.distance};
 }
 
 double FaceSide::beyond(int face, const double uv[2], const Foot& foot) const {

@@ -66,6 +66,9 @@ class FaceSide {
     double beyond(int face, const double uv[2], const Foot& foot) const;
 
  private:
+    /// Whether the face has a nearer place.
+    void look(int face, const qxLinear::Point& point, double within, std::optional<Place>& best) const;
+
     struct Data;
     std::vector<Data> m_faces;
 };

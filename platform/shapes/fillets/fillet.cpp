@@ -45,23 +45,23 @@ void step(MO_FilletSide& side, double by) {
 /// Walks both places to where their offsets meet.
 std::optional<Point> meet(MO_FilletSide& a, MO_FilletSide& b, const Vector& normal) {
     constexpr int kMostSteps = 30;
+    Beside A, B;
     for (int i = 0; i < kMostSteps; ++i) {
-        Beside A, B;
         if (!besideOf(a, normal, A) || !besideOf(b, normal, B)) return std::nullopt;
         const Vector gap = B.place - A.place;
-        if (gap.length() < ZQ_tol_dist * 1e-3 * (1 + A.place.length() * 1e-9))
-            return Point((A.place + B.place) / 2);
+        if (gap.length() < ZQ_tol_dist * 1e-3 * (1 + A.place.length() * 1e-9)) break;
         const double aa = A.derivative.length2(), ab = dot(A.derivative, B.derivative),
                      bb = B.derivative.length2(), ga = dot(gap, A.derivative), gb = dot(gap, B.derivative),
                      det = aa * bb - ab * ab;
         if (!(det > 1e-14 * aa * bb)) return std::nullopt;
         const double stepA = (ga * bb - gb * ab) / det, stepB = (ga * ab - gb * aa) / det;
         const double reached = 1e-15 * (1 + std::abs(a.t) + std::abs(b.t));
-        if (std::abs(stepA) + std::abs(stepB) < reached)
-            return gap.length() < ZQ_tol_dist ? std::optional(Point((A.place + B.place) / 2)) : std::nullopt;
+        if (std::abs(stepA) + std::abs(stepB) < reached) break;
         step(a, stepA), step(b, stepB);
     }
-    return std::nullopt;
+    // Far from the origin, and at the end of a curve, steps never come to rest.
+    return (B.place - A.place).length() < ZQ_tol_dist ? std::optional(Point((A.place + B.place) / 2))
+                                                      : std::nullopt;
 }
 
 /// Where the offsets meet at all, from the place nearest to the sides on.

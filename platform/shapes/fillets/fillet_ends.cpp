@@ -192,7 +192,7 @@ class Mitre {
                 return std::nan("");
             return dot(Point(P) - Point(Q), Vector(N));
         };
-        const double size = std::abs(m_to - m_from);
+        const double size = std::max(std::abs(m_to - m_from), 0.01 * (m_fillet.v.end() - m_fillet.v.start()));
         double v = std::lerp(m_from, m_to, share), step = 1e-3 * size, value = above(v);
         for (int i = 0; i < 60; ++i) {  // a secant's way
             const double next = above(v + step);
@@ -291,6 +291,16 @@ bool MS_cut_fillet(SurfaceFillet& fillet, const FilletEnd& start, const FilletEn
         std::erase_if(fillet.contacts[side], [](const FilletContact& contact) { return !contact.line; });
     }
     return true;
+}
+
+std::optional<FilletEnd> MS_end_on(const SurfaceFillet& fillet, bool atStart, const zq_surface& other) {
+    double at[2];
+    for (const int side : {0, 1}) {
+        const std::vector<FilletContact>& contacts = fillet.contacts[side];
+        if (contacts.empty()) return std::nullopt;
+        at[side] = atStart ? contacts.front().line->start() : contacts.back().line->end();
+    }
+    return Mitre(*fillet.surface, other, 0, at[0], at[1]).run();
 }
 
 bool MS_is_near_start(const zq_surface& fillet, const Point& place) {

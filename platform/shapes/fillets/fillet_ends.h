@@ -41,6 +41,8 @@ struct CornerEnd {
 /// Of several crossings the one nearest to the `corner` counts.
 std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fillets,
                                       const std::optional<qxLinear::Point>& corner = {});
+/// Between its contact lines' ends there, where the fillet meets another surface. Nothing where it doesn't all the way across.
+std::optional<FilletEnd> MS_end_on(const SurfaceFillet& fillet, bool atStart, const zq_surface& other);
 /// Which end of it is nearer.
 bool MS_is_near_start(const zq_surface& fillet, const qxLinear::Point& place);
 

@@ -5,11 +5,15 @@
 #include <numeric>
 #include <optional>
 
+#include "base/os/tasks.h"
+#include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/closest/pullback.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/fillet_ends.h"
 #include "shapes/fillets/round_runs.h"
 #include "shapes/regions/uv_regions.h"
@@ -88,6 +92,7 @@ class Rounding {
         m_rounds.edges.resize(m_tasks.size());
         m_ends.resize(m_tasks.size());
         m_extends.resize(m_tasks.size());
+        m_caps.resize(m_tasks.size());
         for (size_t i = 0; i < m_tasks.size(); ++i) {
             m_courses.push_back(courseOf(m_tasks[i], m_rounds.edges[i].status));
             m_lead.push_back(static_cast<int>(i));
@@ -95,12 +100,18 @@ class Rounding {
         }
         m_runs = MS_round_runs(m_courses, reach());
         m_states.resize(m_runs.size(), State::Waiting);
-        for (size_t i = 0; i < m_runs.size(); ++i) roll(i);
+        for (const zq_face* face : m_faces) zq_box(face->surface);  // kept there: threads only read it
+        qxUtil::parallelFor(m_runs.size(), 1, [&](size_t i) {
+            if (m_runs[i].steps[0].odd < 0) roll(i);
+        });
+        for (size_t i = 0; i < m_runs.size(); ++i) roll(i);  // round others
         findCorners();
         for (const Rounds::Corner& corner : m_rounds.corners) extendInto(corner);
+        for (size_t i = 0; i < m_tasks.size(); ++i) findCaps(i);
         for (Rounds::Corner& corner : m_rounds.corners) join(corner);
-        for (size_t i = 0; i < m_tasks.size(); ++i) cut(i);
-        for (Rounds::Corner& corner : m_rounds.corners) fill(corner);
+        qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { cut(i); });
+        for (size_t i = 0; i < m_tasks.size(); ++i) drawCaps(i);
+        qxUtil::parallelFor(m_rounds.corners.size(), 1, [&](size_t i) { fill(m_rounds.corners[i]); });
         for (Rounds::Edge& edge : m_rounds.edges)
             for (auto& contacts : edge.fillet.contacts)
                 std::erase_if(contacts, [&](const FilletContact& contact) {
@@ -113,6 +124,11 @@ class Rounding {
     enum class State { Waiting, Rolling, Done };
     struct Ends {
         std::optional<FilletEnd> start, end;
+    };
+    struct Cap {
+        const zq_face* face;
+        bool atStart;
+        Point corner;
     };
 
     double reach() const { return std::max(m_options.reach, m_options.gap); }
@@ -414,6 +430,96 @@ class Rounding {
         }
     }
 
+    // ---- Ends without others
+
+    static Point middleOfEnd(const zq_surface& fillet, bool atStart) {
+        double P[3] = {};
+        zq_eval_srf_0(std::midpoint(fillet.u.start(), fillet.u.end()),
+                      atStart ? fillet.v.start() : fillet.v.end(), &fillet, P);
+        return Point(P);
+    }
+
+    /// Parameters of the face's place next to a point. Nothing for one that is farther away than the reach, or outside.
+    std::optional<std::array<double, 2>> placeOn(const zq_face& face, const Point& point) const {
+        double uv[2], P[3], Pu[3], Pv[3];
+        if (zq_cls_pt_srf(face.surface, point.data(), uv) != 1 ||
+            zq_eval2_1(uv[0], uv[1], face.surface, P, Pu, Pv) != 0 || distance(Point(P), point) > reach())
+            return std::nullopt;
+        const double slack = reach() / std::max({Vector(Pu).length(), Vector(Pv).length(), 1e-300});
+        if (!nurbs::Region(&face).contains(uv[0], uv[1], slack)) return std::nullopt;
+        return std::array{uv[0], uv[1]};
+    }
+
+    void findCaps(size_t number) {
+        const SurfaceFillet& fillet = m_rounds.edges[number].fillet;
+        if (!fillet.surface || fillet.isClosed) return;
+        bool isFlush = true;
+        for (const bool atStart : {true, false}) {
+            if (atStart ? m_ends[number].start : m_ends[number].end) continue;
+            const Point middle = middleOfEnd(*fillet.surface, atStart);
+            std::optional<Point> corner;
+            for (size_t i = 0; i < m_tasks.size(); ++i)
+                for (const Point& end : m_courses[i].ends)
+                    if (m_lead[i] == static_cast<int>(number) &&
+                        (!corner || distance(end, middle) < distance(*corner, middle)))
+                        corner = end;
+            const auto isHere = [&](const Rounds::Corner& other) {
+                return distance(other.at, *corner) < reach();
+            };
+            if (!corner || std::ranges::any_of(m_rounds.corners, isHere)) continue;
+            std::vector<const zq_face*> caps;
+            for (const zq_face* face : m_faces)
+                if (!leansOn(fillet, *face) && placeOn(*face, *corner)) caps.push_back(face);
+            if (caps.size() != 1) continue;
+            m_caps[number].push_back({caps[0], atStart, *corner});
+            double uv[2], P[3] = {};
+            zq_cls_pt_srf(caps[0]->surface, middle.data(), uv);
+            zq_eval_srf_0(uv[0], uv[1], caps[0]->surface, P);
+            isFlush &= distance(Point(P), middle) < m_options.gap;
+        }
+        const bool isFree = !m_ends[number].start && !m_ends[number].end && !m_extends[number] &&
+                            std::ranges::count(m_lead, static_cast<int>(number)) == 1;
+        if (isFlush || !isFree) return;
+        SurfaceFillet before = std::move(m_rounds.edges[number].fillet);
+        if (rollAlong({{{static_cast<int>(number), false, -1, {}}}, false}, 2 * m_tasks[number].radius)) {
+            m_extends[number] = true;
+            return;
+        }
+        m_rounds.edges[number].status = RoundStatus::Done;
+        m_rounds.edges[number].fillet = std::move(before);
+    }
+
+    static bool leansOn(const SurfaceFillet& fillet, const zq_face& face) {
+        return std::ranges::any_of(fillet.contacts, [&](const auto& contacts) {
+            return std::ranges::find(contacts, face.surface, &FilletContact::surface) != contacts.end();
+        });
+    }
+
+    /// What the fillet takes from the faces that it ends on. At edges that lie inside it takes nothing.
+    void drawCaps(size_t number) {
+        Rounds::Edge& edge = m_rounds.edges[number];
+        if (!edge.fillet.surface) return;
+        const zq_surface& fillet = *edge.fillet.surface;
+        for (const Cap& cap : m_caps[number]) {
+            const Point middle = middleOfEnd(fillet, cap.atStart);
+            if (!placeOn(*cap.face, middle)) continue;
+            const zq_surface& ground = *cap.face->surface;
+            const ZqOwned<zq_spline> section(
+                zq_bs_srf_v(cap.atStart ? fillet.v.start() : fillet.v.end(), &fillet));
+            zq_spline* line = nullptr;
+            if (!section || rma_pullback(&ground, section.get(), section->start(), nullptr, nullptr,
+                                         section->end(), nullptr, nullptr, m_options.gap, 0, &line) != 0)
+                continue;
+            Vector away = middle - cap.corner;
+            const double step = 0.1 * away.length();
+            double uv[2];
+            if (away.normalize() && zq_cls_pt_srf(&ground, (middle + step * away).data(), uv) == 1)
+                edge.caps.push_back({&ground, ZqOwned<zq_spline>(line), {uv[0], uv[1]}});
+            else
+                zq_delete(&line);
+        }
+    }
+
     bool shareAFace(int a, int b) const {
         const int *f = m_tasks[a].faces, *g = m_tasks[b].faces;
         return f[0] == g[0] || f[0] == g[1] || f[1] == g[0] || f[1] == g[1];
@@ -432,7 +538,7 @@ class Rounding {
             edges.size() <= 4 ? MS_corner_ends(fillets, corner.at) : std::vector<CornerEnd>();
         if (ends.empty()) {
             for (const int edge : edges) m_rounds.edges[edge].status = RoundStatus::OpenAtCorner;
-            edges.clear();
+            corner.isOpen = true;
             return;
         }
         for (size_t i = 0; i < edges.size(); ++i) {
@@ -445,8 +551,12 @@ class Rounding {
 
     void cut(size_t number) {
         Rounds::Edge& edge = m_rounds.edges[number];
-        const Ends& ends = m_ends[number];
-        if (!edge.fillet.surface || (!ends.start && !ends.end)) return;
+        Ends& ends = m_ends[number];
+        if (edge.fillet.surface && m_extends[number])
+            for (const Cap& cap : m_caps[number])
+                (cap.atStart ? ends.start : ends.end) =
+                    MS_end_on(edge.fillet, cap.atStart, *cap.face->surface);
+        if (!edge.fillet.surface || (!ends.start && !ends.end && !m_extends[number])) return;
         const zq_surface& whole = *edge.fillet.surface;
         double from = whole.v.start(), to = whole.v.end();
         if (m_extends[number])  // the other end is where it would be without
@@ -463,7 +573,7 @@ class Rounding {
     }
 
     void fill(Rounds::Corner& corner) const {
-        if (corner.edges.size() < 3) return;
+        if (corner.edges.size() < 3 || corner.isOpen) return;
         const std::vector<bool>& atStart = m_atStart[&corner - m_rounds.corners.data()];
         std::vector<FilletEdge> ends;
         for (size_t i = 0; i < corner.edges.size(); ++i) {
@@ -491,6 +601,7 @@ class Rounding {
     std::vector<int> m_lead;                   ///< the edge that has the fillet of each one
     std::vector<Ends> m_ends;                  ///< of each fillet, where others meet it
     std::vector<bool> m_extends;               ///< of each fillet: it goes on beyond its faces
+    std::vector<std::vector<Cap>> m_caps;      ///< of each fillet: what it ends on
     std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges
 };
 

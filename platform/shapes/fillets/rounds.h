@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -21,18 +22,26 @@ enum class RoundStatus : int {
     OpenAtCorner  ///< its fillet ends with its faces: those that meet there can't be joined
 };
 
+/// Where a fillet ends on a face that it doesn't lean on, as that of an upright edge on a body's top.
+struct RoundCap {
+    const zq_surface* surface = nullptr;
+    ZqOwned<zq_spline> line;           ///< in its parameters
+    std::pair<double, double> behind;  ///< a place of what stays
+};
+
 struct Rounds {
     struct Edge {
         RoundStatus status = RoundStatus::Done;
         /// Cut back to its corners. No surface without one, and where the fillet of an earlier edge runs on along this one, too.
         SurfaceFillet fillet;
         bool isInside[2] = {};  ///< it lies behind the faces, as at an edge that stands out
+        std::vector<RoundCap> caps;
     };
     struct Corner {
         qxLinear::Point at;
-        std::vector<int> edges;  ///< in their order round it
-        ZqOwned<zq_surface>
-            surface;  ///< null where two fillets meet in a mitre, and where they can't be joined
+        std::vector<int> edges;       ///< in their order round it
+        ZqOwned<zq_surface> surface;  ///< null where two fillets meet in a mitre, and where it is open
+        bool isOpen = false;          ///< they can't be joined
         JointDeviation left;
     };
     std::vector<Edge> edges;  ///< in the order of the task
@@ -40,6 +49,6 @@ struct Rounds {
 };
 
 /// Radius and law of the options don't count. Faces keep whole surfaces, however they are trimmed: what the fillets leave of them is for
-/// the caller to cut, along `SurfaceFillet::contacts`.
+/// the caller to cut, along `SurfaceFillet::contacts` and the caps' lines.
 Rounds MS_round_edges(std::span<const zq_face* const> faces, std::span<const RoundEdge> edges,
                       const FilletOptions& options);

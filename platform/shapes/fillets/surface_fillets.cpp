@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "base/os/tasks.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
@@ -33,6 +34,12 @@ bool sectionOf(const BallTask& task, const FilletOptions& options, const BallCon
                Point* points) {
     SectionEnd ends[2];
     const Vector chord = contact.feet[1].at - contact.feet[0].at;
+    if (options.order == SectionOrder::Position) {
+        Vector up = contact.feet[0].normal + contact.feet[1].normal;
+        up -= dot(up, chord) / chord.length2() * chord;
+        up.normalize();
+        return MS_crowned_section(contact.feet[0].at, contact.feet[1].at, up, options.crown, points);
+    }
     for (const int i : {0, 1}) {
         const Foot& foot = contact.feet[i];
         SectionEnd& end = ends[i];
@@ -294,17 +301,23 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
                           }};
         sections.from = rows.from(), sections.to = rows.to(), sections.closed = path.isClosed;
         sections.joints = rows.joints();
-        SectionFit fit = fitSections(sections, options.tolerances(), options.mostSpans);
+        const bool runsOn = options.runsOn > 0 && !options.slants && !path.isClosed;
+        SectionFit fit;
+        std::vector<FilletContact> contacts[2];
+        qxUtil::parallelFor(3, 1, [&](size_t i) {
+            if (i == 2)
+                fit = fitSections(sections, options.tolerances(), options.mostSpans);
+            else
+                contacts[i] = contactsOf(
+                    task, options, path, rows.joints(), static_cast<int>(i),
+                    runsOn ? stretchOn(task, path, static_cast<int>(i)) : std::array{path.from(), path.to()});
+        });
         if (!fit.surface) continue;
         SurfaceFillet& fillet = fillets.emplace_back();
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
         fillet.isClosed = path.isClosed;
         fillet.isWhole = !path.guide || (path.from() == 0 && path.to() == path.length());
-        const bool runsOn = options.runsOn > 0 && !options.slants && !path.isClosed;
-        for (const int side : {0, 1})
-            fillet.contacts[side] =
-                contactsOf(task, options, path, rows.joints(), side,
-                           runsOn ? stretchOn(task, path, side) : std::array{path.from(), path.to()});
+        for (const int side : {0, 1}) fillet.contacts[side] = std::move(contacts[side]);
         if (options.slants && !path.isClosed) slantEnds(task, options, path, fillet);
     }
     return fillets;

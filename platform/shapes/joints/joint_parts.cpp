@@ -22,11 +22,22 @@ Joint jointInRow(std::vector<Joint> parts, std::vector<double> ends) {
         }
         row.degree = std::max(row.degree, parts[k].degree);
     }
-    row.at = [parts = std::move(parts), ends = std::move(ends), startOf](double share, JointOrder order) {
+    // One side of the whole row is up, also where one of two halves is drawn the other way round or is a mirror image.
+    std::vector<char> isBehind(parts.size());
+    for (size_t k = 1; k < parts.size(); ++k) {
+        const auto before = parts[k - 1].at(1, JointOrder::Tangent),
+                   after = parts[k].at(0, JointOrder::Tangent);
+        isBehind[k] = isBehind[k - 1] ^ (before && after && dot(before->normal, after->normal) < 0);
+    }
+    row.at = [parts = std::move(parts), ends = std::move(ends), isBehind = std::move(isBehind), startOf](
+                 double share, JointOrder order) {
         const size_t k =
             std::min<size_t>(std::ranges::upper_bound(ends, share) - ends.begin(), parts.size() - 1);
         const double from = startOf(ends, k), own = (share - from) / (ends[k] - from);
-        return parts[k].at(std::clamp(own, 0.0, 1.0), order);
+        auto ground = parts[k].at(std::clamp(own, 0.0, 1.0), order);
+        if (ground && isBehind[k])
+            ground->normal = -ground->normal, ground->height = ground->height.fromBehind();
+        return ground;
     };
     return row;
 }

@@ -250,5 +250,21 @@ JointAlignment alignEdges(zq_surface& surface, std::span<const JointTask> tasks,
 
 JointAlignment closeJoints(zq_surface& surface, std::span<const JointTask> tasks,
                            const JointDeviation& tolerances, int maxSpans, bool planarRows) {
-    return settle(surface, tasks, tolerances, maxSpans, true, planarRows);
+    const Surface start(isUsable(surface, tasks) ? zq_srf_copy(&surface) : nullptr);
+    JointAlignment result = settle(surface, tasks, tolerances, maxSpans, true, planarRows);
+    const bool asksForBends =
+        std::ranges::any_of(tasks, [](const JointTask& task) { return task.order > JointOrder::Tangent; });
+    if (!start || !asksForBends || !(result.left.angle > tolerances.angle)) return result;
+
+    // Curvatures that contradict each other, as where round fillets meet, mustn't cost the tangent planes.
+    constexpr double kLoose = 1000;
+    JointDeviation loose = tolerances;
+    loose.curvature *= kLoose, loose.change *= kLoose;
+    Surface smooth(zq_srf_copy(start.get()));
+    JointAlignment next = settle(*smooth, tasks, loose, maxSpans, true, planarRows);
+    if (!(next.left.angle < 0.5 * result.left.angle)) return result;
+    next.reached = false;
+    zq_surface* better = smooth.release();
+    zq_srf_transfer(&better, &surface);
+    return next;
 }

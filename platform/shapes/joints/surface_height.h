@@ -29,6 +29,13 @@ class SurfaceHeight {
     /// height's.
     qxLinear::Vector second(const qxLinear::Vector& way) const;
     qxLinear::Vector third(const qxLinear::Vector& way) const;
+    /// The same surface, seen from behind.
+    SurfaceHeight fromBehind() const {
+        SurfaceHeight other = *this;
+        for (double& number : other.m_bend) number = -number;
+        for (double& number : other.m_change) number = -number;
+        return other;
+    }
     /// The strongest curvature in any direction.
     double strongest() const;
 

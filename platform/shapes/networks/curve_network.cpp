@@ -27,31 +27,19 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     made.surface.reset(zq_srf_4bs(curves[0].get(), curves[1].get(), curves[2].get(), curves[3].get()));
     if (!made.surface) return made;
 
-    const auto tasksFor = [&](JointOrder order) {
-        std::vector<JointTask> tasks;
-        for (int i = 0; i < 4; ++i) {
-            JointTask task{kEdges[i], {}, order};
-            task.joint.at = [&graph, side = sides[i]](double share, JointOrder asked) {
-                return std::optional(graph.groundAt(side, share, asked));
-            };
-            task.joint.degree = curves[i]->degree;
-            if (graph.isRim(sides[i], 0.5)) task.order = JointOrder::Position;
-            tasks.push_back(std::move(task));
-        }
-        return tasks;
-    };
-    const JointDeviation tolerances{options.gap, options.angle, options.curvature, 0};
-    // Reflections show curvature even where only tangent planes were asked for.
-    ZqOwned<zq_surface> smooth(zq_copy(made.surface.get()));
-    JointAlignment alignment =
-        closeJoints(*smooth, tasksFor(JointOrder::Curvature), tolerances, options.mostSpans);
-    if (alignment.left.angle > options.angle) {  // where it costs the tangent planes, these come first
-        ZqOwned<zq_surface> plain(zq_copy(made.surface.get()));
-        const JointAlignment tangent =
-            closeJoints(*plain, tasksFor(JointOrder::Tangent), tolerances, options.mostSpans);
-        if (tangent.left.angle < 0.5 * alignment.left.angle) alignment = tangent, smooth = std::move(plain);
+    std::vector<JointTask> tasks;
+    for (int i = 0; i < 4; ++i) {
+        // Reflections show curvature even where only tangent planes were asked for.
+        JointTask task{kEdges[i], {}, JointOrder::Curvature};
+        task.joint.at = [&graph, side = sides[i]](double share, JointOrder asked) {
+            return std::optional(graph.groundAt(side, share, asked));
+        };
+        task.joint.degree = curves[i]->degree;
+        if (graph.isRim(sides[i], 0.5)) task.order = JointOrder::Position;
+        tasks.push_back(std::move(task));
     }
-    made.surface = std::move(smooth), made.left = alignment.left;
+    const JointDeviation tolerances{options.gap, options.angle, options.curvature, 0};
+    made.left = closeJoints(*made.surface, tasks, tolerances, options.mostSpans).left;
     return made;
 }
 

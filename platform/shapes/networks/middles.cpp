@@ -65,6 +65,7 @@ class PolygonMap {
             Flat at, inwards;
             JointGround ground;
             bool isRim;
+            double bendCounts;  ///< less towards corners: where a fillet ends on a plane, curvature leaps
         };
         std::vector<Place> places;
         constexpr int kParts = 12;
@@ -77,19 +78,23 @@ class PolygonMap {
                 places.push_back({{std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share)},
                                   {-middle[0] / length, -middle[1] / length},
                                   m_graph.groundAt(m_face.sides[i], share, JointOrder::Curvature),
-                                  m_graph.isRim(m_face.sides[i], share)});
+                                  m_graph.isRim(m_face.sides[i], share),
+                                  std::pow(4 * share * (1 - share), 4)});
             }
         }
         const int count = static_cast<int>(m_powers.size());
         constexpr int kPasses = 3;  // curvature is quadratic in the derivative across
-        constexpr double kPlaces = 100, kNormals = 10, kCalm = 1e-4;
+        constexpr double kPlaces = 100, kNormals = 10, kCalm = 0.1;
         for (int pass = 0; pass < kPasses; ++pass) {
             Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(3 * count, 3 * count);
             Eigen::VectorXd right = Eigen::VectorXd::Zero(3 * count);
             for (int m = 0; m < count; ++m) {
                 const int degree = m_powers[m][0] + m_powers[m][1];
+                double binomial = 1;  // so that no direction is calmer than others
+                for (int k = 0; k < m_powers[m][1]; ++k) binomial = binomial * (degree - k) / (k + 1);
                 for (int c = 0; c < 3; ++c)
-                    equations(3 * m + c, 3 * m + c) += degree > 2 ? kCalm * std::pow(2., degree - 6) : 1e-12;
+                    equations(3 * m + c, 3 * m + c) +=
+                        degree > 2 ? kCalm * std::pow(8., degree - 6) / binomial : 1e-12;
             }
             for (const Place& place : places) {
                 const Eigen::RowVectorXd here = row(place.at, place.inwards, 0),
@@ -113,8 +118,8 @@ class PolygonMap {
                 Eigen::VectorXd condition(3 * count);
                 for (int x = 0; x < count; ++x)
                     condition.segment<3>(3 * x) = bend[x] * normal - 2 * slope[x] * turned;
-                equations += condition * condition.transpose();
-                right -= condition * dot(open, across);
+                equations += place.bendCounts * condition * condition.transpose();
+                right -= place.bendCounts * condition * dot(open, across);
             }
             const Eigen::VectorXd found = equations.ldlt().solve(right);
             m_factors.resize(count, 3);

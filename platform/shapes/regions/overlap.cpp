@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -68,7 +70,17 @@ std::optional<CurveStretch> stretchOn(const zq_spline& curve, const zq_spline& o
 /// The stretch of the other curve beside one of this curve.
 CurveStretch beside(const zq_spline& curve, const zq_spline& other, const CurveStretch& stretch) {
     const Distance distance(curve, other);
-    const auto [low, high] = std::minmax({distance.at(stretch.from).t, distance.at(stretch.to).t});
+    const double middle = std::midpoint(other.start(), other.end());
+    // Where the other one closes, its start is its end as well: the stretch comes there from one of them.
+    const auto endAt = [&](double end, double across) {
+        constexpr double kNext = 0.01, kSeam = 1e-6;
+        const double t = distance.at(end).t, next = distance.at(std::lerp(end, across, kNext)).t;
+        const bool isSeam =
+            std::min(t - other.start(), other.end() - t) <= kSeam * (other.end() - other.start());
+        if (!isSeam || !zq_q_bs_clsd(&other) || (t < middle) == (next < middle)) return t;
+        return t < middle ? other.end() : other.start();
+    };
+    const auto [low, high] = std::minmax({endAt(stretch.from, stretch.to), endAt(stretch.to, stretch.from)});
     return {low, high};
 }
 

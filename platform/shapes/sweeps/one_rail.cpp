@@ -201,16 +201,20 @@ class AlongOne final : SweepSteps {
         std::vector<Curve> profiles;
         std::vector<double> places;
         std::vector<Point> contacts;
+        double reach = 0;
+        const bool staysApart = m_options.fit == SweepFit::Turned || m_options.fit == SweepFit::TurnedAndCut;
         for (const SweepCurves::Profile& profile : m_curves.profiles) {
             profiles.emplace_back(zq_bs_copy(profile.curve));
             const NearestPair pair = MC_nearest_pair(*profile.curve, rail);
             places.push_back(pair.t2);
-            contacts.emplace_back(pair.places[surrounds(*profile.curve, pair) ? 1 : 0]);
+            contacts.emplace_back(pair.places[staysApart || surrounds(*profile.curve, pair) ? 1 : 0]);
+            for (const Point& point : controlPoints(*profile.curve))
+                reach = std::max(reach, distance(point, contacts.back()));
         }
         if (places.size() > 1) beginAt(rail, places);
         orient(rail, places);
         if (!ascends(places)) refuse(OutOfOrder);
-        const RailCorners corners(rail, framesOf(rail, m_curves, m_options));
+        const RailCorners corners(rail, framesOf(rail, m_curves, m_options), places, reach);
         runAlike(profiles, places, corners);
         putOnCommonKnots(profiles);
 
@@ -274,21 +278,14 @@ class AlongOne final : SweepSteps {
     }
 
     SeenProfiles see(const std::vector<Curve>& profiles, const std::vector<double>& places,
-                     std::vector<Point> contacts, const RailCorners& corners) const {
+                     const std::vector<Point>& contacts, const RailCorners& corners) const {
         SeenProfiles seen{places, {}, {}};
         for (size_t i = 0; i < profiles.size(); ++i) {
-            const SectionFrame frame = corners.at(places[i]);
-            const bool staysApart =
-                m_options.fit == SweepFit::Turned || m_options.fit == SweepFit::TurnedAndCut;
-            if (staysApart) contacts[i] = frame.origin;
             const bool railMoves = m_options.fit != SweepFit::ScaledAcross;
-            seen.moves.push_back(railMoves ? contacts[i] - frame.origin : Vector());
-            std::vector<Vector>& points = seen.points.emplace_back();
-            for (const Point& point : controlPoints(*profiles[i])) {
-                const auto shares = sharesOf(point - contacts[i], frame.x, frame.y, frame.along);
-                if (!shares) refuse(NoSurface);
-                points.push_back(*shares);
-            }
+            seen.moves.push_back(railMoves ? contacts[i] - corners.at(places[i]).origin : Vector());
+            std::vector<Vector> points;
+            for (const Point& point : controlPoints(*profiles[i])) points.push_back(point - contacts[i]);
+            seen.points.push_back(corners.seenFrom(places[i], std::move(points)));
         }
         return seen;
     }

@@ -1,6 +1,7 @@
 #include "shapes/sweeps/profile_weights.h"
 
 #include <Eigen/Dense>
+#include <Eigen/SparseLU>
 #include <algorithm>
 #include <cmath>
 
@@ -17,25 +18,27 @@ ProfileWeights::ProfileWeights(std::vector<double> places, const ProfileReach& r
     // Second derivatives of the cubic spline through values at the places: left * them = right * values.
     const int count = static_cast<int>(m_places.size());
     if (count < 2) return;
-    Eigen::MatrixXd left = Eigen::MatrixXd::Zero(count, count), right = left;
+    Eigen::SparseMatrix<double> left(count, count);
+    Eigen::MatrixXd right = Eigen::MatrixXd::Zero(count, count);
     const auto step = [&](int i) {
         const double length = m_places[(i + 1) % count] - m_places[i % count];
         return length > 0 ? length : length + 1;
     };
     const auto join = [&](int row, int before, int at, int behind, double h0, double h1) {
-        left(row, before) += h0 / 6, left(row, at) += (h0 + h1) / 3, left(row, behind) += h1 / 6;
+        left.coeffRef(row, before) += h0 / 6, left.coeffRef(row, at) += (h0 + h1) / 3;
+        left.coeffRef(row, behind) += h1 / 6;
         right(row, before) += 1 / h0, right(row, at) -= 1 / h0 + 1 / h1, right(row, behind) += 1 / h1;
     };
     for (int i = 1; i + 1 < count; ++i) join(i, i - 1, i, i + 1, step(i - 1), step(i));
     const auto end = [&](int row, int beside, int next, double h0, double h1, bool isLevel) {
         if (isLevel) {
-            left(row, row) = h0 / 3, left(row, beside) = h0 / 6;
+            left.coeffRef(row, row) = h0 / 3, left.coeffRef(row, beside) = h0 / 6;
             right(row, beside) = 1 / h0, right(row, row) = -1 / h0;
         } else {
             // The third derivative goes on through the next place. Of three, all lie on a parabola; two are joined evenly.
-            left(row, row) = count > 3 ? h1 : 1;
-            if (count > 3) left(row, next) = h0;
-            if (count > 2) left(row, beside) = count > 3 ? -h0 - h1 : -1;
+            left.coeffRef(row, row) = count > 3 ? h1 : 1;
+            if (count > 3) left.coeffRef(row, next) = h0;
+            if (count > 2) left.coeffRef(row, beside) = count > 3 ? -h0 - h1 : -1;
         }
     };
     if (m_reach.closed) {
@@ -46,7 +49,8 @@ ProfileWeights::ProfileWeights(std::vector<double> places, const ProfileReach& r
         end(count - 1, count - 2, std::max(count - 3, 0), step(count - 2), count > 2 ? step(count - 3) : 1,
             m_reach.goesBehind);
     }
-    const Eigen::MatrixXd bends = left.fullPivLu().solve(right);
+    left.makeCompressed();
+    const Eigen::MatrixXd bends = Eigen::SparseLU<Eigen::SparseMatrix<double>>(left).solve(right);
     for (int i = 0; i < count; ++i)
         for (int k = 0; k < count; ++k) m_bends.push_back(bends(i, k));
 }

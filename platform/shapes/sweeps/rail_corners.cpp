@@ -1,6 +1,7 @@
 #include "shapes/sweeps/rail_corners.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "nurbs/curves/forms.h"
@@ -23,7 +24,8 @@ Vector slidesInto(const Vector& plane, const RailFrame& frame) {
 
 }  // namespace
 
-RailCorners::RailCorners(const zq_spline& rail, Frames frames)
+RailCorners::RailCorners(const zq_spline& rail, Frames frames, const std::vector<double>& upright,
+                         double reach)
     : m_rail(zq_bs_copy(&rail)), m_frames(std::move(frames)) {
     std::vector<double> ends = nurbs::kinks(m_rail.get(), ZQ_tol_parall);
     // Control points in one place can hide a corner.
@@ -50,15 +52,63 @@ RailCorners::RailCorners(const zq_spline& rail, Frames frames)
         if (!isCorner || !plane.normalize()) continue;
         before.atEnd = slidesInto(plane, in), behind.atStart = slidesInto(plane, out);
     }
+    for (const double place : upright) standUpright(place, reach);
+}
+
+void RailCorners::standUpright(double place, double reach) {
+    const auto stretch = std::ranges::find_if(m_stretches, [&](const Stretch& its) {
+        const double beside = 1e-9 * (m_rail->end() - m_rail->start());
+        return its.from + beside < place && place < its.to - beside;
+    });
+    if (stretch == m_stretches.end()) return;
+    const qxLinear::Point at = m_frames(place, Side::Right).origin;
+    const auto hasRoom = [&](const RailFrame& corner, const Vector& slides) {
+        return distance(at, corner.origin) > reach * std::hypot(slides.x(), slides.y());
+    };
+    if (!hasRoom(m_frames(stretch->from, Side::Right), stretch->atStart) ||
+        !hasRoom(m_frames(stretch->to, Side::Left), stretch->atEnd))
+        return;
+    const Stretch behind{place, stretch->to, {}, stretch->atEnd};
+    stretch->to = place, stretch->atEnd = {};
+    m_stretches.insert(stretch + 1, behind);
+}
+
+const RailCorners::Stretch& RailCorners::stretchAt(double t) const {
+    return std::partition_point(m_stretches.begin() + 1, m_stretches.end(),
+                                [&](const Stretch& stretch) { return stretch.from <= t; })[-1];
+}
+
+RailFrame RailCorners::frameAt(const Stretch& stretch, double t) const {
+    return m_frames(t, t >= stretch.to ? Side::Left : Side::Right);
 }
 
 SectionFrame RailCorners::at(double t) const {
-    const auto next = std::partition_point(m_stretches.begin() + 1, m_stretches.end(),
-                                           [&](const Stretch& stretch) { return stretch.from <= t; });
-    const Stretch& stretch = next[-1];
-    const RailFrame frame = m_frames(t, t >= stretch.to ? Side::Left : Side::Right);
+    const Stretch& stretch = stretchAt(t);
+    const RailFrame frame = frameAt(stretch, t);
     const double share = std::clamp((t - stretch.from) / (stretch.to - stretch.from), 0.0, 1.0);
     const Vector slides = stretch.atStart * (1 - share) + stretch.atEnd * share;
     return {frame.origin, frame.x + frame.along * slides.x(), frame.y + frame.along * slides.y(),
             frame.along * (1 + slides.z())};
+}
+
+std::vector<Vector> RailCorners::seenFrom(double t, std::vector<Vector> points) const {
+    const Stretch& stretch = stretchAt(t);
+    const double beside = 1e-9 * (m_rail->end() - m_rail->start());
+    const bool begins = t <= stretch.from + beside && stretch.atStart.z() != 0,
+               ends = t >= stretch.to - beside && stretch.atEnd.z() != 0;
+    RailFrame frame = frameAt(stretch, t);
+    if (begins || ends) {
+        const Stretch* const last = &m_stretches.back();
+        const RailFrame other =
+            begins ? m_frames((&stretch == &m_stretches[0] ? last : &stretch - 1)->to, Side::Left)
+                   : m_frames((&stretch == last ? &m_stretches[0] : &stretch + 1)->from, Side::Right);
+        const auto depth = [&](const RailFrame& its) {
+            double most = 0;
+            for (const Vector& v : points) most = std::max(most, std::abs(dot(v, its.along)));
+            return most;
+        };
+        if (depth(other) < depth(frame)) frame = other;
+    }
+    for (Vector& v : points) v = {dot(v, frame.x), dot(v, frame.y), begins || ends ? 0 : dot(v, frame.along)};
+    return points;
 }

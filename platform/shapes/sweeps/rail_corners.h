@@ -22,7 +22,10 @@ class RailCorners {
  public:
     /// Which way a section faces at t; at corners there is one on each side.
     using Frames = std::function<RailFrame(double t, nurbs::Side side)>;
-    RailCorners(const zq_spline& rail, Frames frames);
+    /// `upright`: places where sections don't slide, as that would take a profile from where it was drawn on a bent rail. Only where the
+    /// corners beside leave enough room for what reaches so far from the rail.
+    RailCorners(const zq_spline& rail, Frames frames, const std::vector<double>& upright = {},
+                double reach = 0);
 
     /// The same curve, with knots that let a surface have its corners.
     const zq_spline& rail() const { return *m_rail; }
@@ -30,6 +33,9 @@ class RailCorners {
     bool isEndless() const { return m_isEndless; }
 
     SectionFrame at(double t) const;
+    /// Points of a profile that was drawn there, seen from its contact, in the coordinates of that frame. At a corner it may stand across
+    /// either side, or between them: it slides into the plane that halves the angle.
+    std::vector<qxLinear::Vector> seenFrom(double t, std::vector<qxLinear::Vector> points) const;
 
  private:
     /// Between two corners. A point slides along the rail by so much for each of its coordinates.
@@ -37,6 +43,10 @@ class RailCorners {
         double from, to;
         qxLinear::Vector atStart, atEnd;
     };
+
+    const Stretch& stretchAt(double t) const;
+    RailFrame frameAt(const Stretch& stretch, double t) const;
+    void standUpright(double place, double reach);
 
     ZqOwned<zq_spline> m_rail;
     Frames m_frames;

@@ -24,6 +24,7 @@
 #include "scene/places/bounding_boxes.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/transform.h"
+#include "scene/shapes/surface_curves.h"
 #include "scene/walks/walkers.h"
 #include "system/nesting.h"
 #include "system/user_messages.h"
@@ -50,7 +51,7 @@ VoStatusCode on(const VoDagNode* wrapper, Operation operation, VoStatusCode with
 
 bool VoDagNodeExt::isVisible(const VoDagNode* node) {
     const auto* record = recordOf<Dag_node>(node);
-    return record && !DAG_get_disp_invisible(record);
+    return record && !DAG_get_disp_invisible(record) && !DAG_is_trimmed_away(record);
 }
 bool VoDagNodeExt::isSymmetric(const VoDagNode* node) {
     return DAG_get_symmetric(recordOf<Dag_node>(node));

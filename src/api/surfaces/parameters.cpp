@@ -28,11 +28,10 @@ void api::carryAlong(Spline_surface* record, const zq_surface* surface, zq_face*
     if (!record) return;
     for (MO_Curve_on_Surface* curve = record->curvesOnSurface; curve; curve = curve->next)
         map.apply(curve->spline);
-    if (Trim_info* trims = record->trimInfo.get()) {
-        for (const auto& selector : MO_trim_record_selectors(trims)) map.apply(selector->u, selector->v);
-        for (zq_face* stage : trims->stageFaces)
-            if (stage && stage->surface == surface) map.apply(stage);
-    }
+    MO_trim_record_edit_stages(record->trimInfo.get(), [&](TrimStage& stage) {
+        for (trim_selector& pick : stage.picks) map.apply(pick.u, pick.v);
+        if (stage.faces && stage.faces->ring) map.apply(stage.faces->ring.get());
+    });
 }
 
 VoStatusCode api::followLengths(Spline_surface* record, zq_surface* surface, zq_face* faces,

@@ -106,6 +106,12 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
     m_lines.push_back(std::move(line));
 }
 
+void FilletEnds::add(Dag_node* surface, ZqOwned<zq_spline> line, const std::pair<double, double>& behind) {
+    SurfaceEnd& end = m_ends[surface];
+    end.curves.push_back({std::move(line)});
+    end.behind.push_back(behind);
+}
+
 bool FilletEnds::meetsAnother(size_t line, bool atEnd) const {
     const Line& own = m_lines[line];
     for (size_t i = 0; i < m_lines.size(); ++i)

@@ -1,7 +1,8 @@
 #include "commands/fillets/round.h"
 
 #include <algorithm>
-#include <map>
+#include <iterator>
+#include <set>
 
 #include "application/tolerances.h"
 #include "commands/fillets/picked_side.h"
@@ -11,6 +12,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/rings.h"
+#include "system/user_messages.h"
 
 using qxLinear::Point;
 
@@ -61,6 +63,33 @@ class MeetingFaces {
     std::vector<Meeting> m_meetings;
 };
 
+/// What the user hears of edges and corners that stay as they were. Both are counted from 1 on.
+void tellOfFailures(const Rounds& rounds, const std::vector<RoundEdge>& tasks, const PickedFaces& faces) {
+    for (size_t i = 0; i < tasks.size(); ++i) {
+        if (rounds.edges[i].status == RoundStatus::IsTangent)
+            api_error_printf("Round: Edge is tangent plane continuous or close to it.  Not creating fillet.");
+        if (rounds.edges[i].status == RoundStatus::HasNoRoom)
+            api_error_printf("Round: failed to build fillet surface %zu", i + 1);
+    }
+    for (size_t i = 0; i < rounds.corners.size(); ++i) {
+        const Rounds::Corner& corner = rounds.corners[i];
+        if (!corner.isOpen) continue;
+        std::set<Dag_node*> between;
+        for (const int edge : corner.edges)
+            for (const int face : tasks[edge].faces) between.insert(faces.nodeOf(face));
+        if (corner.edges.size() > 4) {
+            api_error_printf(
+                "Round: Vertex %zu has too many connecting edges.  Only 1, 2, 3 or 4 are blended.", i + 1);
+        } else if (between.size() == 3) {
+            const auto name = [&](int which) { return DAG_get_name(*std::next(between.begin(), which)); };
+            api_error_printf("Round: blend failed between: '%s', '%s' and '%s'.\n", name(0), name(1),
+                             name(2));
+        } else {
+            api_error_printf("Round: blend failed at vertex %zu.", i + 1);
+        }
+    }
+}
+
 }  // namespace
 
 template <class Kind>
@@ -107,6 +136,7 @@ int RoundOf<Kind>::run() {
     options.gap = tolerance, options.angle = get_continuity_angle_tolerance(), options.reach = together;
     options.mostSpans = std::max(1, get_max_surf_spans());
     Rounds rounds = MS_round_edges(faces.all(), tasks, options);
+    tellOfFailures(rounds, tasks, faces);
 
     std::vector<ZqOwned<zq_surface>> along, between;
     FilletEnds ends;
@@ -120,6 +150,7 @@ int RoundOf<Kind>::run() {
                 ends.add(faces.nodeOf(surface), *faces.faceOf(surface), std::move(contact),
                          *edge.fillet.surface, side);
             }
+        for (RoundCap& cap : edge.caps) ends.add(faces.nodeOf(cap.surface), std::move(cap.line), cap.behind);
         along.push_back(std::move(edge.fillet.surface));
     }
     for (Rounds::Corner& corner : rounds.corners)

@@ -49,13 +49,6 @@ bool CageMoves::finish(const CageParts& parts, std::span<const qxLinear::Point> 
     return true;
 }
 
-bool CagePartsUser::follow(const qxDMD::SubdivRemapping& remapping) {
-    if (!cageParts().follow(remapping)) return false;
-    if (std::vector<int32_t>* edges = otherEdges())
-        for (int32_t& e : *edges) e = remapping.find(remapping.edges, e).number;
-    return true;
-}
-
 namespace {
 
 void partsRenumbered(qxDMD::SubdivRemapping* remapping) {

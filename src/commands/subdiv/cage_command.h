@@ -24,9 +24,7 @@ struct CageUser {
 /// Its parts get the numbers that edits give them, and it ends when they come to lie in several bodies.
 struct CagePartsUser : CageUser {
     virtual qxDMD::CageParts& cageParts() = 0;
-    /// Edges that it holds beside them, and that mustn't keep it from going with the parts.
-    virtual std::vector<int32_t>* otherEdges() { return nullptr; }
-    bool follow(const qxDMD::SubdivRemapping& remapping) final;
+    bool follow(const qxDMD::SubdivRemapping& remapping) override { return cageParts().follow(remapping); }
 };
 
 /// The vertices that a command moves, in the cage's own space. Whoever else moves one gives it another start.

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
+#include "application/undo.h"
+#include "bodies/subdiv_edits.h"
 #include "commands/registry.h"
 
 using qxDMD::Subdiv;
@@ -61,6 +64,25 @@ bool follow(const Cage& cage, int32_t start, std::vector<int32_t>& edges, bool& 
     }
 }
 
+/// Over so many edges. For one more it is as the cage has it, and faces on both sides of where that ends have to agree.
+bool canFadeIn(const Cage& cage, const std::vector<int32_t>& edges, size_t taper) {
+    const auto isSharp = [&](int32_t e) { return cage.edge(e) >= qxDGD::kSharp; };
+    if (edges.size() < taper + 2 || !std::ranges::all_of(edges, isSharp)) return false;
+    const int32_t last = edges[taper], twin = cage.twin(last);
+    return isRegular(cage, cage.to(cage.next(last))) && isRegular(cage, cage.from(cage.previous(twin)));
+}
+
+void clearShapes(Cage& cage, const std::vector<int32_t>& shaped) {
+    for (const int32_t e : shaped)
+        if (cage.hasEdge(e)) cage.editEdge(e).shape = {};
+}
+void clearShapes(Subdiv* body, const std::vector<int32_t>& shaped) {
+    if (!body || shaped.empty()) return;
+    Cage cage = body->getControlCage();
+    clearShapes(cage, shaped);
+    body->setControlCage(std::move(cage));
+}
+
 }  // namespace
 
 CreaseLine creaseThrough(const Cage& cage, int32_t edge) {
@@ -69,11 +91,19 @@ CreaseLine creaseThrough(const Cage& cage, int32_t edge) {
     std::vector<int32_t> back;
     bool isRing = false;
     line.edges = {edge};
-    const bool isGood = follow(cage, edge, line.edges, line.isClosed, line.endsInside) &&
-                        (line.isClosed || follow(cage, cage.twin(edge), back, isRing, line.startsInside));
-    if (!isGood) return {};
+    const bool runsOn = follow(cage, edge, line.edges, line.isClosed, line.endsInside);
+    const bool comesFromEnd = line.isClosed || follow(cage, cage.twin(edge), back, isRing, line.startsInside);
     for (int32_t& e : back) e = cage.twin(e);
     line.edges.insert(line.edges.begin(), back.rbegin(), back.rend());
+    if (!runsOn || !comesFromEnd) {
+        if (!(runsOn ? line.endsInside : comesFromEnd && line.startsInside)) return {};
+        if (runsOn) {
+            std::ranges::reverse(line.edges);
+            for (int32_t& e : line.edges) e = cage.twin(e);
+        }
+        line.startsInside = line.meetsOthers = true;
+        line.endsInside = false;
+    }
     const auto isBetweenSquares = [&](int32_t e) {
         return cage.sideCount(cage.faceOf(e)) == 4 && cage.sideCount(cage.faceOf(cage.twin(e))) == 4;
     };
@@ -84,9 +114,28 @@ CreaseLine creaseThrough(const Cage& cage, int32_t edge) {
     return std::ranges::all_of(all, isBetweenSquares) ? line : CreaseLine();
 }
 
-void ModifyCrease::clear(Cage& cage) {
-    for (const int32_t e : std::exchange(shaped, {}))
-        if (cage.hasEdge(e)) cage.editEdge(e).shape = {};
+/// Shapes that come to lie in another body are nobody's there.
+bool ModifyCrease::follow(const qxDMD::SubdivRemapping& remapping) {
+    const Dag_node* const before = parts->body;
+    const bool goesOn = CagePartsUser::follow(remapping);
+    const bool hasMoved = parts->body != before;
+    std::map<Dag_node*, std::vector<int32_t>> lost;
+    for (int32_t& e : shaped) {
+        if (e < 0) {
+            if (hasMoved && VO_undo_is_active()) e = ~e;
+            continue;
+        }
+        const auto now = remapping.find(remapping.edges, e);
+        if (now.body == parts->body) {
+            e = now.number;
+            continue;
+        }
+        lost[now.body].push_back(now.number);
+        if (hasMoved) e = ~e;
+    }
+    if (!VO_undo_is_active())
+        for (const auto& [node, edges] : lost) clearShapes(Subdiv::get(node), edges);
+    return goesOn;
 }
 
 int ModifyCrease::run() {
@@ -94,7 +143,7 @@ int ModifyCrease::run() {
     if (!body) return 1;
     const Cage before = body->getControlCage();
     Cage cage = before;
-    clear(cage);
+    clearShapes(cage, std::exchange(shaped, {}));
     int status = 1;
     for (const int32_t picked : parts->edges) {
         if (std::ranges::count(shaped, picked)) continue;
@@ -102,6 +151,12 @@ int ModifyCrease::run() {
         if (line.edges.empty()) continue;
         const auto isTaken = [&](int32_t e) { return cage.edge(e).shape.isGiven; };
         if (std::ranges::any_of(line.edges, isTaken)) continue;  // another command's
+        double ownSecond = second, ownFirst = first;
+        if (line.meetsOthers) {
+            if (!canFadeIn(cage, line.edges, size_t(taper))) continue;
+            line.edges.resize(size_t(taper) + 1);
+            ownSecond = 1, ownFirst = 0;
+        }
         status = 0;
         const size_t count = line.edges.size();
         // How much of its shape the line has where its i-th edge starts.
@@ -113,8 +168,8 @@ int ModifyCrease::run() {
         };
         const auto shapeEdge = [&](int32_t e, double from, double to) {
             const int32_t twin = cage.twin(e);
-            cage.editEdge(e).shape = {true, float(from * second), float(from * first)};
-            cage.editEdge(twin).shape = {true, float(to * second), float(-to * first)};
+            cage.editEdge(e).shape = {true, float(from * ownSecond), float(from * ownFirst)};
+            cage.editEdge(twin).shape = {true, float(to * ownSecond), float(-to * ownFirst)};
             shaped.insert(shaped.end(), {e, twin});
         };
         // Beyond an end that lies inside, the line goes on for one edge, without any crease.
@@ -128,10 +183,5 @@ int ModifyCrease::run() {
 
 /// Without its command the crease is what the cage says.
 void ModifyCrease::onLeaving() {
-    Subdiv* body = Subdiv::get(parts->body);
-    if (!body || shaped.empty()) return;
-    Cage cage = body->getControlCage();
-    for (const int32_t e : shaped)
-        if (cage.hasEdge(e)) cage.editEdge(e).shape = {};
-    body->setControlCage(std::move(cage));
+    clearShapes(Subdiv::get(parts->body), shaped);
 }

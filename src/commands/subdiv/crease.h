@@ -1,4 +1,5 @@
-// A crease that is drawn softer or sharper than the cage has it, and fades out at its ends. The cage stays as it is.
+// A crease that is drawn softer or sharper than the cage has it, and fades out at its ends. The cage stays as it is. One that meets
+// others keeps its shape, and fades out where it ends alone.
 #pragma once
 #include "commands/command.h"
 #include "commands/subdiv/cage_command.h"
@@ -10,7 +11,8 @@ struct ModifyCrease final : CommandOf<ModifyCrease>, CagePartsUser {
     Input<qxDMD::CageParts> parts;
     double second = 1, first = 0;  ///< see qxDGD::CreaseShape. 1 and 0 leave the crease as it is
     int32_t taper = 3;             ///< over so many edges it fades out at an end inside the body
-    std::vector<int32_t> shaped;   ///< the half-edges that the last run gave a shape
+    std::vector<int32_t>
+        shaped;  ///< the half-edges that the last run gave a shape; ~n: left behind in another body
 
     template <class Io>
     void fields(Io& io) {
@@ -23,10 +25,7 @@ struct ModifyCrease final : CommandOf<ModifyCrease>, CagePartsUser {
     int run() override;
     void onLeaving() override;
     qxDMD::CageParts& cageParts() override { return parts.value; }
-    std::vector<int32_t>* otherEdges() override { return &shaped; }
-
- private:
-    void clear(qxDMD::Subdiv::Cage& cage);
+    bool follow(const qxDMD::SubdivRemapping& remapping) override;
 };
 
 /// The half-edges of the crease that an edge belongs to, one behind the other, as far as it runs straight on between faces with four
@@ -35,5 +34,6 @@ struct CreaseLine {
     std::vector<int32_t> edges;
     bool isClosed = false;
     bool startsInside = false, endsInside = false;  ///< where it fades out
+    bool meetsOthers = false;  ///< at its end, so that nothing but its start can have another shape
 };
 CreaseLine creaseThrough(const qxDMD::Subdiv::Cage& cage, int32_t edge);

@@ -2,11 +2,20 @@
 
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "shapes/sweeps/accelerated.h"
 
 namespace {
 
 const CommandRow row(AcceleratedSurface::kNumber, kMakesSurfaces, makeCommand<AcceleratedSurface>);
+
+qxLinear::Vector normalAt(const zq_surface& ground, const zq_spline& line, double t) {
+    double uv[3] = {};
+    qxLinear::Vector normal;
+    zq_eval_bs_0(t, &line, uv);
+    zq_eval2_normal(uv[0], uv[1], &ground, ZQ_AFTER, normal.data());
+    return normal;
+}
 
 }  // namespace
 
@@ -14,17 +23,22 @@ int AcceleratedSurface::run() {
     const MoMultiContact chain(contacts);
     if (!chain.isComplete()) return NoCurves;
     AcceleratedOptions options;
-    options.length = length, options.turn = qxLinear::toRadians(turn), options.setback = setback;
+    options.length = length, options.setback = setback;
     options.gap = tolerance, options.angle = get_continuity_angle_tolerance(),
     options.curvature = get_curvature_tolerance();
     std::vector<ZqOwned<zq_surface>> made;
     SurfaceEnds ends;
+    bool isBehind = chain[0].instance().isFlipped();
+    qxLinear::Vector last;
     for (const MoContact& contact : chain) {
         const zq_spline* line = contact.uvCurve();
         const zq_surface* ground = contact.surface(true);
         if (!line || !ground) return NoCurves;
         // One side of the whole chain, whichever way the surfaces face
-        options.isLeft = contact.instance().isFlipped() == isTurned;
+        if (dot(last, normalAt(*ground, *line, line->start())) < 0) isBehind = !isBehind;
+        last = normalAt(*ground, *line, line->end());
+        options.isLeft = isBehind == isTurned;
+        options.turn = qxLinear::toRadians(isBehind ? -turn : turn);
         Accelerated part = MO_accelerated_surface(*ground, *line, options);
         if (!part.surface) return NoSurface;
         made.push_back(std::move(part.surface));

@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "commands/command.h"
-#include "commands/trim/stage.h"
 #include "commands/trim/trim_surface.h"
-#include "scene/records.h"
+#include "geometry/trims/stages.h"
+#include "scene/shapes/surface_curves.h"
 
 CurvesByNode takeCurves(SurfaceEnds& ends) {
     CurvesByNode curves;
@@ -16,9 +16,12 @@ CurvesByNode takeCurves(SurfaceEnds& ends) {
 
 void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Surface*>> drawn) {
     for (const auto& [surface, end] : ends) {
-        const bool isTrimmed = std::ranges::any_of(drawn, [&](const auto& curve) {
-            return curve.value && curve->surfaceNode == surface && MO_is_trimmed_along(surface, curve);
-        });
-        if (!isTrimmed) mo_trim_node_with_picks(surface, TrimSide::Keep, end.behind);
+        TrimWish wish{TrimSide::Keep, end.behind};
+        for (MO_Curve_on_Surface* curve : drawn)
+            if (curve && curve->surfaceNode == surface) wish.curves.push_back(curve);
+        const bool isTrimmed = std::ranges::any_of(
+            wish.curves, [&](const auto* curve) { return MO_is_trimmed_along(surface, curve); });
+        if (!isTrimmed && !wish.curves.empty())
+            replaceTrimStages(surface, DAG_get_trim_face_list(surface) + 1, 0, {&wish, 1});
     }
 }

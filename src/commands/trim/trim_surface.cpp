@@ -7,8 +7,9 @@
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/history.h"
-#include "commands/trim/cut.h"
-#include "commands/trim/replay.h"
+#include "geometry/trims/cut.h"
+#include "geometry/trims/replay.h"
+#include "geometry/trims/stages.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -16,6 +17,7 @@
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
 #include "shapes/faces.h"
@@ -26,43 +28,31 @@ const CommandRow row(TrimSurface::kNumber, kEndsWhenResultIsTrimmed | kIsNoHisto
 
 }  // namespace
 
-std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface) {
-    const Trim_info* now = DAG_get_trim_face(surface, true);
-    std::unique_ptr<Trim_info> next = MO_trim_record_clone_header(now);
-    for (size_t i = 0; i < now->selectors.size(); ++i) {
-        next->selectors[i]->edges = now->selectors[i]->edges;
-        std::ranges::for_each(next->selectors[i]->edges, MO_trim_edge_follow);
-    }
-    for (zq_face* faces : now->stageFaces) next->stageFaces.push_back(TR_face_list_copy(faces));
-    if (!now->face || MO_trim_cmd_find(surface)) return next;
-    next->face = TR_face_list_copy(now->face);
-    MO_trim_record_set_stage_faces(next.get(), now->currentStage);
-    MO_face_ring_free(next.get());
-    return next;
-}
-
 // ---- The command
 
 int TrimSurface::validate() const {
-    return surface && !MO_trim_record_selectors(DAG_get_trim_face(surface)).empty() ? 0 : -1;
-}
-
-/// False when a stage had to be left out.
-static bool trimAnew(Dag_node* surface, ZqOwnedFaces first = nullptr) {
-    TrimsAgain trims = MO_trims_again(surface, DAG_get_trim_face_list(surface), std::move(first));
-    trims.record->face = trims.faces.release();
-    DAG_replace_trims(surface, std::move(trims.record), std::move(trims.roles));
-    return trims.areWhole;
+    const Trim_info* trims = DAG_get_trim_face(surface);
+    return surface && trims && !trims->stages.empty() ? 0 : -1;
 }
 
 int TrimSurface::run() {
-    const bool areWhole = trimAnew(surface);
+    if (MO_are_trims_up_to_date(surface)) return command()->status;
+    TrimReplay replay(surface);
+    const bool isWhole = replay.cutTo(DAG_get_trim_face_count(surface));
+    replay.install();
     findCurves();
-    return areWhole ? 0 : 1;
+    return isWhole ? 0 : 1;
 }
 
 void MO_trim_again(Dag_node* surface, ZqOwnedFaces first) {
-    trimAnew(surface, std::move(first));
+    TrimReplay replay(surface);
+    const TrimStage* before = MO_trim_record_stage(replay.record.get(), 1);
+    TrimStage given = before ? *before : TrimStage();
+    given.faces = std::make_shared<const TrimFaces>(std::move(first));
+    given.isForGood = true;
+    replay.replace(1, std::move(given));
+    replay.cutTo(DAG_get_trim_face_count(surface));
+    replay.install();
     MO_trim_cmd_ensure(surface);
 }
 
@@ -87,7 +77,7 @@ MO_Command* MO_trim_cmd_find(const Dag_node* surface) {
     return MO_cmd_find(surface, NodeUse::Made, TrimSurface::kNumber);
 }
 
-void MO_trim_cmd_ensure(Dag_node* surface) {
+void MO_trim_cmd_ensure(Dag_node* surface, bool hasFurtherStage) {
     MO_Command* command = MO_trim_cmd_find(surface);
     if (!command) {
         auto made = std::make_unique<TrimSurface>();
@@ -97,6 +87,7 @@ void MO_trim_cmd_ensure(Dag_node* surface) {
         if (!MO_cmd_install(command)) MO_cmd_free(&command);
         return;
     }
+    if (hasFurtherStage) command->comeLast();
     MO_cmd_edit(command, [](BaseCommand& object) {
         static_cast<TrimSurface&>(object).findCurves();
         return true;
@@ -139,8 +130,8 @@ Loops loopsOf(const zq_face* faces) {
 
 void MO_trim_cmd_follow(Dag_node* surface) {
     Trim_info* trims = DAG_get_trim_face(surface);
-    if (!trims || !trims->face || trims->stageCount != 1) return;
-    TrimCut cut(surface, nullptr, MO_trim_boundaries(surface));
+    if (!trims || !trims->face || trims->stages.size() != 1) return;
+    TrimCut cut(DAG_get_zq_surface(surface), nullptr, MO_trim_boundaries(surface));
     std::vector<nurbs::Region> present;
     zq_for_ring(trims->face, [&](const zq_face* face) { present.emplace_back(face); });
     std::vector<size_t> left;
@@ -151,15 +142,14 @@ void MO_trim_cmd_follow(Dag_node* surface) {
             left.push_back(i);
     }
     if (left.empty() || left.size() == cut.regions.size()) return;
-    auto selector = std::make_unique<trim_selector>();
-    cut.remember(*selector, left);
+    TrimStage stage{TrimSide::Keep, {{}}};
+    cut.remember(stage.picks[0], left);
 
     std::vector<UvRegion> regions;
     for (const size_t i : left) regions.push_back(std::move(cut.regions[i]));
     const Loops again = loopsOf(MO_join_uv_regions(std::move(regions)).get()), now = loopsOf(trims->face);
     if (again.count != now.count || std::abs(again.area - now.area) > 0.02 * now.area) return;
-    trims->selectors.clear();
-    MO_trim_record_insert_selector(trims, std::move(selector));
+    MO_trim_record_set_stage(trims, 1, std::move(stage));
     const qxHearthBase::Unrecorded forGood;
     MO_trim_cmd_ensure(surface);
 }
@@ -177,7 +167,6 @@ std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
     const auto bound = std::ranges::find_if(
         drawn, [=](const MO_Curve_on_Surface* curve) { return MO_is_trimmed_along(surface, curve); });
     if (bound == drawn.end()) return Faces(Faces(), DAG_get_first_trim_region(surface));
-    TrimsAgain trims =
-        MO_trims_again(const_cast<Dag_node*>(surface), static_cast<int>(bound->value->trimStage));
-    return Faces(trims.faces.release(), [](zq_face* faces) { zq_db_face_l(&faces); });
+    const auto faces = trimFacesAt(surface, static_cast<int>(bound->value->trimStage));
+    return faces ? Faces(faces, faces->ring.get()) : nullptr;
 }

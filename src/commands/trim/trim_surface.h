@@ -31,8 +31,9 @@ struct TrimSurface final : CommandOf<TrimSurface> {
     void findCurves();
 };
 
-/// The surface has been trimmed at a further stage, and follows the curves of all that can be made again.
-void MO_trim_cmd_ensure(Dag_node* surface);
+/// The surface has been trimmed, and follows the curves of all that can be made again. One of them may be drawn in what earlier stages
+/// have left: with a further stage, the command comes behind all that there is.
+void MO_trim_cmd_ensure(Dag_node* surface, bool hasFurtherStage = false);
 /// The surface has got its trims in one go, for good, from curves that lie on it. From now on it follows them, unless cutting it along
 /// them leaves something else, as where a line has closed one.
 void MO_trim_cmd_follow(Dag_node* surface);
@@ -40,9 +41,6 @@ void MO_trim_cmd_follow(Dag_node* surface);
 void MO_trim_again(Dag_node* surface, ZqOwnedFaces first);
 /// Null when its trims stay as they are.
 MO_Command* MO_trim_cmd_find(const Dag_node* surface);
-
-/// The record for a further stage: all that the surface's trims remember, without faces. What nobody can make again is kept.
-std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface);
 
 /// The curve bounds trims of the surface that can be made again.
 bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* curve);

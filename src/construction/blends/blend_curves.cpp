@@ -378,7 +378,7 @@ namespace {
 
 /// Users have moved the curve: what is free about it goes along.
 void onNodeMoved(Dag_node* node) {
-    constexpr double kRounding = 1e-9;
+    constexpr double kRounding = 1e-9, kTurned = 1e-6;
     if (VO_undo_is_active()) return;
     const qxHearthBase::RecordsStay stay;
     MO_Blend_Curve* curve = MO_blend_curve_of_node(node);
@@ -391,12 +391,16 @@ void onNodeMoved(Dag_node* node) {
         double place[3] = {}, along[3] = {};
         if (point->parameter < 0 || zq_eval_bs_1(point->parameter, spline, place, along) != 0) continue;
         const qxLinear::Point now = qxLinear::Point(place) * toWorld;
-        const qxLinear::Vector step = now - point->onCurve;
-        if (step.length() <= kRounding) continue;
+        const qxLinear::Vector step = now - point->onCurve, way = qxLinear::Vector(along) * toWorld;
+        const bool hasTangent = isBuilt && point->kind == MO_Blend_Curve_Pt::InDirection;
+        // On the plane of a reflection a point stays, but its tangent turns round.
+        const auto before = hasTangent ? MO_blend_point_tangent(point.get()) : std::nullopt;
+        const bool isTurned =
+            before && (qxLinear::Vector(*before) * way.length() - way).length() > kTurned * way.length();
+        if (step.length() <= kRounding && !isTurned) continue;
         isMoved = true;
         change(point.get(), &MO_Blend_Curve_Pt::onCurve, now);
-        if (isBuilt && point->kind == MO_Blend_Curve_Pt::InDirection)
-            MO_blend_point_set_tangent(point.get(), qxLinear::Vector(along) * toWorld);
+        if (hasTangent) MO_blend_point_set_tangent(point.get(), way);
         const auto free = qxDMD::pointAs<qxDMD::SpacePoint>(point->place->base());
         if (free) free->setPosition(free->position() + step);
     }

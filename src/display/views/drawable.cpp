@@ -2,6 +2,7 @@
 
 #include "options/global.h"
 #include "scene/look/display_modes.h"
+#include "scene/shapes/surface_curves.h"
 #include "scene/viewing/cameras.h"
 
 namespace {
@@ -16,5 +17,6 @@ bool isOfOrthographicCamera(const Dag_node* node) {
 bool DI_is_node_drawable(const Dag_node* node) {
     if (!node || DAG_get_type(node) == DAG_IK_HANDLE || isOfOrthographicCamera(node)) return false;
     // Nearly everything is visible, and asking for an option costs more than the rest.
-    return !DU_is_unselectable(node) || tuiIntegerOption("mo_sbd_showinvisible") != 0;
+    return !DU_is_unselectable(node) ||
+           (!DAG_is_trimmed_away(node) && tuiIntegerOption("mo_sbd_showinvisible") != 0);
 }

@@ -110,7 +110,7 @@ void SceneWalk::visit(const Dag_node* node, Surroundings here) {
 
     if (DAG_get_type(node) == DAG_GROUP)
         enter(node, std::move(here));
-    else if (here.isActive)
+    else if (here.isActive && !DAG_is_trimmed_away(node))
         visitLeaf(node, here);
 }
 

@@ -13,13 +13,14 @@
 
 void MO_record_trim_selectors_from_faces(Dag_node* surface) {
     Trim_info* const trims = DAG_get_trim_face(surface);
-    if (!trims || !trims->face || trims->stageCount > 0 || !trims->selectors.empty()) return;
+    if (!trims || !trims->face || !trims->stages.empty()) return;
+    TrimStage first{TrimSide::Keep};
     zq_for_ring(trims->face, [&](const zq_face* face) {
-        double u, v;
-        if (zq_uv_f_act(face, &u, &v, 100 * ZQ_tol_knot))
-            MO_trim_record_add_selector(trims, u, v, 0, 0, nullptr);
+        trim_selector inside;
+        if (zq_uv_f_act(face, &inside.u, &inside.v, 100 * ZQ_tol_knot)) first.picks.push_back(inside);
     });
-    trims->stageCount = trims->currentStage = 1;
+    MO_trim_record_set_stage(trims, 1, std::move(first));
+    trims->currentStage = 1;
     for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
         if (!(curve->flags & COS_TRIM_EDGE)) curve->trimStage = 1;
 }

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <random>
 
+#include "geometry/uv_remap.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
@@ -12,14 +14,19 @@ Trim_info::Trim_info() = default;
 
 Trim_info::~Trim_info() {
     zq_db_face_l(&face);
-    for (zq_face*& ring : stageFaces) zq_db_face_l(&ring);
 }
 
-TrimDivideMap::Curves& MO_trim_map_merge_pending(TrimDivideMap& map) {
-    for (const auto& [curve, counterpart] : map.pending) map.curves[curve] = counterpart;
-    map.pending.clear();
-    return map.curves;
+namespace {
+
+std::shared_ptr<const TrimFaces> copyOf(zq_face* ring) {
+    return std::make_shared<const TrimFaces>(ZqOwnedFaces(TR_face_list_copy(ring)));
 }
+
+std::shared_ptr<const TrimStage> valueOf(TrimStage stage) {
+    return std::make_shared<const TrimStage>(std::move(stage));
+}
+
+}  // namespace
 
 // ---- The face ring
 
@@ -38,143 +45,143 @@ void MO_face_ring_free(Trim_info* trims) {
 void MO_trim_record_set_surface(Trim_info* trims, zq_surface* surface) {
     if (!trims) return;
     TR_setFaceSurface(trims->face, surface);
-    for (zq_face* ring : trims->stageFaces) TR_setFaceSurface(ring, surface);
+    for (const auto& stage : trims->stages)
+        if (stage->faces) TR_setFaceSurface(stage->faces->ring.get(), surface);
 }
 
 void MO_trim_record_reshape(Trim_info* trims, zq_surface* surface) {
     if (!trims) return;
     MO_trim_record_set_surface(trims, surface);
     TR_forget_space_curves(trims->face);
-    for (const zq_face* ring : trims->stageFaces) TR_forget_space_curves(ring);
+    for (const auto& stage : trims->stages)
+        if (stage->faces) TR_forget_space_curves(stage->faces->ring.get());
 }
 
 // ---- Records
 
-namespace {
-
-/// What a selector says; what it remembers of its own surface's curves stays behind.
-std::unique_ptr<trim_selector> copySelector(const trim_selector& from) {
-    auto copy = std::make_unique<trim_selector>();
-    copy->u = from.u;
-    copy->v = from.v;
-    copy->side = from.side;
-    copy->stage = from.stage;
-    return copy;
-}
-
-}  // namespace
-
 std::unique_ptr<Trim_info> MO_trim_record_clone_header(const Trim_info* trims) {
     if (!trims) return nullptr;
     auto copy = std::make_unique<Trim_info>();
-    copy->stageCount = trims->stageCount;
+    copy->stages = trims->stages;
     copy->currentStage = trims->currentStage;
     copy->flags = trims->flags;
-    for (const auto& selector : trims->selectors) copy->selectors.push_back(copySelector(*selector));
     return copy;
 }
 
-std::unique_ptr<Trim_info> MO_trim_record_copy(const Trim_info* trims) {
+std::unique_ptr<Trim_info> MO_trim_record_copy(
+    const Trim_info* trims,
+    const std::vector<std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>>& counterparts) {
     auto copy = MO_trim_record_clone_header(trims);
-    if (copy) copy->face = TR_face_list_copy(trims->face);
+    if (!copy) return nullptr;
+    MO_trim_record_edit_stages(copy.get(), [&](TrimStage& stage) {
+        stage.owner = 0;
+        for (trim_selector& pick : stage.picks)
+            std::erase_if(pick.edges, [&](trim_selector::Edge& edge) {
+                const auto its = std::ranges::find(
+                    counterparts, edge.curve, &std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>::first);
+                if (its != counterparts.end()) edge.curve = its->second;
+                return its == counterparts.end();
+            });
+    });
+    copy->face = TR_face_list_copy(trims->face);
     return copy;
 }
 
 void MO_trim_record_clear(Trim_info* trims) {
     if (!trims) return;
     MO_face_ring_free(trims);
-    trims->selectors.clear();
-    trims->savedSelectors.clear();
-    for (zq_face*& ring : trims->stageFaces) zq_db_face_l(&ring);
-    trims->stageFaces.clear();
+    trims->stages.clear();
 }
 
-// ---- Selectors
+// ---- Stages
 
-void MO_trim_record_insert_selector(Trim_info* trims, std::unique_ptr<trim_selector> selector) {
-    if (!trims || !selector) return;
-    const int32_t stage = selector->stage;
-    const auto later =
-        std::ranges::find_if(trims->selectors, [&](auto& other) { return other->stage > stage; });
-    trims->selectors.insert(later, std::move(selector));
+const TrimStage* MO_trim_record_stage(const Trim_info* trims, int stage) {
+    const bool isThere = trims && stage > 0 && stage <= static_cast<int>(trims->stages.size());
+    return isThere ? trims->stages[stage - 1].get() : nullptr;
 }
 
-void MO_trim_record_append_selector(Trim_info* trims, std::unique_ptr<trim_selector> selector) {
-    if (trims && selector) trims->selectors.push_back(std::move(selector));
+bool MO_trims_leave_nothing(const Trim_info* trims, int stage) {
+    const auto takesAll = [](const std::shared_ptr<const TrimStage>& its) {
+        return its->leavesNothing() || (its->side == TrimSide::Keep && its->picks.empty() && !its->isForGood);
+    };
+    if (!trims) return false;
+    const size_t count = std::min<size_t>(std::max(stage, 0), trims->stages.size());
+    return std::any_of(trims->stages.begin(), trims->stages.begin() + count, takesAll);
 }
 
-void MO_trim_record_add_selector(Trim_info* trims, double u, double v, uint32_t side, int32_t stage,
-                                 void* history) {
-    auto selector = std::make_unique<trim_selector>();
-    selector->u = u;
-    selector->v = v;
-    selector->side = side;
-    selector->stage = stage;
-    selector->history = history;
-    MO_trim_record_insert_selector(trims, std::move(selector));
+void MO_trim_record_set_stage(Trim_info* trims, int stage, TrimStage value) {
+    if (!trims || stage < 1) return;
+    while (static_cast<int>(trims->stages.size()) < stage) trims->stages.push_back(valueOf({}));
+    trims->stages[stage - 1] = valueOf(std::move(value));
 }
 
-void TR_deleteTrimSelectors(Trim_info* trims, int32_t firstStage) {
-    MO_trim_record_remove_selectors_if(trims, [&](const trim_selector& s) { return s.stage >= firstStage; });
-}
-void MO_trim_record_remove_stage(Trim_info* trims, int32_t stage) {
-    MO_trim_record_remove_selectors_if(trims, [&](const trim_selector& s) { return s.stage == stage; });
-}
-void MO_trim_record_remove_history(Trim_info* trims, const void* history) {
-    MO_trim_record_remove_selectors_if(trims, [&](const trim_selector& s) { return s.history == history; });
+void MO_trim_record_add_pick(Trim_info* trims, int stage, double u, double v, TrimSide side) {
+    const TrimStage* before = MO_trim_record_stage(trims, stage);
+    TrimStage its = before ? *before : TrimStage();
+    its.side = side;
+    its.picks.push_back({u, v, {}});
+    MO_trim_record_set_stage(trims, stage, std::move(its));
 }
 
-trim_selector* MO_trim_record_find_selector(const Trim_info* trims, std::optional<const void*> history,
-                                            std::optional<int32_t> stage) {
-    if (!history && !stage) return nullptr;
-    for (const auto& selector : MO_trim_record_selectors(trims))
-        if (selector->history == history.value_or(selector->history) &&
-            selector->stage == stage.value_or(selector->stage))
-            return selector.get();
-    return nullptr;
+void MO_trim_record_remove_stage(Trim_info* trims, int stage) {
+    if (!MO_trim_record_stage(trims, stage)) return;
+    trims->stages[stage - 1] = valueOf({});
+    if (stage < static_cast<int>(trims->stages.size())) return;
+    trims->stages.pop_back();
+    trims->currentStage = std::min(trims->currentStage, stage - 1);
 }
 
-int32_t MO_trim_record_max_stage(const Trim_info* trims) {
-    int32_t stage = -1;
-    for (const auto& selector : MO_trim_record_selectors(trims)) stage = std::max(stage, selector->stage);
-    return stage;
-}
-
-std::vector<std::pair<double, double>> MO_trim_record_stage_points(const Trim_info* trims, int32_t stage) {
+std::vector<std::pair<double, double>> MO_trim_record_stage_points(const Trim_info* trims, int stage) {
     std::vector<std::pair<double, double>> points;
-    for (const auto& selector : MO_trim_record_selectors(trims))
-        if (selector->stage == stage) points.emplace_back(selector->u, selector->v);
+    if (const TrimStage* its = MO_trim_record_stage(trims, stage))
+        for (const trim_selector& pick : its->picks) points.emplace_back(pick.u, pick.v);
     return points;
 }
 
-bool MO_trim_record_stage_has_history(const Trim_info* trims, int32_t stage) {
-    return std::ranges::any_of(MO_trim_record_selectors(trims),
-                               [&](const auto& s) { return s->stage == stage && s->history; });
+std::optional<int> MO_trim_record_find_owner(const Trim_info* trims, uint64_t owner) {
+    for (auto stage = trims && owner ? trims->stages.size() : 0; stage > 0; --stage)
+        if (trims->stages[stage - 1]->owner == owner) return static_cast<int>(stage);
+    return std::nullopt;
+}
+
+uint64_t MO_new_trim_owner() {
+    static std::mt19937_64 random{std::random_device()()};
+    return random() | 1;
+}
+
+void MO_trim_record_set_stage_faces(Trim_info* trims, int stage) {
+    if (!trims || stage < 1) return;
+    const TrimStage* before = MO_trim_record_stage(trims, stage);
+    TrimStage its = before ? *before : TrimStage();
+    its.faces = copyOf(trims->face);
+    its.isForGood = true;
+    MO_trim_record_set_stage(trims, stage, std::move(its));
+}
+
+zq_face* MO_trim_record_stage_faces(const Trim_info* trims, int stage) {
+    const TrimStage* its = MO_trim_record_stage(trims, stage);
+    return its && its->faces ? its->faces->ring.get() : nullptr;
+}
+
+TrimStage MO_trim_stage_copy(const TrimStage& stage) {
+    TrimStage copy = stage;
+    if (!copy.faces || copy.leavesNothing()) return copy;
+    copy.faces = copy.isForGood ? copyOf(copy.faces->ring.get()) : nullptr;
+    return copy;
 }
 
 void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curve) {
-    for (const auto& selector : MO_trim_record_selectors(trims)) {
-        std::erase_if(selector->edges, [&](const trim_selector::Edge& edge) { return edge.curve == curve; });
-        if (!selector->divides) continue;
-        for (TrimDivideMap& piece : selector->divides->pieces)
-            std::erase_if(MO_trim_map_merge_pending(piece),
-                          [&](const auto& pair) { return pair.first == curve; });
+    if (!trims) return;
+    const auto isIts = [=](const trim_selector::Edge& edge) { return edge.curve == curve; };
+    for (std::shared_ptr<const TrimStage>& stage : trims->stages) {
+        const auto knowsIt = [&](const trim_selector& pick) {
+            return std::ranges::any_of(pick.edges, isIts);
+        };
+        if (std::ranges::none_of(stage->picks, knowsIt)) continue;
+        TrimStage without = *stage;
+        for (trim_selector& pick : without.picks) std::erase_if(pick.edges, isIts);
+        stage = valueOf(std::move(without));
     }
-}
-
-void MO_trim_record_replace_history(Trim_info* trims, const void* history, void* replacement) {
-    for (const auto& selector : MO_trim_record_selectors(trims))
-        if (selector->history == history) selector->history = replacement;
-}
-
-void MO_trim_record_set_history(Trim_info* trims, void* history, int32_t stage) {
-    for (const auto& selector : MO_trim_record_selectors(trims))
-        if (stage == kEveryTrimStage || selector->stage == stage) selector->history = history;
-}
-
-void MO_trim_record_clear_side_two_stages(Trim_info* trims) {
-    for (const auto& selector : MO_trim_record_selectors(trims))
-        if (selector->side == 2) selector->stage = 0;
 }
 
 void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
@@ -184,10 +191,11 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
         v = before * matrix[0][1] + v * matrix[1][1] + matrix[3][1];
     };
     const bool isMirrored = matrix[0][0] * matrix[1][1] < matrix[0][1] * matrix[1][0];
-    for (const auto& list : {MO_trim_record_selectors(trims), MO_trim_record_saved(trims)})
-        for (const auto& selector : list) {
-            move(selector->u, selector->v);
-            for (trim_selector::Edge& edge : selector->edges) {
+    MO_trim_record_edit_stages(trims, [&](TrimStage& stage) {
+        if (stage.faces) MO_trim_faces_remap_uv(stage.faces->ring.get(), qxLinear::AffineMatrix(matrix));
+        for (trim_selector& pick : stage.picks) {
+            move(pick.u, pick.v);
+            for (trim_selector::Edge& edge : pick.edges) {
                 for (auto* end : {&edge.course.start, &edge.course.end}) move((*end)[0], (*end)[1]);
                 if (!isMirrored) continue;
                 edge.course.bulge *= -1;  // what lay to the left of the curve lies to its right
@@ -195,6 +203,7 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
                 for (TrimEdgeRange& range : edge.ranges) range.increasing = !range.increasing;
             }
         }
+    });
 }
 
 bool TrimCourse::isClosed() const {
@@ -245,31 +254,4 @@ void MO_trim_edge_follow(trim_selector::Edge& edge) {
     edge.course = now;
     if (!isTurned) return;
     for (TrimEdgeRange& range : edge.ranges) range = {1 - range.high, 1 - range.low, !range.increasing};
-}
-
-// ---- What a stage leaves behind
-
-void MO_trim_record_clear_saved(Trim_info* trims) {
-    if (trims) trims->savedSelectors.clear();
-}
-
-void MO_trim_record_save_stage(Trim_info* trims, int32_t stage) {
-    if (!trims) return;
-    trims->savedSelectors.clear();
-    if (stage < 0) return;
-    for (const auto& selector : trims->selectors)
-        if (selector->stage == stage) trims->savedSelectors.push_back(copySelector(*selector));
-}
-
-void MO_trim_record_set_stage_faces(Trim_info* trims, int32_t stage) {
-    if (!trims || stage < 1) return;
-    if (trims->stageFaces.size() < static_cast<size_t>(stage)) trims->stageFaces.resize(stage);
-    zq_face*& ring = trims->stageFaces[stage - 1];
-    zq_db_face_l(&ring);
-    ring = TR_face_list_copy(trims->face);
-}
-
-zq_face* MO_trim_record_stage_faces(const Trim_info* trims, int32_t stage) {
-    const bool known = trims && stage >= 1 && static_cast<size_t>(stage) <= trims->stageFaces.size();
-    return known ? trims->stageFaces[stage - 1] : nullptr;
 }

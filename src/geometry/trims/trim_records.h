@@ -1,36 +1,17 @@
-// What a trimmed surface remembers beside its faces: the points that the user picked at each trim stage, and the faces
-// as they were after each. The record hangs on the surface's geometry record, which owns it.
+// What a trimmed surface remembers beside its faces: its stages. Each says what it was asked for and what it left. Nobody changes
+// one: whoever wants another makes another, and the records before and after an edit share the rest. The record hangs on the surface's
+// geometry record, which owns it.
 #pragma once
 #include <array>
-#include <list>
-#include <map>
+#include <cstdint>
 #include <memory>
 #include <optional>
-#include <span>
 #include <utility>
 #include <vector>
 
-#include "base/linear/fwd.h"
+#include "nurbs/faces/faces.h"
 #include "scene/records.h"
 #include "scene/shapes/surface_curves.h"
-
-/// The piece that a divide split off, and which of its curves came from which curve of the divided surface.
-struct TrimDivideMap {
-    using Curves = std::map<MO_Curve_on_Surface*, MO_Curve_on_Surface*>;
-
-    Dag_node* node = nullptr;
-    Curves curves;  ///< complete once MO_trim_map_merge_pending has run
-    /// Pairs from a file wait here while their records are still being read into them, so they keep their address.
-    std::list<std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>> pending;
-};
-
-/// The map with everything that waited. A curve that is there already gets the new counterpart.
-TrimDivideMap::Curves& MO_trim_map_merge_pending(TrimDivideMap& map);
-
-struct TrimDivideList {
-    std::vector<TrimDivideMap> pieces;
-    bool valid = true;  ///< false while the pieces are being rebuilt
-};
 
 /// A stretch of a curve on surface that bounds a region, in shares of the curve's parameters.
 struct TrimEdgeRange {
@@ -49,14 +30,10 @@ struct TrimCourse {
 };
 TrimCourse MO_trim_course(const MO_Curve_on_Surface& curve);
 
-/// A point that the user picked to say which regions a trim is about.
+/// A point that was picked to say which region a trim is about.
 struct trim_selector {
     double u = 0;
     double v = 0;
-    uint32_t side = 0;  ///< 0 keep the picked regions, 1 discard them, 2 trim by all closed regions, 3 divide
-    int32_t stage = 0;
-    void* history = nullptr;  ///< the command that picked it, null for the user's own
-    std::unique_ptr<TrimDivideList> divides;
 
     struct Edge {
         MO_Curve_on_Surface* curve;
@@ -66,7 +43,30 @@ struct trim_selector {
     std::vector<Edge> edges;  ///< what bounded the region, in the order of the surface's curves
 };
 
-using TrimSelectors = std::vector<std::unique_ptr<trim_selector>>;
+/// What becomes of the picked regions. Files and programs know the numbers.
+enum class TrimSide : uint32_t {
+    Keep = 0,
+    Discard = 1,
+    AllClosed = 2,  ///< whatever closed curves enclose stays; nothing is picked
+    Divided = 3,    ///< nothing: it marks that others went to nodes of their own with the stage before
+};
+
+/// What a stage has left. The faces lie on the surface of whoever shows them, and may have no curves in space.
+struct TrimFaces {
+    ZqOwnedFaces ring;  ///< null: nothing
+};
+
+/// Which curves a stage is cut along is said by these (COS_TRIM_EDGE, COS_TRIM_CURVE and trimStage), for commands draw further ones.
+struct TrimStage {
+    TrimSide side = TrimSide::Discard;
+    std::vector<trim_selector> picks = {};  ///< without any, all is kept or discarded
+    uint64_t owner = 0;  ///< the command whose stage it is, by a number that both know; 0: the user's
+    std::shared_ptr<const TrimFaces> faces = nullptr;  ///< null: to be cut again when somebody needs them
+    bool isForGood = false;                            ///< nobody can cut the faces again
+    uint64_t cutAlong = 0;  ///< how all curves up to this stage ran when the faces were cut
+
+    bool leavesNothing() const { return faces && !faces->ring; }
+};
 
 // ---- The face ring
 
@@ -88,64 +88,57 @@ void MO_trim_record_reshape(Trim_info* trims, zq_surface* surface);
 
 // ---- Records
 
-/// A record with the stages and selectors of another and no faces. The copies belong to no history.
+/// A record with the stages of another and no faces to show.
 std::unique_ptr<Trim_info> MO_trim_record_clone_header(const Trim_info* trims);
-/// The same with copies of the faces, on the same surface.
-std::unique_ptr<Trim_info> MO_trim_record_copy(const Trim_info* trims);
+/// The same for another surface: faces and stages of its own, which belong to no command. Curves that bound picked regions are
+/// exchanged for their counterparts; without these the regions are known by their points.
+std::unique_ptr<Trim_info> MO_trim_record_copy(
+    const Trim_info* trims,
+    const std::vector<std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>>& counterparts = {});
 void MO_trim_record_clear(Trim_info* trims);
 
-// ---- Selectors
+// ---- Stages, which count from 1
 
-/// Those of all stages, in order. None for null.
-inline std::span<const std::unique_ptr<trim_selector>> MO_trim_record_selectors(const Trim_info* trims) {
-    if (!trims) return {};
-    return trims->selectors;
-}
+/// By this stage nothing was left of the surface.
+bool MO_trims_leave_nothing(const Trim_info* trims, int stage);
+/// Null beyond them.
+const TrimStage* MO_trim_record_stage(const Trim_info* trims, int stage);
+/// Puts another one in its place. Stages that are missing before it keep all.
+void MO_trim_record_set_stage(Trim_info* trims, int stage, TrimStage value);
+void MO_trim_record_add_pick(Trim_info* trims, int stage, double u, double v, TrimSide side = TrimSide::Keep);
+/// It leaves what was there before. Behind the others it goes.
+void MO_trim_record_remove_stage(Trim_info* trims, int stage);
+std::vector<std::pair<double, double>> MO_trim_record_stage_points(const Trim_info* trims, int stage);
+/// The last stage of a command.
+std::optional<int> MO_trim_record_find_owner(const Trim_info* trims, uint64_t owner);
+uint64_t MO_new_trim_owner();
 
-/// Files a selector behind those of its stage and of earlier ones.
-void MO_trim_record_insert_selector(Trim_info* trims, std::unique_ptr<trim_selector> selector);
-/// Files it last, whatever its stage: files keep their order.
-void MO_trim_record_append_selector(Trim_info* trims, std::unique_ptr<trim_selector> selector);
-void MO_trim_record_add_selector(Trim_info* trims, double u, double v, uint32_t side, int32_t stage,
-                                 void* history);
+/// Keeps a copy of the present faces as what the stage has left, for good.
+void MO_trim_record_set_stage_faces(Trim_info* trims, int stage);
+/// Null as well where nothing is kept.
+zq_face* MO_trim_record_stage_faces(const Trim_info* trims, int stage);
 
-template <class Predicate>
-void MO_trim_record_remove_selectors_if(Trim_info* trims, Predicate matches) {
-    if (trims) std::erase_if(trims->selectors, [&](const auto& selector) { return matches(*selector); });
-}
-void TR_deleteTrimSelectors(Trim_info* trims, int32_t firstStage);  ///< of this stage and all later ones
-void MO_trim_record_remove_stage(Trim_info* trims, int32_t stage);
-void MO_trim_record_remove_history(Trim_info* trims, const void* history);
+/// Each stage becomes what `edit` makes of a copy. Faces that can be cut again are dropped first, others are copies, too.
+template <class Edit>
+void MO_trim_record_edit_stages(Trim_info* trims, Edit edit);
 
-/// The first selector of the history, of the stage, or of both. Null when neither is asked for.
-trim_selector* MO_trim_record_find_selector(const Trim_info* trims, std::optional<const void*> history,
-                                            std::optional<int32_t> stage);
-/// -1 without selectors.
-int32_t MO_trim_record_max_stage(const Trim_info* trims);
-std::vector<std::pair<double, double>> MO_trim_record_stage_points(const Trim_info* trims, int32_t stage);
-bool MO_trim_record_stage_has_history(const Trim_info* trims, int32_t stage);
-
-/// No selector remembers the curve any more, neither as a bound of its region nor as one that a divide handed on.
+/// No stage remembers the curve any more.
 void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curve);
 /// The curve runs as it does now. It may have been turned round.
 void MO_trim_edge_follow(trim_selector::Edge& edge);
-void MO_trim_record_replace_history(Trim_info* trims, const void* history, void* replacement);
-constexpr int32_t kEveryTrimStage = -1;
-void MO_trim_record_set_history(Trim_info* trims, void* history, int32_t stage = kEveryTrimStage);
-void MO_trim_record_clear_side_two_stages(Trim_info* trims);
-/// Takes the picked points through a map of the parameter plane.
+/// Takes the picked points through a map of the parameter plane, and with them the faces that are kept.
 void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]);
 
-// ---- What a stage leaves behind for the way back
+// ---- What edits of stages work on
 
-inline std::span<const std::unique_ptr<trim_selector>> MO_trim_record_saved(const Trim_info* trims) {
-    if (!trims) return {};
-    return trims->savedSelectors;
+TrimStage MO_trim_stage_copy(const TrimStage& stage);
+
+template <class Edit>
+void MO_trim_record_edit_stages(Trim_info* trims, Edit edit) {
+    if (!trims) return;
+    for (std::shared_ptr<const TrimStage>& stage : trims->stages) {
+        TrimStage copy = MO_trim_stage_copy(*stage);
+        edit(copy);
+        stage = std::make_shared<const TrimStage>(std::move(copy));
+    }
 }
-void MO_trim_record_clear_saved(Trim_info* trims);
-/// Sets copies of a stage's selectors aside; a negative stage has none.
-void MO_trim_record_save_stage(Trim_info* trims, int32_t stage);
-
-/// Keeps a copy of the present faces as those after the stage, which counts from 1.
-void MO_trim_record_set_stage_faces(Trim_info* trims, int32_t stage);
-zq_face* MO_trim_record_stage_faces(const Trim_info* trims, int32_t stage);

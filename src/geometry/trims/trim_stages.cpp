@@ -24,6 +24,13 @@ bool MO_cos_active_at_stage(const MO_Curve_on_Surface* curve, int stage) {
     return curve->flags & COS_TRIM_CURVE ? own == stage - 1 : own < stage;
 }
 
+std::vector<MO_Curve_on_Surface*> MO_curves_active_at_stage(const Dag_node* surface, int stage) {
+    std::vector<MO_Curve_on_Surface*> curves;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (MO_cos_active_at_stage(curve, stage)) curves.push_back(curve);
+    return curves;
+}
+
 int MO_cos_count_bounding_at_stage(const Dag_node* surface, uint32_t stage) {
     int count = 0;
     forEachCurve(surface, [&](const MO_Curve_on_Surface& curve) {
@@ -47,8 +54,6 @@ void MO_cos_cap_stage_all(MO_Curve_on_Surface* first, uint32_t stage) {
 }
 
 bool MO_trim_selector_is_valid(const zq_surface* surface, const trim_selector& selector, bool strict) {
-    constexpr uint32_t kAllRegions = 2, kDivide = 3;  // these don't depend on the point
-    if (selector.side == kAllRegions || selector.side == kDivide) return true;
     if (!surface || !(selector.u >= surface->u.start() && selector.u <= surface->u.end()) ||
         !(selector.v >= surface->v.start() && selector.v <= surface->v.end()))
         return false;
@@ -61,11 +66,11 @@ bool MO_trim_selector_is_valid(const zq_surface* surface, const trim_selector& s
 TrimStagePoints MO_trim_stage_pick_points(const zq_surface* surface, const Trim_info* trims, int stage,
                                           bool strict) {
     TrimStagePoints picked;
-    for (const auto& selector : MO_trim_record_selectors(trims)) {
-        if (selector->stage != stage - 1 || !MO_trim_selector_is_valid(surface, *selector, strict)) continue;
-        picked.points.emplace_back(selector->u, selector->v);
-        picked.side = selector->side;
-    }
+    const TrimStage* its = MO_trim_record_stage(trims, stage);
+    if (!its) return picked;
+    picked.side = its->side;
+    for (const trim_selector& pick : its->picks)
+        if (MO_trim_selector_is_valid(surface, pick, strict)) picked.points.emplace_back(pick.u, pick.v);
     return picked;
 }
 

@@ -11,6 +11,7 @@
 
 /// Whether the surface can be cut along the curve at a stage, which counts from 1.
 bool MO_cos_active_at_stage(const MO_Curve_on_Surface* curve, int stage);
+std::vector<MO_Curve_on_Surface*> MO_curves_active_at_stage(const Dag_node* surface, int stage);
 /// How many trim boundaries came with the stage.
 int MO_cos_count_bounding_at_stage(const Dag_node* surface, uint32_t stage);
 /// The earliest stage of an owner's curves.
@@ -23,7 +24,7 @@ void MO_cos_cap_stage_all(MO_Curve_on_Surface* first, uint32_t stage);
 bool MO_trim_selector_is_valid(const zq_surface* surface, const trim_selector& selector, bool strict);
 /// The valid points that a stage was picked with, and what was to become of their regions.
 struct TrimStagePoints {
-    uint32_t side = 0;
+    TrimSide side = TrimSide::Keep;
     std::vector<std::pair<double, double>> points;
 };
 TrimStagePoints MO_trim_stage_pick_points(const zq_surface* surface, const Trim_info* trims, int stage,

@@ -11,6 +11,7 @@
 #include "scene/node.h"
 #include "scene/places/bounding_boxes.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
 
 namespace {
@@ -54,7 +55,7 @@ bool isSet(const Dag_node* node, int mode) {
 }  // namespace
 
 bool DU_is_unselectable(const Dag_node* node) {
-    return DAG_get_disp_invisible(node) || LY_node_hidden_by_layer(node);
+    return DAG_get_disp_invisible(node) || LY_node_hidden_by_layer(node) || DAG_is_trimmed_away(node);
 }
 bool DU_is_selectable(const Dag_node* node) {
     for (const Dag_node* each = node; each; each = DAG_get_parent(each))

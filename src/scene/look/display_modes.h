@@ -20,7 +20,7 @@ bool DU_set_dagnode_display_type(Dag_node* node, int mode, int action);
 /// As new geometry is shown: with all that can be drawn of it, and coarsely. For a group, everything below.
 void pk_reset_display_toggles(Dag_node* node);
 
-/// The node itself is invisible, or its layer is: it is neither seen nor picked.
+/// The node itself is invisible, its layer is, or trims have left nothing of it: it is neither seen nor picked.
 bool DU_is_unselectable(const Dag_node* node);
 /// Neither the node nor a group that it lies in is so. False for null.
 bool DU_is_selectable(const Dag_node* node);

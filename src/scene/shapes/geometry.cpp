@@ -9,6 +9,7 @@
 #include "base/os/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/faces/faces.h"
@@ -248,7 +249,8 @@ size_t DAG_geometry_bytes(const Spline_surface* ss) {
     if (const Trim_info* trims = ss->trimInfo.get()) {
         const auto* surface = static_cast<const zq_surface*>(ss->geometry);
         bytes += sizeof(*trims) + bytesOfFaces(trims->face, surface);
-        for (const zq_face* ring : trims->stageFaces) bytes += bytesOfFaces(ring, surface);
+        for (const auto& stage : trims->stages)
+            bytes += bytesOfFaces(stage->faces ? stage->faces->ring.get() : nullptr, surface);
     }
     return bytes;
 }

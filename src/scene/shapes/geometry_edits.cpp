@@ -426,7 +426,7 @@ Spline_surface* copyRecord(const Spline_surface* from, Dag_node* to) {
     if (from->renderInfo) copy->renderInfo = sceneAsks.copyRenderInfo(from->renderInfo);
     MO_cos_copy_list(from, copy);
     if (from->trimInfo) {
-        copy->trimInfo = MO_trim_record_copy(from->trimInfo.get());
+        copy->trimInfo = MO_trim_record_copy(from->trimInfo.get(), MO_cos_counterparts(from, copy));
         MO_trim_record_set_surface(copy->trimInfo.get(), DAG_ss_get_zq_surface(copy));
     }
     return copy;

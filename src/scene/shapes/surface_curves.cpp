@@ -117,7 +117,7 @@ MO_Curve_on_Surface* lastCurveOn(const Spline_surface* ss) {
 /// Whether the curve makes its surface one with curves: edges of a trim don't.
 bool showsOn(const Spline_surface& surface, const MO_Curve_on_Surface& cos) {
     const Trim_info* trims = surface.trimInfo.get();
-    if (cos.flags & COS_TRIM_EDGE) return !trims || (!trims->face && trims->selectors.empty());
+    if (cos.flags & COS_TRIM_EDGE) return !trims || (!trims->face && trims->stages.empty());
     return !(cos.flags & COS_INTERNAL);
 }
 
@@ -141,7 +141,7 @@ class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
         m_typeBefore = DAG_get_type(m_surface->node);
         m_adds ? link() : unlink();
         const Trim_info* trims = DAG_get_trim_face(m_surface->node, true);
-        if (!trims->face && trims->selectors.empty()) m_curve->flags &= ~COS_TRIM_EDGE;
+        if (!trims->face && trims->stages.empty()) m_curve->flags &= ~COS_TRIM_EDGE;
         if (showsOn(*m_surface, *m_curve))
             DAG_put_type(m_surface->node,
                          m_adds ? uint32_t(DAG_SURFACE_WITH_CURVES) : DAG_type_of_surface(m_surface));
@@ -363,6 +363,18 @@ void MO_cos_copy_list(const Spline_surface* from, Spline_surface* to) {
     sceneAsks.drawCurvesOnSurface(to->node);
 }
 
+std::vector<std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>> MO_cos_counterparts(
+    const Spline_surface* from, const Spline_surface* to) {
+    std::vector<std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>> all;
+    MO_Curve_on_Surface* copy = to->curvesOnSurface;
+    for (MO_Curve_on_Surface* cos = from->curvesOnSurface; cos && copy; cos = cos->next) {
+        if (MO_cos_is_internal(cos)) continue;
+        all.emplace_back(cos, copy);
+        copy = copy->next;
+    }
+    return all;
+}
+
 void DAG_copy_curves_on_surface(const Dag_node* from, Dag_node* to) {
     if (!DAG_get_curves_on_surface(from) || !DAG_get_zq_surface(to)) return;
     VO_undo_call_unsupported("DAG_copy_curves_on_surface", false);
@@ -445,9 +457,17 @@ int DAG_get_trim_face_count(const Dag_node* node) {
     return trims ? std::max(trims->currentStage, firstStageOf(*trims)) : 0;
 }
 
+bool DAG_ss_is_trimmed_away(const Spline_surface* ss) {
+    const Trim_info* trims = ss ? ss->trimInfo.get() : nullptr;
+    return trims && !trims->face && MO_trims_leave_nothing(trims, trims->currentStage);
+}
+bool DAG_is_trimmed_away(const Dag_node* node) {
+    return DAG_ss_is_trimmed_away(surfaceRecord(node));
+}
+
 int DAG_get_trim_face_list(const Dag_node* node) {
     const Trim_info* trims = DAG_get_trim_face(node);
-    return trims ? std::max(trims->stageCount, firstStageOf(*trims)) : 0;
+    return trims ? std::max(static_cast<int>(trims->stages.size()), firstStageOf(*trims)) : 0;
 }
 
 bool DAG_add_zq_face(Dag_node* node, zq_face* face) {
@@ -496,10 +516,10 @@ void DAG_delete_trim_info(Dag_node* node) {
 /// of trim edges count while there is no trim they belong to.
 uint32_t DAG_type_of_surface(const Spline_surface* ss) {
     const Trim_info* trims = ss->trimInfo.get();
-    const bool hasFaces = trims && trims->face, hasSelectors = trims && !trims->selectors.empty();
+    const bool hasFaces = trims && trims->face, hasStages = trims && !trims->stages.empty();
     for (const MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next)
         if (showsOn(*ss, *cos)) return DAG_SURFACE_WITH_CURVES;
-    return hasFaces || (hasSelectors && trims->stageCount > 0) ? DAG_SURFACE_TRIMMED : DAG_SURFACE;
+    return hasFaces || hasStages ? DAG_SURFACE_TRIMMED : DAG_SURFACE;
 }
 
 void DAG_update_trim_info(Dag_node* node) {
@@ -507,7 +527,7 @@ void DAG_update_trim_info(Dag_node* node) {
     Spline_surface* ss = surfaceRecord(node);
     if (ss->curvesOnSurface) {
         const Trim_info* trims = DAG_get_trim_face(node, true);
-        if (!trims->face && trims->selectors.empty())
+        if (!trims->face && trims->stages.empty())
             for (MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next)
                 cos->flags &= ~COS_TRIM_EDGE;
     }

@@ -2,6 +2,9 @@
 // faces. Both hang on the node's geometry record, and make it a plain surface, one with curves or a trimmed one.
 // Positions count from 1.
 #pragma once
+#include <utility>
+#include <vector>
+
 #include "scene/node.h"
 #include "shapes/regions/uv_curve.h"
 
@@ -88,6 +91,9 @@ void MO_cos_list_set_surface_node(MO_Curve_on_Surface* list, Dag_node* node);
 MO_Curve_on_Surface* MO_cos_copy(const MO_Curve_on_Surface* cos);
 /// Appends copies of all but the internal curves to another record's.
 void MO_cos_copy_list(const Spline_surface* from, Spline_surface* to);
+/// Which one became which when the second record's were copied from the first.
+std::vector<std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>> MO_cos_counterparts(
+    const Spline_surface* from, const Spline_surface* to);
 void DAG_copy_curves_on_surface(const Dag_node* from, Dag_node* to);
 /// Gives the record a copy of the spline.
 void MO_cos_set_spline(MO_Curve_on_Surface* cos, const zq_spline* spline);
@@ -107,6 +113,9 @@ Trim_info* DAG_get_trim_face(const Dag_node* node, bool create = false);
 zq_face* DAG_get_first_trim_region(const Dag_node* node);
 int DAG_get_trim_face_count(const Dag_node* node);  ///< the stage that the surface shows
 int DAG_get_trim_face_list(const Dag_node* node);   ///< how many stages there are
+/// Trims have left nothing of the surface: there is nothing to see or pick, hidden or not.
+bool DAG_is_trimmed_away(const Dag_node* node);
+bool DAG_ss_is_trimmed_away(const Spline_surface* ss);
 
 /// Appends a face to those of the surface, on which it lies from then on.
 bool DAG_add_zq_face(Dag_node* node, zq_face* face);

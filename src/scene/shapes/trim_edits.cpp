@@ -1,5 +1,7 @@
 #include "scene/shapes/trim_edits.h"
 
+#include <bit>
+#include <cstdint>
 #include <unordered_map>
 #include <utility>
 
@@ -41,11 +43,24 @@ std::vector<MO_Curve_on_Surface*> curvesOf(const Spline_surface* ss) {
     return curves;
 }
 
+/// Changes with the surface's shape.
+uint64_t shapeOf(const zq_surface& surface) {
+    uint64_t shape = 1;
+    for (const auto* numbers : {&surface.u.knots, &surface.v.knots, &surface.cvs})
+        for (const double number : *numbers)
+            shape = (shape ^ std::bit_cast<uint64_t>(number)) * 0x9E3779B97F4A7C15ull, shape ^= shape >> 29;
+    return shape;
+}
+
 class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
  public:
     ReplaceTrimsCommand(qxUndo::Group* group, Spline_surface* ss, std::unique_ptr<Trim_info> trims,
-                        const std::vector<CurveRole>& roles)
-        : ModelCommand(group), m_record(this, ss), m_curves(this, curvesOf(ss)), m_trims(std::move(trims)) {
+                        const std::vector<CurveRole>& roles, bool areDrawn)
+        : ModelCommand(group),
+          m_record(this, ss),
+          m_curves(this, curvesOf(ss)),
+          m_trims(std::move(trims)),
+          m_shape(areDrawn ? shapeOf(*DAG_ss_get_zq_surface(ss)) : 0) {
         Touched(this, ss->node);
         for (const MO_Curve_on_Surface* curve : *m_curves)
             m_roles.push_back({curve->flags, curve->trimStage});
@@ -54,7 +69,7 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
         for (size_t i = 0; i < m_roles.size(); ++i)
             if (const auto role = changed.find((*m_curves)[i]); role != changed.end())
                 m_roles[i] = role->second;
-        if (!m_trims || (!m_trims->face && m_trims->selectors.empty()))
+        if (!m_trims || (!m_trims->face && m_trims->stages.empty()))
             for (Role& role : m_roles) role.flags &= ~COS_TRIM_EDGE;
     }
     bool apply() override { return exchange(); }
@@ -75,11 +90,14 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
         Dag_node* node = m_record->node;
         notifyFacesLeave(m_record->trimInfo ? m_record->trimInfo->face : nullptr);
         m_record->trimInfo.swap(m_trims);
+        const uint64_t shape = shapeOf(*DAG_ss_get_zq_surface(m_record));
         if (Trim_info* trims = m_record->trimInfo.get()) {
+            MO_trim_record_set_surface(trims, DAG_ss_get_zq_surface(m_record));
             // The surface may have changed since these were in place.
-            MO_trim_record_reshape(trims, DAG_ss_get_zq_surface(m_record));
+            if (m_shape != shape) MO_trim_record_reshape(trims, DAG_ss_get_zq_surface(m_record));
             ZQI_updateNull3dBoundaries(trims->face);
         }
+        m_shape = shape;
         for (size_t i = 0; i < m_roles.size(); ++i) {
             // Where a curve's inside lies goes with its course, which may have changed since for good.
             constexpr uint32_t kOfRole = ~(COS_INSIDE_LEFT | COS_INSIDE_RIGHT);
@@ -104,12 +122,14 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
     TouchedAll<std::vector<MO_Curve_on_Surface*>> m_curves;
     std::vector<Role> m_roles;  ///< of each curve, in the other state
     std::unique_ptr<Trim_info> m_trims;
+    uint64_t m_shape;  ///< of the surface that their edges were drawn on
 };
 
 }  // namespace
 
-void DAG_replace_trims(Dag_node* surface, std::unique_ptr<Trim_info> trims, std::vector<CurveRole> roles) {
+void DAG_replace_trims(Dag_node* surface, std::unique_ptr<Trim_info> trims, std::vector<CurveRole> roles,
+                       bool areDrawn) {
     Spline_surface* ss = DAG_get_zq_surface(surface) ? DAG_get_spline_surface(surface) : nullptr;
     if (!ss) return;
-    qxHearthBase::runCommand<ReplaceTrimsCommand>(ss, std::move(trims), roles);
+    qxHearthBase::runCommand<ReplaceTrimsCommand>(ss, std::move(trims), roles, areDrawn);
 }

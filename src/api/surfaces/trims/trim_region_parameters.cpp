@@ -31,26 +31,15 @@ Spline_surface* recordWith(const VoTrimRegion* region, const zq_surface* surface
     return record && DAG_ss_get_zq_surface(record) == surface ? record : nullptr;
 }
 
-/// What a surface's trims remember of earlier stages.
-template <class Visit>
-void forStageFaces(const Trim_info* trims, const zq_surface* surface, Visit visit) {
-    for (zq_face* stage : trims->stageFaces)
-        if (stage && stage->surface == surface) visit(stage);
-}
-
 // ---- Linearly
 
-void carryAlong(Spline_surface* record, const zq_surface* surface, const double* from, const double* to) {
+void carryAlong(Spline_surface* record, const double* from, const double* to) {
     const double min1[] = {from[0], from[1], 0}, max1[] = {from[2], from[3], 0};
     const double min2[] = {to[0], to[1], 0}, max2[] = {to[2], to[3], 0};
     double matrix[4][4];
     if (!MO_box_map_matrix(matrix, min1, max1, min2, max2)) return;
     MO_transform_cos_list(matrix, record->curvesOnSurface);
-    Trim_info* trims = record->trimInfo.get();
-    if (!trims) return;
-    MO_trim_record_transform_uv(trims, matrix);
-    forStageFaces(trims, surface,
-                  [&](zq_face* stage) { MO_transform_face_list_curves(matrix, stage, false); });
+    MO_trim_record_transform_uv(record->trimInfo.get(), matrix);
 }
 
 VoStatusCode stretch(const VoTrimRegion* region, int direction, double start, double end) {
@@ -64,7 +53,7 @@ VoStatusCode stretch(const VoTrimRegion* region, int direction, double start, do
     if (!nurbs::editVertices(*face->surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
     api::forgetEdgeSplines(face);
     Spline_surface* record = recordWith(region, face->surface);
-    if (record && zq_domain(face->surface, after) == 0) carryAlong(record, face->surface, before, after);
+    if (record && zq_domain(face->surface, after) == 0) carryAlong(record, before, after);
     if (record) MO_cmd_changes_for_good(record->node);
     if (record) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;

@@ -222,16 +222,11 @@ void readNode(hpfReadInterface& read) {
 
 void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe) {
     writeShape(out, universe.world);
-    std::vector<const Dag_node*> trimmed;
     for (DagWalker walker(universe.world, true); walker.notAtEnd(); walker.next()) {
         Dag_node* node = walker.current();
         if (out.stores(node)) writeNode(out, node);
-        if (!out.stores(node) || node->prevInstance)
-            walker.prune();
-        else if (DAG_get_trim_face(node))
-            trimmed.push_back(node);
+        if (!out.stores(node) || node->prevInstance) walker.prune();
     }
-    for (const Dag_node* node : trimmed) writeDivides(out, node);
 }
 
 bool isNodeWithoutContents(const Dag_node* node) {

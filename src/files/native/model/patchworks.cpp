@@ -93,10 +93,9 @@ void readTrims(hpfReadInterface& read) {
         for (size_t patches = read.io.getCount(); patches > 0; --patches) {
             auto* patch = read.io.getReference<Dag_node>();
             int32_t number = -1;
-            bool isAway = false;
+            bool isAway = false;  // the patch knows it, too
             read.io(number, isAway);
             if (patch && number >= 0) stage.stageMap[patch] = number;
-            if (patch && isAway) stage.trimmedAwayNodes.insert(patch);
         }
     }
     if (MultiSurface* whole = MultiSurface::find(node)) whole->setTrimInfo(std::move(trims));
@@ -111,15 +110,12 @@ void writeTrims(hpfWriteInterface& out, const Dag_node* node, const MultiSurface
     for (const qxDMD::MsfTrimStage& stage : trims.stages) {
         std::vector<Dag_node*> patches;
         for (Dag_node* patch : whole.getPatchNodes())
-            if (out.stores(patch) &&
-                (stage.stageMap.contains(patch) || stage.trimmedAwayNodes.contains(patch)))
-                patches.push_back(patch);
+            if (out.stores(patch) && stage.stageMap.contains(patch)) patches.push_back(patch);
         out.io(stage.side, stage.pickPoints, uint64_t(patches.size()));
         for (Dag_node* patch : patches) {
-            const auto number = stage.stageMap.find(patch);
+            const int32_t number = stage.stageMap.at(patch);
             out.io.writeReference(patch);
-            out.io(number == stage.stageMap.end() ? -1 : number->second,
-                   stage.trimmedAwayNodes.contains(patch));
+            out.io(number, qxDMD::MultiSurfacePatch::isTrimmedAwayAtStage(patch, number + 1));
         }
     }
     out.io.endPacket();

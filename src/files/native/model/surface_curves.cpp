@@ -61,12 +61,28 @@ void fields(Io& io, trim_selector::Edge& edge) {
         io.writeReference(edge.curve);
     io(edge.ranges);
 }
-template <class Io>
-void fields(Io& io, trim_selector& selector) {
-    io(selector.u, selector.v, selector.side, selector.stage, selector.edges);
-}
 
 namespace {
+
+/// Files have the picks of all stages in one list.
+struct FiledPick {
+    trim_selector pick;
+    TrimSide side = TrimSide::Keep;
+    int32_t stage = 0;  ///< counts from 0
+};
+template <class Io>
+void fields(Io& io, FiledPick& filed) {
+    io(filed.pick.u, filed.pick.v, filed.side, filed.stage, filed.pick.edges);
+}
+struct FiledStage {
+    TrimSide side = TrimSide::Discard;
+    uint64_t owner = 0;
+    bool leavesNothing = false;
+};
+template <class Io>
+void fields(Io& io, FiledStage& filed) {
+    io(filed.side, filed.owner, filed.leavesNothing);
+}
 
 void freeTrims(Trim_info* trims) {
     delete trims;
@@ -76,28 +92,66 @@ void readTrims(hpfReadInterface& read) {
     auto* trims = new Trim_info;
     read.io.defineReference<freeTrims>(trims);
     trims->face = read.zq.take<zq_face>();
-    read.io(trims->stageCount, trims->currentStage, trims->flags);
-    while (read.io.getBool()) trims->stageFaces.push_back(read.zq.take<zq_face>());
+    int32_t count = 0;
+    read.io(count, trims->currentStage, trims->flags);
+    std::vector<TrimStage> stages;
     while (read.io.getBool()) {
-        trims->selectors.push_back(std::make_unique<trim_selector>());
-        read.io(*trims->selectors.back());
+        TrimStage& stage = stages.emplace_back();
+        stage.isForGood = true;
+        stage.faces = std::make_shared<const TrimFaces>(ZqOwnedFaces(read.zq.take<zq_face>()));
+        if (stage.leavesNothing()) stage = {};
     }
+    std::vector<FiledPick> picks;
+    while (read.io.getBool()) read.io(picks.emplace_back());
+    std::vector<FiledStage> filed;
+    if (read.io.chunk()) read.io(filed);
+    for (const FiledPick& pick : picks) count = std::max(count, pick.stage < INT32_MAX ? pick.stage + 1 : 0);
+    // Where the file doesn't tell of each, a few may have been empty.
+    constexpr size_t kMostEmpty = 100;
+    const size_t most = std::max(filed.size(), stages.size() + picks.size() + kMostEmpty);
+    if (count < 0 || static_cast<size_t>(count) > most ||
+        std::ranges::any_of(picks, [](const FiledPick& pick) { return pick.stage < 0; }))
+        return read.io.rejectPacket();
+    stages.resize(std::max({static_cast<size_t>(count), stages.size(), filed.size()}));
+    for (FiledPick& pick : picks) {
+        stages[pick.stage].side = pick.side;
+        stages[pick.stage].picks.push_back(std::move(pick.pick));
+    }
+    for (size_t i = 0; i < filed.size(); ++i) {
+        stages[i].side = filed[i].side;
+        stages[i].owner = filed[i].owner;
+        if (filed[i].leavesNothing) stages[i].faces = std::make_shared<const TrimFaces>();
+    }
+    for (TrimStage& stage : stages)
+        trims->stages.push_back(std::make_shared<const TrimStage>(std::move(stage)));
 }
 const hpfPacketKind trims("qx.ht.trimInfo", readTrims);
 
 void writeTrims(hpfWriteInterface& out, const Trim_info& info) {
-    for (const zq_face* face : info.stageFaces) out.zq.writeZQFaceList(face);
+    const auto facesOf = [](const TrimStage& stage) {
+        return stage.isForGood && stage.faces ? stage.faces->ring.get() : nullptr;
+    };
+    for (const auto& stage : info.stages) out.zq.writeZQFaceList(facesOf(*stage));
     out.zq.writeZQFaceList(info.face);
     out.io.startPacket(trims.name, &info);
     out.io.writeReference(info.face);
-    out.io(info.stageCount, info.currentStage, info.flags);
-    for (const zq_face* face : info.stageFaces) {
+    out.io(static_cast<int32_t>(info.stages.size()), info.currentStage, info.flags);
+    for (const auto& stage : info.stages) {
         out.io(true);
-        out.io.writeReference(face);
+        out.io.writeReference(facesOf(*stage));
     }
     out.io(false);
-    for (const auto& selector : info.selectors) out.io(true, *selector);
+    std::vector<FiledStage> filed;
+    for (const auto& stage : info.stages) {
+        for (const trim_selector& pick : stage->picks) {
+            FiledPick its{pick, stage->side, static_cast<int32_t>(filed.size())};
+            out.io(true, its);
+        }
+        filed.push_back({stage->side, stage->owner, stage->leavesNothing()});
+    }
     out.io(false);
+    out.io.chunk();
+    out.io(filed);
     out.io.endPacket();
 }
 
@@ -134,72 +188,13 @@ void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface) {
     // A damaged file can name curves that lie elsewhere, or that nobody keeps.
     std::unordered_set<const MO_Curve_on_Surface*> own;
     for (const MO_Curve_on_Surface* cos = surface.curvesOnSurface; cos; cos = cos->next) own.insert(cos);
-    for (const auto& selector : surface.trimInfo->selectors) {
-        std::erase_if(selector->edges,
-                      [&](const trim_selector::Edge& edge) { return !own.contains(edge.curve); });
-        for (trim_selector::Edge& edge : selector->edges) edge.course = MO_trim_course(*edge.curve);
-    }
-}
-
-// ---- Divides
-
-namespace {
-
-const MO_Curve_on_Surface* readCurveIn(hpfReadInterface& read, const Dag_node* node) {
-    const auto* curve = read.io.lookAtReference<MO_Curve_on_Surface>();
-    return curve && curve->surfaceNode == node ? curve : nullptr;
-}
-
-void readPiece(hpfReadInterface& read, const Dag_node* divided, TrimDivideMap& piece) {
-    piece.node = read.io.getReference<Dag_node>();
-    while (read.io.getBool()) {
-        const auto* curve = readCurveIn(read, divided);
-        const auto* counterpart = readCurveIn(read, piece.node);
-        if (curve && counterpart)
-            piece.curves.emplace(const_cast<MO_Curve_on_Surface*>(curve),
-                                 const_cast<MO_Curve_on_Surface*>(counterpart));
-    }
-}
-
-void readDivides(hpfReadInterface& read) {
-    const auto* node = read.io.getReference<Dag_node>();
-    const Trim_info* trims = node ? DAG_get_trim_face(node) : nullptr;
-    while (trims && read.io.getBool()) {
-        uint32_t selector = 0;
-        TrimDivideList list;
-        read.io(selector, list.valid);
-        while (read.io.getBool()) readPiece(read, node, list.pieces.emplace_back());
-        std::erase_if(list.pieces, [](const TrimDivideMap& piece) { return !piece.node; });
-        if (selector >= trims->selectors.size()) return read.io.rejectPacket();
-        trims->selectors[selector]->divides = std::make_unique<TrimDivideList>(std::move(list));
-    }
-}
-const hpfPacketKind divides("qx.ht.trimDivides", readDivides);
-
-}  // namespace
-
-void writeDivides(hpfWriteInterface& out, const Dag_node* node) {
-    const auto selectors = MO_trim_record_selectors(DAG_get_trim_face(node));
-    if (std::ranges::none_of(selectors, [](const auto& selector) { return selector->divides != nullptr; }))
-        return;
-    out.io.startPacket(divides.name, nullptr);
-    out.io.writeReference(node);
-    for (uint32_t i = 0; i < selectors.size(); ++i) {
-        TrimDivideList* const list = selectors[i]->divides.get();
-        if (!list) continue;
-        out.io(true, i, list->valid);
-        for (TrimDivideMap& piece : list->pieces) {
-            out.io(true);
-            out.io.writeReference(piece.node);
-            for (const auto& [curve, counterpart] : MO_trim_map_merge_pending(piece)) {
-                out.io(true);
-                out.io.writeReference(curve);
-                out.io.writeReference(counterpart);
-            }
-            out.io(false);
+    for (std::shared_ptr<const TrimStage>& stage : surface.trimInfo->stages) {
+        TrimStage whole = *stage;
+        for (trim_selector& pick : whole.picks) {
+            std::erase_if(pick.edges,
+                          [&](const trim_selector::Edge& edge) { return !own.contains(edge.curve); });
+            for (trim_selector::Edge& edge : pick.edges) edge.course = MO_trim_course(*edge.curve);
         }
-        out.io(false);
+        stage = std::make_shared<const TrimStage>(std::move(whole));
     }
-    out.io(false);
-    out.io.endPacket();
 }

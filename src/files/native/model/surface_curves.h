@@ -11,6 +11,3 @@ void writeSurfaceCurves(hpfWriteInterface& out, const Spline_surface& surface);
 // Behind the packets, at the same place of the surface's fields on both ways
 void writeSurfaceCurveReferences(hpfWriteInterface& out, const Spline_surface& surface);
 void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface);
-
-/// Behind the graph: what trims split off the node's surface, and which curves went along.
-void writeDivides(hpfWriteInterface& out, const Dag_node* node);

@@ -1,9 +1,10 @@
-#include "commands/trim/cut.h"
+#include "geometry/trims/cut.h"
 
 #include <algorithm>
 #include <cmath>
 #include <iterator>
 #include <map>
+#include <numeric>
 #include <optional>
 #include <ranges>
 #include <unordered_map>
@@ -84,9 +85,19 @@ double common(const TrimEdgeRange& a, const TrimEdgeRange& b) {
     return std::max(0., std::min(a.high, b.high) - std::max(a.low, b.low));
 }
 
-bool holds(const UvRegion& region, const trim_selector& selector) {
-    const std::pair point(selector.u, selector.v);
-    return !MO_uv_region_points(region, {&point, 1}).empty();
+int boundariesOf(const UvRegion& region) {
+    int count = 0;
+    zq_for_ring(region.get(), [&](const zq_face* face) { count += zq_ring_length(face->outer); });
+    return count;
+}
+
+/// Where a curve runs back over itself there may be slivers, which nobody means. What has many holes is none.
+bool isSliver(const UvRegion& region) {
+    constexpr int kFewBoundaries = 8;
+    return boundariesOf(region) < kFewBoundaries && !zq_find_in_ring(region.get(), [](const zq_face* face) {
+               double u, v;
+               return findInside(face, u, v);
+           });
 }
 
 }  // namespace
@@ -109,34 +120,102 @@ void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_
     }
 }
 
-TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
+TrimCut::TrimCut(const zq_surface* surface, const zq_face* faces,
                  std::vector<MO_Curve_on_Surface*> cuttingCurves)
     : curves(std::move(cuttingCurves)) {
     std::vector<const zq_spline*> splines;
     for (const MO_Curve_on_Surface* curve : curves) splines.push_back(curve->spline);
     ZqOwnedFaces whole;
-    if (!faces) whole.reset(zq_face_srf(DAG_get_zq_surface(surface)));
+    if (!faces) whole.reset(zq_face_srf(surface));
     regions = MO_uv_regions(faces ? faces : whole.get(), splines, get_cos_gap());
-    // Where a curve runs back over itself there may be slivers, which nobody means.
-    std::erase_if(regions, [](const UvRegion& region) {
-        return !zq_find_in_ring(region.get(), [](const zq_face* face) {
-            double u, v;
-            return findInside(face, u, v);
-        });
-    });
+    std::erase_if(regions, isSliver);
     m_stretches.resize(curves.size());
-    for (size_t i = 0; i < regions.size(); ++i)
+    std::vector<int> boundaries(regions.size());
+    for (size_t i = 0; i < regions.size(); ++i) {
+        boundaries[i] = boundariesOf(regions[i]);
         zq_for_ring_edges(regions[i].get(), [&](const zq_tedge* edge) {
             if (const auto stretch = stretchAt(edge, curves))
                 m_stretches[stretch->first].push_back({i, stretch->second});
         });
+    }
+    m_insides.resize(regions.size());
+    m_simplestFirst.resize(regions.size());
+    std::iota(m_simplestFirst.begin(), m_simplestFirst.end(), size_t{0});
+    std::ranges::stable_sort(m_simplestFirst, {}, [&](size_t i) { return boundaries[i]; });
+}
+
+const TrimCut::Insides& TrimCut::insidesOf(size_t number) const {
+    Insides& insides = m_insides[number];
+    if (insides.empty())
+        zq_for_ring(regions[number].get(), [&](const zq_face* face) { insides.emplace_back(face); });
+    return insides;
+}
+
+bool TrimCut::holds(size_t number, double u, double v, double tolerance) const {
+    return std::ranges::any_of(insidesOf(number),
+                               [=](const nurbs::Region& inside) { return inside.contains(u, v, tolerance); });
+}
+
+std::optional<size_t> TrimCut::regionAt(double u, double v) const {
+    for (const size_t i : m_simplestFirst) {
+        if (!holds(i, u, v, ZQ_tol_knot)) continue;
+        // Its other side is another region, unless it lies on a side of the surface or on what older trims have left.
+        const double near = 10 * ZQ_tol_knot;
+        const bool isInside = holds(i, u - near, v, 0) && holds(i, u + near, v, 0) &&
+                              holds(i, u, v - near, 0) && holds(i, u, v + near, 0);
+        const auto isOther = [&](size_t other) { return other != i && holds(other, u, v, ZQ_tol_knot); };
+        if (!isInside && std::ranges::any_of(m_simplestFirst, isOther)) return std::nullopt;
+        return i;
+    }
+    return std::nullopt;
+}
+
+bool TrimCut::isOnCut(double u, double v) const {
+    return std::ranges::count_if(m_simplestFirst, [&](size_t i) { return holds(i, u, v, ZQ_tol_knot); }) > 1;
+}
+
+std::vector<bool> TrimCut::closedRegions() const {
+    std::unordered_map<const zq_face*, size_t> numbers;
+    for (size_t i = 0; i < regions.size(); ++i)
+        zq_for_ring(regions[i].get(), [&](const zq_face* face) { numbers[face] = i; });
+    constexpr size_t kNone = SIZE_MAX;
+    std::vector<size_t> around(regions.size(), kNone);  // the region in which it is a hole
+    for (size_t i = 0; i < regions.size(); ++i)
+        zq_for_ring(regions[i].get(), [&](const zq_face* face) {
+            const zq_boundary* const outline = zq_outermost(face);
+            zq_for_ring(outline ? outline->first : nullptr, [&](const zq_tedge* edge) {
+                const zq_boundary* const other = edge->twin ? edge->twin->boundary : nullptr;
+                if (other && other->face && other != zq_outermost(other->face) &&
+                    numbers.contains(other->face))
+                    around[i] = numbers[other->face];
+            });
+        });
+    // Regions that lie side by side in a hole are in it together.
+    for (bool isChanging = true; std::exchange(isChanging, false);)
+        for (size_t i = 0; i < regions.size(); ++i)
+            zq_for_ring_edges(regions[i].get(), [&](const zq_tedge* edge) {
+                if (around[i] != kNone || !edge->twin || !edge->twin->boundary) return;
+                const auto its = numbers.find(edge->twin->boundary->face);
+                if (its == numbers.end() || its->second == i || around[its->second] == kNone ||
+                    around[its->second] == i || edge->boundary != zq_outermost(edge->boundary->face))
+                    return;
+                around[i] = around[its->second];
+                isChanging = true;
+            });
+    std::vector<bool> isClosed(regions.size());
+    for (size_t i = 0; i < regions.size(); ++i) {
+        size_t depth = 0;
+        for (size_t at = around[i]; at != kNone && depth <= regions.size(); at = around[at]) ++depth;
+        isClosed[i] = depth % 2 == 1;
+    }
+    return isClosed;
 }
 
 std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
     std::vector<size_t> found;
     if (selector.edges.empty()) {
         for (const size_t i : regionsApart())
-            if (holds(regions[i], selector)) found.push_back(i);
+            if (holds(i, selector.u, selector.v, ZQ_tol_knot)) found.push_back(i);
         return found;
     }
     std::map<size_t, std::pair<bool, bool>> isOnSide;  // the wrong one of a curve, and the right one
@@ -169,15 +248,14 @@ std::vector<size_t> TrimCut::regionsApart() const {
 }
 
 bool TrimCut::liesIn(size_t number, const TrimCut& whole, const std::vector<size_t>& numbers) const {
-    std::pair<double, double> place;
-    findInside(regions[number].get(), place.first, place.second);
-    return std::ranges::any_of(numbers, [&](size_t i) {
-        return !MO_uv_region_points(whole.regions[i], {&place, 1}).empty();
-    });
+    double u, v;
+    findInside(regions[number].get(), u, v);
+    return std::ranges::any_of(numbers, [&](size_t i) { return whole.holds(i, u, v, ZQ_tol_knot); });
 }
 
 void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbers) const {
-    if (std::ranges::none_of(numbers, [&](size_t i) { return holds(regions[i], selector); }))
+    if (std::ranges::none_of(numbers,
+                             [&](size_t i) { return holds(i, selector.u, selector.v, ZQ_tol_knot); }))
         findInside(regions[numbers[0]].get(), selector.u, selector.v);
     std::vector<bool> isMeant(regions.size(), false);
     for (const size_t i : numbers) isMeant[i] = true;

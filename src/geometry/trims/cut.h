@@ -1,16 +1,25 @@
 // One stage of a trim as geometry: the curves of a surface cut faces into regions, and picked points say which are meant. A region
 // is known again when the curves have moved: by the sides of the curves that it lies on.
 #pragma once
+#include <optional>
 #include <vector>
 
 #include "geometry/trims/trim_records.h"
+#include "nurbs/faces/region.h"
 #include "scene/shapes/trim_edits.h"
 #include "shapes/regions/uv_regions.h"
 
 struct TrimCut {
     /// Without faces the whole surface is cut.
-    TrimCut(const Dag_node* surface, const zq_face* faces, std::vector<MO_Curve_on_Surface*> cuttingCurves);
+    TrimCut(const zq_surface* surface, const zq_face* faces, std::vector<MO_Curve_on_Surface*> cuttingCurves);
 
+    /// Sides count as inside.
+    bool holds(size_t number, double u, double v, double tolerance) const;
+    /// The region that a point lies in, by its number. Nothing on a cut, and beside all of them.
+    std::optional<size_t> regionAt(double u, double v) const;
+    bool isOnCut(double u, double v) const;
+    /// By their numbers, whether closed curves enclose them: but for what others enclose in there, and so on.
+    std::vector<bool> closedRegions() const;
     /// Those that cut nothing off.
     std::vector<MO_Curve_on_Surface*> idleCurves() const;
     /// The regions that lie on the sides of the curves that the selector remembers, by their numbers. There are several where curves
@@ -31,7 +40,12 @@ struct TrimCut {
         size_t region;
         TrimEdgeRange range;
     };
+    using Insides = std::vector<nurbs::Region>;  ///< of the faces that a region consists of
+    const Insides& insidesOf(size_t number) const;
+
     std::vector<std::vector<Stretch>> m_stretches;  ///< of each curve, that bound something
+    std::vector<size_t> m_simplestFirst;
+    mutable std::vector<Insides> m_insides;  ///< of the regions that somebody has asked about
 };
 
 /// Commands may have drawn further curves since. What the selector stands for lies inside or outside of them like it does of the others

@@ -1,0 +1,357 @@
+#include "bodies/patchwork_pieces.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <iterator>
+
+#include "application/tolerances.h"
+#include "bodies/patchworks.h"
+#include "geometry/trims/cut.h"
+#include "geometry/trims/stages.h"
+#include "geometry/trims/trim_stages.h"
+#include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+
+using qxDMD::MsfSideNeighbour;
+using qxDMD::MultiSurface;
+
+MsfUncutPatch MSF_before_next_trim(Dag_node* patch) {
+    const int last = DAG_get_trim_face_list(patch);
+    MsfUncutPatch uncut;
+    uncut.curves = MO_curves_active_at_stage(patch, last + 1);
+    if (DAG_get_trim_face_count(patch) == last) {
+        const std::shared_ptr<void> notOurs;
+        uncut.faces = {notOurs, DAG_get_first_trim_region(patch)};
+        uncut.isGone = DAG_is_trimmed_away(patch);
+    } else if (const auto faces = trimFacesAt(patch, last)) {
+        uncut.faces = {faces, faces->ring.get()};
+        uncut.isGone = !faces->ring;
+    }
+    return uncut;
+}
+
+// ---- Stretches of a side, in shares of its length
+
+namespace {
+
+constexpr double kLeast = 1e-4;     ///< what is shorter joins nothing
+constexpr double kTogether = 1e-4;  ///< what is nearer to a side lies on it
+
+struct Stretch {
+    double from, to;
+    double length() const { return to - from; }
+};
+Stretch common(const Stretch& a, const Stretch& b) {
+    return {std::max(a.from, b.from), std::min(a.to, b.to)};
+}
+
+/// What is left of a stretch between others.
+std::vector<Stretch> without(const Stretch& stretch, const std::vector<Stretch>& others) {
+    std::vector<Stretch> left{stretch};
+    for (const Stretch& other : others) {
+        std::vector<Stretch> next;
+        for (const Stretch& piece : left) {
+            next.push_back({piece.from, std::min(piece.to, other.from)});
+            next.push_back({std::max(piece.from, other.to), piece.to});
+        }
+        std::erase_if(next, [](const Stretch& piece) { return piece.length() <= kLeast; });
+        left = std::move(next);
+    }
+    return left;
+}
+
+/// The sides of a surface, numbered as patchworks do.
+struct Domain {
+    explicit Domain(const zq_surface* surface) { zq_domain(surface, d.data()); }
+    double start(int side) const { return side % 2 ? d[1] : d[0]; }
+    double width(int side) const { return side % 2 ? d[3] - d[1] : d[2] - d[0]; }
+    /// How far along a side, and how far from it.
+    double along(int side, double u, double v) const {
+        return ((side % 2 ? v : u) - start(side)) / width(side);
+    }
+    double beside(int side, double u, double v) const {
+        const double edges[] = {d[1], d[2], d[3], d[0]};
+        return std::abs((side % 2 ? u : v) - edges[side]) / width(side + 1);
+    }
+    std::pair<double, double> at(int side, double share) const {
+        const double along = start(side) + share * width(side);
+        const double edges[] = {d[1], d[2], d[3], d[0]};
+        return side % 2 ? std::pair(edges[side], along) : std::pair(along, edges[side]);
+    }
+    std::array<double, 4> d{};
+};
+
+/// Curves on both sides of a joint end there only as nearly in the same place as they were drawn. Between two ends that belong together it
+/// is closed. All in shares of one side, which this surface has.
+std::vector<Stretch> gapsBetween(const std::vector<double>& here, const std::vector<double>& there, int side,
+                                 const zq_surface& surface, const Domain& domain) {
+    const auto nearest = [](const std::vector<double>& ends, double to) {
+        return *std::ranges::min_element(ends, {}, [=](double end) { return std::abs(end - to); });
+    };
+    const auto place = [&](double share) {
+        const auto [u, v] = domain.at(side, std::clamp(share, 0., 1.));
+        double at[4] = {};
+        zq_eval_srf_0(u, v, &surface, at);
+        return qxLinear::Point(at);
+    };
+    std::vector<Stretch> gaps;
+    for (const double end : here) {
+        const double other = there.empty() ? end : nearest(there, end);
+        if (other != end && nearest(here, other) == end &&
+            (place(other) - place(end)).length() <= get_cos_gap())
+            gaps.push_back({std::min(end, other), std::max(end, other)});
+    }
+    return gaps;
+}
+
+/// Where a curve runs along a side of its surface, even if it only keeps to it within a fit's tolerance.
+void addStretchesAlong(const zq_spline& curve, int side, const Domain& domain, std::vector<Stretch>& found) {
+    constexpr int kPlacesPerSpan = 8, kHalvings = 30;
+    const auto at = [&](double t, double& along) {
+        double uv[4] = {};
+        zq_eval_bs_0(t, &curve, uv);
+        along = domain.along(side, uv[0], uv[1]);
+        return domain.beside(side, uv[0], uv[1]) <= kTogether;
+    };
+    const int steps = kPlacesPerSpan * curve.spans;
+    const auto parameter = [&](int step) {
+        return std::lerp(curve.start(), curve.end(), static_cast<double>(step) / steps);
+    };
+    const auto endOfRun = [&](double inside, double outside) {
+        double along = 0, last = 0;
+        at(inside, last);
+        for (int i = 0; i < kHalvings; ++i) {
+            const double middle = (inside + outside) / 2;
+            at(middle, along) ? (inside = middle, last = along) : outside = middle;
+        }
+        return last;
+    };
+    double from = 0, along = 0;
+    bool isRunning = false;
+    for (int step = 0; step <= steps; ++step) {
+        const bool isOn = at(parameter(step), along);
+        if (isOn && !isRunning) from = step ? endOfRun(parameter(step), parameter(step - 1)) : along;
+        if (isRunning && (!isOn || step == steps)) {
+            const double to = isOn ? along : endOfRun(parameter(step - 1), parameter(step));
+            found.push_back({std::min(from, to), std::max(from, to)});
+        }
+        isRunning = isOn;
+    }
+}
+
+void addEndsOn(const zq_spline& curve, int side, const Domain& domain, std::vector<double>& ends) {
+    for (const double t : {curve.start(), curve.end()}) {
+        double uv[4] = {};
+        zq_eval_bs_0(t, &curve, uv);
+        if (domain.beside(side, uv[0], uv[1]) <= kTogether) ends.push_back(domain.along(side, uv[0], uv[1]));
+    }
+}
+
+std::pair<double, double> insideOf(const UvRegion& region) {
+    std::pair<double, double> place;
+    zq_find_in_ring(region.get(), [&](const zq_face* face) {
+        return zq_uv_f_act(face, &place.first, &place.second, 100 * ZQ_tol_knot) != 0;
+    });
+    return place;
+}
+
+}  // namespace
+
+bool MSF_runs_along_joint(const MO_Curve_on_Surface& curve) {
+    const Domain domain(DAG_get_zq_surface(curve.surfaceNode));
+    std::vector<Stretch> found;
+    for (int side = 0; side < 4; ++side) addStretchesAlong(*curve.spline, side, domain, found);
+    return std::ranges::any_of(found, [](const Stretch& stretch) { return stretch.length() > kLeast; });
+}
+
+// ---- A patch that a piece has come to
+
+struct MsfPaintRegions::Patch {
+    struct Reach {
+        size_t region;
+        Stretch stretch;
+    };
+
+    Patch(Dag_node* node, const MsfUncutPatch& uncut)
+        : node(node), before(uncut), domain(DAG_get_zq_surface(node)) {
+        if (before.isGone) return;
+        if (before.curves.empty() && !before.faces) {
+            for (auto& side : sides) side.push_back({0, {0, 1}});
+            pieceOf.resize(1, kNone);
+            return;
+        }
+        cut.emplace(DAG_get_zq_surface(node), before.faces.get(), before.curves);
+        pieceOf.resize(cut->regions.size(), kNone);
+        for (size_t i = 0; i < cut->regions.size(); ++i)
+            zq_for_ring_edges(cut->regions[i].get(), [&](const zq_tedge* edge) {
+                const int side = edge->mark ? -1 : zq_te_on_srf_e(edge);
+                const zq_mmbox* box = side < 0 ? nullptr : zq_box(edge);
+                if (box)
+                    sides[side].push_back({i,
+                                           {domain.along(side, box->min[0], box->min[1]),
+                                            domain.along(side, box->max[0], box->max[1])}});
+            });
+        for (const MO_Curve_on_Surface* curve : before.curves)
+            for (int side = 0; side < 4; ++side) {
+                addStretchesAlong(*curve->spline, side, domain, closed[side]);
+                addEndsOn(*curve->spline, side, domain, ends[side]);
+            }
+    }
+
+    std::optional<size_t> regionAt(double u, double v) const {
+        if (before.isGone) return std::nullopt;
+        return cut ? cut->regionAt(u, v) : 0;
+    }
+    std::pair<double, double> inside(size_t region) const {
+        if (cut) return insideOf(cut->regions[region]);
+        return {(domain.d[0] + domain.d[2]) / 2, (domain.d[1] + domain.d[3]) / 2};
+    }
+
+    static constexpr size_t kNone = SIZE_MAX;
+    Dag_node* node;
+    const MsfUncutPatch& before;
+    const Domain domain;
+    std::optional<TrimCut> cut;  ///< none: all of it is one region
+    std::vector<size_t> pieceOf;
+    std::array<std::vector<Reach>, 4> sides;
+    std::array<std::vector<Stretch>, 4> closed;  ///< by curves that run along there
+    std::array<std::vector<double>, 4> ends;     ///< of curves
+};
+
+MsfPaintRegions::MsfPaintRegions(const DagNodeInstance& whole, MsfBefore before)
+    : m_whole(whole), m_before(std::move(before)) {}
+MsfPaintRegions::~MsfPaintRegions() = default;
+
+const MsfUncutPatch& MsfPaintRegions::uncut(Dag_node* node) {
+    const auto [at, isNew] = m_uncut.try_emplace(node);
+    if (isNew) at->second = m_before ? m_before(node) : MSF_before_next_trim(node);
+    return at->second;
+}
+MsfPaintRegions::Patch& MsfPaintRegions::patchAt(Dag_node* node) {
+    std::unique_ptr<Patch>& patch = m_patches[node];
+    if (!patch) patch = std::make_unique<Patch>(node, uncut(node));
+    return *patch;
+}
+
+// ---- Pieces
+
+/// Calls it with the regions on the other side of the joints that this one reaches.
+template <class Visit>
+void MsfPaintRegions::eachBehind(const Region& from, Visit visit) {
+    Patch& patch = patchAt(from.first);
+    const auto& topology = MultiSurface::find(m_whole.node())->getTopology();
+    for (int side = 0; side < 4; ++side) {
+        const auto& reaches = patch.sides[side];
+        const auto isOurs = [&](const Patch::Reach& reach) { return reach.region == from.second; };
+        if (std::ranges::none_of(reaches, isOurs)) continue;
+        for (const MsfSideNeighbour& joint : topology.sideNeighbours(patch.node, side)) {
+            Patch& other = patchAt(joint.patch);
+            if (other.before.isGone) continue;
+            const auto share = [](const Patch& its, int boundary, double t) {
+                return (t - its.domain.start(boundary)) / its.domain.width(boundary);
+            };
+            const double a = share(patch, side, joint.start), b = share(patch, side, joint.end);
+            const double c = share(other, joint.itsBoundary, joint.itsStart),
+                         d = share(other, joint.itsBoundary, joint.itsEnd);
+            if (!(std::abs(b - a) > kLeast)) continue;
+            const auto across = [&](double t) { return c + (t - a) * (d - c) / (b - a); };
+            std::vector<double> ends;
+            for (const double end : patch.ends[side]) ends.push_back(across(end));
+            std::vector<Stretch> closed = gapsBetween(ends, other.ends[joint.itsBoundary], joint.itsBoundary,
+                                                      *DAG_get_zq_surface(other.node), other.domain);
+            std::ranges::copy(other.closed[joint.itsBoundary], std::back_inserter(closed));
+            for (const Patch::Reach& reach : reaches) {
+                if (!isOurs(reach)) continue;
+                const Stretch shared = common(reach.stretch, {std::min(a, b), std::max(a, b)});
+                if (shared.length() <= kLeast) continue;
+                for (const Stretch& open : without(shared, patch.closed[side])) {
+                    const double first = across(open.from), last = across(open.to);
+                    for (const Stretch& there :
+                         without({std::min(first, last), std::max(first, last)}, closed))
+                        for (const Patch::Reach& its : other.sides[joint.itsBoundary])
+                            if (common(its.stretch, there).length() > kLeast)
+                                visit(Region(joint.patch, its.region));
+                }
+            }
+        }
+    }
+}
+
+size_t MsfPaintRegions::flood(Dag_node* patch, size_t region) {
+    const size_t known = patchAt(patch).pieceOf[region];
+    if (known != Patch::kNone) return known;
+    const size_t piece = m_pieces++;
+    std::vector<Region> open;
+    const auto reach = [&](const Region& next) {
+        std::vector<size_t>& pieces = patchAt(next.first).pieceOf;
+        if (pieces[next.second] != Patch::kNone) return;
+        if (std::ranges::all_of(pieces, [](size_t its) { return its == Patch::kNone; }))
+            m_reached.push_back(next.first);
+        pieces[next.second] = piece;
+        open.push_back(next);
+    };
+    reach({patch, region});
+    while (!open.empty()) {
+        const Region next = open.back();
+        open.pop_back();
+        eachBehind(next, reach);
+    }
+    return piece;
+}
+
+std::optional<size_t> MsfPaintRegions::paint(const qxLinear::Point& point) {
+    if (!m_search)
+        m_search.emplace(m_whole,
+                         m_before ? MsfClosestPoint::Trims::AreIgnored : MsfClosestPoint::Trims::Count);
+    const std::optional<MsfPlace> place = m_search->find(point);
+    if (!place) return std::nullopt;
+    const auto region = patchAt(place->patch.node()).regionAt(place->u, place->v);
+    return region ? std::optional(flood(place->patch.node(), *region)) : std::nullopt;
+}
+
+void MsfPaintRegions::paint(Dag_node* node, trim_selector selector) {
+    const Patch& patch = patchAt(node);
+    if (patch.before.isGone || !patch.cut || selector.edges.empty()) return;
+    std::ranges::for_each(selector.edges, MO_trim_edge_follow);
+    MO_trim_follow_drawers(selector, patch.cut->curves);
+    for (const size_t region : patch.cut->regionsOf(selector)) flood(node, region);
+}
+
+std::vector<MsfPaintRegions::Painted> MsfPaintRegions::painted() const {
+    std::vector<Painted> all;
+    for (Dag_node* node : m_reached) {
+        const Patch& patch = *m_patches.at(node);
+        Painted its{node, {}, {}, true};
+        for (size_t i = 0; i < patch.pieceOf.size(); ++i) {
+            if (patch.pieceOf[i] == Patch::kNone) {
+                its.isWhole = false;
+                continue;
+            }
+            its.points.push_back(patch.inside(i));
+            its.pieces.push_back(patch.pieceOf[i]);
+        }
+        all.push_back(std::move(its));
+    }
+    return all;
+}
+
+bool MsfPaintRegions::isAllPainted() {
+    const MultiSurface* whole = MultiSurface::find(m_whole.node());
+    return whole && std::ranges::all_of(whole->getPatchNodes(), [this](Dag_node* node) {
+               const auto patch = m_patches.find(node);
+               if (patch == m_patches.end()) return isGone(node);
+               return std::ranges::find(patch->second->pieceOf, Patch::kNone) == patch->second->pieceOf.end();
+           });
+}
+
+bool MsfPaintRegions::isPainted(const Dag_node* patch) const {
+    const auto found = m_patches.find(patch);
+    return found != m_patches.end() &&
+           std::ranges::any_of(found->second->pieceOf, [](size_t piece) { return piece != Patch::kNone; });
+}

@@ -1,0 +1,163 @@
+#include "commands/deform/soft_modification.h"
+
+#include <algorithm>
+
+#include "application/undo.h"
+#include "bodies/subdiv.h"
+#include "bodies/subdiv_edits.h"
+#include "commands/commands.h"
+#include "commands/history.h"
+#include "events/events.h"
+#include "scene/node.h"
+#include "system/user_messages.h"
+
+using qxDMD::Subdiv;
+namespace SoftMod = qxDMD::SoftMod;
+
+namespace {
+
+const CommandRow row(SoftModification::kNumber, kPlainCommand, makeCommand<SoftModification>);
+
+}  // namespace
+
+SoftModification::SoftModification(std::shared_ptr<SoftMod::Description> given)
+    : description(std::move(given)) {
+    if (description)
+        description->changed.connect(&m_client, [this] {
+            if (command()) declare();
+        });
+}
+
+void SoftModification::declare() {
+    std::vector<CommandThing> objects;
+    if (description)
+        for (const auto& [node, target] : description->targets) objects.emplace_back(node);
+    MO_cmd_set_references(command(), objects, objects);
+}
+
+bool SoftModification::ownsElement(const qxDMD::CageParts& parts) const {
+    const auto found =
+        description ? description->targets.find(parts.body) : decltype(description->targets.end()){};
+    const Subdiv* body = Subdiv::get(parts.body);
+    if (!body || !description || found == description->targets.end()) return false;
+    const SoftMod::Target& target = *found->second;
+    const auto isIts = [&](int32_t v) {
+        const SoftMod::CVKey key{parts.body, v, 0};
+        return target.active.contains(key) || target.passive.contains(key);
+    };
+    const Subdiv::Cage& cage = body->getControlCage();
+    return std::ranges::any_of(parts.vertices, isIts) ||
+           std::ranges::any_of(parts.edges,
+                               [&](int32_t e) { return isIts(cage.from(e)) || isIts(cage.to(e)); }) ||
+           std::ranges::any_of(parts.faces,
+                               [&](int32_t f) { return std::ranges::any_of(cage.corners(f), isIts); });
+}
+
+// ---- Its end
+
+void SoftModification::endBecauseOf(const Dag_node* node) {
+    api_prompt_printf("SoftMod history was deleted because %s was modified\n", node->name.c_str());
+    command()->isExplicit = false;
+    MO_cmd_delete(command());
+}
+
+void SoftModification::onDagModified(Dag_node* node) {
+    if (holds(node) && !VO_undo_is_active()) endBecauseOf(node);
+}
+
+void SoftModification::forget(const void* record) {
+    if (description)
+        std::erase_if(description->targets, [=](const auto& its) { return its.first == record; });
+}
+
+namespace {
+
+template <class IsTouched>
+void endThoseOf(const Dag_node* node, IsTouched isTouched) {
+    if (!node || VO_undo_is_active()) return;
+    const CommandsInUse inUse;
+    for (MO_Command* command : MO_cmd_users(node, NodeUse::Read)) {
+        auto* its = dynamic_cast<SoftModification*>(command->object.get());
+        if (its && its->holds(node) && isTouched(*its->description->targets.at(const_cast<Dag_node*>(node))))
+            its->endBecauseOf(node);
+    }
+}
+
+/// Its vertices keep their numbers, and so do all faces.
+void onRemapped(qxDMD::SubdivRemapping* remapping) {
+    if (!remapping) return;
+    endThoseOf(remapping->body, [&](const SoftMod::Target& target) {
+        const auto staysAt = [&](const auto& entry) {
+            const qxDMD::SubdivRemapping::Target same{remapping->body, entry.first.u};
+            return remapping->find(remapping->vertices, entry.first.u) == same;
+        };
+        return !std::ranges::all_of(target.active, staysAt) ||
+               !std::ranges::all_of(target.passive, staysAt) ||
+               std::ranges::any_of(remapping->faces,
+                                   [](const auto& face) { return face.first != face.second.number; });
+    });
+}
+
+}  // namespace
+
+void MO_soft_modifications_listen() {
+    MSG_connect_subdiv_remapping(onRemapped);
+    MSG_connect_dag_apply_transform([](int, Dag_node* node, const double(*)[4]) {
+        endThoseOf(node, [](const SoftMod::Target&) { return true; });
+    });
+}
+
+// ---- Files
+
+namespace {
+
+/// A vertex with what is known of it. The rest follows from the scene.
+struct StoredVertex {
+    int32_t u = 0, v = 0;
+    bool isActive = false;
+    qxLinear::Point base, current;
+};
+template <class Io>
+void fields(Io& io, StoredVertex& vertex) {
+    io(vertex.u, vertex.v, vertex.isActive, vertex.base, vertex.current);
+}
+
+}  // namespace
+
+void SoftModification::write(ioWriteContext& io) const {
+    CommandOf::write(io);
+    io(uint64_t(description ? description->targets.size() : 0));
+    if (!description) return;
+    for (const auto& [node, target] : description->targets) {
+        std::vector<StoredVertex> vertices;
+        const auto add = [&](const auto& records, bool isActive) {
+            for (const auto& [key, record] : records)
+                vertices.push_back({key.u, key.v, isActive, record.base, record.current});
+        };
+        add(target->active, true), add(target->passive, false);
+        io.writeReference(node);
+        io(vertices);
+    }
+}
+
+void SoftModification::read(ioReadContext& io) {
+    CommandOf::read(io);
+    description = std::make_shared<SoftMod::Description>();
+    for (size_t count = io.getCount(); count > 0; --count) {
+        auto* node = io.getReference<Dag_node>();
+        std::vector<StoredVertex> vertices;
+        io(vertices);
+        if (!SoftMod::kindOf(node)) continue;
+        auto target = std::make_shared<SoftMod::Target>(DagNodeInstance(node));
+        for (const StoredVertex& vertex : vertices) {
+            const SoftMod::CVKey key{node, vertex.u, vertex.v};
+            if (!key.isValid()) continue;
+            const SoftMod::CVData its{vertex.base, vertex.current, {}};
+            if (vertex.isActive)
+                target->selected.insert(key), target->active[key] = {its};
+            else
+                target->passive[key] = {its, {}, {}};
+        }
+        description->addTarget(std::move(target));
+    }
+}

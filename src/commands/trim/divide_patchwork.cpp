@@ -1,0 +1,218 @@
+// The copies of a divided patchwork stay like it: its patches, the curves on them, and the trims from before.
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "bodies/patchworks.h"
+#include "bodies/subdiv.h"
+#include "commands/trim/trim_patchwork.h"
+#include "commands/trim/trim_surface.h"
+#include "events/events.h"
+#include "geometry/trims/replay.h"
+#include "geometry/trims/trim_records.h"
+#include "scene/copies/clone_map.h"
+#include "scene/copies/copies.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+
+using qxDMD::MultiSurface;
+using qxDMD::Subdiv;
+
+namespace {
+
+using CurvePairs = std::vector<std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>>;
+
+const Dag_node* patchworkOf(const Dag_node* patch) {
+    const auto* attribute = qxDMD::MultiSurfacePatch::find(patch);
+    const MultiSurface* whole = attribute ? attribute->owner() : nullptr;
+    return whole ? whole->dagNode() : nullptr;
+}
+
+/// It goes on following its curves, though copies of trims belong to no command.
+void followCurvesOfTrims(Dag_node* patch) {
+    if (!MO_trim_boundaries(patch).empty()) MO_trim_cmd_ensure(patch);
+}
+
+}  // namespace
+
+Dag_node* TrimPatchwork::copyWhole() {
+    const std::vector<Dag_node*> originals = MultiSurface::find(whole)->getPatchNodes();
+    dag_copy_registry_acquire();
+    Dag_node* copy = DAG_copy_node(whole);
+    qxDMD::AttributeCloneMap* copies = qxDMD::getAttributeCloneMap();
+    for (Dag_node* patch : originals)  // they may lie elsewhere
+        if (copy && !copies->find(patch))
+            if (Dag_node* its = DAG_copy_node(patch)) DAG_insert_below(copy, its);
+    const qxDMD::MsfNodeMap found = copies->nodeMap();
+    qxDMD::endAttributeCloneMap();
+    if (!copy) return nullptr;
+    DAG_insert_beside(whole, copy);
+    DAG_set_name(copy, (whole->name + "_trimdivide").c_str());
+    for (Dag_node* patch : originals) {
+        const auto its = found.find(patch);
+        if (its == found.end() || !its->second) continue;
+        patches.emplace_back(patch);
+        patchCopies.emplace_back(its->second);
+        for (const auto& [curve, copied] :
+             MO_cos_counterparts(DAG_get_spline_surface(patch), DAG_get_spline_surface(its->second))) {
+            drawn.emplace_back(curve);
+            drawnCopies.emplace_back(copied);
+        }
+        followCurvesOfTrims(its->second);
+    }
+    return copy;
+}
+
+std::vector<MO_Curve_on_Surface*> TrimPatchwork::curvesOn(const Dag_node* piece) const {
+    std::unordered_set<const MO_Curve_on_Surface*> cutting;
+    for (const MO_Curve_on_Surface* curve : cuttingCurves()) cutting.insert(curve);
+    std::vector<MO_Curve_on_Surface*> its;
+    for (size_t i = 0; i < drawn.size(); ++i)
+        if (cutting.contains(drawn[i]) && patchworkOf(drawnCopies[i]->surfaceNode) == piece)
+            its.push_back(drawnCopies[i]);
+    return its;
+}
+
+void TrimPatchwork::dropLostPairs() {
+    const auto drop = [](auto& originals, auto& copies) {
+        const size_t count = std::min(originals.size(), copies.size());
+        size_t kept = 0;
+        for (size_t i = 0; i < count; ++i)
+            if (originals[i].value && copies[i].value) {
+                originals[kept] = originals[i];
+                copies[kept++] = copies[i];
+            }
+        originals.resize(kept), copies.resize(kept);
+    };
+    drop(patches, patchCopies);
+    drop(drawn, drawnCopies);
+}
+
+// ---- Staying alike
+
+void TrimPatchwork::follow(Dag_node* piece) {
+    if (const DagTransform place = DAG_transform_get(whole); !(place == DAG_transform_get(piece))) {
+        DAG_transform_set(piece, place);
+        MSG_send_dag_modified(piece);
+    }
+    followPatches(piece);
+    followCurves(piece);
+    followEarlierTrims(piece);
+}
+
+void TrimPatchwork::followPatches(Dag_node* piece) {
+    MultiSurface *from = MultiSurface::find(whole), *to = MultiSurface::find(piece);
+    if (!from || !to) return;
+    std::unordered_map<const Dag_node*, Dag_node*> copies;
+    const auto isOfPiece = [=](const Dag_node* copy) { return patchworkOf(copy) == piece; };
+    Subdiv *body = Subdiv::get(whole), *its = Subdiv::get(piece);
+    if (body && its) {  // the cage says it all
+        body->update();
+        if (!(body->getControlCage() == its->getControlCage())) its->setControlCage(body->getControlCage());
+        if (!(body->symmetry() == its->symmetry())) its->setSymmetry(body->symmetry());
+        its->update();
+        body->eachFace([&](const qxDMD::SubdivFace& face) {
+            const qxDMD::SubdivFace* same = its->getFace(face.id);
+            for (size_t i = 0; same && i < std::min(face.patches.size(), same->patches.size()); ++i)
+                copies[face.patches[i]] = same->patches[i];
+        });
+    } else {
+        for (size_t i = 0; i < patches.size(); ++i)
+            if (isOfPiece(patchCopies[i])) copies[patches[i]] = patchCopies[i];
+        bool isLayoutNew = false;
+        for (Dag_node* patch : from->getPatchNodes()) {
+            Dag_node*& copy = copies[patch];
+            if (!copy) {
+                copy = DAG_copy_node(patch);
+                DAG_insert_below(piece, copy);
+                isLayoutNew = true;
+            } else if (!MO_is_same_shape(*DAG_get_zq_surface(patch), *DAG_get_zq_surface(copy))) {
+                DAG_replace_zq_surface(copy, zq_copy(DAG_get_zq_surface(patch)));
+                DAG_transform_set(copy, DAG_transform_get(patch));
+            }
+            isLayoutNew |=
+                from->getTopology().isPatchModified(patch) != to->getTopology().isPatchModified(copy);
+        }
+        if (isLayoutNew || copies.size() != to->getPatchNodes().size())
+            to->setTopology(*MSF_remap_topology(from->getTopology(), copies));
+    }
+    // Other pairs are of other pieces.
+    for (size_t i = 0; i < patches.size(); ++i)
+        if (isOfPiece(patchCopies[i])) patchCopies[i].value = nullptr;
+    dropLostPairs();
+    for (Dag_node* patch : from->getPatchNodes())
+        if (const auto copy = copies.find(patch); copy != copies.end()) {
+            patches.emplace_back(patch);
+            patchCopies.emplace_back(copy->second);
+        }
+}
+
+void TrimPatchwork::followCurves(Dag_node* piece) {
+    std::unordered_map<const MO_Curve_on_Surface*, MO_Curve_on_Surface*> copies;
+    for (size_t i = 0; i < drawn.size(); ++i)
+        if (patchworkOf(drawnCopies[i]->surfaceNode) == piece) copies[drawn[i]] = drawnCopies[i];
+    for (size_t i = 0; i < patches.size(); ++i) {
+        if (patchworkOf(patchCopies[i]) != piece) continue;
+        for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(patches[i]); curve; curve = curve->next) {
+            if (MO_cos_is_internal(curve) || !curve->spline) continue;
+            const auto known = copies.find(curve);
+            if (known == copies.end()) {
+                MO_Curve_on_Surface* made =
+                    DAG_create_curve_on_surface(patchCopies[i], zq_copy(curve->spline));
+                if (!made) continue;
+                made->trimStage = curve->trimStage;
+                MO_cos_set_inside(made, MO_cos_inside(curve));
+                drawn.emplace_back(curve);
+                drawnCopies.emplace_back(made);
+            } else if (!MO_is_same_shape(*curve->spline, *known->second->spline)) {
+                DAG_replace_curve_on_surface(known->second, zq_copy(curve->spline), MO_cos_inside(curve));
+            }
+        }
+    }
+}
+
+namespace {
+
+/// Asked for the same, along curves that stand for each other.
+bool areAlike(const TrimStage& a, const TrimStage& b, const CurvePairs& curves) {
+    return a.side == b.side && std::ranges::equal(a.picks, b.picks, [&](const auto& p, const auto& q) {
+               return std::ranges::equal(p.edges, q.edges, [&](const auto& e, const auto& f) {
+                   return std::ranges::find(curves, std::pair(e.curve, f.curve)) != curves.end();
+               });
+           });
+}
+
+/// The copy's first stages become those of the original, and its later ones cut what they leave.
+void takeStages(Dag_node* copy, const Dag_node* original, int count, const CurvePairs& curves) {
+    const Trim_info *trims = DAG_get_trim_face(original), *its = DAG_get_trim_face(copy);
+    bool areAll = its && std::ssize(its->stages) >= count;
+    for (int s = 0; areAll && s < count; ++s) areAll = areAlike(*trims->stages[s], *its->stages[s], curves);
+    if (areAll) return;
+    const auto theirs = MO_trim_record_copy(trims, curves);
+    TrimReplay replay(copy);
+    for (int s = 1; s <= count; ++s) replay.replace(s, *theirs->stages[s - 1]);
+    for (const auto& [curve, same] : curves)
+        if (MO_cos_is_trim_boundary(curve) && static_cast<int>(curve->trimStage) < count)
+            replay.roles.push_back({same, curve->flags, curve->trimStage});
+    replay.cutTo(std::max(count, DAG_get_trim_face_list(copy)));
+    replay.install();
+    followCurvesOfTrims(copy);
+}
+
+}  // namespace
+
+void TrimPatchwork::followEarlierTrims(const Dag_node* piece) {
+    const auto& stageMap = MultiSurface::find(whole)->getTrimInfo().stages[stage - 1].stageMap;
+    std::unordered_map<const Dag_node*, CurvePairs> curvesOnCopy;
+    for (size_t i = 0; i < drawn.size(); ++i)
+        curvesOnCopy[drawnCopies[i]->surfaceNode].emplace_back(drawn[i], drawnCopies[i]);
+    for (size_t i = 0; i < patches.size(); ++i) {
+        const auto own = stageMap.find(patches[i]);
+        if (own == stageMap.end() || patchworkOf(patchCopies[i]) != piece) continue;
+        const int count = std::min(own->second, DAG_get_trim_face_list(patches[i]));
+        if (count > 0) takeStages(patchCopies[i], patches[i], count, curvesOnCopy[patchCopies[i]]);
+    }
+}

@@ -1,0 +1,249 @@
+#include "commands/trim/patchwork_trims.h"
+
+#include <algorithm>
+#include <iterator>
+#include <optional>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+
+#include "bodies/patchwork_pieces.h"
+#include "bodies/patchworks.h"
+#include "commands/trim/trim_patchwork.h"
+#include "geometry/trims/replay.h"
+#include "geometry/trims/stages.h"
+#include "geometry/trims/trim_stages.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+
+using qxDMD::MsfTrimInfo;
+using qxDMD::MsfTrimStage;
+using qxDMD::MultiSurface;
+
+namespace {
+
+/// How many of the patch's own stages come before one of the whole. Each of these has a place there, also where it left the patch alone:
+/// there may be something to do for it later.
+int ownStagesBefore(const MsfTrimInfo& trims, Dag_node* patch, int stage) {
+    const int there = DAG_get_trim_face_list(patch), count = static_cast<int>(trims.stages.size());
+    for (int next = stage; next <= count; ++next)
+        if (const auto its = trims.stages[next - 1].stageMap.find(patch);
+            its != trims.stages[next - 1].stageMap.end())
+            return std::clamp(its->second - (next - stage), 0, there);
+    int last = std::min(stage - 1, count);
+    while (last > 0 && !trims.stages[last - 1].stageMap.contains(patch)) --last;
+    return there + stage - 1 - last;
+}
+
+const TrimStage* ownStage(const MsfTrimStage& stage, const Dag_node* patch) {
+    const auto its = stage.stageMap.find(const_cast<Dag_node*>(patch));
+    return its == stage.stageMap.end() ? nullptr
+                                       : MO_trim_record_stage(DAG_get_trim_face(patch), its->second + 1);
+}
+
+TrimWish keepsAll() {
+    return {.side = TrimSide::Discard, .points = {}, .mayTakeAll = true};
+}
+TrimWish takesAll() {
+    return {.side = TrimSide::Keep, .points = {}, .mayTakeAll = true};
+}
+
+/// What is to become of the patches. Those that aren't named stay as they are.
+using Wishes = std::vector<std::pair<Dag_node*, TrimWish>>;
+
+/// Nothing where the picks mean nothing, or all that there is.
+std::optional<Wishes> wishesFor(const MultiSurface& whole, TrimSide side, MsfPaintRegions& pieces) {
+    const std::vector<MsfPaintRegions::Painted> painted = pieces.painted();
+    if (painted.empty() || pieces.isAllPainted()) return std::nullopt;
+    Wishes wishes;
+    for (const MsfPaintRegions::Painted& its : painted)
+        if (!its.isWhole)
+            wishes.emplace_back(its.patch, TrimWish{.side = side,
+                                                    .points = its.points,
+                                                    .curves = pieces.curvesOf(its.patch),
+                                                    .mayTakeAll = true});
+        else if (side == TrimSide::Discard)
+            wishes.emplace_back(its.patch, takesAll());
+    if (side == TrimSide::Keep)
+        for (Dag_node* patch : whole.getPatchNodes())
+            if (!pieces.isPainted(patch) && !pieces.isGone(patch)) wishes.emplace_back(patch, takesAll());
+    return wishes;
+}
+
+/// Puts it in the stage's place, or there first.
+bool trimPatch(MsfTrimInfo& trims, Dag_node* patch, int stage, const TrimWish& wish) {
+    const int before = ownStagesBefore(trims, patch, stage), there = DAG_get_trim_face_list(patch);
+    std::vector<TrimWish> wishes(std::max(before - there, 0), keepsAll());
+    wishes.push_back(wish);
+    const int first = std::min(before, there) + 1;
+    const TrimStatus status = replaceTrimStages(patch, first, before < there, wishes);
+    if (status != TrimStatus::Done && status != TrimStatus::PartlyDone) return false;
+    trims.stages[stage - 1].stageMap[patch] = before;
+    return true;
+}
+
+void showAllStages(const MultiSurface& whole) {
+    for (Dag_node* patch : whole.getPatchNodes())
+        if (const int last = DAG_get_trim_face_list(patch); DAG_get_trim_face_count(patch) < last)
+            showTrimStage(patch, last);
+}
+
+}  // namespace
+
+std::vector<MO_Curve_on_Surface*> MO_msf_stage_curves(const Dag_node* node, int stage) {
+    std::vector<MO_Curve_on_Surface*> curves;
+    const MultiSurface* whole = MultiSurface::find(node);
+    if (!whole || stage < 1 || stage > static_cast<int>(whole->getTrimInfo().stages.size())) return curves;
+    const MsfTrimStage& its = whole->getTrimInfo().stages[stage - 1];
+    for (Dag_node* patch : whole->getPatchNodes()) {
+        if (!DAG_get_curves_on_surface(patch)) continue;
+        if (const auto own = its.stageMap.find(patch); own != its.stageMap.end())
+            std::ranges::copy(MO_trim_boundaries(patch, own->second + 1), std::back_inserter(curves));
+        for (MO_Curve_on_Surface* curve : MO_curves_active_at_stage(patch, DAG_get_trim_face_list(patch) + 1))
+            if (MSF_runs_along_joint(*curve)) curves.push_back(curve);
+    }
+    return curves;
+}
+
+bool MO_msf_has_trim_stages(const Dag_node* node) {
+    const MultiSurface* whole = MultiSurface::find(node);
+    return whole && !whole->getTrimInfo().stages.empty();
+}
+
+// ---- A new stage
+
+bool MO_msf_trim(Dag_node* node, TrimSide side, const PatchworkPicks& picks) {
+    MultiSurface* whole = MultiSurface::find(node);
+    if (!whole || picks.empty() || (side != TrimSide::Keep && side != TrimSide::Discard)) return false;
+    const DagNodeInstance instance(node);
+    const qxLinear::AffineMatrix toWorld = instance.worldMatrix();
+    MsfPaintRegions pieces(instance);
+    for (const qxLinear::Point& pick : picks) pieces.paint(pick * toWorld);
+    const std::optional<Wishes> wishes = wishesFor(*whole, side, pieces);
+    if (!wishes) return false;
+
+    showAllStages(*whole);
+    MsfTrimInfo trims = whole->getTrimInfo();
+    trims.stages.push_back({static_cast<int32_t>(side), picks, {}});
+    trims.currentStage = static_cast<int32_t>(trims.stages.size());
+    for (const auto& [patch, wish] : *wishes) trimPatch(trims, patch, trims.currentStage, wish);
+    if (trims.stages.back().stageMap.empty()) return false;
+    whole->setTrimInfo(std::move(trims));
+    return true;
+}
+
+// ---- Again
+
+namespace {
+
+/// It has left what the wish says already.
+bool isAsWished(const Dag_node* patch, const TrimStage& own, const TrimWish& wish) {
+    if (wish.points.empty()) return own.picks.empty() && own.side == wish.side;
+    return false;
+}
+
+}  // namespace
+
+bool MO_msf_trim_again(Dag_node* node, int stage, TrimSide side, const PatchworkPicks& picks,
+                       std::span<MO_Curve_on_Surface* const> curves, PickedAnew isPickedAnew) {
+    MultiSurface* whole = MultiSurface::find(node);
+    if (!whole || stage < 1 || stage > static_cast<int>(whole->getTrimInfo().stages.size())) return false;
+    MsfTrimInfo trims = whole->getTrimInfo();
+    const int shown = trims.currentStage;
+
+    std::unordered_map<const Dag_node*, std::vector<MO_Curve_on_Surface*>> curvesOn;
+    for (MO_Curve_on_Surface* curve : curves)
+        if (curve && curve->spline && curve->spline->spans > 0) curvesOn[curve->surfaceNode].push_back(curve);
+    const auto before = [&](Dag_node* patch) {
+        MsfUncutPatch uncut;
+        const int own = std::min(ownStagesBefore(trims, patch, stage), DAG_get_trim_face_list(patch));
+        if (const auto faces = trimFacesAt(patch, own)) {
+            uncut.faces = {faces, faces->ring.get()};
+            uncut.isGone = !faces->ring;
+        }
+        if (const auto its = curvesOn.find(patch); its != curvesOn.end()) uncut.curves = its->second;
+        return uncut;
+    };
+    const DagNodeInstance instance(node);
+    MsfPaintRegions pieces(instance, before);
+    if (isPickedAnew == PickedAnew::No)
+        for (const auto& [patch, number] : trims.stages[stage - 1].stageMap)
+            if (const TrimStage* own = ownStage(trims.stages[stage - 1], patch))
+                for (const trim_selector& pick : own->picks) pieces.paint(patch, pick);
+    if (pieces.painted().empty())
+        for (const qxLinear::Point& pick : picks) pieces.paint(pick * instance.worldMatrix());
+    const std::optional<Wishes> wishes = wishesFor(*whole, side, pieces);
+    if (!wishes) return false;
+
+    trims.stages[stage - 1].side = static_cast<int32_t>(side);
+    trims.stages[stage - 1].pickPoints = picks;
+    std::unordered_set<Dag_node*> spared;
+    for (const auto& [patch, number] : trims.stages[stage - 1].stageMap) spared.insert(patch);
+    for (const auto& [patch, wish] : *wishes) {
+        spared.erase(patch);
+        const TrimStage* own = ownStage(trims.stages[stage - 1], patch);
+        if (!own || !isAsWished(patch, *own, wish)) trimPatch(trims, patch, stage, wish);
+    }
+    for (Dag_node* patch : spared) {
+        const TrimStage* own = ownStage(trims.stages[stage - 1], patch);
+        if (own && !isAsWished(patch, *own, keepsAll())) trimPatch(trims, patch, stage, keepsAll());
+    }
+    whole->setTrimInfo(std::move(trims));
+    if (shown < static_cast<int>(whole->getTrimInfo().stages.size())) MO_msf_trim_set_stage(node, shown);
+    return true;
+}
+
+// ---- Back and forth
+
+bool MO_msf_trim_set_stage(Dag_node* node, int stage) {
+    MultiSurface* whole = MultiSurface::find(node);
+    if (!whole || stage < 0 || stage > static_cast<int>(whole->getTrimInfo().stages.size())) return false;
+    MsfTrimInfo trims = whole->getTrimInfo();
+    std::unordered_map<Dag_node*, int> shown;  // of the patches that later stages have changed
+    for (size_t later = trims.stages.size(); later > static_cast<size_t>(stage); --later)
+        for (const auto& [patch, number] : trims.stages[later - 1].stageMap) shown[patch] = number;
+    for (int applied = 0; applied < stage; ++applied)
+        for (const auto& [patch, number] : trims.stages[applied].stageMap)
+            shown.try_emplace(patch, DAG_get_trim_face_list(patch));
+    for (const auto& [patch, own] : shown) showTrimStage(patch, std::min(own, DAG_get_trim_face_list(patch)));
+    if (trims.currentStage == stage) return true;
+    trims.currentStage = stage;
+    whole->setTrimInfo(std::move(trims));
+    return true;
+}
+
+/// With the places for stages that never came to the patch.
+static void takeBack(const MsfTrimInfo& trims, Dag_node* patch, int own) {
+    const int there = DAG_get_trim_face_list(patch);
+    if (own > there) return;
+    int first = own, least = 1;
+    for (const MsfTrimStage& earlier : trims.stages)
+        if (const auto its = earlier.stageMap.find(patch); its != earlier.stageMap.end())
+            least = its->second + 2;
+    const auto isPlace = [=](int stage) {
+        const TrimStage* its = MO_trim_record_stage(DAG_get_trim_face(patch), stage);
+        return its && its->side == TrimSide::Discard && its->picks.empty() && !its->isForGood;
+    };
+    while (own == there && first > least && isPlace(first - 1)) --first;
+    replaceTrimStages(patch, first, own - first + 1, {});
+}
+
+bool MO_msf_trim_truncate(Dag_node* node, int keep) {
+    MultiSurface* whole = MultiSurface::find(node);
+    if (!whole || keep < 0 || keep >= static_cast<int>(whole->getTrimInfo().stages.size())) return false;
+    MsfTrimInfo trims = whole->getTrimInfo();
+    const int shown = std::min(trims.currentStage, keep);
+    while (static_cast<int>(trims.stages.size()) > keep) {
+        MO_msf_trim_cmd_end(node, static_cast<int>(trims.stages.size()));
+        const MsfTrimStage last = std::move(trims.stages.back());
+        trims.stages.pop_back();
+        for (const auto& [patch, number] : last.stageMap) takeBack(trims, patch, number + 1);
+    }
+    whole->setTrimInfo(std::move(trims));
+    return MO_msf_trim_set_stage(node, shown);
+}
+
+bool MO_msf_trim_drop_last_stage(Dag_node* node) {
+    const MultiSurface* whole = MultiSurface::find(node);
+    return whole && MO_msf_trim_truncate(node, static_cast<int>(whole->getTrimInfo().stages.size()) - 1);
+}

@@ -1,0 +1,98 @@
+// A patchwork that is trimmed as a whole is trimmed anew when the curves move, also from one patch to the next. A divided one has copies, each
+// with a piece of it, which stay like it otherwise.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+#include "commands/trim/patchwork_trims.h"
+
+/// There is one for each stage. The surfaces follow their own curves by themselves (trim_surface.h); this command sees to the joints.
+struct TrimPatchwork final : CommandOf<TrimPatchwork> {
+    static constexpr int kNumber = 92;
+
+    Input<Dag_node*> whole;
+    std::vector<Input<MO_Curve_on_Surface*>> curves;  ///< that the stage is cut along
+    std::vector<Input<Dag_node*>> sources;            ///< that the curves are drawn from
+    // Where some have gone since the last run, the sides of others don't tell the pieces any more
+    bool hasLostCurves = false;
+    int32_t waiting = 0;  ///< how many their commands have found no place for by now
+    PatchworkPicks picks;
+    TrimSide side = TrimSide::Keep;
+    int32_t stage = 0;  ///< 0 until a run has made it
+
+    // Divided
+    std::vector<int32_t> groups;            ///< for each pick, that of its piece
+    std::vector<Output<Dag_node*>> pieces;  ///< nodes like the whole
+    std::vector<int32_t> groupOfPiece;
+    bool keepsFirst = false;  ///< nothing else would be left of the whole
+
+    // What the nodes have copies of, and these
+    std::vector<Input<Dag_node*>> patches;
+    std::vector<Output<Dag_node*>> patchCopies;
+    std::vector<Input<MO_Curve_on_Surface*>> drawn;
+    std::vector<Output<MO_Curve_on_Surface*>> drawnCopies;
+    uint64_t madeIn = 0;  ///< by which curves and patches
+
+    template <class Io>
+    void fields(Io& io) {
+        io("patchwork", whole);
+        io("curves", curves);
+        io("sources", sources);
+        io("hasLostCurves", hasLostCurves);
+        io("waiting", waiting);
+        io("picks", picks);
+        io("side", side, Range(TrimSide::Keep, TrimSide::Divided));
+        io("stage", stage);
+        io("groups", groups);
+        io("pieces", pieces);
+        io("groupOfPiece", groupOfPiece);
+        io("keepsFirst", keepsFirst);
+        io("patches", patches);
+        io("patchCopies", patchCopies);
+        io("drawn", drawn);
+        io("drawnCopies", drawnCopies);
+        io("madeIn", madeIn, ByHand);
+    }
+
+    int validate() const override;
+    int run() override;
+    int undo() override { return 0; }  // the surfaces aren't its own
+    bool onDagDeleted(Dag_node* node) override;
+    bool onCosDeleted(MO_Curve_on_Surface* curve) override;
+    void forget(const void* record) override;
+    void read(ioReadContext& io) override;
+
+    /// The piece goes on by itself. False when it is none.
+    bool leavePiece(const Dag_node* piece);
+
+ private:
+    struct Trim {
+        TrimSide side;
+        PatchworkPicks picks;
+    };
+    Trim trimOfWhole() const;
+    PatchworkPicks picksOf(int32_t group) const;
+    void movePicksOntoPatches();
+    void findCurves();
+    std::vector<MO_Curve_on_Surface*> cuttingCurves() const;
+    uint64_t surroundings() const;
+    bool begin();
+    bool divide();
+
+    // divide_patchwork.cpp
+    Dag_node* copyWhole();
+    void follow(Dag_node* piece);
+    void followPatches(Dag_node* piece);
+    void followCurves(Dag_node* piece);
+    void followEarlierTrims(const Dag_node* piece);
+    std::vector<MO_Curve_on_Surface*> curvesOn(const Dag_node* piece) const;
+    void dropLostPairs();
+};
+
+/// Trims the patchwork, and sees to it from then on. With `Divided`, the pieces under the points go to copies beside it, named after it;
+/// where that would leave nothing, it keeps the first one. Null, with nothing changed, where it can't be trimmed so.
+MO_Command* MO_msf_trim_command_create(Dag_node* whole, TrimSide side, PatchworkPicks picks);
+/// Of the node's last stages, from this one on.
+void MO_msf_trim_cmd_end(const Dag_node* whole, int stage);
+/// What the node holds has moved in its space: the picks of all stages go with it.
+void MO_msf_transform_picks(Dag_node* whole, const qxLinear::AffineMatrix& matrix);

@@ -1,0 +1,391 @@
+#include "geometry/trims/replay.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <iterator>
+#include <unordered_map>
+#include <utility>
+
+#include "commands/trim/trim_surface.h"
+#include "geometry/trims/cut.h"
+#include "geometry/trims/trim_records.h"
+#include "nurbs/boxes.h"
+#include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/faces.h"
+#include "shapes/regions/uv_clip.h"
+
+std::vector<MO_Curve_on_Surface*> MO_trim_boundaries(const Dag_node* surface, std::optional<int> stage) {
+    std::vector<MO_Curve_on_Surface*> curves;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (MO_cos_is_trim_boundary(curve) && !MO_cos_is_internal(curve) &&
+            (!stage || static_cast<int>(curve->trimStage) == *stage - 1))
+            curves.push_back(curve);
+    return curves;
+}
+
+namespace {
+
+uint64_t mixed(uint64_t a, uint64_t b) {
+    a = (a ^ b) * 0x9E3779B97F4A7C15ull;
+    return a ^ (a >> 29);
+}
+
+uint64_t courseOf(const zq_spline* spline) {
+    uint64_t course = 1;
+    if (spline)
+        for (const auto* numbers : {&spline->knots, &spline->cvs})
+            for (const double number : *numbers) course = mixed(course, std::bit_cast<uint64_t>(number));
+    return course;
+}
+
+/// For each stage how all curves run that it and earlier ones are cut along, from 0 on. With `roles`, once these hold.
+std::vector<uint64_t> coursesBy(const Dag_node* surface, size_t stages,
+                                const std::vector<CurveRole>& roles = {}) {
+    std::vector<uint64_t> courses(stages + 1, 1);
+    std::unordered_map<const MO_Curve_on_Surface*, const CurveRole*> changed;
+    for (const CurveRole& role : roles) changed[role.curve] = &role;
+    for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
+        uint32_t flags = curve->flags, stage = curve->trimStage;
+        if (!changed.empty())
+            if (const auto role = changed.find(curve); role != changed.end())
+                flags = role->second->flags, stage = role->second->trimStage;
+        if (!(flags & (COS_TRIM_EDGE | COS_TRIM_CURVE)) || flags & COS_INTERNAL || stage >= stages) continue;
+        courses[stage + 1] = mixed(courses[stage + 1], courseOf(curve->spline));
+    }
+    double domain[4] = {};
+    zq_domain(DAG_get_zq_surface(surface), domain);
+    for (const double number : domain) courses[0] = mixed(courses[0], std::bit_cast<uint64_t>(number));
+    for (size_t i = 1; i <= stages; ++i) courses[i] = mixed(courses[i], courses[i - 1]);
+    return courses;
+}
+
+/// Faces are kept for the last two stages, and then at distances that double.
+bool isWorthKeeping(int stage, int last) {
+    return last - stage <= 2 << std::countr_zero(static_cast<unsigned>(stage));
+}
+
+bool isCut(const TrimStage& stage) {
+    return stage.side != TrimSide::Divided && (stage.side != TrimSide::Discard || !stage.picks.empty());
+}
+
+/// Whether some of the curve has the faces on both sides. Along their boundaries it has them on one.
+bool runsThrough(const zq_spline& curve, const zq_face* faces) {
+    constexpr int kPlaces = 16;
+    const auto isThrough = [&](double t, double step) {
+        double at[4] = {}, next[4] = {};
+        zq_eval_bs_0(t, &curve, at);
+        zq_eval_bs_0(t + step, &curve, next);
+        const double aside[] = {at[1] - next[1], next[0] - at[0]};
+        return ZQI_isParameterValueActive(faces, at[0] + aside[0], at[1] + aside[1]) != 0 &&
+               ZQI_isParameterValueActive(faces, at[0] - aside[0], at[1] - aside[1]) != 0;
+    };
+    for (const CurveStretch& stretch : MO_uv_stretches_in_faces(&curve, faces))
+        for (int i = 0; i < kPlaces; ++i)
+            if (isThrough(std::lerp(stretch.from, stretch.to, (i + 0.5) / kPlaces),
+                          1e-5 * (stretch.to - stretch.from)))
+                return true;
+    return false;
+}
+
+}  // namespace
+
+std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface) {
+    const Trim_info* now = DAG_get_trim_face(surface, true);
+    std::unique_ptr<Trim_info> next = MO_trim_record_clone_header(now);
+    if (!now->face || MO_trim_cmd_find(surface)) return next;
+    const int stage = std::max(now->currentStage, 1);
+    TrimStage present = now->stages.empty() ? TrimStage() : *now->stages[stage - 1];
+    present.faces = std::make_shared<const TrimFaces>(ZqOwnedFaces(TR_face_list_copy(now->face)));
+    present.isForGood = true;
+    MO_trim_record_set_stage(next.get(), stage, std::move(present));
+    return next;
+}
+
+bool MO_are_trims_up_to_date(const Dag_node* surface) {
+    const Trim_info* now = DAG_get_trim_face(surface);
+    const TrimStage* shown = MO_trim_record_stage(now, now ? now->currentStage : 0);
+    return shown && (now->face || shown->leavesNothing()) &&
+           shown->cutAlong == coursesBy(surface, now->stages.size())[now->currentStage];
+}
+
+const Dag_node* TrimReplay::s_installing = nullptr;
+
+TrimReplay::TrimReplay(Dag_node* surface)
+    : record(MO_trims_to_go_on_with(surface)),
+      m_surface(surface),
+      m_courses(coursesBy(surface, record->stages.size())) {}
+TrimReplay::~TrimReplay() = default;
+
+// ---- From where
+
+void TrimReplay::start(int last) {
+    const Trim_info* now = DAG_get_trim_face(m_surface);
+    for (int stage = last; stage > 0; --stage) {
+        const TrimStage& its = *record->stages[stage - 1];
+        const bool isUpToDate = stage < m_firstReplaced && its.cutAlong == m_courses[stage];
+        const bool isShown = isUpToDate && stage == now->currentStage && now->face;
+        if (!isShown && !(its.faces && (its.isForGood || isUpToDate))) continue;
+        m_done = stage;
+        m_faces = std::make_shared<TrimFaces>(
+            ZqOwnedFaces(TR_face_list_copy(isShown ? now->face : its.faces->ring.get())));
+        return;
+    }
+    m_done = 0;
+}
+
+void TrimReplay::setFaces(ZqOwnedFaces faces) {
+    m_faces = std::make_shared<TrimFaces>(std::move(faces));
+}
+
+void TrimReplay::replace(int stage, TrimStage value) {
+    MO_trim_record_set_stage(record.get(), stage, std::move(value));
+    m_firstReplaced = std::min(m_firstReplaced, stage);
+    m_courses.resize(std::max(m_courses.size(), record->stages.size() + 1));
+}
+
+void TrimReplay::accept(int stage, TrimStage value, ZqOwnedFaces left,
+                        const std::vector<CurveRole>& itsRoles) {
+    replace(stage, std::move(value));
+    setFaces(std::move(left));
+    m_done = stage;
+    std::ranges::copy(itsRoles, std::back_inserter(roles));
+}
+
+void TrimReplay::endWith(int stage) {
+    record->stages.resize(std::min<size_t>(stage, record->stages.size()));
+}
+
+// ---- One stage
+
+bool TrimReplay::cutAgain(int stage) {
+    TrimStage its = *record->stages[stage - 1];
+    its.faces = nullptr;
+    const auto done = [&](bool isWhole) {
+        record->stages[stage - 1] = std::make_shared<const TrimStage>(std::move(its));
+        return isWhole;
+    };
+    if (leavesNothing() || !isCut(its)) return done(true);
+    if (its.side == TrimSide::Keep && its.picks.empty()) return setFaces(nullptr), done(true);
+
+    std::vector<MO_Curve_on_Surface*> curves = MO_trim_boundaries(m_surface, stage);
+    for (trim_selector& pick : its.picks) {
+        std::ranges::for_each(pick.edges, MO_trim_edge_follow);
+        MO_trim_follow_drawers(pick, curves);
+    }
+    // A hole that has come to lie in an older one cuts nothing, for as long as it is there.
+    const auto isInFaces = [&](const MO_Curve_on_Surface* curve) {
+        return !faces() || runsThrough(*curve->spline, faces());
+    };
+    const auto idle = std::stable_partition(curves.begin(), curves.end(), isInFaces);
+    std::vector<CurveRole> itsRoles;
+    for (auto curve = idle; curve != curves.end(); ++curve)
+        itsRoles.push_back(
+            {*curve, ((*curve)->flags & ~COS_TRIM_EDGE) | COS_TRIM_CURVE, uint32_t(stage - 1)});
+    const bool areSomeIdle = idle != curves.end();
+    curves.erase(idle, curves.end());
+
+    TrimCut cut(surface(), faces(), std::move(curves));
+    bool areAllCutting = true;
+    const auto lostCurves = [&] {  // have bounded the trim before
+        std::vector<MO_Curve_on_Surface*> lost = cut.idleCurves();
+        std::erase_if(lost, [](const auto* curve) { return !(curve->flags & COS_TRIM_EDGE); });
+        return lost;
+    };
+    for (auto lost = lostCurves(); !lost.empty(); lost = lostCurves()) {
+        areAllCutting = false;
+        std::erase_if(cut.curves, [&](auto* curve) { return std::ranges::find(lost, curve) != lost.end(); });
+        cut = TrimCut(surface(), faces(), std::move(cut.curves));
+    }
+    std::vector<bool> isPicked(cut.regions.size(), false);
+    std::vector<std::vector<size_t>> picked;
+    bool areSomeMeant = false;  // older holes may have taken others
+    const std::vector<size_t> apart = faces() ? cut.regionsApart() : std::vector<size_t>();
+    std::optional<TrimCut> whole;
+    if (!apart.empty()) whole.emplace(surface(), nullptr, MO_trim_boundaries(m_surface, stage));
+    for (const trim_selector& pick : its.picks) {
+        std::vector<size_t>& found = picked.emplace_back(cut.regionsOf(pick));
+        if (whole && !pick.edges.empty()) {
+            const auto isOutside = [&, meant = whole->regionsOf(pick)](size_t number) {
+                return !cut.liesIn(number, *whole, meant);
+            };
+            std::ranges::remove_copy_if(apart, std::back_inserter(found), isOutside);
+        }
+        const auto isCutting = [&](const trim_selector::Edge& edge) {
+            return std::ranges::find(cut.curves, edge.curve) != cut.curves.end();
+        };
+        const bool isWaiting = !pick.edges.empty() && std::ranges::none_of(pick.edges, isCutting);
+        areSomeMeant |= !found.empty() || isWaiting;
+        for (const size_t number : found) isPicked[number] = true;
+    }
+    if (its.side == TrimSide::AllClosed) {
+        isPicked = cut.closedRegions();
+        areSomeMeant = true;
+    }
+    if (!areSomeMeant) return done(false);
+    const bool picksStay = its.side != TrimSide::Discard;
+    const auto staying = static_cast<size_t>(std::ranges::count(isPicked, picksStay));
+    if (staying == 0 || (staying == cut.regions.size() && !areSomeIdle)) return done(false);
+
+    for (size_t i = 0; i < its.picks.size(); ++i)
+        if (!picked[i].empty()) cut.remember(its.picks[i], picked[i]);
+    std::vector<UvRegion> left;
+    for (size_t i = 0; i < cut.regions.size(); ++i)
+        if (isPicked[i] == picksStay) left.push_back(std::move(cut.regions[i]));
+    setFaces(MO_join_uv_regions(std::move(left)));
+    std::ranges::move(itsRoles, std::back_inserter(roles));
+    std::ranges::move(MO_trim_roles(cut.curves, m_faces->ring.get(), stage), std::back_inserter(roles));
+    return done(areAllCutting);
+}
+
+// ---- Stages that have nothing to do with each other
+
+/// Holes of one stage, and how far they reach.
+struct TrimReplay::HoleStage {
+    TrimStage value;
+    std::vector<MO_Curve_on_Surface*> curves;
+    zq_mmbox box;
+};
+
+/// The stages from this one on that discard what their curves enclose, each in a place of its own.
+std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) const {
+    constexpr double kMargin = 0.005;  // lest one reaches for its neighbour to close a gap
+    double d[4];
+    if (stage > last || leavesNothing() || zq_domain(surface(), d) != 0) return {};
+    const double margin = kMargin * std::min(d[2] - d[0], d[3] - d[1]);
+    std::vector<std::vector<MO_Curve_on_Surface*>> curves(last + 1);
+    for (MO_Curve_on_Surface* curve : MO_trim_boundaries(m_surface))
+        if (static_cast<int>(curve->trimStage) < last) curves[curve->trimStage + 1].push_back(curve);
+    std::vector<HoleStage> stages;
+    for (; stage <= last; ++stage) {
+        HoleStage next{*record->stages[stage - 1], std::move(curves[stage]), {}};
+        const auto isKnown = [](const trim_selector& pick) { return !pick.edges.empty(); };
+        if (next.curves.empty() || next.value.picks.empty() || next.value.side != TrimSide::Discard ||
+            !std::ranges::all_of(next.value.picks, isKnown))
+            break;
+        next.value.faces = nullptr;
+        for (trim_selector& pick : next.value.picks) std::ranges::for_each(pick.edges, MO_trim_edge_follow);
+        zq_set_box_init(&next.box, 2);
+        for (const MO_Curve_on_Surface* curve : next.curves)
+            zq_box_box_join(&next.box, zq_box(curve->spline), &next.box, 2);
+        for (const int axis : {0, 1}) next.box.min[axis] -= margin, next.box.max[axis] += margin;
+        const auto reachesTo = [&](const HoleStage& other) {
+            return zq_box_box_meet(&other.box, &next.box, 2) != 0;
+        };
+        if (std::ranges::any_of(stages, reachesTo)) break;
+        stages.push_back(std::move(next));
+    }
+    return stages;
+}
+
+/// Cuts them out at once, which takes a time that grows with them and not with their square. False, with nothing changed, where it
+/// isn't plain that each takes away what it would alone.
+bool TrimReplay::cutTogether(std::span<HoleStage> stages, int first) {
+    std::vector<MO_Curve_on_Surface*> curves;
+    for (const HoleStage& stage : stages) std::ranges::copy(stage.curves, std::back_inserter(curves));
+    TrimCut cut(surface(), faces(), std::move(curves));
+    if (!cut.idleCurves().empty() || !cut.regionsApart().empty()) return false;
+
+    std::vector<bool> isHole(cut.regions.size(), false);
+    std::vector<std::pair<trim_selector*, std::vector<size_t>>> found;
+    for (HoleStage& stage : stages)
+        for (trim_selector& pick : stage.value.picks) {
+            const std::vector<size_t>& its = found.emplace_back(&pick, cut.regionsOf(pick)).second;
+            const auto isWithin = [&](size_t number) {
+                return !zq_find_in_ring(cut.regions[number].get(), [&](const zq_face* face) {
+                    return !zq_box_Xin(zq_box(face->outer), &stage.box, 2);
+                });
+            };
+            if (its.empty() || !std::ranges::all_of(its, isWithin)) return false;
+            for (const size_t number : its) isHole[number] = true;
+        }
+    if (std::ranges::find(isHole, false) == isHole.end()) return false;
+
+    for (const auto& [pick, numbers] : found) cut.remember(*pick, numbers);
+    std::vector<UvRegion> left;
+    for (size_t i = 0; i < cut.regions.size(); ++i)
+        if (!isHole[i]) left.push_back(std::move(cut.regions[i]));
+    setFaces(MO_join_uv_regions(std::move(left)));
+    for (CurveRole& role : MO_trim_roles(cut.curves, m_faces->ring.get(), 1)) {
+        role.trimStage = role.curve->trimStage;
+        roles.push_back(role);
+    }
+    for (HoleStage& stage : stages)
+        record->stages[first++ - 1] = std::make_shared<const TrimStage>(std::move(stage.value));
+    return true;
+}
+
+/// Where they can't be cut together, halves of them may.
+bool TrimReplay::cutHoles(std::span<HoleStage> stages, int first) {
+    if (stages.size() == 1) return cutAgain(first);
+    if (cutTogether(stages, first)) return true;
+    const size_t half = stages.size() / 2;
+    const bool isFirstWhole = cutHoles(stages.first(half), first);
+    return cutHoles(stages.subspan(half), first + static_cast<int>(half)) && isFirstWhole;
+}
+
+// ---- All of it
+
+const zq_surface* TrimReplay::surface() const {
+    return DAG_get_zq_surface(m_surface);
+}
+
+bool TrimReplay::cutTo(int last) {
+    if (m_done < 0) start(last);
+    bool isWhole = true;
+    while (m_done < last) {
+        // Before the last one, whose faces users are likely to change next.
+        std::vector<HoleStage> holes = holesFrom(m_done + 1, last - 1);
+        const int first = m_done + 1;
+        m_done += static_cast<int>(std::max<size_t>(holes.size(), 1));
+        isWhole = (holes.empty() ? cutAgain(first) : cutHoles(holes, first)) && isWhole;
+        keepPresent();
+    }
+    return isWhole;
+}
+
+void TrimReplay::keepPresent() {
+    const int last = static_cast<int>(record->stages.size());
+    if (m_done < 1 || m_done == last || !m_faces || !isWorthKeeping(m_done, last)) return;
+    TrimStage its = *record->stages[m_done - 1];
+    if (its.isForGood) return;
+    its.faces = m_faces;
+    record->stages[m_done - 1] = std::make_shared<const TrimStage>(std::move(its));
+}
+
+void TrimReplay::install() {
+    const int last = static_cast<int>(record->stages.size());
+    for (MO_Curve_on_Surface* curve : MO_trim_boundaries(m_surface))  // of stages that aren't shown
+        if (static_cast<int>(curve->trimStage) >= m_done && curve->flags & COS_TRIM_EDGE)
+            roles.insert(roles.begin(),
+                         {curve, (curve->flags & ~COS_TRIM_EDGE) | COS_TRIM_CURVE, curve->trimStage});
+    const std::vector<uint64_t> courses = coursesBy(m_surface, record->stages.size(), roles);
+    for (int stage = 1; stage <= last; ++stage) {
+        std::shared_ptr<const TrimStage>& its = record->stages[stage - 1];
+        const bool isLeaving = its->faces && !its->isForGood && !its->leavesNothing() &&
+                               ((stage >= m_firstReplaced && stage > m_done) || !isWorthKeeping(stage, last));
+        if (!isLeaving && (stage > m_done || its->cutAlong == courses[stage])) continue;
+        TrimStage next = *its;
+        if (isLeaving) next.faces = nullptr;
+        if (stage <= m_done) next.cutAlong = courses[stage];
+        its = std::make_shared<const TrimStage>(std::move(next));
+    }
+    if (leavesNothing() && m_done > 0) {
+        TrimStage empty = *record->stages[m_done - 1];
+        empty.faces = m_faces;
+        record->stages[m_done - 1] = std::make_shared<const TrimStage>(std::move(empty));
+    }
+    record->currentStage = std::max(m_done, 0);
+    if (m_faces && m_faces->ring)
+        record->face =
+            m_faces.use_count() == 1 ? m_faces->ring.release() : TR_face_list_copy(m_faces->ring.get());
+    const Dag_node* const outer = std::exchange(s_installing, m_surface);
+    DAG_replace_trims(m_surface, std::move(record), std::move(roles), true);
+    s_installing = outer;
+}

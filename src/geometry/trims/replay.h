@@ -1,0 +1,68 @@
+// The trims of a surface made again, stage by stage, with its curves where they are now. Stages whose curves are where they were
+// aren't cut again, as far as somebody has kept what they left.
+#pragma once
+#include <climits>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "geometry/trims/trim_records.h"
+#include "scene/shapes/trim_edits.h"
+
+/// The curves that the surface is trimmed along, at one stage or at all.
+std::vector<MO_Curve_on_Surface*> MO_trim_boundaries(const Dag_node* surface, std::optional<int> stage = {});
+
+/// The record for other stages: all that there are, without faces. Where no command cuts the present faces again, these are for good.
+std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface);
+/// The surface shows what its curves cut out of it where they are now.
+bool MO_are_trims_up_to_date(const Dag_node* surface);
+
+class TrimReplay {
+ public:
+    /// Works on a record of its own, and changes nothing on the surface.
+    explicit TrimReplay(Dag_node* surface);
+    ~TrimReplay();
+
+    /// Cuts what has to be cut for the faces of a stage. False when a stage had to be left out: its curves no longer cut off what was
+    /// picked. That is there again then, and waits for them to come back.
+    bool cutTo(int stage);
+    /// What the last stage has left. Null is all of the surface, unless that is nothing.
+    const zq_face* faces() const { return m_faces ? m_faces->ring.get() : nullptr; }
+    bool leavesNothing() const { return m_faces && !m_faces->ring; }
+    std::shared_ptr<const TrimFaces> share() const { return m_faces; }
+
+    /// Stages from this one on are to be cut anew.
+    void replace(int stage, TrimStage value);
+    /// Somebody has cut the faces for this stage, along curves that play these roles from now on.
+    void accept(int stage, TrimStage value, ZqOwnedFaces left, const std::vector<CurveRole>& itsRoles);
+
+    /// There are no stages behind this one.
+    void endWith(int stage);
+
+    /// Gives all of it to the surface, which shows the last stage that was cut. Undoable.
+    void install();
+    /// The event that a surface was trimmed is of that.
+    static bool isInstalling(const Dag_node* surface) { return s_installing == surface; }
+
+    std::unique_ptr<Trim_info> record;
+    std::vector<CurveRole> roles;  ///< of curves whose part has changed
+
+ private:
+    struct HoleStage;
+    void start(int last);
+    void setFaces(ZqOwnedFaces faces);
+    bool cutAgain(int stage);
+    std::vector<HoleStage> holesFrom(int stage, int last) const;
+    bool cutTogether(std::span<HoleStage> stages, int first);
+    bool cutHoles(std::span<HoleStage> stages, int first);
+    void keepPresent();
+    const zq_surface* surface() const;
+
+    static const Dag_node* s_installing;
+    Dag_node* m_surface;
+    std::vector<uint64_t> m_courses;  ///< how the curves up to each stage run, from 0 on
+    std::shared_ptr<TrimFaces> m_faces;
+    int m_done = -1;  ///< the stage that the faces are of
+    int m_firstReplaced = INT_MAX;
+};

@@ -1,0 +1,252 @@
+#include "geometry/trims/stages.h"
+
+#include <algorithm>
+#include <memory>
+#include <unordered_map>
+
+#include "commands/history.h"
+#include "commands/trim/trim_surface.h"
+#include "geometry/trims/cut.h"
+#include "geometry/trims/replay.h"
+#include "geometry/trims/trim_curves.h"
+#include "geometry/trims/trim_stages.h"
+#include "scene/copies/copies.h"
+#include "scene/edits.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "system/user_messages.h"
+
+namespace {
+
+/// Points, and the regions that they lie in.
+struct Picks {
+    Picks(const TrimCut& cut, UvPoints points) : isPicked(cut.regions.size(), false) {
+        for (const auto& [u, v] : points) {
+            if (const auto region = cut.regionAt(u, v)) {
+                all.push_back({{u, v, {}}, *region});
+                isPicked[*region] = true;
+            } else {
+                areSomeOnCut = areSomeOnCut || cut.isOnCut(u, v);
+            }
+        }
+    }
+    std::vector<size_t> regions(bool picked) const {
+        std::vector<size_t> numbers;
+        for (size_t i = 0; i < isPicked.size(); ++i)
+            if (isPicked[i] == picked) numbers.push_back(i);
+        return numbers;
+    }
+
+    std::vector<std::pair<trim_selector, size_t>> all;
+    std::vector<bool> isPicked;
+    bool areSomeOnCut = false;
+};
+
+/// What is left when these regions stay. The cut has lost them then.
+CutStage leave(TrimCut& cut, const std::vector<size_t>& staying, TrimSide side, const Picks& picks,
+               int number) {
+    CutStage made;
+    made.stage.side = side;
+    for (const auto& [pick, region] : picks.all) {
+        trim_selector& its = made.stage.picks.emplace_back(pick);
+        cut.remember(its, {region});
+    }
+    std::vector<UvRegion> regions;
+    for (const size_t i : staying) regions.push_back(std::move(cut.regions[i]));
+    if (!regions.empty()) made.left = MO_join_uv_regions(std::move(regions));
+    made.roles = MO_trim_roles(cut.curves, made.left.get(), number);
+    return made;
+}
+
+}  // namespace
+
+CutStage cutStage(const zq_surface& surface, const TrimFaces* before, const TrimWish& wish, int number) {
+    CutStage made;
+    const auto failed = [&](TrimStatus status) {
+        made.status = status;
+        return std::move(made);
+    };
+    if (wish.side == TrimSide::Keep || wish.side == TrimSide::Discard)
+        if (wish.points.empty() && !wish.mayTakeAll) return failed(TrimStatus::NothingPicked);
+    if ((before && !before->ring) || (wish.curves.empty() && !wish.mayTakeAll))
+        return failed(TrimStatus::NothingCutOff);
+    if (wish.side == TrimSide::Keep && wish.points.empty()) {
+        made.stage = {.side = TrimSide::Keep, .owner = wish.owner};
+        return made;
+    }
+
+    TrimCut cut(&surface, before ? before->ring.get() : nullptr, wish.curves);
+    Picks picks(cut, wish.points);
+    if (wish.side == TrimSide::AllClosed) picks.isPicked = cut.closedRegions();
+    const bool picksStay = wish.side != TrimSide::Discard;
+    const std::vector<size_t> staying = picks.regions(picksStay);
+    if (picks.areSomeOnCut) return failed(TrimStatus::OnCut);
+    if (!wish.mayTakeAll) {
+        if (picks.regions(true).empty())
+            return failed(wish.side == TrimSide::AllClosed ? TrimStatus::NothingCutOff
+                                                           : TrimStatus::NothingPicked);
+        if (picks.regions(false).empty()) return failed(TrimStatus::NothingCutOff);
+    }
+    made = leave(cut, staying, wish.side, picks, number);
+    if (staying.empty()) {  // it takes all, whatever its curves do later
+        made.stage.side = TrimSide::Keep;
+        made.stage.picks.clear();
+    } else if (staying.size() == picks.isPicked.size()) {
+        made.stage.side = TrimSide::Discard;
+        made.stage.picks.clear();
+    }
+    made.stage.owner = wish.owner;
+    return made;
+}
+
+std::shared_ptr<const TrimFaces> trimFacesAt(const Dag_node* surface, int stage) {
+    const Trim_info* trims = DAG_get_trim_face(surface);
+    if (!trims || stage < 1) return nullptr;
+    TrimReplay replay(const_cast<Dag_node*>(surface));
+    replay.cutTo(std::min<int>(stage, static_cast<int>(replay.record->stages.size())));
+    return replay.share();
+}
+
+// ---- Edits
+
+TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<const TrimWish> by) {
+    if (!DAG_get_zq_surface(surface)) return TrimStatus::NoSurface;
+    MO_record_trim_selectors_from_faces(surface);
+    const int before = DAG_get_trim_face_list(surface), added = static_cast<int>(by.size());
+    const bool isAtEnd = first + count == before + 1;
+    if (first < 1 || count < 0 || first + count > before + 1 || (added > count && !isAtEnd))
+        return TrimStatus::NothingPicked;
+
+    TrimReplay replay(surface);
+    for (MO_Curve_on_Surface* curve : MO_trim_boundaries(surface)) {
+        const int stage = static_cast<int>(curve->trimStage) + 1;
+        if (stage >= first && stage < first + count)
+            replay.roles.push_back(
+                {curve, curve->flags & ~(COS_TRIM_EDGE | COS_TRIM_CURVE), curve->trimStage});
+    }
+    replay.cutTo(first - 1);
+    for (int i = 0; i < added; ++i) {
+        TrimWish wish = by[i];
+        const int stage = first + i;
+        if (wish.mayTakeAll && wish.points.empty() && wish.side == TrimSide::Discard) {
+            replay.replace(stage, {.owner = wish.owner});
+            replay.cutTo(stage);
+            continue;
+        }
+        if (wish.curves.empty() && i < count) wish.curves = MO_trim_boundaries(surface, stage);
+        if (wish.curves.empty()) wish.curves = MO_curves_active_at_stage(surface, stage);
+        CutStage made = cutStage(*DAG_get_zq_surface(surface), replay.share().get(), wish, stage);
+        if (made.status != TrimStatus::Done) return made.status;
+        replay.accept(stage, std::move(made.stage), std::move(made.left), made.roles);
+    }
+    for (int i = added; i < count; ++i) replay.replace(first + i, {});
+    int last = std::max(before, first + added - 1);
+    if (isAtEnd) last = first + added - 1;
+    replay.endWith(last);
+    const bool isWhole = replay.cutTo(last);
+    replay.install();
+    if (last == 0) {
+        MO_cmd_delete(MO_trim_cmd_find(surface));
+        return TrimStatus::Done;
+    }
+    if (MO_trim_cmd_find(surface) || !MO_trim_boundaries(surface).empty())
+        MO_trim_cmd_ensure(surface, last > before);
+    // Older trims may have covered a part of a curve, and may go away: from now on it is drawn there, too.
+    for (int stage = std::max(first, 2); stage < first + added; ++stage)
+        for (const MO_Curve_on_Surface* curve : MO_trim_boundaries(surface, stage))
+            if (!MO_trim_course(*curve).isClosed())
+                for (MO_Command* drawer : MO_cmd_users(curve, NodeUse::Made)) drawer->touch();
+    return isWhole ? TrimStatus::Done : TrimStatus::PartlyDone;
+}
+
+bool showTrimStage(Dag_node* surface, int stage) {
+    if (!DAG_get_zq_surface(surface)) return false;
+    MO_record_trim_selectors_from_faces(surface);
+    if (stage < 0 || stage > DAG_get_trim_face_list(surface)) return false;
+    if (stage == DAG_get_trim_face_count(surface)) return true;
+    TrimReplay replay(surface);
+    replay.cutTo(stage);
+    replay.install();
+    MO_trim_cmd_ensure(surface);
+    return true;
+}
+
+// ---- With messages
+
+namespace {
+
+bool canTrim(Dag_node* surface, UvPoints points) {
+    if (!DAG_get_zq_surface(surface) || !DAG_get_curves_on_surface(surface)) return false;
+    if (points.empty()) api_prompt_printf("Trim: no regions for trimming operation.");
+    return !points.empty();
+}
+bool reportNoRegions() {
+    api_error_printf("Closed regions not found.  Surface unchanged.");
+    return false;
+}
+
+}  // namespace
+
+bool mo_trim_node_with_picks(Dag_node* surface, TrimSide side, UvPoints points) {
+    if (!canTrim(surface, points)) return false;
+    MO_record_trim_selectors_from_faces(surface);
+    const TrimWish wish{side, {points.begin(), points.end()}};
+    const TrimStatus status = replaceTrimStages(surface, DAG_get_trim_face_list(surface) + 1, 0, {&wish, 1});
+    return status == TrimStatus::Done || status == TrimStatus::PartlyDone || reportNoRegions();
+}
+
+bool mo_untrim_node(Dag_node* surface, bool all) {
+    const int last = DAG_get_trim_face_list(surface);
+    if (last == 0) {
+        api_prompt_printf("Error while untrimming surface: %s\n", surface ? surface->name.c_str() : "");
+        return false;
+    }
+    api_prompt_printf("Untrimming surface: %s\n", surface->name.c_str());
+    MO_record_trim_selectors_from_faces(surface);
+    const bool isDivided =
+        last > 1 && MO_trim_record_stage(DAG_get_trim_face(surface), last)->side == TrimSide::Divided;
+    const int first = all ? 1 : last - isDivided;
+    replaceTrimStages(surface, first, last - first + 1, {});
+    return true;
+}
+
+bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node*>* pieces) {
+    if (!canTrim(surface, points)) return false;
+    MO_record_trim_selectors_from_faces(surface);
+    const int stage = DAG_get_trim_face_list(surface) + 1;
+    TrimReplay replay(surface);
+    replay.cutTo(stage - 1);
+    TrimCut cut(DAG_get_zq_surface(surface), replay.faces(), MO_curves_active_at_stage(surface, stage));
+    const Picks picks(cut, points);
+    const std::vector<size_t> picked = picks.regions(true), others = picks.regions(false);
+    if (picked.empty() || cut.regions.size() < 2 || replay.leavesNothing()) return reportNoRegions();
+
+    // Copies first: they begin with the trims and curves that the surface has now.
+    const size_t own = others.empty();
+    std::vector<Dag_node*> nodes;
+    for (size_t i = own; i < picked.size(); ++i) nodes.push_back(DAG_copy_node(surface));
+    const auto divide = [&](Dag_node* node, TrimReplay& its, const std::vector<size_t>& staying,
+                            TrimSide side) {
+        Picks those = picks;
+        if (side == TrimSide::Keep)
+            std::erase_if(those.all, [&](const auto& pick) { return pick.second != staying[0]; });
+        CutStage made = leave(cut, staying, side, those, stage);
+        its.accept(stage, std::move(made.stage), std::move(made.left), made.roles);
+        its.replace(stage + 1, {TrimSide::Divided});
+        its.cutTo(stage + 1);
+        its.install();
+        MO_trim_cmd_ensure(node);
+    };
+    if (own)
+        divide(surface, replay, {picked[0]}, TrimSide::Keep);
+    else
+        divide(surface, replay, others, TrimSide::Discard);
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        cut.curves = MO_curves_active_at_stage(nodes[i], stage);
+        TrimReplay its(nodes[i]);
+        divide(nodes[i], its, {picked[i + own]}, TrimSide::Keep);
+        DAG_insert_beside(i ? nodes[i - 1] : surface, nodes[i]);
+    }
+    if (pieces) pieces->insert(pieces->end(), nodes.begin(), nodes.end());
+    return true;
+}

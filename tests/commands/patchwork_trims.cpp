@@ -1,0 +1,682 @@
+// Patchworks that are trimmed as wholes. The patches are unit squares side by side, so that areas are known.
+#include "commands/trim/patchwork_trims.h"
+
+#include <gmock/gmock.h>
+
+#include <map>
+#include <numeric>
+
+#include "../bodies/bodies.h"
+#include "application/change.h"
+#include "bodies/patchwork_pieces.h"
+#include "bodies/patchworks.h"
+#include "commands/surfaces/intersect.h"
+#include "commands/trim/trim_patchwork.h"
+#include "geometry/node_transforms.h"
+#include "geometry/tessellation.h"
+#include "geometry/trims/replay.h"
+#include "geometry/trims/stages.h"
+#include "geometry/world_copies.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "scene/copies/copies.h"
+#include "scene/flags.h"
+#include "scene/look/display_modes.h"
+#include "with_commands.h"
+
+namespace {
+
+using namespace qxDMD;
+using namespace scene_test;
+
+/// A straight line, drawn on all squares that it crosses.
+struct DrawLine final : CommandOf<DrawLine> {
+    static constexpr int kNumber = 126;
+    Input<Dag_node*> line;
+    std::vector<Input<Dag_node*>> squares;
+    std::vector<Output<MO_Curve_on_Surface*>> drawn;
+    template <class Io>
+    void fields(Io& io) {
+        io("line", line);
+        io("squares", squares);
+        io("drawn", drawn);
+    }
+    int run() override;
+};
+const CommandRow row(DrawLine::kNumber, "DrawLine", kDrawsOnSurfaces, makeCommand<DrawLine>);
+
+double cornerOf(const Dag_node* square, int axis) {
+    return DAG_get_zq_surface(square)->cvs[axis];
+}
+
+/// The part of the way from a to b within the square. Null where there is none.
+ZqOwned<zq_spline> within(const Dag_node* square, const double* a, const double* b) {
+    double from = 0, to = 1;
+    for (const int i : {0, 1}) {
+        const double low = cornerOf(square, i) - a[i], way = b[i] - a[i];
+        if (way == 0 && (low > 0 || low < -1)) return nullptr;
+        if (way == 0) continue;
+        from = std::max(from, std::min(low / way, (low + 1) / way));
+        to = std::min(to, std::max(low / way, (low + 1) / way));
+    }
+    if (to - from < 1e-9) return nullptr;
+    double start[3] = {}, end[3] = {};
+    for (const int i : {0, 1}) {
+        start[i] = std::clamp(std::lerp(a[i], b[i], from) - cornerOf(square, i), 0., 1.);
+        end[i] = std::clamp(std::lerp(a[i], b[i], to) - cornerOf(square, i), 0., 1.);
+    }
+    return ZqOwned<zq_spline>(zq_bs_line_2pt(start, end));
+}
+
+int DrawLine::run() {
+    const ZqOwned<zq_spline> course = MO_copy_world_spline(line);
+    CurvesByNode curves;
+    for (Dag_node* square : squares) {
+        UvCurves its;
+        if (auto part = within(square, course->cv(0), course->cv(1))) its.push_back({std::move(part)});
+        if (!its.empty()) curves.emplace_back(square, std::move(its));
+    }
+    showOnEach(drawn, std::move(curves));
+    return 0;
+}
+
+auto Near(const std::vector<double>& numbers) {
+    return testing::Pointwise(testing::DoubleNear(1e-9), numbers);
+}
+
+class PatchworkTrims : public WithCommands {
+ protected:
+    /// Squares from (0, 0) on.
+    void makeSheet(int width, int height) {
+        edit([&] {
+            whole = make("whole");
+            PatchMesh mesh;
+            for (int i = 0; i < (width + 1) * (height + 1); ++i) mesh.addVertex();
+            for (int y = 0; y < height; ++y)
+                for (int x = 0; x < width; ++x) {
+                    const double points[] = {x + 0., y + 0., 0, x + 1., y + 0., 0,
+                                             x + 0., y + 1., 0, x + 1., y + 1., 0},
+                                 knots[] = {0, 1};
+                    Dag_node* node = DAG_new_surface_node(
+                        zq_srf_from_array(3, 0, 1, 1, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN, points, knots, knots),
+                        "square");
+                    DAG_insert_below(whole, node);
+                    const int v = y * (width + 1) + x;
+                    const int32_t f = mesh.addFace(std::array{v, v + 1, v + width + 2, v + width + 1}, node);
+                    PatchSide sides[] = {{0, 1, 0}, {0, 1, 1}, {1, 0, 2}, {1, 0, 3}};
+                    int i = 0;
+                    mesh.eachSide(f, [&](int32_t e) { mesh.editEdge(e) = sides[i++]; });
+                    squares.push_back(node);
+                }
+            auto* attribute = new MultiSurface;
+            DAG_get_DagNode(whole)->addAttribute(Owned<DagNodeAttribute>(attribute));
+            attribute->setTopology(MultiSurfaceTopology(mesh));
+        });
+    }
+    /// Drawn on the squares once and for all.
+    void draw(double x0, double y0, double x1, double y1) {
+        const double a[] = {x0, y0}, b[] = {x1, y1};
+        for (Dag_node* square : MultiSurface::find(whole)->getPatchNodes())
+            if (auto part = within(square, a, b)) DAG_create_curve_on_surface(square, part.release());
+    }
+    /// The same by a command.
+    Dag_node* drawFollowing(double x0, double y0, double x1, double y1) {
+        Dag_node* course = line({{x0, y0, 0}, {x1, y1, 0}});
+        auto made = std::make_unique<DrawLine>();
+        made->line = course;
+        made->squares.assign(squares.begin(), squares.end());
+        MO_Command* command = MO_cmd_add(DrawLine::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(command));
+        EXPECT_EQ(MO_cmd_execute(command), 0);
+        return course;
+    }
+
+ public:
+    static void moveTo(Dag_node* node, double x, double y) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[0] = x, transform.translation[1] = y;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+    static double areaOf(const Dag_node* patch) {
+        if (DAG_is_trimmed_away(patch)) return 0;
+        const zq_face* faces = DAG_get_first_trim_region(patch);
+        if (!faces) return zq_area_srf(DAG_get_zq_surface(patch), 1e-9);
+        double area = 0;
+        zq_for_ring(faces, [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-9); });
+        return area;
+    }
+    static double areaOf(const std::vector<Dag_node*>& patches) {
+        return std::accumulate(patches.begin(), patches.end(), 0.,
+                               [](double sum, const Dag_node* patch) { return sum + areaOf(patch); });
+    }
+
+ protected:
+    double area() const { return areaOf(squares); }
+    std::vector<double> areas() const {
+        std::vector<double> all;
+        for (const Dag_node* square : squares) all.push_back(areaOf(square));
+        return all;
+    }
+    bool trim(TrimSide side, PatchworkPicks picks) {
+        bool isDone = false;
+        edit([&] { isDone = MO_msf_trim(whole, side, picks); });
+        return isDone;
+    }
+    const MsfTrimInfo& trims() const { return MultiSurface::find(whole)->getTrimInfo(); }
+
+    Dag_node* whole = nullptr;
+    std::vector<Dag_node*> squares;
+};
+
+TEST_F(PatchworkTrims, ACutGoesOnBehindAJoint) {
+    makeSheet(3, 2);
+    edit([&] { draw(0, 0.25, 3, 1.75); });
+    EXPECT_TRUE(trim(TrimSide::Discard, {{0.1, 1.9, 0.}}));
+    EXPECT_NEAR(area(), 3, 1e-9);
+    EXPECT_NEAR(areaOf(squares[0]) + areaOf(squares[3]), 0.25 + 0.25, 1e-9);
+    undo();
+    EXPECT_NEAR(area(), 6, 1e-9);
+    redo();
+    EXPECT_NEAR(area(), 3, 1e-9);
+    undo();
+    EXPECT_TRUE(trim(TrimSide::Keep, {{0.1, 1.9, 0.}}));
+    EXPECT_NEAR(area(), 3, 1e-9);
+    EXPECT_GT(areaOf(squares[3]), 0.7);
+}
+
+TEST_F(PatchworkTrims, CutsNeedNotMeetExactlyOnAJoint) {
+    makeSheet(3, 2);
+    edit([&] {
+        draw(1.5, 0, 1.5, 1);
+        draw(1.502, 1, 1.502, 2);
+    });
+    EXPECT_TRUE(trim(TrimSide::Discard, {{0.5, 0.5, 0.}}));
+    EXPECT_NEAR(area(), 1.5 + 1.498, 1e-9);
+    undo();
+    // A strip as narrow as that goes on behind the joint.
+    edit([&] { draw(1.503, 0, 1.505, 2); });
+    EXPECT_TRUE(trim(TrimSide::Keep, {{1.5015, 0.5, 0.}}));
+    EXPECT_THAT(areas(), Near({0, 0.0035, 0, 0, 0.0025, 0}));
+}
+
+TEST_F(PatchworkTrims, WhatIsGoneIsNeitherSeenNorPicked) {
+    makeSheet(3, 1);
+    edit([&] {
+        draw(1, 0, 1, 1);  // right along a joint
+        draw(2.5, 0, 2.5, 1);
+        DAG_set_disp_invisible(squares[0], true);
+    });
+    EXPECT_TRUE(trim(TrimSide::Keep, {{1.5, 0.5, 0.}}));
+    EXPECT_THAT(areas(), Near({0, 1, 0.5}));
+    EXPECT_EQ(MO_shown_geometry(squares[0]), nullptr);
+    MsfClosestPoint search{DagNodeInstance(whole)};
+    EXPECT_NEAR(search.find({0., 0.5, 0.})->point[0], 1, 1e-9);
+    EXPECT_NEAR(search.find({3., 0.5, 0.})->point[0], 2.5, 1e-9);
+    DAG_set_disp_invisible(squares[0], false);
+    EXPECT_TRUE(DU_is_unselectable(squares[0]));
+    // Gone and hidden are two things.
+    DAG_set_disp_invisible(squares[0], true);
+    edit([&] { EXPECT_TRUE(MO_msf_trim_set_stage(whole, 0)); });
+    EXPECT_NEAR(area(), 3, 1e-9);
+    EXPECT_TRUE(DAG_get_disp_invisible(squares[0]));
+    EXPECT_NE(MO_shown_geometry(squares[0]), nullptr);
+}
+
+TEST_F(PatchworkTrims, ACurveClosesOnlyWhereItRuns) {
+    makeSheet(2, 1);
+    edit([&] { draw(1, 0, 1, 0.5); });
+    EXPECT_FALSE(trim(TrimSide::Discard, {{0.5, 0.5, 0.}}));  // all hangs together
+    edit([&] { draw(1, 0.5, 1, 1); });
+    EXPECT_TRUE(trim(TrimSide::Discard, {{0.5, 0.5, 0.}}));
+    EXPECT_THAT(areas(), Near({0, 1}));
+    EXPECT_FALSE(trim(TrimSide::Discard, {{1.5, 0.5, 0.}}));  // it would leave nothing
+    EXPECT_FALSE(trim(TrimSide::Keep, {{1.5, 0.5, 0.}}));
+    EXPECT_FALSE(trim(TrimSide::Keep, {}));
+    EXPECT_EQ(trims().stages.size(), 1);
+}
+
+TEST_F(PatchworkTrims, StagesGoBackAndForth) {
+    makeSheet(4, 1);
+    edit([&] { draw(0.5, 0, 0.5, 1); });
+    EXPECT_TRUE(trim(TrimSide::Discard, {{0.1, 0.5, 0.}}));
+    edit([&] { draw(3.5, 0, 3.5, 1); });
+    EXPECT_TRUE(trim(TrimSide::Discard, {{3.9, 0.5, 0.}}));
+    edit([&] { draw(0, 0.5, 4, 0.5); });
+    EXPECT_TRUE(trim(TrimSide::Keep, {{2., 0.2, 0.}}));
+    const double left[] = {4, 3.5, 3, 1.5};
+    for (const int stage : {3, 1, 2, 0, 3, 2}) {
+        edit([&] { EXPECT_TRUE(MO_msf_trim_set_stage(whole, stage)); });
+        EXPECT_NEAR(area(), left[stage], 1e-9) << stage;
+        EXPECT_EQ(trims().currentStage, stage);
+    }
+    EXPECT_FALSE(MO_msf_trim_set_stage(whole, 4));
+    edit([&] { EXPECT_TRUE(MO_msf_trim_truncate(whole, 1)); });
+    EXPECT_NEAR(area(), 3.5, 1e-9);
+    edit([&] { EXPECT_TRUE(MO_msf_trim_drop_last_stage(whole)); });
+    EXPECT_NEAR(area(), 4, 1e-9);
+    for (const Dag_node* square : squares) EXPECT_EQ(DAG_get_trim_face_list(square), 0);
+    undo();
+    undo();
+    EXPECT_NEAR(area(), 3, 1e-9);
+}
+
+TEST_F(PatchworkTrims, TheTrimFollowsItsCurvesOverJoints) {
+    makeSheet(3, 1);
+    Dag_node* course = nullptr;
+    MO_Command* command = nullptr;
+    edit([&] {
+        course = drawFollowing(0.5, 0, 0.5, 1);
+        command = MO_msf_trim_command_create(whole, TrimSide::Discard, {{0.1, 0.5, 0.}});
+        MSG_send_update();
+    });
+    ASSERT_TRUE(command);
+    EXPECT_NEAR(area(), 2.5, 1e-9);
+    for (const double x : {0.2, 1., 0.7, 1.9, -0.3}) {
+        edit([&] { moveTo(course, x, 0); });
+        EXPECT_NEAR(area(), 2.5 - x, 1e-9) << x;
+    }
+    undo();
+    EXPECT_NEAR(area(), 0.6, 1e-9);
+    undo();
+    EXPECT_NEAR(area(), 1.8, 1e-9);
+    redo();
+    EXPECT_NEAR(area(), 0.6, 1e-9);
+}
+
+TEST_F(PatchworkTrims, PicksGoWithWhatTheNodeHolds) {
+    makeSheet(3, 1);
+    MO_Command* command = nullptr;
+    edit([&] {
+        draw(1.5, 0, 1.5, 1);
+        command = MO_msf_trim_command_create(whole, TrimSide::Discard, {{1.25, 0.5, 0.}});
+    });
+    ASSERT_TRUE(command);
+    qxLinear::AffineMatrix away;
+    away.translate(100, 0, 0);
+    edit([&] {
+        MO_transform_node_geometry(away, whole);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(area(), 1.5, 1e-9);
+    EXPECT_EQ(trims().stages[0].pickPoints[0][0], 101.25);
+    EXPECT_EQ(static_cast<const TrimPatchwork&>(*command->object).picks, trims().stages[0].pickPoints);
+    undo();
+    EXPECT_EQ(trims().stages[0].pickPoints[0][0], 1.25);
+    EXPECT_EQ(static_cast<const TrimPatchwork&>(*command->object).picks, trims().stages[0].pickPoints);
+    // Other picks take the place of the first ones.
+    edit([&] {
+        change(static_cast<TrimPatchwork*>(command->object.get()), &TrimPatchwork::picks,
+               PatchworkPicks{{2.9, 0.5, 0.}});
+        MSG_send_update();
+    });
+    EXPECT_THAT(areas(), Near({1, 0.5, 0}));
+}
+
+TEST_F(PatchworkTrims, AFailedCommandLeavesEarlierStagesAlone) {
+    makeSheet(2, 1);
+    edit([&] { draw(0.5, 0, 0.5, 1); });
+    edit([&] { EXPECT_TRUE(MO_msf_trim_command_create(whole, TrimSide::Discard, {{0.1, 0.5, 0.}})); });
+    edit([&] {
+        EXPECT_FALSE(MO_msf_trim_command_create(whole, TrimSide::Discard, {{1.5, 0.5, 0.}}));
+        MSG_send_update();
+    });
+    EXPECT_NEAR(area(), 1.5, 1e-9);
+    EXPECT_EQ(trims().stages.size(), 1);
+}
+
+// ---- Divided
+
+TEST_F(PatchworkTrims, PiecesGoToCopiesThatStayAlike) {
+    makeSheet(3, 1);
+    Dag_node* course = nullptr;
+    MO_Command* command = nullptr;
+    edit([&] {
+        course = drawFollowing(1.5, 0, 1.5, 1);
+        draw(0, 0.5, 3, 0.5);
+        command = MO_msf_trim_command_create(whole, TrimSide::Divided,
+                                             {{0.1, 0.1, 0.}, {0.2, 0.9, 0.}, {1.4, 0.2, 0.}});
+        MSG_send_update();
+    });
+    ASSERT_TRUE(command);
+    const auto& divide = static_cast<const TrimPatchwork&>(*command->object);
+    ASSERT_EQ(divide.pieces.size(), 2u);
+    const auto areaIn = [](const Dag_node* node) {
+        return areaOf(MultiSurface::find(node)->getPatchNodes());
+    };
+    const auto expectAreas = [&](double left) {
+        EXPECT_NEAR(area(), 3 - left, 1e-9);
+        for (const Dag_node* piece : divide.pieces) EXPECT_NEAR(areaIn(piece), left / 2, 1e-9);
+    };
+    expectAreas(1.5);
+    EXPECT_EQ(divide.pieces[0]->name, "whole_trimdivide");
+    edit([&] { moveTo(course, 0.75, 0); });
+    expectAreas(2.25);
+    undo();
+    expectAreas(1.5);
+    redo();
+    expectAreas(2.25);
+    // One that goes leaves the others following.
+    Dag_node* last = divide.pieces[1];
+    edit([&] { DAG_delete_node(last); });
+    ASSERT_EQ(divide.pieces.size(), 1u);
+    edit([&] { moveTo(course, 0.25, 0); });
+    EXPECT_NEAR(area(), 1.25, 1e-9);
+    EXPECT_NEAR(areaIn(divide.pieces[0]), 0.875, 1e-9);
+}
+
+TEST_F(PatchworkTrims, CopiesFollowEarlierStagesAndOtherPatches) {
+    makeSheet(3, 1);
+    Dag_node* course = nullptr;
+    MO_Command* command = nullptr;
+    edit([&] {
+        course = drawFollowing(0, 0.75, 3, 0.75);
+        EXPECT_TRUE(MO_msf_trim_command_create(whole, TrimSide::Discard, {{0.5, 0.9, 0.}}));
+        draw(1.5, 0, 1.5, 1);
+        command = MO_msf_trim_command_create(whole, TrimSide::Divided, {{0.5, 0.2, 0.}});
+        MSG_send_update();
+    });
+    ASSERT_TRUE(command);
+    const Dag_node* piece = static_cast<const TrimPatchwork&>(*command->object).pieces[0];
+    const auto areaOfPiece = [&] { return areaOf(MultiSurface::find(piece)->getPatchNodes()); };
+    EXPECT_NEAR(area(), 1.5 * 0.75, 1e-9);
+    EXPECT_NEAR(areaOfPiece(), 1.5 * 0.75, 1e-9);
+    edit([&] { moveTo(course, 0, -0.25); });
+    EXPECT_NEAR(area(), 1.5 * 0.5, 1e-9);
+    EXPECT_NEAR(areaOfPiece(), 1.5 * 0.5, 1e-9);
+    edit([&] {
+        DAG_delete_node(squares[0]);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(areaOfPiece(), 0.5 * 0.5, 1e-9);
+    undo();
+    EXPECT_NEAR(areaOfPiece(), 1.5 * 0.5, 1e-9);
+}
+
+TEST_F(PatchworkTrims, WhereEverythingIsPickedTheWholeKeepsTheFirstPiece) {
+    makeSheet(2, 1);
+    edit([&] {
+        EXPECT_FALSE(MO_msf_trim_command_create(whole, TrimSide::Divided, {{1.5, 0.5, 0.}, {0.1, 0.5, 0.}}));
+        draw(0.5, 0, 0.5, 1);
+    });
+    MO_Command* command = nullptr;
+    edit([&] {
+        command = MO_msf_trim_command_create(whole, TrimSide::Divided, {{0.1, 0.5, 0.}, {1.1, 0.5, 0.}});
+    });
+    ASSERT_TRUE(command);
+    EXPECT_NEAR(area(), 0.5, 1e-9);
+    const auto& divide = static_cast<const TrimPatchwork&>(*command->object);
+    ASSERT_EQ(divide.pieces.size(), 1u);
+    EXPECT_NEAR(areaOf(MultiSurface::find(divide.pieces[0])->getPatchNodes()), 1.5, 1e-9);
+}
+
+// ---- Bodies
+
+/// The surfaces of a box, cut through the middle and rounded by its cage.
+class TrimmedBodies : public Bodies {
+ protected:
+    void SetUp() override {
+        Bodies::SetUp();
+        body = make(cages::box(2, 2, 2));
+        node = body->dagNode();
+        edit([&] {
+            for (Dag_node* patch : patches()) cutAt(patch, 1);
+        });
+    }
+    const std::vector<Dag_node*>& patches() const { return MultiSurface::find(node)->getPatchNodes(); }
+    /// Where z has this value, if it does so somewhere inside.
+    static void cutAt(Dag_node* patch, double z) {
+        const zq_surface& surface = *DAG_get_zq_surface(patch);
+        const auto heightAt = [&](double u, double v) {
+            double place[4] = {};
+            zq_eval2_0(u, v, &surface, place);
+            return place[2];
+        };
+        // Squares of a box: z changes along u alone, or along v alone.
+        for (const bool alongV : {false, true}) {
+            const auto height = [&](double t) { return alongV ? heightAt(0.5, t) : heightAt(t, 0.5); };
+            if ((height(0) - z) * (height(1) - z) >= 0) continue;
+            double low = 0, high = 1;
+            for (int i = 0; i < 60; ++i) {
+                const double middle = (low + high) / 2;
+                ((height(middle) - z) * (height(0) - z) > 0 ? low : high) = middle;
+            }
+            const double from[] = {alongV ? 0 : low, alongV ? low : 0, 0},
+                         to[] = {alongV ? 1 : low, alongV ? low : 1, 0};
+            DAG_create_curve_on_surface(patch, zq_bs_line_2pt(from, to));
+        }
+    }
+    int count(bool isGone) const {
+        return static_cast<int>(std::ranges::count_if(
+            patches(), [=](const Dag_node* patch) { return DAG_is_trimmed_away(patch) == isGone; }));
+    }
+    Subdiv* body = nullptr;
+    Dag_node* node = nullptr;
+};
+
+TEST_F(TrimmedBodies, HalfABoxGoesAndItsCageStillLeads) {
+    edit([&] { ASSERT_TRUE(MO_msf_trim_command_create(node, TrimSide::Discard, {{1., 1., 2.}})); });
+    EXPECT_EQ(count(true), 1);
+    int trimmed = 0;
+    for (const Dag_node* patch : patches()) trimmed += DAG_get_first_trim_region(patch) != nullptr;
+    EXPECT_EQ(trimmed, 4);
+    const Dag_node* gone = *std::ranges::find_if(patches(), DAG_is_trimmed_away);
+    editCage(body, [](Subdiv::Cage& cage) {
+        for (int32_t v = 0; v < cage.vertexEnd(); ++v) cage.editVertex(v)[0] *= 2;
+    });
+    EXPECT_TRUE(DAG_is_trimmed_away(gone));
+    EXPECT_EQ(count(true), 1);
+    undo();
+    undo();
+    EXPECT_EQ(count(true), 0);
+}
+
+/// Planes through bent and flat bodies, beside joints, near them and right along them: both sides have all of the area.
+TEST_F(TrimmedBodies, PlanesCutBodiesInTwo) {
+    for (const bool isBent : {false, true})
+        for (const double x : {1.3, 2., 2.00001, 2.0005, 0.5, 3.})
+            for (const double size : {1., 1000.}) {
+                SCOPED_TRACE(testing::Message() << isBent << " at " << x << " of " << size);
+                auto cage = cages::sheet(
+                    4, 3, [&](int u, int v) { return isBent ? 0.2 * u * (4 - u) + 0.1 * v : 0; });
+                for (int32_t v = 0; v < cage.vertexEnd(); ++v)
+                    for (const int i : {0, 1, 2}) cage.editVertex(v)[i] *= size;
+                Subdiv* sheet = make(cage);
+                const std::vector<Dag_node*> its = MultiSurface::find(sheet->dagNode())->getPatchNodes();
+                const auto area = [&] { return PatchworkTrims::areaOf(its) / size / size; };
+                const double whole = area();
+                const double corners[][3] = {{x * size, -size, -9 * size},
+                                             {x * size, 9 * size, -9 * size},
+                                             {x * size, -size, 9 * size}};
+                edit([&] {
+                    Dag_node* plane = DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]));
+                    DAG_insert_below(VO_getWorld(), plane);
+                    for (Dag_node* patch : its) {
+                        auto cut = std::make_unique<Intersect>();
+                        cut->first = plane, cut->target = patch;
+                        MO_Command* command = MO_cmd_add(Intersect::kNumber, std::move(cut));
+                        MO_cmd_install(command);
+                        MO_cmd_execute(command);
+                    }
+                });
+                const PatchworkPicks left{{0.1 * size, 1.4 * size, 0.}};
+                edit([&] { ASSERT_TRUE(MO_msf_trim(sheet->dagNode(), TrimSide::Keep, left)); });
+                const double kept = area();
+                edit([&] { ASSERT_TRUE(MO_msf_trim_drop_last_stage(sheet->dagNode())); });
+                EXPECT_NEAR(area(), whole, 1e-9);
+                edit([&] { ASSERT_TRUE(MO_msf_trim(sheet->dagNode(), TrimSide::Discard, left)); });
+                EXPECT_NEAR(kept + area(), whole, 1e-6);
+                if (!isBent) {
+                    EXPECT_NEAR(kept, whole * x / 4, 2e-3);  // what is thinner is no piece
+                }
+            }
+}
+
+TEST_F(TrimmedBodies, APlaneThatMovesOnCutsOtherPatches) {
+    Subdiv* sheet = make(cages::sheet(4, 3, [](int, int) { return 0.0; }));
+    const std::vector<Dag_node*> its = MultiSurface::find(sheet->dagNode())->getPatchNodes();
+    const double corners[][3] = {{1.3, -1, -9}, {1.3, 9, -9}, {1.3, -1, 9}};
+    Dag_node* plane = nullptr;
+    MO_Command* trim = nullptr;
+    edit([&] {
+        plane = DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]));
+        DAG_insert_below(VO_getWorld(), plane);
+        for (Dag_node* patch : its) {
+            auto cut = std::make_unique<Intersect>();
+            cut->first = plane, cut->target = patch;
+            MO_Command* command = MO_cmd_add(Intersect::kNumber, std::move(cut));
+            MO_cmd_install(command);
+            MO_cmd_execute(command);
+        }
+        trim = MO_msf_trim_command_create(sheet->dagNode(), TrimSide::Divided, {{0.1, 1.4, 0.}});
+        MSG_send_update();
+    });
+    ASSERT_TRUE(trim);
+    const Dag_node* piece = static_cast<const TrimPatchwork&>(*trim->object).pieces[0];
+    for (const double way : {0.4, 1.3, 2.5, 0.7, 0., -0.8}) {
+        edit([&] { PatchworkTrims::moveTo(plane, way, 0); });
+        EXPECT_NEAR(PatchworkTrims::areaOf(its), 3 * (2.7 - way), 1e-6) << way;
+        EXPECT_NEAR(PatchworkTrims::areaOf(MultiSurface::find(piece)->getPatchNodes()), 3 * (1.3 + way), 1e-6)
+            << way;
+    }
+}
+
+TEST_F(TrimmedBodies, NewFacesAreTrimmedLikeThoseAround) {
+    Subdiv* sheet = make(cages::sheet(4, 1, [](int, int) { return 0.0; }));
+    const auto& its = MultiSurface::find(sheet->dagNode())->getPatchNodes();
+    edit([&] {
+        const double from[] = {0.5, 0, 0}, to[] = {0.5, 1, 0};
+        DAG_create_curve_on_surface(its[2], zq_bs_line_2pt(from, to));
+        ASSERT_TRUE(MO_msf_trim_command_create(sheet->dagNode(), TrimSide::Discard, {{1.5, 0.5, 0.}}));
+    });
+    EXPECT_NEAR(PatchworkTrims::areaOf(its), 1.5, 1e-6);
+    editCage(sheet, [](Subdiv::Cage& cage) { cage.removeFace(0); });
+    EXPECT_NEAR(PatchworkTrims::areaOf(its), 1.5, 1e-6);
+    editCage(sheet, [](Subdiv::Cage& cage) { cage.addFace(std::array{0, 1, 6, 5}); });
+    ASSERT_EQ(its.size(), 4u);
+    EXPECT_NEAR(PatchworkTrims::areaOf(MultiSurface::find(sheet->dagNode())->getPatchNodes()), 1.5, 1e-6);
+}
+
+TEST_F(TrimmedBodies, PiecesOfABodyAreBodiesWithTheSameCage) {
+    MO_Command* command = nullptr;
+    edit([&] {
+        command = MO_msf_trim_command_create(node, TrimSide::Divided, {{1., 1., 2.}});
+        MSG_send_update();
+    });
+    ASSERT_TRUE(command);
+    const auto& divide = static_cast<const TrimPatchwork&>(*command->object);
+    ASSERT_EQ(divide.pieces.size(), 1u);
+    const Subdiv* piece = Subdiv::get(divide.pieces[0]);
+    ASSERT_TRUE(piece);
+    const auto goneIn = [](const Dag_node* whole) {
+        return std::ranges::count_if(MultiSurface::find(whole)->getPatchNodes(), DAG_is_trimmed_away);
+    };
+    EXPECT_EQ(goneIn(node), 1);
+    EXPECT_EQ(goneIn(piece->dagNode()), 1);
+    editCage(body, [](Subdiv::Cage& cage) {
+        for (int32_t v = 0; v < cage.vertexEnd(); ++v) cage.editVertex(v)[0] *= 2;
+    });
+    EXPECT_EQ(piece->getControlCage(), body->getControlCage());
+    check(piece);
+    EXPECT_EQ(goneIn(node), 1);
+    EXPECT_EQ(goneIn(piece->dagNode()), 1);
+    undo();
+    EXPECT_EQ(piece->getControlCage(), body->getControlCage());
+    check(piece);
+}
+
+// ---- Anything
+
+/// Horizontal and vertical lines on the grid and beside it, picks anywhere, stages taken back, patches deleted.
+TEST_F(PatchworkTrims, WhateverHappensPatchesAreAsIfTrimmedAfresh) {
+    for (unsigned seed = 1; seed <= 12; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        const auto below = [&](int count) { return static_cast<int>(random() % count); };
+        const auto place = [&](int width) { return below(4 * width + 1) / 4.; };
+        squares.clear();
+        makeSheet(4, 3);
+        std::vector<std::vector<double>> states{areas()};
+        const auto live = [&] {
+            std::vector<double> all;
+            for (const Dag_node* square : squares)
+                all.push_back(DAG_get_state_0040(square) ? -1 : areaOf(square));
+            return all;
+        };
+        for (int step = 0; step < 25; ++step) {
+            edit([&] {
+                DAG_set_name(whole, std::to_string(step).c_str());  // something happens in each
+                switch (below(8)) {
+                    case 0:
+                    case 1: {
+                        const double x = place(4), y = place(3);
+                        below(2) ? draw(x, 0, x, 3) : draw(0, y, 4, y);
+                        break;
+                    }
+                    case 2:
+                    case 3:
+                    case 4: {
+                        const double before = std::accumulate(
+                            squares.begin(), squares.end(), 0., [](double sum, const Dag_node* s) {
+                                return sum + (DAG_get_state_0040(s) ? 0 : areaOf(s));
+                            });
+                        const PatchworkPicks picks{{place(4) + 0.1, place(3) + 0.07, 0.}};
+                        MsfPaintRegions pieces{DagNodeInstance(whole)};
+                        pieces.paint(picks[0]);
+                        const bool keeps = below(2);
+                        const bool isDone =
+                            MO_msf_trim(whole, keeps ? TrimSide::Keep : TrimSide::Discard, picks);
+                        double after = 0;
+                        for (const Dag_node* s : squares) after += DAG_get_state_0040(s) ? 0 : areaOf(s);
+                        if (isDone) {
+                            EXPECT_LT(after, before - 0.01);
+                            EXPECT_GT(after, 0.01);
+                        } else {
+                            EXPECT_NEAR(after, before, 1e-9);
+                        }
+                        break;
+                    }
+                    case 5:
+                        MO_msf_trim_set_stage(whole, below(static_cast<int>(trims().stages.size()) + 1));
+                        break;
+                    case 6:
+                        if (below(3) == 0) MO_msf_trim_drop_last_stage(whole);
+                        break;
+                    default:
+                        if (Dag_node* square = squares[below(12)];
+                            below(4) == 0 && !DAG_get_state_0040(square))
+                            DAG_delete_node(square);
+                }
+            });
+            states.push_back(live());
+            // The same stages once more, in a copy without faces.
+            for (Dag_node* square : squares) {
+                if (DAG_get_state_0040(square) || DAG_get_trim_face_count(square) == 0) continue;
+                const double shown = areaOf(square);
+                const int stage = DAG_get_trim_face_count(square);
+                TrimReplay again(square);
+                MO_trim_record_edit_stages(again.record.get(), [](TrimStage& its) { its.faces = nullptr; });
+                again.replace(1, *again.record->stages[0]);
+                again.cutTo(stage);
+                double area = 0;
+                zq_for_ring(again.faces(), [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-9); });
+                if (!again.leavesNothing() && !again.faces()) area = 1;
+                EXPECT_NEAR(area, shown, 1e-9) << step;
+            }
+            if (HasFailure()) return;
+        }
+        for (size_t i = states.size() - 1; i > 0; --i) {
+            undo();
+            ASSERT_THAT(live(), Near(states[i - 1])) << i;
+        }
+        for (size_t i = 1; i < states.size(); ++i) {
+            redo();
+            ASSERT_THAT(live(), Near(states[i])) << i;
+        }
+    }
+}
+
+}  // namespace
