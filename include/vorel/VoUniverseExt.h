@@ -53,6 +53,9 @@ class VOREL_API VoUniverseExt {
     static constexpr unsigned char kStoreAll = 1;
     static constexpr unsigned char kStoreActive = 2;
 
+    /// For programs that call it: the file is chosen in a user interface, and without one nothing is written.
+    static VoStatusCode exportBakedOrientationToWire();
+
     /// Copies the files that came with the current scene, images above all, to a folder; the scene uses the copies from
     /// then on. Otherwise they go when the program ends. kFailure when none came.
     static VoStatusCode extractEmbeddedTextures(const char* folder);

@@ -148,9 +148,12 @@ void meshAppend(CompactMesh& mesh, const CompactMesh& other) {
         mesh.normals.insert(mesh.normals.end(), other.normals.begin(), other.normals.end());
     }
     mesh.vertices.insert(mesh.vertices.end(), other.vertices.begin(), other.vertices.end());
-    mesh.triangles.reserve(mesh.triangles.size() + other.triangles.size());
-    for (const Triangle& t : other.triangles)
-        mesh.triangles.push_back({t[0] + first, t[1] + first, t[2] + first});
+    // No exact room: meshes are put together from very many.
+    const size_t before = mesh.triangles.size();
+    mesh.triangles.resize(before + other.triangles.size());
+    std::ranges::transform(other.triangles, mesh.triangles.begin() + before, [=](const Triangle& t) {
+        return Triangle{t[0] + first, t[1] + first, t[2] + first};
+    });
     if (!mesh.triangleNormals.empty()) meshComputeTriangleNormals(mesh);
 
     if (!other.hasUVRange()) return;

@@ -155,7 +155,10 @@ AA_Status Aa_channel_reattach(Aa_Channel* channel, const AI_Item& item, int32_t 
     if (item && !AI_item_can_be_animated(item)) return AA_Status::CannotBeAnimated;
     if (item && !makeRoom(item, field, channel)) return AA_Status::Taken;
 
-    if (channel->home) AN_notify_channel_change(channel, AN_Change::Leaving);
+    if (channel->home && isAnnounced) {
+        if (!item) api_notify_channel_deleted(channel);
+        AN_signal_channel_changed().send(channel, AN_Change::Leaving);
+    }
     AnimationData& data = *channel->scene;
     AX_unregister(channel);
     std::unique_ptr<Aa_Channel> owner = detach(channel);

@@ -70,6 +70,9 @@ void command_fields::addParts(const MO_Command& command, Things& things) {
     }
 }
 
+void command_fields::leaveTrimEdge(MoContact& contact) {
+    if (!DAG_get_zq_shell(contact.node())) contact.leaveTrimEdge();
+}
 void command_fields::remove(Dag_node* node) {
     DAG_delete_node(node);
 }

@@ -334,6 +334,7 @@ inline void forget(const qx::Reference<qxDMD::Point>&, const void*) {}
 
 void remove(Dag_node* node);
 void remove(MO_Curve_on_Surface* curve);
+void leaveTrimEdge(MoContact& contact);  ///< shells keep theirs
 
 // False where the thing is of another kind.
 inline bool take(Dag_node*& place, const CommandThing& thing) {
@@ -443,4 +444,11 @@ class CommandOf : public BaseCommand {
  protected:
     /// The lists of fields take no const records; whoever walks one here only looks.
     Kind& self() const { return const_cast<Kind&>(static_cast<const Kind&>(*this)); }
+
+    /// For who trims surfaces whose edges it reads: these go with that, and what they run along stays.
+    void leaveTrimEdges() {
+        command_fields::eachThingOf(self(), []<class T>(T& thing) {
+            if constexpr (std::same_as<T, Input<MoContact>>) command_fields::leaveTrimEdge(thing.value);
+        });
+    }
 };

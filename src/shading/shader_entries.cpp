@@ -279,7 +279,9 @@ void Ir_activate_environment_entry(IR_ShaderEntry* entry) {
     unlink(entry);
     link(entry, nullptr);
     unlink(before);
-    link(before, entry->list->last);
+    IR_ShaderEntry* last = entry;  // it is the first of the others, and follows when this one is deleted
+    while (last->next && last->next->kind != IR_RenderInfoType::Environment) last = last->next;
+    link(before, last);
     MSG_send_environment_shader_modified(entry);
 }
 

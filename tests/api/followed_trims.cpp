@@ -95,6 +95,15 @@ TEST_F(FollowedTrims, HolesGoWhereTheirCurvesGo) {
     EXPECT_NEAR(area(), 97, 1e-3);
 }
 
+TEST_F(FollowedTrims, GoOnAfterDivisionsThatCutNothing) {
+    Stamp stamp(*sheet, 2, 2);
+    ASSERT_EQ(trim(2, 2), kSuccess);
+    EXPECT_EQ(VoSurfaceExt::dividePeriodic(sheet.get()), kSuccess);
+    EXPECT_EQ(VoSurfaceExt::splitSurface(sheet.get()), kSuccess);
+    stamp.place(5, 5, 2);
+    EXPECT_NEAR(area(), 98, 1e-3);
+}
+
 TEST_F(FollowedTrims, WhatIsKeptStaysOnItsSideOfAWall) {
     const double normal[] = {1, 0, 0}, low[] = {0, -1, -1}, high[] = {0, 11, 1};
     const std::unique_ptr<VoSurface> wall(VoSurfaceExt::createPlane(low, normal, low, high));

@@ -10,12 +10,14 @@
 #include "vorel/VoAmbientLight.h"
 #include "vorel/VoAreaLight.h"
 #include "vorel/VoBoxLight.h"
+#include "vorel/VoChannel.h"
 #include "vorel/VoConeLight.h"
 #include "vorel/VoCylinderLight.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoLightExt.h"
 #include "vorel/VoLightNode.h"
 #include "vorel/VoLinearLight.h"
+#include "vorel/VoParamAction.h"
 #include "vorel/VoPointLight.h"
 #include "vorel/VoPolyset.h"
 #include "vorel/VoSphereLight.h"
@@ -26,6 +28,7 @@
 #include "vorel/VoTM.h"
 #include "vorel/VoTorusLight.h"
 #include "vorel/VoUndo.h"
+#include "vorel/VoUniverse.h"
 
 namespace {
 
@@ -484,6 +487,23 @@ TEST_F(ApiLights, ShineOnLinkedObjectsInOrder) {
     EXPECT_FALSE(light->hasLinkedObjects());
     VoUndo::undo();
     EXPECT_TRUE(light->hasLinkedObjects());
+}
+
+TEST_F(ApiLights, TakeTheirAnimationToCopies) {
+    const auto light = newLight<VoPointLight>();
+    VoParamAction fades;
+    VoChannel channel;
+    ASSERT_EQ(fades.addKeyframe(0, 0.5), kSuccess);
+    ASSERT_EQ(channel.create(light.get(), kLightIntensity, &fades), kSuccess);
+    const LightNode node(light->lightNode());
+    const std::unique_ptr<VoGroupNode> group(node->parentNode());
+    VoDagNode::VoCopyOptions options;
+    options.setCopyAnimation(true);
+    const std::unique_ptr<VoDagNode> copy(group->copyObject(&options));
+    ASSERT_TRUE(copy);
+    const std::unique_ptr<VoChannel> first(VoUniverse::firstChannel()),
+        second(VoUniverse::nextChannel(first.get()));
+    EXPECT_TRUE(VoIsValid(second.get()));
 }
 
 TEST_F(ApiLights, ThrowShadowsByKind) {

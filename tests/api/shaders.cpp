@@ -83,6 +83,18 @@ void checkParameters(Object& object, const std::string& what) {
         }
 }
 
+TEST_F(Looks, AnotherModelKeepsTheAnimationOfWhatItHasToo) {
+    const auto shader = made();
+    VoParamAction diffuse, eccentricity;
+    for (VoParamAction* each : {&diffuse, &eccentricity}) ASSERT_EQ(each->addKeyframe(0, 0.5), kSuccess);
+    VoChannel stays, goes;
+    ASSERT_EQ(stays.create(shader.get(), kBlinnDiffuse, &diffuse), kSuccess);
+    ASSERT_EQ(goes.create(shader.get(), kBlinnEccentricity, &eccentricity), kSuccess);
+    ASSERT_EQ(shader->setShadingModel("PHONG"), kSuccess);
+    EXPECT_TRUE(VoIsValid(&stays));
+    EXPECT_FALSE(VoIsValid(&goes));
+}
+
 TEST_F(Looks, ParametersTakeNumbersAsTheyComeAndChoicesTheNearest) {
     const auto shader = made();
     for (const char* model : {"PHONG", "LAMBERT", "LIGHTSOURCE", "BLINN"}) {
@@ -248,10 +260,10 @@ TEST_F(Looks, OneEnvironmentIsAlwaysActive) {
     first->setActive();
     EXPECT_TRUE(first->isActive());
     EXPECT_FALSE(third->isActive());
-    EXPECT_EQ(second->deleteObject(), kSuccess);
-    EXPECT_TRUE(first->isActive());
     EXPECT_EQ(first->deleteObject(), kSuccess);
     EXPECT_FALSE(VoIsValid(first.get()));
+    EXPECT_TRUE(third->isActive()) << "as it was before";
+    EXPECT_EQ(second->deleteObject(), kSuccess);
     EXPECT_TRUE(third->isActive());
     EXPECT_EQ(third->deleteObject(), kSuccess);
     EXPECT_NE(nameOf(VoUniverse::firstEnvironment()), "dawn");

@@ -1,5 +1,6 @@
 // Joints, IK handles and constraints as programs use them.
 #include <gmock/gmock.h>
+#include <algorithm>
 
 #include <cmath>
 
@@ -253,6 +254,11 @@ TEST_F(SkeletonsOfPrograms, HandlesHaveTheSettingsOfTheirKind) {
     EXPECT_EQ(spine.twistType(), kTwistLevelEnds);
     double value = 0;
     const std::unique_ptr<VoIKHandleNode> shift(start->handleNode());
+    Place pivot{}, moved{};
+    shift->rotatePivot(pivot[0], pivot[1], pivot[2]);
+    shift->setRotatePivot(9, 9, 9);
+    shift->rotatePivot(moved[0], moved[1], moved[2]);
+    EXPECT_EQ(moved, pivot) << "it stands where the chain begins";
     shift->setTranslation(25, 0, 0);
     EXPECT_EQ(spine.splineChainPosition(&value), kPositionParametric);
     EXPECT_EQ(value, 25);

@@ -155,45 +155,47 @@ TEST_F(Blends, CurvesRunOnIntoBothEnds) {
 
 // A classic corner between two lines: rounded, cut back, bent freely; and edited as the arc that it is.
 TEST_F(Blends, CornersAreRoundedAndEditedAsArcs) {
-    Dag_node *a = line({10, 0, 0}, {0, 0, 0}), *b = line({0, 0, 0}, {0, 8, 0});
-    auto made = std::make_unique<Fillet>();
-    made->first = MoContact(DagNodeInstance(a)), made->second = MoContact(DagNodeInstance(b));
-    made->radius = 2, made->trims = true, made->isRational = true;
-    Fillet& fillet = install(std::move(made));
-    const auto expectCorner = [&](double reach) {
-        expectAt(end(fillet.curve, false), {reach, 0, 0});
-        expectAt(end(fillet.curve, true), {0, reach, 0});
-        expectAt(end(a, true), {reach, 0, 0});
-        expectAt(end(b, false), {0, reach, 0});
-    };
-    expectCorner(2);
+    for (const bool isRational : {true, false}) {
+        Dag_node *a = line({10, 0, 0}, {0, 0, 0}), *b = line({0, 0, 0}, {0, 8, 0});
+        auto made = std::make_unique<Fillet>();
+        made->first = MoContact(DagNodeInstance(a)), made->second = MoContact(DagNodeInstance(b));
+        made->radius = 2, made->trims = true, made->isRational = isRational;
+        Fillet& fillet = install(std::move(made));
+        const auto expectCorner = [&](double reach) {
+            expectAt(end(fillet.curve, false), {reach, 0, 0});
+            expectAt(end(fillet.curve, true), {0, reach, 0});
+            expectAt(end(a, true), {reach, 0, 0});
+            expectAt(end(b, false), {0, reach, 0});
+        };
+        expectCorner(2);
 
-    Spline_surface* shown = DAG_get_spline_surface(fillet.curve);
-    Attributes* arc = MO_get_curve_attributes(fillet.curve);
-    ASSERT_TRUE(arc && arc->kind == ATTRIBUTE_ARC);
-    EXPECT_TRUE(MO_arc_set_radius(shown, static_cast<ArcAttributes*>(arc), 3));
-    expectCorner(3);
-    EXPECT_NEAR(DAG_get_zq_spline(fillet.curve)->end(), M_PI / 2, 1e-9);
-    arc = MO_get_curve_attributes(fillet.curve);
-    ASSERT_TRUE(arc && arc->kind == ATTRIBUTE_ARC);
-    EXPECT_NEAR(static_cast<ArcAttributes*>(arc)->radius, 3, 1e-6);
-    EXPECT_FALSE(MO_arc_set_radius(shown, static_cast<ArcAttributes*>(arc), 300));
-    expectCorner(3);
+        Spline_surface* shown = DAG_get_spline_surface(fillet.curve);
+        Attributes* arc = MO_get_curve_attributes(fillet.curve);
+        ASSERT_TRUE(arc && arc->kind == ATTRIBUTE_ARC);
+        EXPECT_TRUE(MO_arc_set_radius(shown, static_cast<ArcAttributes*>(arc), 3));
+        expectCorner(3);
+        EXPECT_NEAR(DAG_get_zq_spline(fillet.curve)->end(), M_PI / 2, 1e-9);
+        arc = MO_get_curve_attributes(fillet.curve);
+        ASSERT_TRUE(arc && arc->kind == ATTRIBUTE_ARC);
+        EXPECT_NEAR(static_cast<ArcAttributes*>(arc)->radius, 3, 1e-6);
+        EXPECT_FALSE(MO_arc_set_radius(shown, static_cast<ArcAttributes*>(arc), 300));
+        expectCorner(3);
 
-    // A free one is bent towards the corner's tip by its depth.
-    change(&fillet, &Fillet::isBlended, true);
-    change(&fillet, &Fillet::depth, 1.);
-    MSG_send_update();
-    expectCorner(3);
-    const zq_spline& free = *DAG_get_zq_spline(fillet.curve);
-    double P[3];
-    zq_eval_bs_0((free.start() + free.end()) / 2, &free, P);
-    EXPECT_NEAR(P[0] + P[1] + P[2], 0, 1e-9);
-    EXPECT_FALSE(MO_get_curve_attributes(fillet.curve));
+        // A free one is bent towards the corner's tip by its depth.
+        change(&fillet, &Fillet::isBlended, true);
+        change(&fillet, &Fillet::depth, 1.);
+        MSG_send_update();
+        expectCorner(3);
+        const zq_spline& free = *DAG_get_zq_spline(fillet.curve);
+        double P[3];
+        zq_eval_bs_0((free.start() + free.end()) / 2, &free, P);
+        EXPECT_NEAR(P[0] + P[1] + P[2], 0, 1e-9);
+        EXPECT_FALSE(MO_get_curve_attributes(fillet.curve));
 
-    MO_cmd_undo(fillet.command());
-    expectAt(end(a, true), {0, 0, 0});
-    expectAt(end(b, false), {0, 0, 0});
+        MO_cmd_undo(fillet.command());
+        expectAt(end(a, true), {0, 0, 0});
+        expectAt(end(b, false), {0, 0, 0});
+    }
 }
 
 // Wherever the search starts

@@ -375,6 +375,21 @@ TEST_F(Fillets, WallsMeetAtCorners) {
         for (int c = 0; c < 3; ++c) EXPECT_NEAR(corner(i, true)[c], corner(i + 1, false)[c], 1e-9);
     EXPECT_NEAR(std::abs(corner(0, true)[0] - 100), 10, 1e-3);
     EXPECT_NEAR(std::abs(corner(0, true)[1]), 10, 1e-3);
+
+    // Bulging ones keep their ends, and reach out by the crown's height in their middle.
+    change(&draft, &Draft::hasCrown, true);
+    change(&draft, &Draft::crownHeight, 2.);
+    change(&draft, &Draft::hasRange, true);
+    change(&draft, &Draft::from, 0.25);
+    MSG_send_update();
+    const zq_surface& s = *DAG_get_zq_surface(draft.walls[0]);
+    double P[4], foot[4], top[4];
+    const double v = (s.v.start() + s.v.end()) / 2;
+    zq_eval_srf_0(s.u.start(), v, &s, foot), zq_eval_srf_0(s.u.end(), v, &s, top);
+    zq_eval_srf_0((s.u.start() + s.u.end()) / 2, v, &s, P);
+    EXPECT_NEAR(foot[0], 62.5, 0.01);
+    EXPECT_NEAR(std::hypot(top[1] - foot[1], top[2] - foot[2]), 10 * std::sqrt(2.), 1e-3);
+    EXPECT_NEAR(std::hypot(P[1] - (foot[1] + top[1]) / 2, P[2] - (foot[2] + top[2]) / 2), 2, 0.05);
 }
 
 }  // namespace

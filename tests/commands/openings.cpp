@@ -36,7 +36,7 @@ class Openings : public WithCommands {
         }
         return made;
     }
-    static double off(const std::vector<Output<Dag_node*>>& surfaces, double x = 0) {
+    static double off(const std::vector<Output<Dag_node*>>& surfaces, double x = 0, double radius = kRadius) {
         double most = 0;
         for (Dag_node* node : surfaces) {
             const auto s = MO_copy_world_surface(node);
@@ -44,7 +44,7 @@ class Openings : public WithCommands {
                 for (int j = 0; j <= 20; ++j) {
                     const auto P = at(*s, std::lerp(s->u.start(), s->u.end(), i / 20.),
                                       std::lerp(s->v.start(), s->v.end(), j / 20.));
-                    most = std::max(most, std::abs(std::hypot(P[0] - x, P[1], P[2]) - kRadius));
+                    most = std::max(most, std::abs(std::hypot(P[0] - x, P[1], P[2]) - radius));
                 }
         }
         return most;
@@ -61,6 +61,28 @@ TEST_F(Openings, WithAnyNumberOfSidesClose) {
         if (!blend.hasStar) continue;
         EXPECT_NEAR(std::hypot(blend.star[0], blend.star[1], blend.star[2]), kRadius, 0.02);
         EXPECT_NEAR(std::abs(dot(qxLinear::Vector(blend.star), blend.starNormal)), kRadius, 0.01);
+    }
+}
+
+/// The middle of a side lies right beside a knot of its curve there.
+TEST_F(Openings, HaveNoBumpsWhereSidesAreCut) {
+    for (const auto& [radius, sides, at] : {std::tuple{300., 3, 1.}, {600., 5, 1.2}, {2000., 6, 1.2}}) {
+        const double centre[] = {0, 0, 0};
+        Dag_node* ball = DAG_new_surface_node(zq_srf_sph(centre, radius), "ball");
+        DAG_insert_below(VO_getWorld(), ball);
+        const zq_surface& s = *DAG_get_zq_surface(ball);
+        auto made = std::make_unique<MultiBlend>();
+        for (int k = 0; k < sides; ++k) {
+            zq_spline* side = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+            for (const int end : {0, 1}) {
+                const double angle = 2 * M_PI * (k + end) / sides + 0.3;
+                side->cv(end)[0] = s.u.start() + at + 0.4 * std::cos(angle);
+                side->cv(end)[1] = (s.v.start() + s.v.end()) / 2 + 0.4 * std::sin(angle);
+            }
+            made->contacts.emplace_back(
+                MoContact(DagNodeInstance(ball), DAG_create_curve_on_surface(ball, side)));
+        }
+        EXPECT_LT(off(install(std::move(made)).surfaces, 0, radius), 1e-4 * radius) << radius;
     }
 }
 

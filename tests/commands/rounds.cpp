@@ -9,6 +9,7 @@
 
 #include "geometry/world_copies.h"
 #include "nurbs/faces/stitch.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/triangles/tessellate.h"
 #include "scene/shapes/surface_curves.h"
@@ -94,6 +95,13 @@ class Rounds : public WithCommands {
         round = &install(std::move(made));
         return volume();
     }
+    void setRadius(double radius) {
+        MO_cmd_edit(round->command(), [=](BaseCommand& command) {
+            for (MO_ValueLaw& law : static_cast<Round&>(command).radii) law.clear(), law.add(0, radius);
+            return true;
+        });
+        MSG_send_update();
+    }
     double volume() const {
         std::vector<zq_face*> all;
         std::vector<Dag_node*> nodes = faces;
@@ -158,11 +166,7 @@ TEST_F(Rounds, RunAllAroundABossAndFollowTheirRadius) {
     };
     EXPECT_NEAR(run(), wanted(6), 5);
     EXPECT_EQ(round->fillets.size(), 9u);
-    MO_cmd_edit(round->command(), [](BaseCommand& command) {
-        for (MO_ValueLaw& law : static_cast<Round&>(command).radii) law.clear(), law.add(0, 3);
-        return true;
-    });
-    MSG_send_update();
+    setRadius(3);
     EXPECT_NEAR(volume(), wanted(3), 5);
 }
 
@@ -179,6 +183,19 @@ TEST_F(Rounds, EndOnFacesThatTheyDontLeanOn) {
         wanted -= taken * (roof[i][2] + 0.3 * (foot[i][0] > 0 ? -away : away));
     }
     EXPECT_NEAR(run(), wanted, 5);
+}
+
+/// The round trims the face whose edges it follows.
+TEST_F(Rounds, OutliveTheEdgesThatWerePicked) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0);
+    prism(foot, 40);
+    zq_for_face_edges(DAG_get_first_trim_region(faces[1]), [&](zq_tedge* edge) {
+        edges.emplace_back(MoContact(DagNodeInstance(faces[1]), edge), 5);
+    });
+    const auto wanted = [](double r) { return 240000 - along(320, r) + 4 * around(r) / pi; };
+    EXPECT_NEAR(run(), wanted(5), 10);
+    setRadius(10);
+    EXPECT_NEAR(volume(), wanted(10), 10);
 }
 
 /// Two edges between the same faces, which meet twice.

@@ -235,4 +235,61 @@ TEST_F(Holes, LetCurvesThroughAgainWhenTheyClose) {
     EXPECT_EQ(across.results.size(), 1);
 }
 
+TEST_F(Holes, AreShownTakenBackAndReplaced) {
+    const double hole = M_PI;
+    for (const double x : {-3., 0., 3.}) cut(x, 0, 1);
+    MSG_send_update();
+    for (const int stage : {1, 3, 0, 2, 3}) {
+        ASSERT_TRUE(showTrimStage(sheet, stage));
+        MSG_send_update();
+        EXPECT_EQ(DAG_get_trim_face_list(sheet), 3);
+        EXPECT_NEAR(stage ? area() : 100, 100 - stage * hole, 1e-2) << stage;
+    }
+    EXPECT_FALSE(showTrimStage(sheet, 4));
+
+    // The second one keeps its disc alone, and the third has nothing left to cut off there.
+    const zq_surface& plane = *DAG_get_zq_surface(sheet);
+    const std::pair middle((plane.u.start() + plane.u.end()) / 2, (plane.v.start() + plane.v.end()) / 2);
+    const TrimWish disc{TrimSide::Keep, {middle}};
+    edit([&] { replaceTrimStages(sheet, 2, 1, {&disc, 1}); });
+    EXPECT_NEAR(area(), hole, 1e-2);
+    undo();
+    EXPECT_NEAR(area(), 100 - 3 * hole, 1e-2);
+
+    edit([&] { EXPECT_EQ(replaceTrimStages(sheet, 2, 1, {}), TrimStatus::Done); });  // out of the middle
+    EXPECT_EQ(DAG_get_trim_face_list(sheet), 3);
+    EXPECT_NEAR(area(), 100 - 2 * hole, 1e-2);
+    undo();
+    edit([&] { EXPECT_TRUE(mo_untrim_node(sheet)); });
+    EXPECT_NEAR(area(), 100 - 2 * hole, 1e-2);
+    edit([&] { EXPECT_TRUE(mo_untrim_node(sheet, true)); });
+    EXPECT_EQ(DAG_get_first_trim_region(sheet), nullptr);
+    EXPECT_FALSE(mo_untrim_node(sheet));
+    undo(), undo();
+    EXPECT_NEAR(area(), 100 - 3 * hole, 1e-2);
+}
+
+TEST_F(Holes, SayWhyTheyCantBeCut) {
+    draw(0, 0, 1);
+    const zq_surface& plane = *DAG_get_zq_surface(sheet);
+    const auto at = [&](double x, double y) {
+        return std::pair(std::lerp(plane.u.start(), plane.u.end(), (x + 5) / 10),
+                         std::lerp(plane.v.start(), plane.v.end(), (y + 5) / 10));
+    };
+    const struct {
+        std::vector<std::pair<double, double>> points;
+        TrimStatus status;
+    } cases[] = {{{}, TrimStatus::NothingPicked},
+                 {{at(9, 9)}, TrimStatus::NothingPicked},
+                 {{at(0, 0), at(3, 3)}, TrimStatus::NothingCutOff}};
+    for (const auto& [points, status] : cases) {
+        const TrimWish wish{TrimSide::Discard, points};
+        EXPECT_EQ(replaceTrimStages(sheet, 1, 0, {&wish, 1}), status);
+        EXPECT_EQ(DAG_get_first_trim_region(sheet), nullptr);
+    }
+    const TrimWish closed{TrimSide::AllClosed, {}};
+    EXPECT_EQ(replaceTrimStages(sheet, 1, 0, {&closed, 1}), TrimStatus::Done);
+    EXPECT_NEAR(area(), M_PI, 1e-2);
+}
+
 }  // namespace

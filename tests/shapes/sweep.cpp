@@ -541,3 +541,18 @@ TEST(Sweep, FramesAreCutAtTheirCorners) {
     ASSERT_TRUE(bent.surface);
     EXPECT_LT(farFrom(*inwards, *bent.surface), 1e-3);
 }
+
+TEST(Sweep, ArcsAtBothEndsStayArcs) {
+    const Spline rails[] = {line({0, 0, 0}, {40, 0, 0}), line({0, 10, 0}, {40, 6, 0})},
+                 ends[] = {arc({0, 0, 0}, {0, 5, 5}, {0, 10, 0}), arc({40, 0, 0}, {40, 3, 3}, {40, 6, 0})};
+    const Swept cone =
+        MO_sweep({.profiles = {{ends[0].get()}, {ends[1].get()}}, .rails = {rails[0].get(), rails[1].get()}},
+                 {.mode = SweepMode::Lengths});
+    ASSERT_TRUE(cone.surface);
+    EXPECT_LT(largest(*cone.surface,
+                      [](const Point& p) {
+                          const double radius = 5 - p.x() / 20;
+                          return std::hypot(p.y() - radius, p.z()) - radius;
+                      }),
+              1e-9);
+}

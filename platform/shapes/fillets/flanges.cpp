@@ -230,10 +230,17 @@ ZqOwned<zq_surface> MS_wall(const Joint& line, const WallTask& task, const Flang
     const Way way(line, options.gap);
     if (!line || !way.isUsable()) return nullptr;
     const double lean = leanOf(way, task);
-    const auto straight = lineSection();
-    Sections sections{*straight, [&](double share, double* points) {
+    const auto section =
+        task.crown ? MS_empty_section(MS_section_degree(SectionOrder::Position)) : lineSection();
+    Sections sections{*section, [&](double share, double* points) {
                           const auto ends = wallAt(way, task, lean, share);
                           if (!ends) return false;
+                          if (task.crown) {
+                              const auto start = way.at(share);
+                              const Vector up = lean * cross(start->along, (*ends)[1] - (*ends)[0]);
+                              return MS_crowned_section((*ends)[0], (*ends)[1], up / up.length(), *task.crown,
+                                                        reinterpret_cast<Point*>(points));
+                          }
                           std::copy_n((*ends)[0].data(), 3, points),
                               std::copy_n((*ends)[1].data(), 3, points + 3);
                           return true;

@@ -38,8 +38,9 @@ struct WallTask {
     FlangeLaw angle = MS_even_law(0);
     std::optional<qxLinear::Vector> pull = {};
     FlangeLaw length = MS_even_law(10);
-    const FaceSide* target = nullptr;  ///< it ends there, whatever its length
-    bool isTurned = false;             ///< it stands on the other side of the surface
+    const FaceSide* target = nullptr;        ///< it ends there, whatever its length
+    bool isTurned = false;                   ///< it stands on the other side of the surface
+    std::optional<SectionCrown> crown = {};  ///< it bulges, to the side to which it leans outwards
 };
 /// Null where the target is out of reach, or the line runs along the pull direction.
 ZqOwned<zq_surface> MS_wall(const Joint& line, const WallTask& task, const FlangeOptions& options);

@@ -15,12 +15,26 @@ namespace {
 /// Edges of the surface in the order of the face's sides. The last two run against them.
 constexpr SurfaceEdge kEdges[] = {{true, false}, {false, true}, {true, true}, {false, false}};
 
+/// A cut right beside a knot leaves a span too short to bend. The patch finds its edges anew, so these needn't stay where they are.
+void joinShortSpans(zq_spline& curve) {
+    constexpr double kShort = 0.05;
+    const double least = kShort * (curve.end() - curve.start());
+    for (int i = 1; i < curve.spans;) {
+        const double* ends = &curve.knots[curve.degree - 1];
+        const double before = ends[i] - ends[i - 1],
+                     after = i + 1 == curve.spans ? ends[i + 1] - ends[i] : least;
+        const bool isShort = (before > 0 && before < least) || (after > 0 && after < least);
+        if (!isShort || zq_bs_rem_kn(ends[i], 1, &curve, HUGE_VAL) <= 0) ++i;
+    }
+}
+
 NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
     Side sides[4];
     ZqOwned<zq_spline> curves[4];
     for (int i = 0; i < 4; ++i) {
         sides[i] = i < 2 ? face.sides[i] : face.sides[i].turned();
         curves[i] = graph.curveOf(sides[i]);
+        joinShortSpans(*curves[i]);
     }
     NetworkFace made;
     made.sides = face.sidesBefore;

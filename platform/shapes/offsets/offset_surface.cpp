@@ -12,6 +12,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
 
 using nurbs::SurfaceView;
 using qxLinear::Vector;
@@ -19,9 +20,38 @@ using Direction = zq_surface::Direction;
 
 namespace {
 
+/// How far the offset is away, at each place.
+class Distances {
+ public:
+    Distances(const zq_surface& surface, const SurfaceOffset& offset)
+        : m_start{surface.u.start(), surface.v.start()},
+          m_length{surface.u.end() - surface.u.start(), surface.v.end() - surface.v.start()} {
+        m_corners.fill(offset.distance);
+        if (offset.corners) m_corners = *offset.corners;
+    }
+    double at(double u, double v) const {
+        const double s = (u - m_start[0]) / m_length[0], t = (v - m_start[1]) / m_length[1];
+        return std::lerp(std::lerp(m_corners[0], m_corners[1], s), std::lerp(m_corners[3], m_corners[2], s),
+                         t);
+    }
+    double most() const {
+        return std::abs(std::ranges::max(m_corners, {}, [](double d) { return std::abs(d); }));
+    }
+    bool areFinite() const {
+        return std::ranges::all_of(m_corners, [](double d) { return std::isfinite(d); });
+    }
+    bool areEven() const {
+        return std::ranges::all_of(m_corners, [&](double d) { return d == m_corners[0]; });
+    }
+
+ private:
+    std::array<double, 4> m_corners;
+    double m_start[2], m_length[2];
+};
+
 /// The exact offset, line by line.
-nurbs::SurfaceFunction exactOffset(const zq_surface& surface, double distance) {
-    const auto makeLine = [&surface, distance](bool alongV, std::vector<double> places) {
+nurbs::SurfaceFunction exactOffset(const zq_surface& surface, const Distances& distances) {
+    const auto makeLine = [&surface, distances](bool alongV, std::vector<double> places) {
         std::vector<double> values(9 * places.size());
         return [=, &surface, lines = nurbs::SurfaceLines(surface, alongV, std::move(places)),
                 values = std::move(values)](double constant, double* out) mutable {
@@ -38,7 +68,8 @@ nurbs::SurfaceFunction exactOffset(const zq_surface& surface, double distance) {
                 else if (zq_eval2_0normal(alongV ? constant : t, alongV ? t : constant, &surface,
                                           point.data(), normal.data()) != 0)
                     return false;
-                const Vector moved = point + normal * distance;
+                const Vector moved =
+                    point + normal * distances.at(alongV ? constant : t, alongV ? t : constant);
                 out = std::copy_n(moved.data(), 3, out);
                 d += 9;
             }
@@ -75,7 +106,7 @@ std::vector<double> placesFor(const Direction& d) {
     return places;
 }
 
-bool isFolded(const zq_surface& surface, double distance) {
+bool isFolded(const zq_surface& surface, const Distances& distances) {
     struct Place {
         double room, u, v;
     };
@@ -83,7 +114,7 @@ bool isFolded(const zq_surface& surface, double distance) {
     const std::vector<double> inU = placesFor(surface.u), inV = placesFor(surface.v);
     std::vector<Place> places;
     for (const double v : inV)
-        for (const double u : inU) places.push_back({roomAt(view, u, v, distance), u, v});
+        for (const double u : inU) places.push_back({roomAt(view, u, v, distances.at(u, v)), u, v});
 
     // From where there is the least room, downhill to where there is even less.
     constexpr size_t kStarts = 8;
@@ -100,7 +131,7 @@ bool isFolded(const zq_surface& surface, double distance) {
             for (const auto& [du, dv] : {std::pair(1, 0), {-1, 0}, {0, 1}, {0, -1}}) {
                 const double u = std::clamp(from.u + du * stepU, surface.u.start(), surface.u.end()),
                              v = std::clamp(from.v + dv * stepV, surface.v.start(), surface.v.end());
-                const double room = roomAt(view, u, v, distance);
+                const double room = roomAt(view, u, v, distances.at(u, v));
                 if (room < best.room) best = {room, u, v};
             }
             if (best.room < from.room - 1e-3 * std::abs(from.room)) continue;
@@ -195,29 +226,39 @@ OffsetSurface offsetFacets(const zq_surface& surface, double distance) {
 OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffset& offset) {
     OffsetSurface made;
     if (!nurbs::isSound(&surface) || surface.dim != 3 || surface.rational < 0 ||
-        !std::isfinite(offset.distance) || !(offset.tolerance > 0))
+        !Distances(surface, offset).areFinite() || !(offset.tolerance > 0))
         return made;
+    const Distances distances(surface, offset);
+    if (!distances.areEven() && (surface.u.form == ZQ_FORM_PERIODIC || surface.v.form == ZQ_FORM_PERIODIC)) {
+        const ZqOwned<zq_surface> open(zq_srf_copy(&surface));
+        for (const bool v : {false, true}) {
+            const Direction& d = v ? open->v : open->u;
+            if (d.form == ZQ_FORM_PERIODIC) nurbs::partIn(*open, v, d.start(), d.end());
+        }
+        return MS_offset_surface_fit(*open, offset);
+    }
     const auto finish = [&](ZqOwned<zq_surface> result) {
         made.surface = std::move(result);
         made.status = made.surface ? OffsetSurface::Made : OffsetSurface::Failed;
         zq_set_formuv(made.surface.get());  // seams with a crease come apart
         return std::move(made);
     };
-    if (offset.distance == 0) return finish(ZqOwned<zq_surface>(zq_srf_copy(&surface)));
-    if (isFolded(surface, offset.distance)) {
+    if (distances.most() == 0) return finish(ZqOwned<zq_surface>(zq_srf_copy(&surface)));
+    if (isFolded(surface, distances)) {
         made.status = OffsetSurface::Folded;
         return made;
     }
 
     for (const bool inV : {false, true})
         if (!MS_creases(surface, inV, MS_crease_angle(offset)).empty()) {
-            if (surface.u.degree == 1 && surface.v.degree == 1) return offsetFacets(surface, offset.distance);
+            if (surface.u.degree == 1 && surface.v.degree == 1 && distances.areEven())
+                return offsetFacets(surface, distances.at(surface.u.start(), surface.v.start()));
             made.status = OffsetSurface::Creased;
             return made;
         }
 
     // Offsets of planes, cylinders, cones, spheres and tori have the same knots and weights, and many others nearly so.
-    const nurbs::SurfaceFunction exact = exactOffset(surface, offset.distance);
+    const nurbs::SurfaceFunction exact = exactOffset(surface, distances);
     ZqOwned<zq_surface> like = nurbs::fitLike(surface, exact, made.deviation);
     if (like && !isAsSmooth(*like, surface)) like.reset();
     if (like && made.deviation <= offset.tolerance) return finish(std::move(like));
@@ -230,7 +271,10 @@ OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffs
 }
 
 double MS_crease_angle(const SurfaceOffset& offset) {
-    return std::min(qxLinear::toRadians(1), offset.tolerance / std::abs(offset.distance));
+    double most = std::abs(offset.distance);
+    if (offset.corners)
+        most = std::abs(std::ranges::max(*offset.corners, {}, [](double d) { return std::abs(d); }));
+    return std::min(qxLinear::toRadians(1), offset.tolerance / most);
 }
 
 std::vector<double> MS_creases(const zq_surface& surface, bool inV, double angle) {

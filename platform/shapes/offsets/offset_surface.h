@@ -1,5 +1,7 @@
 // A surface at a distance from another one: each point lies on the other's normal.
 #pragma once
+#include <array>
+#include <optional>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -7,6 +9,9 @@
 struct SurfaceOffset {
     /// Towards the normal, which is u direction cross v direction; away from it when negative.
     double distance = 0;
+    /// In its place the distances at the corners, even between them: at the start of u and v, at the end of u, at both ends, at the end
+    /// of v. A closed surface opens where they differ.
+    std::optional<std::array<double, 4>> corners = {};
     double tolerance = 1e-3;
     /// A direction may have so many times its spans; then the offset is as near as these allow.
     double spanFactor = 5;

@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <numbers>
 #include <numeric>
 #include <optional>
 #include <unordered_map>
@@ -144,9 +145,10 @@ class Net {
             if (m_leaving[i].size() > 2) sortAround(m_places[i], m_leaving[i]);
     }
 
-    /// The ways that leave a place, counter-clockwise: by the directions in which they reach a circle around it. Inside the circle none
-    /// ends, so this is their order however closely they touch at the place itself.
+    /// The ways that leave a place, counter-clockwise: by their tangents, where these tell. Otherwise by the directions in which they
+    /// reach a circle around it. Inside the circle none ends, so this is their order however closely they touch at the place itself.
     void sortAround(const Point& place, std::vector<Way>& ways) const {
+        if (sortByTangents(place, ways)) return;
         struct Leaving {
             Way way;
             std::vector<Point> points;  // along it, from the place on
@@ -170,6 +172,26 @@ class Net {
         }
         std::ranges::sort(all, {}, &Leaving::angle);
         std::ranges::transform(all, ways.begin(), &Leaving::way);
+    }
+
+    /// False, and no change, where two ways leave in nearly the same direction, or one is too short to have a sure one.
+    bool sortByTangents(const Point& place, std::vector<Way>& ways) const {
+        constexpr double kApart = 0.01;  // radians
+        std::vector<std::pair<double, Way>> all;
+        for (const Way& way : ways) {
+            const zq_spline& curve = *m_parts[way.part].curve;
+            const double* cv = curve.cv(way.back ? curve.cvCount() - 2 : 1);
+            const double weight = curve.rational > 0 ? cv[2] : 1;
+            const Point next = {cv[0] / weight, cv[1] / weight};
+            if (distance(next, place) < 1000 * m_tolerance) return false;
+            all.emplace_back(std::atan2(next[1] - place[1], next[0] - place[0]), way);
+        }
+        std::ranges::sort(all, {}, [](const auto& each) { return each.first; });
+        double before = all.back().first - 2 * std::numbers::pi;
+        for (const auto& [angle, way] : all)
+            if (angle - std::exchange(before, angle) < kApart) return false;
+        std::ranges::transform(all, ways.begin(), [](const auto& each) { return each.second; });
+        return true;
     }
 
     Point firstAt(double radius, const Point& place, Way way, const std::vector<Point>& points) const {

@@ -20,5 +20,9 @@ std::vector<UvRegion> MO_uv_regions(const zq_face* faces, std::span<const zq_spl
 std::vector<std::pair<double, double>> MO_uv_region_points(const UvRegion& region,
                                                            std::span<const std::pair<double, double>> points);
 
+/// What closed curves bound: all that lies in the largest and in no other one, however these overlap. Null where one doesn't close, and
+/// where nothing is left.
+ZqOwnedFaces facesBetween(const zq_surface& surface, std::span<const zq_curve* const> outlines, double gap);
+
 /// All of them as one ring: cuts between them close again.
 ZqOwnedFaces MO_join_uv_regions(std::vector<UvRegion> regions);

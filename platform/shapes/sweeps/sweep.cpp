@@ -132,6 +132,7 @@ void SweepSteps::beginAt(zq_spline& rail, std::vector<double>& places) {
 }
 
 void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
+    constexpr double kSame = 1e-10;
     for (const Curve& profile : profiles) zq_bs_chv_ln01(profile.get());
     std::vector<const zq_spline*> kept, free;
     for (size_t i = 0; i < profiles.size(); ++i)
@@ -145,9 +146,17 @@ void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
         replace(profiles, MC_on_common_knots(all, how));
         return;
     }
+    const auto hasSameKnots = [](const std::vector<double>& a, const std::vector<double>& b) {
+        return std::ranges::equal(a, b, [](double x, double y) { return std::abs(x - y) <= kSame; });
+    };
+    // Arcs of the same angle, as at both ends of a pipe, have the same weights: nothing keeps those from staying arcs.
     const bool isAlike = std::ranges::all_of(profiles, [&](const Curve& profile) {
-        return profile->degree == profiles[0]->degree && profile->knots == profiles[0]->knots &&
-               profile->form == profiles[0]->form && !MC_is_rational(profile.get(), ZQ_tol_dist10);
+        if (profile->degree != profiles[0]->degree || profile->form != profiles[0]->form ||
+            !hasSameKnots(profile->knots, profiles[0]->knots))
+            return false;
+        for (int i = 0; i < profile->cvCount(); ++i)
+            if (std::abs(profile->weight(i) - profiles[0]->weight(i)) > kSame) return false;
+        return true;
     });
     if (profiles.size() == 1 || isAlike) return;
     for (const zq_spline* profile : kept)

@@ -60,6 +60,10 @@ VoStatusCode VoUniverseExt::store(const char* fileName, bool activeOnly, VoFileT
                       : VoUniverse::store(fileName, nullptr, false, false, type);
 }
 
+VoStatusCode VoUniverseExt::exportBakedOrientationToWire() {
+    return kSuccess;
+}
+
 VoStatusCode VoUniverseExt::storeShader(const VoShader* shader, const char* fileName) {
     auto* entry = recordOf<IR_ShaderEntry>(shader);
     if (!entry || !fileName) return kInvalidArgument;

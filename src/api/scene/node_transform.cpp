@@ -2,15 +2,18 @@
 #include <algorithm>
 #include <cmath>
 
+#include "animation/skeletons/handles.h"
 #include "animation/skeletons/poses.h"
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "base/finite.h"
+#include "scene/leaf_nodes.h"
 #include "scene/places/local_axes.h"
 #include "scene/places/pivots.h"
 #include "scene/places/placement.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
+#include "system/user_messages.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoTM.h"
 
@@ -126,10 +129,23 @@ VoStatusCode VoDagNode::scalePivot(double& x, double& y, double& z) const {
     return node ? answer(MO_get_world_scale_pivot(node), x, y, z) : kInvalidWrapper;
 }
 
+namespace {
+
+/// It stands at the root of its chain.
+bool holdsPivots(const Dag_node* node) {
+    const IK_handle* handle = DAG_get_ik_handle(node);
+    if (!handle || handle->kind != IK_SPLINE) return false;
+    api_prompt_printf("The pivot of the spline handle cannot be moved.");
+    return true;
+}
+
+}  // namespace
+
 VoStatusCode VoDagNode::setRotatePivot(double x, double y, double z) {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     if (!std::isfinite(x + y + z)) return kInvalidArgument;
+    if (holdsPivots(node)) return kSuccess;
     pivot_set_position(node, Pivot::Rotate, {x, y, z});
     performUpdate(m_immediate, m_pending);
     return kSuccess;
@@ -138,6 +154,7 @@ VoStatusCode VoDagNode::setScalePivot(double x, double y, double z) {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     if (!std::isfinite(x + y + z)) return kInvalidArgument;
+    if (holdsPivots(node)) return kSuccess;
     pivot_set_position(node, Pivot::Scale, {x, y, z});
     performUpdate(m_immediate, m_pending);
     return kSuccess;

@@ -103,19 +103,29 @@ int Fillet::run() {
     const bool keepsStart[] = {MO_fillet_keeps_start(sides[0], *made, false),
                                MO_fillet_keeps_start(sides[1], *made, true)};
 
-    // Its parameter is the angle, and it can be edited as an arc.
-    const bool isArc = kind == Kind::Arc && isRational && !isBlended;
-    if (isArc)
-        if (ArcAttributes* arc = MO_arc_attribute_from_spline(made.get())) {
-            constexpr double kDegree = M_PI / 180;
-            zq_bs_chv_ln(made.get(), 0, arc->sweep * kDegree);
-            MO_free_attribute_list(arc);
-        }
-    if (!show(curve, made.release(), "fillet")) return HasNoFillet;
+    // Its parameter is the angle, and it can be edited as an arc, also where it may have no weights and is only next to one.
+    ArcAttributes* arc = nullptr;
+    if (kind == Kind::Arc && !isBlended) {
+        MO_FilletSide touched[] = {sides[0], sides[1]};
+        const Spline exact(MO_fillet_crv_circular(touched[0], touched[1], planeOf(sides, normal), false));
+        arc = exact ? MO_arc_attribute_from_spline(exact.get()) : nullptr;
+        constexpr double kDegree = M_PI / 180;
+        if (arc) zq_bs_chv_ln(made.get(), 0, arc->sweep * kDegree);
+    }
+    if (!show(curve, made.release(), "fillet")) {
+        MO_free_attribute_list(arc);
+        return HasNoFillet;
+    }
     if (zq_spline* shown = DAG_get_zq_spline(curve)) {
         MO_free_attribute_list(MO_detach_attributes(shown));
-        if (isArc) MO_attach_attribute(shown, MO_arc_attribute_from_spline(shown));
+        if (const auto toNode = DagNodeInstance(curve).worldMatrix().inverse(); arc && toNode) {
+            double matrix[4][4];
+            toNode->get(matrix);
+            MO_transform_attribute_list(arc, matrix);
+            if (MO_attach_attribute(shown, arc)) arc = nullptr;
+        }
     }
+    MO_free_attribute_list(arc);
 
     for (const int i : {0, 1}) {
         const MoContact& input = i ? *second : *first;

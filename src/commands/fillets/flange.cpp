@@ -146,6 +146,7 @@ int FilletFlange::validate() const {
 }
 
 int FilletFlange::run() {
+    leaveTrimEdges();
     const MoMultiContact chain(edges);
     if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return 1;
     const PickedSide side(surfacesOf(edges), onPanel, isTurned);
@@ -213,6 +214,7 @@ int Draft::run() {
     task.angle = lawOf(angle, 0, kDegrees), task.length = lawOf(height, 10);
     if (!standsOnSurface) task.pull = pull.value(direction);
     if (target) task.target = &target->faces();
+    if (hasCrown) task.crown = SectionCrown{crownShare, crownHeight, crownShape, crownBias};
     const std::vector<MoMultiContact> stretches = smoothStretches(chain);
     std::vector<ZqOwned<zq_surface>> made;
     for (const bool isSecond : {false, true}) {
@@ -221,9 +223,12 @@ int Draft::run() {
         if (task.pull && isFlipped && !isSecond) *task.pull = -*task.pull;
         const size_t first = made.size();
         for (const MoMultiContact& stretch : stretches) {
-            made.push_back(MS_wall(lineAlong(stretch), task, optionsFor(stretch)));
+            FlangeOptions options = optionsFor(stretch);
+            if (hasRange) options.from = from, options.to = to, options.isClosed = false;
+            made.push_back(MS_wall(lineAlong(stretch), task, options));
             if (!made.back()) return 24;
         }
+        if (hasRange) continue;
         for (size_t i = first + 1; i < made.size(); ++i) MS_mitre_walls(*made[i - 1], *made[i]);
         if (chain.isClosed() && stretches.size() > 1) MS_mitre_walls(*made.back(), *made[first]);
     }
@@ -257,6 +262,7 @@ void PanelGap::measure(const zq_surface& wall, const zq_surface& nearFlange, con
 }
 
 int PanelGap::run() {
+    leaveTrimEdges();
     const MoMultiContact chain(edges);
     if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return ChainParts;
     const PickedSide first(surfacesOf(edges), onFirst, isTurned);

@@ -132,6 +132,10 @@ struct Draft final : CommandOf<Draft> {
     MO_ValueLaw angle, height;  ///< angles in degrees
     bool standsOnSurface = false, isFlipped = false, isDoubleSided = false, reachesTargets = false;
     PickedDirection pull;
+    bool hasCrown = false;                                                  ///< the walls bulge
+    double crownShare = 0, crownHeight = 0, crownShape = 1, crownBias = 0;  ///< see SectionCrown
+    bool hasRange = false;  ///< of each stretch only a part has a wall
+    double from = 0, to = 1;
 
     template <class Io>
     void fields(Io& io) {
@@ -147,6 +151,14 @@ struct Draft final : CommandOf<Draft> {
         io("isDoubleSided", isDoubleSided);
         io("reachesTargets", reachesTargets);
         io("pull", pull);
+        io("hasCrown", hasCrown);
+        io("crownShare", crownShare, Range(-1., 1.));
+        io("crownHeight", crownHeight, Range(-10., 10.));
+        io("crownShape", crownShape, Range(0., 1.5));
+        io("crownBias", crownBias, Range(-1., 1.));
+        io("hasRange", hasRange);
+        io("from", from, Range(0., 1.));
+        io("to", to, Range(0., 1.));
     }
     int validate() const override;
     int run() override;

@@ -107,6 +107,7 @@ void RoundOf<Kind>::addEdge(const MoContact& edge, double radius) {
 
 template <class Kind>
 int RoundOf<Kind>::run() {
+    this->leaveTrimEdges();
     const PickedFaces faces(surfaces, contacts);
     const double together = std::max(get_topological_G0(), tolerance);
     const MeetingFaces meetings(faces, together);

@@ -1,0 +1,204 @@
+#include "shapes/joints/continuing_surfaces.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <numeric>
+#include <optional>
+#include <unordered_map>
+
+#include "base/linear/points.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "shapes/joints/join_surfaces.h"
+
+namespace {
+
+using qxLinear::Point;
+using qxLinear::Vector;
+using Surface = ZqOwned<zq_surface>;
+
+/// At shares of both domains.
+Point pointAt(const zq_surface& surface, double s, double t, Vector* across = nullptr, bool inV = false) {
+    Point P;
+    Vector Pu, Pv;
+    zq_eval2_1(std::lerp(surface.u.start(), surface.u.end(), s),
+               std::lerp(surface.v.start(), surface.v.end(), t), &surface, P.data(), Pu.data(), Pv.data());
+    if (across) *across = inV ? Pv : Pu;
+    return P;
+}
+
+/// A side by its number: the start of u and its end, the start of v and its end. `share` runs along it.
+Point onSide(const zq_surface& surface, int side, double share) {
+    const double end = side % 2;
+    return side < 2 ? pointAt(surface, end, share) : pointAt(surface, share, end);
+}
+
+class Joiner {
+ public:
+    Joiner(std::vector<Surface> surfaces, double tolerance)
+        : m_pieces(std::move(surfaces)), m_tolerance(tolerance), m_root(m_pieces.size()) {
+        std::iota(m_root.begin(), m_root.end(), size_t{0});
+    }
+
+    std::vector<Surface> run() {
+        findSides();
+        turnAlike();
+        for (const bool inV : {false, true}) {
+            findSides();
+            for (size_t i = 0; i < m_pieces.size(); ++i)
+                while (m_pieces[i] && joinNext(i, inV)) {
+                }
+        }
+        std::erase(m_pieces, nullptr);
+        return std::move(m_pieces);
+    }
+
+ private:
+    struct Side {
+        size_t piece;
+        int side;
+    };
+
+    // ---- Who lies beside whom
+
+    int64_t cellOf(double x) const { return static_cast<int64_t>(std::floor(x / (4 * m_tolerance))); }
+    static uint64_t keyOf(int64_t x, int64_t y, int64_t z) {
+        uint64_t key = static_cast<uint64_t>(x) * 0x9E3779B97F4A7C15ull;
+        key = (key ^ static_cast<uint64_t>(y)) * 0xBF58476D1CE4E5B9ull;
+        return (key ^ static_cast<uint64_t>(z)) * 0x94D049BB133111EBull;
+    }
+    void findSides() {
+        m_sides.clear();
+        for (size_t i = 0; i < m_pieces.size(); ++i)
+            for (int side = 0; m_pieces[i] && side < 4; ++side) {
+                const Point middle = onSide(*m_pieces[i], side, 0.5);
+                m_sides[keyOf(cellOf(middle[0]), cellOf(middle[1]), cellOf(middle[2]))].push_back({i, side});
+            }
+    }
+    /// The other piece with a side of the same middle.
+    std::optional<Side> beside(size_t piece, int side) const {
+        const Point middle = onSide(*m_pieces[piece], side, 0.5);
+        const int64_t x = cellOf(middle[0]), y = cellOf(middle[1]), z = cellOf(middle[2]);
+        for (int64_t i = -1; i <= 1; ++i)
+            for (int64_t j = -1; j <= 1; ++j)
+                for (int64_t k = -1; k <= 1; ++k)
+                    if (const auto found = m_sides.find(keyOf(x + i, y + j, z + k)); found != m_sides.end())
+                        for (const Side& other : found->second) {
+                            const size_t its = rootOf(other.piece);
+                            if (its == piece || !m_pieces[its]) continue;
+                            if ((onSide(*m_pieces[its], other.side, 0.5) - middle).length() <= m_tolerance)
+                                return Side{its, other.side};
+                        }
+        return std::nullopt;
+    }
+    size_t rootOf(size_t piece) const {
+        while (m_root[piece] != piece) piece = m_root[piece];
+        return piece;
+    }
+
+    // ---- All with the ways of their neighbours
+
+    bool meet(const zq_surface& a, int side, const zq_surface& b) const {
+        return std::ranges::all_of(std::array{0., 0.25, 0.5, 0.75, 1.}, [&](double share) {
+            return (onSide(a, side, share) - onSide(b, side ^ 1, share)).length() <= m_tolerance;
+        });
+    }
+    void turnAlike() {
+        std::vector<bool> isDone(m_pieces.size(), false);
+        for (size_t first = 0; first < m_pieces.size(); ++first) {
+            std::vector<size_t> next = {first};
+            if (isDone[first]) continue;
+            isDone[first] = true;
+            while (!next.empty()) {
+                const size_t i = next.back();
+                next.pop_back();
+                for (int side = 0; side < 4; ++side)
+                    if (const auto other = beside(i, side); other && !isDone[other->piece])
+                        if (turn(other->piece, *m_pieces[i], side)) {
+                            isDone[other->piece] = true;
+                            next.push_back(other->piece);
+                        }
+            }
+        }
+    }
+    /// Until it goes on behind that side.
+    bool turn(size_t piece, const zq_surface& a, int side) {
+        for (int ways = 0; ways < 8; ++ways) {
+            Surface turned(zq_srf_copy(m_pieces[piece].get()));
+            if (ways & 1) zq_srf_rev_dir_u(turned.get());
+            if (ways & 2) zq_srf_rev_dir_v(turned.get());
+            if (ways & 4) zq_srf_trns(turned.get());
+            if (!meet(a, side, *turned)) continue;
+            m_pieces[piece] = std::move(turned);
+            return true;
+        }
+        return false;
+    }
+
+    // ---- Joining
+
+    bool joinNext(size_t i, bool inV) {
+        const int end = inV ? 3 : 1;
+        const auto next = beside(i, end);
+        if (!next || !meet(*m_pieces[i], end, *m_pieces[next->piece])) return false;
+        Surface joined = join(*m_pieces[i], *m_pieces[next->piece], inV);
+        if (!joined) return false;
+        m_pieces[i] = std::move(joined);
+        m_pieces[next->piece].reset();
+        m_root[next->piece] = i;
+        return true;
+    }
+
+    /// Null where a point would move too far.
+    Surface join(const zq_surface& a, const zq_surface& b, bool inV) const {
+        constexpr double kStraight = 2e-3;  // radians: a knot of degree 1 would keep any edge
+        Vector before, behind;
+        for (const double share : {0., 0.25, 0.75, 1., 0.5}) {
+            pointAt(a, inV ? share : 1, inV ? 1 : share, &before, inV);
+            pointAt(b, inV ? share : 0, inV ? 0 : share, &behind, inV);
+            if (!(cross(before, behind).length() <= kStraight * before.length() * behind.length()) ||
+                dot(before, behind) < 0)
+                return nullptr;
+        }
+        const double faster = behind.length() / before.length();
+        if (!(faster > 1e-6 && faster < 1e6)) return nullptr;
+        Surface added(zq_srf_copy(&b));
+        const zq_surface::Direction &its = nurbs::directionOf(a, inV), &others = nurbs::directionOf(b, inV);
+        const double length = (others.end() - others.start()) * faster;  // both run equally fast
+        (inV ? zq_srf_chv_lnv : zq_srf_chv_lnu)(added.get(), its.end(), its.end() + length);
+        Surface joined = MS_join_surfaces(&a, added.get(), inV, 1);
+        if (!joined) return nullptr;
+        const zq_surface::Direction& all = nurbs::directionOf(*joined, inV);
+        const double joint = (its.end() - its.start()) / (its.end() - its.start() + length);
+        if (!(all.end() > all.start())) return nullptr;
+        const auto isKept = [&](const zq_surface& part, double from, double to) {
+            const int steps = 4 * nurbs::directionOf(part, inV).spans + 1,
+                      across = 4 * nurbs::directionOf(part, !inV).spans + 1;
+            for (int i = 0; i <= steps; ++i)
+                for (int j = 0; j <= across; ++j) {
+                    const double s = double(i) / steps, t = double(j) / across,
+                                 there = std::lerp(from, to, s);
+                    const Point was = inV ? pointAt(part, t, s) : pointAt(part, s, t),
+                                is = inV ? pointAt(*joined, t, there) : pointAt(*joined, there, t);
+                    if (!((was - is).length() <= m_tolerance)) return false;
+                }
+            return true;
+        };
+        return isKept(a, 0, joint) && isKept(*added, joint, 1) ? std::move(joined) : nullptr;
+    }
+
+    std::vector<Surface> m_pieces;
+    const double m_tolerance;
+    std::vector<size_t> m_root;  ///< the piece that each has become a part of
+    std::unordered_map<uint64_t, std::vector<Side>> m_sides;
+};
+
+}  // namespace
+
+std::vector<Surface> MS_join_continuing(std::vector<Surface> surfaces, double tolerance) {
+    std::erase(surfaces, nullptr);
+    return Joiner(std::move(surfaces), tolerance).run();
+}

@@ -1,0 +1,10 @@
+// Surfaces that continue each other, such as one that was cut up, become one again.
+#pragma once
+#include <vector>
+
+#include "nurbs/build.h"
+
+/// Joins surfaces that share a whole side and run on into each other there, in rows and then the rows: none of their points moves by more
+/// than the tolerance. What remains has the ways of the first of them, and stands in its place. The others stay as they are.
+std::vector<ZqOwned<zq_surface>> MS_join_continuing(std::vector<ZqOwned<zq_surface>> surfaces,
+                                                    double tolerance);

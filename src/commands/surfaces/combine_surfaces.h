@@ -1,0 +1,49 @@
+// Several surfaces, become one that follows them.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+#include "shapes/rebuild/whole_surface.h"
+
+/// The surfaces in the world, as far as their trims have left them, as one. Its status is `NoOutline` where they don't meet.
+WholeSurface MO_combine_surfaces(const std::vector<Input<Dag_node*>>& surfaces, const WholeTask& task);
+
+struct CombineSurfaces final : CommandOf<CombineSurfaces> {
+    static constexpr int kNumber = 102;
+    enum Status : int {
+        DontMeet = 1,   ///< or an input has nothing to show, or they have no way round them that closes
+        NoCorners = 3,  ///< fewer than four, or the outline hardly turns there
+        Folds = 5,      ///< any surface between these corners would
+    };
+
+    std::vector<Input<Dag_node*>> surfaces;  ///< as far as their trims have left them
+    Output<Dag_node*> result;
+
+    double tolerance = 0.001;
+    /// The result's four corners, near the outline: from its start along u, and on round it. Others, and all at the origin, count as none:
+    /// the sharpest ones are taken.
+    std::vector<qxLinear::Point> corners;
+    int32_t degreeU = 3, degreeV = 3;
+    int32_t spansU = 1, spansV = 1;  ///< to begin with: more where the tolerance asks for them
+    int32_t isTurned = 0;            ///< the result shows its other side
+    double deviation = 0;            ///< from the surfaces, after the last run
+
+    template <class Io>
+    void fields(Io& io) {
+        io("surfaces", surfaces);
+        io("result", result);
+        io("tolerance", tolerance, FitTolerance);
+        io("corners", corners);
+        io("degreeU", degreeU, Range(1, 7));
+        io("degreeV", degreeV, Range(1, 7));
+        io("spansU", spansU, Range(1, 64));
+        io("spansV", spansV, Range(1, 64));
+        io("isTurned", isTurned);
+        io("deviation", deviation, NotCopied);
+    }
+
+    int validate() const override { return surfaces.empty() ? -1 : CommandOf::validate(); }
+    int run() override;
+    /// For users; empty for a success.
+    static const char* message(int status);
+};

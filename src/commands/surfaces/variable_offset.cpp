@@ -1,0 +1,27 @@
+#include "commands/surfaces/variable_offset.h"
+
+#include <utility>
+
+#include "commands/registry.h"
+#include "commands/surfaces/combine_surfaces.h"
+#include "geometry/world_copies.h"
+#include "shapes/offsets/offset_surface.h"
+
+namespace {
+
+const CommandRow row(VariableSurfaceOffset::kNumber, kMakesSurfaces, makeCommand<VariableSurfaceOffset>);
+
+}  // namespace
+
+int VariableSurfaceOffset::run() {
+    ZqOwned<zq_surface> ground;
+    if (surfaces.size() == 1)
+        ground = MO_copy_world_surface(surfaces[0]);
+    else if (!surfaces.empty())
+        ground = MO_combine_surfaces(surfaces, {.tolerance = tolerance}).surface;
+    if (!ground) return DontMeet;
+    SurfaceOffset offset{.corners = std::to_array(distances)};
+    offset.tolerance = tolerance;
+    OffsetSurface made = MS_offset_surface_fit(*ground, offset);
+    return made.surface && show(result, made.surface.release(), "varoff") ? 0 : HasNoRoom;
+}

@@ -1,0 +1,30 @@
+// A surface at a distance from others that varies evenly between its corners.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "commands/command.h"
+
+struct VariableSurfaceOffset final : CommandOf<VariableSurfaceOffset> {
+    static constexpr int kNumber = 97;
+    enum Status : int {
+        DontMeet = 1,
+        HasNoRoom = 2
+    };  ///< no surface, or several that aren't one; it would fold
+
+    std::vector<Input<Dag_node*>> surfaces;  ///< several count as one
+    Output<Dag_node*> result;
+    /// At the start of u and v, at the end of u, at both ends, at the end of v.
+    double distances[4] = {0, 0, 0, 0};
+    double tolerance = 0.001;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("surfaces", surfaces);
+        io("result", result);
+        io("distances", distances);
+        io("tolerance", tolerance, FitTolerance);
+    }
+
+    int run() override;
+};

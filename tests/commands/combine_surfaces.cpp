@@ -1,0 +1,86 @@
+#include "commands/surfaces/combine_surfaces.h"
+
+#include "application/change.h"
+#include "commands/surfaces/variable_offset.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "shapes/offsets/offset_surface.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class CombinedSurfaces : public WithCommands {
+ protected:
+    /// A strip at z = 0 of width 1 and length 2.
+    static Dag_node* strip(double x) {
+        const double corners[][3] = {{x, 0, 0}, {x, 2, 0}, {x + 1, 0, 0}, {x + 1, 2, 0}};
+        Dag_node* node = DAG_new_surface_node(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3]));
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+};
+
+TEST_F(CombinedSurfaces, AreOneAndFollow) {
+    auto made = std::make_unique<CombineSurfaces>();
+    Dag_node* const last = strip(2);
+    for (Dag_node* node : {strip(0), strip(1), last}) made->surfaces.emplace_back(node);
+    CombineSurfaces& combine = install(std::move(made));
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(combine.result), 1e-6); };
+    EXPECT_NEAR(area(), 6, 1e-3);
+    EXPECT_LE(combine.deviation, combine.tolerance);
+
+    Dag_node* const whole = combine.result;
+    lift(last, 5);
+    EXPECT_EQ(combine.command()->status, CombineSurfaces::DontMeet);
+    EXPECT_STRNE(CombineSurfaces::message(combine.command()->status), "");
+    EXPECT_NEAR(area(), 6, 1e-3) << "the former one stays";
+    lift(last, 0);
+    EXPECT_EQ(combine.command()->status, 0);
+    EXPECT_EQ(combine.result.value, whole);
+
+    change(&combine, &CombineSurfaces::corners, {{3, 0, 0}, {3, 2, 0}, {0, 2, 0}, {0, 0, 0}});
+    MSG_send_update();
+    const auto start = at(combine.result, 0, 0), along = at(combine.result, 1, 0);
+    EXPECT_NEAR(start[0], 3, 1e-3);
+    EXPECT_NEAR(along[1], 2, 1e-3);
+}
+
+TEST_F(CombinedSurfaces, AreOffsetByDistancesThatVary) {
+    auto made = std::make_unique<VariableSurfaceOffset>();
+    made->surfaces.emplace_back(strip(0));
+    std::copy_n(std::array{1., 2., 4., 3.}.begin(), 4, made->distances);
+    VariableSurfaceOffset& offset = install(std::move(made));
+    const double sign = at(offset.result, 0, 0)[2] < 0 ? -1 : 1;
+    for (const auto& [u, v, distance] :
+         {std::tuple{0., 0., 1.}, {1., 0., 2.}, {1., 1., 4.}, {0., 1., 3.}, {0.5, 0.5, 2.5}})
+        EXPECT_NEAR(sign * at(offset.result, u, v)[2], distance, 1e-3) << u << ' ' << v;
+
+    Dag_node* const former = offset.result;
+    edit([&] {
+        MO_cmd_edit(offset.command(), [](BaseCommand& object) {
+            static_cast<VariableSurfaceOffset&>(object).surfaces.clear();
+            return true;
+        });
+        MSG_send_update();
+    });
+    EXPECT_EQ(offset.command()->status, VariableSurfaceOffset::DontMeet);
+    EXPECT_EQ(offset.result.value, former);
+}
+
+TEST_F(CombinedSurfaces, ThatAreClosedOpenWhereDistancesDiffer) {
+    const double base[] = {0, 0, 0}, top[] = {0, 0, 5};
+    const ZqOwned<zq_surface> pipe(zq_srf_cyl(base, top, 2));
+    const OffsetSurface made = MS_offset_surface_fit(*pipe, {.corners = std::array{0.2, 0.6, 0.6, 0.2}});
+    ASSERT_TRUE(made.surface) << made.status;
+    EXPECT_LE(made.deviation, 1e-3);
+    const auto radius = [&](double u) {
+        const auto place = at(*made.surface, u, made.surface->v.start());
+        return std::hypot(place[0], place[1]);
+    };
+    EXPECT_NEAR(std::abs(radius(made.surface->u.start()) - 2), 0.2, 1e-3);
+    EXPECT_NEAR(std::abs(radius(made.surface->u.end()) - 2), 0.6, 1e-3);
+}
+
+}  // namespace

@@ -1,0 +1,53 @@
+#include "shapes/joints/continuing_surfaces.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "../nurbs/face_fixtures.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
+
+namespace {
+
+TEST(ContinuingSurfaces, AreWholeAgainHoweverTheirPartsWereTurned) {
+    constexpr int kSide = 6;
+    const Surface hill =
+        makeSheet(kSide + 3, 10, [](double x, double y) { return std::sin(x) * std::cos(0.7 * y); });
+    const double area = zq_area_srf(hill.get(), 1e-6);
+    std::mt19937 random(3);
+    for (int round = 0; round < 5; ++round) {
+        std::vector<ZqOwned<zq_surface>> parts;
+        for (int i = 0; i < kSide; i += 2)
+            for (int j = 0; j < kSide; j += 3) {
+                ZqOwned<zq_surface> part(zq_srf_copy(hill.get()));
+                nurbs::partIn(*part, false, i, i + 2);
+                nurbs::partIn(*part, true, j, j + 3);
+                if (random() % 2) zq_srf_rev_dir_u(part.get());
+                if (random() % 2) zq_srf_rev_dir_v(part.get());
+                if (random() % 2) zq_srf_trns(part.get());
+                zq_srf_chv_lnu(part.get(), 0, 1 + random() % 5);
+                parts.push_back(std::move(part));
+            }
+        std::shuffle(parts.begin(), parts.end(), random);
+        const auto whole = MS_join_continuing(std::move(parts), 1e-6);
+        ASSERT_EQ(whole.size(), 1u) << round;
+        EXPECT_NEAR(zq_area_srf(whole[0].get(), 1e-6), area, 1e-4 * area);
+        EXPECT_EQ(whole[0]->u.spans * whole[0]->v.spans, kSide * kSide) << "its own knots";
+    }
+}
+
+TEST(ContinuingSurfaces, WithAnEdgeBetweenThemStayApart) {
+    std::vector<ZqOwned<zq_surface>> roof;
+    for (const auto& [x, low, high] : {std::tuple{0., 0., 1.}, {1., 1., 0.}, {5., 1., 0.}}) {
+        const double corners[][3] = {{x, 0, low}, {x, 1, low}, {x + 1, 0, high}, {x + 1, 1, high}};
+        roof.emplace_back(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3]));
+    }
+    EXPECT_EQ(MS_join_continuing(std::move(roof), 1e-4).size(), 3u);
+    EXPECT_TRUE(MS_join_continuing({}, 1e-4).empty());
+}
+
+}  // namespace
