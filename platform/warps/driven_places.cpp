@@ -53,15 +53,18 @@ void DrivenPlaces::add(const std::vector<Point>& from, const std::vector<Point>&
 
 void DrivenPlaces::addBeside(const std::vector<Point>& from, const std::vector<Point>& to, double distance) {
     for (size_t i = 0; i < from.size(); ++i) {
+        // On both sides, or space would be calmer on one of them; so every other place is enough.
+        if (i % 2 != 0 && i + 1 < from.size()) continue;
         const Vector along = directionAt(from, i), now = directionAt(to, i);
         Vector x = along.length2() > 0 ? along.orthogonalVector() : Vector(1, 0, 0), y = cross(along, x);
         if (!y.normalize()) y = Vector(0, 1, 0);
-        for (const Vector& side : {x, y}) {
+        for (const Vector& side : {x, -x, y, -y}) {
             rest.push_back(from[i] + side * distance);
             goals.push_back(to[i] + turned(side, along, now) * distance);
         }
         if (along.length2() > 0) continue;
-        rest.push_back(from[i] + Vector(0, 0, distance)), goals.push_back(to[i] + Vector(0, 0, distance));
+        for (const Vector& side : {Vector(0, 0, distance), Vector(0, 0, -distance)})
+            rest.push_back(from[i] + side), goals.push_back(to[i] + side);
     }
 }
 
@@ -78,20 +81,6 @@ void DrivenPlaces::addPair(std::vector<Point> sources, std::vector<Point> to, do
     if (isRing || leadsToRing) to = matched(sources, to);
     add(sources, to);
     addBeside(sources, to, beside);
-}
-
-void DrivenPlaces::holdFarAway() {
-    qxLinear::Range3d box;
-    for (const Point& place : rest) box.include(place);
-    if (box.isEmpty()) return;
-    const Vector half = box.max() - box.min();
-    const double least = 0.1 * half.length();
-    for (int corner = 0; corner < 8; ++corner) {
-        Point at = box.mid();
-        for (int axis = 0; axis < 3; ++axis)
-            at[axis] += (corner >> axis & 1 ? 1 : -1) * std::max(half[axis], least);
-        rest.push_back(at), goals.push_back(at);
-    }
 }
 
 }  // namespace qxWarp

@@ -16,8 +16,6 @@ struct DrivenPlaces {
                    double distance);
     /// Curves that go to others, with what lies beside them. Two rings may begin anywhere and run either way.
     void addPair(std::vector<qxLinear::Point> sources, std::vector<qxLinear::Point> goals, double beside);
-    /// What is far away from all of them rests.
-    void holdFarAway();
 };
 
 }  // namespace qxWarp

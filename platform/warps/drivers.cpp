@@ -4,11 +4,15 @@
 //
 // s keeps the sum smooth where there is nothing to follow. What goals with corners leave goes into a second sum with a fifth of
 // it, and then into one that has none.
+//
+// Such sums grow without end where nothing holds them. Space that is to rest far away is held there on two shells, and what is left
+// of its moves fades out from the first one to the second.
 #include "warps/drivers.h"
 
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "base/finite.h"
@@ -212,15 +216,60 @@ class KernelSum {
     Places m_centres, m_weights;
 };
 
+/// Where space comes to rest around a box of places.
+class RestingShells {
+ public:
+    explicit RestingShells(const Places& places)
+        : m_low(places.rowwise().minCoeff()),
+          m_high(places.rowwise().maxCoeff()),
+          m_size((m_high - m_low).norm()) {}
+
+    /// The places, and behind them those on the shells: to all sides, edges and corners of the box.
+    Places withHeld(const Places& places) const {
+        constexpr int kOnShell = 26;
+        Places all(3, places.cols() + 2 * kOnShell);
+        all.leftCols(places.cols()) = places;
+        Eigen::Index next = places.cols();
+        for (const double shell : {kFirst, kSecond})
+            for (int x = -1; x <= 1; ++x)
+                for (int y = -1; y <= 1; ++y)
+                    for (int z = -1; z <= 1; ++z) {
+                        const Eigen::Vector3d side(x, y, z);
+                        if (x == 0 && y == 0 && z == 0) continue;
+                        all.col(next++) = (m_low + m_high) / 2 + side.cwiseProduct(m_high - m_low) / 2 +
+                                          side.normalized() * shell * m_size;
+                    }
+        return all;
+    }
+    /// Of a move there: all of it up to the first shell, nothing from the second one on.
+    double shareAt(const Eigen::Vector3d& at) const {
+        const double away = (m_low - at).cwiseMax(at - m_high).cwiseMax(0).norm();
+        const double x = std::clamp((away / m_size - kFirst) / (kSecond - kFirst), 0.0, 1.0);
+        return 1 - x * x * x * x * (35 - x * (84 - x * (70 - x * 20)));
+    }
+
+ private:
+    static constexpr double kFirst = 1, kSecond = 2;  // in sizes of the box
+    Eigen::Vector3d m_low, m_high;
+    double m_size;
+};
+
 }  // namespace
 
 struct Drivers::Data {
-    Data(std::vector<Point> places, double tolerance) : rest(matrixOf(places)), tolerance(tolerance) {}
+    Data(const std::vector<Point>& places, double tolerance, FarAway farAway)
+        : rest(matrixOf(places)), given(rest.cols()), tolerance(tolerance) {
+        if (places.empty()) return;
+        size = (rest.rowwise().maxCoeff() - rest.rowwise().minCoeff()).maxCoeff();
+        // One place has no size: all there is moves with it.
+        if (farAway == FarAway::GoesOn || !(size > 0)) return;
+        shells.emplace(rest);
+        rest = shells->withHeld(rest);
+    }
 
     /// Sums are made when goals first ask for them.
     KernelSum& sum(size_t i) {
         if (i == sums.size()) {
-            const double size = (rest.rowwise().maxCoeff() - rest.rowwise().minCoeff()).maxCoeff();
             constexpr double kSoftness[] = {0.1, 0.02, 0};
             sums.push_back(std::make_unique<KernelSum>(rest, kSoftness[i] * size, tolerance));
         }
@@ -228,18 +277,22 @@ struct Drivers::Data {
     }
     Eigen::Vector3d moved(const Eigen::Vector3d& at) const {
         Eigen::Vector3d result = at;
-        for (size_t i = 0; i < inUse; ++i) sums[i]->move(at, result);
-        return result;
+        const double share = shells ? shells->shareAt(at) : 1;
+        for (size_t i = 0; i < inUse && share > 0; ++i) sums[i]->move(at, result);
+        return share < 1 ? at + (result - at) * share : result;
     }
 
-    const Places rest;
+    Places rest;  ///< with those on the shells
+    std::optional<RestingShells> shells;
+    Eigen::Index given = 0;  ///< places without them, and their size
+    double size = 0;
     const double tolerance;
     std::vector<std::unique_ptr<KernelSum>> sums;
     size_t inUse = 0;
 };
 
-Drivers::Drivers(std::vector<Point> rest, double tolerance)
-    : m_data(std::make_unique<Data>(std::move(rest), tolerance)) {}
+Drivers::Drivers(const std::vector<Point>& rest, double tolerance, FarAway farAway)
+    : m_data(std::make_unique<Data>(rest, tolerance, farAway)) {}
 Drivers::~Drivers() = default;
 Drivers::Drivers(Drivers&&) noexcept = default;
 Drivers& Drivers::operator=(Drivers&&) noexcept = default;
@@ -247,9 +300,10 @@ Drivers& Drivers::operator=(Drivers&&) noexcept = default;
 bool Drivers::setGoals(std::span<const Point> goals) {
     Data& data = *m_data;
     data.inUse = 0;
-    const Places to = matrixOf(goals);
-    if (goals.empty() || to.cols() != data.rest.cols() || !to.allFinite() || !data.rest.allFinite())
-        return false;
+    if (goals.empty() || static_cast<Eigen::Index>(goals.size()) != data.given) return false;
+    Places to = data.rest;  // what is held stays
+    to.leftCols(data.given) = matrixOf(goals);
+    if (!to.allFinite() || !data.rest.allFinite()) return false;
     constexpr double kNearly = 1.01;
     Places missing = to - data.rest;
     while (data.inUse < 3) {

@@ -8,11 +8,14 @@
 
 namespace qxWarp {
 
+/// What space does far away from all places: it goes on as it does beside them, or rests from twice their own size on.
+enum class FarAway { GoesOn, Rests };
+
 /// Places at rest. What is worked out for one set of goals saves time with the next.
 class Drivers {
  public:
     /// Goals are met within the tolerance.
-    Drivers(std::vector<qxLinear::Point> rest, double tolerance);
+    Drivers(const std::vector<qxLinear::Point>& rest, double tolerance, FarAway farAway = FarAway::GoesOn);
     ~Drivers();
     Drivers(Drivers&&) noexcept;
     Drivers& operator=(Drivers&&) noexcept;

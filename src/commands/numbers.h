@@ -106,4 +106,5 @@ inline constexpr CommandName kCommandNames[] = {
     {101, "SoftMod"},
     {102, "CombineSurfs"},
     {103, "SubdivRadialSymmetryTool"},
+    {104, "DividedPiece"},
 };

@@ -13,6 +13,7 @@
 #include "commands/fillets/surface_blend.h"
 #include "commands/fillets/surface_fillet.h"
 #include "events/events.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
@@ -352,6 +353,90 @@ TEST_F(Fillets, EdgesRollOverAndStandUp) {
     FilletFlange& flange = run(std::move(standing));
     EXPECT_LT(away(flange.fillet, 55, 5, 5), 1e-3);
     ASSERT_TRUE(flange.flange.value);
+}
+
+/// Round the rim of a cylinder: the flange goes on all round, and a tube has to fit into the bend.
+TEST_F(Fillets, FlangesAndTubesCloseOnRims) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 30};
+    Dag_node* const cylinder = DAG_new_surface_node(zq_srf_cyl(foot, top, 20), "cylinder");
+    DAG_insert_below(VO_getWorld(), cylinder);
+    const MoContact rim(DagNodeInstance(cylinder), MO_CmdContact::AtV, DAG_get_zq_surface(cylinder)->v.end());
+    auto standing = std::make_unique<FilletFlange>();
+    standing->edges = {rim}, standing->standsOnSurface = true;
+    standing->settings.radius = 2, standing->length.add(0, 5);
+    const FilletFlange& flange = run(std::move(standing));
+    ASSERT_TRUE(flange.flange.value);
+    const zq_surface& sheet = *DAG_get_zq_surface(flange.flange);
+    for (const double v : {sheet.v.start(), (sheet.v.start() + sheet.v.end()) / 2, sheet.v.end()}) {
+        double P[4];
+        zq_eval_srf_0(sheet.u.end(), v, &sheet, P);
+        EXPECT_NEAR(std::hypot(P[0], P[1]), 27, 0.01);
+    }
+
+    auto beading = std::make_unique<TubularOffset>();
+    beading->edges = {rim}, beading->radius.add(0, 3);
+    TubularOffset& tube = run(std::move(beading));
+    const double height = zq_box(DAG_get_zq_surface(tube.tubes[0]))->max[2];
+    change(&tube, &TubularOffset::radius, [] {
+        MO_ValueLaw law;
+        law.add(0, 25);
+        return law;
+    }());
+    MSG_send_update();
+    EXPECT_NE(tube.command()->status, 0);
+    ASSERT_EQ(tube.tubes.size(), 1u);
+    EXPECT_EQ(zq_box(DAG_get_zq_surface(tube.tubes[0]))->max[2], height);  // as it was
+}
+
+/// Curves in space have no side to lie on: what would collapse onto them isn't made.
+TEST_F(Fillets, RolledEdgesAndBeadingNeedASurface) {
+    const double from[] = {0, 0, 0}, to[] = {50, 0, 0};
+    Dag_node* const line = DAG_new_spline_node(zq_bs_line_2pt(from, to), "line");
+    DAG_insert_below(VO_getWorld(), line);
+    const auto statusOf = [&](auto made) {
+        made->edges = {MoContact(DagNodeInstance(line))};
+        made->radius.add(0, 3);
+        MO_Command* command = MO_cmd_add(made->kNumber, std::move(made));
+        return MO_cmd_install(command) ? MO_cmd_execute(command) : -1;
+    };
+    EXPECT_NE(statusOf(std::make_unique<TubeFlange>()), 0);
+    EXPECT_NE(statusOf(std::make_unique<TubularOffset>()), 0);
+}
+
+/// A frame drawn as one curve has walls that meet in its corners.
+TEST_F(Fillets, WallsPartAtCornersOfACurve) {
+    zq_spline* frame = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+    const double corners[][3] = {{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {0, 60, 0}, {0, 0, 0}};
+    for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 3, frame->cv(i));
+    Dag_node* const node = DAG_new_spline_node(frame, "frame");
+    DAG_insert_below(VO_getWorld(), node);
+    auto made = std::make_unique<Draft>();
+    made->curves = {MoContact(DagNodeInstance(node))};
+    made->angle.add(0, 45), made->height.add(0, 10 * std::sqrt(2.));
+    Draft& draft = run(std::move(made));
+    ASSERT_EQ(draft.walls.size(), 4u);
+    for (int i = 0; i < 4; ++i) {
+        const zq_surface &s = *DAG_get_zq_surface(draft.walls[i]),
+                         &next = *DAG_get_zq_surface(draft.walls[(i + 1) % 4]);
+        double P[4], Q[4];
+        zq_eval_srf_0(s.u.end(), s.v.end(), &s, P), zq_eval_srf_0(next.u.end(), next.v.start(), &next, Q);
+        for (int c = 0; c < 3; ++c) EXPECT_NEAR(P[c], Q[c], 1e-6);
+        EXPECT_NEAR(P[2], 10, 1e-6);
+    }
+
+    // A height that changes does so along the whole frame, by length.
+    change(&draft, &Draft::angle, MO_ValueLaw());
+    MO_ValueLaw rising;
+    rising.add(0, 10), rising.add(1, 42);
+    change(&draft, &Draft::height, rising);
+    MSG_send_update();
+    ASSERT_EQ(draft.walls.size(), 4u);
+    const zq_surface& second = *DAG_get_zq_surface(draft.walls[1]);
+    double P[4];
+    zq_eval_srf_0(second.u.end(), second.v.start(), &second, P);
+    EXPECT_NEAR(P[2], 20, 1e-3);
+    zq_eval_srf_0(second.u.end(), second.v.end(), &second, P);
+    EXPECT_NEAR(P[2], 26, 1e-3);
 }
 
 /// Round a floor, with corners: neighbours share their mitred ends.

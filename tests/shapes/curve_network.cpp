@@ -84,6 +84,35 @@ TEST(CurveNetworks, CloseBodiesWithThreeSidedFaces) {
           [](const Point& p) { return distance(p, Point()) - 100; });
 }
 
+/// Circles begin where a line crosses them, as they do when they are drawn.
+TEST(CurveNetworks, CutCirclesOnTheirSeams) {
+    Curves tube;
+    for (const double z : {0., 100., 200.}) {
+        const double centre[] = {0, 0, z}, up[] = {0, 0, 1}, x[] = {1, 0, z};
+        tube.add(Spline(zq_bs_carc_ang(centre, up, 100, x, 0, 2 * pi)));
+    }
+    for (int i = 0; i < 4; ++i) {
+        const double a = pi / 2 * i, foot[] = {100 * std::cos(a), 100 * std::sin(a), 0},
+                     top[] = {foot[0], foot[1], 200};
+        tube.add(Spline(zq_bs_line_2pt(foot, top)));
+    }
+    NetworkOptions options;
+    options.gap = 0.01;
+    check(MS_curve_network(tube.all, options), 8, 0.02, 0.005,
+          [](const Point& p) { return std::hypot(p[0], p[1]) - 100; });
+}
+
+/// A frame drawn as one curve has corners, and both halves become faces.
+TEST(CurveNetworks, CutFramesAtTheirCorners) {
+    Curves lines;
+    Spline frame(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1));
+    const double corners[][3] = {{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {0, 60, 0}, {0, 0, 0}};
+    for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 3, frame->cv(i));
+    lines.add(std::move(frame));
+    lines.add([](double t) { return Point(50, 60 * t, 0); });
+    check(MS_curve_network(lines.all), 2, 0.01, 1e-6, [](const Point& p) { return p[2]; });
+}
+
 /// Lines along the axes: a box has six flat faces, and folds along all edges.
 TEST(CurveNetworks, FoldWhereFacesMeetAtAnAngle) {
     Curves lines;

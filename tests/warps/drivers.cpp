@@ -4,6 +4,8 @@
 
 #include <cmath>
 
+#include "warps/driven_places.h"
+
 using qxLinear::Point, qxLinear::Vector, qxWarp::Drivers;
 
 namespace {
@@ -103,4 +105,34 @@ TEST(Drivers, RigidGroupsGoAlongWithoutStrain) {
     // A mirrored goal doesn't turn the group inside out.
     for (Point& p : goals) p[0] = -p[0];
     EXPECT_NEAR(qxWarp::nearestRigid(rest, goals).det3x3(), 1, 1e-12);
+}
+
+TEST(Drivers, AShortCurveLiftsACalmHill) {
+    // Its ends go on downwards, beside it space is as high on both sides, and a panel ten times as large rests.
+    constexpr double kLength = 200, kHeight = 30;
+    std::vector<Point> curve, goals;
+    for (int i = 0; i <= 128; ++i) {
+        const double t = i / 128.0;
+        curve.emplace_back(kLength * (t - 0.5), 0, 0);
+        goals.push_back(curve.back() + Vector(0, 0, kHeight * 4 * t * (1 - t)));
+    }
+    qxWarp::DrivenPlaces said;
+    said.add(curve, goals);
+    said.addBeside(curve, goals, 0.01 * kLength);
+    Drivers drivers(said.rest, 1e-3, qxWarp::FarAway::Rests);
+    ASSERT_TRUE(drivers.setGoals(said.goals));
+    const auto heightAt = [&](double x, double y) {
+        Point p(x, y, 0);
+        drivers.move({&p, 1});
+        return p.z();
+    };
+    EXPECT_NEAR(heightAt(0, 0), kHeight, 0.01);
+    for (double y = 0; y <= 1000; y += 25)
+        for (double x = -1000; x <= 1000; x += 25) {
+            EXPECT_LT(std::abs(heightAt(x, y)), 1.01 * kHeight) << x << ' ' << y;
+            EXPECT_NEAR(heightAt(x, y), heightAt(x, -y), 0.01 * kHeight) << x << ' ' << y;
+            if (std::abs(x) > 2.6 * kLength || y > 2.1 * kLength) {
+                EXPECT_EQ(heightAt(x, y), 0);
+            }
+        }
 }

@@ -312,25 +312,30 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
         return fillet.surface->v.end() - fillet.surface->v.start();
     };
     FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, sizeOf)), nullptr};
-    if (made.fillet.contacts[1].size() != 1 || !(length(0) > 0)) return made;
+    const std::vector<FilletContact>& contacts = made.fillet.contacts[1];  // several where it crosses a seam
+    if (contacts.empty() || !(length(0) > 0)) return made;
 
     // From where the fillet ends, straight up the wall.
-    const zq_spline& line = *made.fillet.contacts[1][0].line;
+    const double start = contacts.front().line->start(), end = contacts.back().line->end();
     const auto straight = lineSection();
     Sections sections{*straight, [&](double way, double* points) {
                           double uv[2], top[3], P[3];
                           Foot foot;
+                          const auto contact = std::ranges::find_if(
+                              contacts, [&](const auto& its) { return way <= its.line->end(); });
+                          const zq_spline& line =
+                              *(contact == contacts.end() ? contacts.back() : *contact).line;
                           if (zq_eval_bs_0(way, &line, uv) != 0 || !side.footAt(0, uv, foot)) return false;
                           zq_eval_srf_0(wall.u.end(), uv[1], &wall, top);
                           zq_eval_srf_0(uv[0], uv[1], &wall, P);
                           Vector up = Point(top) - Point(P);
-                          const double share = (way - line.start()) / (line.end() - line.start());
+                          const double share = (way - start) / (end - start);
                           if (!up.normalize()) return false;
-                          const Point end = foot.at + length(share) * up;
-                          std::copy_n(foot.at.data(), 3, points), std::copy_n(end.data(), 3, points + 3);
+                          const Point high = foot.at + length(share) * up;
+                          std::copy_n(foot.at.data(), 3, points), std::copy_n(high.data(), 3, points + 3);
                           return true;
                       }};
-    sections.from = line.start(), sections.to = line.end(), sections.closed = made.fillet.isClosed;
+    sections.from = start, sections.to = end, sections.closed = made.fillet.isClosed;
     made.flange = fitSections(sections, {options.gap, 0, 0, 0}, options.mostSpans).surface;
     return made;
 }
@@ -341,12 +346,29 @@ ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, d
     if (!line || !way.isUsable()) return nullptr;
     constexpr int kSpans = 8, kDegree = 5;
     const ZqOwned<zq_spline> circle(MO_circle_bs(1, kSpans, 0, 2 * std::numbers::pi, kDegree));
+    const auto centreAt = [&](const Start& start, double r) {
+        return start.at + r * (aside * start.outwards + above * start.normal);
+    };
+    // In a bend that is narrower than the tube, its inner side would run backwards.
+    std::optional<Start> before;
+    std::array<Point, 4> its;
+    constexpr int kLooks = 50;
+    for (int i = 0; i <= kLooks; ++i) {
+        const double share = std::lerp(options.from, options.to, double(i) / kLooks), r = radius(share);
+        const auto start = way.at(share);
+        if (!start || !(r > 0)) return nullptr;
+        const Point centre = centreAt(*start, r);
+        const std::array now{centre + r * start->outwards, centre + r * start->normal,
+                             centre - r * start->outwards, centre - r * start->normal};
+        for (size_t k = 0; before && k < now.size(); ++k)
+            if (!(dot(now[k] - its[k], before->along) > 0)) return nullptr;
+        before = start, its = now;
+    }
     Sections sections{*circle, [&](double share, double* points) {
                           const auto start = way.at(share);
                           const double r = radius(share);
                           if (!start || !(r > 0)) return false;
-                          const Point centre =
-                              start->at + r * (aside * start->outwards + above * start->normal);
+                          const Point centre = centreAt(*start, r);
                           for (int i = 0; i < circle->cvCount(); ++i) {
                               const double weight = circle->weight(i), x = r * circle->cv(i)[0] / weight,
                                            y = r * circle->cv(i)[1] / weight;

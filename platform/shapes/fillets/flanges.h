@@ -66,5 +66,6 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
                                            double gap, const FlangeLaw& length, const FilletOptions& options);
 
 /// Whole circles about a line that runs beside the given one: so many radii off the surface's edge, and above the surface.
+/// Null where the line bends more narrowly than the tube.
 ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
                                    const FlangeOptions& options);

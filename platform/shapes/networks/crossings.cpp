@@ -8,10 +8,12 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/numbers/basis.h"
+#include "shapes/curves/even_speed.h"
 #include "shapes/curves/segments.h"
 #include "shapes/networks/graph.h"
 
@@ -22,6 +24,7 @@ namespace curvenet {
 namespace {
 
 using Spline = ZqOwned<zq_spline>;
+constexpr double kStraight = 0.99;  ///< the cosine up to which curves go on into each other
 
 bool isClosed(const zq_spline& curve, double tolerance) {
     double start[3], end[3];
@@ -37,11 +40,19 @@ bool runsOnAtItsEnd(const zq_spline& curve, double tolerance) {
             dot(Vector(start), Vector(end)) > kCosine * Vector(start).length() * Vector(end).length());
 }
 
-/// Third derivatives leap at a cubic's knots, and the fields with them.
+/// Third derivatives leap at a cubic's knots, and the fields with them. A circle's speed leaps where its arcs meet: those go by length.
 Spline asQuintic(const zq_spline& curve, double tolerance) {
     nurbs::FittedFunction function;
     function.value = [&](double t, double* out) { return zq_eval_bs_0(t, &curve, out) == 0; };
     function.from = curve.start(), function.to = curve.end();
+    std::optional<EvenSpeed> speed;
+    if (curve.rational > 0) speed.emplace(curve);
+    if (speed && speed->length() > 0) {
+        function.value = [&](double share, double* out) {
+            return zq_eval_bs_0(speed->parameterAt(share * speed->length()), &curve, out) == 0;
+        };
+        function.from = 0, function.to = 1;
+    }
     function.periodic = runsOnAtItsEnd(curve, tolerance);
     function.degree = 5;
     constexpr int kMostSpans = 400;
@@ -201,8 +212,7 @@ void dissolve(Graph& graph, double tolerance) {
         Vector in = derivativesAt(*one.curve, aEnds)[1], out = derivativesAt(*other.curve, bEnds)[1];
         if (!aEnds) in = -in;
         if (bEnds) out = -out;
-        constexpr double kStraight = 0.99;
-        if (dot(in, out) < kStraight * in.length() * out.length()) continue;
+        if (!(dot(in, out) > kStraight * in.length() * out.length())) continue;
         const double middle = 1 / (1 + out.length() / in.length());
         const Side both{{{a, !aEnds, 0, 1, 0, middle}, {b, bEnds, 0, 1, middle, 1}}};
         Edge whole = one;
@@ -223,9 +233,26 @@ void dissolve(Graph& graph, double tolerance) {
 
 }  // namespace
 
-Graph graphOf(const std::vector<Source>& sources, double gap) {
+Graph graphOf(const std::vector<Source>& whole, double gap) {
     Graph graph;
     const double fine = gap / 10;
+    // A frame drawn as one curve has corners: those are crossings.
+    std::vector<Source> sources;
+    std::vector<int> numbers;
+    std::vector<Spline> parts;
+    for (size_t i = 0; i < whole.size(); ++i) {
+        const zq_spline& curve = *whole[i].curve;
+        std::vector<double> cuts = nurbs::kinks(&curve, kStraight);
+        if (!cuts.empty()) cuts.push_back(curve.end());
+        double from = curve.start();
+        for (const double to : cuts) {
+            parts.emplace_back(MC_bs_segment(from, to, &curve));
+            sources.push_back({parts.back().get(), whole[i].neighbour, whole[i].isCrease}), from = to;
+        }
+        if (cuts.empty()) sources.push_back(whole[i]);
+        numbers.resize(sources.size(), static_cast<int>(i));
+    }
+
     std::vector<Spline> curves;
     std::vector<ZqOwned<zq_curve>> wholes;
     std::vector<qx::Box> boxes;
@@ -240,8 +267,9 @@ Graph graphOf(const std::vector<Source>& sources, double gap) {
 
     Places places(graph, 2 * gap);
     std::vector<std::vector<Break>> breaks(curves.size());
+    constexpr double kSame = 1e-3;
     const auto note = [&](int curve, double t, int vertex) {
-        const auto isHere = [&](const Break& b) { return b.vertex == vertex && std::abs(b.t - t) < 1e-3; };
+        const auto isHere = [&](const Break& b) { return b.vertex == vertex && std::abs(b.t - t) < kSame; };
         if (std::ranges::none_of(breaks[curve], isHere)) breaks[curve].push_back({t, vertex});
     };
     std::vector<std::pair<int, int>> pairs;
@@ -274,10 +302,19 @@ Graph graphOf(const std::vector<Source>& sources, double gap) {
     std::vector<std::vector<int>> at(graph.vertices.size());
     for (size_t i = 0; i < curves.size(); ++i) {
         std::vector<Break>& own = breaks[i];
+        const bool isClosed = curves[i]->form == ZQ_FORM_PERIODIC;
+        const double period = curves[i]->end() - curves[i]->start();
+        constexpr double kNear = 1e-6;  // a sliver of a span beside a cut would spoil the derivatives
+        for (Break& its : own) {
+            const double knot = nurbs::snapToKnot(curves[i]->knots, its.t, kNear * period);
+            if (isClosed || (knot > curves[i]->start() && knot < curves[i]->end())) its.t = knot;
+        }
         std::ranges::sort(own, {}, &Break::t);
+        if (isClosed && own.size() > 1 && own[0].vertex == own.back().vertex &&
+            own[0].t + period - own.back().t < kSame)
+            own.pop_back();  // a crossing on the seam is found on both sides of it
         if (own.size() < 2) continue;
         passThrough(curves[i], own, graph);
-        const bool isClosed = curves[i]->form == ZQ_FORM_PERIODIC;
         for (size_t k = 0; k + !isClosed < own.size(); ++k) {
             const Break &from = own[k], &to = own[(k + 1) % own.size()];
             if (from.vertex == to.vertex) continue;
@@ -286,7 +323,7 @@ Graph graphOf(const std::vector<Source>& sources, double gap) {
             zq_bs_chv_ln01(piece.get());
             Edge edge;
             edge.vertices[0] = from.vertex, edge.vertices[1] = to.vertex;
-            edge.source = static_cast<int>(i), edge.neighbour = sources[i].neighbour,
+            edge.source = numbers[i], edge.neighbour = sources[i].neighbour,
             edge.isCrease = sources[i].isCrease;
             edge.curve = lightened(std::move(piece), fine);
             if (isThere(graph, at, edge, gap)) continue;

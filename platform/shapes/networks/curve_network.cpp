@@ -38,6 +38,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     }
     NetworkFace made;
     made.sides = face.sidesBefore;
+    if (std::ranges::any_of(curves, [](const auto& curve) { return !curve; })) return made;
     made.surface.reset(zq_srf_4bs(curves[0].get(), curves[1].get(), curves[2].get(), curves[3].get()));
     if (!made.surface) return made;
 

@@ -156,6 +156,7 @@ ZqOwned<zq_spline> Graph::curveOf(const Side& side) const {
     for (const Part& part : side.parts) {
         const zq_spline& edge = *edges[part.edge].curve;
         ZqOwned<zq_spline> piece(MC_bs_segment(part.from, part.to, &edge));
+        if (!piece) return nullptr;
         if (part.isReversed) zq_bs_dir_rev(piece.get());
         if (piece->degree < degree) zq_set_deg_bs(piece.get(), degree);
         zq_bs_chv_ln(piece.get(), part.start, part.end);

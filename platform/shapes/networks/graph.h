@@ -92,7 +92,7 @@ struct Graph {
     /// The shapes of all crossings at once: those with the calmest fields along the edges that agree with the curves.
     void findShapes();
 
-    /// The side as one curve from 0 to 1.
+    /// The side as one curve from 0 to 1. Null where there was no shape to be found.
     ZqOwned<zq_spline> curveOf(const Side& side) const;
     JointGround groundAt(const Side& side, double share, JointOrder order) const;
     bool isRim(const Side& side, double share) const { return edges[side.partAt(share).edge].isRim(); }

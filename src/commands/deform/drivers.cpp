@@ -20,6 +20,7 @@ using Role = DeformDriver::Role;
 struct Deform::Cache {
     std::vector<Point> rest;
     double tolerance;
+    qxWarp::FarAway farAway;
     qxWarp::Drivers drivers;
     std::vector<Point> goals = {};
 };
@@ -115,7 +116,7 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
     if (restBox.isEmpty() || (curves.empty() && points.empty() && surfaces.empty()))
         return {{nullptr, qxLinear::AffineMatrix()}};
     const double size = (restBox.max() - restBox.min()).length();
-    constexpr double kBeside = 0.01;  // of the size of all
+    constexpr double kBeside = 0.02;  // of the size of all
 
     qxWarp::DrivenPlaces said;
     std::map<int32_t, std::array<std::vector<Point>, 2>> pairs;
@@ -155,11 +156,12 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
         problem = "Failed. Too many samples(" + std::to_string(said.samples) + ").";
         return {};
     }
-    if (!isAnyHeld) said.holdFarAway();
 
     const double near = tolerance() / 2;
-    if (!cache || cache->tolerance != near || cache->rest != said.rest)
-        cache = std::make_shared<Cache>(Cache{said.rest, near, qxWarp::Drivers(said.rest, near)});
+    const auto farAway = isAnyHeld ? qxWarp::FarAway::GoesOn : qxWarp::FarAway::Rests;
+    if (!cache || cache->tolerance != near || cache->farAway != farAway || cache->rest != said.rest)
+        cache = std::make_shared<Cache>(
+            Cache{said.rest, near, farAway, qxWarp::Drivers(said.rest, near, farAway)});
     // What was worked out for other goals leaves traces below the tolerance: the same ones again change nothing.
     if (cache->goals != said.goals) {
         cache->goals.clear();

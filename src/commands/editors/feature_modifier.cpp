@@ -98,8 +98,7 @@ int FeatureModifier::run() {
             else
                 said.addPair(before[i], now, beside);
         }
-        said.holdFarAway();
-        qxWarp::Drivers drivers(said.rest, tolerance / 2);  // anew: one that was used leaves traces
+        qxWarp::Drivers drivers(said.rest, tolerance / 2, qxWarp::FarAway::Rests);  // anew: one that was used leaves traces
         if (!drivers.setGoals(said.goals)) {
             api_prompt_printf("The new references contradict each other.");
             return 2;

@@ -1,6 +1,7 @@
 #include "commands/fillets/flange.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numbers>
 #include <numeric>
 
@@ -11,6 +12,7 @@
 #include "display/entities/displayables.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/fillets/surface_blends.h"
 
@@ -68,6 +70,70 @@ Joint lineAlong(const MoMultiContact& chain) {
     return chainAsNeighbour({chain.begin(), chain.end()});
 }
 
+/// What a sheet of its own goes along.
+struct Stretch {
+    Joint line;
+    FlangeOptions options;
+    double from = 0, to = 1;  ///< of the whole chain's length
+
+    /// Laws run along the chain, and walls agree in its corners.
+    FlangeLaw part(const FlangeLaw& law) const {
+        return [law, a = from, b = to](double share) { return law(std::lerp(a, b, share)); };
+    }
+};
+double lengthOf(const Joint& line) {
+    double length = 0;
+    std::optional<qxLinear::Point> before;
+    constexpr int kSteps = 100;
+    for (int i = 0; i <= kSteps; ++i) {
+        const auto ground = line.at(double(i) / kSteps, JointOrder::Position);
+        if (!ground) continue;
+        if (before) length += distance(*before, ground->place);
+        before = ground->place;
+    }
+    return length;
+}
+/// Curves have corners of their own, as a frame that is drawn as one.
+std::vector<Stretch> stretchesBetweenCorners(const MoMultiContact& chain) {
+    constexpr double kSmooth = 0.99;  // cosine
+    std::vector<Stretch> stretches;
+    for (const MoMultiContact& smooth : smoothStretches(chain)) {
+        const Joint line = lineAlong(smooth);
+        FlangeOptions options = optionsFor(smooth);
+        std::vector<double> corners;
+        double length = 0;
+        for (const MoContact& contact : smooth) {
+            const zq_spline* curve = contact.isOnSurface() ? contact.uvCurve() : contact.xyzCurve(true);
+            if (!curve) continue;
+            for (const double t : nurbs::kinks(curve, kSmooth))
+                corners.push_back(length + t - curve->start());
+            length += curve->end() - curve->start();
+        }
+        if (!line || corners.empty()) {
+            stretches.push_back({line, options});
+            continue;
+        }
+        options.isClosed = false;
+        corners.push_back(length);
+        double from = 0;
+        constexpr double kInside = 1e-9;  // at the corner itself the next side begins
+        for (const double to : corners) {
+            stretches.push_back({jointPart(line, from / length + kInside, to / length - kInside), options});
+            from = to;
+        }
+    }
+    if (stretches.size() < 2) return stretches;
+    double whole = 0;
+    for (Stretch& stretch : stretches) {
+        stretch.from = whole;
+        if (stretch.line) whole += lengthOf(stretch.line);
+        stretch.to = whole;
+    }
+    if (whole > 0)
+        for (Stretch& stretch : stretches) stretch.from /= whole, stretch.to /= whole;
+    return stretches;
+}
+
 std::vector<Dag_node*> thoseThere(std::initializer_list<Dag_node*> nodes) {
     std::vector<Dag_node*> there(nodes);
     std::erase(there, nullptr);
@@ -123,7 +189,7 @@ int TubeFlange::validate() const {
 
 int TubeFlange::run() {
     const MoMultiContact chain(edges);
-    if (!chain.isComplete() || !chain.isSmooth()) return 1;
+    if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return 1;
     FlangeOptions options = optionsFor(chain);
     if (hasRange) options.from = from, options.to = to, options.isClosed = false;
     const std::optional<Vector> towards =
@@ -183,12 +249,12 @@ int TubularOffset::validate() const {
 
 int TubularOffset::run() {
     const MoMultiContact chain(edges);
-    if (!chain.isComplete()) return 1;
+    if (!chain.isComplete() || chain.anyFreeCurve()) return 1;
     std::vector<ZqOwned<zq_surface>> made;
     int status = 0;
-    for (const MoMultiContact& stretch : smoothStretches(chain)) {
-        auto tube = MS_offset_tube(lineAlong(stretch), lawOf(radius, 1), aside, isFlipped ? -above : above,
-                                   optionsFor(stretch));
+    for (const Stretch& stretch : stretchesBetweenCorners(chain)) {
+        auto tube = MS_offset_tube(stretch.line, stretch.part(lawOf(radius, 1)), aside,
+                                   isFlipped ? -above : above, stretch.options);
         if (tube)
             made.push_back(std::move(tube));
         else
@@ -211,21 +277,22 @@ int Draft::run() {
     std::optional<PickedSide> target;
     if (reachesTargets) target.emplace(targets, std::vector<Output<MO_Curve_on_Surface*>>(), false);
     WallTask task;
-    task.angle = lawOf(angle, 0, kDegrees), task.length = lawOf(height, 10);
+    const FlangeLaw angles = lawOf(angle, 0, kDegrees), heights = lawOf(height, 10);
     if (!standsOnSurface) task.pull = pull.value(direction);
     if (target) task.target = &target->faces();
     if (hasCrown) task.crown = SectionCrown{crownShare, crownHeight, crownShape, crownBias};
-    const std::vector<MoMultiContact> stretches = smoothStretches(chain);
+    const std::vector<Stretch> stretches = stretchesBetweenCorners(chain);
     std::vector<ZqOwned<zq_surface>> made;
     for (const bool isSecond : {false, true}) {
         if (isSecond && !isDoubleSided) break;
         task.isTurned = isFlipped != isSecond;
         if (task.pull && isFlipped && !isSecond) *task.pull = -*task.pull;
         const size_t first = made.size();
-        for (const MoMultiContact& stretch : stretches) {
-            FlangeOptions options = optionsFor(stretch);
+        for (const Stretch& stretch : stretches) {
+            FlangeOptions options = stretch.options;
             if (hasRange) options.from = from, options.to = to, options.isClosed = false;
-            made.push_back(MS_wall(lineAlong(stretch), task, options));
+            task.angle = stretch.part(angles), task.length = stretch.part(heights);
+            made.push_back(MS_wall(stretch.line, task, options));
             if (!made.back()) return 24;
         }
         if (hasRange) continue;

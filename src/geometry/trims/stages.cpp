@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "commands/history.h"
+#include "commands/trim/divided_piece.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
@@ -223,6 +224,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
 
     // Copies first: they begin with the trims and curves that the surface has now.
     const size_t own = others.empty();
+    const bool isFollowed = MO_trim_cmd_find(surface);
     std::vector<Dag_node*> nodes;
     for (size_t i = own; i < picked.size(); ++i) nodes.push_back(DAG_copy_node(surface));
     const auto divide = [&](Dag_node* node, TrimReplay& its, const std::vector<size_t>& staying,
@@ -235,7 +237,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
         its.replace(stage + 1, {TrimSide::Divided});
         its.cutTo(stage + 1);
         its.install();
-        MO_trim_cmd_ensure(node);
+        MO_trim_cmd_ensure(node, true);
     };
     if (own)
         divide(surface, replay, {picked[0]}, TrimSide::Keep);
@@ -243,9 +245,11 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
         divide(surface, replay, others, TrimSide::Discard);
     for (size_t i = 0; i < nodes.size(); ++i) {
         cut.curves = MO_curves_active_at_stage(nodes[i], stage);
+        if (isFollowed) MO_trim_cmd_ensure(nodes[i]);  // else its earlier stages were for good
         TrimReplay its(nodes[i]);
         divide(nodes[i], its, {picked[i + own]}, TrimSide::Keep);
         DAG_insert_beside(i ? nodes[i - 1] : surface, nodes[i]);
+        MO_follow_source(surface, nodes[i]);
     }
     if (pieces) pieces->insert(pieces->end(), nodes.begin(), nodes.end());
     return true;
