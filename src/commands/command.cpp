@@ -55,6 +55,21 @@ void announceChange(BaseCommand* object) {
     object->command()->graph().wake(*object->command());  // it may have waited for an input
 }
 
+void command_fields::addParts(const MO_Command& command, Things& things) {
+    if (!(command.row.traits & kReadsBranches)) return;
+    std::unordered_set<const Dag_node*> known;
+    for (const auto* list : {&things.constructors, &things.targets})
+        for (const CommandThing& thing : *list)
+            if (!thing.contact) known.insert(thing.node);
+    for (size_t i = 0, count = things.constructors.size(); i < count; ++i) {
+        Dag_node* const top = things.constructors[i].node;
+        if (!top || things.constructors[i].contact) continue;
+        DAG_for_each_below(top, [&](Dag_node* node) {
+            if (known.insert(node).second) things.constructors.emplace_back(node).isPart = true;
+        });
+    }
+}
+
 void command_fields::leaveTrimEdge(MoContact& contact) {
     if (!DAG_get_zq_shell(contact.node())) contact.leaveTrimEdge();
 }

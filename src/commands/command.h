@@ -300,6 +300,9 @@ struct Things {
     }
 };
 
+/// For kinds that read branches: what lies below their nodes, but for what they make.
+void addParts(const MO_Command& command, Things& things);
+
 inline void putNode(Dag_node*& place, const Dag_node* node, Dag_node* replacement) {
     if (place == node) place = replacement;
 }
@@ -378,6 +381,7 @@ class CommandOf : public BaseCommand {
     void declare() override {
         command_fields::Things things;
         command_fields::eachThingOf(self(), [&](auto& thing) { things(thing); });
+        command_fields::addParts(*command(), things);
         MO_cmd_set_references(command(), things.constructors, things.targets);
     }
 

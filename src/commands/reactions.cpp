@@ -283,6 +283,21 @@ void onInstanced(int, Dag_node* node, Dag_node* instance) {
         });
 }
 
+bool readsAsPart(const MO_Command& command, const Dag_node* node) {
+    return command.row.traits & kReadsBranches && anyEntry(command.constructors, [=](const auto& entry) {
+               return entry.node == node && entry.isPart;
+           });
+}
+void onPartComes(Dag_node* node) {
+    Dag_node* const group = DAG_get_parent(node);
+    if (!group) return;
+    eachCommand("Part comes", group, Reads, [=](MO_Command& command) {
+        if (!(command.row.traits & kReadsBranches) || command.isActing()) return;
+        MO_cmd_add_parts(&command, node);
+        command.touch();
+    });
+}
+
 /// A node that leaves a group ends the commands that read, or make, the node and the group.
 void onGroupChanging(int, Dag_node* node, bool, bool outermost) {
     const Dag_node* group = DAG_get_parent(node);
@@ -291,11 +306,15 @@ void onGroupChanging(int, Dag_node* node, bool, bool outermost) {
     for (const DependenceLink::Role role : {Reads, Makes})
         eachCommand("Dag group modified", node, role, [=](MO_Command& command) {
             const MO_CmdReference* list = role == Reads ? command.constructors : command.targets;
-            if (names(list, node) && names(list, group)) MO_cmd_delete(&command);
+            if (role == Reads && readsAsPart(command, node))
+                command.touch();
+            else if (names(list, node) && names(list, group))
+                MO_cmd_delete(&command);
         });
 }
 void onGroupChanged(int code, Dag_node* node, bool keepsWorldPosition) {
     if (!keepsWorldPosition) onNodeMoved(code, node, true);
+    onPartComes(node);
 }
 
 // ---- Ends of what they read or make
@@ -342,16 +361,22 @@ void endUnrecorded(const void* record, Keeps keeps) {
 }
 
 void onNodeDeleted(int, Dag_node* node) {
-    endWithout("dag deleted", node, [=](BaseCommand& object) { return object.onDagDeleted(node); });
+    endWithout("dag deleted", node, [=](BaseCommand& object) {
+        if (!readsAsPart(*object.command(), node)) return object.onDagDeleted(node);
+        MO_cmd_remove_constructor(object.command(), node);  // who reads what isn't there waits for it
+        object.command()->touch();
+        return true;
+    });
 }
 /// Its readers couldn't run without it.
 void onNodeBack(int, Dag_node* node) {
     Dependence* graph = VO_getDependence();
     if (!graph) return;
     for (Dependent* dependent : graph->linkedWith(node, Reads)) graph->wake(*dependent);
+    onPartComes(node);
 }
 void onNodeDestroyed(int, Dag_node* node) {
-    endForGood(node, kNobodyKeeps);
+    endForGood(node, [=](BaseCommand& object) { return readsAsPart(*object.command(), node); });
 }
 void onCurveDestroyed(int, MO_Curve_on_Surface* curve) {
     endForGood(curve, [=](BaseCommand& object) { return object.onCosDeleted(curve); });
@@ -431,7 +456,7 @@ void MO_cmd_listen() {
     MSG_connect_dag_uninstanced(onInstanced);
     MSG_connect_dag_group_modified_pre(onGroupChanging);
     MSG_connect_dag_group_modified(onGroupChanged);
-    MSG_connect_dag_inserted([](int, Dag_node*) { onWorldModified(); });
+    MSG_connect_dag_inserted([](int, Dag_node* node) { onPartComes(node), onWorldModified(); });
     MSG_connect_dag_deleted(onNodeDeleted);
     MSG_connect_dag_undeleted(onNodeBack);
     MSG_connect_dag_destroyed(onNodeDestroyed);

@@ -235,6 +235,14 @@ void MO_cmd_forget(MO_Command* command, const void* record) {
     command->object->forget(record);
 }
 
+void MO_cmd_add_parts(MO_Command* command, Dag_node* node) {
+    DAG_for_each_below(node, [=](Dag_node* part) {
+        CommandThing thing = part;
+        thing.isPart = true;
+        if (!Dependence::areLinked(*command, part, Makes)) MO_cmd_add_constructor(command, std::move(thing));
+    });
+}
+
 void MO_cmd_clear_references(MO_Command* command) {
     if (!command) return;
     clear(*command, Reads);

@@ -48,6 +48,7 @@ struct CommandThing {
     std::shared_ptr<const DagNodeInstance>
         instance;                    ///< which of the node's appearances, where that was said; the same
     bool needsTessellation = false;  ///< a change of the node's triangles counts too
+    bool isPart = false;             ///< read with a group that it lies in: it may go
 
     /// False for null pointers: nothing is named.
     explicit operator bool() const {
@@ -92,6 +93,8 @@ void MO_cmd_remove_target(MO_Command* command, const CommandThing& thing);
 /// All entries that name the record in any way, which is being freed, and what the command itself knows of it.
 void MO_cmd_forget(MO_Command* command, const void* record);
 void MO_cmd_clear_references(MO_Command* command);
+/// For a node that has come into a group that the command reads: with all that lies below it, but for what the command makes.
+void MO_cmd_add_parts(MO_Command* command, Dag_node* node);
 /// What is named stays; the rest comes and goes.
 void MO_cmd_set_references(MO_Command* command, const std::vector<CommandThing>& constructors,
                            const std::vector<CommandThing>& targets);

@@ -21,6 +21,8 @@ enum CommandTraits : uint32_t {
     kDependsOnTrimStages = 0x800,
     kRestoresDirections = 0x2000,
     kFollowsOpposite = 0x10000,
+    /// Of groups that it reads it reads all that lies below them. It runs again when something comes there or goes.
+    kReadsBranches = 0x20000,
     /// What it makes doesn't count as built by history.
     kIsNoHistory = 0x1000000,
 

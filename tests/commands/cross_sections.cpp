@@ -6,7 +6,9 @@
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -100,6 +102,64 @@ TEST_F(Sections, FansAndPlanesOfTheScene) {
     MSG_send_update();
     EXPECT_TRUE(sections.planes.empty());
     EXPECT_EQ(std::ranges::count(sections.curvesOf, 2), 0);
+}
+
+/// Whatever comes into a group, goes or changes there, and at any time of the history.
+TEST_F(Sections, FollowAllThatLiesInAGroup) {
+    Dag_node* const group = make("group");
+    Dag_node* const elsewhere = make("elsewhere");
+    Dag_node *const first = ball(), *const second = ball(), *const third = ball();
+    DAG_group_general(group, first, true, true);
+    DAG_group_general(group, second, true, true);
+    auto made = std::make_unique<CrossSections>();
+    made->nodes = {DagNodeInstance(group)};
+    made->rows = {{2, 0, 0, 1}};
+    const CrossSections& sections = install(std::move(made));
+    const auto rings = [&] {
+        MSG_send_update();
+        double sum = 0;
+        for (const Dag_node* curve : sections.curves) sum += length(curve);
+        return sum / (10 * M_PI);
+    };
+    const std::pair<std::function<void()>, double> steps[] = {
+        {[&] { DAG_group_general(elsewhere, first, true, true); }, 1},
+        {[&] { DAG_group_general(group, third, true, true); }, 2},
+        {[&] { DAG_delete_node(second); }, 1},
+        {[&] { lift(third, 3); }, 0.8},
+        {[&] { DAG_group_general(group, first, true, true); }, 1.8},
+    };
+    std::vector<double> were = {rings()};
+    for (const auto& [step, wanted] : steps) {
+        edit(step);
+        were.push_back(rings());
+        EXPECT_NEAR(were.back(), wanted, 1e-3) << "step " << were.size() - 1;
+    }
+    for (size_t i = std::size(steps); i-- > 0;) {
+        undo();
+        EXPECT_NEAR(rings(), were[i], 1e-9) << "back from step " << i + 1;
+    }
+    edit([&] { lift(second, 3); });
+    EXPECT_NEAR(rings(), 1.8, 1e-3) << "it was away for a while";
+}
+
+TEST_F(Sections, EndWhereTheSurfaceIsTrimmed) {
+    const double corner[] = {0, 0, 0}, right[] = {4, 0, 0}, top[] = {0, 1, 0};
+    Dag_node* const plate = addSurface(zq_srf_pln(corner, right, top));
+    auto made = std::make_unique<CrossSections>();
+    made->nodes = {DagNodeInstance(plate)};
+    made->rows = {{1, 0.5, 0.5, 1}};
+    const CrossSections& sections = install(std::move(made));
+    const zq_surface* surface = DAG_get_zq_surface(plate);
+    const double middle[] = {surface->u.end() / 2, surface->v.end() / 2}, normal[] = {0, 0, 1};
+    zq_curve* ring = zq_crv_carc_ang(middle, normal, surface->u.end() / 4, right, 0, 2 * M_PI, 2);
+    int error;
+    edit([&] {
+        DAG_add_zq_face(plate, zq_face_crv_uv_arr_t(surface, 1, &ring, 1e-6, &error));
+        MSG_send_dag_trim_surface(plate, 1);
+    });
+    MSG_send_update();
+    ASSERT_EQ(sections.curves.size(), 1u);
+    EXPECT_NEAR(length(sections.curves[0]), 2, 1e-3);
 }
 
 TEST_F(Sections, RefuseStepsThatLeadNowhere) {

@@ -10,9 +10,12 @@
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -98,6 +101,28 @@ TEST_F(CurveTrims, PickedPiecesStayBetweenTheirCuts) {
     undo();
     MSG_send_update();
     EXPECT_THAT(extents(trim), ElementsAre(Extent(2, 8), Extent(8, 10)));
+}
+
+TEST_F(CurveTrims, SurfacesCutWhereTheyAreLeft) {
+    const double corner[] = {4, -1, -1}, along[] = {4, 3, -1}, up[] = {4, -1, 1};
+    Dag_node* const plate = DAG_new_surface_node(zq_srf_pln(corner, along, up), "plate");
+    DAG_insert_below(VO_getWorld(), plate);
+    auto made = std::make_unique<CurveTrim>();
+    made->curves = {line(0, 0, 10, 0)};
+    made->cutters = {plate, cutterAt(6)};
+    made->dividesCurves = true;
+    const CurveTrim& trim = install(std::move(made));
+    EXPECT_EQ(trim.pieces.size(), 3u);
+    const zq_surface* surface = DAG_get_zq_surface(plate);
+    const double far[] = {0.75 * surface->u.end(), surface->v.end() / 2}, normal[] = {0, 0, 1};
+    zq_curve* ring = zq_crv_carc_ang(far, normal, 0.2 * surface->u.end(), corner, 0, 2 * M_PI, 2);
+    int error;
+    edit([&] {
+        DAG_add_zq_face(plate, zq_face_crv_uv_arr_t(surface, 1, &ring, 1e-6, &error));
+        MSG_send_dag_trim_surface(plate, 1);
+    });
+    MSG_send_update();
+    EXPECT_THAT(extents(trim), ElementsAre(Extent(0, 6), Extent(6, 10)));
 }
 
 TEST_F(CurveTrims, DividedCurvesGiveAllPiecesButThoseLeftOut) {

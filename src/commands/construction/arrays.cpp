@@ -25,9 +25,9 @@ using qxLinear::Vector;
 
 namespace {
 
-const CommandRow grid(GridArray::kNumber, kPlainCommand, makeCommand<GridArray>);
-const CommandRow alongPath(PathArray::kNumber, kPlainCommand, makeCommand<PathArray>);
-const CommandRow onSurface(SurfaceArray::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed,
+const CommandRow grid(GridArray::kNumber, kReadsBranches, makeCommand<GridArray>);
+const CommandRow alongPath(PathArray::kNumber, kReadsBranches, makeCommand<PathArray>);
+const CommandRow onSurface(SurfaceArray::kNumber, kReadsBranches | kRunsWhenTrimmed | kRunsWhenUntrimmed,
                            makeCommand<SurfaceArray>);
 
 AffineMatrix toWorld(const Dag_node* node) {
@@ -45,17 +45,6 @@ void moveTo(Dag_node* node, const AffineMatrix& place) {
 }  // namespace
 
 // ---- Copies
-
-template <class Kind>
-void ArrayOf<Kind>::declare() {
-    command_fields::Things things;
-    command_fields::eachThingOf(this->self(), [&](auto& thing) { things(thing); });
-    for (Dag_node* source : sources)
-        DAG_for_each_below(source, [&](Dag_node* node) {
-            if (node != source) things.constructors.emplace_back(node);
-        });
-    MO_cmd_set_references(this->command(), things.constructors, things.targets);
-}
 
 template <class Kind>
 int ArrayOf<Kind>::validate() const {

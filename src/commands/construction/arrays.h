@@ -20,8 +20,6 @@ struct ArrayOf : CommandOf<Kind> {
         io("copies", copies);
         io("group", group);
     }
-    /// What lies in a source is read, too.
-    void declare() override;
     /// No source may lie among the copies.
     int validate() const override;
 

@@ -17,7 +17,7 @@ using qxLinear::Vector;
 
 namespace {
 
-const CommandRow row(ImpactLines::kNumber, kPlainCommand, makeCommand<ImpactLines>);
+const CommandRow row(ImpactLines::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed, makeCommand<ImpactLines>);
 
 /// Planes side by side from one end of the nodes to the other.
 SectionPlanes planesAcross(const std::vector<Input<DagNodeInstance>>& nodes, const Vector& across,

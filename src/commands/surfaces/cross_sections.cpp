@@ -14,8 +14,9 @@
 
 namespace {
 
-const CommandRow row(CrossSections::kNumber, kPlainCommand, makeCommand<CrossSections>);
-const CommandRow radial(CrossSections::kRadial, kPlainCommand, makeCommand<CrossSections>);
+constexpr uint32_t kTraits = kReadsBranches | kRunsWhenTrimmed | kRunsWhenUntrimmed;
+const CommandRow row(CrossSections::kNumber, kTraits, makeCommand<CrossSections>);
+const CommandRow radial(CrossSections::kRadial, kTraits, makeCommand<CrossSections>);
 
 constexpr int kFirstPlane = 6;
 

@@ -12,7 +12,7 @@
 
 namespace {
 
-const CommandRow row(CurveTrim::kNumber, kPlainCommand, makeCommand<CurveTrim>);
+const CommandRow row(CurveTrim::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed, makeCommand<CurveTrim>);
 
 // Cutters of each kind have numbers of their own: more of one kind change nothing about the others.
 enum CutterKind { kNode, kPlane, kCurve, kKinds };
