@@ -307,6 +307,39 @@ TEST_F(MeshCommands, CollarsGrowOutOfBordersAndCurves) {
     }
 }
 
+TEST_F(MeshCommands, CollarsGoOnFromPlatesOfTwoTriangles) {
+    // The walls of an open box: what lies behind their edges says nothing about the way up.
+    for (const int squares : {1, 2, 10}) {
+        qxGeom::CompactMesh open = boxMesh(squares, {0, 0, 0}, {40, 20, 10});
+        std::erase_if(open.triangles, [&](const qxGeom::Triangle& t) {
+            return std::ranges::all_of(t, [&](int32_t corner) { return open.vertices[corner][2] == 10; });
+        });
+        Dag_node* box = add(std::move(open));
+        auto made = std::make_unique<GrowCollar>();
+        made->mesh = box;
+        for (const double x : {0, 40})
+            made->ends.emplace_back(
+                new qxDMD::Point(new qxDMD::MeshPoint(DagNodeInstance(box), Point(x, 0, 10))));
+        made->length = 5;
+        GrowCollar& collar = install(std::move(made));
+        ASSERT_TRUE(collar.collar) << squares;
+        const ZqOwned<zq_surface> surface = MO_copy_world_surface(collar.collar);
+        for (const double u : {0., 0.3, 1.}) {
+            Point near, far;
+            zq_eval2_0(u, 0, surface.get(), near.data());
+            zq_eval2_0(u, 1, surface.get(), far.data());
+            EXPECT_LT(distance(far, near + qxLinear::Vector(0, 0, 5)), 1e-3) << squares << ' ' << u;
+            EXPECT_NEAR(near[2], 10, 1e-3);
+        }
+        // Around a corner there is no smooth way.
+        edit([&] {
+            change(&collar, &GrowCollar::takesWholeLine, true);
+            MSG_send_update();
+        });
+        EXPECT_NE(collar.command()->status, 0) << squares;
+    }
+}
+
 TEST_F(MeshCommands, TheSharpEdgeBehindARoundOne) {
     // Two flanks at a right angle, along x, rounded with 5.
     const auto profile = [](double off) {

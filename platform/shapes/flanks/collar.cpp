@@ -18,6 +18,9 @@ namespace {
 /// How wide a strip the way on is read from, by the triangles' sides: so much noise cancels out, and it bends as one parabola.
 constexpr double kStripWidth = 15;
 
+/// Plates and lines end at turns by so much.
+constexpr double kSharp = 0.6;
+
 /// So much of the noise may be left out of the line: else the surface would have all of it.
 constexpr double kNoise = 3;
 
@@ -113,6 +116,60 @@ std::optional<StripSection> sectionAt(const qxGeom::SortedMesh& mesh, const qxGe
     return section;
 }
 
+/// The way on from the middle of a step: at its ends two sides of a box may meet.
+Vector acrossFrom(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places, const Course& course,
+                  int i) {
+    const int before = !course.isClosed && i >= course.steps ? course.steps - 1
+                       : !course.isClosed && i < 0           ? 0
+                                                             : i;
+    const Vector way = course.at(before + 1) - course.at(before);
+    const Point middle = course.at(before) + way * 0.5;
+    qxGeom::MeshCoordinate foot;
+    if (!meshClosestPoint(mesh.mesh, mesh.tree, middle.data(), HUGE_VAL, foot)) return {};
+    Vector across = cross(meshOutward(mesh.mesh, places, foot, false), way);
+    across.normalize();
+    return across;
+}
+
+/// Of places between its ends, these go to the points.
+std::optional<StripSection> straightSectionAt(const qxGeom::SortedMesh& mesh,
+                                              const qxGeom::MeshPlaces& places, const Course& course, int i,
+                                              double width, std::vector<Point>& points) {
+    constexpr int kSteps = 8;
+    const Vector across = acrossFrom(mesh, places, course, i);
+    StripSection section;
+    for (int k = 0; k <= kSteps; ++k) {
+        const Point at = course.at(i) + across * (width * k / kSteps);
+        qxGeom::MeshCoordinate foot;
+        if (!meshClosestPoint(mesh.mesh, mesh.tree, at.data(), HUGE_VAL, foot)) return {};
+        points.emplace_back(foot.point);
+        if (k % (kSteps / 2) == 0) section[k / (kSteps / 2)] = points.back();
+    }
+    return section;
+}
+
+/// Straight on over the mesh, as far as it has no sharp edge: nothing behind that says how it leaves the line.
+double widthBeforeEdges(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
+                        const Course& course, double width) {
+    constexpr double kSteps = 16;
+    for (int i = 0; i < course.steps; ++i) {
+        const Vector across = acrossFrom(mesh, places, course, i);
+        const Point from = course.at(i) + (course.at(i + 1) - course.at(i)) * 0.5;
+        for (int k = 1; k <= kSteps; ++k) {
+            const double way = width * k / kSteps;
+            const Point at = from + across * way;
+            qxGeom::MeshCoordinate foot;
+            if (!meshClosestPoint(mesh.mesh, mesh.tree, at.data(), HUGE_VAL, foot)) break;
+            const Vector here = meshOutward(mesh.mesh, places, foot, false);
+            const Vector first = cross(course.at(i + 1) - course.at(i), across);
+            if (angle(here, first) < kSharp) continue;
+            width *= std::max(k - 1, 1) / kSteps;
+            break;
+        }
+    }
+    return width;
+}
+
 /// Where the strip's tangent planes lead from the edge, away from the strip.
 std::vector<Point> beyond(const zq_spline& edge, const zq_surface& strip, const Course& course, int overlap,
                           double length) {
@@ -152,15 +209,28 @@ ZqOwned<zq_surface> MS_grow_collar(const qxGeom::SortedMesh& mesh, const qxGeom:
     course.corners = spaced(line, course.steps);
     course.isClosed = line.front() == line.back();
 
-    const double width = std::min(widthBeside(course, side), length);
+    const double calm = std::min(widthBeside(course, side), length),
+                 width = widthBeforeEdges(mesh, places, course, calm);
     const int overlap = course.isClosed ? course.steps / 6 : 0;  // so the strip runs on past its ends
     std::vector<StripSection> sections;
+    std::vector<Point> points = MS_mesh_points_near(mesh, places, line, width);
+    // Plates may be two triangles, and end at sharp edges: then places between those count, not vertices.
+    constexpr size_t kFew = 72;
+    const bool isPlate = width < calm || points.size() < kFew;
+    if (isPlate) {
+        points.clear();
+        // Around its corners there is no smooth way.
+        for (int i = 1; i < course.steps; ++i)
+            if (angle(course.at(i) - course.at(i - 1), course.at(i + 1) - course.at(i)) > kSharp)
+                return nullptr;
+    }
     for (int i = -overlap; i <= course.steps + overlap; ++i) {
-        const std::optional<StripSection> section = sectionAt(mesh, places, course, i, width);
+        const std::optional<StripSection> section =
+            isPlate ? straightSectionAt(mesh, places, course, i, width, points)
+                    : sectionAt(mesh, places, course, i, width);
         if (!section) return nullptr;
         sections.push_back(*section);
     }
-    const std::vector<Point> points = MS_mesh_points_near(mesh, places, line, width);
     const Strip strip = MS_lay_strip({sections, 0, width, 5, course.steps / 2}, points);
     if (!strip.surface) return nullptr;
 
