@@ -317,7 +317,7 @@ TEST_F(MeshCommands, CollarsGoOnFromPlatesOfTwoTriangles) {
         Dag_node* box = add(std::move(open));
         auto made = std::make_unique<GrowCollar>();
         made->mesh = box;
-        for (const double x : {0, 40})
+        for (const double x : {5, 30})
             made->ends.emplace_back(
                 new qxDMD::Point(new qxDMD::MeshPoint(DagNodeInstance(box), Point(x, 0, 10))));
         made->length = 5;
@@ -331,6 +331,9 @@ TEST_F(MeshCommands, CollarsGoOnFromPlatesOfTwoTriangles) {
             EXPECT_LT(distance(far, near + qxLinear::Vector(0, 0, 5)), 1e-3) << squares << ' ' << u;
             EXPECT_NEAR(near[2], 10, 1e-3);
         }
+        Point ends[2];  // they needn't be corners of the mesh
+        for (const int u : {0, 1}) zq_eval2_0(u, 0, surface.get(), ends[u].data());
+        EXPECT_NEAR(distance(ends[0], ends[1]), 25, 1e-3) << squares;
         // Around a corner there is no smooth way.
         edit([&] {
             change(&collar, &GrowCollar::takesWholeLine, true);
@@ -389,6 +392,24 @@ TEST_F(MeshCommands, TheSharpEdgeBehindARoundOne) {
     undo();
     EXPECT_EQ(children(), before);
     EXPECT_TRUE(edge.along);
+}
+
+TEST_F(MeshCommands, EdgesThatAreSharpAlreadyAreFoundWhereTheyAre) {
+    for (const int squares : {1, 4, 40}) {
+        Dag_node* box = add(boxMesh(squares, {-50, -50, -50}, {50, 50, 50}));
+        auto made = std::make_unique<FindSharpEdge>(5);
+        made->mesh = box;
+        for (const double x : {-40, 0, 40})
+            made->points.emplace_back(DISP_add_to_list(DISP_create_point(Point(x, 50, 50))));
+        FindSharpEdge& edge = install(std::move(made));
+        ASSERT_TRUE(edge.edge) << squares;
+        const ZqOwned<zq_spline> curve = MO_copy_world_spline(edge.edge);
+        for (int i = 0; i <= 20; ++i) {
+            Point at;
+            zq_eval_bs_0(std::lerp(curve->start(), curve->end(), i / 20.), curve.get(), at.data());
+            EXPECT_LT(std::hypot(at[1] - 50, at[2] - 50), 1e-3) << squares << ' ' << at[0];
+        }
+    }
 }
 
 TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {

@@ -31,6 +31,7 @@ struct Station {
 struct Parabola {
     Flat origin, along, up;
     Eigen::Vector3d height;
+    double rest = 0;  ///< how far off its points are in the mean
 
     Flat at(double x) const {
         return origin + along * x + up * (height[0] + x * (height[1] + x * height[2]));
@@ -93,6 +94,7 @@ std::optional<Parabola> parabolaThrough(const std::vector<Flat>& side, double ra
     }
     parabola.height = rows.colPivHouseholderQr().solve(heights);
     if (!parabola.height.allFinite()) return {};
+    parabola.rest = (rows * parabola.height - heights).norm() / rows.col(0).norm();
     return parabola;
 }
 
@@ -158,11 +160,21 @@ std::vector<Section> sectionsOf(const qxGeom::SortedMesh& mesh, const std::vecto
         const RailFrame& frame = stations[number].frame;
         std::vector<Flat> points;
         double away = HUGE_VAL;
+        // Large triangles have points between their sides, too: else there would be too few for a flank.
+        constexpr int kLeastOnFlank = 12;
+        const double most = kReach * stations[number].radius / kLeastOnFlank;
         for (const auto& point : chain.points) {
             const Vector at = Point(point.first.point) - frame.origin;
-            points.emplace_back(dot(at, frame.x), dot(at, frame.y));
-            away = std::min(away, points.back().norm());
+            const Flat next(dot(at, frame.x), dot(at, frame.y));
+            if (!points.empty()) {
+                const Flat last = points.back();
+                const int steps = static_cast<int>((next - last).norm() / most);
+                for (int k = 1; k <= steps; ++k)
+                    points.push_back(last + (next - last) * (double(k) / (steps + 1)));
+            }
+            points.push_back(next);
         }
+        for (const Flat& point : points) away = std::min(away, point.norm());
         if (away < distances[number]) distances[number] = away, nearest[number] = std::move(points);
     }
 
@@ -267,7 +279,10 @@ void improve(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
             known.push_back({at(from), at((from + to) / 2), at(to)});
         }
         strips[side] = MS_lay_strip({known, from, to, 3, 32}, points);
-        if (!strips[side].surface) return;
+        // Where the edge ends at a corner of a box, the strip has points from around that. Noise is in the sections, too.
+        double rest = 0;
+        for (const size_t i : numbers) rest += sections[i].flanks[side]->rest / double(numbers.size());
+        if (!strips[side].surface || strips[side].rest > 4 * rest + 1e-4 * radius) return;
         shares.assign(1, 0);
         for (size_t i = 1; i < known.size(); ++i)
             shares.push_back(shares.back() + distance(known[i][1], known[i - 1][1]));

@@ -44,6 +44,24 @@ size_t nearestTo(const Line& line, const Point& point) {
            line.begin();
 }
 
+/// Its place nearest to the point becomes a corner of the line.
+void addCorner(Line& line, const Point& point) {
+    double least = HUGE_VAL;
+    size_t behind = 0;
+    Point corner;
+    for (size_t i = 1; i < line.size(); ++i) {
+        const qxLinear::Vector way = line[i] - line[i - 1];
+        const double length2 = way.length2(),
+                     share = length2 > 0 ? std::clamp(dot(point - line[i - 1], way) / length2, 0., 1.) : 0;
+        const Point at = line[i - 1] + way * share;
+        if (!(distance2(at, point) < least)) continue;
+        least = distance2(at, point), corner = at;
+        constexpr double kAtEnd = 1e-6;
+        behind = share > kAtEnd && share < 1 - kAtEnd ? i : 0;
+    }
+    if (behind > 0) line.insert(line.begin() + ptrdiff_t(behind), corner);
+}
+
 double lengthOf(const Line& line) {
     double length = 0;
     for (size_t i = 1; i < line.size(); ++i) length += distance(line[i], line[i - 1]);
@@ -85,14 +103,15 @@ int GrowCollar::run() {
     index = int32_t(found - lines.begin());
     Line line = *found;
     if (points.size() >= 2 && !takesWholeLine) {
+        addCorner(line, points[0]), addCorner(line, points[1]);
         const size_t first = nearestTo(line, points[0]), second = nearestTo(line, points[1]);
         if (first == second) return 1;
         if (line.front() == line.back()) {
-            Line there = partOf(*found, first, second), back = partOf(*found, second, first);
+            Line there = partOf(line, first, second), back = partOf(line, second, first);
             if (std::exchange(decidesSide, false) && !curve) isFlipped = lengthOf(back) < lengthOf(there);
             line = isFlipped && !curve ? back : there;
         } else {
-            line = partOf(*found, std::min(first, second), std::max(first, second));
+            line = partOf(line, std::min(first, second), std::max(first, second));
         }
     }
     if (curve && isFlipped) std::ranges::reverse(line);
