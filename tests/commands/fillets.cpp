@@ -143,6 +143,18 @@ TEST_F(Fillets, AreRuledOrCrowned) {
     expectMiddle(5 - std::sqrt(2.));
 }
 
+TEST_F(Fillets, HaveTheDegreesAskedFor) {
+    FilletSrf& fillet = install();
+    FilletSettings settings = fillet.settings;
+    settings.hasExplicitControl = true, settings.degreeAcross = 7, settings.degreeAlong = 6;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+    EXPECT_EQ(s.u.degree, 7);
+    EXPECT_EQ(s.v.degree, 6);
+    EXPECT_LT(away(fillet.surfaces[0], 10, 10, 10), 1e-3);
+}
+
 /// Sides end where it begins, and follow it; with the trim gone they are whole again.
 TEST_F(Fillets, TrimTheirSides) {
     FilletSrf& fillet = install(EndTrim::Surfaces);

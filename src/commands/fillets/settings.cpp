@@ -4,6 +4,7 @@
 
 #include "application/tolerances.h"
 #include "shapes/joints/edge_parts.h"
+#include "shapes/surfaces.h"
 
 int FilletSettings::spanLimit() const {
     return hasExplicitControl ? mostSpans : std::max(1, get_max_surf_spans());
@@ -48,6 +49,12 @@ FilletOptions FilletSettings::options(bool changesOfCurvature) const {
     options.slants = startFlow != EndsWithSides || endFlow != EndsWithSides;
     options.mostSpans = spanLimit();
     return options;
+}
+
+void FilletSettings::raiseDegrees(zq_surface& fillet) const {
+    if (!hasExplicitControl) return;
+    if (degreeAcross > fillet.u.degree) MS_raise_degree_U(&fillet, degreeAcross);
+    if (degreeAlong > fillet.v.degree) MS_raise_degree_V(&fillet, degreeAlong);
 }
 
 ZqOwned<zq_surface> FilletSettings::clipped(ZqOwned<zq_surface> fillet) const {

@@ -28,13 +28,14 @@ struct FilletSettings {
     double minimumRadius = 1;
     int parameterType =
         0;  ///< 0 radius and form factor, 1 centre radius and form factor, 2 radius and centre radius
-    int startFlow = EndsWithSides, interiorFlow = 0, endFlow = EndsWithSides;
+    int startFlow = EndsWithSides, endFlow = EndsWithSides;
+    int interiorFlow = 0;  ///< kept with the scene: between its ends a fillet always follows its sides
     bool hasExplicitControl = false;
-    int degreeAlong = 5, degreeAcross = 5;
+    int degreeAlong = 5, degreeAcross = 5;  ///< at least, under explicit control
     int mostSpans = 100;
     double shapeA = 1, shapeB = 1;  ///< how far the section runs along each side
     EndTrim trim = EndTrim::None;   ///< what becomes of the sides where it lies on them
-    bool checksContinuity = false;
+    bool checksContinuity = false;  ///< kept with the scene: a run always tells
     int crown = NoCrown;
     bool flipsCrown = false;
     double crownShare = 0, crownHeight = 0;  ///< by its mode: of the width, or a length
@@ -87,6 +88,7 @@ struct FilletSettings {
     FilletOptions options(bool changesOfCurvature = false) const;
     int spanLimit() const;
     SectionCrown crownOf() const;
+    void raiseDegrees(zq_surface& fillet) const;
     /// The part of a fillet that was asked for.
     ZqOwned<zq_surface> clipped(ZqOwned<zq_surface> fillet) const;
 };

@@ -60,7 +60,10 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
         MS_blend_joints(chainAsNeighbour({a.begin(), a.end()}), chainAsNeighbour({b.begin(), b.end()}),
                         options, profiles, a.isClosedSmooth() && b.isClosedSmooth());
     std::vector<ZqOwned<zq_surface>> made;
-    if (blend.surface) made.push_back(std::move(blend.surface));
+    if (blend.surface) {
+        settings.raiseDegrees(*blend.surface);
+        made.push_back(std::move(blend.surface));
+    }
     return this->showAll(surfaces, std::move(made), "Blend") ? 0 : 1;
 }
 

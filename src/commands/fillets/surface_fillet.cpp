@@ -16,7 +16,10 @@ const CommandRow led(SymmetricFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces
 std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
                                             const FilletSettings& settings) {
     std::vector<ZqOwned<zq_surface>> surfaces;
-    for (SurfaceFillet& fillet : fillets) surfaces.push_back(settings.clipped(std::move(fillet.surface)));
+    for (SurfaceFillet& fillet : fillets) {
+        surfaces.push_back(settings.clipped(std::move(fillet.surface)));
+        settings.raiseDegrees(*surfaces.back());
+    }
     return surfaces;
 }
 
