@@ -139,6 +139,10 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* 
 bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name) {
     if (!faces || !show(output, zq_srf_share(faces->surface), name)) return false;
     if (!isThere(output)) return true;  // whoever heard of it has deleted it
+    if (!faces->outer) {
+        if (DAG_get_first_trim_region(output) && !MO_trim_cmd_find(output)) DAG_replace_trims(output, nullptr);
+        return true;
+    }
     MO_cmd_restore_direction(output, faces.get());
     if (MO_trim_cmd_find(output)) {
         MO_trim_again(output, std::move(faces));
@@ -362,6 +366,9 @@ void BaseCommand::showEnds(CurveOutputs& outputs, SurfaceEnds ends, EndTrim trim
         return curve.value && MO_is_trimmed_along(curve->surfaceNode, curve);
     });
     if (isTrimmed && trim != EndTrim::Surfaces) keepFirst(0, outputs);
+    std::map<Dag_node*, int> before;
+    for (const auto& curve : outputs)
+        if (curve.value) ++before[curve->surfaceNode];
     showOnEach(outputs, takeCurves(ends));
-    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, outputs);
+    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, outputs, before);
 }

@@ -120,6 +120,15 @@ std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surfa
     return end;
 }
 
+std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surface& other, double near) {
+    const Meeting meeting(fillet, other, fillet.u.start(), fillet.u.end());
+    const double width =
+        distance(pointAt(fillet, fillet.u.start(), near), pointAt(fillet, fillet.u.end(), near));
+    const double from = meeting.at(0, near, width), to = meeting.at(1, near, width);
+    if (!std::isfinite(from) || !std::isfinite(to)) return std::nullopt;
+    return MS_line_across(fillet, other, 0, from, to);
+}
+
 std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
                               const std::optional<Point>& corner) {
     const auto crossing = MS_contact_crossing(a, b, corner);

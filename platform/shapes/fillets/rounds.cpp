@@ -9,6 +9,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/pullback.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -652,10 +653,10 @@ class Rounding {
                 if (!leansOn(fillet, *face) && placeOn(*face, *corner)) caps.push_back(face);
             if (caps.size() != 1) continue;
             m_caps[number].push_back({caps[0], atStart, *corner});
-            double uv[2], P[3] = {};
-            zq_cls_pt_srf(caps[0]->surface, middle.data(), uv);
-            zq_eval_srf_0(uv[0], uv[1], caps[0]->surface, P);
-            isFlush &= distance(Point(P), middle) < m_options.gap;
+            double uv[2], P[3], N[3];  // beside the face, what counts is how that goes on
+            isFlush &= zq_cls_pt_srf(caps[0]->surface, middle.data(), uv) == 1 &&
+                       zq_eval2_0normal(uv[0], uv[1], caps[0]->surface, P, N) == 0 &&
+                       std::abs(dot(middle - Point(P), Vector(N))) < m_options.gap;
         }
         const bool isFree = !m_ends[number].start && !m_ends[number].end && !m_extends[number] &&
                             std::ranges::count(m_lead, static_cast<int>(number)) == 1;
@@ -687,8 +688,45 @@ class Rounding {
                 addCap(edge, *cap.face, *section, cap.corner);
                 continue;
             }
-            addPatch(*cap.face, *section, cap.corner);
+            closeEnd(edge, cap, *section);
         }
+    }
+
+    /// The fillet ends beside a face. What closes it there goes on from that, and may end inside one of those that the fillet leans on.
+    void closeEnd(Rounds::Edge& edge, const Cap& cap, const zq_spline& section) {
+        ZqOwned<zq_spline> ways[2];
+        for (const int side : {0, 1}) {
+            double P[3];
+            zq_eval_bs_0(side ? section.end() : section.start(), &section, P);
+            ways[side] = MS_border_between(*cap.face, cap.corner, Point(P), reach());
+            const auto& contacts = edge.fillet.contacts[side];
+            if (ways[side] || contacts.empty()) continue;
+            const FilletContact& contact = cap.atStart ? contacts.front() : contacts.back();
+            const ZqOwned<zq_spline> chord(zq_bs_line_2pt(cap.corner.data(), P));
+            zq_spline* line = nullptr;
+            if (rma_pullback(contact.surface, chord.get(), 0, nullptr, nullptr, 1, nullptr, nullptr,
+                             m_options.gap, 0, &line) != 0)
+                return;
+            RoundCap end{contact.surface, ZqOwned<zq_spline>(line), {}};
+            const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(line, contact.surface, m_options.gap / 4));
+            if (drawn) ways[side].reset(zq_bs_copy(drawn->first));
+            double uv[2], middle[3];
+            zq_eval_bs_0(0.5, chord.get(), middle);
+            const Point inside = pointOn(*edge.fillet.surface, side, cap.atStart ? 0.01 : 0.99);
+            Vector away = Point(P) - inside;
+            if (!away.normalize()) return;
+            const Point behind = Point(middle) + 0.1 * distance(cap.corner, Point(P)) * away;
+            if (zq_cls_pt_srf(contact.surface, behind.data(), uv) != 1) return;
+            end.behind = {uv[0], uv[1]};
+            edge.caps.push_back(std::move(end));
+        }
+        if (ways[0] && ways[1]) addPatch(zq_srf_4bs(&section, ways[1].get(), ways[0].get(), nullptr));
+    }
+    static Point pointOn(const zq_surface& fillet, int side, double share) {
+        double P[3] = {};
+        zq_eval_srf_0(side ? fillet.u.end() : fillet.u.start(),
+                      std::lerp(fillet.v.start(), fillet.v.end(), share), &fillet, P);
+        return Point(P);
     }
 
     /// A line in space, on the face.
