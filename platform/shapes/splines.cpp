@@ -51,7 +51,7 @@ int evaluateSnapped(double t, const zq_spline* spline, int order, double* const 
     if (!spline) return 0;
     if (spline->spans < 1) {
         if (!spline->cvs.empty() && out[0]) {
-            const double weight = spline->rational > 0 ? spline->cvs[spline->dim] : 1;
+            const double weight = spline->weight(0);
             for (int c = 0; c < spline->dim; ++c) out[0][c] = spline->cvs[c] / weight;
         }
         return 0;

@@ -16,6 +16,7 @@
 #include "display/entities/displayables.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 
 using Pt = MO_Blend_Curve_Pt;
 using qxLinear::AffineMatrix;
@@ -228,8 +229,8 @@ void MO_blend_curve_flatten(const MO_Blend_Curve& curve, zq_spline& spline) {
     if (!curve.plane || !curve.plane->plane(frame)) return;
     const Plane plane = planeOf(frame);
     for (int i = 0; i < spline.cvCount(); ++i) {
-        const double weight = spline.rational == 1 ? spline.cv(i)[3] : 1;
-        const Point flat = project(Point() + Vector(spline.cv(i)) / weight, plane);
+        const double weight = spline.weight(i);
+        const Point flat = project(nurbs::controlPoint(spline, i), plane);
         for (int k = 0; k < 3; ++k) spline.cv(i)[k] = flat[k] * weight;
     }
     zq_boxdel(&spline);
