@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "application/tolerances.h"
+#include "base/rounding.h"
 #include "construction/blends/blend_curves.h"
 #include "construction/blends/blend_grounds.h"
 #include "construction/points/points_in_space.h"
@@ -144,7 +145,6 @@ std::optional<Vector> smoothWay(const Plane& plane, Pt& point) {
 
 /// One across the plane has no share in it: the curve passes as it likes then.
 void turnInto(const Plane& plane, Pt& point, const AffineMatrix& moved) {
-    constexpr double kInPlane = 1e-12;
     const std::optional<Vector> smooth = smoothWay(plane, point);
     const auto tangent = hasDirection(point) ? MO_blend_point_tangent(&point) : std::nullopt;
     if (!tangent) return;
@@ -153,7 +153,7 @@ void turnInto(const Plane& plane, Pt& point, const AffineMatrix& moved) {
     if (smooth) inPlane = dot(*smooth, turned) < 0 ? -*smooth : *smooth;
     if (inPlane.length() <= get_continuity_angle_tolerance())
         MO_blend_point_set_kind(&point, Pt::Through);
-    else if ((Vector(qxLinear::Normal(inPlane)) - *tangent).length() > kInPlane)
+    else if ((Vector(qxLinear::Normal(inPlane)) - *tangent).length() > qx::kNoise)
         MO_blend_point_set_tangent(&point, inPlane);
 }
 
