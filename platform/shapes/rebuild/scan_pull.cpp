@@ -9,16 +9,10 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/pull.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "shapes/surfaces.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
-
-double MS_hull_size(const zq_surface& surface) {
-    qxLinear::Range3d box;
-    for (int j = 0; j < surface.v.cvCount(); ++j)
-        for (int i = 0; i < surface.u.cvCount(); ++i) box.include(Point(surface.cv(i, j)));
-    return distance(box.min(), box.max());
-}
 
 namespace {
 
