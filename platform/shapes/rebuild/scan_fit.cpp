@@ -5,7 +5,6 @@
 
 #include "base/os/tasks.h"
 #include "nurbs/closest/closest.h"
-#include "nurbs/evaluate/evaluate.h"
 #include "shapes/joints/edges_that_met.h"
 #include "shapes/rebuild/scan_pull.h"
 #include "shapes/surfaces.h"
