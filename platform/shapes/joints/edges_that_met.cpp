@@ -71,15 +71,17 @@ EdgesThatMet::EdgesThatMet(std::span<zq_surface* const> surfaces) {
 }
 
 void EdgesThatMet::close(std::span<zq_surface* const> surfaces, const JointDeviation& tolerances,
-                         int mostSpans) const {
+                         int mostSpans, const double* direction) const {
     for (size_t i = 0; i < surfaces.size(); ++i) {
         if (!surfaces[i]) continue;
         std::vector<JointTask> tasks;
         for (const Meeting& meeting : m_meetings) {
             if (meeting.second != i || !surfaces[meeting.first]) continue;
             const Joint joint = jointOnEdge(*surfaces[meeting.first], meeting.firstEdge);
-            tasks.push_back(
-                {meeting.secondEdge, meeting.isReversed ? reversedJoint(joint) : joint, meeting.order});
+            tasks.push_back({meeting.secondEdge,
+                             meeting.isReversed ? reversedJoint(joint) : joint,
+                             meeting.order,
+                             {.direction = direction}});
         }
         if (!tasks.empty()) alignEdges(*surfaces[i], tasks, tolerances, mostSpans);
     }

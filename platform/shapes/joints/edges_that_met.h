@@ -11,7 +11,9 @@ class EdgesThatMet {
     explicit EdgesThatMet(std::span<zq_surface* const> surfaces);
 
     /// The same surfaces later: edges follow those of earlier ones, and run on smoothly where they did. A null surface counts for nothing.
-    void close(std::span<zq_surface* const> surfaces, const JointDeviation& tolerances, int mostSpans) const;
+    /// With a direction they move only along that.
+    void close(std::span<zq_surface* const> surfaces, const JointDeviation& tolerances, int mostSpans,
+               const double* direction = nullptr) const;
 
  private:
     struct Meeting {

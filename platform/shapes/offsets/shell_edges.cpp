@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/fillets/face_side.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -25,7 +26,9 @@ FaceSide sideAt(std::span<const zq_surface* const> surfaces, std::span<const cha
 
 OffsetEdges::OffsetEdges(std::span<const zq_surface* const> surfaces, std::span<const char> isTurned,
                          double distance)
-    : m_side(sideAt(surfaces, isTurned, distance)), m_distance(distance) {}
+    : m_side(std::make_unique<const FaceSide>(sideAt(surfaces, isTurned, distance))), m_distance(distance) {}
+OffsetEdges::~OffsetEdges() = default;
+OffsetEdges::OffsetEdges(OffsetEdges&&) noexcept = default;
 
 std::optional<Uv> OffsetEdges::at(const EdgeStretch& stretch, double share) const {
     if (stretch.kind == EdgeStretch::Sharp) return mitre(stretch, share);
@@ -55,8 +58,8 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
         return {};
     place += (share - on) * length * along;
     Foot a, b;
-    if (!along.normalize() || !m_side.footAt(stretch.piece, here.data(), a) ||
-        !m_side.footAt(stretch.other, there.data(), b))
+    if (!along.normalize() || !m_side->footAt(stretch.piece, here.data(), a) ||
+        !m_side->footAt(stretch.other, there.data(), b))
         return {};
     const Point corner = place + m_distance / (1 + dot(a.normal, b.normal)) * (a.normal + b.normal);
 
@@ -68,7 +71,7 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
     constexpr double kYields = 1e-3;
     constexpr int kMostSteps = 20;
     for (int i = 0; i < kMostSteps; ++i) {
-        if (!m_side.footAt(stretch.piece, here.data(), a) || !m_side.footAt(stretch.other, there.data(), b))
+        if (!m_side->footAt(stretch.piece, here.data(), a) || !m_side->footAt(stretch.other, there.data(), b))
             return {};
         Eigen::Matrix<double, 10, 4> change = Eigen::Matrix<double, 10, 4>::Zero();
         Eigen::Matrix<double, 10, 1> off;

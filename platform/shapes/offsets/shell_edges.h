@@ -1,12 +1,14 @@
 // The edges of surfaces that hang together, and where they go when the surfaces are offset.
 #pragma once
 #include <array>
+#include <memory>
 #include <optional>
 #include <span>
 #include <utility>
 
 #include "nurbs/faces/trim_curve.h"
-#include "shapes/fillets/face_side.h"
+
+class FaceSide;
 
 /// A smooth part of a trim edge that is free all along, or runs beside one other.
 struct EdgeStretch {
@@ -26,6 +28,8 @@ class OffsetEdges {
  public:
     /// `isTurned`: which of them have their normals on the other side.
     OffsetEdges(std::span<const zq_surface* const> surfaces, std::span<const char> isTurned, double distance);
+    ~OffsetEdges();
+    OffsetEdges(OffsetEdges&&) noexcept;
 
     /// Where the stretch runs on the offset, by its shares, in the parameters of its surface. It goes on beyond both ends. Where two
     /// surfaces meet at an angle their offsets do so somewhere else.
@@ -34,7 +38,7 @@ class OffsetEdges {
  private:
     std::optional<std::array<double, 2>> mitre(const EdgeStretch& stretch, double share) const;
 
-    FaceSide m_side;
+    std::unique_ptr<const FaceSide> m_side;
     const double m_distance;
 };
 
