@@ -53,7 +53,8 @@ TEST(RolledEdges, TurnWithTheirRadiusAndGoOnStraight) {
     }
     // A sheet that is to hang straight down.
     const RolledEdge hanging =
-        MS_roll_edge(edge, MS_even_law(4), MS_even_law(0), MS_even_law(12), false, Vector(0, 0, -1), {});
+        MS_roll_edge(edge, MS_even_law(4), MS_even_law(0), MS_even_law(12), false,
+                                            MS_even_direction({0, 0, -1}), {});
     ASSERT_TRUE(hanging.sheet);
     double P[3];
     zq_eval_srf_0(1, 0.5, hanging.sheet.get(), P);
@@ -66,7 +67,7 @@ TEST(Walls, AlongACircleAreCones) {
     const Surface drum(zq_srf_cyl(foot, top, 20));
     const Joint rim = jointOnEdge(*drum, {true, true});
     WallTask task;
-    task.pull = Vector(0, 0, 1), task.angle = MS_even_law(pi / 6), task.length = MS_even_law(10);
+    task.pull = MS_even_direction({0, 0, 1}), task.angle = MS_even_law(pi / 6), task.length = MS_even_law(10);
     FlangeOptions options;
     options.isClosed = true;
     Surface wall = MS_wall(rim, task, options);
@@ -87,7 +88,7 @@ TEST(Walls, AlongACircleAreCones) {
     double P[3];
     zq_eval_srf_0(1, 0.3, wall.get(), P);
     EXPECT_NEAR(P[2], 45, 1e-3);
-    task.pull = Vector(0, 0, -1);  // away from the lid
+    task.pull = MS_even_direction({0, 0, -1});  // away from the lid
     EXPECT_FALSE(MS_wall(rim, task, options));
 }
 
