@@ -9,6 +9,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/curves/builders.h"
 #include "shapes/fillets/framed_line.h"
+#include "shapes/joints/edge_parts.h"
 #include "shapes/sweeps/sections.h"
 
 using qxLinear::Normal;
@@ -20,11 +21,13 @@ namespace {
 /// Along the line, on its own knots. What takes too many spans isn't what was asked for any more.
 SectionFit fitAlong(const FramedLine& line, Sections& sections, double gap, const FlangeOptions& options) {
     const ZqOwned<zq_spline> rail = line.knots(options.from, options.to);
-    sections.from = options.from, sections.to = options.to, sections.closed = options.isClosed;
+    sections.from = options.from, sections.to = options.to;
+    sections.closed = options.isClosed && line.runsOn();
     sections.rail = rail.get();
     SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans);
     constexpr double kMost = 2;
-    return made.deviation > kMost * options.gap ? SectionFit() : std::move(made);
+    return !made.surface || made.deviation > kMost * options.gap || MS_runs_back(*made.surface) ? SectionFit()
+                                                                                               : std::move(made);
 }
 
 /// How far the roll turns. With a direction: until the sheet has that angle to it.
@@ -110,7 +113,8 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
                        std::copy_n(from.data(), 3, points), std::copy_n(to.data(), 3, points + 3);
                        return true;
                    }};
-    rolled.sheet = fitAlong(way, sheet, options.gap, options).surface;
+    const double exact = MS_gap_of_sheet(options.gap, options.angle, length(0.5));
+    rolled.sheet = fitAlong(way, sheet, exact, options).surface;
     return rolled;
 }
 
@@ -125,12 +129,54 @@ bool MS_lies_behind(const Joint& line, const zq_surface& wall, int side) {
 
 namespace {
 
+/// A wall as a side of fillets. Where it bends otherwise all at once one part ends, or balls would stumble.
+class WallSideOf {
+ public:
+    WallSideOf(const zq_surface& wall, bool isTurned, double lift) {
+        std::vector<double> cuts{wall.v.start()};
+        const auto& knots = wall.v.knots;
+        for (size_t i = 0; i + wall.v.degree <= knots.size(); ++i)
+            if (knots[i] > cuts.back() && knots[i] < wall.v.end() && knots[i + wall.v.degree - 1] == knots[i])
+                cuts.push_back(knots[i]);
+        cuts.push_back(wall.v.end());
+        for (size_t i = 1; i < cuts.size(); ++i) {
+            ZqOwned<zq_surface> part(MS_trim_to_edge_range(&wall, SurfaceEdge{}, cuts[i - 1], cuts[i]));
+            m_parts.push_back(part ? std::move(part) : ZqOwned<zq_surface>(zq_copy(&wall)));
+        }
+        std::vector<SideFace> faces;
+        for (const auto& part : m_parts) faces.push_back({part.get(), nullptr, isTurned, lift});
+        m_side.emplace(faces);
+    }
+    const FaceSide& side() const { return *m_side; }
+    const zq_surface& part(int face) const { return *m_parts[face]; }
+
+    /// In the middle of its longest part, which is so long.
+    struct Place {
+        Foot foot;
+        double length = 0;
+    };
+    std::optional<Place> longestPart() const {
+        std::optional<Place> longest;
+        for (int i = 0; i < m_side->count(); ++i) {
+            const zq_surface& s = part(i);
+            const double uv[] = {s.u.start(), std::midpoint(s.v.start(), s.v.end())};
+            Place place;
+            if (!m_side->footAt(i, uv, place.foot)) continue;
+            place.length = place.foot.dv.length() * (s.v.end() - s.v.start());
+            if (!longest || place.length > longest->length) longest = place;
+        }
+        return longest;
+    }
+
+ private:
+    std::vector<ZqOwned<zq_surface>> m_parts;
+    std::optional<FaceSide> m_side;
+};
+
 /// Fillets run along the product of both sides' normals: here against the wall's v.
-bool runsBack(const FaceSide& panel, const FaceSide& wall) {
-    const zq_surface& s = *wall[0].surface;
-    const double uv[] = {s.u.start(), std::midpoint(s.v.start(), s.v.end())};
-    Foot onWall, onPanel;
-    const auto place = wall.footAt(0, uv, onWall) ? panel.nearest(onWall.at, HUGE_VAL) : std::nullopt;
+bool runsBack(const FaceSide& panel, const Foot& onWall) {
+    Foot onPanel;
+    const auto place = panel.nearest(onWall.at, HUGE_VAL);
     return place && panel.footAt(place->face, place->uv, onPanel) &&
            dot(cross(onPanel.normal, onWall.normal), onWall.dv) < 0;
 }
@@ -140,33 +186,50 @@ bool runsBack(const FaceSide& panel, const FaceSide& wall) {
 std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surface& wall, bool isWallTurned,
                                            double gap, const FlangeLaw& length,
                                            const FilletOptions& options) {
-    const SideFace face{&wall, nullptr, isWallTurned, gap};
-    const FaceSide side({&face, 1});
+    const WallSideOf stands(wall, isWallTurned, gap);
+    const auto middle = stands.longestPart();
+    if (!middle) return std::nullopt;
     FilletOptions its = options;
-    if (options.law && runsBack(panel, side))
+    if (options.law && runsBack(panel, middle->foot))
         its.law = [&](double share) { return options.law(1 - share); };
-    auto fillets = MS_fillet_sides(panel, side, its);
-    if (fillets.empty()) return std::nullopt;
     const auto sizeOf = [](const SurfaceFillet& fillet) {
         return fillet.surface->v.end() - fillet.surface->v.start();
     };
+    // It begins at the wall's foot. A search all over the panel misses rings within one patch, but finds what begins elsewhere.
+    its.near = middle->foot.at;
+    auto fillets = MS_fillet_sides(panel, stands.side(), its);
+    if (fillets.empty() || sizeOf(fillets[0]) < 0.9 * middle->length) {
+        its.near.reset();
+        for (auto& other : MS_fillet_sides(panel, stands.side(), its)) fillets.push_back(std::move(other));
+    }
+    // Where the wall goes on from the panel there is nothing to round.
+    std::erase_if(fillets, [&](const SurfaceFillet& fillet) {
+        const zq_surface& s = *fillet.surface;
+        const double v = std::midpoint(s.v.start(), s.v.end());
+        Point ends[2];
+        for (const int i : {0, 1}) zq_eval_srf_0(i ? s.u.end() : s.u.start(), v, &s, ends[i].data());
+        constexpr double kLeast = 0.01;
+        return distance(ends[0], ends[1]) < kLeast * options.radius;
+    });
+    if (fillets.empty()) return std::nullopt;
     FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, sizeOf)), nullptr};
-    const std::vector<FilletContact>& contacts = made.fillet.contacts[1];  // several where it crosses a seam
+    const std::vector<FilletContact>& contacts = made.fillet.contacts[1];  // one for each part that it passes
     if (contacts.empty() || !(length(0) > 0)) return made;
 
     // From where the fillet ends, straight up the wall.
-    const double start = contacts.front().line->start(), end = contacts.back().line->end();
     const auto straight = MS_empty_section(1);
     Sections sections{*straight, [&](double way, double* points) {
                           double uv[2], top[3], P[3];
                           Foot foot;
-                          const auto contact = std::ranges::find_if(
+                          const auto found = std::ranges::find_if(
                               contacts, [&](const auto& its) { return way <= its.line->end(); });
-                          const zq_spline& line =
-                              *(contact == contacts.end() ? contacts.back() : *contact).line;
-                          if (zq_eval_bs_0(way, &line, uv) != 0 || !side.footAt(0, uv, foot)) return false;
-                          zq_eval_srf_0(wall.u.end(), uv[1], &wall, top);
-                          zq_eval_srf_0(uv[0], uv[1], &wall, P);
+                          const FilletContact& contact = found == contacts.end() ? contacts.back() : *found;
+                          const zq_surface& part = stands.part(contact.face);
+                          if (zq_eval_bs_0(way, contact.line.get(), uv) != 0 ||
+                              !stands.side().footAt(contact.face, uv, foot))
+                              return false;
+                          zq_eval_srf_0(part.u.end(), uv[1], &part, top);
+                          zq_eval_srf_0(uv[0], uv[1], &part, P);
                           Vector up = Point(top) - Point(P);
                           const double share = (uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start());
                           if (!up.normalize()) return false;
@@ -174,8 +237,14 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
                           std::copy_n(foot.at.data(), 3, points), std::copy_n(high.data(), 3, points + 3);
                           return true;
                       }};
-    sections.from = start, sections.to = end, sections.closed = made.fillet.isClosed;
-    made.flange = fitSections(sections, {options.gap, 0, 0, 0}, options.mostSpans).surface;
+    sections.from = contacts.front().line->start(), sections.to = contacts.back().line->end();
+    sections.closed = made.fillet.isClosed;
+    std::vector<Crossing> joints;
+    for (size_t i = 1; i < contacts.size(); ++i) joints.push_back({contacts[i].line->start(), 1});
+    const ZqOwned<zq_spline> rail = MS_rail_with_joints(sections.from, sections.to, joints);
+    sections.rail = rail.get();
+    const double exact = MS_gap_of_sheet(options.gap, options.angle, length(0.5));
+    made.flange = fitSections(sections, {exact, 0, 0, 0}, options.mostSpans).surface;
     return made;
 }
 

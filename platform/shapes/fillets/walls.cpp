@@ -37,6 +37,7 @@ class Wall {
     }
     bool measure() { return m_line.measure(); }
     ZqOwned<zq_spline> knots(double from, double to) const { return m_line.knots(from, to); }
+    bool runsOn() const { return m_line.runsOn(); }
     double railLength() const { return m_line.length(); }
     const WallTask& task() const { return m_task; }
 
@@ -224,20 +225,6 @@ const Eigen::Matrix<double, kHeights + 1, kHeights + 1>& controlsOfPlaces() {
     return inverse;
 }
 
-/// Where lines cross that lean into a narrow bend, the far edge runs against the near one.
-bool runsBack(const zq_surface& wall) {
-    constexpr int kLooks = 50;
-    for (int i = 0; i <= kLooks; ++i) {
-        const double v = std::lerp(wall.v.start(), wall.v.end(), double(i) / kLooks);
-        Vector ways[2], up;
-        Point place;
-        for (const int end : {0, 1})
-            zq_eval2_1(end ? wall.u.end() : wall.u.start(), v, &wall, place.data(), up.data(), ways[end].data());
-        if (dot(ways[0], ways[1]) < 0) return true;
-    }
-    return false;
-}
-
 ZqOwned<zq_surface> fitted(const Wall& wall, const Slant* start, const Slant* end,
                            const FlangeOptions& options) {
     const WallTask& task = wall.task();
@@ -290,12 +277,16 @@ ZqOwned<zq_surface> fitted(const Wall& wall, const Slant* start, const Slant* en
                           }
                           return true;
                       }};
-    sections.from = options.from, sections.to = options.to, sections.closed = options.isClosed;
+    sections.from = options.from, sections.to = options.to;
+    sections.closed = options.isClosed && wall.runsOn();
     const ZqOwned<zq_spline> rail = wall.knots(options.from, options.to);
     sections.rail = rail.get();
-    SectionFit made = fitSections(sections, {options.gap, 0, 0, 0}, options.mostSpans);
+    const auto middle = wall.lineAt(0.5);
+    const double height = middle ? middle->up.length() * std::abs(task.highest - task.lowest) : 0,
+                 gap = MS_gap_of_sheet(options.gap, options.angle, height);
+    SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans);
     constexpr double kMost = 2;  // gaps: what took too many spans isn't the wall any more
-    return !made.surface || made.deviation > kMost * options.gap || runsBack(*made.surface)
+    return !made.surface || made.deviation > kMost * options.gap || MS_runs_back(*made.surface)
                ? nullptr
                : std::move(made.surface);
 }

@@ -33,6 +33,9 @@ int endOf(const zq_surface::Direction& d, double t) {
     return t > d.end() - near ? 1 : t < d.start() + near ? -1 : 0;
 }
 
+std::optional<JointGround> groundAt(const zq_surface& surface, const double* uv, JointOrder order,
+                                    bool isBesidePole);
+
 /// Where all lines of one direction end in one place, the surface's bend shows right beside it.
 std::optional<JointGround> groundAtPole(const zq_surface& surface, const double* uv, bool v,
                                         JointOrder order) {
@@ -40,16 +43,15 @@ std::optional<JointGround> groundAtPole(const zq_surface& surface, const double*
     const zq_surface::Direction& d = v ? surface.v : surface.u;
     double beside[] = {uv[0], uv[1]};
     beside[v] += (2 * uv[v] > d.start() + d.end() ? -kBeside : kBeside) * (d.end() - d.start());
-    std::optional<JointGround> ground = groundOn(surface, beside, order);
+    std::optional<JointGround> ground = groundAt(surface, beside, order, true);
     if (!ground) return std::nullopt;
     zq_eval_srf_0(uv[0], uv[1], &surface, ground->place.data());
     zq_eval2_normal(uv[0], uv[1], &surface, ZQ_AFTER, ground->normal.data());
     return ground;
 }
 
-}  // namespace
-
-std::optional<JointGround> groundOn(const zq_surface& surface, const double* uv, JointOrder order) {
+std::optional<JointGround> groundAt(const zq_surface& surface, const double* uv, JointOrder order,
+                                    bool isBesidePole) {
     JointGround ground;
     if (order == JointOrder::Position)
         return zq_eval_srf_0(uv[0], uv[1], &surface, ground.place.data()) == 0 ? std::optional(ground)
@@ -65,7 +67,7 @@ std::optional<JointGround> groundOn(const zq_surface& surface, const double* uv,
     constexpr double kPole = 1e-4;
     if (!(std::max(wide, high) > 0)) return std::nullopt;
     if (std::min(wide, high) <= kPole * std::max(wide, high))
-        return groundAtPole(surface, uv, wide < high, order);
+        return isBesidePole ? std::nullopt : groundAtPole(surface, uv, wide < high, order);
 
     ground.place = d.place, ground.normal = cross(d.u, d.v);
     if (!ground.normal.normalize()) return std::nullopt;
@@ -97,6 +99,12 @@ std::optional<JointGround> groundOn(const zq_surface& surface, const double* uv,
     }
     ground.height = SurfaceHeight(x, y, {bend(0, 0), bend(0, 1), bend(1, 1)}, change);
     return ground;
+}
+
+}  // namespace
+
+std::optional<JointGround> groundOn(const zq_surface& surface, const double* uv, JointOrder order) {
+    return groundAt(surface, uv, order, false);
 }
 
 namespace {
