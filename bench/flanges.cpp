@@ -44,7 +44,8 @@ void wall(benchmark::State& state) {
     const auto surface = panel();
     const Joint edge = jointOnEdge(*surface, {true, false});
     WallTask task;
-    task.length = MS_even_law(kLength), task.angle = MS_even_law(0.1), task.pull = MS_even_direction({0, 0, 1});
+    task.length = MS_even_law(kLength), task.angle = MS_even_law(0.1),
+    task.pull = MS_even_direction({0, 0, 1});
     const std::vector<WallSide> sides(state.range(0), {edge, task, {}});
     std::vector<ZqOwned<zq_surface>> made;
     for (auto _ : state) made = MS_walls(sides, false);
@@ -56,7 +57,8 @@ void rolled(benchmark::State& state) {
     const Joint edge = jointOnEdge(*surface, {true, false});
     RolledEdge made;
     for (auto _ : state)
-        made = MS_roll_edge(edge, MS_even_law(kRadius), MS_even_law(1.5), MS_even_law(kLength), false, {}, {});
+        made =
+            MS_roll_edge(edge, MS_even_law(kRadius), MS_even_law(1.5), MS_even_law(kLength), false, {}, {});
     note(state, made.roll.get());
 }
 

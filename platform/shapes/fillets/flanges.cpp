@@ -26,8 +26,9 @@ SectionFit fitAlong(const FramedLine& line, Sections& sections, double gap, cons
     sections.rail = rail.get();
     SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans);
     constexpr double kMost = 2;
-    return !made.surface || made.deviation > kMost * options.gap || MS_runs_back(*made.surface) ? SectionFit()
-                                                                                               : std::move(made);
+    return !made.surface || made.deviation > kMost * options.gap || MS_runs_back(*made.surface)
+               ? SectionFit()
+               : std::move(made);
 }
 
 /// How far the roll turns. With a direction: until the sheet has that angle to it.
@@ -64,8 +65,8 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
         const auto start = way.at(share);
         if (!start) return std::nullopt;
         const Vector down = (isTurned ? 1 : -1) * start->normal;
-        const auto angle = turnAt(*start, turn(share), down,
-                                  direction ? std::optional(direction(share)) : std::nullopt);
+        const auto angle =
+            turnAt(*start, turn(share), down, direction ? std::optional(direction(share)) : std::nullopt);
         const double r = radius(share);
         constexpr double kLeast = 1e-4;
         if (!angle || !(*angle > kLeast) || *angle > 2 * std::numbers::pi + kLeast || !(r > 0))
@@ -116,6 +117,22 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
     const double exact = MS_gap_of_sheet(options.gap, options.angle, length(0.5));
     rolled.sheet = fitAlong(way, sheet, exact, options).surface;
     return rolled;
+}
+
+double MS_room_for_fillet(const Joint& line, const WallTask& wall, double radius) {
+    double most = 0;
+    for (const double t : {0., 0.25, 0.5, 0.75, 1.}) {
+        const auto its = MS_wall_line(line, wall, t);
+        const auto ground = its ? line.at(t, JointOrder::Tangent) : std::nullopt;
+        if (!ground) continue;
+        Vector up = (*its)[1] - (*its)[0];
+        if (!up.normalize()) continue;
+        constexpr double kSharpest = 1.48;  // 85 degrees
+        const double lean = std::min(std::acos(std::min(1., std::abs(dot(up, ground->normal)))), kSharpest);
+        most = std::max(most, std::tan(std::numbers::pi / 4 + lean / 2));
+    }
+    constexpr double kRoom = 1.25;
+    return kRoom * most * radius;
 }
 
 bool MS_lies_behind(const Joint& line, const zq_surface& wall, int side) {
@@ -271,7 +288,8 @@ std::optional<Ball> ballAt(const zq_surface& fillet, double share) {
     constexpr double kLeast = 1e-6;
     if (!(turn > kLeast)) return std::nullopt;
     const double radius = chord.length() / turn;
-    return Ball{ends[0] + radius * normals[0], radius, normals[0], chord - dot(chord, normals[0]) * normals[0]};
+    return Ball{ends[0] + radius * normals[0], radius, normals[0],
+                chord - dot(chord, normals[0]) * normals[0]};
 }
 
 }  // namespace

@@ -5,7 +5,6 @@
 
 #include "nurbs/evaluate/evaluate.h"
 
-
 using qxLinear::Point;
 using qxLinear::Vector;
 
@@ -54,7 +53,8 @@ bool FramedLine::measure() {
     if (!m_line) return false;
     const auto speedAt = [&](double t) {
         const double from = std::clamp(t - kStep, 0., 1 - 2 * kStep);
-        const auto a = m_line.at(from, JointOrder::Position), b = m_line.at(from + 2 * kStep, JointOrder::Position);
+        const auto a = m_line.at(from, JointOrder::Position),
+                   b = m_line.at(from + 2 * kStep, JointOrder::Position);
         return a && b ? distance(a->place, b->place) / (2 * kStep) : NAN;
     };
     const auto speed = [&](double t, nurbs::Side side, double* change) {
@@ -128,8 +128,8 @@ bool MS_runs_back(const zq_surface& alongLine) {
         Point place;
         for (int row = 0; row <= kRows; ++row) {
             if (zq_eval2_1(std::lerp(u.start(), u.end(), double(row) / kRows),
-                           std::lerp(v.start(), v.end(), double(i) / kLooks), &alongLine, place.data(), up.data(),
-                           way.data()) != 0)
+                           std::lerp(v.start(), v.end(), double(i) / kLooks), &alongLine, place.data(),
+                           up.data(), way.data()) != 0)
                 return true;
             if (row == 0) first = way;
             if (dot(first, way) < 0) return true;

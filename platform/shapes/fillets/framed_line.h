@@ -45,7 +45,7 @@ class FramedLine {
     const Joint& m_line;
     std::optional<EvenPassage> m_passage;
     std::vector<Crossing> m_joints;  ///< by length
-    mutable double m_side;  ///< 1 or -1, once somebody asked
+    mutable double m_side;           ///< 1 or -1, once somebody asked
 };
 
 /// Where lines cross that lean into a narrow bend, some of them run against the others.

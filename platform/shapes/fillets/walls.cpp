@@ -173,8 +173,10 @@ bool meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
     for (int i = 0; i <= kHeights; ++i) {
         const double height = heightOf(first.task(), i);
         if (height == 0) continue;
-        if (before * height > 0) x.head<2>() *= height / before;
-        else x.head<2>().setZero();
+        if (before * height > 0)
+            x.head<2>() *= height / before;
+        else
+            x.head<2>().setZero();
         x[2] = x[3] = before = height;
         const auto apart = [&](const Eigen::Vector4d& at) -> std::optional<Eigen::Vector4d> {
             const auto P = first.at(1 + at[0] / lengths[0], at[2]), Q = second.at(at[1] / lengths[1], at[3]);
@@ -202,7 +204,8 @@ bool meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
         }
         constexpr double kFar = 5;  // lengths: they all but run on into each other
         if (!left || x.head<2>().norm() > kFar * size->up.length() * std::abs(height)) return false;
-        for (const int k : {0, 1}) found[k].slide[i] = x[k] / lengths[k], found[k].lift[i] = x[2 + k] - height;
+        for (const int k : {0, 1})
+            found[k].slide[i] = x[k] / lengths[k], found[k].lift[i] = x[2 + k] - height;
     }
     end = found[0], start = found[1];
     return true;
@@ -230,7 +233,8 @@ ZqOwned<zq_surface> fitted(const Wall& wall, const Slant* start, const Slant* en
     const WallTask& task = wall.task();
     const auto placesAt = [&](double share, Point* places) {
         for (int i = 0; i <= kHeights; ++i) {
-            const double slide = (start ? (1 - share) * start->slide[i] : 0) + (end ? share * end->slide[i] : 0),
+            const double slide =
+                             (start ? (1 - share) * start->slide[i] : 0) + (end ? share * end->slide[i] : 0),
                          lift = (start ? (1 - share) * start->lift[i] : 0) + (end ? share * end->lift[i] : 0);
             const auto place = wall.at(share + slide, heightOf(task, i) + lift);
             if (!place) return false;
@@ -326,7 +330,8 @@ ZqOwned<zq_surface> MS_wall(const Joint& line, const WallTask& task, const Flang
     return wall.measure() ? fitted(wall, nullptr, nullptr, options) : nullptr;
 }
 
-std::optional<std::array<Point, 2>> MS_wall_line(const Joint& line, const WallTask& task, double t, int side) {
+std::optional<std::array<Point, 2>> MS_wall_line(const Joint& line, const WallTask& task, double t,
+                                                 int side) {
     const auto made = line ? Wall(line, task, side).lineAtParameter(t) : std::nullopt;
     return made ? std::optional(std::array{made->at(task.lowest), made->at(task.highest)}) : std::nullopt;
 }

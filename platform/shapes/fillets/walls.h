@@ -38,8 +38,8 @@ struct WallTask {
     /// What has the angle to a pull direction.
     enum class Lean {
         Across,  ///< the wall's lines, which lie across the rail, to what is left of the direction there
-        Draft,   ///< the wall itself, in all places: moulds ask for that, and rails as steep as the wall have none
-        Radial   ///< its lines, which stand across the rail as seen along the direction
+        Draft,  ///< the wall itself, in all places: moulds ask for that, and rails as steep as the wall have none
+        Radial  ///< its lines, which stand across the rail as seen along the direction
     };
 
     FlangeLaw angle = MS_even_law(0);  ///< in radians, outwards
@@ -48,11 +48,11 @@ struct WallTask {
     /// Without a pull direction: the wall's lines lie in planes of this direction and the normal, not across the rail.
     std::optional<qxLinear::Vector> lead = {};
     FlangeLaw length = MS_even_law(10);
-    bool isHeight = false;                   ///< the length is that along the normal or the pull direction
-    const FaceSide* target = nullptr;        ///< it ends there, whatever its length
-    bool isTurned = false;                   ///< it goes the other way, or stands on the other side of the surface
-    double lowest = 0, highest = 1;          ///< in lengths: below 0 it goes on beyond the rail
-    FlangeLaw beside = {};                   ///< it touches balls of this radius about the line, on their outer side
+    bool isHeight = false;             ///< the length is that along the normal or the pull direction
+    const FaceSide* target = nullptr;  ///< it ends there, whatever its length
+    bool isTurned = false;             ///< it goes the other way, or stands on the other side of the surface
+    double lowest = 0, highest = 1;    ///< in lengths: below 0 it goes on beyond the rail
+    FlangeLaw beside = {};  ///< it touches balls of this radius about the line, on their outer side
     std::optional<SectionCrown> crown = {};  ///< it bulges, to the side to which it leans outwards
 };
 

@@ -37,7 +37,7 @@ Vector areaOf(const MoMultiContact& chain) {
         if (!curve) continue;
         const int places = 8 * curve->spans + 8;
         for (int i = 0; i <= places; ++i) {
-            const Point place = MC_point_at(*curve, MC_param_at_share(*curve, double(i) / places));
+            const Point place = nurbs::pointAt(*curve, MC_param_at_share(*curve, double(i) / places));
             if (!start) start = place;
             if (before) area += cross(*before - *start, place - *start);
             before = place;
@@ -79,14 +79,14 @@ double lengthOf(const Joint& line) {
 }
 
 /// On which side of the line the surface ends there, by the line's own normals; 0 where it does on neither, or both.
-int endOf(const MoContact& contact, const Joint& line, const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+int endOf(const MoContact& contact, const Joint& line,
+          const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
     const zq_spline* const curve = contact.uvCurve();
     const zq_surface* const surface = contact.surface(true);
     if (!curve || !surface || !line) return 0;
     std::vector<Output<MO_Curve_on_Surface*>> own;
-    std::ranges::copy_if(drawn, std::back_inserter(own), [&](const auto& each) {
-        return each.value && each->surfaceNode == contact.node();
-    });
+    std::ranges::copy_if(drawn, std::back_inserter(own),
+                         [&](const auto& each) { return each.value && each->surfaceNode == contact.node(); });
     const auto shown = MO_faces_to_draw_with(contact.node(), own);
     const auto isThere = [&](double u, double v) {
         const auto isBeyond = [](const zq_surface::Direction& d, double t) {
@@ -94,9 +94,8 @@ int endOf(const MoContact& contact, const Joint& line, const std::vector<Output<
         };
         if (isBeyond(surface->u, u) || isBeyond(surface->v, v)) return false;
         bool isActive = !shown;
-        zq_for_ring(const_cast<zq_face*>(shown.get()), [&](const zq_face* face) {
-            isActive |= ZQI_isParameterValueActive(face, u, v) == 1;
-        });
+        zq_for_ring(const_cast<zq_face*>(shown.get()),
+                    [&](const zq_face* face) { isActive |= ZQI_isParameterValueActive(face, u, v) == 1; });
         return isActive;
     };
     double uv[4], P[3];
@@ -131,7 +130,7 @@ ChainLines::ChainLines(const std::vector<Input<MoContact>>& picked,
     const Vector up = dot(areaOf(m_chain), strip) < 0 ? -strip : strip;
     for (const MoContact& contact : m_chain) {
         const bool isUsable = contact.domain() && contact.xyzCurve(true);
-        m_parts.push_back(!isUsable                ? Joint()
+        m_parts.push_back(!isUsable               ? Joint()
                           : contact.isOnSurface() ? contactAsNeighbour(contact)
                                                   : onStrip(contact, up));
     }
@@ -148,9 +147,14 @@ int ChainLines::sideOf(size_t from, size_t to) const {
 void ChainLines::alignNormals(size_t first) {
     const auto follow = [&](size_t from, double end, size_t to, double start) {
         if (!m_parts[from] || !m_parts[to]) return;
-        const auto a = m_parts[from].at(end, JointOrder::Tangent), b = m_parts[to].at(start, JointOrder::Tangent);
+        const auto a = m_parts[from].at(end, JointOrder::Tangent),
+                   b = m_parts[to].at(start, JointOrder::Tangent);
         if (a && b && dot(a->normal, b->normal) < 0) m_parts[to] = behind(std::move(m_parts[to]));
     };
+    // Reflected surfaces have theirs on the same side as before.
+    if (first < m_parts.size() && m_parts[first] && m_chain[first].isOnSurface() &&
+        m_chain[first].instance().isMirrored())
+        m_parts[first] = behind(std::move(m_parts[first]));
     for (size_t i = first + 1; i < m_parts.size(); ++i) follow(i - 1, 1, i, 0);
     for (size_t i = first; i > 0; --i) follow(i, 0, i - 1, 1);
 }
@@ -196,7 +200,8 @@ std::vector<ChainStretch> ChainLines::betweenCorners() const {
             const MoContact& contact = m_chain[i];
             const zq_spline* curve = contact.isOnSurface() ? contact.uvCurve() : contact.xyzCurve(true);
             if (!curve) continue;
-            for (const double t : nurbs::kinks(curve, kSmooth)) corners.push_back(length + t - curve->start());
+            for (const double t : nurbs::kinks(curve, kSmooth))
+                corners.push_back(length + t - curve->start());
             length += curve->end() - curve->start();
         }
         if (!line || corners.empty()) {

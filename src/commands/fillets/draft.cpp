@@ -20,7 +20,8 @@ int Draft::run() {
     if (!lines.chain().isComplete()) return IsIncomplete;
     std::optional<PickedSide> target;
     if (reachesTargets) target.emplace(targets, std::vector<Output<MO_Curve_on_Surface*>>(), false);
-    const FlangeLaw angles = MO_flange_law(angle, 0, std::numbers::pi / 180), heights = MO_flange_law(height, 10);
+    const FlangeLaw angles = MO_flange_law(angle, 0, std::numbers::pi / 180),
+                    heights = MO_flange_law(height, 10);
     WallTask task;
     task.lean = isRadial ? WallTask::Lean::Radial : WallTask::Lean::Draft;
     if (standsOnSurface && isLed) task.lead = lead.law(picked)(0.5);

@@ -13,17 +13,18 @@ struct Draft final : DirectedCommand<Draft> {
     std::vector<Input<Dag_node*>> targets;
     std::vector<Output<Dag_node*>> walls;
     Output<Dag_node*> group;
-    MO_ValueLaw angle, height;  ///< angles in degrees
+    MO_ValueLaw angle, height;     ///< angles in degrees
     bool standsOnSurface = false;  ///< the angle is that to the surfaces' normals, else to the pull direction
     bool isFlipped = false, reachesTargets = false;
     FlangeDirection pull;
-    bool isRadial = false;       ///< lines stand across the curve as seen along the pull direction
-    bool measuresUpright = false;  ///< the height is that along the pull direction or the normals, not the wall's own
-    bool isLed = false;          ///< on surfaces, the walls' lines lie in planes of this direction and the normals
+    bool isRadial = false;  ///< lines stand across the curve as seen along the pull direction
+    bool measuresUpright =
+        false;           ///< the height is that along the pull direction or the normals, not the wall's own
+    bool isLed = false;  ///< on surfaces, the walls' lines lie in planes of this direction and the normals
     FlangeDirection lead;
     bool isDoubleSided = false;  ///< the walls go on beyond the curve, as far as on its other side
     bool isOneSurface = false;   ///< both sides together
-    bool hasCrown = false;                                                  ///< the walls bulge
+    bool hasCrown = false;       ///< the walls bulge
     double crownShare = 0, crownHeight = 0, crownShape = 1, crownBias = 0;  ///< see SectionCrown
     bool hasRange = false;  ///< of each stretch only a part has a wall
     double from = 0, to = 1;

@@ -68,8 +68,8 @@ int FilletFlange::run() {
     WallTask task;
     task.angle = MS_even_law(angle * kDegrees), task.isTurned = isTurned;
     if (!standsOnSurface) task.pull = pull.law(picked);
-    constexpr double kRoom = 4;  // the fillet takes r tan(angle / 2) of the wall
-    task.length = [&](double share) { return kRoom * radii(share) + flangeLength(share); };
+    const double room = MS_room_for_fillet(line, task, 1);
+    task.length = [&](double share) { return room * radii(share) + flangeLength(share); };
     const FlangeOptions wallOptions = lines.options();
     const ZqOwned<zq_surface> stands = MS_wall(line, task, wallOptions);
     const auto middle = MS_wall_line(line, task, 0.5, wallOptions.side);

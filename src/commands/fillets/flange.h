@@ -56,7 +56,8 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
     bool standsOnSurface = false;  ///< the angle is that to the normals, else to the pull direction
     double angle = 0;              ///< degrees
     FlangeDirection pull;
-    bool isTurned = false;  ///< it stands on the other side of the surfaces, or goes against the pull direction
+    bool isTurned =
+        false;  ///< it stands on the other side of the surfaces, or goes against the pull direction
     bool makesFlange = true, showsWall = false;
     bool hasOwnWay = false;  ///< the flange doesn't follow the wall, but leaves the fillet in this way
     FlangeStand way;

@@ -51,9 +51,8 @@ class Recipe {
             add(way.share), addAll({way.vector[0], way.vector[1], way.vector[2]});
     }
     void add(const FilletSettings& settings) {
-        qx::eachField(const_cast<FilletSettings&>(settings), [&](auto& field, const qx::Field&) {
-            add(static_cast<double>(field));
-        });
+        qx::eachField(const_cast<FilletSettings&>(settings),
+                      [&](auto& field, const qx::Field&) { add(static_cast<double>(field)); });
     }
     bool operator==(const Recipe&) const = default;
 
@@ -103,8 +102,8 @@ struct Edge {
             Point end, foot;
             Vector normal;
             nurbs::SurfacePoint found;
-            zq_eval_srf_0(flange.u.end(), std::lerp(flange.v.start(), flange.v.end(), double(i) / kLooks), &flange,
-                          end.data());
+            zq_eval_srf_0(flange.u.end(), std::lerp(flange.v.start(), flange.v.end(), double(i) / kLooks),
+                          &flange, end.data());
             if (!search.closest(end.data(), found, HUGE_VAL) ||
                 zq_eval2_0normal(found.u, found.v, &wall, foot.data(), normal.data()) != 0)
                 continue;
@@ -186,7 +185,8 @@ int PanelGap::run() {
     const bool isInside = options.side == 0;
     if (isInside) options.side = isFlipped ? -1 : 1;
     const DirectionLaw inwards = [&](double share) {
-        const Vector normal = line.at(std::clamp(share, 0., 1.), JointOrder::Tangent).value_or(*ground).normal;
+        const Vector normal =
+            line.at(std::clamp(share, 0., 1.), JointOrder::Tangent).value_or(*ground).normal;
         return isTurned ? -normal : normal;
     };
     const auto taskOf = [&](const FlangeStand& stand) {
@@ -202,9 +202,13 @@ int PanelGap::run() {
     };
     FilletOptions fillets = settings.options();
 
-    // A height that a slightly larger radius doesn't change.
-    const double height = std::exp2(std::ceil(std::log2(
-        10 * std::max(fillets.radius, secondRadius) + std::max(firstLength, secondLength))));
+    // In steps, so that a slightly larger second radius finds the wall as it is.
+    WallTask task = taskOf(wall);
+    task.isTurned = isTurned && !task.pull;
+    const double least = MS_room_for_fillet(line, task, std::max(fillets.radius, secondRadius)) +
+                         std::max(firstLength, secondLength),
+                 height = std::exp2(std::ceil(4 * std::log2(least)) / 4);
+    task.length = MS_even_law(height);
     Recipe recipe;
     for (int i = 0; i < first.faces().count(); ++i) recipe.add(*first.faces()[i].face);
     for (const MoContact& contact : chain) recipe.add(*contact.xyzCurve(true));
@@ -213,8 +217,6 @@ int PanelGap::run() {
                    double(isBalanced), fillets.gap, fillets.angle, fillets.reach, double(fillets.mostSpans)});
     for (int i = 0; isBalanced && i <= 64; ++i) recipe.add(asked(i / 64.));
     if (!m_first || !(m_first->recipe == recipe)) {
-        WallTask task = taskOf(wall);
-        task.isTurned = isTurned && !task.pull, task.length = MS_even_law(height);
         auto stages = std::make_shared<FirstStages>();
         stages->wall = MS_wall(line, task, options);
         if (!stages->wall) return HasNoWall;
@@ -232,15 +234,16 @@ int PanelGap::run() {
     std::optional<PickedSide> other;
     if (!isOnePanel) {
         other.emplace(second, onSecond, false);
-        if (other->isUsable() && pointsAway(*other, *ground) != isTurned) other.emplace(second, onSecond, true);
+        if (other->isUsable() && pointsAway(*other, *ground) != isTurned)
+            other.emplace(second, onSecond, true);
         if (!other->isUsable()) return PanelParts;
     }
     std::optional<FilletedWall> far;
     if (other || isInside) {
         fillets.radius = secondRadius;
         const WallTask way = taskOf(secondWay);
-        far = Edge{other ? other->faces() : first.faces(), stands, !m_first->isBehind, MS_even_law(secondLength),
-                   hasSecondWay ? &way : nullptr}
+        far = Edge{other ? other->faces() : first.faces(), stands, !m_first->isBehind,
+                   MS_even_law(secondLength), hasSecondWay ? &way : nullptr}
                   .turnDown(shareOfGap(isBalanced ? 0.5 : 1), fillets);
         if (!far) return HasNoSecondFillet;
     }
@@ -252,7 +255,8 @@ int PanelGap::run() {
     if (makesCloseout && hasBoth) {
         BlendOptions blend;
         blend.orders[0] = blend.orders[1] = JointOrder::Position;
-        const Joint a = jointOnEdge(*near.flange, {false, true}), b = jointOnEdge(*far->flange, {false, true});
+        const Joint a = jointOnEdge(*near.flange, {false, true}),
+                    b = jointOnEdge(*far->flange, {false, true});
         // Both fillets run along the wall, but against each other.
         const auto start = a.at(0, JointOrder::Position), ends = b.at(0, JointOrder::Position),
                    others = b.at(1, JointOrder::Position);

@@ -11,7 +11,8 @@ struct PanelGap final : DirectedCommand<PanelGap> {
     static constexpr int kNumber = 64;
 
     std::vector<Input<MoContact>> edges;  ///< of the first panel
-    std::vector<Input<Dag_node*>> second; ///< none where the edges lie inside the first panel: it is on both sides then
+    std::vector<Input<Dag_node*>>
+        second;  ///< none where the edges lie inside the first panel: it is on both sides then
     Output<Dag_node*> firstFillet, secondFillet, firstFlange, secondFlange, closeout, group;
     std::vector<Output<MO_Curve_on_Surface*>> onFirst, onSecond;
     FilletSettings settings;  ///< of the first fillet
