@@ -14,6 +14,7 @@ void CN_listen();
 void DAG_pick_flags_listen();
 void DISP_listen();
 void IK_listen();
+void Ir_listen();
 void LY_listen();
 void MO_blend_listen();
 void MO_cage_users_listen();
@@ -39,6 +40,7 @@ static constinit const Question<void()> listeners[] = {
     CL_listen,
     IK_listen,
     CN_listen,
+    Ir_listen,
     notBuilt,  // curve networks
     Dependent::listen,
     MO_cmd_listen,
