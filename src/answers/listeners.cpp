@@ -17,6 +17,7 @@ void IK_listen();
 void Ir_listen();
 void LY_listen();
 void MO_blend_listen();
+void MO_blend_listen_to_replays();
 void MO_cage_users_listen();
 void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
@@ -41,7 +42,8 @@ static constinit const Question<void()> listeners[] = {
     IK_listen,
     CN_listen,
     Ir_listen,
-    notBuilt,  // curve networks
+    notBuilt,                    // curve networks
+    MO_blend_listen_to_replays,  // while they know who was built from what came back
     Dependent::listen,
     MO_cmd_listen,
     MO_cmd_listen_for_highlights,
