@@ -8,16 +8,12 @@
 #include <random>
 #include <vector>
 
-<<<<<<< HEAD:tests/api/followed_trims.cpp
+#include "../surfaces.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/weights.h"
-#include "surfaces.h"
-=======
-#include "../surfaces.h"
->>>>>>> main:tests/api/surfaces/followed_trims.cpp
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
