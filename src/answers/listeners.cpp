@@ -14,8 +14,10 @@ void CN_listen();
 void DAG_pick_flags_listen();
 void DISP_listen();
 void IK_listen();
+void Ir_listen();
 void LY_listen();
 void MO_blend_listen();
+void MO_blend_listen_to_replays();
 void MO_cage_users_listen();
 void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
@@ -39,7 +41,9 @@ static constinit const Question<void()> listeners[] = {
     CL_listen,
     IK_listen,
     CN_listen,
-    notBuilt,  // curve networks
+    Ir_listen,
+    notBuilt,                    // curve networks
+    MO_blend_listen_to_replays,  // while they know who was built from what came back
     Dependent::listen,
     MO_cmd_listen,
     MO_cmd_listen_for_highlights,

@@ -5,8 +5,10 @@
 #include <utility>
 
 #include "application/tolerances.h"
+#include "base/rounding.h"
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
+#include "display/entities/duplicates.h"
 #include "events/events.h"
 #include "geometry/copied_shapes.h"
 #include "geometry/world_copies.h"
@@ -36,8 +38,7 @@ AffineMatrix toWorld(const Dag_node* node) {
 
 /// Most copies stay where they are when their original's shape changes.
 void moveTo(Dag_node* node, const AffineMatrix& place) {
-    constexpr double kRounding = 1e-12;
-    if (equivalent(MO_local_affine(node), place, kRounding)) return;
+    if (equivalent(MO_local_affine(node), place, qx::kNoise)) return;
     MO_set_transform_from_affine(place, node);
     MSG_send_dag_modified(node);
 }
@@ -115,6 +116,22 @@ int GridArray::run() {
 
 // ---- Along paths
 
+int PathArray::validate() const {
+    if (path.empty()) return -2;
+    return sources.empty() && !entities.empty() ? CommandOf::validate() : ArrayOf::validate();
+}
+
+void PathArray::putEntities(const std::vector<AffineMatrix>& places) {
+    const size_t count = places.size() * entities.size();
+    entityCopies.resize(std::max(count, entityCopies.size()));
+    for (size_t i = 0; i < entityCopies.size(); ++i)
+        if (i < count)
+            DISP_place_copy(entityCopies[i].value, entities[i % entities.size()],
+                            places[i / entities.size()]);
+        else
+            DISP_take_copy_away(entityCopies[i]);
+}
+
 int PathArray::run() {
     std::vector<AffineMatrix> places;
     for (const MoMultiContact& chain : MO_contact_chains(path)) {
@@ -130,6 +147,7 @@ int PathArray::run() {
             places.push_back(place);
     }
     put(places, From::World, "path_array");
+    putEntities(places);
     return 0;
 }
 

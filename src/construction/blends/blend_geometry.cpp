@@ -1,7 +1,9 @@
 // How a blend curve is built from its points.
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
+#include "base/rounding.h"
 #include "construction/blends/blend_grounds.h"
 #include "construction/blends/blend_planes.h"
 #include "construction/points/points_on_nodes.h"
@@ -47,18 +49,29 @@ bool isFreeOnSurface(const Entry& entry) {
 
 /// Leaves the surface within the plane, where the two aren't the same.
 bool keepToPlane(Entry& entry, const Vector& planeNormal) {
-    constexpr double kNone = 1e-9;
     double normal[3];
-    if (!(planeNormal.length() > kNone) ||
+    if (!(planeNormal.length() > qx::kNothing) ||
         zq_eval2_normal(entry.u, entry.v, entry.surface, ZQ_AFTER, normal) != 0)
         return false;
     const Vector n = Normal(planeNormal), direction = cross(Vector(normal), n);
-    if (!(direction.length() > kNone)) return false;
+    if (!(direction.length() > qx::kNothing)) return false;
     entry.direction = Normal(direction);
     entry.directionMode = Entry::Parallel;
     entry.curvatureMode = Entry::InPlane;
     entry.planeNormal = n;
     return true;
+}
+
+/// From corner to corner of a box along the matrix's axes, so that a curve keeps its shape where its group is turned.
+double sizeAlong(const qxLinear::AffineMatrix& matrix, const std::vector<Entry>& points) {
+    Vector extent;
+    for (int c = 0; c < 3; ++c) {
+        const Normal axis(matrix.axis(c));
+        const auto along = [&](const Entry& entry) { return dot(entry.location - points[0].location, axis); };
+        const auto [low, high] = std::ranges::minmax(points | std::views::transform(along));
+        extent[c] = high - low;
+    }
+    return extent.length();
 }
 
 Task::Task(const MO_Blend_Curve& curve) {
@@ -73,13 +86,7 @@ Task::Task(const MO_Blend_Curve& curve) {
     const size_t last = order.points.size() - 1;
     if (order.points.size() < 2) return;
 
-    Point low = order.points[0].location, high = low;
-    for (const Entry& entry : order.points)
-        for (int c = 0; c < 3; ++c) {
-            low[c] = std::min(low[c], entry.location[c]);
-            high[c] = std::max(high[c], entry.location[c]);
-        }
-    const double size = std::max(distance(low, high), 1e-4);
+    const double size = std::max(sizeAlong(DagNodeInstance(curve.node).worldMatrix(), order.points), 1e-4);
     for (Entry& entry : order.points) entry.weight *= order.isEven ? 30 : 100 / (size * size);
 
     if (curve.points[0]->keepsToEdge) leaveAlongEdge(order.points[0], m_grounds[0], order.points[1].location);
@@ -264,6 +271,7 @@ void MO_Blend_Curve::run() {
         setUpDisplay(made);
         change(this, &MO_Blend_Curve::node, made);
         DAG_insert_beside(VO_getWorld(), made);
+        for (const auto& point : std::vector(points)) point->noteInNode();
     }
     riders.follow();
 }
