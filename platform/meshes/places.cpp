@@ -6,6 +6,8 @@
 #include <unordered_map>
 #include <utility>
 
+#include "base/rounding.h"
+
 namespace qxGeom {
 
 namespace {
@@ -115,11 +117,9 @@ CompactMesh meshJoined(const CompactMesh& mesh, const MeshPlaces& places) {
     return joined;
 }
 
-constexpr double kOnSide = 1e-9;
-
 bool meshIsOnBorder(const MeshPlaces& places, const MeshCoordinate& place) {
     for (int k = 0; k < 3; ++k)
-        if (place.weights[k] < kOnSide && places.across[place.triangle][(k + 1) % 3] < 0) return true;
+        if (place.weights[k] < qx::kNothing && places.across[place.triangle][(k + 1) % 3] < 0) return true;
     return false;
 }
 
@@ -133,7 +133,7 @@ Vector meshOutward(const CompactMesh& mesh, const MeshPlaces& places, const Mesh
         return sum;
     }
     int away = 0, far = -1, near = -1;
-    for (int k = 0; k < 3; ++k) place.weights[k] < kOnSide ? (++away, far = k) : near = k;
+    for (int k = 0; k < 3; ++k) place.weights[k] < qx::kNothing ? (++away, far = k) : near = k;
     if (away == 2) return atCorner(near);
     Vector normal = normalOf(mesh, triangle);
     if (away == 1)

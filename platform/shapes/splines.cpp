@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "base/rounding.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
@@ -51,7 +52,7 @@ int evaluateSnapped(double t, const zq_spline* spline, int order, double* const 
     if (!spline) return 0;
     if (spline->spans < 1) {
         if (!spline->cvs.empty() && out[0]) {
-            const double weight = spline->rational > 0 ? spline->cvs[spline->dim] : 1;
+            const double weight = spline->weight(0);
             for (int c = 0; c < spline->dim; ++c) out[0][c] = spline->cvs[c] / weight;
         }
         return 0;
@@ -127,11 +128,10 @@ bool MC_unit_tangent_at(const zq_spline* spline, double t, int side, double* P, 
 
 int MC_eval_frenet_guarded(double t, const zq_spline* spline, double* tangent, double* curvature,
                            double* normal, double* binormal, double* torsion) {
-    constexpr double kStraight = 1e-9;
     double bend = 0;
     const int status = zq_eval_bs_frenet(t, spline, tangent, &bend, normal, binormal, torsion);
     if (status == 0 && curvature) *curvature = bend;
-    return status == 0 && std::abs(bend) < kStraight ? 1 : status;
+    return status == 0 && std::abs(bend) < qx::kNothing ? 1 : status;
 }
 
 namespace {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/finite.h"
+#include "base/rounding.h"
 #include "nurbs/numbers/basis.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -73,11 +74,10 @@ nurbs::Warp latticeWarp(const Lattice& lattice, const qxLinear::Range3d& reach) 
         for (int axis = 0; axis < 3; ++axis)
             low[axis] = std::min(low[axis], at[axis]), high[axis] = std::max(high[axis], at[axis]);
     }
-    constexpr double kInside = 1e-9;
     std::vector<Direction> directions;
     for (int axis = 0; axis < 3; ++axis)
         directions.emplace_back(lattice.counts[axis], lattice.degree(axis),
-                                low[axis]<-kInside, high[axis]> 1 + kInside);
+                                low[axis]<-qx::kNothing, high[axis]> 1 + qx::kNothing);
     return [=](std::span<Point> points) {
         for (Point& point : points) {
             Point at = point * toBox;
@@ -86,8 +86,8 @@ nurbs::Warp latticeWarp(const Lattice& lattice, const qxLinear::Range3d& reach) 
             bool isMoved = true;
             for (int axis = 0; axis < 3 && isMoved; ++axis) {
                 // On a side that nothing reaches beyond, rounding doesn't count.
-                if (at[axis] < 0 && at[axis] > -kInside) at[axis] = 0;
-                if (at[axis] > 1 && at[axis] < 1 + kInside) at[axis] = 1;
+                if (at[axis] < 0 && at[axis] > -qx::kNothing) at[axis] = 0;
+                if (at[axis] > 1 && at[axis] < 1 + qx::kNothing) at[axis] = 1;
                 isMoved = directions[axis].shares(at[axis], first[axis], basis[axis]);
             }
             if (!isMoved) continue;

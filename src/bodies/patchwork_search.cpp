@@ -9,7 +9,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/numbers/tolerances.h"
@@ -71,12 +71,6 @@ struct WorldBox {
     }
 };
 
-Point pointAt(const zq_surface& surface, double u, double v) {
-    double place[4] = {};
-    zq_eval2_0(u, v, &surface, place);
-    return Point(place);
-}
-
 }  // namespace
 
 struct MsfClosestPoint::Patch {
@@ -108,7 +102,7 @@ struct MsfClosestPoint::Patch {
         nurbs::SurfacePoint found;
         if (!search || !search->isUsable() || !search->closest(point.data(), found, within)) return {};
         const auto placeAt = [&](double u, double v) {
-            const Point at = pointAt(*surface, u, v);
+            const Point at = nurbs::pointAt(*surface, u, v);
             return MsfPlace{instance, at, u, v, (at - point).length()};
         };
         if (holds(found.u, found.v)) return placeAt(found.u, found.v);

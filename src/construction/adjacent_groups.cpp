@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "application/tolerances.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/records.h"
 #include "scene/shapes/geometry.h"
 
@@ -27,10 +28,9 @@ std::optional<Point> worldPosition(const DagNodeInstance& object, Index own) {
     const Index counts = ownCounts(object.node());
     if (own.u < 0 || own.u >= counts.u || own.v < 0 || own.v >= counts.v) return std::nullopt;
     const zq_surface* surface = DAG_get_zq_surface(object.node());
-    const zq_spline* curve = surface ? nullptr : DAG_get_zq_spline(object.node());
-    const double* cv = surface ? surface->cv(own.u, own.v) : curve->cv(own.u);
-    const double weight = (surface ? surface->rational : curve->rational) ? cv[3] : 1;
-    return Point(cv[0] / weight, cv[1] / weight, cv[2] / weight) * object.worldMatrix();
+    const Point place = surface ? nurbs::controlPoint(*surface, own.u, own.v)
+                                : nurbs::controlPoint(*DAG_get_zq_spline(object.node()), own.u);
+    return place * object.worldMatrix();
 }
 
 /// Turns an index round: the same way leads from the member's own order to the group's and back.

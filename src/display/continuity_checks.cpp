@@ -6,6 +6,7 @@
 #include "application/tolerances.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -39,10 +40,8 @@ Point middleOf(const MoContact& contact) {
     const MO_CmdContact& line = contact.contact();
     const double along = (line.min + line.max) / 2;
     const bool isAtU = line.type == MO_CmdContact::AtU;
-    Point point;
-    zq_eval_srf_0(isAtU ? line.value : along, isAtU ? along : line.value, DAG_get_zq_surface(contact.node()),
-                  point.data());
-    return point;
+    return nurbs::pointAt(*DAG_get_zq_surface(contact.node()), isAtU ? line.value : along,
+                          isAtU ? along : line.value);
 }
 
 /// The line in the parameters that the surface has now. They may have got another range, run the other way, or have changed

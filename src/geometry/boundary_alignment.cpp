@@ -18,7 +18,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -68,7 +68,7 @@ class Moving {
         m_edge = {place.type == MO_CmdContact::AtV, MS_contact_edge_end(contact) == 1};
         const int c = m_edge.constantV ? 0 : 1;
         const zq_spline& line = *contact.uvCurve();
-        m_from = MC_point_at(line, line.start())[c], m_to = MC_point_at(line, line.end())[c];
+        m_from = nurbs::pointAt(line, line.start())[c], m_to = nurbs::pointAt(line, line.end())[c];
         m_backwards = m_from > m_to;
         if (m_backwards) std::swap(m_from, m_to);
         zq_srf_mek(m_surface.get(), m_edge.constantV ? -2 : 0, m_edge.constantV ? 0 : -2);
@@ -85,7 +85,7 @@ class Moving {
         const auto to = target.at(0, JointOrder::Position);
         if (!to) return;
         const zq_spline& curve = *m_contact.xyzCurve(true);
-        MS_translate_towards(*m_surface, MC_point_at(curve, curve.start()).data(), to->place.data(),
+        MS_translate_towards(*m_surface, nurbs::pointAt(curve, curve.start()).data(), to->place.data(),
                              direction);
         m_rows = kAll;
     }
@@ -146,8 +146,8 @@ class Moving {
         m_from = whole->start(), m_to = whole->end();
         const zq_spline& part = *m_contact.xyzCurve(true);
         if (part.knots.size() == whole->knots.size()) return;
-        zq_cls_pt_bs(whole.get(), MC_point_at(part, part.start()).data(), &m_from);
-        zq_cls_pt_bs(whole.get(), MC_point_at(part, part.end()).data(), &m_to);
+        zq_cls_pt_bs(whole.get(), nurbs::pointAt(part, part.start()).data(), &m_from);
+        zq_cls_pt_bs(whole.get(), nurbs::pointAt(part, part.end()).data(), &m_to);
         if (m_backwards) std::swap(m_from, m_to);
     }
     Joint seenFromHere(const Joint& target) const { return m_backwards ? reversedJoint(target) : target; }
@@ -194,8 +194,8 @@ int unfit(const MoContact& first, const MoContact& second, int moving, bool areS
         const zq_spline& curve = *contacts[i]->xyzCurve(true);
         double length = 0;
         for (int k = 1; k <= 8; ++k)
-            length = std::max(length, distance(MC_point_at(curve, curve.start()),
-                                               MC_point_at(curve, MC_param_at_share(curve, k / 8.0))));
+            length = std::max(length, distance(nurbs::pointAt(curve, curve.start()),
+                                               nurbs::pointAt(curve, MC_param_at_share(curve, k / 8.0))));
         if (!(length > get_point_coincident_tol())) return ALIGN_IS_POINT;
     }
     return ALIGN_DONE;
@@ -284,8 +284,8 @@ void follow(MoContact& moving, MoContact& other, JointOrder order, const JointMa
 bool runTogether(const MoContact& first, const MoContact& second) {
     const zq_spline &a = *first.xyzCurve(true), &b = *second.xyzCurve(true);
     for (int i = 0; i <= 16; ++i)
-        if (distance(MC_point_at(a, MC_param_at_share(a, i / 16.0)),
-                     MC_point_at(b, MC_param_at_share(b, i / 16.0))) > get_max_continuity_gap())
+        if (distance(nurbs::pointAt(a, MC_param_at_share(a, i / 16.0)),
+                     nurbs::pointAt(b, MC_param_at_share(b, i / 16.0))) > get_max_continuity_gap())
             return false;
     return true;
 }
@@ -311,9 +311,9 @@ BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int 
     const std::shared_ptr<const zq_spline> joint(zq_copy(first.xyzCurve(true)), ZqDelete()),
         own(side.innerRow().release(), ZqDelete()), others(Moving(second).innerRow().release(), ZqDelete());
     const Joint lines = between(Spline(zq_copy(own.get())), Spline(zq_copy(others.get())), [=](double share) {
-        const Point place = MC_point_at(*joint, MC_param_at_share(*joint, share));
-        const double a = distance(place, MC_point_at(*own, MC_param_at_share(*own, share))),
-                     b = distance(place, MC_point_at(*others, MC_param_at_share(*others, share)));
+        const Point place = nurbs::pointAt(*joint, MC_param_at_share(*joint, share));
+        const double a = distance(place, nurbs::pointAt(*own, MC_param_at_share(*own, share))),
+                     b = distance(place, nurbs::pointAt(*others, MC_param_at_share(*others, share)));
         return a + b > 0 ? a / (a + b) : 0.5;
     });
     if (option == ALIGN_NEIGHBOURS) {
@@ -363,8 +363,8 @@ Spline laidOnto(const zq_spline& curve, const zq_spline& target, double toleranc
     const bool isBound = direction && unit.normalize();
     Vector ways[2];
     for (const int end : {0, 1}) {
-        ways[end] = MC_point_at(target, MC_param_at_share(target, end)) -
-                    MC_point_at(curve, MC_param_at_share(curve, end));
+        ways[end] = nurbs::pointAt(target, MC_param_at_share(target, end)) -
+                    nurbs::pointAt(curve, MC_param_at_share(curve, end));
         if (isBound) ways[end] = unit * dot(ways[end], unit);
     }
     const int last = laid->cvCount() - 1;

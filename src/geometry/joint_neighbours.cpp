@@ -10,6 +10,8 @@
 #include "construction/contacts/edge_samples.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/transform.h"
@@ -113,7 +115,7 @@ Joint passedAt(const MoContact& moving, const MoContact& contact, const double* 
     const auto search = std::make_shared<const nurbs::CurveSearch>(other.get());
     return contactAt(contact, [=](double share) {
         nurbs::CurvePoint found;
-        search->closest(MC_point_at(*own, MC_param_at_share(*own, share)).data(), found);
+        search->closest(nurbs::pointAt(*own, MC_param_at_share(*own, share)).data(), found);
         return (found.t - other->start()) / (other->end() - other->start());
     });
 }
@@ -124,7 +126,7 @@ Joint touchedAt(const MoContact& moving, const MoContact& contact, const double*
     const EdgeSampler places(contact);
     const auto nearestShare = [moving, places](double s, double* gap = nullptr) {
         const zq_spline& own = *moving.xyzCurve(true);
-        const double t = places.nearest(MC_point_at(own, MC_param_at_share(own, s)), gap);
+        const double t = places.nearest(nurbs::pointAt(own, MC_param_at_share(own, s)), gap);
         return (t - places.start()) / (places.end() - places.start());
     };
     const double closing = distance(places.at(places.start()).point, places.at(places.end()).point);
@@ -167,11 +169,7 @@ Joint between(Spline a, Spline b, std::function<double(double share)> way) {
     for (const Spline* curve : {&a, &b}) zq_bs_chv_ln01(curve->get());
     const std::shared_ptr<const zq_surface> sheet(zq_srf_rule(a.get(), b.get(), 0, 1), ZqDelete());
     return onSheet(sheet, [sheet = sheet.get(), way = std::move(way)](double share, double* uv) {
-        const auto at = [&](double v) {
-            Point place;
-            zq_eval_srf_0(share, v, sheet, place.data());
-            return place;
-        };
+        const auto at = [&](double v) { return nurbs::pointAt(*sheet, share, v); };
         // Weights pull the middle of a line to one side.
         const double length = distance(at(0), at(1)), middle = distance(at(0), at(0.5)), w = way(share);
         const double pull = length > 0 && middle < length ? middle / (length - middle) : 1;
@@ -186,7 +184,7 @@ Joint alongLines(const MoContact& moving, const double* direction, Spline target
     Vector unit(direction);
     unit.normalize();
     const auto way = [from, to, unit](double t) {
-        const Point place = MC_point_at(*from, t);
+        const Point place = nurbs::pointAt(*from, t);
         Point onLine = place;
         MO_cls_pt_bs_along_dir(to.get(), place.data(), unit.data(), nullptr, nullptr, onLine.data());
         return dot(onLine - place, unit);

@@ -6,18 +6,13 @@
 
 #include "base/linear/points.h"
 #include "nurbs/build.h"
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "shapes/joints/joints.h"
 
 class MoContact;
 
 inline double MC_param_at_share(const zq_spline& curve, double share) {
     return std::lerp(curve.start(), curve.end(), share);
-}
-inline qxLinear::Point MC_point_at(const zq_spline& curve, double t) {
-    qxLinear::Point place;
-    zq_eval_bs_0(t, &curve, place.data());
-    return place;
 }
 
 /// Places at the same share of the contact's parameters. It needs a curve.

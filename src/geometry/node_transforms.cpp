@@ -12,6 +12,7 @@
 #include "application/redraw.h"
 #include "base/linear.h"
 #include "base/report.h"
+#include "base/rounding.h"
 #include "events/events.h"
 #include "geometry/asks.h"
 #include "geometry/meshes.h"
@@ -386,9 +387,8 @@ void clampTinyScale(Dag_node* node) {
 }
 
 bool isAlmost(const AffineMatrix& a, const AffineMatrix& b) {
-    constexpr double kShear = 1e-9;
     for (const int i : {0, 1, 2})
-        if ((a.axis(i) - b.axis(i)).length() > kShear * a.axis(i).length()) return false;
+        if ((a.axis(i) - b.axis(i)).length() > qx::kNothing * a.axis(i).length()) return false;
     return true;
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/linear.h"
+#include "base/rounding.h"
 #include "geometry/asks.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
@@ -16,9 +17,6 @@
 namespace {
 
 using Matrix = const double (*)[4];
-
-/// Differences below this are none, in model units and parameters alike.
-constexpr double kSame = 1e-9;
 
 constexpr int kCurveNode = 69;
 constexpr int kSurfaceNode = 70;
@@ -107,11 +105,12 @@ bool MO_box_map_matrix(double (*matrix)[4], const double* min1, const double* ma
     qxLinear::AffineMatrix().get(matrix);
     bool same = true;
     for (int i = 0; i < 3; ++i)
-        same = same && std::abs(min1[i] - min2[i]) <= kSame && std::abs(max1[i] - max2[i]) <= kSame;
+        same = same && std::abs(min1[i] - min2[i]) <= qx::kNothing &&
+               std::abs(max1[i] - max2[i]) <= qx::kNothing;
     if (same) return false;
     for (int i = 0; i < 3; ++i) {
         const double extent = max1[i] - min1[i];
-        if (std::abs(extent) <= kSame) continue;
+        if (std::abs(extent) <= qx::kNothing) continue;
         matrix[i][i] = (max2[i] - min2[i]) / extent;
         matrix[3][i] = min2[i] - matrix[i][i] * min1[i];
     }

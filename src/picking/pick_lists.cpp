@@ -224,9 +224,12 @@ void PickCursor::leave(const Pick_item* item) {
 
 namespace {
 
-/// Nodes are told by themselves: they may have come to another group since.
+/// Nodes and construction entities may come to lie elsewhere, or on nothing: they are told by themselves.
+bool standsAlone(int32_t kind) {
+    return kind == ITEM_NODE || kind == ITEM_DISPLAYABLE;
+}
 auto belongsTo(int32_t kind, const Dag_node* parent) {
-    return [=](const Pick_item* item) { return kind == ITEM_NODE || item->owner() == parent; };
+    return [=](const Pick_item* item) { return standsAlone(kind) || item->owner() == parent; };
 }
 
 /// The nearest nodes picked as a whole that hold this. False when there are none.
@@ -272,7 +275,7 @@ bool isTemplated(const Pick_item& item) {
 }  // namespace
 
 bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* path) {
-    if (kind == ITEM_NONE || !object || (kind != ITEM_NODE && !parent)) return false;
+    if (kind == ITEM_NONE || !object || (!standsAlone(kind) && !parent)) return false;
     if (kind == ITEM_NODE && DAG_get_symmetric(static_cast<Dag_node*>(object))) {
         parent = static_cast<Dag_node*>(object);  // the pair isn't the user's, the leaf is
         object = DAG_get_first_child(parent);
@@ -451,6 +454,7 @@ void PK_listen() {
     const auto curveLeaves = [](int, MO_Curve_on_Surface* curve) { recordLeaves(curve); };
     MSG_connect_cos_deleted(curveLeaves);
     MSG_connect_cos_destroyed(curveLeaves);
+    MSG_connect_displayable_deleted([](int, VO_Displayable* displayable) { recordLeaves(displayable); });
 }
 
 void PK_unpick_node(Dag_node* node) {

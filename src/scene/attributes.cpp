@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "application/redraw.h"
+#include "application/value_commands.h"
 #include "base/signals.h"
 #include "base/undo.h"
 #include "events/events.h"
@@ -131,18 +132,10 @@ void DAG_release_name(Dag_node* node) {
 
 namespace {
 
-class TypeCommand final : public ModelCommand<TypeCommand> {
- public:
-    TypeCommand(qxUndo::Group* group, Dag_node* node, uint32_t type)
-        : ModelCommand(group), m_node(this, node), m_old(DAG_get_type(node)), m_new(type) {}
-    bool apply() override { return TalgorithmDag::setTypeCode(m_node, m_new), true; }
-    bool undo() override { return TalgorithmDag::setTypeCode(m_node, m_old), true; }
-
- private:
-    Touched<Dag_node> m_node;
-    uint32_t m_old;
-    uint32_t m_new;
-};
+void setType(const uint32_t& type, Dag_node* node) {
+    TalgorithmDag::setTypeCode(node, type);
+}
+using TypeCommand = qxHearthBase::SetCommand<setType>;
 
 class TemplateCommand final : public ModelCommand<TemplateCommand> {
  public:
@@ -167,7 +160,7 @@ class TemplateCommand final : public ModelCommand<TemplateCommand> {
 
 void DAG_set_type(Dag_node* node, uint32_t type) {
     if (!node || DAG_get_type(node) == type) return;
-    runCommand<TypeCommand>(node, type);
+    runCommand<TypeCommand>(node, DAG_get_type(node), type);
 }
 
 bool DAG_get_templated(const Dag_node* node) {
@@ -224,26 +217,15 @@ void dagUndoSetLayer(Dag_node* node, int32_t layer) {
 
 namespace {
 
-class PrecisionCommand final : public ModelCommand<PrecisionCommand> {
- public:
-    PrecisionCommand(qxUndo::Group* group, Dag_node* node, Spline_surface* ss, uint16_t precision)
-        : ModelCommand(group), m_node(this, node), m_record(this, ss), m_u(precision), m_v(precision) {}
-    bool apply() override { return exchange(); }
-    bool undo() override { return exchange(); }
-
- private:
-    bool exchange() {
-        std::swap(m_record->precisionU, m_u);
-        std::swap(m_record->precisionV, m_v);
-        dag_undo_refresh(m_node);
-        return true;
-    }
-
-    Touched<Dag_node> m_node;
-    Touched<Spline_surface> m_record;
-    uint16_t m_u;
-    uint16_t m_v;
+struct Precision {
+    uint16_t u, v;
 };
+void exchangePrecision(Precision& other, Dag_node* node, Spline_surface* ss) {
+    std::swap(ss->precisionU, other.u);
+    std::swap(ss->precisionV, other.v);
+    dag_undo_refresh(node);
+}
+using PrecisionCommand = qxHearthBase::ExchangeCommand<exchangePrecision>;
 
 }  // namespace
 
@@ -261,7 +243,8 @@ int DAG_get_patch_precision(const Dag_node* node) {
 void DAG_set_patch_precision(Dag_node* node, int precision) {
     Spline_surface* ss = DAG_get_spline_surface(node);
     if (!ss) return;
-    runCommand<PrecisionCommand>(node, ss, static_cast<uint16_t>(std::clamp(precision, 2, 64)));
+    const auto both = static_cast<uint16_t>(std::clamp(precision, 2, 64));
+    runCommand<PrecisionCommand>(node, ss, Precision{both, both});
 }
 
 // ---- Wireframes

@@ -87,12 +87,15 @@ class Rounds : public WithCommands {
     }
 
     /// The volume inside; 0 where there is a gap.
-    double run() {
+    double run(int status = 0) {
         auto made = std::make_unique<Round>();
         for (Dag_node* face : faces) made->surfaces.push_back(face);
         for (const auto& [edge, radius] : edges) made->addEdge(edge, radius);
         made->trim = EndTrim::Surfaces;
-        round = &install(std::move(made));
+        round = made.get();
+        MO_Command* command = MO_cmd_add(Round::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(command));
+        EXPECT_EQ(MO_cmd_execute(command), status);
         return volume();
     }
     void setRadius(double radius) {
@@ -155,6 +158,66 @@ TEST_F(Rounds, RollRoundEdgesOfTheOtherKind) {
     EXPECT_NEAR(run(), 40 * area - 2 * along(length, r) + 2 * around(r), 10);
     EXPECT_EQ(round->fillets.size(), 16u);  // two of them turn the corner
     EXPECT_EQ(round->corners.size(), 10u);
+}
+/// At edges that stay sharp the wider fillet ends on the other one, and goes on to the wall beside that.
+TEST_F(Rounds, MeetWithDifferentRadii) {
+    const Outline ell{{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}};
+    const double h = 40, radii[] = {6, 5};
+    prism(ell, h);
+    const Outline top = lifted(ell, h);
+    for (size_t i = 0; i < top.size(); ++i) edge(top[i], top[(i + 1) % top.size()], radii[i % 2]);
+    double wanted = 5000 * h;
+    constexpr int kSlices = 10000;
+    for (int i = 0; i < kSlices; ++i) {
+        const double deep = radii[0] * (i + 0.5) / kSlices;
+        double in[2];
+        for (const int k : {0, 1}) {
+            const double r = radii[k], left = std::max(r - deep, 0.);
+            in[k] = r - std::sqrt(r * r - left * left);
+        }
+        const double section = (100 - 2 * in[1]) * (30 - 2 * in[0]) + (40 - 2 * in[1]) * 50;
+        wanted -= (5000 - section) * radii[0] / kSlices;
+    }
+    EXPECT_NEAR(run(), wanted, 5);
+}
+/// The inner edge's fillet adds to the faces above and below it, and the rim runs over that.
+TEST_F(Rounds, PassWideInnerEdges) {
+    const Outline ell{{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}};
+    const double r = 3, R = 8, added = 1 - pi / 4;
+    prism(ell, 40);
+    rim(lifted(ell, 40), r), edge({40, 30, 0}, {40, 30, 40}, R);
+    EXPECT_NEAR(run(),
+                40 * (5000 + R * R * added) - along(360 - 2 * R * added, r) + (4 + added) * around(r) / pi,
+                10);
+}
+TEST_F(Rounds, RunOnAlongSmoothRims) {
+    const double w = 100, d = 60, h = 20, R = 15, r = 5, up[] = {0, 0, 1};
+    const auto outline = [&](double z) {
+        std::vector<zq_spline*> curves;
+        const Place centres[] = {{w - R, d - R, z}, {R, d - R, z}, {R, R, z}, {w - R, R, z}};
+        for (int i = 0; i < 4; ++i) {
+            const Place &own = centres[i], &next = centres[(i + 1) % 4];
+            const double x[] = {own[0] + 1, own[1], z}, a = (i + 1) * pi / 2;
+            const double aside[] = {std::round(std::cos(a)) * R, std::round(std::sin(a)) * R};
+            curves.push_back(zq_bs_carc_ang(own.data(), up, R, x, i * pi / 2, a));
+            curves.push_back(lineBetween({own[0] + aside[0], own[1] + aside[1], z},
+                                         {next[0] + aside[0], next[1] + aside[1], z}));
+        }
+        return curves;
+    };
+    face({}, outline(0)), face({}, outline(h));
+    for (zq_spline* curve : outline(0)) show(zq_srf_extr_bs(ZqOwned<zq_spline>(curve).get(), up, h, 0, h));
+    for (zq_spline* curve : outline(h)) edge(curve, r);
+    const double area = w * d - 4 * R * R * (1 - pi / 4), length = 2 * (w + d) - R * (8 - 2 * pi);
+    EXPECT_NEAR(run(), h * area - along(length, r) + around(r), 5);
+}
+/// The rims are wider than the walls between them.
+TEST_F(Rounds, LeaveOutThoseInTheWay) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0);
+    prism(foot, 40);
+    rim(foot, 20), rim(lifted(foot, 40), 25);
+    EXPECT_NEAR(run(Round::HasNoRoom), 240000 - along(320, 20) + 4 * around(20) / pi, 50);
+    EXPECT_EQ(round->fillets.size(), 4u);
 }
 TEST_F(Rounds, RunAllAroundABossAndFollowTheirRadius) {
     const Outline plate = rectangle(0, 0, 100, 80, 0), foot = rectangle(20, 20, 80, 60, 10);
@@ -234,15 +297,9 @@ TEST_F(Rounds, LeaveCornersOfFiveEdgesOpen) {
         edge(foot[i], tip, 3);
     }
     rim(foot, 3);
-    auto made = std::make_unique<Round>();
-    for (Dag_node* face : faces) made->surfaces.push_back(face);
-    for (const auto& [edge, radius] : edges) made->addEdge(edge, radius);
-    MO_Command* command = MO_cmd_add(Round::kNumber, std::move(made));
-    ASSERT_TRUE(MO_cmd_install(command));
-    EXPECT_EQ(MO_cmd_execute(command), Round::IsOpenAtCorner);
-    const auto& result = static_cast<const Round&>(*command->object);
-    EXPECT_EQ(result.fillets.size(), 10u);
-    EXPECT_EQ(result.corners.size(), 5u);
+    run(Round::IsOpenAtCorner);
+    EXPECT_EQ(round->fillets.size(), 10u);
+    EXPECT_EQ(round->corners.size(), 5u);
 }
 
 /// Four edges meet in the tip.

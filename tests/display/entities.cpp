@@ -1,6 +1,7 @@
 // Construction points, vectors and planes: they rest on geometry and on each other, and follow.
 #include <gmock/gmock.h>
 
+#include <array>
 #include <functional>
 #include <random>
 
@@ -9,14 +10,18 @@
 #include "base/undo.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/duplicates.h"
+#include "display/entities/picked.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
+#include "display/views/windows.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
+#include "picking/pick_lists.h"
 #include "scene/copies/duplicate.h"
 #include "scene/edits.h"
+#include "scene/item_kinds.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
@@ -25,6 +30,7 @@ using namespace scene_test;
 using qxLinear::AffineMatrix;
 using qxLinear::Point;
 using qxLinear::Vector;
+using testing::ElementsAre;
 
 namespace {
 
@@ -224,7 +230,7 @@ TEST_F(Entities, PointsAreDuplicatedAlongWhatTheyLieOn) {
         for (const VO_Displayable* copy : DISP_duplicate_along(of, row)) found.push_back(at(copy)[0]);
         return found;
     };
-    using testing::DoubleNear, testing::ElementsAre;
+    using testing::DoubleNear;
     EXPECT_THAT(places(onLine, {.count = 3}),
                 ElementsAre(DoubleNear(4, 1e-6), DoubleNear(6, 1e-6), DoubleNear(8, 1e-6)));
     EXPECT_THAT(places(onLine, {.count = 9, .step = 1.5, .way = DISP_Row::Way::Backwards}),
@@ -244,6 +250,77 @@ TEST_F(Entities, PointsAreDuplicatedAlongWhatTheyLieOn) {
     EXPECT_NEAR(u, surface->u.start(), 1e-6);
     EXPECT_NEAR(v, surface->v.start(), 1e-6);
     EXPECT_NEAR(distance(at(onEdge), at(copies[0])), distance(at(copies[0]), at(copies[1])), 1e-6);
+}
+
+TEST_F(Entities, HideWithWhatNobodyElseNeeds) {
+    VO_Displayable *a = point(0, 0, 0), *b = point(1, 0, 0), *c = point(0, 1, 0);
+    VO_Displayable* ab = add(DISP_create_vector(a, b));
+    VO_Displayable* ac = add(DISP_create_vector(a, c));
+    ASSERT_TRUE(ab && ac);
+    EXPECT_EQ(DISP_pick_all(), 5);
+    PK_unpick_all();
+    EXPECT_FALSE(DISP_hide_picked());
+    EXPECT_TRUE(PK_pick_item(ITEM_DISPLAYABLE, ab, nullptr));
+    EXPECT_THAT(DISP_picked(DISP_VECTOR), ElementsAre(ab));
+    EXPECT_TRUE(DISP_hide_picked());
+    EXPECT_TRUE(DISP_is_hidden(ab) && DISP_is_hidden(b));
+    EXPECT_FALSE(DISP_is_hidden(a) || DISP_is_hidden(c) || DISP_is_hidden(ac));
+    EXPECT_EQ(DISP_unpick_unavailable(), 1);
+    EXPECT_TRUE(DISP_picked().empty());
+    EXPECT_EQ(DISP_box_of_all(), qxLinear::Range3d(Point(0, 0, 0), Point(0, 1, 0)));
+
+    // A point that rests on nothing leaves the lists with the scene, too.
+    EXPECT_TRUE(PK_pick_item(ITEM_DISPLAYABLE, a, nullptr));
+    DISP_free(&a);
+    EXPECT_EQ(PK_active_list(), nullptr);
+}
+
+TEST_F(Entities, AreShownInTheWindowsThatTheyAreMeantFor) {
+    VO_Displayable* marked = point(0, 0, 0);
+    VO_Window front, perspective, own;
+    perspective.kind = WIN_PERSP;
+    own.kind = WIN_SUBDIV;
+    const auto shownIn = [&] {
+        return std::array{DISP_is_shown_in(&front, marked), DISP_is_shown_in(&perspective, marked),
+                          DISP_is_shown_in(&own, marked)};
+    };
+    EXPECT_THAT(shownIn(), ElementsAre(true, true, true));
+    setVorelCurrentWindow(&perspective);
+    DISP_show_in_current_view_alone(marked);
+    EXPECT_THAT(shownIn(), ElementsAre(false, true, true));
+    setVorelCurrentWindow(nullptr);
+    DISP_show_in_current_view_alone(marked);
+    EXPECT_THAT(shownIn(), ElementsAre(false, false, true));
+    DISP_show_in_all_views(marked);
+    front.drawModes = uint64_t{1} << 39;
+    EXPECT_THAT(shownIn(), ElementsAre(false, true, true));
+}
+
+TEST_F(Entities, SurfacePointsMoveAlongAndFindTheLinesOfTheirSurface) {
+    Dag_node* node = show(DAG_new_surface_node(newSurface(2), "sheet"));
+    DAG_set_patch_precision(node, 3);  // one line between two knots
+    VO_Displayable* on = add(DISP_create_surface_point(node, 0, 0));
+    const struct {
+        double u, v;
+        DISP_DrawnLine line;
+    } places[] = {
+        {0, 1, DISP_DrawnLine::StartOfU},     {2, 0.3, DISP_DrawnLine::EndOfU},
+        {0.3, 0, DISP_DrawnLine::StartOfV},   {0.3, 1, DISP_DrawnLine::EndOfV},
+        {1, 0.5, DISP_DrawnLine::KnotOfU},    {0.5, 0.3, DISP_DrawnLine::BetweenU},
+        {0.3, 0.5, DISP_DrawnLine::BetweenV}, {0.3, 0.3, DISP_DrawnLine::None},
+    };
+    for (const auto& [u, v, line] : places) {
+        DISP_surface_point_set_uv(on, u, v);
+        EXPECT_EQ(DISP_surface_point_near_line(on, 1e-9), line) << u << ' ' << v;
+    }
+
+    const double along = DISP_surface_point_iso_length(on, true);
+    EXPECT_TRUE(DISP_surface_point_move_along(on, along / 4, {}));
+    const Point quarter = at(on);
+    DISP_surface_point_set_uv(on, 0, 0.3);
+    EXPECT_NEAR((quarter - at(on)).length(), along / 4, 1e-6);
+    EXPECT_FALSE(DISP_surface_point_move_along(on, 2 * along, {}));
+    EXPECT_NEAR((quarter - at(on)).length(), along / 4, 1e-6);
 }
 
 TEST_F(Entities, ChainsMayBeLong) {

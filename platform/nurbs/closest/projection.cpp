@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/linear.h"
+#include "base/rounding.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
@@ -53,8 +54,8 @@ bool MS_project_point_newton(const zq_surface* surface, const double* point, con
     double d[9];
     if (!evaluate(view, found.u, found.v, 1, d)) return false;
     const Vector u(d + 3), v(d + 6);
-    constexpr double kParallel = 1e-9;  // the sine of their angle: the foot could be anywhere along both
-    if (!(cross(u, v).length() > kParallel * u.length() * v.length())) return false;
+    // Parallel: the foot could be anywhere along both.
+    if (!(cross(u, v).length() > qx::kNothing * u.length() * v.length())) return false;
     foot.u = found.u, foot.v = found.v;
     std::copy_n(d, 3, foot.place);
     return true;

@@ -10,6 +10,7 @@
 
 #include "base/finite.h"
 #include "base/linear.h"
+#include "base/rounding.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -338,7 +339,6 @@ zq_spline* zq_bs_cnc_rr_bl(const double* A, const double* TA, const double* B, c
 int zq_coef_type(const double* k, int dim, double* centre, double* U, double* V, double* a, double* b) {
     if (!qx::areFinite(k, 6)) return ZQ_CONIC_NONE;
     // Below this, beside the largest quadratic term, rounding of the coefficients decides.
-    constexpr double kNothing = 1e-12;
     const double size = std::max({std::abs(k[0]), std::abs(k[1]), std::abs(k[2])});
     if (size == 0) return k[3] != 0 || k[4] != 0 ? ZQ_CONIC_LINE : ZQ_CONIC_NONE;
     const double A = k[0] / size, B = k[1] / size, C = k[2] / size, D = k[3] / size, E = k[4] / size,
@@ -362,10 +362,10 @@ int zq_coef_type(const double* k, int dim, double* centre, double* U, double* V,
         ux = std::exchange(uy, ux) * -1;
     };
 
-    if (std::abs(l1 * l2) <= kNothing) {
+    if (std::abs(l1 * l2) <= qx::kNoise) {
         if (std::abs(l1) > std::abs(l2)) quarterTurn();  // the square is along V
         double along = D * ux + E * uy;
-        if (std::abs(along) <= kNothing * std::max({std::abs(D), std::abs(E), 1.0})) return ZQ_CONIC_LINE;
+        if (std::abs(along) <= qx::kNoise * std::max({std::abs(D), std::abs(E), 1.0})) return ZQ_CONIC_LINE;
         if (along * l2 > 0) ux = -ux, uy = -uy, along = -along;
         const double across = E * ux - D * uy;
         const double y = -across / (2 * l2), x = -(l2 * y * y + across * y + F) / along;
@@ -379,14 +379,14 @@ int zq_coef_type(const double* k, int dim, double* centre, double* U, double* V,
     const double first2 = -rest / l1, second2 = -rest / l2;
     if (l1 * l2 > 0) {
         if (!(first2 > 0)) return ZQ_CONIC_NONE;
-        if (std::abs(l1 - l2) <= kNothing)
+        if (std::abs(l1 - l2) <= qx::kNoise)
             return answer(ZQ_CONIC_CIRCLE, x, y, std::sqrt(first2), std::sqrt(first2));
         const double longer = std::sqrt(std::max(first2, second2)),
                      shorter = std::sqrt(std::min(first2, second2));
         if (first2 < second2) quarterTurn();
         return answer(ZQ_CONIC_ELLIPSE, x, y, longer, shorter);
     }
-    if (std::abs(rest) <= kNothing * std::max(std::abs(F), kNothing)) return ZQ_CONIC_LINE;
+    if (std::abs(rest) <= qx::kNoise * std::max(std::abs(F), qx::kNoise)) return ZQ_CONIC_LINE;
     const double towards = std::sqrt(std::max(first2, second2)),
                  beside = std::sqrt(-std::min(first2, second2));
     if (first2 < second2) quarterTurn();

@@ -6,12 +6,10 @@
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/tolerances.h"
 
 namespace {
-
-/// A spline that was periodic stays so within this, far above what edits and files leave behind.
-constexpr double kStillPeriodic = 1e-5;
 
 double distance2(const double* a, const double* b, int count) {
     double sum = 0;
@@ -84,7 +82,8 @@ int zq_get_form_bs(zq_spline* spline) {
 
 int zq_set_form_bs(zq_spline* spline) {
     if (!spline) return -1;
-    if (spline->form == ZQ_FORM_PERIODIC && repeats(*spline, kStillPeriodic, kStillPeriodic)) return 0;
+    if (spline->form == ZQ_FORM_PERIODIC && repeats(*spline, nurbs::kStillPeriodic, nurbs::kStillPeriodic))
+        return 0;
     spline->form = static_cast<ZqForm>(zq_q_bsp(spline, ZQ_tol_knot, ZQ_tol_dist));
     return 0;
 }

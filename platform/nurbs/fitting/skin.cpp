@@ -27,8 +27,8 @@ double between(const zq_spline& a, const zq_spline& b) {
     double sum = 0;
     std::vector<double> P(a.dim), Q(a.dim);
     for (int i = 0; i < a.cvCount(); ++i) {
-        zq_V_aA(a.rational > 0 ? 1 / a.cv(i)[a.dim] : 1, a.cv(i), P.data(), a.dim);
-        zq_V_aA(b.rational > 0 ? 1 / b.cv(i)[b.dim] : 1, b.cv(i), Q.data(), a.dim);
+        zq_V_aA(1 / a.weight(i), a.cv(i), P.data(), a.dim);
+        zq_V_aA(1 / b.weight(i), b.cv(i), Q.data(), a.dim);
         sum += zq_v_dist(P.data(), Q.data(), a.dim);
     }
     return sum / a.cvCount();

@@ -13,6 +13,8 @@ constexpr double kRounding = 1e-14;
 constexpr double kSameParameter = 1e-9;
 /// The same for angles, which callers work out from points.
 constexpr double kSameAngle = 1e-9;
+/// Of knots and control points: what was periodic stays so within this, far above what edits and files leave behind.
+constexpr double kStillPeriodic = 1e-5;
 
 /// How exactly an integral is worth measuring, when that much is asked for: beyond eight digits creased surfaces take for ever,
 /// and with fewer than six errors show.

@@ -9,6 +9,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/polygon.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -18,9 +19,6 @@ using Direction = zq_surface::Direction;
 using qxLinear::Vector;
 
 namespace {
-
-/// A direction that was periodic stays so within this, far above what edits and files leave behind.
-constexpr double kStillPeriodic = 1e-5;
 
 bool repeats(const zq_surface& s, bool v, double knotTolerance, double distanceTolerance) {
     const Direction &d = directionOf(s, v), &other = directionOf(s, !v);

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "base/linear.h"
+#include "base/rounding.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
@@ -16,7 +17,6 @@ using qxLinear::Vector;
 
 std::vector<double> MS_path_stations(const zq_spline& path, const PathStretch& stretch) {
     constexpr int kMostBySpacing = 500;
-    constexpr double kRounding = 1e-9;
     const auto parameterAt = [&](double share) { return std::lerp(path.start(), path.end(), share); };
     const double from = parameterAt(std::min(stretch.from, stretch.to)),
                  to = parameterAt(std::max(stretch.from, stretch.to));
@@ -32,11 +32,11 @@ std::vector<double> MS_path_stations(const zq_spline& path, const PathStretch& s
     double spacing = count > 1 ? length / (count - 1) : length;
     if (!stretch.isByCount) {
         spacing = std::max(stretch.spacing, 0.01);
-        const double steps = std::floor(length / spacing * (1 + kRounding));
+        const double steps = std::floor(length / spacing * (1 + qx::kNothing));
         count = static_cast<int>(std::min<double>(steps + 1, kMostBySpacing));
         if (count > 1 && (stretch.isFitted || steps >= kMostBySpacing)) spacing = length / (count - 1);
     }
-    if (isClosed && count > 1 && (count - 1) * spacing > length * (1 - kRounding)) --count;
+    if (isClosed && count > 1 && (count - 1) * spacing > length * (1 - qx::kNothing)) --count;
 
     std::vector<double> stations(count);  // the path keeps the lengths of its spans
     for (int i = 0; i < count; ++i)

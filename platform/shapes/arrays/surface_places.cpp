@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/linear.h"
+#include "base/rounding.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -155,10 +156,9 @@ struct Row {
     }
     /// Below 0 on the second side. Nothing beyond its ends.
     std::optional<SurfaceSpot> at(double way) const {
-        constexpr double kRounding = 1e-9;
         const Section& side = sides[way < 0];
-        if (std::abs(way) < kRounding) return start;
-        if (std::abs(way) > side.length() * (1 + kRounding)) return {};
+        if (std::abs(way) < qx::kNothing) return start;
+        if (std::abs(way) > side.length() * (1 + qx::kNothing)) return {};
         return side.at(std::abs(way));
     }
 
@@ -172,13 +172,12 @@ struct Column {
 };
 
 std::vector<Column> columnsOf(const Row& row, const SurfacePlaces& across) {
-    constexpr double kRounding = 1e-9;
     std::vector<Column> columns = {{}};
     for (const int side : {0, 1}) {
         if (across.sides != SurfacePlaces::Both && across.sides != side) continue;
         const double room = row.sides[side].length() * across.extent[side];
         if (!(room > ZQ_tol_dist)) continue;
-        const double steps = std::floor(room / across.spacing * (1 + kRounding));
+        const double steps = std::floor(room / across.spacing * (1 + qx::kNothing));
         int count = across.count - 1;
         if (across.across == SurfacePlaces::BySpacing) count = static_cast<int>(std::min(steps, 1e6));
         if (across.across == SurfacePlaces::BySpacingAtMost)

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/rounding.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -84,8 +85,7 @@ zq_spline* MO_arc_tangent_to_crv(const zq_spline* curve, double t, int side, con
         turn = 2 * pi - turn;
     }
     qxLinear::Normal axis;
-    constexpr double kStraight = 1e-9;
-    if (turn < kStraight || turn > 2 * pi - kStraight || !axis.set(cross(leaving, way))) return nullptr;
+    if (turn < qx::kNothing || turn > 2 * pi - qx::kNothing || !axis.set(cross(leaving, way))) return nullptr;
 
     const double radius = way.length() / (2 * std::sin(turn / 2));
     const Point centre = start + cross(axis, leaving) * radius;

@@ -7,20 +7,20 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/curves/curve_ends.h"
 
 bool MC_curves_run_opposite(const zq_spline* a, const zq_spline* b) {
     if (!a || !b || a->spans < 1 || b->spans < 1) return false;
     constexpr int kSteps = 10;
-    const auto place = [](const zq_spline* s, int step, double* point) {
-        zq_eval_bs_0(std::lerp(s->start(), s->end(), step / double{kSteps}), s, point);
+    const auto place = [](const zq_spline* s, int step) {
+        return nurbs::pointAt(*s, std::lerp(s->start(), s->end(), step / double{kSteps}));
     };
     double same = 0, opposite = 0;
     for (int i = 0; i <= kSteps; ++i) {
-        double P[3] = {}, Q[3] = {}, R[3] = {};
-        place(a, i, P), place(b, i, Q), place(b, kSteps - i, R);
-        same += zq_v_dist(P, Q, 3);
-        opposite += zq_v_dist(P, R, 3);
+        same += distance(place(a, i), place(b, i));
+        opposite += distance(place(a, i), place(b, kSteps - i));
     }
     return same > opposite;
 }
@@ -33,10 +33,7 @@ void turn(MC_ChainEntry& side) {
 }
 
 double gap(const MC_ChainEntry& a, int endOfA, const MC_ChainEntry& b, int endOfB) {
-    double P[3] = {}, Q[3] = {};
-    zq_set_pt_soe_bs(a.curve, endOfA, P);
-    zq_set_pt_soe_bs(b.curve, endOfB, Q);
-    return zq_v_dist(P, Q, 3);
+    return distance(MC_ends_of(a.curve)[endOfA], MC_ends_of(b.curve)[endOfB]);
 }
 
 }  // namespace

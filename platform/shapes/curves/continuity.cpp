@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/os/system.h"
+#include "base/rounding.h"
 #include "shapes/curves/end_derivatives.h"
 
 using qxLinear::Vector;
@@ -41,20 +42,18 @@ void MO_set_G2_deviation_mode(int mode) {
 }
 
 double MO_G2_deviation(double curvature1, double curvature2) {
-    constexpr double kSame = 1e-9;
     const auto [low, high] = std::minmax({std::abs(curvature1), std::abs(curvature2)});
     if (measure() == G2_DIFFERENCE) return high - low;
-    if (high - low <= kSame) return 0;
+    if (high - low <= qx::kNothing) return 0;
     if (measure() == G2_LARGER) return (high - low) / high;
     if (low > infiniteCurvature()) return 0;
     return 2 * (high - low) / (high + low);
 }
 
 double MO_G2_deviation_across(const MO_JointBend& a, const MO_JointBend& b) {
-    constexpr double kSame = 1e-9;
     const double apart = std::abs(a.across - b.across);
     if (measure() == G2_DIFFERENCE) return apart;
-    if (apart <= kSame) return 0;
+    if (apart <= qx::kNothing) return 0;
     const auto [low, high] =
         std::minmax({std::max(a.strongest, std::abs(a.across)), std::max(b.strongest, std::abs(b.across))});
     if (measure() == G2_LARGER) return apart / high;
@@ -94,12 +93,10 @@ Vector secondWithout(const MO_ContinuityTarget& target, const MO_ContinuityFacto
     return second;
 }
 
-constexpr double kNoSpeed = 1e-12;
-
 }  // namespace
 
 MO_EndDerivatives MO_continuity_compose(const MO_ContinuityTarget& target, const MO_ContinuityFactors& f) {
-    if (std::abs(f.alpha) < kNoSpeed) return target.along;
+    if (std::abs(f.alpha) < qx::kNoise) return target.along;
     MO_EndDerivatives end{f.alpha * target.along.first,
                           secondWithout(target, f) + f.gamma * target.along.first};
     if (target.across) {
@@ -115,7 +112,7 @@ MO_ContinuityFactors MO_continuity_target_derivs(const MO_EndDerivatives& presen
     MO_ContinuityFactors f;
     const Pair speeds = leastSquares(present.first, target.along.first, across);
     f.alpha = speeds.a, f.beta = speeds.b;
-    if (order < 2 || std::abs(f.alpha) < kNoSpeed) return f;
+    if (order < 2 || std::abs(f.alpha) < qx::kNoise) return f;
     const Pair added = leastSquares(present.second - secondWithout(target, f), target.along.first, across);
     f.gamma = added.a, f.kappa = added.b;
     return f;
@@ -160,7 +157,7 @@ MO_ContinuityFactors MO_continuity_target_search(const SplineEnd& end, const dou
         const double step = (high - low) / kSteps;
         for (int i = 0; i <= kSteps; ++i) {
             const Candidate candidate = at(low + i * step);
-            if (std::abs(candidate.factors.alpha) > kNoSpeed && candidate.moved < best.moved)
+            if (std::abs(candidate.factors.alpha) > qx::kNoise && candidate.moved < best.moved)
                 best = candidate;
         }
         low = best.factors.alpha - step, high = best.factors.alpha + step;

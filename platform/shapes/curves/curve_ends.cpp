@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
-#include <numeric>
-#include <optional>
 
 #include "base/join.h"
 #include "nurbs/build.h"
@@ -13,6 +11,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
+#include "shapes/curves/free_ends.h"
 
 using qxLinear::Point;
 
@@ -40,77 +39,22 @@ int MC_nearest_end_pair(const MC_CurveEnds& a, const MC_CurveEnds& b, double tol
     return nearest;
 }
 
-namespace {
-
-struct End {
-    int piece, end;
-};
-
-/// The ends of all pieces by their places.
-class EndSearch {
- public:
-    EndSearch(std::span<const MC_CurveEnds> pieces, double tolerance)
-        : m_pieces(pieces), m_tolerance(tolerance) {
-        for (int i = 0; i < static_cast<int>(pieces.size()); ++i)
-            for (const int end : {0, 1}) m_ends.push_back({i, end});
-        // Along a direction that ends of drawings and grids don't share.
-        std::ranges::sort(m_ends, {}, [this](const End& e) { return along(e); });
-        m_next.resize(m_ends.size() + 1);
-        std::iota(m_next.begin(), m_next.end(), 0);
-    }
-
-    const Point& placeOf(const End& e) const { return m_pieces[e.piece][e.end]; }
-
-    /// Visits the ends next to one, until `visit` answers false. Pieces that are done are passed over from then on, so that
-    /// many may meet in one place; that of `at` has to be one of them.
-    template <class IsDone, class Visit>
-    void forNear(const End& at, IsDone isDone, Visit visit) {
-        const double place = along(at), width = m_tolerance * 1.0001;
-        const auto first =
-            std::ranges::lower_bound(m_ends, place - width, {}, [this](const End& e) { return along(e); });
-        for (size_t i = waitingFrom(first - m_ends.begin()); i < m_ends.size(); i = waitingFrom(i + 1)) {
-            const End& e = m_ends[i];
-            if (along(e) > place + width) return;
-            if (isDone(e.piece))
-                m_next[i] = i + 1;
-            else if (distance(placeOf(e), placeOf(at)) <= m_tolerance && !visit(e))
-                return;
-        }
-    }
-
- private:
-    double along(const End& e) const {
-        const Point& p = placeOf(e);
-        return 0.6180 * p.x() + 0.5437 * p.y() + 0.5679 * p.z();
-    }
-    size_t waitingFrom(size_t i) {
-        while (m_next[i] != i) i = m_next[i] = m_next[m_next[i]];
-        return i;
-    }
-    const std::span<const MC_CurveEnds> m_pieces;
-    const double m_tolerance;
-    std::vector<End> m_ends;
-    std::vector<size_t> m_next;  ///< itself, or one further on behind a piece that is done
-};
-
-}  // namespace
-
 std::vector<MC_Orientation> MC_orient_by_end_pairs(std::span<const MC_CurveEnds> curves, double tolerance) {
     std::vector<MC_Orientation> found(curves.size(), NOT_CONNECTED);
     if (curves.empty()) return found;
-    EndSearch search(curves, tolerance);
-    const auto isFound = [&](int curve) { return found[curve] != NOT_CONNECTED; };
-    found[0] = RUNS_ALONG;
+    FreeEnds ends(curves);
+    const auto runs = [&](int curve, MC_Orientation way) { ends.take(curve), found[curve] = way; };
+    runs(0, RUNS_ALONG);
     for (std::deque<int> waiting{0}; !waiting.empty(); waiting.pop_front()) {
         const int curve = waiting.front();
-        for (const int end : {0, 1})
-            search.forNear({curve, end}, isFound, [&](const End& other) {
+        for (const Point& place : curves[curve])
+            ends.visitFrom(place, tolerance, [&](const FreeEnds::End& other, double) {
                 const int pair = MC_nearest_end_pair(curves[curve], curves[other.piece], tolerance);
-                if (pair == 0) return true;
+                if (pair == 0) return tolerance;
                 const bool runsOn = pair == 2 || pair == 3;
-                found[other.piece] = runsOn == (found[curve] == RUNS_ALONG) ? RUNS_ALONG : RUNS_AGAINST;
+                runs(other.piece, runsOn == (found[curve] == RUNS_ALONG) ? RUNS_ALONG : RUNS_AGAINST);
                 waiting.push_back(other.piece);
-                return true;
+                return tolerance;
             });
     }
     return found;
@@ -118,28 +62,20 @@ std::vector<MC_Orientation> MC_orient_by_end_pairs(std::span<const MC_CurveEnds>
 
 std::vector<MC_Chain> MC_find_chains(std::span<const MC_CurveEnds> pieces, double tolerance, bool mayTurn,
                                      const MC_MayMeet& mayMeet) {
-    EndSearch search(pieces, tolerance);
-    std::vector<char> isTaken(pieces.size(), 0);
-    const auto next = [&](const End& at) {
-        std::optional<End> nearest;
-        double least = HUGE_VAL;
-        search.forNear(
-            at, [&](int piece) { return isTaken[piece]; },
-            [&](const End& other) {
-                const double between = distance(search.placeOf(at), search.placeOf(other));
-                if (between < least && (other.end != at.end || mayTurn) &&
-                    (!mayMeet || mayMeet(at.piece, at.end, other.piece, other.end)))
-                    least = between, nearest = other;
-                return least > 0;
-            });
-        if (nearest) isTaken[nearest->piece] = 1;
-        return nearest;
+    FreeEnds ends(pieces);
+    const auto next = [&](const FreeEnds::End& at) {
+        const auto met = ends.nearest(pieces[at.piece][at.end], tolerance, [&](const FreeEnds::End& other) {
+            return (other.end != at.end || mayTurn) &&
+                   (!mayMeet || mayMeet(at.piece, at.end, other.piece, other.end));
+        });
+        if (met) ends.take(met->piece);
+        return met;
     };
 
     std::vector<MC_Chain> chains;
     for (int first = 0; first < static_cast<int>(pieces.size()); ++first) {
-        if (isTaken[first]) continue;
-        isTaken[first] = 1;
+        if (!ends.isFree(first)) continue;
+        ends.take(first);
         std::deque<MC_Link> chain{{first, false}};
         // Each piece is entered at one end and left at the other.
         for (auto met = next({first, 1}); met; met = next({met->piece, 1 - met->end}))

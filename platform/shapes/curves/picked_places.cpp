@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/linear/points.h"
+#include "base/rounding.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
@@ -52,12 +53,11 @@ double MC_crv_mean_piece_length(const zq_curve* curve, double tolerance, int* er
 }
 
 double MC_relative_arc_distance(const zq_spline* spline, double t1, double t2, double tolerance) {
-    constexpr double kNoLength = 1e-9;
     int errors[3] = {};
     const double whole = zq_len_bs(spline, tolerance, &errors[0]);
     const double from = zq_crvd_fs_bs(spline, t1, tolerance, &errors[1]);
     const double to = zq_crvd_fs_bs(spline, t2, tolerance, &errors[2]);
-    if (errors[0] || errors[1] || errors[2] || !(whole > kNoLength)) return -1;
+    if (errors[0] || errors[1] || errors[2] || !(whole > qx::kNothing)) return -1;
     return std::abs(to - from) / whole;
 }
 

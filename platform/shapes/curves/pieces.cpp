@@ -1,9 +1,6 @@
 #include "shapes/curves/pieces.h"
 
-#include <algorithm>
 #include <cmath>
-#include <numeric>
-#include <tuple>
 #include <utility>
 
 #include "base/join.h"
@@ -16,7 +13,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
-#include "shapes/curves/curve_ends.h"
+#include "shapes/curves/free_ends.h"
 
 zq_spline* MC_merge_to_single_bspline(const zq_curve* curve) {
     zq_spline* whole = zq_bs_crv(curve);
@@ -66,74 +63,6 @@ zq_curve* DT_closeCurve(zq_spline* pieces) {
 
 // ---- Chains
 
-namespace {
-
-/// The ends of the pieces that are still to be chained, by their places along a direction. Most chains hang together: what
-/// comes next then lies right there.
-class FreeEnds {
- public:
-    struct End {
-        int piece, end;
-        qxLinear::Point place;
-        double along;
-    };
-
-    explicit FreeEnds(const std::vector<MC_CurveEnds>& pieces) : m_isTaken(pieces.size()) {
-        for (int i = 0; i < static_cast<int>(pieces.size()); ++i)
-            for (const int end : {0, 1}) m_ends.push_back({i, end, pieces[i][end], alongOf(pieces[i][end])});
-        std::ranges::sort(m_ends, {}, &End::along);
-        m_above.resize(m_ends.size() + 1), m_below.resize(m_ends.size() + 1);
-        std::iota(m_above.begin(), m_above.end(), 0);
-        std::iota(m_below.begin(), m_below.end(), 0);
-    }
-
-    /// Takes the piece with the end nearest to a place; of several the first one.
-    End take(const qxLinear::Point& place) {
-        const double at = alongOf(place);
-        const size_t start = std::ranges::lower_bound(m_ends, at, {}, &End::along) - m_ends.begin();
-        // The ends up to `below` and from `above` on are still to be looked at.
-        size_t above = free(m_above, start, 1), below = free(m_below, start, -1);
-        std::tuple best{HUGE_VAL, 0, 0};
-        const End* nearest = nullptr;
-        while (true) {
-            const double up = above < m_ends.size() ? m_ends[above].along - at : HUGE_VAL;
-            const double down = below > 0 ? at - m_ends[below - 1].along : HUGE_VAL;
-            if (std::min(up, down) > std::get<0>(best) || std::min(up, down) == HUGE_VAL) break;
-            const End& end = m_ends[up <= down ? above : below - 1];
-            const std::tuple found{distance(end.place, place), end.piece, end.end};
-            if (!nearest || found < best) best = found, nearest = &end;
-            up <= down ? above = free(m_above, above + 1, 1) : below = free(m_below, below - 1, -1);
-        }
-        m_isTaken[nearest->piece] = true;
-        return *nearest;
-    }
-
- private:
-    static double alongOf(const qxLinear::Point& p) {
-        const double along = 0.6180 * p.x() + 0.5437 * p.y() + 0.5679 * p.z();
-        return std::isfinite(along) ? along : 0;  // damaged pieces are chained, too
-    }
-    /// The next border between ends, upwards or downwards, beside which one is free. Ways past taken ones get shorter each time.
-    size_t free(std::vector<size_t>& next, size_t border, int step) {
-        const size_t last = step > 0 ? m_ends.size() : 0;
-        while (border != last) {
-            if (next[border] != border)
-                border = next[border] = next[next[border]];
-            else if (m_isTaken[m_ends[step > 0 ? border : border - 1].piece])
-                next[border] = border + step;
-            else
-                break;
-        }
-        return border;
-    }
-
-    std::vector<End> m_ends;
-    std::vector<bool> m_isTaken;
-    std::vector<size_t> m_above, m_below;
-};
-
-}  // namespace
-
 void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance) {
     if (!curve || curve->pieces < 2) return;
     std::vector<zq_spline*> pieces;
@@ -146,7 +75,8 @@ void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance) {
     qxLinear::Point end = MC_ends_of(curve->first)[1];
     zq_leave_ring(curve->first);
     for (size_t i = 0; i < pieces.size(); ++i) {
-        const FreeEnds::End next = left.take(end);
+        const FreeEnds::End next = *left.nearest(end, HUGE_VAL, [](const FreeEnds::End&) { return true; });
+        left.take(next.piece);
         zq_spline* piece = pieces[next.piece];
         end = ends[next.piece][1 - next.end];
         zq_leave_ring(piece);

@@ -10,6 +10,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/rings.h"
@@ -51,15 +52,9 @@ std::vector<size_t> thinned(size_t count, Test test) {
     return kept;
 }
 
-Point cornerOf(const zq_spline& polyline, int i) {
-    Point corner;
-    for (int c = 0; c < std::min(polyline.dim, 3); ++c) corner[c] = polyline.cv(i)[c] / polyline.weight(i);
-    return corner;
-}
-
 std::vector<Point> cornersOf(const zq_spline& polyline) {
     std::vector<Point> corners;
-    for (int i = 0; i < polyline.cvCount(); ++i) corners.push_back(cornerOf(polyline, i));
+    for (int i = 0; i < polyline.cvCount(); ++i) corners.push_back(nurbs::controlPoint(polyline, i));
     return corners;
 }
 
@@ -103,15 +98,10 @@ zq_spline* MC_polyline_within(const zq_spline* curve, double tolerance) {
     if (!nurbs::isSound(curve) || curve->dim > 3 || !(tolerance > 0)) return nullptr;
     std::vector<Point> corners;
     std::vector<double> parameters;
-    const auto pointAt = [=](double t) {
-        double point[4] = {};
-        zq_eval_bs_0(t, curve, point);
-        return Point(point);
-    };
     const auto follow = [&](const auto& self, double from, const Point& a, double to, const Point& b,
                             int depth) -> void {
         const double middle = (from + to) / 2;
-        const Point there = pointAt(middle);
+        const Point there = nurbs::pointAt(*curve, middle);
         const qxLinear::ParamLine line(a, b);
         const bool isStraight =
             distance(there, line.eval(std::clamp(projectParam(there, line), 0.0, 1.0))) <= tolerance / 2;

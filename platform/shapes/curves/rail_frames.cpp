@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/rounding.h"
+
 using qxLinear::Point, qxLinear::Vector;
 
 namespace {
@@ -33,8 +35,7 @@ bool place(const nurbs::SplineView& rail, double t, nurbs::Side side, Point& at,
     at.set(out), along.set(out + 3);
     const double* knots = rail.knots + rail.degree - 1;
     const double range = knots[rail.spans] - knots[0], speed = along.length();
-    constexpr double kRest = 1e-9;
-    if (speed * range > kRest * std::max(1.0, Vector(at - Point()).length())) return along.normalize();
+    if (speed * range > qx::kNothing * std::max(1.0, Vector(at - Point()).length())) return along.normalize();
     const double step = 1e-4 * range / rail.spans * (side == nurbs::Side::Right ? 1 : -1);
     double beside[3];
     if (!nurbs::evaluate(rail, std::clamp(t + step, knots[0], knots[rail.spans]), 0, beside, side))
@@ -97,8 +98,7 @@ RailFrames::RailFrames(const zq_spline& rail) : m_rail(rail) {
         }
     }
     const RailFrame &first = m_stations.front().frame, &last = m_stations.back().frame;
-    constexpr double kMeet = 1e-9;
-    if (length() > 0 && distance(first.origin, last.origin) <= kMeet * length()) {
+    if (length() > 0 && distance(first.origin, last.origin) <= qx::kNothing * length()) {
         const Vector x = turned(last.x, last.along, first.along);
         m_turn = std::atan2(dot(cross(x, first.x), first.along), dot(x, first.x));
     }

@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "base/linear/points.h"
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/records.h"
 
 using qxLinear::Vector;
@@ -14,33 +14,22 @@ namespace {
 
 /// A curve runs along the legs of its control polygon, mixed: back only where these don't all go the same way.
 bool mayRunBack(const zq_spline& curve, int span) {
-    const auto point = [&](int i) {
-        const double weight = curve.weight(i);
-        Vector place;
-        for (int c = 0; c < curve.dim; ++c) place[c] = curve.cv(i)[c] / weight;
-        return place;
-    };
+    const auto point = [&](int i) { return nurbs::controlPoint(curve, i); };
     const Vector chord = point(span + curve.degree) - point(span);
     for (int i = span; i < span + curve.degree; ++i)
         if (!(dot(point(i + 1) - point(i), chord) > 0)) return true;
     return false;
 }
 
-Vector directionAt(const zq_spline& curve, double t) {
-    Vector place, direction;
-    zq_eval_bs_1(t, &curve, place.data(), direction.data());
-    return direction;
-}
-
 /// Halves a stretch at whose ends the curve runs against itself. Where it only bends, some place between goes with both.
 void addReversal(const zq_spline& curve, double from, double to, std::vector<double>& found) {
-    Vector before = directionAt(curve, from), behind = directionAt(curve, to);
+    Vector before = nurbs::wayAt(curve, from), behind = nurbs::wayAt(curve, to);
     // Of the speed beside it: what has a direction there comes from rounding.
     constexpr double kStill = 1e-12;
     const double still = kStill * std::min(before.length(), behind.length());
     while (dot(before, behind) < 0) {
         const double middle = std::midpoint(from, to);
-        const Vector there = directionAt(curve, middle);
+        const Vector there = nurbs::wayAt(curve, middle);
         if (!(there.length() > still && from < middle && middle < to)) {
             found.push_back(middle);
             return;

@@ -10,6 +10,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/curves/picked_places.h"
@@ -261,10 +262,8 @@ bool MC_bs_fit_cpl(zq_spline* spline, const zq_cpl& points, bool keepEnds, int p
 int MO_bs_plane_normal(const zq_spline* spline, double* normal, double tolerance) {
     if (!spline || spline->dim != 3) return 0;
     zq_cpl corners;
-    for (int i = 0; i < spline->cvCount(); ++i) {
-        double* corner = zq_cpl_app_pt(&corners, nullptr);
-        zq_V_aA(1 / spline->weight(i), spline->cv(i), corner, 3);
-    }
+    for (int i = 0; i < spline->cvCount(); ++i)
+        zq_cpl_app_pt(&corners, nurbs::controlPoint(*spline, i).data());
     double origin[3], across[3];
     if (zq_plane_cpl(&corners, origin, across) != 0) return -1;
     for (int i = 0; i < corners.count(); ++i)

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/rounding.h"
 #include "nurbs/fitting/fit.h"
 
 MO_ValueLaw::MO_ValueLaw(const MO_ValueLaw& other) {
@@ -28,9 +29,9 @@ void MO_ValueLaw::clear() {
 }
 
 MO_ValueLaw::Sample* MO_ValueLaw::find(double parameter) {
-    constexpr double kSame = 1e-9;
-    const auto found = std::ranges::find_if(
-        samples, [&](const Sample& sample) { return std::abs(sample.parameter - parameter) <= kSame; });
+    const auto found = std::ranges::find_if(samples, [&](const Sample& sample) {
+        return std::abs(sample.parameter - parameter) <= qx::kNothing;
+    });
     return found == samples.end() ? nullptr : &*found;
 }
 

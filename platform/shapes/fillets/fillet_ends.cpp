@@ -1,10 +1,8 @@
 #include "shapes/fillets/fillet_ends.h"
 
-#include <Eigen/Dense>
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numbers>
 #include <numeric>
 #include <optional>
 
@@ -13,9 +11,11 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/along.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/fillets/mitre.h"
 #include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
@@ -35,15 +35,55 @@ std::array<double, 4> pathAt(const FilletEnd& path, double width, int end) {
     return {path.at[0], s0, b0, 60 * rise - 36 * s0 - 24 * s1 - 9 * b0 + 3 * b1};
 }
 
-FilletEnd between(const FilletEnd& a, const FilletEnd& b, double share) {
-    FilletEnd path;
-    for (const int i : {0, 1}) {
-        path.at[i] = std::lerp(a.at[i], b.at[i], share);
-        path.slope[i] = std::lerp(a.slope[i], b.slope[i], share);
-        path.bend[i] = std::lerp(a.bend[i], b.bend[i], share);
+/// From one line across a fillet to another one.
+class WayBetween {
+ public:
+    WayBetween(const FilletEnd& start, const FilletEnd& end) : m_ends{start, end} {}
+    /// Lines come straight so far behind the start and before the end.
+    WayBetween(const FilletEnd& start, const FilletEnd& end, double fromStart, double fromEnd)
+        : m_ends{start, end}, m_fade{fromStart, fromEnd} {}
+
+    FilletEnd at(double share) const {
+        FilletEnd line{};
+        for (const int i : {0, 1}) line.at[i] = at(share, i);
+        for (const int k : {0, 1}) {
+            const double left = leftOf(k, share);
+            for (const int i : {0, 1})
+                line.slope[i] += left * m_ends[k].slope[i], line.bend[i] += left * m_ends[k].bend[i];
+        }
+        return line;
     }
-    return path;
-}
+    double at(double share, int side) const {
+        const double even = std::lerp(m_ends[0].at[side], m_ends[1].at[side], share);
+        if (m_fade[0] == 0) return even;
+        double at = std::lerp(middle(0), middle(1), share);
+        for (const int k : {0, 1}) at += leftOf(k, share) * (m_ends[k].at[side] - middle(k));
+        return at;
+    }
+    /// Where it comes to a place of one side.
+    double shareOf(double place, int side) const {
+        double low = 0, high = 1;
+        for (int i = 0; i < 50; ++i) {
+            const double share = std::midpoint(low, high);
+            (at(share, side) < place ? low : high) = share;
+        }
+        return std::midpoint(low, high);
+    }
+    bool isEven() const { return m_fade[0] == 0; }
+
+ private:
+    double middle(int k) const { return std::midpoint(m_ends[k].at[0], m_ends[k].at[1]); }
+    /// How much of an end's shape is left.
+    double leftOf(int k, double share) const {
+        const double away = k ? 1 - share : share;
+        if (isEven()) return 1 - away;
+        const double x = std::min(1., away * (middle(1) - middle(0)) / m_fade[k]);
+        return 1 - x * x * x * (10 - 15 * x + 6 * x * x);
+    }
+
+    FilletEnd m_ends[2];
+    double m_fade[2] = {0, 0};
+};
 
 /// The surface along a path, told by its derivatives at both ends.
 bool sectionAlong(const zq_surface& fillet, const FilletEnd& path, int degree, double* points) {
@@ -76,17 +116,101 @@ bool isAhead(const FilletEnd& start, const FilletEnd& end) {
     return start.at[0] < end.at[0] && start.at[1] < end.at[1];
 }
 
-// ---- Corners
+ZqOwned<zq_surface> along(const zq_surface& fillet, const WayBetween& way, const FilletOptions& options) {
+    const int degree = MS_section_degree(options.order);
+    const auto section = MS_empty_section(degree);
+    const Sections sections{*section, [&](double share, double* points) {
+                                return sectionAlong(fillet, way.at(share), degree, points);
+                            }};
+    return fitSections(sections, options.tolerances(), options.mostSpans).surface;
+}
 
-/// Where the contact lines of two fillets cross on a face that both lean on.
-struct LineCrossing {
-    int sides[2];          ///< of each fillet
-    double at[2];          ///< its v
-    Vector directions[2];  ///< of its contact line
-};
+/// Lines that slant can't pass places where the fillet begins to turn at once: there a side passes on to another face. They come
+/// straight before. Nothing where there is no room for that.
+std::optional<WayBetween> wayClearOfChanges(const SurfaceFillet& fillet, const FilletEnd& start,
+                                            const FilletEnd& end) {
+    const double middle = (start.at[0] + start.at[1] + end.at[0] + end.at[1]) / 4;
+    double from = middle, to = middle;
+    for (const auto& contacts : fillet.contacts)
+        for (size_t i = 1; i < contacts.size(); ++i)
+            from = std::min(from, contacts[i].line->start()), to = std::max(to, contacts[i].line->start());
+    const double rooms[] = {from - std::max(start.at[0], start.at[1]), std::min(end.at[0], end.at[1]) - to};
+    const double slants[] = {std::abs(start.at[1] - start.at[0]), std::abs(end.at[1] - end.at[0])};
+    double P[3], Q[3];
+    zq_eval_srf_0(fillet.surface->u.start(), middle, fillet.surface.get(), P);
+    zq_eval_srf_0(fillet.surface->u.end(), middle, fillet.surface.get(), Q);
+    double fades[2];
+    for (const int k : {0, 1}) {
+        if (rooms[k] < slants[k]) return std::nullopt;
+        fades[k] = std::min(0.95 * rooms[k], 4 * (slants[k] + distance(Point(P), Point(Q))));
+    }
+    return WayBetween(start, end, fades[0], fades[1]);
+}
 
-std::optional<LineCrossing> crossingOf(const SurfaceFillet& a, const SurfaceFillet& b,
-                                       const std::optional<Point>& near) {
+/// The part of a contact line that is left, over the share of the way.
+ZqOwned<zq_spline> contactAlong(const FilletContact& contact, const WayBetween& way, int side,
+                                const FilletOptions& options) {
+    const double from = std::max(way.at(0, side), contact.line->start()),
+                 to = std::min(way.at(1, side), contact.line->end());
+    if (!(from < to)) return nullptr;
+    ZqOwned<zq_spline> line(zq_bs_trim(from, to, contact.line.get()));
+    if (!line) return nullptr;
+    nurbs::FittedFunction function;
+    function.from = way.shareOf(from, side), function.to = way.shareOf(to, side);
+    if (way.isEven()) {
+        zq_bs_chv_ln(line.get(), function.from, function.to);
+        return line;
+    }
+    double uv[3], P[3], Pu[3], Pv[3];
+    if (zq_eval_bs_0(std::midpoint(from, to), line.get(), uv) != 0 ||
+        zq_eval2_1(uv[0], uv[1], contact.surface, P, Pu, Pv) != 0)
+        return nullptr;
+    const double speeds[] = {Vector(Pu).length(), Vector(Pv).length()};
+    function.value = [&](double share, double* out) {
+        if (zq_eval_bs_0(std::clamp(way.at(share, side), from, to), line.get(), out) != 0) return false;
+        for (const int c : {0, 1}) out[c] *= speeds[c];
+        return true;
+    };
+    function.size = function.dim = 2;
+    auto polygon = nurbs::fitFunction(function, options.gap / 4);
+    if (!polygon) return nullptr;
+    ZqOwned<zq_spline> made(nurbs::asSpline(std::move(*polygon)));
+    for (int i = 0; i < made->cvCount(); ++i)
+        for (const int c : {0, 1}) made->cv(i)[c] /= speeds[c];
+    return made;
+}
+
+/// How v changes with u on the way into a direction; nothing for one along the fillet.
+std::optional<double> slopeAlong(const zq_surface& fillet, int side, double v, const Vector& direction) {
+    double P[3], Pu[3], Pv[3];
+    if (zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), v, &fillet, P, Pu, Pv) != 0) return std::nullopt;
+    const Vector du(Pu), dv(Pv);
+    const double E = dot(du, du), F = dot(du, dv), G = dot(dv, dv), a = dot(direction, du),
+                 b = dot(direction, dv);
+    const double across = G * a - F * b, along = E * b - F * a;
+    constexpr double kLeast = 0.05;  // of the direction
+    if (std::abs(across) * std::sqrt(E) < kLeast * std::abs(along) * std::sqrt(G)) return std::nullopt;
+    return along / across;
+}
+
+/// The end leaves one side here, in this direction. False for one along the fillet.
+bool leave(const zq_surface& fillet, int side, double at, const Vector& direction, FilletEnd& end) {
+    const auto slope = slopeAlong(fillet, side, at, direction);
+    end.at[side] = at, end.slope[side] = slope.value_or(0);
+    return slope.has_value();
+}
+
+/// Without a corner the shorter part goes.
+bool isNearStart(const zq_surface& fillet, const FilletEnd& end, const std::optional<Point>& corner) {
+    if (corner) return MS_is_near_start(fillet, *corner);
+    const double middle = (end.at[0] + end.at[1]) / 2;
+    return middle - fillet.v.start() < fillet.v.end() - middle;
+}
+
+}  // namespace
+
+std::optional<LineCrossing> MS_contact_crossing(const SurfaceFillet& a, const SurfaceFillet& b,
+                                                const std::optional<Point>& near) {
     std::optional<LineCrossing> best;
     double least = HUGE_VAL;
     for (const int i : {0, 1})
@@ -117,139 +241,6 @@ std::optional<LineCrossing> crossingOf(const SurfaceFillet& a, const SurfaceFill
     return best;
 }
 
-/// How v changes with u on the way into a direction; nothing for one along the fillet.
-std::optional<double> slopeAlong(const zq_surface& fillet, int side, double v, const Vector& direction) {
-    double P[3], Pu[3], Pv[3];
-    if (zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), v, &fillet, P, Pu, Pv) != 0) return std::nullopt;
-    const Vector du(Pu), dv(Pv);
-    const double E = dot(du, du), F = dot(du, dv), G = dot(dv, dv), a = dot(direction, du),
-                 b = dot(direction, dv);
-    const double across = G * a - F * b, along = E * b - F * a;
-    constexpr double kLeast = 0.05;  // of the direction
-    if (std::abs(across) * std::sqrt(E) < kLeast * std::abs(along) * std::sqrt(G)) return std::nullopt;
-    return along / across;
-}
-
-/// The end leaves one side here, in this direction. False for one along the fillet.
-bool leave(const zq_surface& fillet, int side, double at, const Vector& direction, FilletEnd& end) {
-    const auto slope = slopeAlong(fillet, side, at, direction);
-    end.at[side] = at, end.slope[side] = slope.value_or(0);
-    return slope.has_value();
-}
-
-/// Without a corner the shorter part goes.
-bool isNearStart(const zq_surface& fillet, const FilletEnd& end, const std::optional<Point>& corner) {
-    if (corner) return MS_is_near_start(fillet, *corner);
-    const double middle = (end.at[0] + end.at[1]) / 2;
-    return middle - fillet.v.start() < fillet.v.end() - middle;
-}
-
-/// Where a fillet meets another one, as v over u. It is followed from place to place, and a polynomial tells its derivatives.
-class Mitre {
- public:
-    Mitre(const zq_surface& fillet, const zq_surface& other, int shared, double from, double to)
-        : m_fillet(fillet), m_other(other), m_search(&other), m_shared(shared), m_from(from), m_to(to) {}
-
-    std::optional<FilletEnd> run() {
-        // Chebyshev's places, but for the ends: there both fillets touch, or one has its border.
-        constexpr int kPlaces = 9;
-        Eigen::Matrix<double, kPlaces, kPlaces> powers;
-        Eigen::Matrix<double, kPlaces, 1> values;
-        for (int i = 0; i < kPlaces; ++i) {
-            const double share = i == 0 ? 0
-                                 : i == kPlaces - 1
-                                     ? 1
-                                     : (1 - std::cos(i * std::numbers::pi / (kPlaces - 1))) / 2;
-            const auto v = i == 0 ? m_from : i == kPlaces - 1 ? m_to : meeting(share);
-            if (!std::isfinite(v)) return std::nullopt;
-            values[i] = v;
-            for (int k = 0; k < kPlaces; ++k) powers(i, k) = std::pow(share, k);
-        }
-        const Eigen::Matrix<double, kPlaces, 1> factors = powers.partialPivLu().solve(values);
-        FilletEnd end;
-        for (const int far : {0, 1}) {
-            double first = 0, second = 0;
-            for (int k = 1; k < kPlaces; ++k) first += far || k == 1 ? k * factors[k] : 0;
-            for (int k = 2; k < kPlaces; ++k) second += far || k == 2 ? k * (k - 1) * factors[k] : 0;
-            const int side = far ? 1 - m_shared : m_shared;
-            const double w = m_shared ? -width(m_fillet) : width(m_fillet);
-            end.at[side] = far ? m_to : m_from;
-            end.slope[side] = first / w, end.bend[side] = second / (w * w);
-        }
-        return end;
-    }
-
- private:
-    /// v where the fillet at this share of the way across lies on the other one.
-    double meeting(double share) const {
-        const double u = m_shared ? std::lerp(m_fillet.u.end(), m_fillet.u.start(), share)
-                                  : std::lerp(m_fillet.u.start(), m_fillet.u.end(), share);
-        const auto above = [&](double v) {
-            double P[3], Q[3], N[3];
-            nurbs::SurfacePoint near;
-            if (zq_eval2_0(u, v, &m_fillet, P) != 0 || !m_search.closest(P, near) ||
-                zq_eval2_0normal(near.u, near.v, &m_other, Q, N) != 0)
-                return std::nan("");
-            return dot(Point(P) - Point(Q), Vector(N));
-        };
-        const double size = std::max(std::abs(m_to - m_from), 0.01 * (m_fillet.v.end() - m_fillet.v.start()));
-        double v = std::lerp(m_from, m_to, share), step = 1e-3 * size, value = above(v);
-        for (int i = 0; i < 60; ++i) {  // a secant's way
-            const double next = above(v + step);
-            if (!std::isfinite(next) || next == value) return std::nan("");
-            const double move = std::clamp(-value * step / (next - value), -0.25 * size, 0.25 * size);
-            v += move, value = above(v);
-            if (std::abs(move) < 1e-10 * size) return v;
-            step = std::clamp(0.1 * move, -1e-3 * size, 1e-3 * size);
-            if (std::abs(step) < 1e-7 * size) step = 1e-7 * size;
-        }
-        return std::nan("");
-    }
-
-    const zq_surface &m_fillet, &m_other;
-    const nurbs::SurfaceSearch m_search;
-    const int m_shared;
-    const double m_from, m_to;
-};
-
-/// Both end on the line in which they meet. It begins where their lines cross on the face that they share, and ends on the edge of the two
-/// others, where the fillets have to come to one place.
-std::vector<CornerEnd> mitredEnds(const SurfaceFillet& a, const SurfaceFillet& b,
-                                  const std::optional<Point>& near) {
-    const auto crossing = crossingOf(a, b, near);
-    if (!crossing) return {};
-    const SurfaceFillet* const fillets[] = {&a, &b};
-    Point corner, far[2];
-    std::vector<CornerEnd> ends(2);
-    double to[2];
-    for (const int i : {0, 1}) {
-        const zq_surface& s = *fillets[i]->surface;
-        const int shared = crossing->sides[i];
-        const double at = crossing->at[i];
-        ends[i].atStart = near ? MS_is_near_start(s, *near) : at - s.v.start() < s.v.end() - at;
-        const std::vector<FilletContact>& others = fillets[i]->contacts[1 - shared];
-        if (others.empty()) return {};
-        to[i] = ends[i].atStart ? others.front().line->start() : others.back().line->end();
-        double P[3];
-        zq_eval_srf_0(shared ? s.u.end() : s.u.start(), at, &s, P);
-        corner = Point(P);
-        zq_eval_srf_0(shared ? s.u.start() : s.u.end(), to[i], &s, P);
-        far[i] = Point(P);
-    }
-    constexpr double kTogether = 1e-3;                                               // of the way to there
-    if (distance(far[0], far[1]) > kTogether * distance(corner, far[0])) return {};  // other radii
-    for (const int i : {0, 1}) {
-        const auto line =
-            Mitre(*fillets[i]->surface, *fillets[1 - i]->surface, crossing->sides[i], crossing->at[i], to[i])
-                .run();
-        if (!line) return {};
-        ends[i].line = *line;
-    }
-    return ends;
-}
-
-}  // namespace
-
 FilletEnd FilletEnd::straight(const zq_surface& fillet, double atFirst, double atSecond) {
     const double slope = (atSecond - atFirst) / width(fillet);
     return {{atFirst, atSecond}, {slope, slope}, {0, 0}};
@@ -262,34 +253,47 @@ FilletEnd FilletEnd::calm(const zq_surface& fillet, const double (&at)[2], const
             {(6 * rise - 4 * slope[0] - 2 * slope[1]) / w, (2 * slope[0] + 4 * slope[1] - 6 * rise) / w}};
 }
 
+double FilletEnd::across(const zq_surface& fillet, double u) const {
+    const double w = width(fillet), x = (u - fillet.u.start()) / w, x2 = x * x, x3 = x2 * x, x4 = x3 * x,
+                 x5 = x4 * x, far = 10 * x3 - 15 * x4 + 6 * x5;
+    return at[0] * (1 - far) + at[1] * far + slope[0] * w * (x - 6 * x3 + 8 * x4 - 3 * x5) +
+           slope[1] * w * (-4 * x3 + 7 * x4 - 3 * x5) + bend[0] * w * w / 2 * (x2 - 3 * x3 + 3 * x4 - x5) +
+           bend[1] * w * w / 2 * (x3 - 2 * x4 + x5);
+}
+
 ZqOwned<zq_surface> MS_fillet_between(const zq_surface& fillet, const FilletEnd& start, const FilletEnd& end,
                                       const FilletOptions& options) {
-    if (!isAhead(start, end)) return nullptr;
-    const int degree = MS_section_degree(options.order);
-    const auto section = MS_empty_section(degree);
-    const Sections sections{*section, [&](double share, double* points) {
-                                return sectionAlong(fillet, between(start, end, share), degree, points);
-                            }};
-    return fitSections(sections, options.tolerances(), options.mostSpans).surface;
+    return isAhead(start, end) ? along(fillet, {start, end}, options) : nullptr;
+}
+
+void MS_keep_contacts(std::vector<FilletContact>& contacts, double low, double high) {
+    for (FilletContact& contact : contacts) {
+        const double from = std::max(low, contact.line->start()), to = std::min(high, contact.line->end());
+        contact.line.reset(from < to ? zq_bs_trim(from, to, contact.line.get()) : nullptr);
+    }
+    std::erase_if(contacts, [](const FilletContact& contact) { return !contact.line; });
 }
 
 bool MS_cut_fillet(SurfaceFillet& fillet, const FilletEnd& start, const FilletEnd& end,
                    const FilletOptions& options) {
-    auto part = MS_fillet_between(*fillet.surface, start, end, options);
-    if (!part) return false;
+    if (!isAhead(start, end)) return false;
+    WayBetween way(start, end);
+    auto part = along(*fillet.surface, way, options);
+    if (!part) {
+        const auto other = wayClearOfChanges(fillet, start, end);
+        if (!other || !(part = along(*fillet.surface, way = *other, options))) return false;
+    }
     const double first = part->v.start(), length = part->v.end() - first;
-    fillet.surface = std::move(part);
     for (const int side : {0, 1}) {
-        const double low = start.at[side], high = end.at[side];
         for (FilletContact& contact : fillet.contacts[side]) {
-            const double from = std::max(low, contact.line->start()),
-                         to = std::min(high, contact.line->end());
-            contact.line.reset(from < to ? zq_bs_trim(from, to, contact.line.get()) : nullptr);
-            const auto along = [&](double v) { return first + (v - low) / (high - low) * length; };
-            if (contact.line) zq_bs_chv_ln(contact.line.get(), along(from), along(to));
+            contact.line = contactAlong(contact, way, side, options);
+            if (contact.line)
+                zq_bs_chv_ln(contact.line.get(), first + contact.line->start() * length,
+                             first + contact.line->end() * length);
         }
         std::erase_if(fillet.contacts[side], [](const FilletContact& contact) { return !contact.line; });
     }
+    fillet.surface = std::move(part);
     return true;
 }
 
@@ -300,7 +304,7 @@ std::optional<FilletEnd> MS_end_on(const SurfaceFillet& fillet, bool atStart, co
         if (contacts.empty()) return std::nullopt;
         at[side] = atStart ? contacts.front().line->start() : contacts.back().line->end();
     }
-    return Mitre(*fillet.surface, other, 0, at[0], at[1]).run();
+    return MS_line_across(*fillet.surface, other, 0, at[0], at[1]);
 }
 
 bool MS_is_near_start(const zq_surface& fillet, const Point& place) {
@@ -317,10 +321,14 @@ bool MS_is_near_start(const zq_surface& fillet, const Point& place) {
 std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fillets,
                                       const std::optional<Point>& corner) {
     const size_t count = fillets.size();
-    if (count == 2) return mitredEnds(*fillets[0], *fillets[1], corner);
+    if (count == 2) {
+        const auto mitre = MS_mitre(*fillets[0], *fillets[1], corner);
+        return mitre && mitre->wider < 0 ? std::vector(mitre->ends.begin(), mitre->ends.end())
+                                         : std::vector<CornerEnd>();
+    }
     std::vector<LineCrossing> crossings;  // of each with the next one
     for (size_t i = 0; i < count; ++i) {
-        const auto crossing = crossingOf(*fillets[i], *fillets[(i + 1) % count], corner);
+        const auto crossing = MS_contact_crossing(*fillets[i], *fillets[(i + 1) % count], corner);
         if (!crossing) return {};
         crossings.push_back(*crossing);
     }

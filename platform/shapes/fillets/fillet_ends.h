@@ -18,6 +18,7 @@ struct FilletEnd {
     static FilletEnd straight(const zq_surface& fillet, double atFirst, double atSecond);
     /// With the bends of a cubic.
     static FilletEnd calm(const zq_surface& fillet, const double (&at)[2], const double (&slope)[2]);
+    double across(const zq_surface& fillet, double u) const;  ///< v there
 };
 
 /// The same fillet between two such lines. It leaves its sides as before, and its sections pass little by little from one line to the
@@ -25,9 +26,22 @@ struct FilletEnd {
 ZqOwned<zq_surface> MS_fillet_between(const zq_surface& fillet, const FilletEnd& start, const FilletEnd& end,
                                       const FilletOptions& options);
 
+/// Contact lines on one side, between two places along the fillet.
+void MS_keep_contacts(std::vector<FilletContact>& contacts, double low, double high);
+
 /// A fillet cut back to these lines, with its contacts. False, and no change, where there is nothing left.
 bool MS_cut_fillet(SurfaceFillet& fillet, const FilletEnd& start, const FilletEnd& end,
                    const FilletOptions& options);
+
+/// Where the contact lines of two fillets cross on a face that both lean on.
+struct LineCrossing {
+    int sides[2];                    ///< of each fillet
+    double at[2];                    ///< its v
+    qxLinear::Vector directions[2];  ///< of its contact line
+};
+/// Of several, the one nearest to a place.
+std::optional<LineCrossing> MS_contact_crossing(const SurfaceFillet& a, const SurfaceFillet& b,
+                                                const std::optional<qxLinear::Point>& near);
 
 /// How a fillet ends in a corner where it meets others.
 struct CornerEnd {

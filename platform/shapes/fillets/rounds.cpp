@@ -9,13 +9,18 @@
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/pullback.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/fillet_ends.h"
+#include "shapes/fillets/mitre.h"
 #include "shapes/fillets/round_runs.h"
+#include "shapes/regions/uv_clip.h"
 #include "shapes/regions/uv_regions.h"
 
 using qxLinear::Point;
@@ -68,14 +73,16 @@ UvRegion partBehind(const zq_face& face, std::span<const zq_spline* const> lines
     return nullptr;
 }
 
-/// A line across a fillet, in its parameters, as an end of it.
+/// A line across a fillet, in its parameters, as an end of it. Nothing for one that stops on the way.
 std::optional<FilletEnd> endAlong(const zq_surface& fillet, const zq_spline& line) {
     FilletEnd end;
+    const double width = fillet.u.end() - fillet.u.start();
     for (const bool atEnd : {false, true}) {
         double uv[3], first[3], second[3];
         if (zq_eval_bs_2(atEnd ? line.end() : line.start(), &line, uv, first, second) != 0 || first[0] == 0)
             return std::nullopt;
         const bool side = uv[0] > std::midpoint(fillet.u.start(), fillet.u.end());
+        if (std::abs(uv[0] - (side ? fillet.u.end() : fillet.u.start())) > 0.01 * width) return std::nullopt;
         end.at[side] = uv[1], end.slope[side] = first[1] / first[0];
         end.bend[side] = (second[1] * first[0] - first[1] * second[0]) / (first[0] * first[0] * first[0]);
     }
@@ -105,11 +112,15 @@ class Rounding {
             if (m_runs[i].steps[0].odd < 0) roll(i);
         });
         for (size_t i = 0; i < m_runs.size(); ++i) roll(i);  // round others
+        dropThoseInTheWay();
         findCorners();
         for (const Rounds::Corner& corner : m_rounds.corners) extendInto(corner);
         for (size_t i = 0; i < m_tasks.size(); ++i) findCaps(i);
         for (Rounds::Corner& corner : m_rounds.corners) join(corner);
         qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { cut(i); });
+        for (const EndLine& end : m_endLines) endOnLine(end);
+        for (Rounds::Edge& edge : m_rounds.edges) closeNotches(edge);
+        for (const auto& [corner, mitre] : m_uneven) endWider(*corner, mitre);
         for (size_t i = 0; i < m_tasks.size(); ++i) drawCaps(i);
         qxUtil::parallelFor(m_rounds.corners.size(), 1, [&](size_t i) { fill(m_rounds.corners[i]); });
         for (Rounds::Edge& edge : m_rounds.edges)
@@ -124,6 +135,12 @@ class Rounding {
     enum class State { Waiting, Rolling, Done };
     struct Ends {
         std::optional<FilletEnd> start, end;
+    };
+    /// Where a fillet ends that another one passes, in space.
+    struct EndLine {
+        int edge;
+        bool atStart;
+        ZqOwned<zq_spline> line;
     };
     struct Cap {
         const zq_face* face;
@@ -191,10 +208,15 @@ class Rounding {
     }
 
     bool rollAlong(const RoundRun& run, double runsOn = 0) {
+        // What an inner edge's fillet adds to the face above is no part of that yet, so the ball may need all of its surface.
+        return rollOn(groundOf(run, false), run, runsOn) ||
+               (run.steps.size() > 1 && rollOn(groundOf(run, true), run, runsOn));
+    }
+
+    bool rollOn(const Ground& ground, const RoundRun& run, double runsOn) {
         const int lead = run.steps[0].edge;
         Rounds::Edge& edge = m_rounds.edges[lead];
         if (edge.status != RoundStatus::Done) return false;
-        const Ground ground = groundOf(run);
         FilletOptions options = m_options;
         options.radius = m_tasks[lead].radius, options.law = lawOf(run);
         options.near = m_middles[lead], options.runsOn = runsOn;
@@ -213,13 +235,13 @@ class Rounding {
         return true;
     }
 
-    Ground groundOf(const RoundRun& run) const {
+    Ground groundOf(const RoundRun& run, bool isWhole) const {
         Ground ground;
         const int lead = run.steps[0].edge;
         int at[2];
         for (const int side : {0, 1}) {
             at[side] = m_courses[lead].faces[side];
-            addFace(run, lead, side, ground, side);
+            addFace(run, lead, side, ground, side, isWhole);
         }
         for (size_t i = 0; i < run.steps.size(); ++i) {
             const RoundRun::Step& step = run.steps[i];
@@ -232,14 +254,14 @@ class Rounding {
             const SideFace& wall =
                 *std::ranges::find(ground.sides[left], m_faces[at[left]]->surface, &SideFace::surface);
             ground.sides[left].push_back({odd.surface.get(), nullptr, isTurnedBeside(odd, wall)});
-            if (next != lead) addFace(run, next, there, ground, left);
+            if (next != lead) addFace(run, next, there, ground, left, isWhole);
             at[left] = faces[there];
         }
         return ground;
     }
 
     /// As far as the fillets that lead on from it leave it.
-    void addFace(const RoundRun& run, int edge, int which, Ground& ground, int side) const {
+    void addFace(const RoundRun& run, int edge, int which, Ground& ground, int side, bool isWhole) const {
         const zq_face* face = m_faces[m_courses[edge].faces[which]];
         if (std::ranges::find(ground.sides[side], face->surface, &SideFace::surface) !=
             ground.sides[side].end())
@@ -260,7 +282,8 @@ class Rounding {
         const bool isTurned = m_courses[edge].isInside[which];
         UvRegion part = partBehind(*face, lines, behind, reach());
         if (!part) {
-            ground.sides[side].push_back({face->surface, face, isTurned});
+            ground.sides[side].push_back(
+                {face->surface, isWhole && lines.empty() ? nullptr : face, isTurned});
             return;
         }
         zq_for_ring(part.get(), [&](const zq_face* left) {
@@ -348,6 +371,7 @@ class Rounding {
     /// The fillets round which it rolls end there. False where it doesn't get so far.
     bool passesCorners(const RoundRun& run, const SurfaceFillet& fillet) {
         std::vector<std::pair<std::optional<FilletEnd>*, FilletEnd>> found;
+        std::vector<EndLine> lines;
         for (const RoundRun::Step& step : run.steps) {
             if (step.odd < 0) continue;
             const zq_surface& odd = *filletOf(step.odd).surface;
@@ -355,13 +379,156 @@ class Rounding {
             for (const auto& contacts : fillet.contacts)
                 for (const FilletContact& contact : contacts)
                     if (contact.surface == &odd) on = &contact;
-            const auto end = on ? endAlong(odd, *on->line) : std::nullopt;
+            auto end = on ? endAlong(odd, *on->line) : std::nullopt;
             if (!end) return false;
+            const bool atStart = MS_is_near_start(odd, step.corner);
+            if (!follows(*end, odd, *on->line)) {  // as where the radius changes on the way
+                const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(on->line.get(), &odd, m_options.gap / 4));
+                if (!drawn) return false;
+                lines.push_back({m_lead[step.odd], atStart, ZqOwned<zq_spline>(zq_bs_copy(drawn->first))});
+                const double rest = atStart ? odd.v.start() : odd.v.end();
+                end = FilletEnd::straight(odd, rest, rest);
+            }
             Ends& ends = m_ends[m_lead[step.odd]];
-            found.emplace_back(MS_is_near_start(odd, step.corner) ? &ends.start : &ends.end, *end);
+            found.emplace_back(atStart ? &ends.start : &ends.end, *end);
         }
         for (const auto& [end, its] : found) *end = its;
+        std::ranges::move(lines, std::back_inserter(m_endLines));
         return true;
+    }
+
+    bool follows(const FilletEnd& end, const zq_surface& fillet, const zq_spline& line) const {
+        for (int i = 1; i < 8; ++i) {
+            double uv[3], P[3], Pu[3], Pv[3];
+            if (zq_eval_bs_0(std::lerp(line.start(), line.end(), i / 8.), &line, uv) != 0 ||
+                zq_eval2_1(uv[0], uv[1], &fillet, P, Pu, Pv) != 0 ||
+                std::abs(end.across(fillet, uv[0]) - uv[1]) * Vector(Pv).length() > m_options.gap)
+                return false;
+        }
+        return true;
+    }
+
+    void endOnLine(const EndLine& end) {
+        Rounds::Edge& edge = m_rounds.edges[end.edge];
+        if (!edge.fillet.surface) return;
+        const zq_surface& fillet = *edge.fillet.surface;
+        zq_spline* line = nullptr;
+        if (rma_pullback(&fillet, end.line.get(), end.line->start(), nullptr, nullptr, end.line->end(),
+                         nullptr, nullptr, m_options.gap, 0, &line) != 0)
+            return;
+        const ZqOwned<zq_spline> cut(line);
+        keepBehind(edge, {&line, 1}, end.atStart);
+        for (const bool atEnd : {false, true}) {
+            double uv[3];
+            zq_eval_bs_0(atEnd ? line->end() : line->start(), line, uv);
+            const bool side = uv[0] > std::midpoint(fillet.u.start(), fillet.u.end());
+            MS_keep_contacts(edge.fillet.contacts[side], end.atStart ? uv[1] : fillet.v.start(),
+                             end.atStart ? fillet.v.end() : uv[1]);
+        }
+    }
+
+    /// What is left of a fillet behind lines across it.
+    void keepBehind(Rounds::Edge& edge, std::span<const zq_spline* const> lines, bool atStart) const {
+        const zq_surface& fillet = *edge.fillet.surface;
+        double middle[3];
+        zq_eval_bs_0(lines.back()->start(), lines.back(), middle);
+        const std::pair place(std::midpoint(fillet.u.start(), fillet.u.end()),
+                              std::midpoint(middle[1], atStart ? fillet.v.end() : fillet.v.start()));
+        if (!edge.rest) edge.rest.reset(zq_face_srf(&fillet));
+        for (UvRegion& region : MO_uv_regions(edge.rest.get(), lines, m_options.gap))
+            if (!MO_uv_region_points(region, std::span(&place, 1)).empty()) {
+                edge.rest = std::move(region);
+                return;
+            }
+    }
+
+    // ---- Faces that are too narrow
+
+    /// What a fillet takes from a face, for places on that.
+    struct Strip {
+        int edge;
+        const zq_surface* face;
+        std::vector<Point> contact;
+        ZqOwned<zq_spline> rim;
+        double width;
+    };
+
+    Strip stripOf(int edge, int side) const {
+        const SurfaceFillet& fillet = m_rounds.edges[edge].fillet;
+        const zq_surface& s = *fillet.surface;
+        Strip strip{edge, m_faces[m_tasks[edge].faces[side]]->surface, {}, nullptr, 0};
+        for (const int i : {0, 1})
+            for (const FilletContact& contact : fillet.contacts[i]) {
+                if (contact.surface != strip.face) continue;
+                const double u = i ? s.u.end() : s.u.start();
+                strip.rim.reset(zq_bs_srf_u(u, &s));
+                for (const double share : {0.25, 0.5, 0.75}) {
+                    double P[3];
+                    zq_eval_srf_0(u, std::lerp(contact.line->start(), contact.line->end(), share), &s, P);
+                    strip.contact.emplace_back(P);
+                }
+            }
+        const nurbs::CurveSearch search(m_tasks[edge].curve);
+        for (const Point& point : strip.contact) {
+            nurbs::CurvePoint near;
+            if (search.closest(point.data(), near)) strip.width = std::max(strip.width, near.distance);
+        }
+        return strip;
+    }
+
+    /// The place is gone with the strip.
+    bool takes(const Strip& strip, const Point& place) const {
+        const zq_spline& edge = *m_tasks[strip.edge].curve;
+        nurbs::CurvePoint near, across;
+        double onEdge[3], onRim[3];
+        if (!nurbs::CurveSearch(&edge).closest(place.data(), near, strip.width) || near.t <= edge.start() ||
+            near.t >= edge.end() || zq_eval_bs_0(near.t, &edge, onEdge) != 0 ||
+            !nurbs::CurveSearch(strip.rim.get()).closest(onEdge, across) ||
+            zq_eval_bs_0(across.t, strip.rim.get(), onRim) != 0)
+            return false;
+        return near.distance < across.distance - reach() &&
+               dot(place - Point(onEdge), Point(onRim) - Point(onEdge)) > 0;
+    }
+
+    /// Two fillets that lie over each other on a face: the wider one has no room, or the later one.
+    void dropThoseInTheWay() {
+        std::vector<Strip> strips;
+        for (size_t i = 0; i < m_tasks.size(); ++i)
+            for (const int side : {0, 1})
+                if (m_rounds.edges[i].fillet.surface) strips.push_back(stripOf(static_cast<int>(i), side));
+        const auto meet = [&](int a, int b) {
+            for (const Point& end : m_courses[a].ends)
+                for (const Point& other : m_courses[b].ends)
+                    if (distance(end, other) < reach()) return true;
+            return false;
+        };
+        for (const Strip& a : strips)
+            for (const Strip& b : strips) {
+                if (a.face != b.face || a.edge == b.edge || meet(a.edge, b.edge) ||
+                    !m_rounds.edges[a.edge].fillet.surface || !m_rounds.edges[b.edge].fillet.surface ||
+                    std::ranges::none_of(a.contact, [&](const Point& place) { return takes(b, place); }))
+                    continue;
+                const double widths[] = {m_tasks[a.edge].radius, m_tasks[b.edge].radius};
+                const int drop = widths[0] != widths[1] ? (widths[0] > widths[1] ? a.edge : b.edge)
+                                                        : std::max(a.edge, b.edge);
+                dropFillet(drop);
+            }
+    }
+    void dropFillet(int lead) {
+        for (size_t i = 0; i < m_tasks.size(); ++i)
+            if (m_lead[i] == lead) m_rounds.edges[i].status = RoundStatus::HasNoRoom;
+        m_rounds.edges[lead].fillet = {};
+        for (const RoundRun& run : m_runs) {  // those round which it rolled don't end there any more
+            if (run.steps[0].edge != lead) continue;
+            for (const RoundRun::Step& step : run.steps) {
+                if (step.odd < 0 || !filletOf(step.odd).surface) continue;
+                const bool atStart = MS_is_near_start(*filletOf(step.odd).surface, step.corner);
+                (atStart ? m_ends[m_lead[step.odd]].start : m_ends[m_lead[step.odd]].end).reset();
+                std::erase_if(m_endLines, [&](const EndLine& end) {
+                    return end.edge == m_lead[step.odd] && end.atStart == atStart;
+                });
+            }
+        }
     }
 
     // ---- Corners
@@ -399,17 +566,30 @@ class Rounding {
         std::erase_if(m_rounds.corners, [](const Rounds::Corner& corner) { return corner.edges.size() < 2; });
     }
 
-    /// Where the third edge lies inside, two fillets meet only beyond the ends of their walls.
-    void extendInto(const Rounds::Corner& corner) {
-        if (corner.edges.size() != 2) return;
-        const int edges[] = {corner.edges[0], corner.edges[1]};
-        const auto areJoined = [&] {
-            return !MS_corner_ends(
-                        std::array<const SurfaceFillet*, 2>{&filletOf(edges[0]), &filletOf(edges[1])},
-                        corner.at)
-                        .empty();
+    /// Along edges that touch each other smoothly.
+    bool runOn(const Rounds::Corner& corner) const {
+        if (corner.edges.size() != 2) return false;
+        Point ends[2][2];
+        for (const int i : {0, 1}) {
+            const zq_surface& s = *filletOf(corner.edges[i]).surface;
+            const double v = MS_is_near_start(s, corner.at) ? s.v.start() : s.v.end();
+            double P[3];
+            zq_eval_srf_0(s.u.start(), v, &s, P), ends[i][0] = Point(P);
+            zq_eval_srf_0(s.u.end(), v, &s, P), ends[i][1] = Point(P);
+        }
+        const auto match = [&](int first, int second) {
+            return std::max(distance(ends[0][0], ends[1][first]), distance(ends[0][1], ends[1][second])) <
+                   reach();
         };
-        if (areJoined()) return;
+        return match(0, 1) || match(1, 0);
+    }
+
+    /// Where the third edge lies inside, two fillets meet only beyond the ends of their walls. So do those of different radii.
+    void extendInto(const Rounds::Corner& corner) {
+        if (corner.edges.size() != 2 || runOn(corner)) return;
+        const int edges[] = {corner.edges[0], corner.edges[1]};
+        const auto mitre = [&] { return MS_mitre(filletOf(edges[0]), filletOf(edges[1]), corner.at); };
+        if (const auto made = mitre(); made && made->wider < 0) return;
         SurfaceFillet before[2];
         for (const int i : {0, 1}) {
             const bool isAlone = std::ranges::count(m_lead, m_lead[edges[i]]) == 1;
@@ -420,7 +600,7 @@ class Rounding {
             before[i] = std::move(filletOf(edges[i]));
             isDone &= rollAlong({{{edges[i], false, -1, {}}}, false}, 2 * m_tasks[edges[i]].radius);
         }
-        if (isDone && areJoined()) {
+        if (isDone && mitre()) {
             m_extends[edges[0]] = m_extends[edges[1]] = true;
             return;
         }
@@ -495,29 +675,35 @@ class Rounding {
         });
     }
 
-    /// What the fillet takes from the faces that it ends on. At edges that lie inside it takes nothing.
+    /// What the fillet takes from the faces that it ends on, or adds to them at edges that lie inside.
     void drawCaps(size_t number) {
         Rounds::Edge& edge = m_rounds.edges[number];
         if (!edge.fillet.surface) return;
         const zq_surface& fillet = *edge.fillet.surface;
         for (const Cap& cap : m_caps[number]) {
-            const Point middle = middleOfEnd(fillet, cap.atStart);
-            if (!placeOn(*cap.face, middle)) continue;
-            const zq_surface& ground = *cap.face->surface;
             const ZqOwned<zq_spline> section(
                 zq_bs_srf_v(cap.atStart ? fillet.v.start() : fillet.v.end(), &fillet));
-            zq_spline* line = nullptr;
-            if (!section || rma_pullback(&ground, section.get(), section->start(), nullptr, nullptr,
-                                         section->end(), nullptr, nullptr, m_options.gap, 0, &line) != 0)
+            if (placeOn(*cap.face, middleOfEnd(fillet, cap.atStart))) {
+                addCap(edge, *cap.face, *section, cap.corner);
                 continue;
-            Vector away = middle - cap.corner;
-            const double step = 0.1 * away.length();
-            double uv[2];
-            if (away.normalize() && zq_cls_pt_srf(&ground, (middle + step * away).data(), uv) == 1)
-                edge.caps.push_back({&ground, ZqOwned<zq_spline>(line), {uv[0], uv[1]}});
-            else
-                zq_delete(&line);
+            }
+            addPatch(*cap.face, *section, cap.corner);
         }
+    }
+
+    /// A line in space, on the face.
+    void addCap(Rounds::Edge& edge, const zq_face& face, const zq_spline& end, const Point& corner) const {
+        const zq_surface& ground = *face.surface;
+        zq_spline* line = nullptr;
+        if (rma_pullback(&ground, &end, end.start(), nullptr, nullptr, end.end(), nullptr, nullptr,
+                         m_options.gap, 0, &line) != 0)
+            return;
+        RoundCap cap{&ground, ZqOwned<zq_spline>(line), {}};
+        double P[3], uv[2];
+        zq_eval_bs_0(std::midpoint(end.start(), end.end()), &end, P);
+        if (zq_cls_pt_srf(&ground, (Point(P) + 0.1 * (Point(P) - corner)).data(), uv) != 1) return;
+        cap.behind = {uv[0], uv[1]};
+        edge.caps.push_back(std::move(cap));
     }
 
     bool shareAFace(int a, int b) const {
@@ -526,6 +712,7 @@ class Rounding {
     }
 
     void join(Rounds::Corner& corner) {
+        if (runOn(corner)) return;
         std::vector<int>& edges = corner.edges;
         for (size_t i = 1; i + 1 < edges.size(); ++i)  // round the corner, neighbours lean on one face
             if (const auto next = std::find_if(edges.begin() + i, edges.end(),
@@ -534,8 +721,15 @@ class Rounding {
                 std::iter_swap(edges.begin() + i, next);
         std::vector<const SurfaceFillet*> fillets;
         for (const int edge : edges) fillets.push_back(&filletOf(edge));
-        const std::vector<CornerEnd> ends =
-            edges.size() <= 4 ? MS_corner_ends(fillets, corner.at) : std::vector<CornerEnd>();
+        std::vector<CornerEnd> ends;
+        if (edges.size() == 2) {
+            if (const auto mitre = MS_mitre(*fillets[0], *fillets[1], corner.at)) {
+                ends.assign(mitre->ends.begin(), mitre->ends.end());
+                if (mitre->wider >= 0) m_uneven.push_back({&corner, *mitre});
+            }
+        } else if (edges.size() <= 4) {
+            ends = MS_corner_ends(fillets, corner.at);
+        }
         if (ends.empty()) {
             for (const int edge : edges) m_rounds.edges[edge].status = RoundStatus::OpenAtCorner;
             corner.isOpen = true;
@@ -572,6 +766,99 @@ class Rounding {
         }
     }
 
+    /// Where radii differ at an edge that stays sharp: the wider fillet ends on the other one, and then on the face beside that.
+    void endWider(Rounds::Corner& corner, const Mitre& mitre) {
+        const int other = 1 - mitre.wider;
+        Rounds::Edge &wider = m_rounds.edges[m_lead[corner.edges[mitre.wider]]],
+                     &narrower = m_rounds.edges[m_lead[corner.edges[other]]];
+        if (!wider.fillet.surface || !narrower.fillet.surface) return;
+        const zq_surface &fillet = *wider.fillet.surface, &beside = *narrower.fillet.surface;
+        const bool atStart = mitre.ends[mitre.wider].atStart, besideAtStart = mitre.ends[other].atStart;
+        const int shared = mitre.sharedSides[mitre.wider], besideShared = mitre.sharedSides[other];
+        const std::vector<FilletContact>& contacts = narrower.fillet.contacts[1 - besideShared];
+        if (contacts.empty()) return;
+        const FilletContact& contact = besideAtStart ? contacts.front() : contacts.back();
+        const auto face = std::ranges::find(m_faces, contact.surface, &zq_face::surface);
+        if (face == m_faces.end()) return;
+        const auto end =
+            MS_wider_end(fillet, {beside, besideAtStart}, besideShared, *contact.surface, m_options.gap);
+        if (!end) return;
+
+        double first[3], P[3];
+        zq_eval_bs_0(besideShared ? end->onFillet->end() : end->onFillet->start(), end->onFillet.get(),
+                     first);
+        const zq_spline* const lines[] = {end->onFillet.get(), end->onFace.get()};
+        keepBehind(wider, lines, atStart);
+        MS_keep_contacts(wider.fillet.contacts[shared], atStart ? first[1] : fillet.v.start(),
+                         atStart ? fillet.v.end() : first[1]);
+
+        const zq_spline& line = *end->besideFace;
+        zq_eval_bs_0(std::midpoint(line.start(), line.end()), &line, P);
+        if (placeOn(**face, Point(P))) {
+            addCap(wider, **face, line, corner.at);
+            return;
+        }
+        const double v = besideAtStart ? contact.line->start() : contact.line->end();
+        const double side = besideShared ? beside.u.start() : beside.u.end();
+        zq_eval_srf_0(side, v, &beside, P);
+        const Point onEdge(P);
+        zq_eval_bs_0(line.end(), &line, P);
+        const auto edge = MS_border_between(**face, Point(P), onEdge, reach());
+        const ZqOwned<zq_spline> rim(zq_bs_srf_u(side, &beside));
+        const ZqOwned<zq_spline> part(
+            zq_bs_trim(besideAtStart ? rim->start() : v, besideAtStart ? v : rim->end(), rim.get()));
+        if (edge && part) addPatch(zq_srf_4bs(&line, edge.get(), part.get(), nullptr));
+    }
+
+    /// Between a line and the corner of a face that it passes.
+    void addPatch(const zq_face& face, const zq_spline& line, const Point& corner) {
+        double ends[2][3];
+        zq_eval_bs_0(line.start(), &line, ends[0]), zq_eval_bs_0(line.end(), &line, ends[1]);
+        const auto before = MS_border_between(face, corner, Point(ends[0]), reach()),
+                   after = MS_border_between(face, Point(ends[1]), corner, reach());
+        if (before && after) addPatch(zq_srf_4bs(&line, after.get(), before.get(), nullptr));
+    }
+    void addPatch(zq_surface* patch) {
+        if (patch) m_rounds.patches.emplace_back(patch);
+    }
+
+    /// Where a fillet passes beyond the corner of a face, that takes a patch, and its line on the face is in pieces.
+    void closeNotches(Rounds::Edge& edge) {
+        for (const int side : {0, 1}) {
+            std::vector<FilletContact> pieces;
+            for (FilletContact& contact : edge.fillet.contacts[side]) {
+                const auto face = std::ranges::find(m_faces, contact.surface, &zq_face::surface);
+                const auto stretches = face == m_faces.end() || !(*face)->outer
+                                           ? std::vector<CurveStretch>()
+                                           : MO_uv_stretches_in_face(contact.line.get(), *face);
+                if (stretches.size() < 2) {
+                    pieces.push_back(std::move(contact));
+                    continue;
+                }
+                for (size_t i = 0; i < stretches.size(); ++i) {
+                    const auto& [from, to] = stretches[i];
+                    pieces.push_back({contact.face, contact.surface,
+                                      ZqOwned<zq_spline>(zq_bs_trim(from, to, contact.line.get()))});
+                    if (i > 0) closeNotch(**face, contact, stretches[i - 1].to, from);
+                }
+            }
+            edge.fillet.contacts[side] = std::move(pieces);
+        }
+    }
+    void closeNotch(const zq_face& face, const FilletContact& contact, double from, double to) {
+        const ZqOwned<zq_spline> part(zq_bs_trim(from, to, contact.line.get()));
+        const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(part.get(), face.surface, m_options.gap / 4));
+        if (!drawn) return;
+        const zq_spline& line = *drawn->first;
+        double P[3];
+        zq_eval_bs_0(std::midpoint(line.start(), line.end()), &line, P);
+        const Point* corner = nullptr;
+        for (const RoundCourse& course : m_courses)
+            for (const Point& end : course.ends)
+                if (!corner || distance(end, Point(P)) < distance(*corner, Point(P))) corner = &end;
+        addPatch(face, line, *corner);
+    }
+
     void fill(Rounds::Corner& corner) const {
         if (corner.edges.size() < 3 || corner.isOpen) return;
         const std::vector<bool>& atStart = m_atStart[&corner - m_rounds.corners.data()];
@@ -603,6 +890,8 @@ class Rounding {
     std::vector<bool> m_extends;               ///< of each fillet: it goes on beyond its faces
     std::vector<std::vector<Cap>> m_caps;      ///< of each fillet: what it ends on
     std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges
+    std::vector<EndLine> m_endLines;
+    std::vector<std::pair<Rounds::Corner*, Mitre>> m_uneven;
 };
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "nurbs/faces/faces.h"
 #include "shapes/fillets/surface_fillets.h"
 
 struct RoundEdge {
@@ -34,6 +35,8 @@ struct Rounds {
         RoundStatus status = RoundStatus::Done;
         /// Cut back to its corners. No surface without one, and where the fillet of an earlier edge runs on along this one, too.
         SurfaceFillet fillet;
+        /// What is left of it where it ends on a narrower one. Null for all of it.
+        ZqOwnedFaces rest;
         bool isInside[2] = {};  ///< it lies behind the faces, as at an edge that stands out
         std::vector<RoundCap> caps;
     };
@@ -46,6 +49,8 @@ struct Rounds {
     };
     std::vector<Edge> edges;  ///< in the order of the task
     std::vector<Corner> corners;
+    /// What faces lack beside fillets that end beyond them, as at the top of an inner upright edge.
+    std::vector<ZqOwned<zq_surface>> patches;
 };
 
 /// Radius and law of the options don't count. Faces keep whole surfaces, however they are trimmed: what the fillets leave of them is for

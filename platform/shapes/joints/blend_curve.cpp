@@ -5,6 +5,7 @@
 #include <numeric>
 #include <span>
 
+#include "base/rounding.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/joints/blend_joint.h"
 #include "shapes/joints/calm_spline.h"
@@ -78,14 +79,13 @@ bool BlendCurve::gather() {
     std::vector<Point>& points = m_curve.points;
     if (points.size() < 2 || m_curve.degree < 1 || m_curve.degree > 7) return false;
     m_origin = Vector3d(points[0].location.data());
-    constexpr double kRounding = 1e-12;
     double whole = 0, farthest = m_origin.norm();
     for (size_t i = 1; i < points.size(); ++i) {
         const Vector3d place = Vector3d(points[i].location.data());
         whole += (place - Vector3d(points[i - 1].location.data())).norm();
         farthest = std::max(farthest, place.norm());
     }
-    if (!(whole > kRounding * farthest) || !std::isfinite(whole)) return false;
+    if (!(whole > qx::kNoise * farthest) || !std::isfinite(whole)) return false;
 
     for (Point& point : points) {
         const BlendJoint joint(point, m_curve.degree, m_origin);

@@ -7,6 +7,7 @@
 #include "base/linear/points.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -84,10 +85,7 @@ bool MS_blend_boundary_displacement(zq_surface& changed, const zq_surface& uncha
               freeColumns = columns - reach[2].fixed - reach[3].fixed;
     if (!haveSameMake(changed, unchanged) || freeRows <= 0 || freeColumns <= 0) return false;
 
-    const auto place = [](const zq_surface& s, int i, int j) {
-        const double* cv = s.cv(i, j);
-        return Vector(cv) / s.weightOf(cv);
-    };
+    const auto place = [](const zq_surface& s, int i, int j) { return nurbs::controlPoint(s, i, j); };
     const ZqOwned<zq_surface> before(zq_copy(&changed));
     const auto moved = [&](int i, int j) { return place(*before, i, j) - place(unchanged, i, j); };
     /// What two opposite edges do to a row or column: the innermost ones that belong to them, and their shares.
@@ -116,7 +114,7 @@ bool MS_blend_boundary_displacement(zq_surface& changed, const zq_surface& uncha
                 for (const int b : {0, 1})  // both edges of a corner have brought its own way along
                     way -= moved(inU.from[b], inV.from[a]) * (inV.share[a] * inU.share[b]);
             }
-            const Vector now = place(unchanged, i, j) + way;
+            const qxLinear::Point now = place(unchanged, i, j) + way;
             double* cv = changed.cv(i, j);
             for (int k = 0; k < 3; ++k) cv[k] = now[k] * changed.weightOf(cv);
         }

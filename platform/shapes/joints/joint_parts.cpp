@@ -2,7 +2,7 @@
 #include <cmath>
 #include <utility>
 
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/records.h"
 #include "shapes/joints/edge_rows.h"
 #include "shapes/joints/joints.h"
@@ -82,9 +82,7 @@ Joint jointBeside(const Joint& joint, const zq_surface& surface, SurfaceEdge edg
     const auto edgeAt = [&](double share) {
         const double t = std::lerp(along.start(), along.end(), share),
                      fixed = edge.atEnd ? across.end() : across.start();
-        Point place;
-        zq_eval_srf_0(edge.constantV ? t : fixed, edge.constantV ? fixed : t, &surface, place.data());
-        return place;
+        return nurbs::pointAt(surface, edge.constantV ? t : fixed, edge.constantV ? fixed : t);
     };
     const Point start = edgeAt(0), middle = edgeAt(0.5), end = edgeAt(1);
     const auto first = joint.at(0, JointOrder::Position), last = joint.at(1, JointOrder::Position),

@@ -6,6 +6,7 @@
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/curves/continuity.h"
 #include "shapes/joints/align.h"
@@ -19,13 +20,7 @@ double moved(const zq_spline& before, const zq_spline& after, int end) {
     double sum = 0;
     for (const int beside : {1, 2}) {
         const int i = end ? before.cvCount() - 1 - beside : beside;
-        Vector places[2];
-        for (const int k : {0, 1}) {
-            const zq_spline& spline = k == 0 ? before : after;
-            const double weight = spline.weight(i);
-            places[k] = Vector(spline.cv(i)) / weight;
-        }
-        sum += (places[1] - places[0]).length();
+        sum += distance(nurbs::controlPoint(before, i), nurbs::controlPoint(after, i));
     }
     return sum;
 }

@@ -6,17 +6,12 @@
 #include "base/linear/points.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 
+using nurbs::pointAt;
 using qxLinear::Point;
 
 namespace {
-
-Point pointAt(const zq_spline* curve, double t) {
-    Point point;
-    zq_eval_bs_0(t, curve, point.data());
-    return point;
-}
 
 /// Places in every span, so that no bend between two knots is missed.
 bool staysNear(const zq_spline* curve, const zq_spline* other, double tolerance) {
@@ -26,9 +21,9 @@ bool staysNear(const zq_spline* curve, const zq_spline* other, double tolerance)
         if (!(to > from)) continue;
         for (int i = 0; i < kInSpan; ++i) {
             double t;
-            const Point place = pointAt(curve, std::lerp(from, to, (i + 0.5) / kInSpan));
+            const Point place = pointAt(*curve, std::lerp(from, to, (i + 0.5) / kInSpan));
             if (zq_cls_pt_bs(other, place.data(), &t) != 1) return false;
-            if (!(distance(place, pointAt(other, t)) <= tolerance)) return false;
+            if (!(distance(place, pointAt(*other, t)) <= tolerance)) return false;
         }
     }
     return true;
@@ -38,7 +33,7 @@ bool staysNear(const zq_spline* curve, const zq_spline* other, double tolerance)
 bool runsBackwards(const zq_spline* curve, const zq_spline* other) {
     double t[2] = {};
     for (const int i : {0, 1}) {
-        const Point place = pointAt(curve, std::lerp(curve->start(), curve->end(), (i + 1) / 3.0));
+        const Point place = pointAt(*curve, std::lerp(curve->start(), curve->end(), (i + 1) / 3.0));
         zq_cls_pt_bs(other, place.data(), &t[i]);
     }
     return t[1] < t[0];
@@ -49,9 +44,9 @@ bool runsBackwards(const zq_spline* curve, const zq_spline* other) {
 bool MS_check_matching_edges_no_knots(const zq_spline* a, const zq_spline* b, bool reversed,
                                       double tolerance) {
     if (!a || !b) return false;
-    const Point start = pointAt(b, b->start()), end = pointAt(b, b->end());
-    if (!(distance(pointAt(a, a->start()), reversed ? end : start) <= tolerance) ||
-        !(distance(pointAt(a, a->end()), reversed ? start : end) <= tolerance))
+    const Point start = pointAt(*b, b->start()), end = pointAt(*b, b->end());
+    if (!(distance(pointAt(*a, a->start()), reversed ? end : start) <= tolerance) ||
+        !(distance(pointAt(*a, a->end()), reversed ? start : end) <= tolerance))
         return false;
     for (const zq_spline* curve : {a, b}) {
         const zq_mmbox* box = zq_box(curve);

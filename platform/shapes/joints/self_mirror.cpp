@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_knots.h"
 
 using qxLinear::Plane;
@@ -70,8 +71,7 @@ double* cvAt(zq_surface& s, bool alongV, int i, int row) {
     return alongV ? s.cv(row, i) : s.cv(i, row);
 }
 Point placeAt(const zq_surface& s, bool alongV, int i, int row) {
-    const double* cv = alongV ? s.cv(row, i) : s.cv(i, row);
-    return Point(Vector(cv) / s.weightOf(cv));
+    return alongV ? nurbs::controlPoint(s, row, i) : nurbs::controlPoint(s, i, row);
 }
 
 /// How far partners are from standing opposite each other, on the average, and whether the plane lies between all of them.

@@ -12,6 +12,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/points.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
@@ -51,7 +52,7 @@ double reachOf(double turn, double distance, const std::function<bool(double)>& 
 ZqOwned<zq_spline> between(const zq_spline& way, const Vector& from, const Vector& to, int dim) {
     nurbs::Polygon polygon = nurbs::polygonOf(way);
     const int count = polygon.cvCount(), size = dim + (way.rational > 0);
-    const auto place = [&](int i) { return Vector(way.cv(i)) / way.weight(i); };
+    const auto place = [&](int i) { return Vector(nurbs::controlPoint(way, i)); };
     const Vector atStart = from - place(0), atEnd = to - place(count - 1);
     std::vector<double> points;
     for (int i = 0; i < count; ++i) {

@@ -5,25 +5,15 @@
 
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 
 using qxLinear::Vector;
 
-namespace {
-
-Vector controlPoint(const zq_spline& spline, int i) {
-    Vector point;
-    const double weight = spline.weight(i);
-    for (int c = 0; c < spline.dim; ++c) point[c] = spline.cv(i)[c] / weight;
-    return point;
-}
-
-}  // namespace
-
 bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double distance) {
     if (!nurbs::isSound(spline) || spline->dim > 3) return false;
     const int count = spline->cvCount();
-    const auto place = [&](int i) { return controlPoint(*spline, i); };
+    const auto place = [&](int i) { return nurbs::controlPoint(*spline, i); };
     // To which side each leg of the polygon goes. Legs without a length go with the one before.
     std::vector<Vector> sides;
     Vector latest;
@@ -40,7 +30,7 @@ bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double d
             *side = latest;
 
     const bool isClosed = spline->form > ZQ_FORM_OPEN || (place(0) - place(count - 1)).length() < ZQ_tol_dist;
-    std::vector<Vector> moved;
+    std::vector<qxLinear::Point> moved;
     for (int i = 0; i < count; ++i) {
         const Vector& before = i > 0 ? sides[i - 1] : isClosed ? sides.back() : sides.front();
         const Vector& behind = i + 1 < count ? sides[i] : isClosed ? sides.front() : sides.back();
@@ -61,7 +51,7 @@ bool MC_keeps_sides(const zq_spline& polygon, const zq_spline& moved, const Vect
     constexpr double kParallel = 1 - 1e-6;
     // Seen along the normal: heights stay, whatever length a side has then.
     const auto sideOf = [&](const zq_spline& spline, int i) {
-        return cross(normal, controlPoint(spline, i + 1) - controlPoint(spline, i));
+        return cross(normal, nurbs::controlPoint(spline, i + 1) - nurbs::controlPoint(spline, i));
     };
     for (int i = 0; i + 1 < polygon.cvCount(); ++i) {
         const Vector before = sideOf(polygon, i), after = sideOf(moved, i);
@@ -76,7 +66,7 @@ bool MC_has_sharp_corners(const zq_spline& polygon, const zq_spline& moved, cons
                           double distance) {
     constexpr double kSharp = 1.5;
     for (int i = 0; i < polygon.cvCount(); ++i) {
-        const Vector way = cross(normal, controlPoint(moved, i) - controlPoint(polygon, i));
+        const Vector way = cross(normal, nurbs::controlPoint(moved, i) - nurbs::controlPoint(polygon, i));
         if (way.length() > kSharp * std::abs(distance) * normal.length()) return true;
     }
     return false;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/rounding.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/projection.h"
@@ -25,8 +26,8 @@ FaceGround::FaceGround(const zq_face* ring) {
 
 /// Not on its border either: there a neighbour may be nearer.
 bool FaceGround::Face::holds(double u, double v) const {
-    constexpr double kMargin = 1e-9;
-    const double marginU = kMargin * (domain[2] - domain[0]), marginV = kMargin * (domain[3] - domain[1]);
+    const double marginU = qx::kNothing * (domain[2] - domain[0]),
+                 marginV = qx::kNothing * (domain[3] - domain[1]);
     return u > domain[0] + marginU && u < domain[2] - marginU && v > domain[1] + marginV &&
            v < domain[3] - marginV && region.contains(u, v, 0);
 }
@@ -39,12 +40,11 @@ bool FaceGround::set(GroundPlace& place, int face, double u, double v, Normal& n
 }
 
 bool FaceGround::lay(const Point& point, GroundPlace& place, Normal& normal) const {
-    constexpr double kNear = 1e-9;
     if (place.face >= 0) {
         const Face& face = m_faces[place.face];
         SurfaceFoot foot{place.u, place.v};
         const double reach = std::max(face.domain[2] - face.domain[0], face.domain[3] - face.domain[1]);
-        if (MS_project_point_local(face.face->surface, point.data(), reach, kNear, foot) &&
+        if (MS_project_point_local(face.face->surface, point.data(), reach, qx::kNothing, foot) &&
             (m_faces.size() == 1 || face.holds(foot.u, foot.v)))
             return set(place, place.face, foot.u, foot.v, normal);
     }

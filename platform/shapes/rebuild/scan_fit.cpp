@@ -5,7 +5,7 @@
 
 #include "base/os/tasks.h"
 #include "nurbs/closest/closest.h"
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "shapes/joints/joints.h"
 #include "shapes/rebuild/scan_pull.h"
 
@@ -67,10 +67,8 @@ struct Meeting {
 Point onEdge(const zq_surface& surface, SurfaceEdge edge, double share) {
     const auto [u, v] = std::pair(&surface.u, &surface.v);
     const double end = edge.atEnd;
-    Point at;
-    zq_eval_srf_0(std::lerp(u->start(), u->end(), edge.constantV ? share : end),
-                  std::lerp(v->start(), v->end(), edge.constantV ? end : share), &surface, at.data());
-    return at;
+    return nurbs::pointAt(surface, std::lerp(u->start(), u->end(), edge.constantV ? share : end),
+                          std::lerp(v->start(), v->end(), edge.constantV ? end : share));
 }
 
 std::vector<Meeting> meetingsOf(std::span<zq_surface* const> surfaces) {

@@ -5,6 +5,7 @@
 
 #include "base/finite.h"
 #include "base/linear.h"
+#include "base/rounding.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -72,8 +73,7 @@ class Correction {
         for (const auto& before : m_rows)
             zq_V_AmbB(row.data(), zq_v_dot(row.data(), before.data(), size), before.data(), row.data(), size);
         const double left = zq_v_len(row.data(), size);
-        constexpr double kNothing = 1e-9;
-        if (!(left > kNothing * length)) return std::abs(missing) <= kNothing;
+        if (!(left > qx::kNothing * length)) return std::abs(missing) <= qx::kNothing;
         zq_V_aA(1 / left, row.data(), row.data(), size);
         for (int i = 0; i < size; ++i) m_follow[i] += missing / left * row[i];
         m_rows.push_back(std::move(row));

@@ -7,6 +7,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/compact.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/integrate.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
@@ -41,9 +42,8 @@ int MO_uv_bs_on_domain_side(const zq_spline* uvCurve, const zq_surface* surface,
     if (!nurbs::isSound(uvCurve) || uvCurve->dim < 2) return 0;
     int sides = UV_LOW_U | UV_HIGH_U | UV_LOW_V | UV_HIGH_V;
     for (int i = 0; i < uvCurve->cvCount() && sides; ++i) {
-        const double* cv = uvCurve->cv(i);
-        const double weight = uvCurve->weightOf(cv);
-        sides &= MO_uv_point_sides(cv[0] / weight, cv[1] / weight, surface, tolerance);
+        const qxLinear::Point uv = nurbs::controlPoint(*uvCurve, i);
+        sides &= MO_uv_point_sides(uv.x(), uv.y(), surface, tolerance);
     }
     return sides;
 }
@@ -73,10 +73,8 @@ ZqOwned<zq_spline> MC_bs_cvs_to_uv(const zq_spline* curve, const zq_surface* sur
     zq_bs_dim_down(uvCurve.get());
     for (int i = 0; i < curve->cvCount(); ++i) {
         const double weight = curve->weight(i);
-        double place[3];
-        zq_V_aA(1 / weight, curve->cv(i), place, 3);
         nurbs::SurfacePoint nearest;
-        if (!search.closest(place, nearest)) return nullptr;
+        if (!search.closest(nurbs::controlPoint(*curve, i).data(), nearest)) return nullptr;
         uvCurve->cv(i)[0] = weight * nearest.u, uvCurve->cv(i)[1] = weight * nearest.v;
     }
     zq_boxdel(uvCurve.get());

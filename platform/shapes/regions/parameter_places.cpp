@@ -4,7 +4,7 @@
 
 #include "base/linear/points.h"
 #include "nurbs/closest/closest.h"
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/records.h"
 
 using qxLinear::Point;
@@ -15,11 +15,7 @@ std::optional<double> closest(const zq_surface& surface, const nurbs::CurveSearc
     nurbs::CurvePoint best;
     if (!search.isUsable() || !search.closest(uv, best)) return std::nullopt;
 
-    const auto placeAt = [&](const double* at) {
-        Point place;
-        zq_eval_srf_0(at[0], at[1], &surface, place.data());
-        return place;
-    };
+    const auto placeAt = [&](const double* at) { return nurbs::pointAt(surface, at[0], at[1]); };
     const double given[] = {uv[0], uv[1]};
     const Point place = placeAt(given);
     const auto offer = [&](int direction, double t) {

@@ -13,6 +13,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/meeting/sections.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
@@ -213,11 +214,7 @@ std::vector<Stretch> stretchesAcross(const zq_spline& curve, const Vector& way) 
 ZqOwned<zq_spline> straightShadow(const zq_spline& curve, const Vector& way,
                                   const std::vector<Stretch>& stretches, double tolerance) {
     const auto shadowOf = [&](const Point& place) { return place - way * dot(place - Point(), way); };
-    const auto shadowAt = [&](double t) {
-        double at[4];
-        zq_eval1_0(t, &curve, at);
-        return shadowOf(Point(at));
-    };
+    const auto shadowAt = [&](double t) { return shadowOf(nurbs::pointAt(curve, t)); };
     const Point start = shadowAt(stretches.front().from);
     Vector along;
     for (const Stretch& stretch : stretches)
@@ -225,7 +222,7 @@ ZqOwned<zq_spline> straightShadow(const zq_spline& curve, const Vector& way,
             along = other;
     if (!along.normalize()) return nullptr;
     for (int i = 0; i < curve.cvCount(); ++i) {
-        const Vector aside = shadowOf(Point() + Vector(curve.cv(i)) / curve.weight(i)) - start;
+        const Vector aside = shadowOf(nurbs::controlPoint(curve, i)) - start;
         if (cross(aside, along).length() > 0.01 * tolerance) return nullptr;
     }
     double least = 0, most = 0;

@@ -7,6 +7,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/regions/uv_clip.h"
@@ -57,9 +58,8 @@ ZqOwned<zq_spline> mappedEvenly(const zq_spline& curve, const zq_surface& surfac
     ZqOwned<zq_spline> mapped(zq_copy(&curve));
     for (int i = 0; i < mapped->cvCount(); ++i) {
         double* cv = mapped->cv(i);
-        const double weight = curve.rational > 0 ? cv[3] : 1,
-                     place[] = {cv[0] / weight, cv[1] / weight, cv[2] / weight};
-        const Share share = shareAt(place, box);
+        const double weight = curve.weight(i);
+        const Share share = shareAt(nurbs::controlPoint(curve, i).data(), box);
         cv[0] = weight * std::lerp(surface.u.start(), surface.u.end(), share[0]);
         cv[1] = weight * std::lerp(surface.v.start(), surface.v.end(), share[1]);
         cv[2] = 0;

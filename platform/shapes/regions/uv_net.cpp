@@ -101,7 +101,7 @@ class Net {
         if (!cutter.isBoundary && !cuts()) return;
         for (const int which : {0, 1}) {  // all parts of a place end there exactly
             double* cv = curve->cv(which ? curve->cvCount() - 1 : 0);
-            const double weight = curve->rational > 0 ? cv[2] : 1;
+            const double weight = curve->weightOf(cv);
             for (const int c : {0, 1}) cv[c] = m_places[which ? to : from][c] * weight;
         }
         zq_boxdel(curve.get());
@@ -191,7 +191,7 @@ class Net {
         for (const Way& way : ways) {
             const zq_spline& curve = *m_parts[way.part].curve;
             const double* cv = curve.cv(way.back ? curve.cvCount() - 2 : 1);
-            const double weight = curve.rational > 0 ? cv[2] : 1;
+            const double weight = curve.weightOf(cv);
             const Point next = {cv[0] / weight, cv[1] / weight};
             if (distance(next, place) < 1000 * m_tolerance) return false;
             all.emplace_back(std::atan2(next[1] - place[1], next[0] - place[0]), way);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -14,25 +15,19 @@ using qxLinear::Vector;
 
 namespace {
 
-Point pointOf(const zq_spline& spline, int i) {
-    const double* cv = spline.cv(i);
-    const double weight = spline.weightOf(cv);
-    return Point(cv[0] / weight, cv[1] / weight, cv[2] / weight);
-}
-
 bool isPoint(const zq_spline& spline) {
-    const Point first = pointOf(spline, 0);
+    const Point first = nurbs::controlPoint(spline, 0);
     for (int i = 1; i < spline.cvCount(); ++i)
-        if (distance(first, pointOf(spline, i)) > ZQ_tol_dist) return false;
+        if (distance(first, nurbs::controlPoint(spline, i)) > ZQ_tol_dist) return false;
     return true;
 }
 
 Extruded flat(const zq_spline& profile, const zq_spline& path) {
-    const Point start = pointOf(path, 0);
+    const Point start = nurbs::controlPoint(path, 0);
     const double back[3] = {-start.x(), -start.y(), -start.z()};
     Extruded made;
     made.surface.reset(zq_srf_aff(&profile, &path, zq_fn_srf_sum, back));
-    made.end.translate(pointOf(path, path.cvCount() - 1) - start);
+    made.end.translate(nurbs::controlPoint(path, path.cvCount() - 1) - start);
     return made;
 }
 
@@ -51,7 +46,8 @@ Extruded MO_extrude_surface(const zq_spline& profile, const zq_spline& path, Ext
         return Vector(dot(v, first.x), dot(v, first.y), dot(v, first.along));
     };
     std::vector<Vector> points;
-    for (int i = 0; i < profile.cvCount(); ++i) points.push_back(inFrame(pointOf(profile, i) - centre));
+    for (int i = 0; i < profile.cvCount(); ++i)
+        points.push_back(inFrame(nurbs::controlPoint(profile, i) - centre));
     const auto section = [&](double t, double* out) {
         const SectionFrame frame = corners.at(t);
         for (const Vector& point : points) out = std::copy_n(frame(point).data(), 3, out);

@@ -8,6 +8,7 @@
 
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/tolerances.h"
@@ -20,12 +21,8 @@ using qxLinear::Vector;
 namespace {
 
 bool isOnAxis(const zq_spline& curve, const Point& point, const Vector& direction) {
-    for (int i = 0; i < curve.cvCount(); ++i) {
-        const double* cv = curve.cv(i);
-        const double weight = curve.weightOf(cv);
-        const Point place(cv[0] / weight, cv[1] / weight, cv[2] / weight);
-        if (cross(place - point, direction).length() > ZQ_tol_dist) return false;
-    }
+    for (int i = 0; i < curve.cvCount(); ++i)
+        if (cross(nurbs::controlPoint(curve, i) - point, direction).length() > ZQ_tol_dist) return false;
     return true;
 }
 

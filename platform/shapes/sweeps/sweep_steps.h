@@ -9,10 +9,12 @@
 
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "shapes/sweeps/sweep.h"
 
 namespace sweeping {
 
+using nurbs::pointAt, nurbs::controlPoint;
 using qxLinear::Point, qxLinear::Vector;
 
 /// Numbers of texts in construction_messages.h.
@@ -53,22 +55,13 @@ struct Refusal {
 
 using Curve = ZqOwned<zq_spline>;
 
-inline Point pointAt(const zq_spline& spline, double t) {
-    double out[5] = {};
-    zq_eval_bs_0(t, &spline, out);
-    return Point(out);
-}
-inline Vector wayAt(const zq_spline& spline, double t) {
+/// Of length 1; at the end, as it arrives there.
+inline Vector directionAt(const zq_spline& spline, double t) {
     double point[5], way[5];
     zq_eval1_0tk(t, &spline, t >= spline.end() ? -1 : 1, point, way);
     Vector along(way);
     along.normalize();
     return along;
-}
-inline Point controlPoint(const zq_spline& spline, int i) {
-    const double* cv = spline.cv(i);
-    const double weight = spline.weightOf(cv);
-    return Point(cv[0] / weight, cv[1] / weight, cv[2] / weight);
 }
 inline std::vector<Point> controlPoints(const zq_spline& spline) {
     std::vector<Point> points;

@@ -143,7 +143,7 @@ class AlongTwo final : SweepSteps {
     bool runsBack(double first, double second) const {
         if (!isRound(*m_rails[1]) && ((isStart(first) && isEnd(second)) || (isEnd(first) && isStart(second))))
             return true;
-        return dot(wayAt(*m_rails[0], first), wayAt(*m_rails[1], second)) < 0;
+        return dot(directionAt(*m_rails[0], first), directionAt(*m_rails[1], second)) < 0;
     }
     /// Where a lone profile stands at the end of one rail, the other one ends there, too.
     void endTogether(std::vector<double>* places) {
@@ -202,8 +202,11 @@ class AlongTwo final : SweepSteps {
         }
     };
     Span spanAt(const zq_spline& first, double t, double s) const {
-        Span span{
-            pointAt(first, t), pointAt(*m_rails[1], s), {wayAt(first, t), wayAt(*m_rails[1], s)}, {}, 0};
+        Span span{pointAt(first, t),
+                  pointAt(*m_rails[1], s),
+                  {directionAt(first, t), directionAt(*m_rails[1], s)},
+                  {},
+                  0};
         span.x = span.to - span.from;
         span.width = span.x.length();
         // Rails may meet in an end.
@@ -264,11 +267,11 @@ class AlongTwo final : SweepSteps {
             x.normalize();
             Vector z = m_options.direction;
             if (m_options.mode != SweepMode::Direction) {
-                Vector lead = wayAt(*whole, t);
+                Vector lead = directionAt(*whole, t);
                 if (m_options.mode == SweepMode::Spine) {
                     double foot = 0;
                     zq_cls_pt_bs(m_curves.spine, at.data(), &foot);
-                    lead = wayAt(*m_curves.spine, foot);
+                    lead = directionAt(*m_curves.spine, foot);
                 }
                 z = cross(x, lead);
             }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "base/rounding.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/flags.h"
@@ -41,8 +42,7 @@ std::optional<AffineMatrix> frameOn(const Dag_node* shape, const MO_constraint_s
     return frame;
 }
 
-/// Weights that add up to this little say nothing.
-constexpr double kNothing = 1e-9;
+using qx::kNothing;
 
 }  // namespace
 

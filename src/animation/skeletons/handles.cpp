@@ -8,6 +8,7 @@
 
 #include "animation/skeletons/joints.h"
 #include "animation/skeletons/solving.h"
+#include "application/value_commands.h"
 #include "base/os/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
@@ -206,37 +207,29 @@ void IK_register_handle(IK_handle* handle, bool isSettled) {
 
 namespace {
 
-class ChainCommand final : public ModelCommand<ChainCommand> {
- public:
-    ChainCommand(qxUndo::Group* group, IK_handle* handle, Dag_node* root, Dag_node* curve)
-        : ModelCommand(group),
-          m_handle(this, handle),
-          m_old{{this, handle->root}, {this, handle->curve}},
-          m_new{{this, root}, {this, curve}} {}
-    bool apply() override { return put(m_new); }
-    bool undo() override { return put(m_old); }
-
- private:
-    struct Chain {
-        Touched<Dag_node> root, curve;
-    };
-    bool put(const Chain& chain) {
-        unlist(m_handle);
-        m_handle->root = chain.root;
-        m_handle->curve = chain.curve;
-        list(m_handle);
-        IK_follow(m_handle);
-        return true;
-    }
-
-    Touched<IK_handle> m_handle;
-    Chain m_old, m_new;
+struct Chain {
+    Dag_node *root, *curve;
 };
+template <class Visit>
+void eachRecord(const Chain& chain, Visit visit) {
+    visit(chain.root);
+    visit(chain.curve);
+}
+void setChain(const Chain& chain, IK_handle* handle) {
+    unlist(handle);
+    handle->root = chain.root;
+    handle->curve = chain.curve;
+    list(handle);
+    IK_follow(handle);
+}
+using ChainCommand = qxHearthBase::SetCommand<setChain>;
 
 }  // namespace
 
 void IK_put_chain(IK_handle* handle, Dag_node* root, Dag_node* curve) {
-    if (handle) qxHearthBase::runCommand<ChainCommand>(handle, root, curve);
+    if (handle)
+        qxHearthBase::runCommand<ChainCommand>(handle, Chain{handle->root, handle->curve},
+                                               Chain{root, curve});
 }
 
 // ---- Finding them

@@ -9,6 +9,7 @@
 #include "animation/skeletons/poses.h"
 #include "api/core/messages/updates.h"
 #include "api/scene/walks.h"
+#include "base/rounding.h"
 #include "events/events.h"
 #include "scene/node.h"
 #include "scene/places/transform.h"
@@ -114,9 +115,8 @@ VoStatusCode VoJoint::setRotation(const double min[3], const double max[3], cons
     if (!of(this)) return kInvalidWrapper;
     if (!min || !max || !stiffness) return fail(29002, kInvalidArgument);
     if (!isRange(min, max, stiffness)) return fail(29003, kInvalidArgument);
-    constexpr double kRounding = 1e-9;
     for (int i = 0; isSingleRoot(this) && i < 3; ++i)
-        if (std::abs(max[i] - min[i] - 360) > kRounding) return kFailure;
+        if (std::abs(max[i] - min[i] - 360) > qx::kNothing) return kFailure;
     return write(this, &AN_Joint::rotation, min, max, stiffness);
 }
 VoStatusCode VoJoint::setTranslation(const double min[3], const double max[3], const int stiffness[3]) {

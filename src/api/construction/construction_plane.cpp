@@ -4,6 +4,7 @@
 
 #include "api/core/guards.h"
 #include "base/finite.h"
+#include "base/rounding.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
 #include "vorel/VoPoint.h"
@@ -39,8 +40,7 @@ namespace {
 
 /// Whether a plane along a line can have a normal that is anywhere near a direction.
 bool leadAside(const Vector& way, const Vector& direction) {
-    constexpr double kParallel = 1e-9;
-    return cross(way, direction).length() > kParallel * way.length() * direction.length();
+    return cross(way, direction).length() > qx::kNothing * way.length() * direction.length();
 }
 
 /// Null for points that are none or the same.

@@ -7,6 +7,7 @@
 #include "api/curves/numbers.h"
 #include "api/curves/splines.h"
 #include "application/undo.h"
+#include "base/rounding.h"
 #include "events/events.h"
 #include "geometry/unmoved_places.h"
 #include "nurbs/curves/curves.h"
@@ -184,10 +185,9 @@ VoStatusCode VoCurve::reverseCurve() {
 }
 
 VoStatusCode VoCurve::trimCurve(double t0, double t1) {
-    constexpr double kShortest = 1e-9;
     Spline_surface* record = recordOf<Spline_surface>(this);
     if (!record) return kInvalidWrapper;
-    if (!(t1 - t0 > kShortest)) return kInvalidArgument;
+    if (!(t1 - t0 > qx::kNothing)) return kInvalidArgument;
     if (!record->node && !m_ownsRecord) return fail(14057);
     return change(
         Vertices::Follow,

@@ -6,6 +6,7 @@
 #include "api/core/guards.h"
 #include "api/core/records/drawn_parts.h"
 #include "api/curves/splines.h"
+#include "base/rounding.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
@@ -162,11 +163,10 @@ namespace {
 
 /// By how much longer everything is behind the matrix; 0 where that depends on its direction.
 double commonScale(const qxLinear::AffineMatrix& m) {
-    constexpr double kRounding = 1e-12;
     const double square = dot(m.axis(0), m.axis(0));
     for (int i = 0; i < 3; ++i)
         for (int j = 0; j <= i; ++j)
-            if (std::abs(dot(m.axis(i), m.axis(j)) - (i == j ? square : 0)) > kRounding * square) return 0;
+            if (std::abs(dot(m.axis(i), m.axis(j)) - (i == j ? square : 0)) > qx::kNoise * square) return 0;
     return std::sqrt(square);
 }
 

@@ -78,7 +78,7 @@ void VoZQExt::VoZQCurve::snapToSurfaceDomain(const VoZQSurface* surface) {
         if (piece->form == ZQ_FORM_PERIODIC) return;
         for (double* end : {piece->cv(0), piece->cv(piece->cvCount() - 1)}) {
             // Rational points are kept multiplied by their weight.
-            const double weight = piece->rational == 1 ? end[2] : 1;
+            const double weight = piece->weightOf(end);
             end[0] = std::clamp(end[0] / weight, s->u.start(), s->u.end()) * weight;
             end[1] = std::clamp(end[1] / weight, s->v.start(), s->v.end()) * weight;
         }

@@ -15,6 +15,7 @@
 #include "construction/node_history.h"
 #include "geometry/node_cuts.h"
 #include "nurbs/boxes.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/records.h"
 #include "scene/asks.h"
 #include "scene/contents_swap.h"
@@ -102,9 +103,7 @@ bool isSurfaceOrShell(const VoDagNode* wrapper) {
 bool isThin(const Dag_node* node, bool inV, double tolerance) {
     const zq_surface& s = *DAG_get_zq_surface(node);
     const auto place = [&](int along, int across) {
-        const double* cv = inV ? s.cv(across, along) : s.cv(along, across);
-        const double weight = s.weightOf(cv);
-        return Point(cv[0] / weight, cv[1] / weight, cv[2] / weight);
+        return inV ? nurbs::controlPoint(s, across, along) : nurbs::controlPoint(s, along, across);
     };
     const int count = (inV ? s.v : s.u).cvCount(), rows = (inV ? s.u : s.v).cvCount();
     double sum = 0;

@@ -11,6 +11,7 @@
 #include "api/core/records/blind_data.h"
 #include "application/undo.h"
 #include "base/linear/matrix.h"
+#include "base/rounding.h"
 #include "checks/scene_comparison.h"
 #include "events/events.h"
 #include "geometry/node_cuts.h"
@@ -129,9 +130,8 @@ VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double ma
     const AffineMatrix affine(VoFriend::getMatrix(rows));
     Point translation;
     Vector scale, rotation, shear;
-    constexpr double kNoShear = 1e-9;
     const bool canHold = hearthDecompose(affine, translation, scale, rotation, shear);
-    if (!canHold || shear.length() > kNoShear) return kFailure;
+    if (!canHold || shear.length() > qx::kNothing) return kFailure;
     return setTransformation(wrapper, translation.data(), rotation.data(), scale.data());
 }
 

@@ -12,6 +12,7 @@
 #include "api/surfaces/queries.h"
 #include "api/surfaces/records.h"
 #include "application/undo.h"
+#include "base/rounding.h"
 #include "commands/commands.h"
 #include "geometry/parameter_edits.h"
 #include "geometry/trims/trim_records.h"
@@ -162,7 +163,6 @@ VoStatusCode VoSurface::unpileEndKnots(int whichEnds, const double* distances) {
     const zq_surface* surface = api::surfaceUnder(this);
     if (!VoIsValid(this)) return kInvalidWrapper;
     if (!surface) return kFailure;
-    constexpr double kShortest = 1e-9;
     struct End {
         int asked;
         bool v, atEnd;
@@ -184,15 +184,15 @@ VoStatusCode VoSurface::unpileEndKnots(int whichEnds, const double* distances) {
         if (distances) {
             std::copy_n(distances, all.size(), all.begin());
             if (!std::ranges::all_of(all,
-                                     [](double each) { return each > kShortest && std::isfinite(each); }))
+                                     [](double each) { return each > qx::kNothing && std::isfinite(each); }))
                 return fail(end.error, kInvalidArgument);
         } else {
             double inside = 0;
-            for (size_t i = 1; i < d.knots.size() && !(inside > kShortest); ++i) {
+            for (size_t i = 1; i < d.knots.size() && !(inside > qx::kNothing); ++i) {
                 const size_t next = end.atEnd ? d.knots.size() - i : i;
                 inside = d.knots[next] - d.knots[next - 1];
             }
-            if (!(inside > kShortest)) return kFailure;
+            if (!(inside > qx::kNothing)) return kFailure;
             std::ranges::fill(all, inside);
         }
         spreads.push_back({end.code, std::move(all)});

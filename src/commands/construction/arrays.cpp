@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "application/tolerances.h"
+#include "base/rounding.h"
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
 #include "events/events.h"
@@ -36,8 +37,7 @@ AffineMatrix toWorld(const Dag_node* node) {
 
 /// Most copies stay where they are when their original's shape changes.
 void moveTo(Dag_node* node, const AffineMatrix& place) {
-    constexpr double kRounding = 1e-12;
-    if (equivalent(MO_local_affine(node), place, kRounding)) return;
+    if (equivalent(MO_local_affine(node), place, qx::kNoise)) return;
     MO_set_transform_from_affine(place, node);
     MSG_send_dag_modified(node);
 }

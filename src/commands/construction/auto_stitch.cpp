@@ -7,6 +7,7 @@
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/joint_neighbours.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/surface_blends.h"

@@ -10,7 +10,7 @@
 #include "geometry/reshape.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/curves/samples.h"
@@ -24,16 +24,6 @@ namespace {
 const CommandRow row(CurveFillet::kNumber, kPlainCommand, makeCommand<CurveFillet>);
 
 using Spline = ZqOwned<zq_spline>;
-
-struct Along {
-    Point place;
-    Vector way;
-};
-Along along(const zq_spline& curve, double t) {
-    Along at;
-    zq_eval_bs_1(t, &curve, at.place.data(), at.way.data());
-    return at;
-}
 
 }  // namespace
 
@@ -60,7 +50,7 @@ int CurveFillet::run() {
                     radii[i]};
     Vector normal = direction;
     if (!normal.normalize()) {
-        normal = cross(along(*curves[0], sides[0].t).way, along(*curves[1], sides[1].t).way);
+        normal = cross(nurbs::wayAt(*curves[0], sides[0].t), nurbs::wayAt(*curves[1], sides[1].t));
         if (!normal.normalize()) return NoFillet;
     }
     double least = knee;

@@ -7,6 +7,7 @@
 #include "construction/vector_placement.h"
 #include "geometry/joint_neighbours.h"
 #include "geometry/world_copies.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "shapes/curves/segments.h"
@@ -69,7 +70,7 @@ std::vector<ZqOwned<zq_spline>> Profile::drawnProfiles(const zq_spline& along) c
     }
     if (startsOnRail) {
         const qxLinear::Vector way =
-            MC_point_at(along, along.start()) - MC_point_at(*drawn[0], drawn[0]->start());
+            nurbs::pointAt(along, along.start()) - nurbs::pointAt(*drawn[0], drawn[0]->start());
         for (const ZqOwned<zq_spline>& profile : drawn) zq_tr_bs_trn(profile.get(), way.data());
     }
     return drawn;

@@ -6,7 +6,7 @@
 #include "application/tolerances.h"
 #include "geometry/reshape.h"
 #include "nurbs/curves/curves.h"
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 
@@ -30,15 +30,10 @@ void reshape(const MoContact& contact, const zq_spline& shape) {
 /// The same shape wherever both have parameters, whatever their knots are.
 bool runTogether(const zq_spline& a, const zq_spline& b) {
     const double from = std::max(a.start(), b.start()), to = std::min(a.end(), b.end());
-    const auto place = [](const zq_spline& curve, double t) {
-        Point at;
-        zq_eval_bs_0(t, &curve, at.data());
-        return at;
-    };
     constexpr int kPlaces = 10;
     for (int i = 0; i < kPlaces && to > from; ++i) {
         const double t = std::lerp(from, to, (i + 0.5) / kPlaces);
-        if (distance(place(a, t), place(b, t)) > get_crv_fit_tolerance()) return false;
+        if (distance(nurbs::pointAt(a, t), nurbs::pointAt(b, t)) > get_crv_fit_tolerance()) return false;
     }
     return true;
 }

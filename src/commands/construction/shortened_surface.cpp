@@ -5,7 +5,7 @@
 #include "application/tolerances.h"
 #include "geometry/reshape.h"
 #include "geometry/world_copies.h"
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "scene/places/instance.h"
@@ -18,9 +18,7 @@ namespace {
 bool haveTheSameEdge(const zq_surface& a, const zq_surface& b, int edge) {
     const ZqOwned<zq_spline> first(zq_bs_srf_e(&a, edge)), second(zq_bs_srf_e(&b, edge));
     const auto at = [](const zq_spline& curve, double share) {
-        Point place;
-        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), share), &curve, place.data());
-        return place;
+        return nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), share));
     };
     constexpr int kPlaces = 10;
     for (int i = 0; i <= kPlaces; ++i)

@@ -10,6 +10,7 @@
 #include "application/change.h"
 #include "application/tolerances.h"
 #include "base/os/tasks.h"
+#include "base/rounding.h"
 #include "commands/commands.h"
 #include "geometry/meshes.h"
 #include "geometry/tessellation.h"
@@ -165,8 +166,7 @@ std::string resultName(const DagNodeInstance& target, DeformRig rig) {
 }  // namespace
 
 double Deform::tolerance() const {
-    constexpr double kLeastGap = 1e-9;
-    return std::pow(10, 3 - effort) * std::max(get_max_continuity_gap(), kLeastGap);
+    return std::pow(10, 3 - effort) * std::max(get_max_continuity_gap(), qx::kNothing);
 }
 
 qxLinear::Range3d Deform::reach() const {

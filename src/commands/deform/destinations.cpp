@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "application/tolerances.h"
+#include "base/rounding.h"
 #include "commands/deform/axis.h"
 #include "commands/deform/deform.h"
 #include "construction/contacts/contact_chain.h"
@@ -105,10 +106,10 @@ std::vector<DeformMove> Deform::placed(std::string&) {
                             : count < 2        ? length
                             : along.isClosed() ? length / count
                                                : length / (count - 1);
-        constexpr double kEnd = 1e-9;
         for (int i = 0; i < count; ++i) {
             const double way = i * step + (isSpaced ? placement.along : 0);
-            if (!along.isClosed() && !(way >= -kEnd * length && way <= (1 + kEnd) * length)) continue;
+            if (!along.isClosed() && !(way >= -qx::kNothing * length && way <= (1 + qx::kNothing) * length))
+                continue;
             const RailFrame frame = along.at(way);
             stands.push_back({frame.origin, frame.along, cross(frame.x, frame.along), frame.x});
         }

@@ -9,7 +9,7 @@
 #include "display/entities/displayables.h"
 #include "geometry/joint_neighbours.h"
 #include "geometry/reshape.h"
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -30,9 +30,7 @@ void transform(zq_surface& surface, const qxLinear::AffineMatrix& matrix) {
 
 /// Of the curve that a sheet stands for.
 qxLinear::Point endOf(const zq_surface& sheet, int boundary) {
-    qxLinear::Point place;
-    zq_eval_srf_0(boundary == 1 ? sheet.u.end() : sheet.u.start(), sheet.v.start(), &sheet, place.data());
-    return place;
+    return nurbs::pointAt(sheet, boundary == 1 ? sheet.u.end() : sheet.u.start(), sheet.v.start());
 }
 
 OwnShape<zq_surface> copyOf(const zq_surface& surface) {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "application/tolerances.h"
+#include "base/rounding.h"
 #include "commands/editors/align.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/joint_neighbours.h"
@@ -282,7 +283,6 @@ namespace {
 
 /// On the way to the world and back numbers are rounded.
 bool isUnchanged(const zq_surface& now, const zq_surface& before) {
-    constexpr double kRounding = 1e-12;
     if (now.u.knots != before.u.knots || now.v.knots != before.v.knots || now.cvs.size() != before.cvs.size())
         return false;
     double size = 0, moved = 0;
@@ -290,7 +290,7 @@ bool isUnchanged(const zq_surface& now, const zq_surface& before) {
         size = std::max(size, std::abs(now.cvs[i]));
         moved = std::max(moved, std::abs(now.cvs[i] - before.cvs[i]));
     }
-    return moved <= kRounding * size;
+    return moved <= qx::kNoise * size;
 }
 
 }  // namespace

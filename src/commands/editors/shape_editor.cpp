@@ -10,6 +10,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -21,13 +22,6 @@ using qxLinear::Vector;
 namespace {
 
 const CommandRow row(ShapeEditor::kNumber, kPlainCommand, makeCommand<ShapeEditor>);
-
-Point pointAt(const zq_spline& curve, double t, Vector* derivative = nullptr) {
-    double point[4] = {}, along[4] = {};
-    zq_eval1_1(t, &curve, point, along);
-    if (derivative) *derivative = Vector(along);
-    return Point(point);
-}
 
 struct SurfacePlace {
     Point point;
@@ -84,7 +78,7 @@ EditPoint& ShapeEditor::addPoint(double u, double v, bool hasTangents) {
     EditPoint& point = points.emplace_back();
     point.place = {.u = u, .v = v, .hasTangents = hasTangents};
     if (const zq_spline* its = curve()) {
-        point.position = pointAt(*its, u, &point.direction);
+        point.position = nurbs::pointAt(*its, u), point.direction = nurbs::wayAt(*its, u);
     } else if (const zq_surface* its = surface()) {
         const SurfacePlace at = placeAt(*its, point.place);
         point.position = at.point, point.direction = at.normal;
@@ -167,7 +161,7 @@ bool ShapeEditor::moveAll(zq_spline& curve) {
     std::vector<double> parameters;
     for (const EditPoint& point : points) {
         if (from.size() == kMost) break;
-        from.push_back(pointAt(curve, point.place.u));
+        from.push_back(nurbs::pointAt(curve, point.place.u));
         to.push_back(point.position);
         parameters.push_back(point.place.u);
     }

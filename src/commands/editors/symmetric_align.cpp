@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 
+#include "base/rounding.h"
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "geometry/reshape.h"
@@ -21,9 +22,8 @@ namespace {
 
 const CommandRow row(SymmetricAlign::kNumber, kPlainCommand, makeCommand<SymmetricAlign>);
 
-constexpr double kSame = 1e-9;
 bool isSame(const Point& a, const Point& b) {
-    return qxLinear::equivalent(a, b, kSame);
+    return qxLinear::equivalent(a, b, qx::kNothing);
 }
 
 }  // namespace

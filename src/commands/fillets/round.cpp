@@ -139,7 +139,8 @@ int RoundOf<Kind>::run() {
     Rounds rounds = MS_round_edges(faces.all(), tasks, options);
     tellOfFailures(rounds, tasks, faces);
 
-    std::vector<ZqOwned<zq_surface>> along, between;
+    std::vector<ZqOwnedFaces> along;
+    std::vector<ZqOwned<zq_surface>> between;
     FilletEnds ends;
     for (Rounds::Edge& edge : rounds.edges) {
         if (edge.status == RoundStatus::HasNoRoom) status = HasNoRoom;
@@ -152,10 +153,12 @@ int RoundOf<Kind>::run() {
                          *edge.fillet.surface, side);
             }
         for (RoundCap& cap : edge.caps) ends.add(faces.nodeOf(cap.surface), std::move(cap.line), cap.behind);
-        along.push_back(std::move(edge.fillet.surface));
+        if (!edge.rest) edge.rest.reset(zq_face_srf(edge.fillet.surface.get()));
+        along.push_back(std::move(edge.rest));
     }
     for (Rounds::Corner& corner : rounds.corners)
         if (corner.surface) between.push_back(std::move(corner.surface));
+    std::ranges::move(rounds.patches, std::back_inserter(between));
     if (along.empty()) return HasNoRoom;
     this->showAll(fillets, std::move(along), "fillet");
     if (!this->showAll(corners, std::move(between), "corner")) this->keepFirst(0, corners);

@@ -10,6 +10,7 @@
 #include "nurbs/closest/closest_search.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/compact.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/meeting/intersect.h"
 #include "scene/places/world_matrices.h"
 
@@ -25,12 +26,6 @@ const CommandRow surfaceRow(AlignCageToSurface::kNumber, kPlainCommand, makeComm
 std::vector<Point> through(std::vector<Point> points, const AffineMatrix& matrix) {
     for (Point& point : points) point = point * matrix;
     return points;
-}
-
-Point pointAt(const zq_spline& spline, double t) {
-    double point[3] = {};
-    zq_eval_bs_1(t, &spline, point, nullptr);
-    return Point(point);
 }
 
 }  // namespace
@@ -54,7 +49,7 @@ std::vector<Point> AlignCageToCurve::spread(const zq_spline& spline, const std::
         const double place = count > 1 ? std::lerp(first, last, double(i) / double(count - 1)) : first;
         double t = place;
         if (spacing == Spacing::Length) zq_crvp_fract_bs(&spline, place, 0, nullptr, &t);
-        targets.push_back(pointAt(spline, t));
+        targets.push_back(nurbs::pointAt(spline, t));
     }
     double along = 0, back = 0;
     for (size_t i = 0; i < count; ++i) {
@@ -84,7 +79,7 @@ int AlignCageToCurve::run() {
             nurbs::CurvePoint found;
             if (nurbs::closestOnSpline(compact.view(), target.data(), found, 1e300, std::min(from, to),
                                        std::max(from, to)))
-                target = pointAt(*spline, found.t);
+                target = nurbs::pointAt(*spline, found.t);
         }
     }
     return moves.finish(parts, through(std::move(targets), toBody), movesLimit) ? 0 : 1;

@@ -2,7 +2,7 @@
 
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "shapes/sweeps/accelerated.h"
 
 namespace {
@@ -10,11 +10,8 @@ namespace {
 const CommandRow row(AcceleratedSurface::kNumber, kMakesSurfaces, makeCommand<AcceleratedSurface>);
 
 qxLinear::Vector normalAt(const zq_surface& ground, const zq_spline& line, double t) {
-    double uv[3] = {};
-    qxLinear::Vector normal;
-    zq_eval_bs_0(t, &line, uv);
-    zq_eval2_normal(uv[0], uv[1], &ground, ZQ_AFTER, normal.data());
-    return normal;
+    const qxLinear::Point uv = nurbs::pointAt(line, t);
+    return nurbs::normalAt(ground, uv.x(), uv.y());
 }
 
 }  // namespace

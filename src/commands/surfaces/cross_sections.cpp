@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "application/undo.h"
+#include "base/rounding.h"
 #include "commands/commands.h"
 #include "commands/results_of.h"
 #include "construction/section_cutting.h"
@@ -86,9 +87,8 @@ void CrossSections::follow(const std::vector<Place>& places) {
             }
         }
     };
-    constexpr double kSame = 1e-9;
     match([](const Place& a, const Place& b) {
-        return a.of == b.of && std::abs(a.at - b.at) <= kSame * (1 + std::abs(a.at));
+        return a.of == b.of && std::abs(a.at - b.at) <= qx::kNothing * (1 + std::abs(a.at));
     });
     match([](const Place& a, const Place& b) { return a.of == b.of; });
     for (int32_t& of : curvesOf) of = of >= 0 && size_t(of) < now.size() ? now[of] : -1;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/rounding.h"
 #include "construction/blends/blend_grounds.h"
 #include "construction/blends/blend_planes.h"
 #include "construction/points/points_on_nodes.h"
@@ -47,13 +48,12 @@ bool isFreeOnSurface(const Entry& entry) {
 
 /// Leaves the surface within the plane, where the two aren't the same.
 bool keepToPlane(Entry& entry, const Vector& planeNormal) {
-    constexpr double kNone = 1e-9;
     double normal[3];
-    if (!(planeNormal.length() > kNone) ||
+    if (!(planeNormal.length() > qx::kNothing) ||
         zq_eval2_normal(entry.u, entry.v, entry.surface, ZQ_AFTER, normal) != 0)
         return false;
     const Vector n = Normal(planeNormal), direction = cross(Vector(normal), n);
-    if (!(direction.length() > kNone)) return false;
+    if (!(direction.length() > qx::kNothing)) return false;
     entry.direction = Normal(direction);
     entry.directionMode = Entry::Parallel;
     entry.curvatureMode = Entry::InPlane;

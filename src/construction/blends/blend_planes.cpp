@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "application/tolerances.h"
+#include "base/rounding.h"
 #include "construction/blends/blend_curves.h"
 #include "construction/blends/blend_grounds.h"
 #include "construction/points/points_in_space.h"
@@ -16,6 +17,7 @@
 #include "display/entities/displayables.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 
 using Pt = MO_Blend_Curve_Pt;
 using qxLinear::AffineMatrix;
@@ -143,7 +145,6 @@ std::optional<Vector> smoothWay(const Plane& plane, Pt& point) {
 
 /// One across the plane has no share in it: the curve passes as it likes then.
 void turnInto(const Plane& plane, Pt& point, const AffineMatrix& moved) {
-    constexpr double kInPlane = 1e-12;
     const std::optional<Vector> smooth = smoothWay(plane, point);
     const auto tangent = hasDirection(point) ? MO_blend_point_tangent(&point) : std::nullopt;
     if (!tangent) return;
@@ -152,7 +153,7 @@ void turnInto(const Plane& plane, Pt& point, const AffineMatrix& moved) {
     if (smooth) inPlane = dot(*smooth, turned) < 0 ? -*smooth : *smooth;
     if (inPlane.length() <= get_continuity_angle_tolerance())
         MO_blend_point_set_kind(&point, Pt::Through);
-    else if ((Vector(qxLinear::Normal(inPlane)) - *tangent).length() > kInPlane)
+    else if ((Vector(qxLinear::Normal(inPlane)) - *tangent).length() > qx::kNoise)
         MO_blend_point_set_tangent(&point, inPlane);
 }
 
@@ -228,8 +229,8 @@ void MO_blend_curve_flatten(const MO_Blend_Curve& curve, zq_spline& spline) {
     if (!curve.plane || !curve.plane->plane(frame)) return;
     const Plane plane = planeOf(frame);
     for (int i = 0; i < spline.cvCount(); ++i) {
-        const double weight = spline.rational == 1 ? spline.cv(i)[3] : 1;
-        const Point flat = project(Point() + Vector(spline.cv(i)) / weight, plane);
+        const double weight = spline.weight(i);
+        const Point flat = project(nurbs::controlPoint(spline, i), plane);
         for (int k = 0; k < 3; ++k) spline.cv(i)[k] = flat[k] * weight;
     }
     zq_boxdel(&spline);

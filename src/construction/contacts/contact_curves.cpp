@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "application/tolerances.h"
+#include "base/rounding.h"
 #include "construction/contacts/contact.h"
 #include "construction/cross_sections.h"
 #include "geometry/transforms.h"
@@ -278,8 +279,7 @@ void MoContact::setLimits(double min, double max) {
 }
 
 void MoContact::scaleParameter(double factor) {
-    constexpr double kNoChange = 1e-12;
-    if (std::abs(factor - 1) <= kNoChange) return;
+    if (std::abs(factor - 1) <= qx::kNoise) return;
     m_scale *= factor;
     changeDrawn([&](zq_spline& curve) { stretch(curve, factor); });
 }

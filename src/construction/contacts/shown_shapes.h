@@ -2,6 +2,7 @@
 #pragma once
 #include <vector>
 
+#include "base/box_tree.h"
 #include "base/linear/points.h"
 #include "scene/places/instance.h"
 
@@ -14,12 +15,12 @@ class ShownShapes {
 
  private:
     struct Corner {
-        double along;
         qxLinear::Point place;
         size_t shape;
     };
     std::vector<DagNodeInstance> m_shapes;
-    std::vector<Corner> m_corners;  ///< in their order along one direction
+    std::vector<Corner> m_corners;
+    qx::BoxTree m_tree;
 };
 
 /// In the world: a curve's two ends, or a surface's corners, those at the lowest v first.

@@ -9,6 +9,7 @@
 
 #include "application/undo.h"
 #include "commands/history.h"
+#include "display/views/windows.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "events/followers.h"
@@ -503,6 +504,37 @@ bool DISP_is_hidden(const VO_Displayable* displayable) {
         return each->flags & DISP_INVISIBLE || LY_layer_invisible_of(each->layer) || isHidden(each->node) ||
                isHidden(each->otherNode);
     });
+}
+
+namespace {
+
+void setHiddenIn(VO_Displayable* displayable, uint32_t views) {
+    if (!displayable || (displayable->flags & DISP_HIDDEN_IN_VIEWS) == views) return;
+    displayable->flags = (displayable->flags & ~DISP_HIDDEN_IN_VIEWS) | views;
+    MSG_send_displayable_flag_modified(displayable, DISP_HIDDEN_IN_VIEWS);
+}
+/// None for kinds that entities can't be hidden in.
+uint32_t viewOf(const VO_Window* window) {
+    constexpr uint32_t kFirst = DISP_HIDDEN_IN_VIEWS & -DISP_HIDDEN_IN_VIEWS;
+    const int32_t kind = window_get_type(window);
+    return window && WIN_FRONT <= kind && kind <= WIN_PERSP ? kFirst << kind : 0;
+}
+
+}  // namespace
+
+bool DISP_is_shown_in(const VO_Window* window, const VO_Displayable* displayable) {
+    constexpr int kHidesMeasures = 38, kHidesConstruction = 39;
+    if (!window || !displayable || DISP_is_hidden(displayable)) return false;
+    const int hides = displayable->kind() == DISP_CONTINUITY_CHECK ? kHidesMeasures : kHidesConstruction;
+    return !(window->drawModes >> hides & 1) && !(displayable->flags & viewOf(window));
+}
+void DISP_show_in_current_view_alone(VO_Displayable* displayable) {
+    const VO_Window* window = getVorelCurrentWindow();
+    const uint32_t view = viewOf(window);
+    setHiddenIn(displayable, window && !view ? 0 : DISP_HIDDEN_IN_VIEWS & ~view);
+}
+void DISP_show_in_all_views(VO_Displayable* displayable) {
+    setHiddenIn(displayable, 0);
 }
 
 // ---- Walking them

@@ -21,6 +21,7 @@ struct Dag_node;
 struct MO_Curve_on_Surface;
 struct MO_Frame;
 struct VO_Universe;
+struct VO_Window;
 
 /// The numbers that picked items and files know the kinds by.
 enum DISP_Kind : int {
@@ -43,6 +44,7 @@ enum DISP_Flags : uint32_t {
     DISP_INVISIBLE = 0x20,
     DISP_HISTORY_INPUT = 0x40000,               ///< a command reads it
     DISP_INVISIBLE_FOR_DELETE_UNDO = 0x100000,  ///< what it rests on is gone, until it is brought back
+    DISP_HIDDEN_IN_VIEWS = 0x7f000000,          ///< a bit for each kind of window: see DISP_is_shown_in
 };
 
 struct VO_Displayable;
@@ -159,6 +161,13 @@ void DISP_hide(VO_Displayable* displayable);
 void DISP_show(VO_Displayable* displayable);
 /// By itself, with its layer, or with something that it rests on.
 bool DISP_is_hidden(const VO_Displayable* displayable);
+
+/// Windows can hide all that measures, or all that one builds by; and each entity can be hidden in some kinds of windows.
+bool DISP_is_shown_in(const VO_Window* window, const VO_Displayable* displayable);
+/// The windows of the current one's kind alone show it. Without a current one, only those that look at the scene from a kind of
+/// their own do.
+void DISP_show_in_current_view_alone(VO_Displayable* displayable);
+void DISP_show_in_all_views(VO_Displayable* displayable);
 
 /// Those that rest on a node, directly or down the chain, and are there, in the order of the list.
 std::vector<VO_Displayable*> DISP_resting_on(const Dag_node* node);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/finite.h"
+#include "base/rounding.h"
 #include "display/entities/space_points.h"
 #include "geometry/frames.h"
 
@@ -26,10 +27,9 @@ Vector unit(const Vector& v) {
 
 /// At right angles to a direction that is 1 long, and towards the first of these that leads away from it.
 Vector across(const Vector& direction, std::initializer_list<Vector> towards) {
-    constexpr double kParallel = 1e-9;
     for (const Vector& each : towards) {
         const Vector aside = unit(each) - dot(unit(each), direction) * direction;
-        if (aside.length() > kParallel) return unit(aside);
+        if (aside.length() > qx::kNothing) return unit(aside);
     }
     return {};
 }

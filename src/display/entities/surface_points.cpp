@@ -20,6 +20,7 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/edits.h"
 #include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
@@ -139,19 +140,78 @@ bool DISP_surface_point_radii(const VO_Displayable* displayable, DISP_SurfaceRad
     return true;
 }
 
-double DISP_surface_point_iso_length(const VO_Displayable* displayable, bool v) {
-    const SurfacePoint& point = asPoint(displayable);
+namespace {
+
+constexpr double kExactLength = 1e-7;
+
+/// The line of constant v, or u, through the point, as it lies in the world.
+ZqOwned<zq_spline> lineThrough(const SurfacePoint& point, bool isVConstant) {
     const zq_surface* surface = DAG_get_zq_surface(point.node);
-    if (!surface) return 0;
-    constexpr double kExact = 1e-7;
-    zq_spline* line = v ? zq_bs_srf_v(point.place().v(), surface) : zq_bs_srf_u(point.place().u(), surface);
+    if (!surface) return nullptr;
+    ZqOwned<zq_spline> line(isVConstant ? zq_bs_srf_v(point.place().v(), surface)
+                                        : zq_bs_srf_u(point.place().u(), surface));
     double matrix[4][4];
     MO_get_true_global_matrix(point.node, matrix, true);
-    MO_transform_zq_spline(matrix, line);
+    MO_transform_zq_spline(matrix, line.get());
+    return line;
+}
+
+}  // namespace
+
+double DISP_surface_point_iso_length(const VO_Displayable* displayable, bool v) {
+    const ZqOwned<zq_spline> line = lineThrough(asPoint(displayable), v);
     int error = 0;
-    const double length = line ? zq_len_bs(line, kExact, &error) : 0;
-    zq_delete(&line);
+    const double length = line ? zq_len_bs(line.get(), kExactLength, &error) : 0;
     return error ? 0 : length;
+}
+
+bool DISP_surface_point_move_along(VO_Displayable* displayable, std::optional<double> lengthAlongU,
+                                   std::optional<double> lengthAlongV) {
+    const SurfacePoint& point = asPoint(displayable);
+    double uv[2] = {point.place().u(), point.place().v()};
+    for (const auto& [length, isVConstant] : {std::pair(lengthAlongU, true), {lengthAlongV, false}}) {
+        if (!length) continue;
+        const ZqOwned<zq_spline> line = lineThrough(point, isVConstant);
+        if (!line || zq_crvp_fs_bs(line.get(), *length, kExactLength, nullptr, &uv[isVConstant ? 0 : 1]) != 0)
+            return false;
+    }
+    DISP_surface_point_set_uv(displayable, uv[0], uv[1]);
+    return true;
+}
+
+DISP_DrawnLine DISP_surface_point_near_line(const VO_Displayable* displayable, double distance) {
+    const SurfacePoint& point = asPoint(displayable);
+    const zq_surface* surface = DAG_get_zq_surface(point.node);
+    const double u = point.place().u(), v = point.place().v();
+    qxLinear::Point at;
+    if (!surface || !point.position(at.data())) return DISP_DrawnLine::None;
+    const qxLinear::AffineMatrix toWorld = MO_true_global_affine(point.node, true);
+    const auto isNear = [&](double otherU, double otherV) {
+        qxLinear::Point other;
+        return zq_eval_srf_0(otherU, otherV, surface, other.data()) == 0 &&
+               (other * toWorld - at).length() <= distance;
+    };
+    const auto [startU, endU] = std::pair(surface->u.start(), surface->u.end());
+    const auto [startV, endV] = std::pair(surface->v.start(), surface->v.end());
+    if (isNear(startU, v)) return DISP_DrawnLine::StartOfU;
+    if (isNear(endU, v)) return DISP_DrawnLine::EndOfU;
+    if (isNear(u, startV)) return DISP_DrawnLine::StartOfV;
+    if (isNear(u, endV)) return DISP_DrawnLine::EndOfV;
+
+    const int between = std::max(0, DAG_get_patch_precision(point.node) - 2);
+    for (const int lines : {0, between}) {
+        const auto isNearOne = [&](const zq_surface::Direction& d, const auto& isNearAt) {
+            for (size_t k = d.degree - 1; k + d.degree < d.knots.size(); ++k)
+                for (int step = lines ? 1 : 0; step <= lines; ++step)
+                    if (isNearAt(std::lerp(d.knots[k], d.knots[k + 1], step / (lines + 1.)))) return true;
+            return false;
+        };
+        if (isNearOne(surface->u, [&](double t) { return isNear(t, v); }))
+            return lines ? DISP_DrawnLine::BetweenU : DISP_DrawnLine::KnotOfU;
+        if (isNearOne(surface->v, [&](double t) { return isNear(u, t); }))
+            return lines ? DISP_DrawnLine::BetweenV : DISP_DrawnLine::KnotOfV;
+    }
+    return DISP_DrawnLine::None;
 }
 
 // ---- Edges

@@ -1,6 +1,7 @@
 // Points that a user puts onto a surface, to ask what it is like there.
 #pragma once
 #include <memory>
+#include <optional>
 
 #include "construction/contacts/contact.h"
 #include "display/entities/displayables.h"
@@ -29,6 +30,16 @@ bool DISP_surface_point_radii(const VO_Displayable* point, DISP_SurfaceRadii& ra
 
 /// Of the whole line of constant u, or v, through the point. 0 where there is none.
 double DISP_surface_point_iso_length(const VO_Displayable* point, bool v);
+
+/// Moves it by a length along the line of constant v, and then along that of constant u, from where these lines start. It stays
+/// where it is, and false is told, where it has no such lines.
+bool DISP_surface_point_move_along(VO_Displayable* point, std::optional<double> lengthAlongU,
+                                   std::optional<double> lengthAlongV);
+
+/// The lines that are drawn of a surface: its sides, whatever a trim leaves of them, those at its knots, and those between.
+enum class DISP_DrawnLine { None, StartOfU, EndOfU, StartOfV, EndOfV, KnotOfU, KnotOfV, BetweenU, BetweenV };
+/// The first one, in this order, that is as near to the point where its other parameter is the same.
+DISP_DrawnLine DISP_surface_point_near_line(const VO_Displayable* point, double distance);
 
 /// The trim edge that it lies on, or the side of an untrimmed surface. Invalid for a place inside.
 MoContact DISP_surface_point_edge(const VO_Displayable* point);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/finite.h"
+#include "base/rounding.h"
 #include "display/entities/space_points.h"
 #include "geometry/frames.h"
 
@@ -11,8 +12,6 @@ using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {
-
-constexpr double kNoLength = 1e-9;
 
 bool placeOf(const VO_Displayable* point, Point& place) {
     return point && DISP_is_point(point->kind()) && point->position(place.data());
@@ -45,7 +44,7 @@ bool DISP_Vector::isSupported() const {
 }
 
 void DISP_Vector::follow() {
-    const double size = length > kNoLength ? length : 1;
+    const double size = length > qx::kNothing ? length : 1;
     Point from, to;
     if (end()) {
         if (!placeOf(start(), from) || !placeOf(end(), to)) return;
@@ -99,7 +98,8 @@ bool DISP_vector_set_direction(VO_Displayable* displayable, const Vector& direct
     const double size = direction.length();
     if (!DISP_vector_line(displayable, line) || !(size > 0) || !std::isfinite(size)) return false;
     auto* vector = static_cast<DISP_Vector*>(displayable);
-    const Vector way = direction * ((line.vector().length() > kNoLength ? line.vector().length() : 1) / size);
+    const Vector way =
+        direction * ((line.vector().length() > qx::kNothing ? line.vector().length() : 1) / size);
     if (!vector->end()) {
         vector->told = direction / size;
         DISP_changed(vector);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/linear.h"
+#include "base/rounding.h"
 #include "nurbs/curves/conics.h"
 #include "scene/described/described_curves.h"
 
@@ -15,7 +16,7 @@ using qxLinear::Vector;
 
 namespace {
 
-constexpr double kNothing = 1e-9;
+using qx::kNothing;
 
 void put(const Point& point, double* place) {
     std::copy_n(point.data(), 3, place);

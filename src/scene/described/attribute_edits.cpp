@@ -7,6 +7,7 @@
 
 #include "application/undo.h"
 #include "base/linear.h"
+#include "base/rounding.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
@@ -28,7 +29,7 @@ using qxLinear::Vector;
 
 namespace {
 
-constexpr double kNothing = 1e-9;
+using qx::kNothing;
 
 bool isPlace(const double* point) {
     return point && std::isfinite(point[0] + point[1] + point[2]);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/linear.h"
+#include "base/rounding.h"
 #include "scene/described/curve_pieces.h"
 #include "scene/described/described_curves.h"
 
@@ -15,7 +16,7 @@ using qxLinear::Vector;
 
 namespace {
 
-constexpr double kNothing = 1e-9;
+using qx::kNothing;
 /// Lengths and angles that come from the same place by different ways
 constexpr double kSame = 1e-6;
 

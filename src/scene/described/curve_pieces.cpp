@@ -30,7 +30,7 @@ class FromEnd {
     FromEnd(zq_spline& spline, MO_PieceEnd end) : m_spline(spline), m_isEnd(end == MO_PIECE_END) {}
 
     double* cv(int i) const { return m_spline.cv(m_isEnd ? m_spline.cvCount() - 1 - i : i); }
-    double weight(int i) const { return m_spline.rational ? cv(i)[3] : 1; }
+    double weight(int i) const { return m_spline.weightOf(cv(i)); }
     Point point(int i) const {
         const double* p = cv(i);
         return Point(p[0] / weight(i), p[1] / weight(i), p[2] / weight(i));

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/linear.h"
+#include "base/rounding.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -22,8 +23,7 @@ using qxLinear::Vector;
 
 namespace {
 
-/// Lengths and angles below this are none.
-constexpr double kNothing = 1e-9;
+using qx::kNothing;
 constexpr double kPi = std::numbers::pi;
 constexpr uint16_t kHidden = 0x100;
 

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "base/linear.h"
+#include "base/rounding.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "scene/described/described_curves.h"
@@ -16,7 +17,7 @@ using qxLinear::Vector;
 
 namespace {
 
-constexpr double kNothing = 1e-9;
+using qx::kNothing;
 constexpr double kEven = 1e-6;
 
 /// A plane through a centre, with the axes that a shape is measured along.

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "application/undo.h"
+#include "application/value_commands.h"
 #include "base/text.h"
 #include "events/events.h"
 #include "scene/asks.h"
@@ -14,9 +15,7 @@
 #include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
-using qxHearthBase::ModelCommand;
 using qxHearthBase::runCommand;
-using qxHearthBase::Touched;
 
 namespace {
 
@@ -33,31 +32,21 @@ void announce(const LayerTable& table, const MO_Layer& layer, LayerFlag flag) {
     if (!table.loading) MSG_send_layer_minor_attribute_modified(layer.number, flag);
 }
 
-class LayerFlagCommand final : public ModelCommand<LayerFlagCommand> {
- public:
-    LayerFlagCommand(qxUndo::Group* group, LayerTable* table, MO_Layer* layer, LayerFlag flag, bool on)
-        : ModelCommand(group), m_table(this, table), m_layer(this, layer), m_flag(flag), m_on(on) {}
-    bool apply() override { return put(m_on); }
-    bool undo() override { return put(!m_on); }
-
- private:
-    bool put(bool on) {
-        m_layer->put(m_flag, on);
-        LayerCache_invalidate_subtree(*m_layer);
-        announce(*m_table, *m_layer, m_flag);
-        return true;
-    }
-
-    Touched<LayerTable> m_table;
-    Touched<MO_Layer> m_layer;
-    LayerFlag m_flag;
-    bool m_on;
+struct FlagValue {
+    LayerFlag flag;
+    bool on;
 };
+void setFlag(const FlagValue& value, LayerTable* table, MO_Layer* layer) {
+    layer->put(value.flag, value.on);
+    LayerCache_invalidate_subtree(*layer);
+    announce(*table, *layer, value.flag);
+}
+using LayerFlagCommand = qxHearthBase::SetCommand<setFlag>;
 
 /// The default layer keeps its flags as they are.
 void change(LayerTable& table, MO_Layer& layer, LayerFlag flag, bool on) {
     if (layer.number != 0 && layer.has(flag) != on)
-        runLayerCommand<LayerFlagCommand>(table, &layer, flag, on);
+        runLayerCommand<LayerFlagCommand>(table, &layer, FlagValue{flag, !on}, FlagValue{flag, on});
 }
 
 bool someInsideShownByCategories(const MO_Layer& folder) {
@@ -153,17 +142,10 @@ void makeCurrent(LayerTable& table, MO_Layer* layer) {
 
 namespace {
 
-class CurrentLayerCommand final : public ModelCommand<CurrentLayerCommand> {
- public:
-    CurrentLayerCommand(qxUndo::Group* group, LayerTable* table, MO_Layer* from, MO_Layer* to)
-        : ModelCommand(group), m_table(this, table), m_from(this, from), m_to(this, to) {}
-    bool apply() override { return makeCurrent(*m_table, m_to), true; }
-    bool undo() override { return makeCurrent(*m_table, m_from ? m_from : m_table->root), true; }
-
- private:
-    Touched<LayerTable> m_table;
-    Touched<MO_Layer> m_from, m_to;
-};
+void setCurrent(MO_Layer* const& layer, LayerTable* table) {
+    makeCurrent(*table, layer);
+}
+using CurrentLayerCommand = qxHearthBase::SetCommand<setCurrent>;
 
 }  // namespace
 
@@ -171,7 +153,7 @@ void layer_table_set_creation_layer(LayerTable& table, int number) {
     MO_Layer* previous = layer_table_find(table, layer_table_creation_layer(table));
     MO_Layer* layer = number == 0 ? table.root : layer_table_get_or_create(table, number);
     if (layer && layer != previous && !layer->has(LY_FOLDER))
-        runLayerCommand<CurrentLayerCommand>(table, previous, layer);
+        runLayerCommand<CurrentLayerCommand>(table, previous ? previous : table.root, layer);
 }
 
 // ---- Visibility
@@ -239,29 +221,20 @@ void switchSymmetry(const LayerTable& table, MO_Layer& layer, bool on) {
     announceSymmetry(table, layer);
 }
 
-/// The reflections that come and go with a layer's symmetry are recorded, so this is too.
-class LayerSymmetryCommand final : public ModelCommand<LayerSymmetryCommand> {
- public:
-    LayerSymmetryCommand(qxUndo::Group* group, LayerTable* table, MO_Layer* layer, bool on,
-                         const LayerPlane& plane)
-        : ModelCommand(group), m_table(this, table), m_layer(this, layer), m_otherOn(on), m_other(plane) {}
-    bool apply() override {
-        std::swap(m_layer->symmetryPlane, m_other);
-        const bool on = std::exchange(m_otherOn, m_layer->has(LY_SYMMETRIC));
-        if (on != m_otherOn)
-            switchSymmetry(*m_table, *m_layer, on);
-        else
-            MSG_send_layer_symmetry_modified(m_layer->number);
-        return true;
-    }
-    bool undo() override { return apply(); }
-
- private:
-    Touched<LayerTable> m_table;
-    Touched<MO_Layer> m_layer;
-    bool m_otherOn;
-    LayerPlane m_other;
+struct Symmetry {
+    bool on;
+    LayerPlane plane;
 };
+/// The reflections that come and go with a layer's symmetry are recorded, so this is too.
+void exchangeSymmetry(Symmetry& other, LayerTable* table, MO_Layer* layer) {
+    std::swap(layer->symmetryPlane, other.plane);
+    const bool on = std::exchange(other.on, layer->has(LY_SYMMETRIC));
+    if (on != other.on)
+        switchSymmetry(*table, *layer, on);
+    else
+        MSG_send_layer_symmetry_modified(layer->number);
+}
+using LayerSymmetryCommand = qxHearthBase::ExchangeCommand<exchangeSymmetry>;
 
 }  // namespace
 
@@ -269,7 +242,7 @@ void layer_set_symmetric(LayerTable& table, MO_Layer& layer, bool on) {
     if (layer.has(LY_SYMMETRIC) == on) return;
     if (table.loading) return switchSymmetry(table, layer, on);
     dag_undo_rearranging();  // nodes that steps bring back to the layer are reflected or not, as it was then
-    runCommand<LayerSymmetryCommand>(&table, &layer, on, layer.symmetryPlane);
+    runCommand<LayerSymmetryCommand>(&table, &layer, Symmetry{on, layer.symmetryPlane});
 }
 
 void layer_set_symmetry_mark(MO_Layer& layer, LayerFlag mark, bool on) {
@@ -286,7 +259,7 @@ void layer_set_symmetry_plane(MO_Layer& layer, const double origin[3], const dou
     std::copy_n(normal, 3, plane.normal);
     LayerTable* const table = VO_getLayerData();
     if (table && layer_table_find(*table, layer.number) == &layer) {
-        runCommand<LayerSymmetryCommand>(table, &layer, layer.has(LY_SYMMETRIC), plane);
+        runCommand<LayerSymmetryCommand>(table, &layer, Symmetry{layer.has(LY_SYMMETRIC), plane});
     } else {
         layer.symmetryPlane = plane;
         MSG_send_layer_symmetry_modified(layer.number);
@@ -308,53 +281,26 @@ const LayerColour* layer_effective_colour(const MO_Layer* layer) {
 
 namespace {
 
-class LayerColourCommand final : public ModelCommand<LayerColourCommand> {
- public:
-    LayerColourCommand(qxUndo::Group* group, LayerTable* table, MO_Layer* layer, const LayerColour* colour)
-        : ModelCommand(group), m_table(this, table), m_layer(this, layer), m_isOtherOn(colour) {
-        if (colour) m_other = *colour;
-    }
-    bool apply() override {
-        const bool on = std::exchange(m_isOtherOn, m_layer->has(LY_HAS_CUSTOM_COLOR));
-        m_layer->put(LY_HAS_CUSTOM_COLOR, on);
-        std::swap(m_layer->colour, m_other);
-        announceWithContents(*m_table, *m_layer, [](int number) {
-            MSG_send_layer_minor_attribute_modified(number, LY_HAS_CUSTOM_COLOR);
-        });
-        return true;
-    }
-    bool undo() override { return apply(); }
-
- private:
-    Touched<LayerTable> m_table;
-    Touched<MO_Layer> m_layer;
-    bool m_isOtherOn;
-    LayerColour m_other{};
+struct CustomColour {
+    bool on;
+    LayerColour colour;
 };
+void exchangeColour(CustomColour& other, LayerTable* table, MO_Layer* layer) {
+    const bool on = std::exchange(other.on, layer->has(LY_HAS_CUSTOM_COLOR));
+    layer->put(LY_HAS_CUSTOM_COLOR, on);
+    std::swap(layer->colour, other.colour);
+    announceWithContents(*table, *layer, [](int number) {
+        MSG_send_layer_minor_attribute_modified(number, LY_HAS_CUSTOM_COLOR);
+    });
+}
+using LayerColourCommand = qxHearthBase::ExchangeCommand<exchangeColour>;
 
-class LayerNameCommand final : public ModelCommand<LayerNameCommand> {
- public:
-    LayerNameCommand(qxUndo::Group* group, LayerTable* table, MO_Layer* layer, std::string name)
-        : ModelCommand(group),
-          m_table(this, table),
-          m_layer(this, layer),
-          m_from(layer->name),
-          m_to(std::move(name)) {}
-    bool apply() override { return give(m_to); }
-    bool undo() override { return give(m_from); }
-
- private:
-    bool give(const std::string& name) {
-        releaseName(*m_table, *m_layer);
-        nameLayer(*m_table, *m_layer, name);
-        if (!m_table->loading) MSG_send_layer_minor_attribute_modified(m_layer->number, 0);
-        return true;
-    }
-
-    Touched<LayerTable> m_table;
-    Touched<MO_Layer> m_layer;
-    std::string m_from, m_to;
-};
+void setName(const std::string& name, LayerTable* table, MO_Layer* layer) {
+    releaseName(*table, *layer);
+    nameLayer(*table, *layer, name);
+    if (!table->loading) MSG_send_layer_minor_attribute_modified(layer->number, 0);
+}
+using LayerNameCommand = qxHearthBase::SetCommand<setName>;
 
 }  // namespace
 
@@ -362,12 +308,14 @@ void layer_set_colour(LayerTable& table, MO_Layer& layer, const LayerColour* col
     if (layer.number == 0) return;
     const LayerColour* own = layer_colour(&layer);
     if (own == colour || (own && colour && *own == *colour)) return;
-    runLayerCommand<LayerColourCommand>(table, &layer, colour);
+    runLayerCommand<LayerColourCommand>(table, &layer,
+                                        CustomColour{colour != nullptr, colour ? *colour : LayerColour{}});
 }
 
 void layer_set_name(LayerTable& table, MO_Layer& layer, std::string_view name) {
     if (layer.number == 0) return;
-    runLayerCommand<LayerNameCommand>(table, &layer, qxString::CString(std::string(name)).stripSpaces());
+    runLayerCommand<LayerNameCommand>(table, &layer, layer.name,
+                                      qxString::CString(std::string(name)).stripSpaces());
 }
 
 void layer_set_animatable(LayerTable& table, MO_Layer& layer, bool on) {

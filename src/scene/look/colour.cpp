@@ -1,10 +1,8 @@
 #include "scene/look/colour.h"
 
+#include "application/value_commands.h"
 #include "events/events.h"
 #include "scene/undo.h"
-
-using qxHearthBase::ModelCommand;
-using qxHearthBase::Touched;
 
 namespace {
 
@@ -14,25 +12,12 @@ const DagColourInfo& colourOf(const Dag_node* node) {
     return node->colour ? *node->colour : kDefault;
 }
 
-/// Exchanges the node's colour, or none, for another.
-class ColourCommand final : public ModelCommand<ColourCommand> {
- public:
-    ColourCommand(qxUndo::Group* group, Dag_node* node, std::unique_ptr<DagColourInfo> colour)
-        : ModelCommand(group), m_node(this, node), m_other(std::move(colour)) {}
-    bool apply() override { return exchange(); }
-    bool undo() override { return exchange(); }
-
- private:
-    bool exchange() {
-        m_node->colour.swap(m_other);
-        MSG_send_dag_colour_modified(m_node);
-        dag_undo_refresh(m_node);
-        return true;
-    }
-
-    Touched<Dag_node> m_node;
-    std::unique_ptr<DagColourInfo> m_other;
-};
+void exchangeColour(std::unique_ptr<DagColourInfo>& other, Dag_node* node) {
+    node->colour.swap(other);
+    MSG_send_dag_colour_modified(node);
+    dag_undo_refresh(node);
+}
+using ColourCommand = qxHearthBase::ExchangeCommand<exchangeColour>;
 
 void change(Dag_node* node, std::unique_ptr<DagColourInfo> colour) {
     qxHearthBase::runCommand<ColourCommand>(node, std::move(colour));

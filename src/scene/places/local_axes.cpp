@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "base/os/memory.h"
+#include "base/rounding.h"
 #include "events/events.h"
 #include "scene/flags.h"
 #include "scene/hanging/node_records.h"
@@ -138,7 +139,6 @@ bool mo_lcl_axes_translate_by(Dag_node* node, const Vector& distances) {
 }
 
 bool mo_lcl_axes_align(Dag_node* node, const AffineMatrix& axes) {
-    constexpr double kSame = 1e-9;  // degrees
     if (!node) return false;
     const auto fromWorld = MO_global_affine(node, false).inverse();
     if (!fromWorld) return false;
@@ -149,7 +149,7 @@ bool mo_lcl_axes_align(Dag_node* node, const AffineMatrix& axes) {
     if (!rotation) return false;
     DagTransform transform = DAG_transform_get(node);
     const Vector angles = DAG_rotation_angles(*rotation, Vector(transform.rotation));
-    if ((angles - Vector(transform.rotation)).length() <= kSame) return false;
+    if ((angles - Vector(transform.rotation)).length() <= qx::kNothing) return false;
     std::copy_n(angles.data(), 3, transform.rotation);
     return DAG_transform_set(node, transform);
 }

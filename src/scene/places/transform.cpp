@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "base/linear/matrix.h"
+#include "base/rounding.h"
 #include "events/events.h"
 #include "scene/places/matrices.h"
 #include "scene/undo.h"
@@ -36,8 +37,7 @@ bool haveSamePivots(const DagTransform& a, const DagTransform& b) {
 }
 /// Pivots can move without the node.
 bool haveSamePlace(const DagTransform& a, const DagTransform& b) {
-    constexpr double kRounding = 1e-9;
-    return equivalent(DAG_transform_to_matrix(a), DAG_transform_to_matrix(b), kRounding);
+    return equivalent(DAG_transform_to_matrix(a), DAG_transform_to_matrix(b), qx::kNothing);
 }
 
 bool isFinite(const DagTransform& t) {
@@ -155,8 +155,7 @@ Vector DAG_rotation_angles(const AffineMatrix& rotation, const Vector& near) {
         return v;
     };
     // With y at a right angle, x and z turn about the same axis and can share the angle in any way.
-    constexpr double kRightAngle = 1e-9;
-    if (const double y = toRadians(angles[1]); std::abs(std::cos(y)) < kRightAngle)
+    if (const double y = toRadians(angles[1]); std::abs(std::cos(y)) < qx::kNothing)
         return unwound(
             {near[0], angles[1], angles[2] + std::copysign(1, std::sin(y)) * (near[0] - angles[0])});
 

@@ -8,6 +8,7 @@
 
 #include "base/finite.h"
 #include "base/os/memory.h"
+#include "base/rounding.h"
 #include "scene/hanging/node_records.h"
 #include "scene/node.h"
 #include "scene/places/construction_plane.h"
@@ -143,8 +144,7 @@ bool MO_set_transform_from_affine(const AffineMatrix& matrix, Dag_node* node) {
     Point translation;
     Vector scale, rotation, shear;
     std::optional<MO_Quaternion> frame;
-    constexpr double kNoShear = 1e-12;
-    if (!hearthDecompose(matrix, translation, scale, rotation, shear) || shear.length() > kNoShear) {
+    if (!hearthDecompose(matrix, translation, scale, rotation, shear) || shear.length() > qx::kNoise) {
         const Stretched parts = stretchAndTurn(matrix);
         Vector unit;
         hearthDecompose(parts.rotation, translation, unit, rotation, shear);

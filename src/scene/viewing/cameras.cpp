@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "application/value_commands.h"
 #include "base/os/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
@@ -131,26 +132,14 @@ void DAG_replace_camera(AR_camera_info* old, AR_camera_info* replacement) {
 
 namespace {
 
-class CameraNameCommand final : public ModelCommand<CameraNameCommand> {
- public:
-    CameraNameCommand(qxUndo::Group* group, AR_camera_info* camera, std::string name)
-        : ModelCommand(group), m_camera(this, camera), m_other(std::move(name)) {}
-    bool apply() override { return swap(); }
-    bool undo() override { return swap(); }
-
- private:
-    bool swap() {
-        const std::string old = std::exchange(m_camera->name, {});
-        if (!old.empty()) VO_removeShaderName(old.c_str());
-        if (!m_other.empty()) VO_makeUniqueShaderName(m_other.c_str(), &m_camera->name);
-        m_other = old;
-        MSG_send_camera_renamed(old.c_str(), m_camera);
-        return true;
-    }
-
-    Touched<AR_camera_info> m_camera;
-    std::string m_other;  ///< the new name before the change, the old one after it
-};
+void exchangeName(std::string& other, AR_camera_info* camera) {
+    const std::string old = std::exchange(camera->name, {});
+    if (!old.empty()) VO_removeShaderName(old.c_str());
+    if (!other.empty()) VO_makeUniqueShaderName(other.c_str(), &camera->name);
+    other = old;
+    MSG_send_camera_renamed(old.c_str(), camera);
+}
+using CameraNameCommand = qxHearthBase::ExchangeCommand<exchangeName>;
 
 }  // namespace
 

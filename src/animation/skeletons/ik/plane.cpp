@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/rounding.h"
 #include "scene/places/transform.h"
 #include "shapes/matrices.h"
 
@@ -18,9 +19,9 @@ AffineMatrix IK_turn_between(const Vector& from, const Vector& to) {
 }
 
 std::optional<double> IK_angle_about(const Normal& axis, const Vector& from, const Vector& to) {
-    constexpr double kAlong = 1e-9;
     const Vector a = from - project(from, axis), b = to - project(to, axis);
-    if (!(a.length() > kAlong * from.length()) || !(b.length() > kAlong * to.length())) return std::nullopt;
+    if (!(a.length() > qx::kNothing * from.length()) || !(b.length() > qx::kNothing * to.length()))
+        return std::nullopt;
     return std::atan2(dot(axis, cross(a, b)), dot(a, b));
 }
 

@@ -12,6 +12,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "scene/places/local_axes.h"
 #include "scene/places/transform.h"
 
@@ -39,11 +40,7 @@ class Way {
 
     double length() const { return m_length; }
     double start() const { return m_spline->start(); }
-    Point at(double t) const {
-        Point point;
-        zq_eval_bs_0(t, m_spline.get(), point.data());
-        return point;
-    }
+    Point at(double t) const { return nurbs::pointAt(*m_spline, t); }
     double nearest(const Point& point) const {
         double t = start();
         zq_cls_pt_bs(m_spline.get(), point.data(), &t);

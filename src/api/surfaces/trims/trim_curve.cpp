@@ -89,7 +89,7 @@ int countOf(const VoTrimCurve* curve, Count count) {
 void copyUVW(const zq_spline& spline, int i, double* out) {
     const double* cv = spline.cv(i);
     out[0] = cv[0], out[1] = cv[1];
-    out[2] = spline.rational == 1 ? cv[spline.dim] : 1;
+    out[2] = spline.weightOf(cv);
 }
 
 }  // namespace

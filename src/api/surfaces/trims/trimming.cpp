@@ -23,6 +23,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
@@ -56,11 +57,10 @@ struct Box {
 
     void take(const zq_spline& spline) {
         for (int i = 0; i < spline.cvCount(); ++i) {
-            const double* cv = spline.cv(i);
-            const double weight = spline.rational == 1 ? cv[spline.dim] : 1;
+            const qxLinear::Point uv = nurbs::controlPoint(spline, i);
             for (const int axis : {0, 1}) {
-                low[axis] = std::min(low[axis], cv[axis] / weight);
-                high[axis] = std::max(high[axis], cv[axis] / weight);
+                low[axis] = std::min(low[axis], uv[axis]);
+                high[axis] = std::max(high[axis], uv[axis]);
             }
         }
     }

@@ -5,23 +5,74 @@
 #include "scene/described/curve_attributes.h"
 #include "scene/hanging/hangers.h"
 
-// clang-format off
-template <class Io> void fields(Io& io, Keypoint& k) { io(k.position, k.id, k.flags, k.display); }
-template <class Io> void fields(Io& io, ArcFields& a) {
-    io(a.planeHeight, a.radius, a.sweep, a.centre, a.start, a.end, a.normal);
-    io(a.planarCentre, a.planarStart, a.planarEnd, a.planarMatrix);
+template <class Io>
+void fields(Io& io, Keypoint& k) {
+    io("position", k.position);
+    io("id", k.id);
+    io("flags", k.flags);
+    io("display", k.display);
 }
-template <class Io> void fields(Io& io, LineFields& l) { io(l.first, l.second); }
-template <class Io> void fields(Io& io, ConicFields& c) {
-    io(c.coefficients, c.height, c.planarStart, c.planarEnd, c.planarCentre, c.matrix, c.form);
-    io(c.centre, c.majorEnd, c.minorEnd, c.oppositeMajor, c.oppositeMinor, c.start, c.end, c.sweep);
+template <class Io>
+void fields(Io& io, ArcFields& a) {
+    io("planeHeight", a.planeHeight);
+    io("radius", a.radius);
+    io("sweep", a.sweep);
+    io("centre", a.centre);
+    io("start", a.start);
+    io("end", a.end);
+    io("normal", a.normal);
+    io("planarCentre", a.planarCentre);
+    io("planarStart", a.planarStart);
+    io("planarEnd", a.planarEnd);
+    io("planarMatrix", a.planarMatrix);
 }
-template <class Io> void fields(Io& io, PlaneFields& p) { io(p.coefficients, p.centre, p.length, p.word2); }
-template <class Io> void fields(Io&, GeneralFields&) {}
-template <class Io> void fields(Io& io, RevolvedFields& r) { io(r.startAngle, r.endAngle); }
-template <class Io> void fields(Io& io, CentreRadiusFields& c) { io(c.radius, c.centre); }
-template <class Io> void fields(Io& io, RectangleFields& r) { io(r.centre, r.edges); }
-// clang-format on
+template <class Io>
+void fields(Io& io, LineFields& l) {
+    io("first", l.first);
+    io("second", l.second);
+}
+template <class Io>
+void fields(Io& io, ConicFields& c) {
+    io("coefficients", c.coefficients);
+    io("height", c.height);
+    io("planarStart", c.planarStart);
+    io("planarEnd", c.planarEnd);
+    io("planarCentre", c.planarCentre);
+    io("matrix", c.matrix);
+    io("form", c.form);
+    io("centre", c.centre);
+    io("majorEnd", c.majorEnd);
+    io("minorEnd", c.minorEnd);
+    io("oppositeMajor", c.oppositeMajor);
+    io("oppositeMinor", c.oppositeMinor);
+    io("start", c.start);
+    io("end", c.end);
+    io("sweep", c.sweep);
+}
+template <class Io>
+void fields(Io& io, PlaneFields& p) {
+    io("coefficients", p.coefficients);
+    io("centre", p.centre);
+    io("length", p.length);
+    io("word2", p.word2);
+}
+template <class Io>
+void fields(Io&, GeneralFields&) {}
+template <class Io>
+void fields(Io& io, RevolvedFields& r) {
+    io("startAngle", r.startAngle);
+    io("endAngle", r.endAngle);
+}
+template <class Io>
+void fields(Io& io, CentreRadiusFields& c) {
+    io("radius", c.radius);
+    io("centre", c.centre);
+}
+template <class Io>
+void fields(Io& io, RectangleFields& r) {
+    io("centre", r.centre);
+    io("edges", r.edges);
+}
 
 namespace {
 

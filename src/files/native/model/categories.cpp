@@ -8,7 +8,10 @@
 
 template <class Io>
 void fields(Io& io, MO_Category& category) {
-    io(category.name, category.description, category.on, category.picked);
+    io("name", category.name);
+    io("description", category.description);
+    io("on", category.on);
+    io("picked", category.picked);
 }
 
 namespace {

@@ -118,7 +118,7 @@ std::unique_ptr<VO_Displayable> readCheck(hpfReadInterface& read) {
 
 // ---- What all have
 
-constexpr uint32_t kStoredFlags = DISP_INVISIBLE | DISP_HELPER;
+constexpr uint32_t kStoredFlags = DISP_INVISIBLE | DISP_HELPER | DISP_HIDDEN_IN_VIEWS;
 
 void readDisplayable(hpfReadInterface& read) {
     int32_t kind = 0;

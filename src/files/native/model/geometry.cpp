@@ -13,7 +13,11 @@ namespace {
 
 template <class Io>
 void recordFields(Io& io, Spline_surface& ss) {
-    io(ss.precisionU, ss.precisionV, ss.drawFlags, ss.tangentLocked, ss.switches);
+    io("precisionU", ss.precisionU);
+    io("precisionV", ss.precisionV);
+    io("drawFlags", ss.drawFlags);
+    io("tangentLocked", ss.tangentLocked);
+    io("switches", ss.switches);
 }
 
 void freeRecords(Spline_surface* ss) {

@@ -96,19 +96,22 @@ void readHangers(hpfReadInterface& read, Hanger*& list) {
 
 template <class Io>
 void fields(Io& io, MO_LocalAxes& axes) {
-    io(axes.rotation, axes.shown);
+    io("rotation", axes.rotation);
+    io("shown", axes.shown);
 }
 template <class Io>
 void fields(Io& io, MO_PlaneRecord& plane) {
-    io(plane.rotation, plane.scale);
+    io("rotation", plane.rotation);
+    io("scale", plane.scale);
 }
 template <class Io>
 void fields(Io& io, MO_Box& box) {
-    io(box.min, box.max);
+    io("min", box.min);
+    io("max", box.max);
 }
 template <class Io>
 void fields(Io& io, MO_PersistentId& id) {
-    io(id.words);
+    io("words", id.words);
 }
 
 namespace {

@@ -11,11 +11,15 @@
 
 template <class Io>
 void fields(Io& io, LayerPlane& plane) {
-    io(plane.origin, plane.normal);
+    io("origin", plane.origin);
+    io("normal", plane.normal);
 }
 template <class Io>
 void fields(Io& io, MO_Layer& layer) {
-    io(layer.flags, layer.symmetryPlane, layer.length, layer.colour);
+    io("flags", layer.flags);
+    io("symmetryPlane", layer.symmetryPlane);
+    io("length", layer.length);
+    io("colour", layer.colour);
 }
 
 namespace {

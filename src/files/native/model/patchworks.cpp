@@ -17,6 +17,7 @@ using qxDMD::PatchMesh;
 using qxDMD::PatchSide;
 
 namespace qxDMD {
+/// Without names, which would repair what is no number: the reader leaves such a patch out.
 template <class Io>
 void fields(Io& io, PatchSide& s) {
     io(s.start, s.end, s.boundary);

@@ -66,7 +66,14 @@ struct OwnLooks {
 
     template <class Io>
     void fields(Io& io) {
-        io(normalAt, normals, stAt, sts, polygonNormalAt, polygonNormals, textureAt, textures);
+        io("normalAt", normalAt);
+        io("normals", normals);
+        io("stAt", stAt);
+        io("sts", sts);
+        io("polygonNormalAt", polygonNormalAt);
+        io("polygonNormals", polygonNormals);
+        io("textureAt", textureAt);
+        io("textures", textures);
     }
 };
 

@@ -16,7 +16,12 @@
 
 template <class Io>
 void fields(Io& io, MO_Curve_on_Surface& cos) {
-    io(cos.flags, cos.displayValue, cos.precision, cos.points, cos.uvPoint, cos.trimStage);
+    io("flags", cos.flags);
+    io("displayValue", cos.displayValue);
+    io("precision", cos.precision);
+    io("points", cos.points);
+    io("uvPoint", cos.uvPoint);
+    io("trimStage", cos.trimStage);
 }
 
 namespace {
@@ -51,7 +56,9 @@ void writeCurve(hpfWriteInterface& out, const MO_Curve_on_Surface& cos) {
 
 template <class Io>
 void fields(Io& io, TrimEdgeRange& range) {
-    io(range.low, range.high, range.increasing);
+    io("low", range.low);
+    io("high", range.high);
+    io("increasing", range.increasing);
 }
 template <class Io>
 void fields(Io& io, trim_selector::Edge& edge) {
@@ -59,7 +66,7 @@ void fields(Io& io, trim_selector::Edge& edge) {
         edge.curve = io.template lookAtReference<MO_Curve_on_Surface>();
     else
         io.writeReference(edge.curve);
-    io(edge.ranges);
+    io("ranges", edge.ranges);
 }
 
 namespace {
@@ -72,7 +79,11 @@ struct FiledPick {
 };
 template <class Io>
 void fields(Io& io, FiledPick& filed) {
-    io(filed.pick.u, filed.pick.v, filed.side, filed.stage, filed.pick.edges);
+    io("u", filed.pick.u);
+    io("v", filed.pick.v);
+    io("side", filed.side);
+    io("stage", filed.stage);
+    io("edges", filed.pick.edges);
 }
 struct FiledStage {
     TrimSide side = TrimSide::Discard;
@@ -81,7 +92,9 @@ struct FiledStage {
 };
 template <class Io>
 void fields(Io& io, FiledStage& filed) {
-    io(filed.side, filed.owner, filed.leavesNothing);
+    io("side", filed.side);
+    io("owner", filed.owner);
+    io("leavesNothing", filed.leavesNothing);
 }
 
 void freeTrims(Trim_info* trims) {

@@ -16,7 +16,9 @@
 
 template <class Io>
 void fields(Io& io, UNITS_Choice& choice) {
-    io(choice.units, choice.scales, choice.scaled);
+    io("units", choice.units);
+    io("scales", choice.scales);
+    io("scaled", choice.scaled);
 }
 
 namespace {

@@ -26,6 +26,7 @@ struct KeyBlocks {
     std::vector<double> values;
     std::vector<uint32_t> flags;
 
+    /// Without names, which would repair what is no number: the reader leaves such a key out.
     template <class Io>
     void fields(Io& io) {
         io(times, values, tangents, flags);

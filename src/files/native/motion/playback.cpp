@@ -24,6 +24,7 @@ struct Playback {
     float frame = 0;
     AN_Anim_UIdata settings;
 
+    /// Without names, which would repair what is no number: such a frame isn't taken.
     template <class Io>
     void fields(Io& io) {
         io(frame, settings);

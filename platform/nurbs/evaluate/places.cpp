@@ -1,0 +1,57 @@
+#include "nurbs/evaluate/places.h"
+
+#include <algorithm>
+
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/records.h"
+
+using qxLinear::Point, qxLinear::Vector;
+
+namespace nurbs {
+namespace {
+
+constexpr int kMostNumbers = 5;  // of a record's point
+
+template <class Record>
+Point unweighted(const Record& record, const double* cv) {
+    const double weight = record.weightOf(cv);
+    Point point;
+    for (int c = 0; c < std::min(record.dim, 3); ++c) point[c] = cv[c] / weight;
+    return point;
+}
+
+}  // namespace
+
+Point pointAt(const zq_spline& curve, double t) {
+    double point[kMostNumbers] = {};
+    zq_eval_bs_0(t, &curve, point);
+    return Point(point);
+}
+
+Point pointAt(const zq_surface& surface, double u, double v) {
+    double point[kMostNumbers] = {};
+    zq_eval_srf_0(u, v, &surface, point);
+    return Point(point);
+}
+
+Vector wayAt(const zq_spline& curve, double t) {
+    double way[kMostNumbers] = {};
+    zq_eval_bs_1(t, &curve, nullptr, way);
+    return Vector(way);
+}
+
+Vector normalAt(const zq_surface& surface, double u, double v) {
+    Vector normal;
+    zq_eval2_normal(u, v, &surface, ZQ_AFTER, normal.data());
+    return normal;
+}
+
+Point controlPoint(const zq_spline& curve, int i) {
+    return unweighted(curve, curve.cv(i));
+}
+
+Point controlPoint(const zq_surface& surface, int i, int j) {
+    return unweighted(surface, surface.cv(i, j));
+}
+
+}  // namespace nurbs

@@ -1,0 +1,230 @@
+#include "shapes/fillets/mitre.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <numeric>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/closest/pullback.h"
+#include "nurbs/curves/bezier.h"
+#include "nurbs/curves/points.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/faces/trim_curve.h"
+#include "nurbs/fitting/fit.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surfaces.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+constexpr int kPlaces = 9;
+/// v over the share of the way across, by powers of that.
+using WayAcross = Eigen::Matrix<double, kPlaces, 1>;
+
+/// Where a fillet meets another surface, between two of its lines of constant u.
+class Meeting {
+ public:
+    Meeting(const zq_surface& fillet, const zq_surface& other, double from, double to)
+        : m_fillet(fillet), m_other(other), m_search(&other), m_from(from), m_to(to) {}
+
+    /// Followed from place to place. Both ends are known: there both surfaces may touch, or one has its border.
+    std::optional<WayAcross> follow(double start, double end) const {
+        Eigen::Matrix<double, kPlaces, kPlaces> powers;  // at Chebyshev's places
+        WayAcross values;
+        for (int i = 0; i < kPlaces; ++i) {
+            const double share = (1 - std::cos(i * std::numbers::pi / (kPlaces - 1))) / 2;
+            values[i] = i == 0             ? start
+                        : i == kPlaces - 1 ? end
+                                           : at(share, std::lerp(start, end, share), std::abs(end - start));
+            if (!std::isfinite(values[i])) return std::nullopt;
+            for (int k = 0; k < kPlaces; ++k) powers(i, k) = std::pow(share, k);
+        }
+        return powers.partialPivLu().solve(values);
+    }
+
+    /// v where the fillet lies on the other surface; not a number where it doesn't. `away`: about how far it may be from the guess.
+    double at(double share, double guess, double away) const {
+        const double u = std::lerp(m_from, m_to, share);
+        const auto above = [&](double v) {
+            double P[3], Q[3], N[3];
+            nurbs::SurfacePoint near;
+            if (zq_eval2_0(u, v, &m_fillet, P) != 0 || !m_search.closest(P, near) ||
+                zq_eval2_0normal(near.u, near.v, &m_other, Q, N) != 0)
+                return std::nan("");
+            return dot(Point(P) - Point(Q), Vector(N));
+        };
+        const double size = std::max(away, 0.01 * (m_fillet.v.end() - m_fillet.v.start()));
+        double v = guess, step = 1e-3 * size, value = above(v);
+        for (int i = 0; i < 60; ++i) {  // a secant's way
+            const double next = above(v + step);
+            if (!std::isfinite(next) || next == value) return std::nan("");
+            const double move = std::clamp(-value * step / (next - value), -0.25 * size, 0.25 * size);
+            v += move, value = above(v);
+            if (std::abs(move) < 1e-10 * size) return v;
+            step = std::clamp(0.1 * move, -1e-3 * size, 1e-3 * size);
+            if (std::abs(step) < 1e-7 * size) step = 1e-7 * size;
+        }
+        return std::nan("");
+    }
+
+ private:
+    const zq_surface &m_fillet, &m_other;
+    const nurbs::SurfaceSearch m_search;
+    const double m_from, m_to;
+};
+
+double sideOf(const zq_surface& fillet, int side) {
+    return side ? fillet.u.end() : fillet.u.start();
+}
+Point pointAt(const zq_surface& surface, double u, double v) {
+    double P[3] = {};
+    zq_eval_srf_0(u, v, &surface, P);
+    return Point(P);
+}
+
+/// Where the faces beside fillets run on into each other there is no edge for them to end on.
+bool areApart(const Vector (&normals)[2]) {
+    return cross(normals[0], normals[1]).length() > 0.05;
+}
+
+/// The way as a curve in the fillet's parameters.
+ZqOwned<zq_spline> lineAlong(const WayAcross& way, double from, double to) {
+    constexpr int n = kPlaces - 1;
+    ZqOwned<zq_spline> line(zq_bld_bs_Bez(2, n, 0));
+    for (int i = 0; i <= n; ++i) {
+        double v = 0, share = 1;  // of the powers in a control point: i over k, by n over k
+        for (int k = 0; k <= i; ++k) v += share * way[k], share *= double(i - k) / (n - k);
+        line->cv(i)[0] = std::lerp(from, to, double(i) / n), line->cv(i)[1] = v;
+    }
+    return line;
+}
+
+}  // namespace
+
+std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surface& other, int side,
+                                        double from, double to) {
+    const double start = sideOf(fillet, side), width = sideOf(fillet, 1 - side) - start;
+    const auto way = Meeting(fillet, other, start, start + width).follow(from, to);
+    if (!way) return std::nullopt;
+    double first = 0, second = 0;
+    for (int k = 1; k < kPlaces; ++k) first += k * (*way)[k], second += k * (k - 1) * (*way)[k];
+    FilletEnd end;
+    end.at[side] = from, end.slope[side] = (*way)[1] / width,
+    end.bend[side] = 2 * (*way)[2] / (width * width);
+    end.at[1 - side] = to, end.slope[1 - side] = first / width, end.bend[1 - side] = second / (width * width);
+    return end;
+}
+
+std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
+                              const std::optional<Point>& corner) {
+    const auto crossing = MS_contact_crossing(a, b, corner);
+    if (!crossing) return std::nullopt;
+    const SurfaceFillet* const fillets[] = {&a, &b};
+    Mitre mitre;
+    Point inner, far[2];
+    Vector normals[2];
+    double to[2];
+    for (const int i : {0, 1}) {
+        const zq_surface& s = *fillets[i]->surface;
+        const int shared = mitre.sharedSides[i] = crossing->sides[i];
+        const double at = crossing->at[i];
+        mitre.ends[i].atStart = corner ? MS_is_near_start(s, *corner) : at - s.v.start() < s.v.end() - at;
+        const std::vector<FilletContact>& others = fillets[i]->contacts[1 - shared];
+        if (others.empty()) return std::nullopt;
+        to[i] = mitre.ends[i].atStart ? others.front().line->start() : others.back().line->end();
+        inner = pointAt(s, sideOf(s, shared), at);
+        far[i] = pointAt(s, sideOf(s, 1 - shared), to[i]);
+        double P[3];
+        if (zq_eval2_0normal(sideOf(s, 1 - shared), to[i], &s, P, normals[i].data()) != 0)
+            return std::nullopt;
+    }
+    constexpr double kTogether = 1e-3;  // of the way to there
+    const bool isUneven = distance(far[0], far[1]) > kTogether * distance(inner, far[0]);
+    if (isUneven && !areApart(normals)) return std::nullopt;
+    if (isUneven) mitre.wider = distance(far[0], inner) > distance(far[1], inner) ? 0 : 1;
+    for (const int i : {0, 1}) {
+        const zq_surface &own = *fillets[i]->surface, &other = *fillets[1 - i]->surface;
+        const int shared = crossing->sides[i];
+        const double from = crossing->at[i];
+        if (mitre.wider == i) continue;
+        if (mitre.wider >= 0) {
+            to[i] = Meeting(own, other, sideOf(own, shared), sideOf(own, 1 - shared))
+                        .at(1, std::midpoint(from, to[i]), std::abs(to[i] - from));
+            if (!std::isfinite(to[i])) return std::nullopt;
+        }
+        const auto line = MS_line_across(own, other, shared, from, to[i]);
+        if (!line) return std::nullopt;
+        mitre.ends[i].line = *line;
+    }
+    if (mitre.wider < 0) return mitre;
+
+    // As far as it is needed, and a little more
+    const int narrower = 1 - mitre.wider;
+    const zq_surface &wider = *fillets[mitre.wider]->surface, &other = *fillets[narrower]->surface;
+    const Point last = pointAt(other, sideOf(other, 1 - mitre.sharedSides[narrower]), to[narrower]);
+    double uv[2];
+    if (zq_cls_pt_srf(&wider, last.data(), uv) != 1 ||
+        distance(pointAt(wider, uv[0], uv[1]), last) > 1e-3 * distance(last, inner))
+        return std::nullopt;
+    const auto [low, high] = std::minmax({crossing->at[mitre.wider], to[mitre.wider], uv[1]});
+    const double more = 0.1 * (high - low);
+    const double end = mitre.ends[mitre.wider].atStart ? std::max(low - more, wider.v.start())
+                                                       : std::min(high + more, wider.v.end());
+    mitre.ends[mitre.wider].line = FilletEnd::straight(wider, end, end);
+    return mitre;
+}
+
+std::optional<WiderEnd> MS_wider_end(const zq_surface& wider, const FilletEdge& narrower, int sharedSide,
+                                     const zq_surface& face, double gap) {
+    const zq_surface& other = narrower.fillet;
+    const double v = narrower.atStart ? other.v.start() : other.v.end();
+    const ZqOwned<zq_spline> edge(zq_bs_srf_v(v, &other));
+    WiderEnd end;
+    zq_spline* line = nullptr;
+    if (!edge || rma_pullback(&wider, edge.get(), edge->start(), nullptr, nullptr, edge->end(), nullptr,
+                              nullptr, gap, 0, &line) != 0)
+        return std::nullopt;
+    end.onFillet.reset(line);
+    double first[3], last[3];
+    zq_eval_bs_0(sharedSide ? line->end() : line->start(), line, first);
+    zq_eval_bs_0(sharedSide ? line->start() : line->end(), line, last);
+    const double middle = std::midpoint(wider.u.start(), wider.u.end());
+    const double side = first[0] < middle ? wider.u.end() : wider.u.start();
+    const Meeting meeting(wider, face, last[0], side);
+    const double rest = meeting.at(1, last[1], std::abs(last[1] - first[1]));
+    const auto way = std::isfinite(rest) ? meeting.follow(last[1], rest) : std::nullopt;
+    if (!way) return std::nullopt;
+    end.onFace = lineAlong(*way, last[0], side);
+    const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(end.onFace.get(), &wider, gap));
+    if (!drawn) return std::nullopt;
+    end.besideFace.reset(zq_bs_copy(drawn->first));
+    return end;
+}
+
+ZqOwned<zq_spline> MS_border_between(const zq_face& face, const Point& from, const Point& to, double reach) {
+    ZqOwned<zq_boundary> whole(face.outer ? nullptr : zq_bld_srf_bnd(face.surface, 0));
+    ZqOwned<zq_spline> found;
+    zq_for_ring(face.outer ? face.outer : whole.get(), [&](const zq_boundary* border) {
+        zq_for_ring(border->first, [&](const zq_tedge* edge) {
+            const nurbs::TrimCurve curve(edge->pedge, face.surface);
+            if (found || !curve) return;
+            double away[2];
+            const double first = curve.nearest(from.data(), curve.start(), curve.end(), &away[0]),
+                         last = curve.nearest(to.data(), curve.start(), curve.end(), &away[1]);
+            if (std::max(away[0], away[1]) > reach || first == last) return;
+            constexpr int kSteps = 32;
+            const ZqOwned<zq_cpl> points(zq_bld_cpl(3, kSteps + 1));
+            for (int i = 0; i <= kSteps; ++i) {
+                double uv[2];
+                curve.at(std::lerp(first, last, double(i) / kSteps), uv, points->point(i));
+            }
+            found.reset(zq_bs_fit_cpl(points.get(), 3, 0, 0.1 * reach));
+        });
+    });
+    return found;
+}

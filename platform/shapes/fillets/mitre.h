@@ -1,0 +1,35 @@
+// Two fillets that meet at an edge which stays sharp.
+#pragma once
+#include <array>
+#include <optional>
+
+#include "shapes/fillets/fillet_ends.h"
+
+struct Mitre {
+    std::array<CornerEnd, 2> ends;
+    int sharedSides[2] = {0, 0};  ///< on which each fillet leans on the face that both have
+    /// The one with the larger radius. It ends on the other fillet, and beyond that on the face beside it, so `MS_wider_end` has to cut
+    /// it again. -1 where both come to one place of the edge.
+    int wider = -1;
+};
+
+/// Nothing where their lines don't cross on a face that they share. Fillets of different radii have to go on a little beyond the edge.
+std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
+                              const std::optional<qxLinear::Point>& corner);
+
+/// Where a fillet meets another surface, v as a function of u: from `from` at one side to `to` at the other one.
+std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surface& other, int side,
+                                        double from, double to);
+
+/// In the wider fillet's parameters.
+struct WiderEnd {
+    ZqOwned<zq_spline> onFillet, onFace;
+    ZqOwned<zq_spline> besideFace;  ///< the latter in space, from the narrower fillet on
+};
+/// `sharedSide`: of the narrower fillet.
+std::optional<WiderEnd> MS_wider_end(const zq_surface& wider, const FilletEdge& narrower, int sharedSide,
+                                     const zq_surface& face, double gap);
+
+/// A piece of a face's border, in space. Null where no edge passes both places within the reach.
+ZqOwned<zq_spline> MS_border_between(const zq_face& face, const qxLinear::Point& from,
+                                     const qxLinear::Point& to, double reach);
