@@ -16,6 +16,7 @@ void DISP_listen();
 void IK_listen();
 void LY_listen();
 void MO_blend_listen();
+void MO_blend_listen_to_replays();
 void MO_cage_users_listen();
 void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
@@ -39,7 +40,8 @@ static constinit const Question<void()> listeners[] = {
     CL_listen,
     IK_listen,
     CN_listen,
-    notBuilt,  // curve networks
+    notBuilt,                    // curve networks
+    MO_blend_listen_to_replays,  // while they know who was built from what came back
     Dependent::listen,
     MO_cmd_listen,
     MO_cmd_listen_for_highlights,

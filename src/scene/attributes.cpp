@@ -89,21 +89,20 @@ void rename(Dag_node* node, const std::string& name) {
 class NameCommand final : public ModelCommand<NameCommand> {
  public:
     NameCommand(qxUndo::Group* group, Dag_node* node, const char* name)
-        : ModelCommand(group), m_node(this, node), m_old(node->name), m_new(DAG_usable_name(name)) {}
-    bool apply() override {
-        rename(m_node, m_new);
-        m_new = m_node->name;  // a redo brings back the very name
-        return true;
-    }
-    bool undo() override {
-        rename(m_node, m_old);
+        : ModelCommand(group), m_node(this, node), m_other(DAG_usable_name(name)) {}
+    bool apply() override { return swap(); }
+    bool undo() override { return swap(); }
+
+ private:
+    /// It may have another name by now than it was given, where somebody else took that.
+    bool swap() {
+        const std::string wanted = std::exchange(m_other, m_node->name);
+        rename(m_node, wanted);
         return true;
     }
 
- private:
     Touched<Dag_node> m_node;
-    std::string m_old;
-    std::string m_new;
+    std::string m_other;
 };
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "universe/names.h"
 
+#include <algorithm>
 #include <bit>
 #include <cctype>
 #include <charconv>
@@ -212,6 +213,25 @@ bool Ar_Suggest_Name(const NameSpace* space, const char* request, std::string* n
     return renumbered || split.prefixed;
 }
 
+bool Ar_Return_Name(NameSpace* space, const char* former, std::string* name) {
+    if (!isCallGood(former, name) || !space) return false;
+    if (space->locked) return *name = former, false;
+
+    Ar_SplitName split = Ar_Split_Name(former);
+    const bool isTaken = Ar_Name_In_Use(space, former);
+    NameSpace::Base& base = space->bases[split.base];
+    if (isTaken) {
+        const auto released = space->released.find(split.base);
+        split.hasNumber = true;
+        split.number = base.numbers ? base.numbers->next() : 2;
+        if (released != space->released.end() && released->second < std::numeric_limits<int32_t>::max())
+            split.number = std::max(split.number, released->second + 1);
+    }
+    take(base, split);
+    *name = joined(split);
+    return isTaken || split.prefixed;
+}
+
 bool Ar_Release_Name(NameSpace* space, const char* name) {
     if (!space || !name || space->locked) return false;
     const Ar_SplitName split = Ar_Split_Name(name);
@@ -222,6 +242,8 @@ bool Ar_Release_Name(NameSpace* space, const char* name) {
     if (split.hasNumber) {
         if (split.number == 1 && split.base == space->name) return false;
         if (!base.numbers || !base.numbers->erase(split.number)) return false;
+        int32_t& released = space->released[split.base];
+        released = std::max(released, split.number);
         if (base.numbers->empty()) base.numbers.reset();
     } else {
         if (!base.bare) return false;

@@ -43,6 +43,8 @@ struct NameSpace {
         using is_transparent = void;
     };
     std::unordered_map<std::string, Base, Hash, std::equal_to<>> bases;
+    std::unordered_map<std::string, int32_t>
+        released;      ///< the largest number that any name of a base gave back
     std::string name;  ///< number 1 behind it is never given out
     bool locked = false;
     bool reuseNumbers = true;
@@ -55,6 +57,9 @@ std::unique_ptr<NameSpace> Ar_New_Name_Space(const char* name);
 bool Ar_New_Name_Unique(NameSpace* space, const char* request, std::string* name);
 /// The same without taking it.
 bool Ar_Suggest_Name(const NameSpace* space, const char* request, std::string* name);
+/// Takes a released name back, as it was. Where somebody has it now, it becomes one that nobody else gave back: they may all
+/// return. True when it had to be changed.
+bool Ar_Return_Name(NameSpace* space, const char* former, std::string* name);
 /// False when the name isn't taken.
 bool Ar_Release_Name(NameSpace* space, const char* name);
 bool Ar_Name_In_Use(const NameSpace* space, const char* name);

@@ -339,7 +339,8 @@ NameSpace* VO_getShaderNameSpace() {
 }
 
 bool VO_makeUniqueShaderName(const char* name, std::string* unique) {
-    return name && Ar_New_Name_Unique(VO_getShaderNameSpace(), name, unique);
+    const auto take = VO_undo_is_active() ? Ar_Return_Name : Ar_New_Name_Unique;
+    return name && take(VO_getShaderNameSpace(), name, unique);
 }
 bool VO_removeShaderName(const char* name) {
     return Ar_Release_Name(VO_getShaderNameSpace(), name);

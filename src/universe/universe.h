@@ -171,7 +171,8 @@ NameSpace* VO_getUniverseNameSpace();
 /// The names of the current universe's nodes and shaders; a process-wide space when no universe is current.
 NameSpace* VO_getShaderNameSpace();
 NameSpace* VO_getGlobalNameSpace();  ///< the process-wide one
-/// Takes a name there, made unique. True when it had to be changed. Null takes nothing.
+/// Takes a name there, made unique. True when it had to be changed. Null takes nothing. In an undo or redo it returns, and doesn't
+/// take what others may want back.
 bool VO_makeUniqueShaderName(const char* name, std::string* unique);
 /// False when the name isn't taken.
 bool VO_removeShaderName(const char* name);

@@ -55,6 +55,23 @@ TEST_F(Undo, SetsNeverGetFreedMembersBack) {
     EXPECT_TRUE(other.isEmpty());
 }
 
+TEST_F(Undo, NamesStayWithTheirNodes) {
+    const Group part = std::make_unique<VoGroupNode>(), second = std::make_unique<VoGroupNode>();
+    step([&] { part->create(), part->setName("part"); });
+    step([&] { second->create(), second->setName("part#2"); });
+    step([&] { second->deleteObject(); });
+    step([&] { part->deleteObject(); });
+    const Group other = make("part");
+    for (int round = 0; round < 2; ++round) {
+        VoUndo::undo(), VoUndo::undo();
+        EXPECT_EQ(scene(), "part#2 part#3 part") << "the one whose name was taken has a new one";
+        VoUndo::undo(), VoUndo::undo();
+        VoUndo::redo(), VoUndo::redo();
+        EXPECT_EQ(scene(), "part#2 part#3 part");
+        VoUndo::redo(), VoUndo::redo();
+    }
+}
+
 TEST_F(Undo, NodesAreOnLayersThatExist) {
     const Group node = make("node");
     const auto layerOf = [&] {

@@ -322,6 +322,56 @@ TEST_F(Blends, AreReflectedWithTheirTangents) {
     }
 }
 
+/// As when an animated group stands elsewhere by the time of the undo.
+TEST_F(Blends, ComeBackToWhereTheirGroupIsNow) {
+    Dag_node* const group = make("group");
+    MO_Blend_Curve* curve = nullptr;
+    step([&] {
+        curve = MO_blend_curve_create();
+        for (const double x : {0., 3., 6., 9.}) MO_blend_curve_append(curve, {x, x * (9 - x) / 5, 1});
+        MO_blend_point_set_kind(curve->points[1].get(), Pt::InDirection);
+        MO_blend_point_set_tangent(curve->points[1].get(), {1, 1, 1});
+        MO_blend_point_set_kind(curve->points[2].get(), Pt::Near);
+        change(curve->points[2].get(), &Pt::weight, 3);
+        DAG_group_general(group, curve->node, true, true);
+    });
+    const auto inGroup = [&] {
+        const qxLinear::AffineMatrix back = DagNodeInstance(group).inverseWorldMatrix();
+        std::vector<double> places = shapeOf(curve);
+        for (size_t i = 0; i < places.size(); i += 3) {
+            const Point place = Point(&places[i]) * back;
+            std::copy_n(place.data(), 3, &places[i]);
+        }
+        return places;
+    };
+    const auto before = inGroup();
+    step([&] { MO_blend_point_set_position(curve->points[0].get(), {-2, 1, 1}); });
+    step([&] { MO_blend_point_delete(curve->points[3].get()); });
+    const auto after = inGroup();
+    const auto goTo = [&](double x, double turn) {
+        move(group, x, 20, 0, turn);
+        MSG_send_update();
+    };
+    const auto expectSame = [&](const std::vector<double>& expected, const char* when) {
+        for (int round : {0, 1}) {  // also built anew
+            const auto now = inGroup();
+            for (size_t i = 0; i < now.size(); ++i) EXPECT_NEAR(now[i], expected[i], 1e-6) << when << round;
+            curve->touch();
+            MSG_send_update();
+        }
+    };
+    goTo(1000, 70);
+    expectSame(after, "moved");
+    undo(), undo();
+    MSG_send_update();
+    expectSame(before, "undone");
+    goTo(-500, -20);
+    expectSame(before, "moved again");
+    redo(), redo();
+    MSG_send_update();
+    expectSame(after, "redone");
+}
+
 TEST_F(Blends, EndWhenTheirShapeIsEdited) {
     MO_Blend_Curve* curve = nullptr;
     step([&] {

@@ -56,11 +56,13 @@ struct MO_Blend_Curve_Pt : qx::ReferenceCount {
     // Where it came to lie on the curve; below 0 until then
     double parameter = -1;
     qxLinear::Point onCurve;
+    qxLinear::Point inNode;  ///< a free one's position in the coordinates of the curve's node, with which it moves
 
     bool isListed = false;  ///< it is one of the curve's
     size_t number = 0;      ///< which one, from 0
     /// Tells the curve what it lies on.
     void declare();
+    void noteInNode();
     /// Goes to the end that it keeps to.
     void followEnd();
 
@@ -143,6 +145,7 @@ void fields(Io& io, MO_Blend_Curve_Pt& point) {
     io("frame", point.frame);
     io("parameter", point.parameter, kQuietly);
     io("onCurve", point.onCurve, kQuietly);
+    io("inNode", point.inNode, kQuietly, NotStored);
     io("isListed", point.isListed, ByHand);
     io("number", point.number, ByHand);
     io("links", point.links, ByHand);

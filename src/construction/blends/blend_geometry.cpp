@@ -1,6 +1,7 @@
 // How a blend curve is built from its points.
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "base/rounding.h"
 #include "construction/blends/blend_grounds.h"
@@ -61,6 +62,18 @@ bool keepToPlane(Entry& entry, const Vector& planeNormal) {
     return true;
 }
 
+/// From corner to corner of a box along the matrix's axes, so that a curve keeps its shape where its group is turned.
+double sizeAlong(const qxLinear::AffineMatrix& matrix, const std::vector<Entry>& points) {
+    Vector extent;
+    for (int c = 0; c < 3; ++c) {
+        const Normal axis(matrix.axis(c));
+        const auto along = [&](const Entry& entry) { return dot(entry.location - points[0].location, axis); };
+        const auto [low, high] = std::ranges::minmax(points | std::views::transform(along));
+        extent[c] = high - low;
+    }
+    return extent.length();
+}
+
 Task::Task(const MO_Blend_Curve& curve) {
     order.degree = curve.degree;
     order.isEven = curve.isEven;
@@ -73,13 +86,7 @@ Task::Task(const MO_Blend_Curve& curve) {
     const size_t last = order.points.size() - 1;
     if (order.points.size() < 2) return;
 
-    Point low = order.points[0].location, high = low;
-    for (const Entry& entry : order.points)
-        for (int c = 0; c < 3; ++c) {
-            low[c] = std::min(low[c], entry.location[c]);
-            high[c] = std::max(high[c], entry.location[c]);
-        }
-    const double size = std::max(distance(low, high), 1e-4);
+    const double size = std::max(sizeAlong(DagNodeInstance(curve.node).worldMatrix(), order.points), 1e-4);
     for (Entry& entry : order.points) entry.weight *= order.isEven ? 30 : 100 / (size * size);
 
     if (curve.points[0]->keepsToEdge) leaveAlongEdge(order.points[0], m_grounds[0], order.points[1].location);
@@ -264,6 +271,7 @@ void MO_Blend_Curve::run() {
         setUpDisplay(made);
         change(this, &MO_Blend_Curve::node, made);
         DAG_insert_beside(VO_getWorld(), made);
+        for (const auto& point : std::vector(points)) point->noteInNode();
     }
     riders.follow();
 }
