@@ -9,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/trim/trim_surface.h"
+#include "display/entities/duplicates.h"
 #include "events/events.h"
 #include "geometry/cos_shapes.h"
 #include "geometry/parameter_edits.h"
@@ -78,6 +79,9 @@ void command_fields::remove(Dag_node* node) {
 }
 void command_fields::remove(MO_Curve_on_Surface* curve) {
     DAG_delete_curve_on_surface(curve);
+}
+void command_fields::remove(VO_Displayable* displayable) {
+    DISP_take_copy_away(displayable);
 }
 
 // Whoever hears of a new result may delete it: the command names it before it comes into the scene.

@@ -334,6 +334,7 @@ inline void forget(const qx::Reference<qxDMD::Point>&, const void*) {}
 
 void remove(Dag_node* node);
 void remove(MO_Curve_on_Surface* curve);
+void remove(VO_Displayable* displayable);
 void leaveTrimEdge(MoContact& contact);  ///< shells keep theirs
 
 // False where the thing is of another kind.
