@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "base/linear/points.h"
+#include "base/linear/shapes.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/polygon.h"
@@ -14,6 +16,16 @@
 #include "shapes/spline_knots.h"
 
 using nurbs::directionOf;
+
+double MS_hull_size(const zq_surface& surface) {
+    qxLinear::Range3d box;
+    for (int j = 0; j < surface.v.cvCount(); ++j)
+        for (int i = 0; i < surface.u.cvCount(); ++i) {
+            const double* cv = surface.cv(i, j);
+            box.include(qxLinear::Point(qxLinear::Vector(cv) / surface.weightOf(cv)));
+        }
+    return distance(box.min(), box.max());
+}
 
 zq_snode* MS_find_snode_less_or_equal(zq_surface* surface, bool alongV, double t) {
     if (!nurbs::isMesh(surface)) return nullptr;

@@ -354,6 +354,12 @@ TEST_F(Fillets, PanelsFaceEachOtherAcrossAGap) {
     ASSERT_TRUE(DAG_get_first_trim_region(panel) && DAG_get_first_trim_region(other));
     EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(panel), 0.5, 0.93), 1);  // it ends 3 early
     EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(panel), 0.5, 0.95), 0);
+
+    // The trimmed panel's other edge turns down alone.
+    made = std::make_unique<PanelGap>();
+    made->edges = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0)};
+    made->settings.radius = 2;
+    EXPECT_LT(away(run(std::move(made)).firstFillet, 2, -2, 2), 1e-3);
 }
 
 /// The second panel's normals point down, and its flange leans over the gap: its end is what comes nearest then.
