@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/fillets/picked_side.h"
+#include "commands/fillets/settings.h"
 #include "construction/contacts/contact_chain.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/flanges.h"
@@ -35,11 +36,11 @@ class ChainLines {
                         const qxLinear::Vector& strip = qxLinear::Vector::zAxis);
 
     const MoMultiContact& chain() const { return m_chain; }
-    FlangeOptions options() const;
+    FlangeOptions options(const SheetControl& control = {}) const;
     /// As one, whatever corners it has. None where a contact has no curve.
     Joint whole() const { return row(0, m_parts.size()); }
     /// Curves have corners of their own, as a frame that is drawn as one.
-    std::vector<ChainStretch> betweenCorners() const;
+    std::vector<ChainStretch> betweenCorners(const SheetControl& control = {}) const;
 
  private:
     Joint row(size_t from, size_t to) const;
