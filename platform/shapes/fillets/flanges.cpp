@@ -131,8 +131,8 @@ double MS_room_for_fillet(const Joint& line, const WallTask& wall, double radius
         const double lean = std::min(std::acos(std::min(1., std::abs(dot(up, ground->normal)))), kSharpest);
         most = std::max(most, std::tan(std::numbers::pi / 4 + lean / 2));
     }
-    constexpr double kRoom = 1.25;
-    return kRoom * most * radius;
+    constexpr double kRoom = 1.25, kUnknown = 4;
+    return kRoom * (most > 0 ? most : kUnknown) * radius;
 }
 
 bool MS_lies_behind(const Joint& line, const zq_surface& wall, int side) {
@@ -373,9 +373,11 @@ ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, d
                           if (!start || !(r > 0)) return false;
                           const Point centre = centreAt(*start, r);
                           for (int i = 0; i < circle->cvCount(); ++i) {
-                              const double weight = circle->weight(i), x = r * circle->cv(i)[0] / weight,
-                                           y = r * circle->cv(i)[1] / weight;
-                              const Point place = centre + x * start->outwards + y * start->normal;
+                              // The seam lies where neither the line nor the surface often runs.
+                              const double size = r * std::numbers::sqrt2 / 2 / circle->weight(i),
+                                           x = size * circle->cv(i)[0], y = size * circle->cv(i)[1];
+                              const Point place = centre + x * (start->outwards + start->normal) +
+                                                  y * (start->normal - start->outwards);
                               std::copy_n(place.data(), 3, points + 3 * i);
                           }
                           return true;

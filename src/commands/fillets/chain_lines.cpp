@@ -162,7 +162,7 @@ void ChainLines::alignNormals(size_t first) {
 FlangeOptions ChainLines::options(const SheetControl& control) const {
     FlangeOptions options;
     options.gap = get_crv_fit_tolerance(), options.angle = get_continuity_angle_tolerance();
-    options.mostSpans = control.isExplicit ? control.mostSpans : std::max(1, get_max_surf_spans());
+    options.mostSpans = control.isExplicit ? control.mostSpans : spanLimit(get_max_surf_spans());
     options.isClosed = m_chain.isClosedSmooth();
     options.side = sideOf(0, m_parts.size());
     return options;

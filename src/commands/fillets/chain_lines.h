@@ -1,5 +1,6 @@
 // Picked chains as the lines that flanges, walls and tubes go along, with what they have in common.
 #pragma once
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -37,6 +38,8 @@ class ChainLines {
 
     const MoMultiContact& chain() const { return m_chain; }
     FlangeOptions options(const SheetControl& control = {}) const;
+    /// A surface along all of the chain may have so many spans for each contact.
+    int spanLimit(int each) const { return std::max(1, each) * std::max(1, static_cast<int>(m_chain.count())); }
     /// As one, whatever corners it has. None where a contact has no curve.
     Joint whole() const { return row(0, m_parts.size()); }
     /// Curves have corners of their own, as a frame that is drawn as one.

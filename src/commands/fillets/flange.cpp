@@ -75,15 +75,20 @@ int FilletFlange::run() {
     if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return IsIncomplete;
     const Joint line = lines.whole();
     FilletOptions options = settings.options();
+    if (!settings.hasExplicitControl) options.mostSpans = lines.spanLimit(options.mostSpans);
     const FlangeLaw radii = MO_flange_law(radius, options.radius),
                     flangeLength = makesFlange ? MO_flange_law(length, options.radius) : MS_even_law(0);
     WallTask task;
     task.angle = MS_even_law(angle * kDegrees), task.isTurned = isTurned;
-    if (!standsOnSurface) task.pull = pull.law(picked);
+    if (!standsOnSurface) task.pull = pull.law(picked), task.lean = WallTask::Lean::Draft;
     const double room = MS_room_for_fillet(line, task, 1);
     task.length = [&](double share) { return room * radii(share) + flangeLength(share); };
     const FlangeOptions wallOptions = lines.options();
-    const ZqOwned<zq_surface> stands = MS_wall(line, task, wallOptions);
+    ZqOwned<zq_surface> stands = MS_wall(line, task, wallOptions);
+    if (!stands && task.lean == WallTask::Lean::Draft) {  // an edge that is steeper than the wall
+        task.lean = WallTask::Lean::Across;
+        stands = MS_wall(line, task, wallOptions);
+    }
     const auto middle = MS_wall_line(line, task, 0.5, wallOptions.side);
     const auto ground = line ? line.at(0.5, JointOrder::Tangent) : std::nullopt;
     if (!stands || !middle || !ground) return HasNoWall;

@@ -199,8 +199,14 @@ struct PanelGap::Plan {
     WallTask taskOf(const FlangeStand& stand, const FlangeDirection::Picks& picks) const {
         WallTask task;
         task.angle = MS_even_law(stand.angle * kDegrees);
-        if (stand.goesByDirection) task.pull = stand.direction.law(picks, inwards);
+        if (stand.goesByDirection)
+            task.pull = stand.direction.law(picks, inwards), task.lean = WallTask::Lean::Draft;
         return task;
+    }
+    FilletOptions filletsOf(const FilletSettings& settings) const {
+        FilletOptions fillets = settings.options();
+        if (!settings.hasExplicitControl) fillets.mostSpans = lines.spanLimit(fillets.mostSpans);
+        return fillets;
     }
     Distance partOfGap(double share) const {
         return {[share, law = asked](double at) { return share * law(at); }, varies && share > 0};
@@ -208,7 +214,7 @@ struct PanelGap::Plan {
 };
 
 int PanelGap::makeFirst(const Plan& plan) {
-    const FilletOptions fillets = settings.options();
+    const FilletOptions fillets = plan.filletsOf(settings);
     // The height goes in steps: a slightly larger second radius finds the wall as it is.
     WallTask task = plan.taskOf(wall, picked);
     task.isTurned = isTurned && !task.pull;
@@ -228,6 +234,10 @@ int PanelGap::makeFirst(const Plan& plan) {
 
     auto stages = std::make_shared<FirstStages>();
     stages->wall = MS_wall(plan.line, task, plan.options);
+    if (!stages->wall && task.lean == WallTask::Lean::Draft) {  // an edge that is steeper than the wall
+        task.lean = WallTask::Lean::Across;
+        stages->wall = MS_wall(plan.line, task, plan.options);
+    }
     if (!stages->wall) return HasNoWall;
     stages->isBehind = MS_lies_behind(plan.line, *stages->wall, plan.options.side);
     const WallTask way = plan.taskOf(firstWay, picked);
@@ -277,7 +287,7 @@ int PanelGap::run() {
 
     std::optional<FilletedWall> far;
     if (other || isInside) {
-        FilletOptions fillets = settings.options();
+        FilletOptions fillets = plan.filletsOf(settings);
         fillets.radius = secondRadius;
         const WallTask way = plan.taskOf(secondWay, picked);
         far = Edge{other ? other->faces() : first.faces(), stands, !m_first->isBehind,
