@@ -6,6 +6,7 @@
 
 #include "base/os/tasks.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surfaces.h"
 
@@ -146,7 +147,7 @@ void Rounding::findMitres(const std::vector<bool>& areNew) {
         if (corner.edges.size() != 2 || runOn(corner)) return;
         const int a = corner.edges[0], b = corner.edges[1];
         if (areNew[m_lead[a]] || areNew[m_lead[b]])
-            m_mitres[i] = MS_mitre(filletOf(a), filletOf(b), corner.at);
+            m_mitres[i] = MS_mitre(filletOf(a), filletOf(b), corner.at, m_options);
     });
 }
 
@@ -210,7 +211,10 @@ void Rounding::join(Rounds::Corner& corner) {
     if (edges.size() == 2) {
         if (const auto& mitre = m_mitres[&corner - m_rounds.corners.data()]) {
             ends.assign(mitre->ends.begin(), mitre->ends.end());
-            if (mitre->wider >= 0) m_uneven.push_back({&corner, *mitre});
+            for (const int i : {0, 1})
+                if (mitre->needsCut && mitre->wider != i)
+                    m_endLines.push_back({m_lead[edges[i]], ends[i].atStart,
+                                          ZqOwned<zq_spline>(zq_bs_copy(mitre->line.get()))});
         }
     } else if (edges.size() <= 4) {
         ends = MS_corner_ends(fillets, corner.at);

@@ -205,12 +205,11 @@ void Rounding::endWider(Rounds::Corner& corner, const Mitre& mitre) {
     const FilletContact& contact = besideAtStart ? contacts.front() : contacts.back();
     const auto face = std::ranges::find(m_faces, contact.surface, &zq_face::surface);
     if (face == m_faces.end()) return;
-    const auto end =
-        MS_wider_end(fillet, {beside, besideAtStart}, besideShared, *contact.surface, m_options.gap);
+    const auto end = MS_wider_end(fillet, mitre, *contact.surface, m_options.gap);
     if (!end) return;
 
     double first[3], P[3];
-    zq_eval_bs_0(besideShared ? end->onFillet->end() : end->onFillet->start(), end->onFillet.get(), first);
+    zq_eval_bs_0(end->onFillet->start(), end->onFillet.get(), first);
     const zq_spline* const lines[] = {end->onFillet.get(), end->onFace.get()};
     keepBehind(wider, lines, atStart);
     MS_keep_contacts(wider.fillet.contacts[shared], atStart ? first[1] : fillet.v.start(),
@@ -229,8 +228,10 @@ void Rounding::endWider(Rounds::Corner& corner, const Mitre& mitre) {
     zq_eval_bs_0(line.end(), &line, P);
     const auto edge = MS_border_between(**face, Point(P), onEdge, reach());
     const ZqOwned<zq_spline> rim(zq_bs_srf_u(side, &beside));
-    const ZqOwned<zq_spline> part(
-        zq_bs_trim(besideAtStart ? rim->start() : v, besideAtStart ? v : rim->end(), rim.get()));
+    zq_eval_bs_0(line.start(), &line, P);
+    nurbs::CurvePoint near;
+    if (!nurbs::CurveSearch(rim.get()).closest(P, near)) return;
+    const ZqOwned<zq_spline> part(zq_bs_trim(std::min(near.t, v), std::max(near.t, v), rim.get()));
     if (edge && part) addPatch(zq_srf_4bs(&line, edge.get(), part.get(), nullptr));
 }
 

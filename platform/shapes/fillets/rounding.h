@@ -139,5 +139,4 @@ class Rounding {
     std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges
     std::vector<EndLine> m_endLines;
     std::vector<std::optional<Mitre>> m_mitres;  ///< of each corner
-    std::vector<std::pair<Rounds::Corner*, Mitre>> m_uneven;
 };

@@ -106,7 +106,8 @@ Rounds Rounding::run() {
     qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { cut(i); });
     for (const EndLine& end : m_endLines) endOnLine(end);
     for (Rounds::Edge& edge : m_rounds.edges) closeNotches(edge);
-    for (const auto& [corner, mitre] : m_uneven) endWider(*corner, mitre);
+    for (size_t i = 0; i < m_mitres.size(); ++i)
+        if (m_mitres[i] && m_mitres[i]->wider >= 0) endWider(m_rounds.corners[i], *m_mitres[i]);
     for (size_t i = 0; i < m_tasks.size(); ++i) drawCaps(i);
     qxUtil::parallelFor(m_rounds.corners.size(), 1, [&](size_t i) { fill(m_rounds.corners[i]); });
     for (Rounds::Edge& edge : m_rounds.edges)
