@@ -62,7 +62,7 @@ TEST_F(Errors, AreFiledWithTheirTextAndAnnounced) {
 
 TEST_F(Errors, WithoutATextAreTheHandlersOwn) {
     VoStatusHandler::installHandler(first);
-    for (const int unknown : {-1, 0, 2, 99, 102, 999, 1006, 56006, 1 << 30}) {
+    for (const int unknown : {-1, 0, 2, 99, 103, 999, 1006, 56006, 1 << 30}) {
         VoStatusHandler::clear();
         fail(unknown);
         EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 1) << unknown;

@@ -53,25 +53,26 @@ void withOperations(Use use) {
         of<int, int>(&U::removeBlindData));
 }
 
-/// A program that forgets to start the library gets answers, and an error where there is one for it.
+/// A program that forgets to start the library gets answers, and is told.
 void expectNothing() {
     VoStatusHandler::installHandler([](int number, const char*) { errors.push_back(number); });
     NoVisit iterator;
     int result = 7;
     long size = 7;
     const char* data = nullptr;
+    constexpr int kNotStarted = 102;
     const struct {
         VoStatusCode status;
         int error;
     } answers[] = {
-        {VoUniverse::applyIteratorToDagNodes(&iterator, result), 0},
-        {VoUniverse::applyIteratorToLayers(&iterator, result), 0},
-        {VoUniverse::applyIteratorToSets(&iterator, result), 0},
-        {VoUniverse::applyIteratorToShaders(&iterator, result), 0},
+        {VoUniverse::applyIteratorToDagNodes(&iterator, result), kNotStarted},
+        {VoUniverse::applyIteratorToLayers(&iterator, result), kNotStarted},
+        {VoUniverse::applyIteratorToSets(&iterator, result), kNotStarted},
+        {VoUniverse::applyIteratorToShaders(&iterator, result), kNotStarted},
         {VoUniverse::blindData(1, size, data), 0},
         {VoUniverse::setCurrentStage("main"), 0},
-        {VoGroupNode().create(), 0},
-        {VoLayer().create("layer"), 0},
+        {VoGroupNode().create(), kNotStarted},
+        {VoLayer().create("layer"), kNotStarted},
         {VoUniverse::nextLayerD(nullptr), 54013},
         {VoUniverse::nextChannelD(nullptr), 54011},
         {VoUniverse::nextShaderD(nullptr), 54017},

@@ -123,6 +123,26 @@ TEST_F(Looks, ObjectsHaveImagesOfTheirOwn) {
     EXPECT_FALSE(file->filename());
 }
 
+TEST_F(Looks, CopiesShowTheImageOfTheirOriginal) {
+    Sphere door;
+    const auto shader = made();
+    const auto file = added(*shader, "color", "file"), deep = added(*file, "color_remap", "file");
+    ASSERT_EQ(door.surface.assignShader(shader.get()), kSuccess);
+    VoGroupNode car;
+    ASSERT_EQ(car.create(), kSuccess);
+    car.addChildNode(&door.node);
+    for (VoTexture* texture : {file.get(), deep.get()}) {
+        texture->setFilename("all.png");
+        texture->addPerObjectPixEntry(door.node.name(), "door.png");
+    }
+    const Node copy(car.copyObject());
+    const Node inside(copy->asGroupNodePtr()->childNode());
+    ASSERT_STRNE(inside->name(), door.node.name());
+    EXPECT_STREQ(file->getPerObjectPixFilename(inside->name()), "door.png");
+    EXPECT_STREQ(deep->getPerObjectPixFilename(inside->name()), "door.png");
+    EXPECT_STREQ(file->getPerObjectPixFilename(copy->name()), "all.png");
+}
+
 TEST_F(Looks, KindsTellWhatTheyHave) {
     const auto shader = made();
     for (const char* kind : {"Leather", "Granite", "Mount", "Directional", "Projection", "file"})

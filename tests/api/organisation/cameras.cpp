@@ -134,6 +134,19 @@ TEST_F(Cameras, TakeOnlyLensesThatThereAre) {
                 1e-5);
 }
 
+TEST_F(Cameras, FieldsHaveNames) {
+    VoPerspectiveCamera camera;
+    camera.create();
+    camera.setFarClippingPlane(5000);
+    camera.setAngleOfView(30);
+    camera.setFilmOffset(0.25, 0.5);
+    camera.setDepthOfField(true, 8, 250);
+    const std::pair<VoCameraFields, double> values[] = {
+        {kCameraFarClip, 5000},   {kCameraAngleOfView, 30}, {kCameraFilmOffsetY, 0.5},
+        {kCameraDepthOfField, 1}, {kCameraFStop, 8},        {kCameraFocalDistance, 250}};
+    for (const auto& [field, value] : values) EXPECT_NEAR(camera.sampleChannel(field), value, 1e-6) << field;
+}
+
 TEST_F(Cameras, HaveWindows) {
     VoWindow first, second;
     ASSERT_EQ(first.create(VoWindow::kWindowPerspective), kSuccess);

@@ -19,6 +19,8 @@
 #include "vorel/VoLayer.h"
 #include "vorel/VoPersistentID.h"
 #include "vorel/VoPickList.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceNode.h"
 #include "vorel/VoTM.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoUniverseExt.h"
@@ -72,6 +74,19 @@ TEST_F(Nodes, AreFoundByWhatTheyAreCalledNow) {
     asInstance.setInstanceCopy(true);
     const Node second(door->copyObject(&asInstance));
     EXPECT_TRUE(VoAreEqual(Node(second->searchBelow("knob")).get(), knob.get()));
+}
+
+/// A leaf becomes a group around what instances share.
+TEST_F(Nodes, FindWhatTheyShowAlsoOnceTheyWereInstanced) {
+    const double centre[] = {0, 0, 0};
+    VoSurface surface;
+    surface.createSphere(centre, 1);
+    VoSurfaceNode node;
+    node.create(&surface);
+    VoDagNode::VoCopyOptions asInstance;
+    asInstance.setInstanceCopy(true);
+    const Node second(node.copyObject(&asInstance));
+    EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoSurface>(node.surface()).get(), &surface));
 }
 
 TEST_F(Nodes, TellWhatBecameOfTheirNames) {

@@ -32,6 +32,8 @@ TEST_F(Program, SetsOptionsByName) {
     EXPECT_EQ(VoGetDouble("mo_tol_crv_fit", size), kSuccess) << "the library's own";
     EXPECT_GT(size, 0);
     EXPECT_LT(size, 1);
+    for (const char* name : {"mo_modeling_mode", "mo_allow_rat_curves_surfaces", "mo_font_default.fontsize"})
+        EXPECT_EQ(VoGetInteger(name, count), kSuccess) << name << " is there before any scene is read";
     EXPECT_EQ(VoSetString("program.text", "abc"), kSuccess);
     EXPECT_EQ(VoGetString("program.text", text), kSuccess);
     EXPECT_STREQ(text, "abc");

@@ -3,14 +3,22 @@
 #include <array>
 #include <cmath>
 #include <memory>
+#include <numbers>
 #include <numeric>
 #include <random>
 #include <vector>
 
 #include "../surfaces.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/rings.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/weights.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoOptions.h"
+#include "vorel/VoRenderInfo.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
@@ -206,6 +214,35 @@ TEST_F(FollowedTrims, HolesMayCoverEachOtherForAWhile) {
         holes[i] = {number(3, 6), number(3, 6), number(0.5, 2)};
         stamps[i]->place(holes[i][0], holes[i][1], holes[i][2]);
         EXPECT_NEAR(area(), areaBeside(holes), 1e-2) << step;
+    }
+}
+
+/// Nor do uniform triangles follow an edge.
+TEST_F(FollowedTrims, EdgesHaveWeightsWhereUsersWantThem) {
+    VoRenderInfo looks;
+    ASSERT_EQ(sheet->renderInfo(looks), kSuccess);
+    looks.adaptive = false;
+    ASSERT_EQ(sheet->setRenderInfo(looks), kSuccess);
+    double d[4];
+    VoSurfaceExt::domain(sheet.get(), d);
+    const double centre[] = {(d[0] + d[2]) / 2, (d[1] + d[3]) / 2, 0}, up[] = {0, 0, 1};
+    const double radius = (d[2] - d[0]) / 10;
+    zq_spline* const circle = zq_bs_cir_CrN(centre, radius, up, 2);
+    DAG_create_curve_on_surface(VoFriend::getDagNode(&node), circle);
+    for (const int allowed : {1, 0}) {
+        VoSetInteger("mo_allow_rat_curves_surfaces", allowed);
+        ASSERT_EQ(trim(5, 5), kSuccess);
+        int count = 0;
+        zq_for_ring_edges(DAG_get_first_trim_region(VoFriend::getDagNode(&node)), [&](const zq_tedge* edge) {
+            if (edge->pedge) count += MC_is_rational(edge->pedge->first, 0);
+        });
+        EXPECT_EQ(count > 0, allowed == 1);
+        EXPECT_NEAR(area(), 100 - std::numbers::pi, 1e-2);
+        EXPECT_EQ(sheet->renderInfo(looks), kSuccess);
+        EXPECT_TRUE(looks.adaptive);
+        VoUndo::undo();
+        EXPECT_EQ(sheet->renderInfo(looks), kSuccess);
+        EXPECT_FALSE(looks.adaptive);
     }
 }
 
