@@ -13,20 +13,28 @@ using qxLinear::Point;
 
 namespace {
 
-/// Of a scanned body the other side lies over the surface, too. What counts is within a cell's width of the nearest layer there.
+/// Of a scanned body the other side lies over the surface, too. What counts is within a cell's width of the nearest layer there. A few
+/// strays are no layer.
 void keepNearestLayer(const zq_surface& surface, std::vector<ScanPoint>& points) {
     constexpr int kCells = 16;
     const double width = MS_hull_size(surface) / kCells;
-    std::vector<double> nearest(kCells * kCells, HUGE_VAL);
+    std::vector<std::vector<double>> heights(kCells * kCells);
     const auto shareOf = [](const zq_surface::Direction& d, double t) {
         return std::clamp(int((t - d.start()) / (d.end() - d.start()) * kCells), 0, kCells - 1);
     };
     const auto cellOf = [&](const ScanPoint& point) {
         return shareOf(surface.v, point.v) * kCells + shareOf(surface.u, point.u);
     };
-    for (const ScanPoint& point : points) {
-        double& least = nearest[cellOf(point)];
-        least = std::min(least, std::abs(point.height));
+    for (const ScanPoint& point : points) heights[cellOf(point)].push_back(std::abs(point.height));
+    std::vector<double> nearest;
+    for (std::vector<double>& its : heights) {
+        constexpr double kLayer = 0.1;
+        std::ranges::sort(its);
+        auto first = its.begin();
+        while (first != its.end() &&
+               std::upper_bound(first, its.end(), *first + width) - first < kLayer * double(its.size()))
+            ++first;
+        nearest.push_back(first == its.end() ? 0 : *first);
     }
     std::erase_if(points, [&](const ScanPoint& point) {
         return std::abs(point.height) > nearest[cellOf(point)] + width;

@@ -34,8 +34,8 @@ std::vector<std::optional<ScanFit>> MS_fit_all_to_scan(std::span<zq_surface* con
 struct ScanRegion {
     std::span<const qxLinear::Point> points;
     std::span<const qxGeom::Triangle> triangles;  ///< of several parts the largest counts
-    /// On its outline, from (0, 0) of the surface on along u and round it. None: where the outline comes nearest to the corners of
-    /// a box around it.
+    /// On its outline, from (0, 0) of the surface on along u and round it. None: where the outline turns, or else comes nearest to the
+    /// corners of a box around it.
     std::span<const qxLinear::Point> corners = {};
     /// Along which that box stands. None: as the outline lies.
     std::optional<std::array<qxLinear::Vector, 2>> axes = {};
