@@ -46,12 +46,12 @@ Surface sheet(const std::function<Point(double u, double v)>& at) {
 }
 
 /// What lies within a circle in the parameters, or all but that.
-ZqOwnedFaces cutRound(const zq_surface& surface, double radius, bool isHole) {
-    const double centre[] = {0.5, 0.5, 0}, axis[] = {0, 0, 1};
+ZqOwnedFaces cutRound(const zq_surface& surface, double radius, bool isHole, double u = 0.5) {
+    const double centre[] = {u, 0.5, 0}, axis[] = {0, 0, 1};
     const ZqOwned<zq_spline> circle(zq_bs_cir_CrN(centre, radius, axis, 2));
     const zq_spline* const curves[] = {circle.get()};
     const ZqOwnedFaces all(zq_face_srf(&surface));
-    const std::pair<double, double> middle(0.5, 0.5);
+    const std::pair<double, double> middle(std::clamp(u, 0.01, 0.99), 0.5);
     for (UvRegion& region : MO_uv_regions(all.get(), curves, 1e-3))
         if (MO_uv_region_points(region, {&middle, 1}).empty() == isHole) return std::move(region);
     return nullptr;
@@ -169,6 +169,36 @@ std::vector<Body> bodies() {
             .add(sheet([&](double u, double v) { return put(10 * u, bulge(u, v), 10 * v); }))
             .add(sheet([&](double u, double v) { return put(bulge(u, v), 10 * u, 10 * v); }));
     }
+    all.push_back({"one long side beside two halves", 1, {}, {}});
+    all.back()
+        .add(plane({0, 0, 0}, {20, 0, 0}, {0, 10, 0}))
+        .add(plane({0, 0, 0}, {10, 0, 0}, {0, 0, 8}))
+        .add(plane({10, 0, 0}, {20, 0, 0}, {10, 0, 8}));
+    all.push_back({"a hole across two plates at an angle", 1, {}, {}});
+    for (const int side : {0, 1}) {
+        Surface half =
+            side ? plane({10, 0, 0}, {18, 0, 6}, {10, 10, 0}) : plane({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+        ZqOwnedFaces its = cutRound(*half, 0.3, true, 1 - side);
+        all.back().add(std::move(half), std::move(its));
+    }
+    all.push_back({"a rounded corner with its edges", 1, {}, {}});
+    const auto turned = [](double share) {
+        return std::pair(3 * std::cos(M_PI / 2 * share), 3 * std::sin(M_PI / 2 * share));
+    };
+    all.back()
+        .add(sheet([=](double u, double v) {
+            const auto [out, up] = turned(v);
+            const auto [x, y] = turned(u);
+            return Point(x * out / 3, y * out / 3, up);
+        }))
+        .add(sheet([=](double u, double v) { return Point(turned(u).first, turned(u).second, -9 * v); }))
+        .add(sheet([=](double u, double v) { return Point(turned(v).first, -9 * u, turned(v).second); }))
+        .add(sheet([=](double u, double v) { return Point(-9 * u, turned(v).first, turned(v).second); }));
+    all.push_back({"stairs", 1, {}, {}});
+    for (const double at : {0., 3., 6.})
+        all.back()
+            .add(plane({at, 0, at}, {at + 3, 0, at}, {at, 10, at}))
+            .add(plane({at + 3, 0, at}, {at + 3, 0, at + 3}, {at + 3, 10, at}));
     const double centre[] = {0, 0, 0};
     all.push_back({"a ball", 1, {}, {}});
     all.back().add(Surface(zq_srf_sph(centre, 5)));
