@@ -10,6 +10,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/copies/copies.h"
+#include "scene/edits.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/world_matrices.h"
 #include "scene/walks/walkers.h"
@@ -92,6 +93,7 @@ int RefitSurfaces::run() {
         if (!results[i]) {
             Dag_node* copy = DAG_copy_node(surfaces[i]);  // with its trims
             if (!copy) return 1;
+            DAG_set_name(copy, "Refit Surfaces");
             showNew(results[i], copy);
             DU_show_node(copy);
         }
@@ -102,6 +104,24 @@ int RefitSurfaces::run() {
 }
 
 // ---- Surfaces near points
+
+namespace {
+
+/// They go round a surface: no two in one place, or crosswise, or all in a row.
+bool areCorners(const std::vector<Point>& corners) {
+    std::vector<qxLinear::Vector> normals;
+    qxLinear::Vector sum;
+    for (size_t i = 0; i < 4; ++i) {
+        qxLinear::Vector to = corners[(i + 1) % 4] - corners[i], from = corners[(i + 3) % 4] - corners[i];
+        if (!to.normalize() || !from.normalize()) return false;
+        sum += normals.emplace_back(cross(to, from));
+    }
+    constexpr double kFlat = 0.01;  // the sine of an angle
+    return sum.normalize() &&
+           std::ranges::all_of(normals, [&](const auto& normal) { return dot(normal, sum) > kFlat; });
+}
+
+}  // namespace
 
 int FitScan::validate() const {
     if (scans.empty() || (starts.empty() && corners.empty())) return -2;
@@ -123,11 +143,11 @@ int FitScan::run() {
     if (!corners.empty()) {
         ZqOwned<zq_surface> between(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
         between->u.knots = between->v.knots = {0, 1};
+        std::vector<Point> places;
+        for (const auto& corner : corners) places.push_back((*corner)->position());
+        if (!areCorners(places)) return NotFourCorners;
         constexpr int kOrder[] = {0, 1, 3, 2};
-        for (int i = 0; i < 4; ++i) {
-            const Point at = (*corners[kOrder[i]])->position();
-            std::copy_n(at.data(), 3, between->cv(i % 2, i / 2));
-        }
+        for (int i = 0; i < 4; ++i) std::copy_n(places[kOrder[i]].data(), 3, between->cv(i % 2, i / 2));
         zq_srf_up_mu_mv(between.get(), degree, degree);
         for (int i = 1; i < spans; ++i)
             for (const int direction : {0, 1})
@@ -139,6 +159,6 @@ int FitScan::run() {
     const auto fits =
         MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)});
     // Those that nothing lies near stay as they began.
-    if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return 1;
+    if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return NothingNear;
     return showAll(results, std::move(shapes), "fitscan") ? 0 : 1;
 }
