@@ -8,6 +8,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/fitting/function_fit.h"
@@ -16,6 +17,7 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/faces.h"
+#include "shapes/offsets/calm_extension.h"
 #include "shapes/regions/uv_regions.h"
 
 namespace {
@@ -255,5 +257,35 @@ TEST(OffsetShell, WhatHasNoRoomSaysSo) {
         for (const ShellPiece& piece : made.sides[0]) its.push_back({piece.made.surface.get()});
         EXPECT_EQ(its.size(), pieces);
         EXPECT_NEAR(openLength(its), 2 * 20 + 4 * 9, 1e-6);
+    }
+}
+
+/// Five spans beyond its end, an uneven surface is less than half as wild as its polynomial.
+TEST(OffsetShell, SurfacesGoOnCalmly) {
+    ZqOwned<zq_surface> uneven(zq_bld_srf(3, 3, 3, 20, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    zq_set_srf_sim_knu(uneven.get()), zq_set_srf_sim_knv(uneven.get());
+    for (int j = 0; j < 4; ++j)
+        for (int i = 0; i < 23; ++i) {
+            const double at[] = {double(i), double(j), i % 3 ? 1e-3 : -1e-3};
+            std::copy_n(at, 3, uneven->cv(i, j));
+        }
+    for (const bool atEnd : {false, true}) {
+        const double from = atEnd ? 20 : 0, to = atEnd ? 25 : -5;
+        const Surface calm(zq_srf_copy(uneven.get())), wild(zq_srf_copy(uneven.get()));
+        MS_extend_calmly(*calm, false, atEnd, to);
+        (atEnd ? zq_srf_xtd_u_right : zq_srf_xtd_u_left)(wild.get(), to);
+        EXPECT_LT(std::abs(nurbs::pointAt(*calm, to, 0.5)[2]),
+                  std::abs(nurbs::pointAt(*wild, to, 0.5)[2]) / 2);
+        // Inside it stays as it is, and its curvature goes on.
+        double was[18], is[18];
+        for (const double u : {0.3, 7.7, 19.5}) {
+            zq_eval2_2(u, 0.5, uneven.get(), was, was + 3, was + 6, was + 9, was + 12, was + 15);
+            zq_eval2_2(u, 0.5, calm.get(), is, is + 3, is + 6, is + 9, is + 12, is + 15);
+            for (int k = 0; k < 18; ++k) EXPECT_NEAR(was[k], is[k], 1e-9) << u;
+        }
+        zq_eval2_2(from, 0.5, uneven.get(), was, was + 3, was + 6, was + 9, was + 12, was + 15);
+        zq_eval2_2(from + (atEnd ? 1e-9 : -1e-9), 0.5, calm.get(), is, is + 3, is + 6, is + 9, is + 12,
+                   is + 15);
+        for (int k = 0; k < 18; ++k) EXPECT_NEAR(was[k], is[k], 1e-7);
     }
 }

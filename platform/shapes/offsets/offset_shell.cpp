@@ -26,6 +26,7 @@
 #include "shapes/faces.h"
 #include "shapes/joints/continuing_surfaces.h"
 #include "shapes/joints/edges_that_met.h"
+#include "shapes/offsets/calm_extension.h"
 #include "shapes/offsets/shell_edges.h"
 #include "shapes/sweeps/sections.h"
 
@@ -50,7 +51,15 @@ struct Reach {
 struct Piece {
     size_t part;
     SurfacePiece shape;
-    ZqOwnedFaces faces;  ///< with boundaries, also where nothing trims it
+    ZqOwnedFaces faces;          ///< with boundaries, also where nothing trims it
+    ZqOwned<zq_surface> longer;  ///< where edges run far beyond its ends
+
+    const zq_surface& ground() const { return longer ? *longer : *shape.surface; }
+};
+
+/// Part of a surface's parameters.
+struct UvBox {
+    double from[2] = {HUGE_VAL, HUGE_VAL}, to[2] = {-HUGE_VAL, -HUGE_VAL};
 };
 
 class Shell {
@@ -59,13 +68,14 @@ class Shell {
         for (size_t i = 0; i < parts.size(); ++i)
             if (parts[i].surface && nurbs::isSound(parts[i].surface) && parts[i].surface->dim == 3)
                 for (SurfacePiece& piece : MS_cut_at_creases(*parts[i].surface, parts[i].faces, offset))
-                    m_pieces.push_back({i, std::move(piece), nullptr});
+                    m_pieces.push_back({i, std::move(piece), nullptr, nullptr});
         m_away = placeFarOff();
         for (Piece& piece : m_pieces) {
             move(piece.shape.surface.get(), -m_away);
             layOut(piece);
         }
         findStretches();
+        lengthen();
     }
 
     OffsetShell run() {
@@ -183,7 +193,7 @@ class Shell {
 
     OffsetEdges edgesAt(double distance) const {
         std::vector<const zq_surface*> surfaces;
-        for (const Piece& piece : m_pieces) surfaces.push_back(piece.shape.surface.get());
+        for (const Piece& piece : m_pieces) surfaces.push_back(&piece.ground());
         return OffsetEdges(surfaces, m_isTurned, distance);
     }
 
@@ -273,6 +283,46 @@ class Shell {
         return true;
     }
 
+    /// Beyond a short last span, its polynomial soon runs wild.
+    void lengthen() {
+        std::vector<UvBox> boxes(m_pieces.size());
+        const OffsetEdges sides[] = {edgesAt(m_offset.distance), edgesAt(-m_offset.distance)};
+        for (const OffsetEdges& edges : std::span(sides, m_offset.isTwoSided ? 2 : 1))
+            for (const Loop& loop : m_loops)
+                if (hasSharp(loop)) include(loop, reachesOf(loop, edges), edges, boxes[loop.piece]);
+        for (size_t i = 0; i < m_pieces.size(); ++i)
+            for (const bool v : {false, true})
+                for (const bool atEnd : {false, true}) {
+                    const zq_surface::Direction& d = nurbs::directionOf(*m_pieces[i].shape.surface, v);
+                    if (d.form == ZQ_FORM_PERIODIC || d.form == ZQ_FORM_CLOSED) continue;
+                    const double end = atEnd ? d.end() : d.start(),
+                                 beyond = atEnd ? boxes[i].to[v] - end : boxes[i].from[v] - end;
+                    const double inside = atEnd ? *(std::ranges::lower_bound(d.knots, end) - 1)
+                                                : *std::ranges::upper_bound(d.knots, end);
+                    if (!std::isfinite(beyond) || (atEnd ? beyond <= end - inside : beyond >= end - inside))
+                        continue;
+                    constexpr double kRoom = 1.2;
+                    if (!m_pieces[i].longer)
+                        m_pieces[i].longer.reset(zq_srf_copy(m_pieces[i].shape.surface.get()));
+                    MS_extend_calmly(*m_pieces[i].longer, v, atEnd, end + kRoom * beyond);
+                }
+    }
+
+    /// False where an edge can't be followed.
+    static bool include(const Loop& loop, const std::vector<Reach>& reaches, const OffsetEdges& edges,
+                        UvBox& box) {
+        constexpr int kPlaces = 16;
+        for (size_t k = 0; k < reaches.size(); ++k)
+            for (int i = 0; i <= kPlaces; ++i) {
+                const auto uv = edges.at(loop.stretches[k],
+                                         std::lerp(reaches[k].from, reaches[k].to, double(i) / kPlaces));
+                if (!uv) return false;
+                for (const int c : {0, 1})
+                    box.from[c] = std::min(box.from[c], (*uv)[c]), box.to[c] = std::max(box.to[c], (*uv)[c]);
+            }
+        return true;
+    }
+
     // ---- One side
 
     std::vector<ShellPiece> offsetSide(double distance, const OffsetEdges& edges,
@@ -319,28 +369,18 @@ class Shell {
     void offsetMoved(int number, const SurfaceOffset& how, const OffsetEdges& edges,
                      const std::vector<std::vector<Reach>>& reaches, ShellPiece& made) const {
         const Piece& piece = m_pieces[number];
-        double from[2] = {HUGE_VAL, HUGE_VAL}, to[2] = {-HUGE_VAL, -HUGE_VAL};
+        UvBox box;
         for (size_t i = 0; i < m_loops.size(); ++i) {
             if (m_loops[i].piece != number) continue;
-            for (size_t k = 0; k < reaches[i].size(); ++k) {
-                const Reach& reach = reaches[i][k];
-                if (!(reach.from < reach.to)) {  // neighbours have come together over it
-                    made.made.status = OffsetSurface::Folded;
-                    return;
-                }
-                constexpr int kPlaces = 16;
-                for (int j = 0; j <= kPlaces; ++j) {
-                    const auto uv = edges.at(m_loops[i].stretches[k],
-                                             std::lerp(reach.from, reach.to, double(j) / kPlaces));
-                    if (!uv) return;
-                    for (const int c : {0, 1})
-                        from[c] = std::min(from[c], (*uv)[c]), to[c] = std::max(to[c], (*uv)[c]);
-                }
+            if (std::ranges::any_of(reaches[i],
+                                    [](const Reach& reach) { return !(reach.from < reach.to); })) {
+                made.made.status = OffsetSurface::Folded;  // neighbours have come together over it
+                return;
             }
+            if (!include(m_loops[i], reaches[i], edges, box)) return;
         }
-        ZqOwned<zq_surface> ground(zq_srf_copy(piece.shape.surface.get()));
-        const bool isWhole = !piece.shape.faces && isBox(number, edges, reaches, from, to);
-        fitDomain(*ground, from, to, isWhole);
+        const bool isWhole = !piece.shape.faces && isBox(number, edges, reaches, box);
+        const ZqOwned<zq_surface> ground = groundFor(piece, box, isWhole);
         made.made = MS_offset_surface_fit(*ground, how);
         if (!made.made.surface || isWhole) return;
         made.faces = movedFaces(number, *made.made.surface, edges, reaches);
@@ -349,7 +389,8 @@ class Shell {
 
     /// Each edge still runs along one side of a box in the parameters: nothing has to be trimmed.
     bool isBox(int number, const OffsetEdges& edges, const std::vector<std::vector<Reach>>& reaches,
-               const double* from, const double* to) const {
+               const UvBox& box) const {
+        const auto& [from, to] = box;
         constexpr double kOn = 1e-6;
         for (size_t i = 0; i < m_loops.size(); ++i) {
             if (m_loops[i].piece != number) continue;
@@ -370,16 +411,20 @@ class Shell {
     }
 
     /// The surface goes on to where its edges run, and no further where these bound it.
-    static void fitDomain(zq_surface& surface, const double* from, const double* to, bool isWhole) {
+    static ZqOwned<zq_surface> groundFor(const Piece& piece, const UvBox& box, bool isWhole) {
+        ZqOwned<zq_surface> surface(zq_srf_copy(&piece.ground()));
         for (const bool v : {false, true}) {
-            const zq_surface::Direction& d = nurbs::directionOf(surface, v);
-            const double length = d.end() - d.start(), slack = ZQ_tol_knot * length;
+            const zq_surface::Direction &d = nurbs::directionOf(*surface, v),
+                                        &own = nurbs::directionOf(*piece.shape.surface, v);
+            const double slack = ZQ_tol_knot * (own.end() - own.start());
             if (d.form == ZQ_FORM_PERIODIC || d.form == ZQ_FORM_CLOSED) continue;
-            if (from[v] < d.start() - slack) (v ? zq_srf_xtd_v_left : zq_srf_xtd_u_left)(&surface, from[v]);
-            if (to[v] > d.end() + slack) (v ? zq_srf_xtd_v_right : zq_srf_xtd_u_right)(&surface, to[v]);
-            if (isWhole && (from[v] > d.start() + slack || to[v] < d.end() - slack))
-                nurbs::partIn(surface, v, from[v], to[v]);
+            const double from = isWhole ? box.from[v] : std::min(box.from[v], own.start()),
+                         to = isWhole ? box.to[v] : std::max(box.to[v], own.end());
+            if (from < d.start() - slack) (v ? zq_srf_xtd_v_left : zq_srf_xtd_u_left)(surface.get(), from);
+            if (to > d.end() + slack) (v ? zq_srf_xtd_v_right : zq_srf_xtd_u_right)(surface.get(), to);
+            if (from > d.start() + slack || to < d.end() - slack) nurbs::partIn(*surface, v, from, to);
         }
+        return surface;
     }
 
     ZqOwnedFaces movedFaces(int number, const zq_surface& surface, const OffsetEdges& edges,
