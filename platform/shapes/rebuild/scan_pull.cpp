@@ -69,7 +69,7 @@ class ScanPull {
     double noise() const { return m_noise; }
     std::vector<ScanPoint>& points() { return m_points; }
 
-    /// How far the means of a span's sixteenths are off beyond what noise explains, at most. Spans where that is too much get a
+    /// How far the means of a span's parts are off beyond what noise explains, at most. Spans where that is too much get a
     /// knot in their middle, in the direction in which it changes.
     double misfit(double tolerance, std::vector<double> (&knots)[2]) const;
 
