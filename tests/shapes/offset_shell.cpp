@@ -233,6 +233,23 @@ TEST(OffsetShell, WhatMetGoesOnMeeting) {
             }
 }
 
+/// Three sheets along one line, and two that lie on each other: not all can go on meeting.
+TEST(OffsetShell, RibsKeepTheirDistance) {
+    Body body{"", 1, {}, {}};
+    body.add(plane({0, 0, 0}, {10, 0, 0}, {0, 10, 0}))
+        .add(plane({0, 0, 0}, {10, 0, 0}, {0, -10, 0}))
+        .add(plane({0, 0, 0}, {10, 0, 0}, {0, 0, 10}))
+        .add(plane({0, 0, 0}, {10, 0, 0}, {0, 10, 0.5}));
+    ShellOffset how;
+    how.distance = 1;
+    const OffsetShell made = MS_offset_shell(body.parts(), how);
+    ASSERT_EQ(made.sides[0].size(), 4U);
+    for (const ShellPiece& piece : made.sides[0]) {
+        ASSERT_TRUE(piece.made.surface);
+        EXPECT_LT(offDistance(piece, *body.surfaces[piece.part], 1), 1e-3);
+    }
+}
+
 TEST(OffsetShell, WhatHasNoRoomSaysSo) {
     const std::vector<Body> all = bodies();
     ShellOffset how;

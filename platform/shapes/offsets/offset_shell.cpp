@@ -218,17 +218,18 @@ class Shell {
         return shares;
     }
 
-    /// Whole edges that met have one common edge.
+    /// Whole edges that have come to the same place have one common edge. Not all that met do: of three sheets along one line, one goes
+    /// its own way.
     void closeEdges(std::vector<ShellPiece>& made) const {
-        std::vector<zq_surface*> before, after;
-        for (size_t i = 0; i < m_pieces.size(); ++i) {
-            if (m_pieces[i].shape.faces || made[i].faces || !made[i].made.surface) continue;
-            before.push_back(m_pieces[i].shape.surface.get()), after.push_back(made[i].made.surface.get());
-        }
-        if (after.size() < 2) return;
+        std::vector<zq_surface*> whole;
+        for (const ShellPiece& piece : made)
+            if (piece.made.surface && !piece.faces) whole.push_back(piece.made.surface.get());
+        if (whole.size() < 2) return;
         int most = 0;
-        for (const zq_surface* surface : after) most = std::max({most, surface->u.spans, surface->v.spans});
-        EdgesThatMet(before).close(after, {.gap = m_offset.tolerance / 10, .angle = 1e-3}, 2 * most);
+        for (const zq_surface* surface : whole) most = std::max({most, surface->u.spans, surface->v.spans});
+        constexpr double kOneEdge = 4;  // tolerances, as each side may be off
+        EdgesThatMet(whole, kOneEdge * m_offset.tolerance)
+            .close(whole, {.gap = m_offset.tolerance / 10, .angle = 1e-3}, 2 * most);
     }
 
     // ---- Walls

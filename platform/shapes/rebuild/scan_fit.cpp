@@ -65,8 +65,12 @@ std::vector<std::optional<ScanFit>> MS_fit_all_to_scan(std::span<zq_surface* con
                                                        const ScanFitTask& task) {
     const EdgesThatMet edges(surfaces);
     std::vector<std::optional<ScanFit>> fits;
-    for (zq_surface* surface : surfaces) fits.push_back(MS_fit_to_scan(*surface, points, task));
-    edges.close(surfaces, {.gap = 1e-4, .angle = 1e-3}, 2 * task.mostSpans,
+    std::vector<zq_surface*> fitted;
+    for (zq_surface* surface : surfaces) {
+        fits.push_back(MS_fit_to_scan(*surface, points, task));
+        fitted.push_back(fits.back() ? surface : nullptr);  // what stays behind would drag others' edges along
+    }
+    edges.close(fitted, {.gap = 1e-4, .angle = 1e-3}, 2 * task.mostSpans,
                 task.along ? task.along->data() : nullptr);
     return fits;
 }
