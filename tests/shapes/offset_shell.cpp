@@ -236,10 +236,8 @@ TEST(OffsetShell, WhatMetGoesOnMeeting) {
 /// Three sheets along one line, and two that lie on each other: not all can go on meeting.
 TEST(OffsetShell, RibsKeepTheirDistance) {
     Body body{"", 1, {}, {}};
-    body.add(plane({0, 0, 0}, {10, 0, 0}, {0, 10, 0}))
-        .add(plane({0, 0, 0}, {10, 0, 0}, {0, -10, 0}))
-        .add(plane({0, 0, 0}, {10, 0, 0}, {0, 0, 10}))
-        .add(plane({0, 0, 0}, {10, 0, 0}, {0, 10, 0.5}));
+    for (const Point& side : {Point(0, 100, 0), Point(0, -100, 0), Point(0, 0, 100), Point(0, 100, 5)})
+        body.add(plane({0, 0, 0}, {100, 0, 0}, side));
     ShellOffset how;
     how.distance = 1;
     const OffsetShell made = MS_offset_shell(body.parts(), how);
