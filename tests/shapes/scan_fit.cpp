@@ -154,6 +154,27 @@ TEST(Scans, PlanesBendToFarHills) {
         }
 }
 
+/// A body is scanned as a whole: with a lining close below the panel, and a wall on its edge. Nothing was measured in an opening.
+TEST(Scans, SurfacesFindTheirOwnInABody) {
+    std::mt19937 random(2);
+    std::normal_distribution<double> off(0, 0.01);
+    std::vector<Point> points;
+    for (double x = 0; x <= 60; x += 0.5)
+        for (double y = 0; y <= 60; y += 0.5) {
+            if (std::max(std::abs(x - 30), std::abs(y - 30)) > 10) points.emplace_back(x, y, off(random));
+            points.emplace_back(x, y, off(random) - 1.5);
+            points.emplace_back(60 + off(random), y, x / 3);
+        }
+    const double corners[][3] = {{0, 0, 0}, {60, 0, 0}, {0, 60, 0}};
+    const ZqOwned<zq_surface> panel(zq_srf_pln(corners[0], corners[1], corners[2]));
+    ASSERT_TRUE(MS_fit_to_scan(*panel, points, {0.01}));
+    for (int i = 0; i <= 20; ++i)
+        for (int j = 0; j <= 20; ++j)
+            EXPECT_NEAR(nurbs::pointAt(*panel, std::lerp(panel->u.start(), panel->u.end(), i / 20.),
+                                       std::lerp(panel->v.start(), panel->v.end(), j / 20.))[2],
+                        0, 0.02);
+}
+
 TEST(Scans, SurfacesGoToTheirsAndStayTogether) {
     const Shape& ball = kShapes[0];
     const Scan scan(ball, 250, 0.01);

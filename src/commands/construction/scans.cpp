@@ -1,6 +1,8 @@
 #include "commands/construction/scans.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
@@ -27,6 +29,34 @@ const CommandRow toScan(FitScan::kNumber, kMakesSurfaces, makeCommand<FitScan>);
 void addVertices(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& place,
                  std::vector<Point>& points) {
     for (const qxGeom::Float3& vertex : mesh.vertices) points.push_back(Point(vertex.data()) * place);
+}
+
+/// Where triangles are large, as in meshes that were made of surfaces, there are points on them, too.
+void addPoints(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& place,
+               std::vector<Point>& points) {
+    const size_t first = points.size();
+    addVertices(mesh, place, points);
+    const auto cornersOf = [&](const qxGeom::Triangle& triangle) {
+        return std::array{points[first + triangle[0]], points[first + triangle[1]],
+                          points[first + triangle[2]]};
+    };
+    double area = 0;
+    for (const qxGeom::Triangle& triangle : mesh.triangles) {
+        const auto [a, b, c] = cornersOf(triangle);
+        area += cross(b - a, c - a).length() / 2;
+    }
+    constexpr size_t kEnough = 10'000;
+    const double apart = std::sqrt(area / double(std::max(mesh.vertices.size(), kEnough)));
+    for (const qxGeom::Triangle& triangle : mesh.triangles) {
+        const auto [a, b, c] = cornersOf(triangle);
+        const double longest = std::max({distance(a, b), distance(b, c), distance(c, a)});
+        constexpr double kLarge = 3, kMostSteps = 300;
+        if (!(longest > kLarge * apart)) continue;
+        const int steps = int(std::min(std::ceil(longest / apart), kMostSteps));
+        for (int i = 0; i < steps; ++i)
+            for (int j = 0; j < steps - i; ++j)
+                points.push_back(a + (b - a) * ((i + 1. / 3) / steps) + (c - a) * ((j + 1. / 3) / steps));
+    }
 }
 
 }  // namespace
@@ -77,15 +107,18 @@ int RefitSurfaces::run() {
     const MeshInput input(mesh, cuts);
     if (!input) return 1;
     std::vector<Point> points;
-    addVertices(input.mesh(), input.toWorld(), points);
+    addPoints(input.mesh(), input.toWorld(), points);
     std::vector<ZqOwned<zq_surface>> shapes;
+    std::vector<ZqOwnedFaces> trims;
     std::vector<zq_surface*> all;
+    std::vector<const zq_face*> faces;
     for (Dag_node* node : surfaces) {
         all.push_back(shapes.emplace_back(MO_copy_world_surface(node)).get());
         if (!all.back()) return 1;
+        faces.push_back(trims.emplace_back(MO_copy_world_node_geometry(node, false)).get());
     }
     const auto fits =
-        MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)});
+        MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)}, faces);
     if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return 1;
     results.resize(surfaces.size());
     for (size_t i = 0; i < surfaces.size(); ++i) {
@@ -133,7 +166,7 @@ int FitScan::run() {
     for (Dag_node* scan : scans)
         for (DagWalker walk(scan); walk.notAtEnd(); walk.next()) {
             if (const MO_Mesh* mesh = DAG_get_mesh(walk.current()))
-                addVertices(mesh->mesh, MO_true_global_affine(walk.current(), true), points);
+                addPoints(mesh->mesh, MO_true_global_affine(walk.current(), true), points);
             else if (const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current()))
                 for (int i = 0; i < curve->cvCount(); ++i) points.emplace_back(curve->cv(i));
         }
