@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <queue>
+#include <span>
 #include <unordered_map>
 
 #include "base/linear/points.h"
@@ -159,11 +160,17 @@ namespace {
 
 using Edge = std::pair<int32_t, int32_t>;
 
-/// The triangle that runs along each edge, by the edge's ends in its order.
-std::map<Edge, int32_t> trianglesAlong(const std::vector<Triangle>& triangles) {
+/// The triangle that runs along each edge between some vertices, by the edge's ends in its order.
+std::map<Edge, int32_t> trianglesAlong(const ScanPart& part, std::span<const std::vector<int32_t>> rows) {
+    std::vector<char> isMeant(part.points.size());
+    for (const std::vector<int32_t>& row : rows)
+        for (const int32_t v : row) isMeant[v] = 1;
     std::map<Edge, int32_t> along;
-    for (size_t i = 0; i < triangles.size(); ++i)
-        for (int k = 0; k < 3; ++k) along[{triangles[i][k], triangles[i][(k + 1) % 3]}] = int32_t(i);
+    for (size_t i = 0; i < part.triangles.size(); ++i)
+        for (int k = 0; k < 3; ++k) {
+            const int32_t a = part.triangles[i][k], b = part.triangles[i][(k + 1) % 3];
+            if (isMeant[a] && isMeant[b]) along[{a, b}] = int32_t(i);
+        }
     return along;
 }
 
@@ -222,10 +229,12 @@ std::optional<std::array<int32_t, 4>> MS_open_tube(ScanPart& part) {
     const std::vector<Ring> rings = ringsOf(part);
     constexpr double kAlike = 0.2;  // a cone's ends differ
     if (rings.size() < 2 || rings[1].length < kAlike * rings[0].length) return {};
-    const std::map<Edge, int32_t> along = trianglesAlong(part.triangles);
-    if (!isTubeEnd(part, rings[0], along) || !isTubeEnd(part, rings[1], along)) return {};
+    const std::vector<int32_t> ends[] = {rings[0].vertices, rings[1].vertices};
+    const std::map<Edge, int32_t> besideEnds = trianglesAlong(part, ends);
+    if (!isTubeEnd(part, rings[0], besideEnds) || !isTubeEnd(part, rings[1], besideEnds)) return {};
     const std::vector<int32_t> path = shortestWay(part, rings[0], rings[1]);
     if (path.size() < 2) return {};
+    const std::map<Edge, int32_t> along = trianglesAlong(part, {&path, 1});
 
     // What lies to the left of the path gets vertices of its own there.
     std::vector<std::vector<int32_t>> fans(path.size());
