@@ -509,6 +509,18 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     FitScan& between = install(std::move(fit));
     ASSERT_EQ(between.results.size(), 1u);
     EXPECT_LT(off(between.results[0], 0), 0.02);
+    const std::vector<Input<qx::Reference<qxDMD::Point>>> corners = between.corners;
+    auto three = corners, crosswise = corners;
+    three[2] = three[3], std::swap(crosswise[1], crosswise[2]);
+    for (const auto& wrong : {three, crosswise}) {
+        edit([&] { change(&between, &FitScan::corners, wrong); });
+        MSG_send_update();
+        EXPECT_EQ(between.command()->status, FitScan::NotFourCorners);
+        EXPECT_LT(off(between.results[0], 0), 0.02) << "the last one stays";
+        undo();
+        MSG_send_update();
+        EXPECT_EQ(between.command()->status, 0);
+    }
 
     auto again = std::make_unique<RefitSurfaces>();
     again->mesh = scan;
