@@ -1,6 +1,7 @@
 // Commands: each kind is stored by its list of fields, behind the things that it reads and makes.
 #include "commands/commands.h"
 
+#include "display/entities/displayables.h"
 #include "files/native/interfaces.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
@@ -14,6 +15,8 @@ bool isStored(const hpfWriteInterface& out, const MO_Command& command) {
         for (const MO_CmdReference* entry = list; entry; entry = entry->next) {
             if (entry->point) continue;  // it is stored with the command
             if (entry->displayable) {
+                if (list == command.targets && !DISP_is_there(entry->displayable))
+                    continue;  // it waits to be used again
                 if (!out.io.isReferenceDefined(entry->displayable)) return false;
                 continue;
             }
