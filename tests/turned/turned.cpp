@@ -33,9 +33,17 @@ constexpr struct {
     {"project along z", "line above", "tube"},
     {"project along z", "line above", "cone with a tip"},
     {"project aslant", "corner", "ball"},
+    {"project along normals", "slanted line", "cone"},
+    {"project along normals", "upright ring", "bonnet"},
     {"project along normals", "line along x", "half a ball"},
     {"project along normals", "line along x", "large ball"},
     {"project along normals", "line along z", "cone with a tip"},
+    {"project along normals", "line along a tube", "ball cut at its seam"},
+    {"trim with a curve", "upright ellipse", "tube"},
+    {"trim with a curve", "line above", "extruded square"},
+    {"draw meetings", "half of a plane", "tube with a window"},
+    {"draw meetings", "plane with a window", "tube with a window"},
+    {"project along z", "ellipse", "trimmed plane"},
 };
 constexpr unsigned kMostSeconds = 20;
 

@@ -105,10 +105,11 @@ class Normals {
         foot.place = Point(place);
         const Vector way = foot.from - foot.place;
         const double length = way.length();
-        const double near = 0.1 * m_tolerance;
-        const double kAligned = std::cos(qxLinear::toRadians(0.1));
-        const double height = dot(way, Vector(normal));
-        foot.hits = length <= near || (std::abs(height) >= kAligned * length && !isCentre(foot, height));
+        // Beyond an edge the nearest place stays there, and the way to it leans more and more.
+        constexpr double kRounding = 1e-8;
+        const double near = 0.1 * m_tolerance, height = dot(way, Vector(normal)),
+                     aside = cross(way, Vector(normal)).length();
+        foot.hits = length <= near || (aside <= near + kRounding * length && !isCentre(foot, height));
         return foot;
     }
 
@@ -132,22 +133,37 @@ class Normals {
         return m_unrolled.wayBetween(a.uv, b.uv) <= kFast * distance(a.from, b.from) + m_tolerance;
     }
 
+    /// Whether feet run fast, as they do beside a centre of curvature, but evenly: no quarter of the way takes most of it.
+    bool isSteady(const Foot& from, const Foot& middle, const Foot& to) const {
+        if (!from.hits || !middle.hits || !to.hits) return false;
+        constexpr double kMost = 0.4;
+        const Foot before = at(std::midpoint(from.t, middle.t), from.uv),
+                   behind = at(std::midpoint(middle.t, to.t), middle.uv);
+        double all = 0, most = 0;
+        for (const auto& [a, b] :
+             {std::pair(&from, &before), {&before, &middle}, {&middle, &behind}, {&behind, &to}}) {
+            const double way = b->hits ? m_unrolled.wayBetween(a->uv, b->uv) : HUGE_VAL;
+            all += way, most = std::max(most, way);
+        }
+        return most <= kMost * all;
+    }
+
     /// Notes what happens between two places.
     void follow(const Foot& from, const Foot& to) {
-        if (areTogether(from, to)) {
-            if (to.hits)
-                m_found.back().reach =
-                    std::max(m_found.back().reach, distance(m_found.back().first, to.place));
-            return;
-        }
+        if (areTogether(from, to)) return goOn(to);
         if (to.t - from.t > kLeap * m_range) {
             const Foot middle = at(std::midpoint(from.t, to.t), from.uv);
+            if (isSteady(from, middle, to)) return goOn(middle), goOn(to);
             follow(from, middle);
             follow(middle, to);
         } else {
             end(from);
             begin(to);
         }
+    }
+    void goOn(const Foot& to) {
+        if (to.hits)
+            m_found.back().reach = std::max(m_found.back().reach, distance(m_found.back().first, to.place));
     }
     void begin(const Foot& foot) {
         if (foot.hits) m_found.push_back({foot.t, foot.t, {foot.uv[0], foot.uv[1]}, foot.place, 0});
@@ -440,7 +456,7 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
     UvCurves parts;
     for (UvCurve& way : found)
         for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface))
-            if (leadsSomewhere(*part.spline, surface, tolerance)) parts.push_back(std::move(part));
+            if (leadsSomewhere(*part.spline, surface, 4 * tolerance)) parts.push_back(std::move(part));
     for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
     return parts;
 }
