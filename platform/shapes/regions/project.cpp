@@ -139,10 +139,11 @@ class Normals {
         constexpr double kMost = 0.4;
         const Foot before = at(std::midpoint(from.t, middle.t), from.uv),
                    behind = at(std::midpoint(middle.t, to.t), middle.uv);
+        if (!before.hits || !behind.hits) return false;
         double all = 0, most = 0;
         for (const auto& [a, b] :
              {std::pair(&from, &before), {&before, &middle}, {&middle, &behind}, {&behind, &to}}) {
-            const double way = b->hits ? m_unrolled.wayBetween(a->uv, b->uv) : HUGE_VAL;
+            const double way = m_unrolled.wayBetween(a->uv, b->uv);
             all += way, most = std::max(most, way);
         }
         return most <= kMost * all;
