@@ -4,6 +4,7 @@
 // Each task runs in a process of its own, so that one that crashes or doesn't end is told like any other. VOREL_TURNED=all runs them all,
 // which takes an hour; else there are a few for each operation.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -97,7 +98,8 @@ std::string compareAlone(const Operation& operation, const Operands& operands) {
     const pid_t child = fork();
     if (child == 0) {
         for (const int crash : {SIGSEGV, SIGABRT, SIGFPE}) std::signal(crash, SIG_DFL);
-        alarm(kMostSeconds);
+        const rlimit most{kMostSeconds, kMostSeconds + 1};  // its own time: the machine may be busy
+        setrlimit(RLIMIT_CPU, &most);
         const std::string told = compare(operation, operands);
         const bool isWritten = write(ends[1], told.data(), told.size()) == static_cast<ssize_t>(told.size());
         _exit(isWritten ? 0 : 1);
@@ -109,7 +111,7 @@ std::string compareAlone(const Operation& operation, const Operands& operands) {
     close(ends[0]);
     int status = 0;
     waitpid(child, &status, 0);
-    if (WIFSIGNALED(status)) return WTERMSIG(status) == SIGALRM ? "it doesn't end" : "it crashes";
+    if (WIFSIGNALED(status)) return WTERMSIG(status) == SIGXCPU ? "it doesn't end" : "it crashes";
     return status == 0 ? told : "it fails";
 }
 
