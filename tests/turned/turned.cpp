@@ -31,9 +31,11 @@ constexpr struct {
 } kAlways[] = {
     {"project along x", "curve in space", "upright plane"},
     {"project along x", "line along z", "ball cut at its seam"},
+    {"project along y", "upright ring", "tube"},
     {"project along z", "line above", "tube"},
     {"project along z", "line above", "cone with a tip"},
     {"project aslant", "corner", "ball"},
+    {"project aslant", "ring", "quarter of a torus"},
     {"project along normals", "slanted line", "cone"},
     {"project along normals", "upright ring", "bonnet"},
     {"project along normals", "line along x", "half a ball"},

@@ -52,7 +52,8 @@ class Tracer {
                 if (step > (m_locus.endsWhereItParts() ? 1 : 1e-3) * m_locus.tolerance()) continue;
                 m_edge = edgeAhead(here, direction);
                 if (m_edge >= 0) return BranchEnd::Edge;
-                if (!here.crosses() && leapOver(known, here, next, direction)) {
+                if (!here.crosses() && !m_locus.endsWhereItParts() &&
+                    leapOver(known, here, next, direction)) {
                     points.resize(known.points);
                     points.push_back(m_locus.pointAt(next, direction));
                     if (m_edge >= 0) return BranchEnd::Edge;
@@ -112,7 +113,7 @@ class Tracer {
         for (double beyond = m_locus.tolerance(); beyond < kFirst * m_longest; beyond *= 2) {
             m_edge = advance(known.frame, known.direction, behind + beyond, next);
             const Vector3 chord = unit(next.place - known.frame.place);
-            if (next.distance > m_locus.tolerance() || leaps(known.frame, next)) return false;
+            if (next.distance > m_locus.tolerance() || leaps(known.frame, next)) break;
             const Vector3 way = dot(next.direction, chord) < 0 ? -1 * next.direction : next.direction;
             if (m_edge < 0 && (next.sine < kClearly || dot(chord, known.direction) < kTurned ||
                                dot(way, known.direction) < kTurned))
