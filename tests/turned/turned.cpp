@@ -42,6 +42,7 @@ constexpr struct {
     {"project along normals", "line along x", "large ball"},
     {"project along normals", "line along z", "cone with a tip"},
     {"project along normals", "line along a tube", "ball cut at its seam"},
+    {"project along normals", "line above", "quarter of a torus"},
     {"trim with a curve", "upright ellipse", "tube"},
     {"trim with a curve", "line above", "extruded square"},
     {"draw meetings", "half of a plane", "tube with a window"},

@@ -359,10 +359,30 @@ std::vector<double> waysBack(const zq_surface::Direction& direction, bool closes
     return ways;
 }
 
+/// Feet lie on the surface, so what a way leaves it by along an edge, it does so only within the tolerance.
+void keepWithinEdges(zq_spline& way, const zq_surface& surface, const int (&forms)[2], double tolerance) {
+    for (int i = 0; i < way.cvCount(); ++i) {
+        double* const uv = way.cv(i);
+        for (const int c : {0, 1}) {
+            const zq_surface::Direction& direction = c ? surface.v : surface.u;
+            const double inside = std::clamp(uv[c], direction.start(), direction.end());
+            if (forms[c] != ZQ_FORM_OPEN || inside == uv[c]) continue;
+            const double nearest[] = {std::clamp(uv[0], surface.u.start(), surface.u.end()),
+                                      std::clamp(uv[1], surface.v.start(), surface.v.end())};
+            double P[3], Pu[3], Pv[3];
+            if (zq_eval2_1(nearest[0], nearest[1], &surface, P, Pu, Pv) == 0 &&
+                Vector(c ? Pv : Pu).length() * std::abs(uv[c] - inside) <= tolerance)
+                uv[c] = inside;
+        }
+    }
+    zq_boxdel(&way);
+}
+
 /// The parts of a way over the seams of a closed surface, each in the domain, and in order.
-UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface) {
+UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface, double tolerance) {
     int forms[2] = {};  // of its shape: it may say less of itself
     zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    keepWithinEdges(*way, surface, forms, tolerance);
     const zq_mmbox* box = zq_box(way.get());
     const double length = way->end() - way->start();
     UvCurves parts;
@@ -456,7 +476,7 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
               std::clamp(samples, 256, kMostSamples));
     UvCurves parts;
     for (UvCurve& way : found)
-        for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface))
+        for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface, tolerance))
             if (leadsSomewhere(*part.spline, surface, 4 * tolerance)) parts.push_back(std::move(part));
     for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
     return parts;
