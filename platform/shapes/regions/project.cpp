@@ -474,10 +474,11 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
     const int samples = 16 * (curve.spans + surface.u.spans + surface.v.spans);
     throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}, {}, 0},
               std::clamp(samples, 256, kMostSamples));
+    const double least = 4 * tolerance;  // beside a centre feet are no better than that
     UvCurves parts;
     for (UvCurve& way : found)
-        for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface, tolerance))
-            if (leadsSomewhere(*part.spline, surface, 4 * tolerance)) parts.push_back(std::move(part));
+        for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface, least))
+            if (leadsSomewhere(*part.spline, surface, least)) parts.push_back(std::move(part));
     for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
     return parts;
 }
