@@ -131,11 +131,7 @@ void cross(const double (*bezier)[3], int degree, const double* p, const double*
         bend = std::max(bend, distanceToSegment(q, from, to));
     }
     if (found.onCurve || boxTells(box, p, from, to, tolerance, found)) return;
-    // What is no longer than rounding can't be halved: all parts would be where the whole is.
-    constexpr double kRounding = 1e-15;
-    const double size = std::max(box.max[0] - box.min[0], box.max[1] - box.min[1]);
-    const bool isPoint = size <= kRounding * std::max(std::abs(p[0]), std::abs(p[1]));
-    if (bend <= 0.01 * tolerance || isPoint || depth == 0) {
+    if (bend <= 0.01 * tolerance || depth == 0) {
         if (distanceToSegment(p, from, to) <= tolerance) {
             found.onCurve = true;
             return;

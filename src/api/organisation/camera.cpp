@@ -1,6 +1,7 @@
 #include "vorel/VoCamera.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "api/core/guards.h"
 #include "application/change.h"
@@ -56,7 +57,7 @@ VoStatusCode VoCamera::setNearClippingPlane(double distance) {
 }
 VoStatusCode VoCamera::setFarClippingPlane(double distance) {
     if (!camera()) return kInvalidWrapper;
-    if (!(distance > camera()->nearClip)) return kInvalidArgument;
+    if (!(distance > camera()->nearClip) || !std::isfinite(distance)) return kInvalidArgument;
     CAM_set_far_clip(camera(), distance);
     return kSuccess;
 }
@@ -79,6 +80,7 @@ VoStatusCode VoCamera::stereoView(bool& on, double& offset) const {
 }
 VoStatusCode VoCamera::setStereoView(bool on, double offset) {
     if (!camera()) return kInvalidWrapper;
+    if (!std::isfinite(offset)) return kInvalidArgument;
     change(camera(), &AR_camera_info::stereo, on);
     change(camera(), &AR_camera_info::stereoOffset, static_cast<float>(offset));
     return kSuccess;

@@ -157,7 +157,7 @@ double VoPerspectiveCamera::focalLength() const {
 }
 VoStatusCode VoPerspectiveCamera::setFocalLength(double millimetres) {
     if (!camera()) return kInvalidWrapper;
-    if (!(millimetres > 0)) return kInvalidArgument;
+    if (!(millimetres > 0) || !std::isfinite(millimetres)) return kInvalidArgument;
     CAM_set_focal_length(camera(), millimetres);
     return kSuccess;
 }
@@ -175,6 +175,7 @@ VoStatusCode read(const AR_camera_info* camera, Pair pair, double& first, double
 VoStatusCode write(AR_camera_info* camera, Pair pair, double first, double second) {
     if (!camera) return kInvalidWrapper;
     const float both[2] = {static_cast<float>(first), static_cast<float>(second)};
+    if (!std::isfinite(both[0] + both[1])) return kInvalidArgument;
     change(camera, pair, both);
     return kSuccess;
 }
@@ -207,6 +208,7 @@ double VoPerspectiveCamera::placementShift() const {
 }
 VoStatusCode VoPerspectiveCamera::setPlacementShift(double shift) {
     if (!camera()) return kInvalidWrapper;
+    if (!std::isfinite(shift)) return kInvalidArgument;
     change(camera(), &AR_camera_info::placementShift, static_cast<float>(shift));
     return kSuccess;
 }
@@ -222,6 +224,7 @@ VoStatusCode VoPerspectiveCamera::depthOfField(bool& on, double& fStop, double& 
 }
 VoStatusCode VoPerspectiveCamera::setDepthOfField(bool on, double fStop, double focusDistance) {
     if (!camera()) return kInvalidWrapper;
+    if (!std::isfinite(fStop + focusDistance)) return kInvalidArgument;
     change(camera(), &AR_camera_info::depthOfField, on);
     CAM_set_fstop(camera(), fStop);
     const float before = camera()->focusDistance;
