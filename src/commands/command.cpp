@@ -73,13 +73,6 @@ void command_fields::addParts(const MO_Command& command, Things& things) {
 void command_fields::leaveTrimEdge(MoContact& contact) {
     if (!DAG_get_zq_shell(contact.node())) contact.leaveTrimEdge();
 }
-void command_fields::remove(Dag_node* node) {
-    DAG_delete_node(node);
-}
-void command_fields::remove(MO_Curve_on_Surface* curve) {
-    DAG_delete_curve_on_surface(curve);
-}
-
 // Whoever hears of a new result may delete it: the command names it before it comes into the scene.
 void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below) {
     output.value = node;

@@ -70,6 +70,7 @@ VoStatusCode VoDagNodeExt::expandInstances(VoDagNode* wrapper) {
 
 VoStatusCode VoDagNodeExt::detachMultiKnots(VoDagNode* wrapper, int useTolerance, double tolerance) {
     return on(wrapper, [&](Dag_node* node) {
+        const ModelEdit whole;
         return MO_detach_at_multi_knots(node, useTolerance ? tolerance : ZQ_tol_knot) ? kSuccess : kFailure;
     });
 }
