@@ -9,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/trim/trim_surface.h"
+#include "display/entities/duplicates.h"
 #include "events/events.h"
 #include "geometry/cos_shapes.h"
 #include "geometry/parameter_edits.h"
@@ -24,6 +25,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
+#include "shapes/faces.h"
 #include "shapes/rebuild/plain_cubic.h"
 #include "shapes/regions/uv_clip.h"
 #include "system/user_messages.h"
@@ -73,6 +75,10 @@ void command_fields::addParts(const MO_Command& command, Things& things) {
 void command_fields::leaveTrimEdge(MoContact& contact) {
     if (!DAG_get_zq_shell(contact.node())) contact.leaveTrimEdge();
 }
+void command_fields::remove(VO_Displayable* displayable) {
+    DISP_take_copy_away(displayable);
+}
+
 // Whoever hears of a new result may delete it: the command names it before it comes into the scene.
 void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below) {
     output.value = node;
@@ -141,6 +147,25 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char
     MO_face_ring_set_first(trims.get(), faces.release());
     DAG_replace_trims(output, std::move(trims));
     return true;
+}
+
+bool BaseCommand::show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, ZqOwnedFaces faces,
+                       const char* name) {
+    if (!surface) return false;
+    if (faces) {
+        TR_setFaceSurface(faces.get(), surface.get());
+        return show(output, std::move(faces), name);
+    }
+    const Trim_info* trims = isThere(output) ? DAG_get_trim_face(output) : nullptr;
+    const TrimStage* first = MO_trim_record_stage(trims, 1);
+    const bool isUsers = MO_trim_cmd_find(output),
+               wasGiven = trims && (!isUsers || (first && first->isForGood));
+    if (wasGiven && isUsers) {
+        faces.reset(zq_face_srf(surface.get()));
+        return show(output, std::move(faces), name);
+    }
+    if (wasGiven) DAG_replace_trims(output, nullptr);
+    return show(output, surface.release(), name);
 }
 
 template <class Record>

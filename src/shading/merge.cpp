@@ -12,6 +12,7 @@
 #include "animation/item_life.h"
 #include "shading/assignment.h"
 #include "shading/content_hash.h"
+#include "shading/deep_walk.h"
 #include "shading/records.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
@@ -67,6 +68,13 @@ bool isOnlyForm(const IR_ShaderEntry* entry, const VO_Universe& universe) {
     return !shader->wearers && !shader->memberships && !qx::differingField(*shader, *standard);
 }
 
+/// The names of the objects may change with the merge.
+bool hasObjectImages(const IR_ShaderEntry* entry) {
+    bool found = false;
+    Ir_walk_deep(entry, [&](const AR_ObjectImage&) { found = true; });
+    return found;
+}
+
 /// A number that entries have in common when they are the same.
 size_t likenessOf(const IR_ShaderEntry* entry) {
     size_t likeness = 0;
@@ -88,7 +96,7 @@ std::vector<const IR_ShaderEntry*> findSame(const std::vector<IR_ShaderEntry*>& 
         if (!isAnimated(entry, merge.target)) there.emplace(likenessOf(entry), entry);
     std::vector<const IR_ShaderEntry*> same;
     for (const IR_ShaderEntry* entry : coming) {
-        if (isAnimated(entry, merge.source)) {
+        if (isAnimated(entry, merge.source) || hasObjectImages(entry)) {
             same.push_back(nullptr);
             continue;
         }

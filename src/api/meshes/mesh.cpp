@@ -95,7 +95,7 @@ VoStatusCode VoMesh::create(int numVertices, const float* vertices, int numTrian
     std::unique_ptr<MO_Mesh, void (*)(MO_Mesh*)> made(
         MO_meshCreateFromArrays(numVertices, vertices, numTriangles, triangles, normals), MO_meshFree);
     if (!meshIsSound(made->mesh)) return kInvalidArgument;
-    if (!VO_getWorld()) return kFailure;
+    if (!VO_getWorld()) return api::noScene();
     meshNormalize(made->mesh);
     MO_meshEnsureNormals(made.get());
 
@@ -233,7 +233,8 @@ VoObject* VoMeshNode::copyWrapper() const {
 }
 
 VoMesh* VoMeshNode::mesh() const {
-    return VoFriend::constructMesh(DAG_get_mesh(dagNode()), dagNode());
+    Dag_node* const node = api::holderOf(dagNode());
+    return VoFriend::constructMesh(DAG_get_mesh(node), node);
 }
 
 VoPolysetNode* VoMeshNode::copyAsPolyset() const {

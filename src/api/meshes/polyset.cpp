@@ -359,7 +359,8 @@ VoObject* VoPolysetNode::copyWrapper() const {
 }
 
 VoPolyset* VoPolysetNode::polyset() const {
-    return VoFriend::constructPolyset(DAG_get_polyset(dagNode()), dagNode());
+    Dag_node* const node = api::holderOf(dagNode());
+    return VoFriend::constructPolyset(DAG_get_polyset(node), node);
 }
 VoPolyset* VoPolysetNode::polyset(VoTM& tm) const {
     VoPolyset* found = polyset();

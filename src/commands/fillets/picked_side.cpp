@@ -47,9 +47,10 @@ const zq_face* PickedFaces::faceOf(const zq_surface* surface) const {
 PickedSide::PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
                        const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool isFlipped)
     : m_faces(surfaces, drawn),
-      m_patchwork(MS_patchwork(m_faces.all(), isFlipped,
-                               std::max(get_topological_G0(), get_crv_fit_tolerance()),
-                               get_continuity_angle_tolerance())) {
+      // A reflected surface has its normals on the same side as before.
+      m_patchwork(MS_patchwork(
+          m_faces.all(), isFlipped != (!surfaces.empty() && DagNodeInstance(surfaces[0]).isMirrored()),
+          std::max(get_topological_G0(), get_crv_fit_tolerance()), get_continuity_angle_tolerance())) {
     std::vector<SideFace> side;
     for (size_t i = 0; i < m_faces.all().size(); ++i)
         side.push_back(

@@ -1,0 +1,6 @@
+// Trims without weights, for receivers that can't read any.
+#pragma once
+#include "nurbs/fwd.h"
+
+/// The edges of a ring of faces become curves without weights, within the tolerance for trim curves.
+void MO_make_edges_nonrational(zq_face* faces);
