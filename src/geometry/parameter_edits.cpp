@@ -23,6 +23,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/vertices.h"
 #include "scene/contents_swap.h"
+#include "scene/flags.h"
 #include "scene/look/render_info.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"

@@ -229,10 +229,10 @@ TEST(KnotBreaks, AreFoundAlongTheirKnots) {
             // One that lies between all checkpoints does.
             const Face slit = makeFace(s.get(), {inV ? makeLoop({{1.1, 1}, {1.2, 1}, {1.2, 3}, {1.1, 3}})
                                                      : makeLoop({{1, 1.1}, {3, 1.1}, {3, 1.2}, {1, 1.2}})});
-            if (!c.limits.evenness)
-                EXPECT_EQ((inV ? MS_knot_breaks(*s, c.limits, slit.get()).v
-                               : MS_knot_breaks(*s, c.limits, slit.get()).u),
-                          std::vector<double>{2});
+            if (!c.limits.evenness) {
+                const MultiKnots seen = MS_knot_breaks(*s, c.limits, slit.get());
+                EXPECT_EQ(inV ? seen.v : seen.u, std::vector<double>{2});
+            }
             MS_BreakLimits byLength = c.limits;
             byLength.step = 0.5;
             EXPECT_EQ(MS_knot_breaks(*s, byLength).v, breaks.v);

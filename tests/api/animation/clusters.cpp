@@ -407,7 +407,10 @@ TEST_F(ProgramClusters, GoOnMovingSurfacesThatAreCut) {
     ASSERT_EQ(shown.create(&roof), kSuccess);
     VoCluster cluster;
     ASSERT_EQ(cluster.create(), kSuccess);
-    std::unique_ptr<VoSurfaceCV> ridge(std::unique_ptr<VoSurfaceCV>(roof.firstCV())->nextInU());
+    const auto newRidge = [&] {
+        return std::unique_ptr<VoSurfaceCV>(std::unique_ptr<VoSurfaceCV>(roof.firstCV())->nextInU());
+    };
+    const auto ridge = newRidge();
     ASSERT_EQ(ridge->addToCluster(&cluster, 0.5), kSuccess);
     VoParamAction rise;
     rise.addKeyframe(0, 3);
@@ -435,7 +438,7 @@ TEST_F(ProgramClusters, GoOnMovingSurfacesThatAreCut) {
     expectCut();
     VoUndo::undo();
     EXPECT_EQ(cluster.numberOfMembers(), 1);
-    EXPECT_TRUE(ridge->isClusterMember(&cluster));
+    EXPECT_TRUE(std::unique_ptr<VoClusterMember>(newRidge()->isClusterMember(&cluster)));
     VoUndo::redo();
     expectCut();
     VoUndo::clear();

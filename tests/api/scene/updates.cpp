@@ -35,16 +35,17 @@ class FollowedEdits : public Nodes {
     }
     /// Calls the edit, and afterwards something that has nothing to do with it but runs an update as well.
     void expectUpdate(const char* name, VoDagNode& node, const std::function<VoStatusCode()>& edit) {
-        const Group result = make("result"), other = make("other");
+        VoGroupNode result, other;
+        result.create(), other.create();
         VoCommand command;
         ASSERT_EQ(command.create("Watch"), kSuccess);
         command.userCommand()->addConstructorRef(&node);
-        command.userCommand()->addTargetRef(result.get());
+        command.userCommand()->addTargetRef(&result);
         ASSERT_EQ(command.install(), kSuccess);
         command.execute();
         EXPECT_EQ(edit(), kSuccess) << name;
         const int after = runs;
-        other->setTranslation(1, 0, 0);
+        other.setTranslation(1, 0, 0);
         EXPECT_EQ(runs, after) << name << " left the update to others";
         command.deleteObject();
     }
