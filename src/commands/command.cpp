@@ -93,6 +93,17 @@ bool isThere(const Output<Dag_node*>& output) {
     return output.value && !DAG_get_state_0040(output.value);
 }
 
+// What is as it was stays: nobody who depends on it has to run again.
+bool isSame(const zq_surface* shown, const zq_surface& made) {
+    return shown && shown->stride() == made.stride() && shown->u.form == made.u.form &&
+           shown->v.form == made.v.form && shown->u.knots == made.u.knots && shown->v.knots == made.v.knots &&
+           shown->cvs == made.cvs;
+}
+bool isSame(const zq_spline& shown, const zq_spline& made) {
+    return shown.stride() == made.stride() && shown.form == made.form && shown.knots == made.knots &&
+           shown.cvs == made.cvs;
+}
+
 /// As the command was told to make its surfaces.
 void makePlain(zq_surface* surface, CommandSurfaces kind) {
     if (kind != CommandSurfaces::CubicFit && kind != CommandSurfaces::CubicTransfer) return;
@@ -114,6 +125,11 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
         MO_get_true_inverse_global_matrix(output.value, toNode, true);
         MO_transform_zq_surface(toNode, surface);
         MO_cmd_restore_direction(output.value, surface);
+        DAG_prepare_zq_surface(surface);
+        if (isSame(DAG_get_zq_surface(output.value), *surface)) {
+            zq_delete(&surface);
+            return true;
+        }
         stretchWhatLiesOn(output.value, *surface);
         DAG_replace_zq_surface(output.value, surface);
     } else {
@@ -138,6 +154,11 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* 
 bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name) {
     if (!faces || !show(output, zq_srf_share(faces->surface), name)) return false;
     if (!isThere(output)) return true;  // whoever heard of it has deleted it
+    if (!faces->outer) {
+        if (DAG_get_first_trim_region(output) && !MO_trim_cmd_find(output))
+            DAG_replace_trims(output, nullptr);
+        return true;
+    }
     MO_cmd_restore_direction(output, faces.get());
     if (MO_trim_cmd_find(output)) {
         MO_trim_again(output, std::move(faces));
@@ -346,7 +367,11 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     outputs.resize(parts.size());
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
-            DAG_replace_curve_on_surface(standing, parts[i], insides[i]);
+            DAG_prepare_zq_spline(parts[i]);
+            if (isSame(*standing->spline, *parts[i]) && MO_cos_inside(standing) == insides[i])
+                zq_delete(&parts[i]);
+            else
+                DAG_replace_curve_on_surface(standing, parts[i], insides[i]);
             continue;
         }
         outputs[i].value = DAG_create_curve_on_surface(surface, parts[i]);
@@ -380,6 +405,9 @@ void BaseCommand::showEnds(CurveOutputs& outputs, SurfaceEnds ends, EndTrim trim
         return curve.value && MO_is_trimmed_along(curve->surfaceNode, curve);
     });
     if (isTrimmed && trim != EndTrim::Surfaces) keepFirst(0, outputs);
+    std::map<Dag_node*, int> before;
+    for (const auto& curve : outputs)
+        if (curve.value) ++before[curve->surfaceNode];
     showOnEach(outputs, takeCurves(ends));
-    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, outputs);
+    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, outputs, before);
 }

@@ -193,7 +193,8 @@ class BaseCommand {
     /// surface stays on it. False without geometry.
     bool show(Output<Dag_node*>& output, zq_surface* surface, const char* name = nullptr);
     bool show(Output<Dag_node*>& output, zq_spline* curve, const char* name = "curve");
-    /// A trimmed surface: faces that lie on one surface. Their curves in space needn't be there.
+    /// A trimmed surface: faces that lie on one surface. Their curves in space needn't be there. A face without a border is the
+    /// whole surface.
     bool show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name = nullptr);
     /// What the faces leave of it, or all of it without any. What users have cut off the result stays away.
     bool show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, ZqOwnedFaces faces, const char* name);

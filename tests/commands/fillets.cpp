@@ -462,6 +462,27 @@ TEST_F(Fillets, EdgesRollOverAndStandUp) {
     FilletFlange& flange = run(std::move(standing));
     EXPECT_LT(away(flange.fillet, 55, 5, 5), 1e-3);
     ASSERT_TRUE(flange.flange.value);
+
+    // Longer towards x = 50, whichever way the fillet runs, also where the flange takes a way of its own.
+    change(&flange, &FilletFlange::length, [] {
+        MO_ValueLaw law;
+        law.add(0, 5), law.add(1, 20);
+        return law;
+    }());
+    for (const double angle : {0., 30.}) {
+        FlangeStand way;
+        way.angle = angle;
+        change(&flange, &FilletFlange::way, way);
+        change(&flange, &FilletFlange::hasOwnWay, angle != 0);
+        MSG_send_update();
+        const zq_surface& s = *DAG_get_zq_surface(flange.flange);
+        for (const double v : {s.v.start(), s.v.end()}) {
+            double P[4], Q[4];
+            zq_eval_srf_0(s.u.start(), v, &s, P), zq_eval_srf_0(s.u.end(), v, &s, Q);
+            EXPECT_NEAR(distance(qxLinear::Point(P), qxLinear::Point(Q)), 5 + 0.3 * P[0], 1e-3);
+            EXPECT_NEAR(Q[1] - P[1], (Q[2] - P[2]) * std::tan(angle * M_PI / 180), 1e-3);
+        }
+    }
 }
 
 /// Round the rim of a cylinder: the flange goes on all round, and a tube has to fit into the bend.
@@ -495,6 +516,25 @@ TEST_F(Fillets, FlangesAndTubesCloseOnRims) {
     EXPECT_NE(tube.command()->status, 0);
     ASSERT_EQ(tube.tubes.size(), 1u);
     EXPECT_EQ(zq_box(DAG_get_zq_surface(tube.tubes[0]))->max[2], height);  // as it was
+}
+
+/// A bead along an edge: its panel ends there, and a rib has a hole for it.
+TEST_F(Fillets, SurfacesEndAtTubes) {
+    Dag_node* const rib = sheet({25, 40, -20}, {0, 40, 0}, {0, 0, 40});
+    auto made = std::make_unique<TubularOffset>();
+    made->edges = {MoContact(DagNodeInstance(left), MO_CmdContact::AtV, 1)};
+    made->others = {rib};
+    made->radius.add(0, 3), made->trim = EndTrim::Surfaces;
+    TubularOffset& tube = run(std::move(made));
+    const auto shows = [](Dag_node* node, double u, double v) {
+        return ZQI_isParameterValueActive(DAG_get_first_trim_region(node), u, v) == 1;
+    };
+    for (const double height : {0., 5.}) {
+        lift(left, height);
+        EXPECT_EQ(tube.command()->status, 0);
+        EXPECT_TRUE(shows(left, 0.5, 56.5 / 60) && !shows(left, 0.5, 57.5 / 60));
+        EXPECT_TRUE(shows(rib, 0.5, (20 + height - 3.5) / 40) && !shows(rib, 0.5, (20 + height + 2.5) / 40));
+    }
 }
 
 /// Curves in space have no side to lie on: what would collapse onto them isn't made.
@@ -554,6 +594,36 @@ TEST_F(Fillets, WallsGoByDirectionsAtPlaces) {
     MO_Command* const command = MO_cmd_add(Draft::kNumber, std::move(made));
     ASSERT_TRUE(MO_cmd_install(command));
     EXPECT_EQ(MO_cmd_execute(command), Draft::HasNoWall);
+}
+
+/// Square to a slope below their curve; or flat off an edge, but slanting along it.
+TEST_F(Fillets, WallsStandOnWhatTheyAreToldTo) {
+    const auto way = [](const Draft& draft) {
+        const zq_surface& s = *DAG_get_zq_surface(draft.walls[0]);
+        double P[4], Q[4];
+        const double v = std::midpoint(s.v.start(), s.v.end());
+        zq_eval_srf_0(s.u.start(), v, &s, P), zq_eval_srf_0(s.u.end(), v, &s, Q);
+        return std::array{Q[0] - P[0], Q[1] - P[1], Q[2] - P[2]};
+    };
+    const double from[] = {10, 0, 20}, to[] = {90, 0, 20};
+    Dag_node* const line = DAG_new_spline_node(zq_bs_line_2pt(from, to), "line");
+    DAG_insert_below(VO_getWorld(), line);
+    auto made = std::make_unique<Draft>();
+    made->curves = {MoContact(DagNodeInstance(line))};
+    made->targets = {sheet({0, -50, -50}, {100, 0, 0}, {0, 100, 100})};  // y = z
+    made->standsOnTargets = made->reachesTargets = true;
+    const auto drop = way(run(std::move(made)));
+    EXPECT_NEAR(drop[1], 10, 1e-3);
+    EXPECT_NEAR(drop[2], -10, 1e-3);
+
+    made = std::make_unique<Draft>();
+    made->curves = {MoContact(DagNodeInstance(left), MO_CmdContact::AtV, 1)};
+    made->angle.add(0, 90), made->height.add(0, 10);
+    made->standsOnSurface = made->isLed = true;
+    made->lead.chosen.preset = MO_VectorPlacement::Vector, made->lead.chosen.vector = {3, 4, 0};
+    const auto flat = way(run(std::move(made)));
+    EXPECT_NEAR(flat[0], 6, 1e-3);
+    EXPECT_NEAR(flat[1], 8, 1e-3);
 }
 
 /// A frame drawn as one curve has walls that meet in its corners.

@@ -131,8 +131,8 @@ double MS_room_for_fillet(const Joint& line, const WallTask& wall, double radius
         const double lean = std::min(std::acos(std::min(1., std::abs(dot(up, ground->normal)))), kSharpest);
         most = std::max(most, std::tan(std::numbers::pi / 4 + lean / 2));
     }
-    constexpr double kRoom = 1.25;
-    return kRoom * most * radius;
+    constexpr double kRoom = 1.25, kUnknown = 4;
+    return kRoom * (most > 0 ? most : kUnknown) * radius;
 }
 
 bool MS_lies_behind(const Joint& line, const zq_surface& wall, int side) {
@@ -294,8 +294,9 @@ std::optional<Ball> ballAt(const zq_surface& fillet, double share) {
 
 }  // namespace
 
-std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceFillet& fillet, WallTask stand,
-                                           const FlangeLaw& length, const FilletOptions& options) {
+std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceFillet& fillet,
+                                           const zq_surface& wall, WallTask stand, const FlangeLaw& length,
+                                           const FilletOptions& options) {
     const zq_surface& arcs = *fillet.surface;
     Joint centres;
     centres.at = [&](double share, JointOrder) -> std::optional<JointGround> {
@@ -304,7 +305,24 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
         return JointGround{ball->centre, ball->up, {}, ball->across, {}};
     };
     const auto middle = ballAt(arcs, 0.5);
-    if (!middle) return std::nullopt;
+    if (!middle || fillet.contacts[1].empty()) return std::nullopt;
+    const auto alongWall = [&](double share) {
+        const double way = std::lerp(arcs.v.start(), arcs.v.end(), share);
+        const auto& contacts = fillet.contacts[1];
+        const auto found =
+            std::ranges::find_if(contacts, [&](const auto& its) { return way <= its.line->end(); });
+        double uv[2] = {0, 0};
+        zq_eval_bs_0(way, (found == contacts.end() ? contacts.back() : *found).line.get(), uv);
+        return (uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start());
+    };
+    const auto followed = [&](const auto& law) -> std::decay_t<decltype(law)> {
+        if (!law) return law;
+        return [&alongWall, law](double share) { return law(alongWall(share)); };
+    };
+    stand.angle = followed(stand.angle), stand.pull = followed(stand.pull);
+    const FlangeLaw lengths = followed(length);
+    FilletOptions its = options;
+    its.law = followed(options.law);
     stand.beside = [&](double share) {
         const auto ball = ballAt(arcs, share);
         return ball ? ball->radius : middle->radius;
@@ -312,17 +330,17 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
     // It has to reach to both sides of where the balls touch it.
     constexpr double kRoom = 4;
     stand.lowest = -1;
-    stand.length = [&](double share) { return kRoom * middle->radius + length(share); };
-    FlangeOptions its{options.gap, options.angle, 0, 1, options.mostSpans, fillet.isClosed};
-    const ZqOwned<zq_surface> wall = MS_wall(centres, stand, its);
-    if (!wall) return std::nullopt;
+    stand.length = [&](double share) { return kRoom * middle->radius + lengths(share); };
+    const ZqOwned<zq_surface> other =
+        MS_wall(centres, stand, {options.gap, options.angle, 0, 1, options.mostSpans, fillet.isClosed});
+    if (!other) return std::nullopt;
     Point on;
     Vector normal;
-    if (zq_eval2_0normal(std::midpoint(wall->u.start(), wall->u.end()),
-                         std::midpoint(wall->v.start(), wall->v.end()), wall.get(), on.data(),
+    if (zq_eval2_0normal(std::midpoint(other->u.start(), other->u.end()),
+                         std::midpoint(other->v.start(), other->v.end()), other.get(), on.data(),
                          normal.data()) != 0)
         return std::nullopt;
-    return MS_fillet_wall(panel, *wall, dot(normal, middle->centre - on) < 0, 0, length, options);
+    return MS_fillet_wall(panel, *other, dot(normal, middle->centre - on) < 0, 0, lengths, its);
 }
 
 ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
@@ -355,9 +373,11 @@ ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, d
                           if (!start || !(r > 0)) return false;
                           const Point centre = centreAt(*start, r);
                           for (int i = 0; i < circle->cvCount(); ++i) {
-                              const double weight = circle->weight(i), x = r * circle->cv(i)[0] / weight,
-                                           y = r * circle->cv(i)[1] / weight;
-                              const Point place = centre + x * start->outwards + y * start->normal;
+                              // The seam lies where neither the line nor the surface often runs.
+                              const double size = r * std::numbers::sqrt2 / 2 / circle->weight(i),
+                                           x = size * circle->cv(i)[0], y = size * circle->cv(i)[1];
+                              const Point place = centre + x * (start->outwards + start->normal) +
+                                                  y * (start->normal - start->outwards);
                               std::copy_n(place.data(), 3, points + 3 * i);
                           }
                           return true;

@@ -34,9 +34,11 @@ struct FilletedWall {
 /// another one. Lengths and radii go by the wall's v. Nothing where no ball fits.
 std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surface& wall, bool isWallTurned,
                                            double gap, const FlangeLaw& length, const FilletOptions& options);
-/// The same balls, but the flange leaves them as another wall would stand: the task counts from the panel's normals on their side.
-std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceFillet& fillet, WallTask stand,
-                                           const FlangeLaw& length, const FilletOptions& options);
+/// The same balls, but the flange leaves them as another wall would stand: the task counts from the panel's normals on their side. All laws
+/// go by the v of the wall that the fillet lies against.
+std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceFillet& fillet,
+                                           const zq_surface& wall, WallTask stand, const FlangeLaw& length,
+                                           const FilletOptions& options);
 
 /// Whole circles about a line that runs beside the given one: so many radii off the surface's edge, and above the surface.
 /// Null where the line bends more narrowly than the tube.

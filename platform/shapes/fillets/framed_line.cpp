@@ -82,20 +82,31 @@ bool FramedLine::measure() {
     m_passage.emplace(speed, knots);
     if (!(length() > 0) || m_passage->joints().size() != m_joints.size()) return false;
     for (size_t i = 0; i < m_joints.size(); ++i) m_joints[i].share = m_passage->joints()[i] / length();
+    for (size_t i = 0; i < m_joints.size(); ++i) {
+        Crossing& joint = m_joints[i];
+        const double room = std::min(joint.share - (i ? m_joints[i - 1].share : 0),
+                                     (i + 1 < m_joints.size() ? m_joints[i + 1].share : 1) - joint.share),
+                     beside = 1e-3 * room;
+        if (joint.smooth < 2 && bendsOn(joint.share - beside, joint.share + beside, 0.01 * room))
+            joint.smooth = 2;
+    }
     return true;
 }
 
-bool FramedLine::runsOn() const {
-    constexpr double kStep = 1e-3, kBend = 1e-2;
-    const auto first = at(0), second = at(kStep), before = at(1 - kStep), last = at(1);
-    if (!first || !second || !before || !last) return false;
-    const Vector turns[] = {second->along - first->along, last->along - before->along},
-                 rolls[] = {second->normal - first->normal, last->normal - before->normal};
+/// Over the same short step on both sides, the line and its surface turn alike.
+bool FramedLine::bendsOn(double before, double after, double step) const {
+    const auto first = at(after), second = at(after + step), third = at(before - step), last = at(before);
+    if (!first || !second || !third || !last) return false;
     const auto leaps = [](const Vector& a, const Vector& b) {
-        constexpr double kStraight = 1e-6;
+        constexpr double kBend = 1e-2, kStraight = 1e-6;
         return (a - b).length() > kBend * (a.length() + b.length()) + kStraight;
     };
-    return !leaps(turns[0], turns[1]) && !leaps(rolls[0], rolls[1]);
+    return !leaps(second->along - first->along, last->along - third->along) &&
+           !leaps(second->normal - first->normal, last->normal - third->normal);
+}
+
+bool FramedLine::runsOn() const {
+    return bendsOn(1, 0, 1e-3);
 }
 
 ZqOwned<zq_spline> MS_rail_with_joints(double from, double to, std::span<const Crossing> joints) {

@@ -40,6 +40,7 @@ class FramedLine {
 
  private:
     double sideOf() const;
+    bool bendsOn(double before, double after, double step) const;
     std::optional<qxLinear::Vector> directionAt(double t) const;
 
     const Joint& m_line;

@@ -40,7 +40,7 @@ class Net {
             if (to > curve.end() - ZQ_tol_knot) to = curve.end();
             if (to - from <= ZQ_tol_knot) continue;
             const Point start = pointAt(curve, from), end = pointAt(curve, to),
-                        middle = pointAt(curve, (from + to) / 2);
+                        middle = middleOf(curve, from, to);
             const bool isShort =
                 distance(start, end) <= m_tolerance && distance(start, middle) <= m_tolerance;
             if (isShort && to < curve.end()) continue;
@@ -79,6 +79,16 @@ class Net {
         zq_boundary* boundary = nullptr;
         double area = 0;
     };
+
+    /// A place between the ends, where the curve may rest.
+    Point middleOf(const zq_spline& curve, double from, double to) const {
+        const Point start = pointAt(curve, from), end = pointAt(curve, to);
+        for (const double share : {0.5, 0.25, 0.75, 0.125, 0.875}) {
+            const Point middle = pointAt(curve, std::lerp(from, to, share));
+            if (distance(start, middle) > m_tolerance && distance(middle, end) > m_tolerance) return middle;
+        }
+        return pointAt(curve, (from + to) / 2);
+    }
 
     void addPart(Spline curve, const Point& start, const Point& end, const Point& middle,
                  const UvCutter& cutter) {
@@ -223,8 +233,24 @@ class Net {
         return {};
     }
 
-    /// False when boundaries don't close.
+    /// False when boundaries don't close. They come first: whoever meets one of their ways again has come from outside, along a curve
+    /// that touches them there, and that curve goes.
     bool walk() {
+        for (;;) {
+            const std::optional<Loop> stray = walkOnce();
+            if (!stray) return true;
+            const size_t before = m_parts.size();
+            std::vector<bool> goes(before, false);
+            for (const Way& way : stray->ways) goes[way.part] = !m_parts[way.part].isBoundary;
+            size_t number = 0;
+            std::erase_if(m_parts, [&](const Part&) { return goes[number++]; });
+            if (m_parts.size() == before) return false;
+            sortWays();
+        }
+    }
+
+    /// The way round that ends in another one, if there is one.
+    std::optional<Loop> walkOnce() {
         m_loops.clear();
         for (Part& part : m_parts) part.loop[0] = part.loop[1] = -1;
         for (size_t i = 0; i < m_parts.size(); ++i)
@@ -236,15 +262,15 @@ class Net {
                 std::optional<Way> way = first;
                 do {
                     int& its = m_parts[way->part].loop[way->back];
-                    if (its >= 0) return false;
+                    if (its >= 0) return loop;
                     its = number;
                     loop.ways.push_back(*way);
                     way = after(*way);
                 } while (way && *way != first);
-                if (!way) return false;
+                if (!way) return loop;
                 m_loops.push_back(std::move(loop));
             }
-        return true;
+        return {};
     }
 
     // ---- Faces

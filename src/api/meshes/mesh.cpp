@@ -1,5 +1,6 @@
 // Triangle meshes and the nodes that show them.
 #include <algorithm>
+#include <cmath>
 #include <memory>
 #include <tuple>
 #include <utility>
@@ -146,6 +147,7 @@ void VoMesh::uvRange(float* range) const {
 }
 VoStatusCode VoMesh::setUVRange(const float* range) {
     if (!range) return kInvalidWrapper;
+    if (!qx::areFinite(range, 4)) return isValid() ? kInvalidArgument : kInvalidWrapper;
     return edit(this, [range](MO_Mesh& m) { MO_meshSetUVRange(&m, range); });
 }
 
@@ -193,6 +195,7 @@ VoStatusCode VoMesh::compact() {
 }
 VoStatusCode VoMesh::mergeVertices(float tolerance) {
     constexpr float kLargest = 0.1f;
+    if (std::isnan(tolerance)) return isValid() ? kInvalidArgument : kInvalidWrapper;
     return edit(this, [&](MO_Mesh& m) { meshCompact(m.mesh, std::min(tolerance, kLargest)); });
 }
 VoStatusCode VoMesh::removeDuplicateTris() {

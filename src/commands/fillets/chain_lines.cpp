@@ -159,10 +159,10 @@ void ChainLines::alignNormals(size_t first) {
     for (size_t i = first; i > 0; --i) follow(i, 0, i - 1, 1);
 }
 
-FlangeOptions ChainLines::options() const {
+FlangeOptions ChainLines::options(const SheetControl& control) const {
     FlangeOptions options;
     options.gap = get_crv_fit_tolerance(), options.angle = get_continuity_angle_tolerance();
-    options.mostSpans = std::max(1, get_max_surf_spans());
+    options.mostSpans = control.isExplicit ? control.mostSpans : spanLimit(get_max_surf_spans());
     options.isClosed = m_chain.isClosedSmooth();
     options.side = sideOf(0, m_parts.size());
     return options;
@@ -179,8 +179,8 @@ Joint ChainLines::row(size_t from, size_t to) const {
     return jointInRow(std::move(parts), std::move(ends));
 }
 
-std::vector<ChainStretch> ChainLines::betweenCorners() const {
-    constexpr double kSmooth = 0.99;  // cosine
+std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control) const {
+    constexpr double kSmooth = 0.99985;  // the cosine of a degree
     std::vector<ChainStretch> stretches;
     for (size_t first = 0, next; first < m_parts.size(); first = next) {
         const auto runsOn = [&](size_t i) {
@@ -190,7 +190,7 @@ std::vector<ChainStretch> ChainLines::betweenCorners() const {
         };
         for (next = first + 1; next < m_parts.size() && runsOn(next - 1);) ++next;
         const Joint line = row(first, next);
-        FlangeOptions its = options();
+        FlangeOptions its = options(control);
         its.isClosed &= first == 0 && next == m_parts.size();
         its.side = sideOf(first, next);
 

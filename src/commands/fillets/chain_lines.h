@@ -1,9 +1,11 @@
 // Picked chains as the lines that flanges, walls and tubes go along, with what they have in common.
 #pragma once
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
 #include "commands/fillets/picked_side.h"
+#include "commands/fillets/settings.h"
 #include "construction/contacts/contact_chain.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/flanges.h"
@@ -35,11 +37,13 @@ class ChainLines {
                         const qxLinear::Vector& strip = qxLinear::Vector::zAxis);
 
     const MoMultiContact& chain() const { return m_chain; }
-    FlangeOptions options() const;
+    FlangeOptions options(const SheetControl& control = {}) const;
+    /// A surface along all of the chain may have so many spans for each contact.
+    int spanLimit(int each) const { return std::max(1, each) * std::max(1, static_cast<int>(m_chain.count())); }
     /// As one, whatever corners it has. None where a contact has no curve.
     Joint whole() const { return row(0, m_parts.size()); }
     /// Curves have corners of their own, as a frame that is drawn as one.
-    std::vector<ChainStretch> betweenCorners() const;
+    std::vector<ChainStretch> betweenCorners(const SheetControl& control = {}) const;
 
  private:
     Joint row(size_t from, size_t to) const;

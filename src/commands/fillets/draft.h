@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/fillets/flange_direction.h"
+#include "commands/fillets/settings.h"
 #include "shapes/curves/value_law.h"
 
 struct Draft final : DirectedCommand<Draft> {
@@ -22,12 +23,14 @@ struct Draft final : DirectedCommand<Draft> {
         false;           ///< the height is that along the pull direction or the normals, not the wall's own
     bool isLed = false;  ///< on surfaces, the walls' lines lie in planes of this direction and the normals
     FlangeDirection lead;
-    bool isDoubleSided = false;  ///< the walls go on beyond the curve, as far as on its other side
-    bool isOneSurface = false;   ///< both sides together
-    bool hasCrown = false;       ///< the walls bulge
+    bool standsOnTargets = false;  ///< the angle is that to the way from the curve to the targets
+    bool isDoubleSided = false;    ///< the walls go on beyond the curve, as far as on its other side
+    bool isOneSurface = false;     ///< both sides together
+    bool hasCrown = false;         ///< the walls bulge
     double crownShare = 0, crownHeight = 0, crownShape = 1, crownBias = 0;  ///< see SectionCrown
     bool hasRange = false;  ///< of each stretch only a part has a wall
     double from = 0, to = 1;
+    SheetControl control;
 
     template <class Io>
     void fields(Io& io) {
@@ -46,6 +49,7 @@ struct Draft final : DirectedCommand<Draft> {
         io("measuresUpright", measuresUpright);
         io("isLed", isLed);
         io("lead", lead);
+        io("standsOnTargets", standsOnTargets);
         io("isDoubleSided", isDoubleSided);
         io("isOneSurface", isOneSurface);
         io("hasCrown", hasCrown);
@@ -56,6 +60,7 @@ struct Draft final : DirectedCommand<Draft> {
         io("hasRange", hasRange);
         io("from", from, Range(0., 1.));
         io("to", to, Range(0., 1.));
+        io("control", control);
     }
     int validate() const override;
     int run() override;

@@ -19,6 +19,7 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
     FlangeDirection partingLine;
     bool hasRange = false;
     double from = 0, to = 1;
+    SheetControl control;
 
     template <class Io>
     void fields(Io& io) {
@@ -37,6 +38,7 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
         io("hasRange", hasRange);
         io("from", from, Range(0., 1.));
         io("to", to, Range(0., 1.));
+        io("control", control);
     }
     int validate() const override;
     int run() override;
@@ -87,26 +89,34 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
     int run() override;
 };
 
-/// Tubes beside an edge, as for seals and beading.
+/// Tubes beside an edge, as for seals and beading. Surfaces can end where they meet them.
 struct TubularOffset final : CommandOf<TubularOffset> {
     static constexpr int kNumber = 30;
 
     std::vector<Input<MoContact>> edges;
+    std::vector<Input<Dag_node*>> others;  ///< beside those that the edges lie on
     std::vector<Output<Dag_node*>> tubes;
     Output<Dag_node*> group;
+    std::vector<Output<MO_Curve_on_Surface*>> onSurfaces;
     MO_ValueLaw radius;
     double aside = 0, above = 0;  ///< radii, off the surface and over it
     bool isFlipped = false;
+    EndTrim trim = EndTrim::None;
+    SheetControl control;
 
     template <class Io>
     void fields(Io& io) {
         io("edges", edges);
+        io("others", others);
         io("tubes", tubes);
         io("group", group);
+        io("onSurfaces", onSurfaces);
         io("radius", radius);
         io("aside", aside, Range(-1., 1.));
         io("above", above, Range(-1., 1.));
         io("isFlipped", isFlipped);
+        io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
+        io("control", control);
     }
     int validate() const override;
     int run() override;

@@ -82,7 +82,7 @@ struct Edge {
             auto made = MS_fillet_wall(panel, shifted ? *shifted : wall, isWallTurned, shifted ? 0 : far(0),
                                        length, options);
             if (!made || !way || !made->flange) return made;
-            auto led = MS_lead_flange(panel, made->fillet, *way, length, options);
+            auto led = MS_lead_flange(panel, made->fillet, wall, *way, length, options);
             if (!led || !led->flange) return led;
             // One that leans over to the wall mustn't come nearer than the gap.
             const double near = nearer(*led->flange, off.law);
@@ -134,6 +134,27 @@ FilletedWall copyOf(const FilletedWall& made) {
     return copy;
 }
 
+/// From one flange's far edge to the other's.
+ZqOwned<zq_surface> closeoutOf(const zq_surface& near, const zq_surface& far) {
+    BlendOptions blend;
+    blend.orders[0] = blend.orders[1] = JointOrder::Position;
+    const Joint a = jointOnEdge(near, {false, true}), b = jointOnEdge(far, {false, true});
+    // Both fillets run along the wall, but against each other.
+    const auto start = a.at(0, JointOrder::Position), ends = b.at(0, JointOrder::Position),
+               others = b.at(1, JointOrder::Position);
+    const bool runsBack = start && ends && others &&
+                          distance(start->place, others->place) < distance(start->place, ends->place);
+    return MS_blend_joints(a, runsBack ? reversedJoint(b) : b, blend).surface;
+}
+
+void addEnds(SurfaceEnds& ends, SurfaceEnds more) {
+    for (auto& [node, end] : more) {
+        SurfaceEnd& both = ends[node];
+        std::ranges::move(end.curves, std::back_inserter(both.curves));
+        both.behind.insert(both.behind.end(), end.behind.begin(), end.behind.end());
+    }
+}
+
 }  // namespace
 
 struct PanelGap::FirstStages {
@@ -166,6 +187,69 @@ std::vector<PanelGap::GapCheck> PanelGap::measured(const zq_surface& wall, const
     return found;
 }
 
+struct PanelGap::Plan {
+    const ChainLines& lines;
+    const Joint& line;
+    const PickedSide& first;
+    FlangeOptions options;
+    DirectionLaw inwards;  ///< to the side to which the panels turn
+    FlangeLaw asked;
+    bool varies;
+
+    WallTask taskOf(const FlangeStand& stand, const FlangeDirection::Picks& picks) const {
+        WallTask task;
+        task.angle = MS_even_law(stand.angle * kDegrees);
+        if (stand.goesByDirection)
+            task.pull = stand.direction.law(picks, inwards), task.lean = WallTask::Lean::Draft;
+        return task;
+    }
+    FilletOptions filletsOf(const FilletSettings& settings) const {
+        FilletOptions fillets = settings.options();
+        if (!settings.hasExplicitControl) fillets.mostSpans = lines.spanLimit(fillets.mostSpans);
+        return fillets;
+    }
+    Distance partOfGap(double share) const {
+        return {[share, law = asked](double at) { return share * law(at); }, varies && share > 0};
+    }
+};
+
+int PanelGap::makeFirst(const Plan& plan) {
+    const FilletOptions fillets = plan.filletsOf(settings);
+    // The height goes in steps: a slightly larger second radius finds the wall as it is.
+    WallTask task = plan.taskOf(wall, picked);
+    task.isTurned = isTurned && !task.pull;
+    const double least = MS_room_for_fillet(plan.line, task, std::max(fillets.radius, secondRadius)) +
+                         std::max(firstLength, secondLength),
+                 height = std::exp2(std::ceil(4 * std::log2(least)) / 4);
+    task.length = MS_even_law(height);
+
+    Recipe recipe;
+    for (int i = 0; i < plan.first.faces().count(); ++i) recipe.add(*plan.first.faces()[i].face);
+    for (const MoContact& contact : plan.lines.chain()) recipe.add(*contact.xyzCurve(true));
+    recipe.add(settings), recipe.add(wall, picked), recipe.add(firstWay, picked);
+    recipe.addAll({height, firstLength, double(hasFirstWay), double(isTurned), double(plan.options.side),
+                   double(isBalanced), fillets.gap, fillets.angle, fillets.reach, double(fillets.mostSpans)});
+    for (int i = 0; isBalanced && i <= 64; ++i) recipe.add(plan.asked(i / 64.));
+    if (m_first && m_first->recipe == recipe) return 0;
+
+    auto stages = std::make_shared<FirstStages>();
+    stages->wall = MS_wall(plan.line, task, plan.options);
+    if (!stages->wall && task.lean == WallTask::Lean::Draft) {  // an edge that is steeper than the wall
+        task.lean = WallTask::Lean::Across;
+        stages->wall = MS_wall(plan.line, task, plan.options);
+    }
+    if (!stages->wall) return HasNoWall;
+    stages->isBehind = MS_lies_behind(plan.line, *stages->wall, plan.options.side);
+    const WallTask way = plan.taskOf(firstWay, picked);
+    auto made = Edge{plan.first.faces(), *stages->wall, stages->isBehind, MS_even_law(firstLength),
+                     hasFirstWay ? &way : nullptr}
+                    .turnDown(plan.partOfGap(isBalanced ? 0.5 : 0), fillets);
+    if (!made) return HasNoFirstFillet;
+    stages->made = std::move(*made), stages->recipe = std::move(recipe);
+    m_first = std::move(stages);
+    return 0;
+}
+
 int PanelGap::run() {
     leaveTrimEdges();
     const bool isOnePanel = second.empty();
@@ -179,57 +263,6 @@ int PanelGap::run() {
     if (!ground) return ChainParts;
     const PickedSide first(MO_surfaces_below(edges), isOnePanel ? drawn : onFirst, isTurned);
     if (!first.isUsable()) return PanelParts;
-
-    FlangeOptions options = lines.options();
-    const bool isInside = options.side == 0;
-    if (isInside) options.side = isFlipped ? -1 : 1;
-    const DirectionLaw inwards = [&](double share) {
-        const Vector normal =
-            line.at(std::clamp(share, 0., 1.), JointOrder::Tangent).value_or(*ground).normal;
-        return isTurned ? -normal : normal;
-    };
-    const auto taskOf = [&](const FlangeStand& stand) {
-        WallTask task;
-        task.angle = MS_even_law(stand.angle * kDegrees);
-        if (stand.goesByDirection) task.pull = stand.direction.law(picked, inwards);
-        return task;
-    };
-    const bool varies = gapAlong.samples.size() > 1;
-    const FlangeLaw asked = varies ? MO_flange_law(gapAlong, gap) : MS_even_law(gap);
-    const auto shareOfGap = [&](double share) -> Distance {
-        return {[=](double at) { return share * asked(at); }, varies && share > 0};
-    };
-    FilletOptions fillets = settings.options();
-
-    // In steps, so that a slightly larger second radius finds the wall as it is.
-    WallTask task = taskOf(wall);
-    task.isTurned = isTurned && !task.pull;
-    const double least = MS_room_for_fillet(line, task, std::max(fillets.radius, secondRadius)) +
-                         std::max(firstLength, secondLength),
-                 height = std::exp2(std::ceil(4 * std::log2(least)) / 4);
-    task.length = MS_even_law(height);
-    Recipe recipe;
-    for (int i = 0; i < first.faces().count(); ++i) recipe.add(*first.faces()[i].face);
-    for (const MoContact& contact : chain) recipe.add(*contact.xyzCurve(true));
-    recipe.add(settings), recipe.add(wall, picked), recipe.add(firstWay, picked);
-    recipe.addAll({height, firstLength, double(hasFirstWay), double(isTurned), double(options.side),
-                   double(isBalanced), fillets.gap, fillets.angle, fillets.reach, double(fillets.mostSpans)});
-    for (int i = 0; isBalanced && i <= 64; ++i) recipe.add(asked(i / 64.));
-    if (!m_first || !(m_first->recipe == recipe)) {
-        auto stages = std::make_shared<FirstStages>();
-        stages->wall = MS_wall(line, task, options);
-        if (!stages->wall) return HasNoWall;
-        stages->isBehind = MS_lies_behind(line, *stages->wall, options.side);
-        const WallTask way = taskOf(firstWay);
-        auto made = Edge{first.faces(), *stages->wall, stages->isBehind, MS_even_law(firstLength),
-                         hasFirstWay ? &way : nullptr}
-                        .turnDown(shareOfGap(isBalanced ? 0.5 : 0), fillets);
-        if (!made) return HasNoFirstFillet;
-        stages->made = std::move(*made), stages->recipe = std::move(recipe);
-        m_first = std::move(stages);
-    }
-    const zq_surface& stands = *m_first->wall;
-
     std::optional<PickedSide> other;
     if (!isOnePanel) {
         other.emplace(second, onSecond, false);
@@ -237,53 +270,53 @@ int PanelGap::run() {
             other.emplace(second, onSecond, true);
         if (!other->isUsable()) return PanelParts;
     }
+
+    const bool varies = gapAlong.samples.size() > 1;
+    const DirectionLaw inwards = [&](double share) {
+        const Vector normal =
+            line.at(std::clamp(share, 0., 1.), JointOrder::Tangent).value_or(*ground).normal;
+        return isTurned ? -normal : normal;
+    };
+    Plan plan{lines,           line,    first,
+              lines.options(), inwards, varies ? MO_flange_law(gapAlong, gap) : MS_even_law(gap),
+              varies};
+    const bool isInside = plan.options.side == 0;
+    if (isInside) plan.options.side = isFlipped ? -1 : 1;
+    if (const int problem = makeFirst(plan)) return problem;
+    const zq_surface& stands = *m_first->wall;
+
     std::optional<FilletedWall> far;
     if (other || isInside) {
+        FilletOptions fillets = plan.filletsOf(settings);
         fillets.radius = secondRadius;
-        const WallTask way = taskOf(secondWay);
+        const WallTask way = plan.taskOf(secondWay, picked);
         far = Edge{other ? other->faces() : first.faces(), stands, !m_first->isBehind,
                    MS_even_law(secondLength), hasSecondWay ? &way : nullptr}
-                  .turnDown(shareOfGap(isBalanced ? 0.5 : 1), fillets);
+                  .turnDown(plan.partOfGap(isBalanced ? 0.5 : 1), fillets);
         if (!far) return HasNoSecondFillet;
     }
     FilletedWall near = copyOf(m_first->made);
     const bool hasBoth = far && near.flange && far->flange;
-    checked = hasBoth ? measured(stands, *near.flange, *far->flange, asked) : std::vector<GapCheck>();
-
-    ZqOwned<zq_surface> between;
-    if (makesCloseout && hasBoth) {
-        BlendOptions blend;
-        blend.orders[0] = blend.orders[1] = JointOrder::Position;
-        const Joint a = jointOnEdge(*near.flange, {false, true}),
-                    b = jointOnEdge(*far->flange, {false, true});
-        // Both fillets run along the wall, but against each other.
-        const auto start = a.at(0, JointOrder::Position), ends = b.at(0, JointOrder::Position),
-                   others = b.at(1, JointOrder::Position);
-        const bool runsBack = start && ends && others &&
-                              distance(start->place, others->place) < distance(start->place, ends->place);
-        between = MS_blend_joints(a, runsBack ? reversedJoint(b) : b, blend).surface;
-    }
+    checked = hasBoth ? measured(stands, *near.flange, *far->flange, plan.asked) : std::vector<GapCheck>();
     SurfaceEnds firstEnds = MO_panel_ends(first, near.fillet), secondEnds;
-    if (far && other) secondEnds = MO_panel_ends(*other, far->fillet);
-    if (far && !other)
-        for (auto& [node, end] : MO_panel_ends(first, far->fillet)) {
-            SurfaceEnd& both = firstEnds[node];
-            for (auto& curve : end.curves) both.curves.push_back(std::move(curve));
-            both.behind.insert(both.behind.end(), end.behind.begin(), end.behind.end());
-        }
+    if (far) addEnds(other ? secondEnds : firstEnds, MO_panel_ends(other ? *other : first, far->fillet));
+
     const auto put = [&](Output<Dag_node*>& output, ZqOwned<zq_surface> surface, const char* name) {
         if (surface) settings.raiseDegrees(*surface);
         if (!show(output, surface.release(), name))
             command_fields::remove(std::exchange(output.value, nullptr));
     };
-    const auto clipped = [&](ZqOwned<zq_surface> surface) {
-        return surface ? settings.clipped(std::move(surface)) : nullptr;
+    put(closeout, makesCloseout && hasBoth ? closeoutOf(*near.flange, *far->flange) : nullptr, "closeout");
+    FilletSettings others = settings;  // each side has a part of its own
+    others.isClipped = settings.isClippedB;
+    others.clipStart = settings.clipStartB, others.clipEnd = settings.clipEndB;
+    const auto clipped = [](const FilletSettings& its, ZqOwned<zq_surface> surface) {
+        return surface ? its.clipped(std::move(surface)) : nullptr;
     };
-    put(firstFillet, clipped(std::move(near.fillet.surface)), "pFillet");
-    put(firstFlange, clipped(std::move(near.flange)), "pFlange");
-    put(secondFillet, far ? std::move(far->fillet.surface) : nullptr, "sFillet");
-    put(secondFlange, far ? std::move(far->flange) : nullptr, "sFlange");
-    put(closeout, std::move(between), "closeout");
+    put(firstFillet, clipped(settings, std::move(near.fillet.surface)), "pFillet");
+    put(firstFlange, clipped(settings, std::move(near.flange)), "pFlange");
+    put(secondFillet, far ? clipped(others, std::move(far->fillet.surface)) : nullptr, "sFillet");
+    put(secondFlange, far ? clipped(others, std::move(far->flange)) : nullptr, "sFlange");
     std::vector<Dag_node*> made = {firstFillet, secondFillet, firstFlange, secondFlange, closeout};
     std::erase(made, nullptr);
     gather(group, made, "panelgap");

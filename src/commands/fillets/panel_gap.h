@@ -78,7 +78,9 @@ struct PanelGap final : DirectedCommand<PanelGap> {
  private:
     std::vector<GapCheck> measured(const zq_surface& wall, const zq_surface& near, const zq_surface& far,
                                    const FlangeLaw& asked) const;
+    struct Plan;
     struct FirstStages;
+    int makeFirst(const Plan& plan);
     /// The wall and the first panel's edge, which a change of the second one leaves as they are.
     std::shared_ptr<const FirstStages> m_first;
 };

@@ -107,10 +107,17 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
     m_lines.push_back(std::move(line));
 }
 
-void FilletEnds::add(Dag_node* surface, ZqOwned<zq_spline> line, const std::pair<double, double>& behind) {
-    SurfaceEnd& end = m_ends[surface];
-    end.curves.push_back({std::move(line)});
-    end.behind.push_back(behind);
+void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
+                     const std::pair<double, double>& behind) {
+    m_ends[surface].behind.push_back(behind);
+    Line end{surface, &face, std::move(line), {0, 0}, {}};
+    for (const int atEnd : {0, 1}) {
+        double uv[3], P[4] = {};
+        zq_eval_bs_0(atEnd ? end.curve->end() : end.curve->start(), end.curve.get(), uv);
+        zq_eval_srf_0(uv[0], uv[1], face.surface, P);
+        end.ends[atEnd] = Point(P);
+    }
+    m_lines.push_back(std::move(end));
 }
 
 bool FilletEnds::meetsAnother(size_t line, bool atEnd) const {

@@ -288,6 +288,20 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
         edge.ranges =
             rest(edge.ranges[0].increasing, others(std::ranges::find(curves, edge.curve) - curves.begin()));
     }
+
+    std::vector<bool> isIsland = isMeant;
+    isIsland.flip();
+    std::vector<MO_Curve_on_Surface*> its;
+    for (const trim_selector::Edge& edge : selector.edges) {
+        its.push_back(edge.curve);
+        for (const Stretch& stretch : m_stretches[std::ranges::find(curves, edge.curve) - curves.begin()])
+            isIsland[stretch.region] = false;
+    }
+    if (its.empty() || std::ranges::find(isIsland, true) == isIsland.end()) return;
+    const TrimCut whole(regions[0]->surface, nullptr, std::move(its));
+    const std::vector<size_t> meant = whole.regionsOf(selector);
+    for (size_t i = 0; i < regions.size() && !selector.sparesIslands; ++i)
+        selector.sparesIslands = isIsland[i] && liesIn(i, whole, meant);
 }
 
 std::vector<MO_Curve_on_Surface*> TrimCut::idleCurves() const {

@@ -213,7 +213,7 @@ bool TrimReplay::cutAgain(int stage) {
     if (!apart.empty()) whole.emplace(surface(), nullptr, MO_trim_boundaries(m_surface, stage));
     for (const trim_selector& pick : its.picks) {
         std::vector<size_t>& found = picked.emplace_back(cut.regionsOf(pick));
-        if (whole && !pick.edges.empty()) {
+        if (whole && !pick.edges.empty() && !pick.sparesIslands) {
             const auto isOutside = [&, meant = whole->regionsOf(pick)](size_t number) {
                 return !cut.liesIn(number, *whole, meant);
             };

@@ -25,6 +25,7 @@ struct Picks {
         for (const auto& [u, v] : points) {
             if (const auto region = cut.regionAt(u, v)) {
                 all.push_back({{u, v, {}}, *region});
+                cut.remember(all.back().first, {*region});
                 isPicked[*region] = true;
             } else {
                 areSomeOnCut = areSomeOnCut || cut.isOnCut(u, v);
@@ -48,10 +49,7 @@ CutStage leave(TrimCut& cut, const std::vector<size_t>& staying, TrimSide side, 
                int number) {
     CutStage made;
     made.stage.side = side;
-    for (const auto& [pick, region] : picks.all) {
-        trim_selector& its = made.stage.picks.emplace_back(pick);
-        cut.remember(its, {region});
-    }
+    for (const auto& [pick, region] : picks.all) made.stage.picks.push_back(pick);
     std::vector<UvRegion> regions;
     for (const size_t i : staying) regions.push_back(std::move(cut.regions[i]));
     if (!regions.empty()) made.left = MO_join_uv_regions(std::move(regions));
@@ -69,8 +67,7 @@ CutStage cutStage(const zq_surface& surface, const TrimFaces* before, const Trim
     };
     if (wish.side == TrimSide::Keep || wish.side == TrimSide::Discard)
         if (wish.points.empty() && !wish.mayTakeAll) return failed(TrimStatus::NothingPicked);
-    if ((before && !before->ring) || (wish.curves.empty() && !wish.mayTakeAll))
-        return failed(TrimStatus::NothingCutOff);
+    if (before && !before->ring) return failed(TrimStatus::NothingCutOff);
     if (wish.side == TrimSide::Keep && wish.points.empty()) {
         made.stage = {.side = TrimSide::Keep, .owner = wish.owner};
         return made;
@@ -225,6 +222,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
     // Copies first: they begin with the trims and curves that the surface has now.
     const size_t own = others.empty();
     const bool isFollowed = MO_trim_cmd_find(surface);
+    const std::vector<MO_Curve_on_Surface*> curves = cut.curves;
     std::vector<Dag_node*> nodes;
     for (size_t i = own; i < picked.size(); ++i) nodes.push_back(DAG_copy_node(surface));
     const auto divide = [&](Dag_node* node, TrimReplay& its, const std::vector<size_t>& staying,
@@ -232,6 +230,9 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
         Picks those = picks;
         if (side == TrimSide::Keep)
             std::erase_if(those.all, [&](const auto& pick) { return pick.second != staying[0]; });
+        for (auto& [pick, region] : those.all)
+            for (trim_selector::Edge& edge : pick.edges)
+                edge.curve = cut.curves[std::ranges::find(curves, edge.curve) - curves.begin()];
         CutStage made = leave(cut, staying, side, those, stage);
         its.accept(stage, std::move(made.stage), std::move(made.left), made.roles);
         its.replace(stage + 1, {TrimSide::Divided});

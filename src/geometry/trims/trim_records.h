@@ -41,6 +41,8 @@ struct trim_selector {
         TrimCourse course{};  ///< the curve's by then: it may have been turned round since
     };
     std::vector<Edge> edges;  ///< what bounded the region, in the order of the surface's curves
+    /// Islands that none of these bounds lay on the same sides by then, and it didn't mean them.
+    bool sparesIslands = false;
 };
 
 /// What becomes of the picked regions. Files and programs know the numbers.

@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "../wrappers.h"
 #include "api/core/friend.h"
 #include "base/undo.h"
 #include "geometry/meshes.h"
@@ -18,7 +19,6 @@
 #include "vorel/VoPolysetVertex.h"
 #include "vorel/VoTM.h"
 #include "vorel/VoVertexDataList.h"
-#include "../wrappers.h"
 
 namespace {
 
@@ -240,6 +240,15 @@ TEST_F(Meshes, OnlyNumbersAreTaken) {
     EXPECT_EQ(vertex->setNormal(0, 0, 1e300), kInvalidArgument) << "it has fewer digits there";
     EXPECT_EQ(vertex->setSt(HUGE_VAL, 0), kInvalidArgument);
     EXPECT_EQ(polyset->newVertex(0, 0, NAN), -1);
+    const std::unique_ptr<VoPolygon> polygon(polyset->polygon(0));
+    EXPECT_EQ(polygon->setNormal(0, NAN, 1), kInvalidArgument);
+    EXPECT_EQ(polygon->setNormal(0, NAN, 0, 1), kInvalidArgument);
+    EXPECT_EQ(polygon->setSt(0, 0, HUGE_VAL), kInvalidArgument);
+    std::vector<double> places(3 * polyset->numberOfVertices());
+    places.back() = NAN;
+    EXPECT_EQ(polyset->setVerticesUnaffectedPosition(places.data()), kInvalidArgument);
+    const float range[] = {0, NAN, 1, 1};
+    EXPECT_EQ(sound.setUVRange(range), kInvalidArgument);
     VoPolyset endless;
     EXPECT_EQ(endless.create(INT_MAX, 0), kFailure) << "there is no memory for that";
 }

@@ -10,6 +10,7 @@
 #include <numbers>
 
 #include "../../nurbs/bodies.h"
+#include "../surfaces.h"
 #include "base/linear/points.h"
 #include "base/os/files.h"
 #include "base/progress.h"
@@ -18,13 +19,13 @@
 #include "files/stl/writer.h"
 #include "geometry/meshes.h"
 #include "geometry/tessellation.h"
+#include "meshes/places.h"
 #include "meshes/polyset.h"
 #include "scene/edits.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
-#include "../surfaces.h"
 #include "tessellation/tessellation.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNode.h"
@@ -173,6 +174,38 @@ TEST_F(Tessellation, OuterSidesStayOutsideInMirroredGroups) {
         EXPECT_NEAR(volume(mesh), 8 * 6 * pi * pi, tolerance * expectedArea);
         EXPECT_NEAR(area(mesh), expectedArea, 0.005 * expectedArea);
     }
+}
+
+/// A sheet folded to a right angle along its middle, which is flat again at the lower end.
+TEST_F(Tessellation, EdgesInsideASurfaceAreShadedAsEdges) {
+    const double knots[] = {0, 1, 2}, across[] = {0, 1};
+    const double points[][4] = {{0, 0, 0, 1}, {0, 4, 0, 1}, {4, 0, 0, 1},
+                                {4, 4, 0, 1}, {8, 0, 0, 1}, {4, 4, 4, 1}};
+    VoSurface sheet;
+    ASSERT_EQ(sheet.create(1, 1, kOpen, kOpen, 3, 2, knots, across, 3, 2, points), kSuccess);
+    const qxTess::Mesh made =
+        qxTess::tessellate(VoFriend::getSurfacePtr(&sheet), VODTessParams{.tolerance = 0.01});
+    const qxGeom::CompactMesh& mesh = made.mesh;
+    ASSERT_FALSE(mesh.triangles.empty());
+    for (size_t i = 0; i < mesh.triangles.size(); ++i)
+        for (const int32_t corner : mesh.triangles[i]) {
+            double cosine = 0;
+            for (int k = 0; k < 3; ++k) cosine += mesh.normals[corner][k] * meshTriNormal(mesh, i)[k];
+            EXPECT_GT(cosine, 0.9) << "of corner " << corner;
+        }
+    std::map<qxGeom::Float3, int> copies;
+    for (const qxGeom::Float3& vertex : mesh.vertices) ++copies[vertex];
+    EXPECT_EQ((copies[{4, 4, 0}]), 2);
+    EXPECT_EQ((copies[{4, 0, 0}]), 1) << "it is smooth there";
+    const qxGeom::MeshPlaces places(mesh);
+    const auto isOnFold = [&](int32_t corner) {
+        return mesh.vertices[corner][0] == 4 && mesh.vertices[corner][2] == 0;
+    };
+    for (size_t i = 0; i < mesh.triangles.size(); ++i)
+        for (int k = 0; k < 3; ++k)
+            if (isOnFold(mesh.triangles[i][k]) && isOnFold(mesh.triangles[i][(k + 1) % 3])) {
+                EXPECT_GE(places.across[i][k], 0) << "neighbours are found over the edge";
+            }
 }
 
 TEST_F(Tessellation, OpenEdgesOfABodyAreFound) {

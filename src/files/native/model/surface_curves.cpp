@@ -118,6 +118,10 @@ void readTrims(hpfReadInterface& read) {
     while (read.io.getBool()) read.io(picks.emplace_back());
     std::vector<FiledStage> filed;
     if (read.io.chunk()) read.io(filed);
+    std::vector<uint8_t> spareIslands;
+    if (read.io.chunk()) read.io(spareIslands);
+    for (size_t i = 0; i < std::min(picks.size(), spareIslands.size()); ++i)
+        picks[i].pick.sparesIslands = spareIslands[i];
     for (const FiledPick& pick : picks) count = std::max(count, pick.stage < INT32_MAX ? pick.stage + 1 : 0);
     // Where the file doesn't tell of each, a few may have been empty.
     constexpr size_t kMostEmpty = 100;
@@ -155,8 +159,10 @@ void writeTrims(hpfWriteInterface& out, const Trim_info& info) {
     }
     out.io(false);
     std::vector<FiledStage> filed;
+    std::vector<uint8_t> spareIslands;
     for (const auto& stage : info.stages) {
         for (const trim_selector& pick : stage->picks) {
+            spareIslands.push_back(pick.sparesIslands);
             FiledPick its{pick, stage->side, static_cast<int32_t>(filed.size())};
             out.io(true, its);
         }
@@ -165,6 +171,8 @@ void writeTrims(hpfWriteInterface& out, const Trim_info& info) {
     out.io(false);
     out.io.chunk();
     out.io(filed);
+    out.io.chunk();
+    out.io(spareIslands);
     out.io.endPacket();
 }
 
