@@ -3,6 +3,7 @@
 #include <cmath>
 #include <map>
 #include <numeric>
+#include <optional>
 #include <unordered_set>
 
 #include "application/undo.h"
@@ -79,8 +80,22 @@ void command_fields::remove(VO_Displayable* displayable) {
     DISP_take_copy_away(displayable);
 }
 
+namespace {
+
+/// Results may come and go past the history, as when an animation plays. Their places are the command's own affair: it answers for them,
+/// and recorded steps stay.
+struct OwnPlaces {
+    OwnPlaces() {
+        if (!qxHearthBase::undoGetGroup()) m_answers.emplace();
+    }
+    std::optional<qxUndo::Covered> m_answers;
+};
+
+}  // namespace
+
 // Whoever hears of a new result may delete it: the command names it before it comes into the scene.
 void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below) {
+    const OwnPlaces own;
     output.value = node;
     MO_cmd_add_target(command(), node);
     below ? DAG_insert_below(below, node) : DAG_insert_beside(VO_getWorld(), node);
@@ -228,6 +243,7 @@ bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<Z
 }
 
 void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name) {
+    const OwnPlaces own;
     if (results.size() > 1) {
         if (!isThere(group)) showNew(group, DAG_new_node(name));
         for (Dag_node* result : results)

@@ -171,15 +171,19 @@ class Strays {
     }
     static void clear() {
         const qxHearthBase::RecordsStay stay;
-        const qxHearthBase::Unrecorded past;
         for (const CommandThing& thing : std::exchange(s_all, {})) {
             const Dependence* graph = VO_getDependence();
             if (!graph || !graph->linkedWith(recordOf(thing), DependenceLink::Makes).empty()) continue;
+            std::optional<qxHearthBase::PastHistory> waits;
+            if (isNeeded(thing)) waits.emplace();  // steps that were made since may know it
             if (thing.curve)
                 DAG_delete_curve_on_surface(thing.curve);
             else if (!DAG_get_state_0040(thing.node))
                 DAG_delete_node(thing.node);
         }
+    }
+    static bool isNeeded(const CommandThing& thing) {
+        return thing.curve ? qxHearthBase::undoNeeds(thing.curve) : qxHearthBase::undoNeeds(thing.node);
     }
     static const void* recordOf(const CommandThing& thing) {
         return thing.curve ? static_cast<const void*>(thing.curve) : thing.node;
@@ -314,7 +318,7 @@ class PastRun {
         if (!m_isPast) return;
         for (const MO_CmdReference* target = command.targets; target; target = target->next) {
             m_former.insert(Strays::recordOf(*target));
-            m_isNeeded |= isNeeded(*target);
+            m_isNeeded |= Strays::isNeeded(*target);
         }
         if (m_isNeeded) m_before.emplace(command);
     }
@@ -335,7 +339,7 @@ class PastRun {
     template <class Remove>
     static void remove(const CommandThing& thing, Remove removeIt) {
         std::optional<qxHearthBase::PastHistory> waits;
-        if (s_innermost && s_innermost->m_isNeeded && isNeeded(thing)) {
+        if (s_innermost && s_innermost->m_isNeeded && Strays::isNeeded(thing)) {
             waits.emplace();
             s_innermost->m_hasLeft = true;
         }
@@ -343,10 +347,6 @@ class PastRun {
     }
 
  private:
-    static bool isNeeded(const CommandThing& thing) {
-        return thing.curve ? qxHearthBase::undoNeeds(thing.curve) : qxHearthBase::undoNeeds(thing.node);
-    }
-
     MO_Command& m_command;
     PastRun* const m_outer;
     bool m_isPast, m_isNeeded = false, m_hasLeft = false;
