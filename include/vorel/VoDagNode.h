@@ -200,7 +200,8 @@ class VOREL_API VoDagNode : public VoObject,
     // ---- Copies
 
     class VoCopyOptions;
-    /// Copies the node with everything below it, beside it, and answers the last of the copies. Null for nodes that can't
+    /// Copies the node with everything below it, beside it, and answers the last of the copies. What a command has made doesn't follow as a
+    /// copy; as an instance it does. Null for nodes that can't
     /// be copied (lights, cameras, textures, clusters and handles), and for instances of what can't be instanced.
     /// Without options there is one copy, in the same place.
     VoDagNode* copyObject(const VoCopyOptions* options = nullptr);

@@ -26,6 +26,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "shapes/faces.h"
 #include "shapes/rebuild/plain_cubic.h"
 #include "shapes/regions/uv_clip.h"
@@ -247,7 +248,7 @@ void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>&
     if (results.size() > 1) {
         if (!isThere(group)) showNew(group, DAG_new_node(name));
         for (Dag_node* result : results)
-            if (!DAG_get_parent(result)) DAG_group_general(group, result, true, true);
+            if (!MO_symm_parent(result)) DAG_group_general(group, result, true, true);
         return;
     }
     Dag_node* const empty = isThere(group) ? group.value : nullptr;
@@ -255,7 +256,7 @@ void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>&
     if (!empty) return;
     declare();  // who leaves a group that the command makes, too, would end it
     for (Dag_node* result : results)
-        if (DAG_get_parent(result) == empty) DAG_group_node_beside(empty, result, true);
+        if (MO_symm_parent(result) == empty) DAG_group_node_beside(empty, result, true);
     if (!DAG_get_first_child(empty)) command_fields::remove(empty);
 }
 
@@ -266,7 +267,7 @@ bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector
         showNew(group, DAG_new_node(name));
     }
     const auto others = std::ranges::stable_partition(outputs, [&](const Output<Dag_node*>& output) {
-        return !isThere(output) || DAG_get_parent(output) != group.value;
+        return !isThere(output) || MO_symm_parent(output) != group.value;
     });
     std::vector<Output<Dag_node*>> mine(others.begin(), others.end());
     outputs.erase(others.begin(), others.end());
