@@ -140,7 +140,7 @@ class VOREL_API VoCurve : public VoObject {
     /// The point at a length from the start, and its parameter.
     VoStatusCode eval(double length, double P[3], double& t, bool worldSpace, double tolerance) const;
     VoStatusCode length(double& length, bool worldSpace, double tolerance) const;
-    /// Of the plane that the curve lies in. kFailure for a straight line and for a curve that lies in no plane.
+    /// Of the curve's plane; the curve runs counter-clockwise about it. kFailure for a straight line, and without a plane.
     VoStatusCode normal(double normal[3]) const;
 
     // ---- Changing the curve. kFailure for a curve without a node, where nothing else is said. (Those that the library

@@ -199,6 +199,8 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, Z
                wasGiven = trims && (!isUsers || (first && first->isForGood));
     if (wasGiven && isUsers) {
         faces.reset(zq_face_srf(surface.get()));
+        if (!faces->outer && (faces->outer = zq_bld_srf_bnd(surface.get(), 1)))
+            faces->outer->face = faces.get();
         return show(output, std::move(faces), name);
     }
     if (wasGiven) DAG_replace_trims(output, nullptr);
