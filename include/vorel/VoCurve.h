@@ -117,8 +117,8 @@ class VOREL_API VoCurve : public VoObject {
     /// `result` is what the iterator answered last.
     VoStatusCode applyIteratorToCVs(VoIterator* iterator, int& result) const;
 
-    // All at once. Arrays have a row for each vertex; each gets the multiplicity 1. kFailure for a curve without a node,
-    // except where "InclMultiples" asks for no more than the curve.
+    // All at once. Arrays have a row for each vertex; each gets the multiplicity 1. A curve without a node has no place in the world:
+    // kFailure, but for CVsUnaffectedPositionInclMultiples and CVsAffectedPositionInclMultiples.
 
     VoStatusCode CVsWorldPosition(double CVs[][4], int multiplicity[]) const;
     VoStatusCode CVsWorldPositionInclMultiples(double CVs[][4]) const;
