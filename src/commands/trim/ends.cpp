@@ -21,7 +21,8 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
             if (curve && curve->surfaceNode == surface) wish.curves.push_back(curve);
         const bool isTrimmed = std::ranges::any_of(
             wish.curves, [&](const auto* curve) { return MO_is_trimmed_along(surface, curve); });
-        if (!isTrimmed && !wish.curves.empty())
-            replaceTrimStages(surface, DAG_get_trim_face_list(surface) + 1, 0, {&wish, 1});
+        if (isTrimmed || wish.curves.empty()) continue;
+        const int stage = vacantTrimStage(surface);
+        replaceTrimStages(surface, stage, stage <= DAG_get_trim_face_list(surface), {&wish, 1});
     }
 }

@@ -157,6 +157,26 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
     return isWhole ? TrimStatus::Done : TrimStatus::PartlyDone;
 }
 
+int vacantTrimStage(const Dag_node* surface) {
+    const Trim_info* trims = DAG_get_trim_face(surface);
+    const int last = DAG_get_trim_face_list(surface);
+    const auto isGone = [=](const trim_selector::Edge& edge) {
+        return edge.curve->surfaceNode != surface || !MO_cos_is_trim_boundary(edge.curve);
+    };
+    const auto isLost = [=](const trim_selector& pick) {
+        return !pick.edges.empty() && std::ranges::all_of(pick.edges, isGone);
+    };
+    for (int stage = last; stage > 0; --stage) {
+        const TrimStage& its = *MO_trim_record_stage(trims, stage);
+        const bool keepsAll = its.side == TrimSide::Discard && its.picks.empty();
+        if (its.isForGood || its.owner != 0 || its.side >= TrimSide::AllClosed) continue;
+        if ((keepsAll || (!its.picks.empty() && std::ranges::all_of(its.picks, isLost))) &&
+            MO_trim_boundaries(surface, stage).empty())
+            return stage;
+    }
+    return last + 1;
+}
+
 bool showTrimStage(Dag_node* surface, int stage) {
     if (!DAG_get_zq_surface(surface)) return false;
     MO_record_trim_selectors_from_faces(surface);

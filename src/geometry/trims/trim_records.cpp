@@ -180,6 +180,10 @@ void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curv
         if (std::ranges::none_of(stage->picks, knowsIt)) continue;
         TrimStage without = *stage;
         for (trim_selector& pick : without.picks) std::erase_if(pick.edges, isIts);
+        if (!without.isForGood) {  // a pick that knows no side any more would mean whatever lies there
+            std::erase_if(without.picks, [](const trim_selector& pick) { return pick.edges.empty(); });
+            if (without.picks.empty()) without.side = TrimSide::Discard;
+        }
         stage = valueOf(std::move(without));
     }
 }
