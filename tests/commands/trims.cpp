@@ -4,8 +4,10 @@
 #include "commands/commands.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/project.h"
+#include "commands/trim/trim_surface.h"
 #include "events/events.h"
 #include "geometry/parameter_edits.h"
+#include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -22,6 +24,8 @@
 using namespace scene_test;
 
 namespace {
+
+constexpr double kUp[] = {0, 0, 1};
 
 class FollowedTrims : public Scene {
  protected:
@@ -321,6 +325,49 @@ TEST_F(Holes, ThatBecamePiecesFollowTheirCurves) {
     move(first.ring, 3, 0);  // the older hole reaches into the piece by now
     EXPECT_NEAR(areaOf(pieces[0]), M_PI - lens, 1e-2);
     EXPECT_NEAR(areaOf(sheet) + areaOf(pieces[0]), 100 - M_PI, 1e-2);
+}
+
+TEST_F(Holes, TakeReadyMadeFacesAtAnyStage) {
+    cut(-3, 0, 1), cut(3, 0, 1);
+    const zq_surface& plane = *DAG_get_zq_surface(sheet);
+    double domain[4];
+    zq_domain(&plane, domain);
+    const double unit = (domain[2] - domain[0]) / 10;
+    const auto withHoles = [&](std::initializer_list<std::array<double, 2>> places) {
+        std::vector<zq_curve*> outlines{zq_crv_bs(zq_bs_cir_CrN(
+            std::array{domain[0] + 5 * unit, domain[1] + 5 * unit, 0.}.data(), 4.5 * unit, kUp))};
+        for (const auto& [x, y] : places)
+            outlines.push_back(zq_crv_bs(
+                zq_bs_cir_CrN(std::array{domain[0] + (x + 5) * unit, domain[1] + (y + 5) * unit, 0.}.data(),
+                              unit / 2, kUp)));
+        return ZqOwnedFaces(
+            zq_face_crv_uv_arr_t(&plane, int(outlines.size()), outlines.data(), 1e-6, nullptr));
+    };
+    const double disc = M_PI * 4.5 * 4.5, hole = M_PI / 4;
+    edit([&] { ASSERT_TRUE(MO_set_trim_faces(sheet, 1, withHoles({{0, 2}}))); });
+    EXPECT_NEAR(area(), disc - hole - M_PI, 1e-2) << "the second hole is still there";
+    const auto curves = MO_trim_boundaries(sheet, 1);
+    ASSERT_EQ(curves.size(), 2u);
+    edit([&] { ASSERT_TRUE(MO_set_trim_faces(sheet, 1, withHoles({{0, -2}}))); });
+    EXPECT_EQ(MO_trim_boundaries(sheet, 1), curves) << "the same curves, elsewhere";
+    edit([&] { ASSERT_TRUE(MO_set_trim_faces(sheet, 1, withHoles({{0, -2}, {0, 2}}))); });
+    EXPECT_NEAR(area(), disc - 2 * hole - M_PI, 1e-2);
+    EXPECT_EQ(MO_trim_boundaries(sheet, 1).size(), 3u);
+
+    // From now on it follows them.
+    MO_Curve_on_Surface* widened = MO_trim_boundaries(sheet, 1).back();
+    edit([&] {
+        const zq_mmbox box = *zq_box(widened->spline);
+        const double middle[] = {std::midpoint(box.min[0], box.max[0]), std::midpoint(box.min[1], box.max[1]),
+                                 0};
+        DAG_replace_curve_on_surface(widened, zq_bs_cir_CrN(middle, unit, kUp));
+        MSG_send_cos_modified(widened);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(area(), disc - 5 * hole - M_PI, 1e-2);
+    for (int i = 0; i < 4; ++i) undo();
+    EXPECT_NEAR(area(), 100 - 2 * M_PI, 1e-2);
+    EXPECT_FALSE(MO_set_trim_faces(sheet, 4, withHoles({{0, 2}})));
 }
 
 }  // namespace

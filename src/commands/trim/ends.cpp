@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "bodies/patchworks.h"
 #include "commands/command.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
@@ -22,7 +23,10 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
         const bool isTrimmed = std::ranges::any_of(
             wish.curves, [&](const auto* curve) { return MO_is_trimmed_along(surface, curve); });
         if (isTrimmed || wish.curves.empty()) continue;
-        const int stage = vacantTrimStage(surface);
-        replaceTrimStages(surface, stage, stage <= DAG_get_trim_face_list(surface), {&wish, 1});
+        // Stages of a patch that do nothing keep a place for those of its patchwork.
+        const int last = DAG_get_trim_face_list(surface);
+        const bool isPatch = qxDMD::MultiSurfacePatch::isMultiSurfacePatch(surface);
+        const int stage = isPatch ? last + 1 : vacantTrimStage(surface);
+        replaceTrimStages(surface, stage, stage <= last, {&wish, 1});
     }
 }
