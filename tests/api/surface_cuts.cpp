@@ -97,8 +97,10 @@ TEST_F(SurfaceCuts, PointsSayWhichRegionsStay) {
     draw(surface, {{3, 0}, {3, 3}});
     EXPECT_EQ(surface->trim(1, u + 1, v + 1, false), kSuccess);
     EXPECT_NEAR(area(*surface), 7 - 2, 1e-5);
+    EXPECT_EQ(surface->trim(1, u, v), kSuccess) << "an island needs no further curve";
+    EXPECT_NEAR(area(*surface), 1, 1e-5);
     EXPECT_EQ(surface->trim(1, u, v), kFailure) << "no further curve cuts anything";
-    EXPECT_NEAR(area(*surface), 5, 1e-5);
+    EXPECT_NEAR(area(*surface), 1, 1e-5);
 }
 
 TEST_F(SurfaceCuts, RegionsBecomeSurfaces) {

@@ -9,11 +9,13 @@
 #include "geometry/parameter_edits.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
+#include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
@@ -368,6 +370,77 @@ TEST_F(Holes, TakeReadyMadeFacesAtAnyStage) {
     for (int i = 0; i < 4; ++i) undo();
     EXPECT_NEAR(area(), 100 - 2 * M_PI, 1e-2);
     EXPECT_FALSE(MO_set_trim_faces(sheet, 4, withHoles({{0, 2}})));
+}
+
+/// Whatever is drawn, and however small the parameters are: a clean cut, or the trim as it was.
+TEST_F(FollowedTrims, StandAwkwardCurves) {
+    using Points = std::vector<std::array<double, 2>>;
+    const struct {
+        const char* name;
+        std::vector<Points> curves;  ///< of degree 1, or 3 for four points that say so
+        std::array<double, 2> pick;
+        TrimStatus status;
+        double cutOff = 0;
+        int degree = 1;
+    } cases[] = {
+        {"crosses itself", {{{1, 1}, {3, 3}, {3, 1}, {1, 3}, {1, 1}}}, {2.8, 2}, TrimStatus::Done, 1},
+        {"its other half", {{{1, 1}, {3, 3}, {3, 1}, {1, 3}, {1, 1}}}, {1.2, 2}, TrimStatus::Done, 1},
+        {"runs over itself", {{{0, 4}, {5, 4}, {3, 4}, {8, 4}}}, {4, 1}, TrimStatus::Done, 32},
+        {"overlap", {{{0, 4}, {5, 4}}, {{3, 4}, {8, 4}}}, {4, 1}, TrimStatus::Done, 32},
+        {"twice", {{{0, 4}, {8, 4}}, {{8, 4}, {0, 4}}}, {4, 1}, TrimStatus::Done, 32},
+        {"touch",
+         {{{1, 1}, {3, 1}, {3, 3}, {1, 3}, {1, 1}}, {{3, 3}, {5, 3}, {5, 5}, {3, 5}, {3, 3}}},
+         {4, 4},
+         TrimStatus::Done,
+         4},
+        {"share a side",
+         {{{1, 1}, {3, 1}, {3, 3}, {1, 3}, {1, 1}}, {{3, 1}, {5, 1}, {5, 3}, {3, 3}, {3, 1}}},
+         {4, 2},
+         TrimStatus::Done,
+         4},
+        {"a side of the sheet", {{{0, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}}}, {1, 1}, TrimStatus::Done, 4},
+        {"leaves a side along it", {{{0, 2}, {0, 3}, {0, 4}, {4, 8}}}, {0.1, 7}, TrimStatus::Done, 9, 3},
+        {"picked on the cut", {{{0, 4}, {8, 4}}}, {4, 4}, TrimStatus::OnCut},
+        {"picked in the old hole", {{{0, 4}, {8, 4}}}, {7, 7}, TrimStatus::NothingPicked},
+        {"picked beside the sheet", {{{0, 4}, {8, 4}}}, {9, 2}, TrimStatus::NothingPicked},
+        {"ends inside", {{{0, 4}, {7, 4}}}, {4, 1}, TrimStatus::NothingCutOff},
+        {"a point", {{{4, 4}, {4, 4}}}, {4, 1}, TrimStatus::NothingCutOff},
+        {"no number", {{{NAN, 4}, {8, 4}}}, {4, 1}, TrimStatus::NothingCutOff},
+        {"far away", {{{0, 1e300}, {8, 1e300}}}, {4, 1}, TrimStatus::NothingCutOff},
+    };
+    for (const double size : {1e-6, 8., 1e5})
+        for (const auto& each : cases) {
+            SCOPED_TRACE(testing::Message() << each.name << " of " << size);
+            const double corners[][3] = {{0, 0, 0}, {8, 0, 0}, {0, 8, 0}}, unit = size / 8;
+            zq_surface* plane = zq_srf_pln(corners[0], corners[1], corners[2]);
+            zq_srf_chv_lnu(plane, 0, size), zq_srf_chv_lnv(plane, 0, size);
+            Dag_node* sheet = show(DAG_new_surface_node(plane, "sheet"));
+            const auto area = [&] {
+                double sum = 0;
+                zq_for_ring(DAG_get_first_trim_region(sheet),
+                            [&](const zq_face* face) { sum += zq_mp_area_fac(face, 1e-6); });
+                return sum;
+            };
+            const double centre[] = {7 * unit, 7 * unit, 0};
+            const std::pair hole(centre[0], centre[1]), pick(each.pick[0] * unit, each.pick[1] * unit);
+            DAG_create_curve_on_surface(sheet, zq_bs_cir_CrN(centre, unit / 2, kUp));
+            ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&hole, 1}));
+            const double before = area();
+            for (const Points& points : each.curves) {
+                const int spans = (static_cast<int>(points.size()) - 1) / each.degree;
+                zq_spline* curve =
+                    zq_bld_bs_kn(2, nullptr, nullptr, 0, each.degree, spans, 0, ZQ_FORM_OPEN, 1);
+                for (int i = 0; const auto& point : points) {
+                    for (const int c : {0, 1}) curve->cv(i)[c] = point[c] * unit;
+                    ++i;
+                }
+                if (!DAG_create_curve_on_surface(sheet, curve)) zq_delete(&curve);
+            }
+            const TrimWish wish{TrimSide::Discard, {pick}};
+            EXPECT_EQ(replaceTrimStages(sheet, 2, 0, {&wish, 1}), each.status);
+            EXPECT_NEAR(before - area(), each.cutOff, 1e-3);
+            EXPECT_EQ(DAG_get_trim_face_list(sheet), 1 + (each.status == TrimStatus::Done));
+        }
 }
 
 }  // namespace

@@ -197,6 +197,7 @@ void addCurve(const zq_spline* uvCurve, int number, const zq_surface& surface, c
               std::vector<UvCutter>& cutters) {
     constexpr double kMostTurns = 100;  // nobody means more
     if (!uvCurve || uvCurve->spans < 1) return;
+    if (!std::ranges::all_of(uvCurve->cvs, [](double number) { return std::isfinite(number); })) return;
     const Spline flat(MC_copy_to_xy(uvCurve));
     if (!flat) return;
     zq_bs_end_trim(flat.get());
@@ -394,7 +395,7 @@ std::vector<zq_face*> partsOf(const zq_face* given, std::span<const zq_spline* c
         addCurve(uvCurves[i], static_cast<int>(i) + 1, *given->surface, bounds, cutters);
 
     const double size = std::max(bounds.max[0] - bounds.min[0], bounds.max[1] - bounds.min[1]);
-    const double its = std::max(1e-8 * size, ZQ_tol_knot);
+    const double its = 1e-8 * size;
     tolerance = std::max(tolerance, its);
     findMeetings(cutters, its);
     closeGaps(cutters, given->surface, gap, its);

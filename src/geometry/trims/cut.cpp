@@ -127,6 +127,9 @@ TrimCut::TrimCut(const zq_surface* surface, const zq_face* faces,
     for (const MO_Curve_on_Surface* curve : curves) splines.push_back(curve->spline);
     ZqOwnedFaces whole;
     if (!faces) whole.reset(zq_face_srf(surface));
+    double domain[4] = {};
+    zq_domain(surface, domain);
+    m_near = std::min(ZQ_tol_knot, 1e-8 * std::max(domain[2] - domain[0], domain[3] - domain[1]));
     regions = MO_uv_regions(faces ? faces : whole.get(), splines, get_cos_gap());
     std::erase_if(regions, isSliver);
     m_stretches.resize(curves.size());
@@ -158,12 +161,12 @@ bool TrimCut::holds(size_t number, double u, double v, double tolerance) const {
 
 std::optional<size_t> TrimCut::regionAt(double u, double v) const {
     for (const size_t i : m_simplestFirst) {
-        if (!holds(i, u, v, ZQ_tol_knot)) continue;
+        if (!holds(i, u, v, m_near)) continue;
         // Its other side is another region, unless it lies on a side of the surface or on what older trims have left.
-        const double near = 10 * ZQ_tol_knot;
+        const double near = 10 * m_near;
         const bool isInside = holds(i, u - near, v, 0) && holds(i, u + near, v, 0) &&
                               holds(i, u, v - near, 0) && holds(i, u, v + near, 0);
-        const auto isOther = [&](size_t other) { return other != i && holds(other, u, v, ZQ_tol_knot); };
+        const auto isOther = [&](size_t other) { return other != i && holds(other, u, v, m_near); };
         if (!isInside && std::ranges::any_of(m_simplestFirst, isOther)) return std::nullopt;
         return i;
     }
@@ -171,7 +174,7 @@ std::optional<size_t> TrimCut::regionAt(double u, double v) const {
 }
 
 bool TrimCut::isOnCut(double u, double v) const {
-    return std::ranges::count_if(m_simplestFirst, [&](size_t i) { return holds(i, u, v, ZQ_tol_knot); }) > 1;
+    return std::ranges::count_if(m_simplestFirst, [&](size_t i) { return holds(i, u, v, m_near); }) > 1;
 }
 
 std::vector<bool> TrimCut::closedRegions() const {
@@ -215,7 +218,7 @@ std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
     std::vector<size_t> found;
     if (selector.edges.empty()) {
         for (const size_t i : regionsApart())
-            if (holds(i, selector.u, selector.v, ZQ_tol_knot)) found.push_back(i);
+            if (holds(i, selector.u, selector.v, m_near)) found.push_back(i);
         return found;
     }
     std::map<size_t, std::pair<bool, bool>> isOnSide;  // the wrong one of a curve, and the right one
@@ -250,12 +253,11 @@ std::vector<size_t> TrimCut::regionsApart() const {
 bool TrimCut::liesIn(size_t number, const TrimCut& whole, const std::vector<size_t>& numbers) const {
     double u, v;
     findInside(regions[number].get(), u, v);
-    return std::ranges::any_of(numbers, [&](size_t i) { return whole.holds(i, u, v, ZQ_tol_knot); });
+    return std::ranges::any_of(numbers, [&](size_t i) { return whole.holds(i, u, v, m_near); });
 }
 
 void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbers) const {
-    if (std::ranges::none_of(numbers,
-                             [&](size_t i) { return holds(i, selector.u, selector.v, ZQ_tol_knot); }))
+    if (std::ranges::none_of(numbers, [&](size_t i) { return holds(i, selector.u, selector.v, m_near); }))
         findInside(regions[numbers[0]].get(), selector.u, selector.v);
     std::vector<bool> isMeant(regions.size(), false);
     for (const size_t i : numbers) isMeant[i] = true;

@@ -270,6 +270,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
         TrimReplay its(nodes[i]);
         divide(nodes[i], its, {picked[i + own]}, TrimSide::Keep);
         DAG_insert_beside(i ? nodes[i - 1] : surface, nodes[i]);
+        DAG_set_name(nodes[i], (surface->name + "_trimdivide").c_str());
         MO_follow_source(surface, nodes[i]);
     }
     if (pieces) pieces->insert(pieces->end(), nodes.begin(), nodes.end());

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "api/surfaces/extension.h"
-#include "application/tolerances.h"
+#include "geometry/tolerance_record.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/numbers/tolerances.h"
@@ -28,10 +28,10 @@ double inParameters(double distance, const zq_surface* surface) {
 
 }  // namespace
 
-void api::makeEdgesNonRational(zq_face* faces) {
+void api::makeEdgesNonRational(zq_face* faces, const Dag_node* node) {
     forgetEdgeSplines(faces);
-    zq_for_ring(faces, [](const zq_face* face) {
-        const double tolerance = inParameters(get_trim_crv_fit_tolerance(), face->surface);
+    zq_for_ring(faces, [inSpace = MO_trim_crv_fit_tolerance(node)](const zq_face* face) {
+        const double tolerance = inParameters(inSpace, face->surface);
         zq_for_face_edges(face, [&](const zq_tedge* edge) {
             zq_for_ring(edge->pedge ? edge->pedge->first : nullptr,
                         [&](zq_spline* piece) { MO_make_curve_nonrational(piece, tolerance); });
