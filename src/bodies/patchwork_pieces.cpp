@@ -7,6 +7,9 @@
 
 #include "application/tolerances.h"
 #include "bodies/patchworks.h"
+#include "commands/commands.h"
+#include "commands/history.h"
+#include "commands/trim/trim_patchwork.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_stages.h"
@@ -21,10 +24,19 @@
 using qxDMD::MsfSideNeighbour;
 using qxDMD::MultiSurface;
 
+bool MSF_is_waiting(const MO_Curve_on_Surface& curve) {
+    const std::vector<MO_Command*> drawers = MO_cmd_users(&curve, NodeUse::Made);
+    const auto hasFailed = [](const MO_Command* drawer) {
+        return drawer->row.number != TrimPatchwork::kNumber && drawer->status != 0;
+    };
+    return std::ranges::any_of(drawers, hasFailed);
+}
+
 MsfUncutPatch MSF_before_next_trim(Dag_node* patch) {
     const int last = DAG_get_trim_face_list(patch);
     MsfUncutPatch uncut;
     uncut.curves = MO_curves_active_at_stage(patch, last + 1);
+    std::erase_if(uncut.curves, [](const MO_Curve_on_Surface* curve) { return MSF_is_waiting(*curve); });
     if (DAG_get_trim_face_count(patch) == last) {
         const std::shared_ptr<void> notOurs;
         uncut.faces = {notOurs, DAG_get_first_trim_region(patch)};

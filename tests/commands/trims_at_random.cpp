@@ -340,7 +340,8 @@ void describe(const Dag_node* surface) {
             std::fprintf(stderr, "    side %u%s%s", unsigned(stage->side),
                          stage->isForGood ? " for good" : "", stage->faces ? " kept" : "");
             for (const auto& pick : stage->picks)
-                std::fprintf(stderr, " (%g, %g; %zu edges%s)", pick.u, pick.v, pick.edges.size(), pick.sparesIslands ? ", no islands" : "");
+                std::fprintf(stderr, " (%g, %g; %zu edges%s)", pick.u, pick.v, pick.edges.size(),
+                             pick.sparesIslands ? ", no islands" : "");
             std::fputc('\n', stderr);
         }
 }
