@@ -179,7 +179,8 @@ bool MSF_runs_along_joint(const MO_Curve_on_Surface& curve) {
     const Domain domain(DAG_get_zq_surface(curve.surfaceNode));
     std::vector<Stretch> found;
     for (int side = 0; side < 4; ++side) addStretchesAlong(*curve.spline, side, domain, found);
-    return std::ranges::any_of(found, [](const Stretch& stretch) { return stretch.length() > kLeast; });
+    constexpr double kNoCrossing = 0.02;  // whatever meets a side keeps near it for a while
+    return std::ranges::any_of(found, [](const Stretch& stretch) { return stretch.length() > kNoCrossing; });
 }
 
 // ---- A patch that a piece has come to
