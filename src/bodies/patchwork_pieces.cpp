@@ -331,7 +331,7 @@ std::optional<size_t> MsfPaintRegions::paint(const qxLinear::Point& point) {
 void MsfPaintRegions::paint(Dag_node* node, trim_selector selector) {
     const Patch& patch = patchAt(node);
     if (patch.before.isGone || !patch.cut || selector.edges.empty()) return;
-    std::ranges::for_each(selector.edges, MO_trim_edge_follow);
+    MO_trim_follow(selector);
     MO_trim_follow_drawers(selector, patch.cut->curves);
     for (const size_t region : patch.cut->regionsOf(selector)) flood(node, region);
 }

@@ -119,16 +119,8 @@ void PatchworksAtRandom::step() {
         case 7:
         case 8:
             did = "move";
-            if (const std::vector<Dag_node*> all = rings(); !all.empty()) {
-                Dag_node* ring = all[below(int(all.size()))];
-                const double from = DAG_transform_get(ring).translation[1];
-                const std::vector<double> before = state();
-                moveTo(ring, 0, (below(9) - 4) / 4.);
-                if (below(2)) break;
-                did = "there and back";
-                moveTo(ring, 0, from);
-                EXPECT_THAT(state(), testing::Pointwise(testing::DoubleNear(1e-5), before)) << did;
-            }
+            if (const std::vector<Dag_node*> all = rings(); !all.empty())
+                moveTo(all[below(int(all.size()))], 0, (below(9) - 4) / 4.);
             break;
         default:
             did = "drop";

@@ -395,14 +395,6 @@ void TrimsAtRandom::trim(Dag_node* surface, bool dividing) {
     EXPECT_LE(wrong, 2) << did << flood.picture();
 }
 
-static bool touchesBorder(zq_spline& curve) {
-    const zq_mmbox& box = *zq_box(&curve);
-    const double sizes[] = {kWidth, kHeight};
-    return std::ranges::any_of(std::array{0, 1}, [&](int c) {
-        return std::abs(box.min[c]) < 1e-6 || std::abs(box.max[c] - sizes[c]) < 1e-6;
-    });
-}
-
 void TrimsAtRandom::step() {
     const std::vector<Dag_node*> all = surfaces();
     Dag_node* surface = all[below(int(all.size()))];
@@ -452,8 +444,7 @@ void TrimsAtRandom::step() {
             break;
         case 13:
         case 14:
-            // Where a curve touches the border, what it parts there becomes one while it is away.
-            if (MO_Curve_on_Surface* curve = anyCurveOf(surface); curve && !touchesBorder(*curve->spline)) {
+            if (MO_Curve_on_Surface* curve = anyCurveOf(surface)) {
                 did = "there and back";
                 const double before = areaOf(surface), u = below(5) - 2., v = below(5) - 2.;
                 move(curve, u, v);

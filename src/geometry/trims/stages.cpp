@@ -26,11 +26,16 @@ struct Picks {
             if (const auto region = cut.regionAt(u, v)) {
                 all.push_back({{u, v, {}}, *region});
                 cut.remember(all.back().first, {*region});
+                keep(all.back().first);
                 isPicked[*region] = true;
             } else {
                 areSomeOnCut = areSomeOnCut || cut.isOnCut(u, v);
             }
         }
+    }
+    static void keep(trim_selector& pick) {
+        pick.asPicked = nullptr;
+        if (!pick.edges.empty()) pick.asPicked = std::make_shared<const trim_selector>(pick);
     }
     std::vector<size_t> regions(bool picked) const {
         std::vector<size_t> numbers;
@@ -250,9 +255,11 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
         Picks those = picks;
         if (side == TrimSide::Keep)
             std::erase_if(those.all, [&](const auto& pick) { return pick.second != staying[0]; });
-        for (auto& [pick, region] : those.all)
+        for (auto& [pick, region] : those.all) {
             for (trim_selector::Edge& edge : pick.edges)
                 edge.curve = cut.curves[std::ranges::find(curves, edge.curve) - curves.begin()];
+            Picks::keep(pick);
+        }
         CutStage made = leave(cut, staying, side, those, stage);
         its.accept(stage, std::move(made.stage), std::move(made.left), made.roles);
         its.replace(stage + 1, {TrimSide::Divided});
