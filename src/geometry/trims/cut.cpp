@@ -13,6 +13,7 @@
 
 #include "application/tolerances.h"
 #include "commands/history.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
@@ -91,10 +92,40 @@ int boundariesOf(const UvRegion& region) {
     return count;
 }
 
+zq_mmbox boxOf(const UvRegion& region) {
+    zq_mmbox box;
+    zq_set_box_init(&box, 2);
+    zq_for_ring(region.get(), [&](const zq_face* face) {
+        zq_for_ring(face->outer,
+                    [&](const zq_boundary* boundary) { zq_box_box_join(&box, zq_box(boundary), &box, 2); });
+    });
+    return box;
+}
+
+/// So wide, for the length of its boundaries, that it has an inside for sure.
+bool isWide(const UvRegion& region) {
+    constexpr int kSteps = 4;  // in a span
+    constexpr double kWide = 1e-3;
+    double area = 0, length = 0;
+    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
+        zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
+            double from[4] = {}, to[4] = {};
+            zq_eval_bs_0(piece->start(), piece, from);
+            for (int i = 1, steps = kSteps * piece->spans; i <= steps; ++i, std::ranges::copy(to, from)) {
+                zq_eval_bs_0(std::lerp(piece->start(), piece->end(), double(i) / steps), piece, to);
+                area += (from[0] * to[1] - from[1] * to[0]) / 2;
+                length += std::hypot(to[0] - from[0], to[1] - from[1]);
+            }
+        });
+    });
+    return area > kWide * length * length;
+}
+
 /// Where a curve runs back over itself there may be slivers, which nobody means. What has many holes is none.
 bool isSliver(const UvRegion& region) {
     constexpr int kFewBoundaries = 8;
-    return boundariesOf(region) < kFewBoundaries && !zq_find_in_ring(region.get(), [](const zq_face* face) {
+    return boundariesOf(region) < kFewBoundaries && !isWide(region) &&
+           !zq_find_in_ring(region.get(), [](const zq_face* face) {
                double u, v;
                return findInside(face, u, v);
            });
@@ -302,8 +333,15 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     if (its.empty() || std::ranges::find(isIsland, true) == isIsland.end()) return;
     const TrimCut whole(regions[0]->surface, nullptr, std::move(its));
     const std::vector<size_t> meant = whole.regionsOf(selector);
+    std::vector<zq_mmbox> boxes;
+    for (const size_t i : meant) boxes.push_back(boxOf(whole.regions[i]));
+    const auto mayLieThere = [&](size_t i) {
+        return std::ranges::any_of(boxes, [its = boxOf(regions[i])](const zq_mmbox& box) {
+            return zq_box_box_meet(&box, &its, 2) != 0;
+        });
+    };
     for (size_t i = 0; i < regions.size() && !selector.sparesIslands; ++i)
-        selector.sparesIslands = isIsland[i] && liesIn(i, whole, meant);
+        selector.sparesIslands = isIsland[i] && mayLieThere(i) && liesIn(i, whole, meant);
 }
 
 std::vector<MO_Curve_on_Surface*> TrimCut::idleCurves() const {
