@@ -19,6 +19,7 @@
 #include "commands/commands.h"
 #include "commands/construction/arrays.h"
 #include "commands/fillets/flange.h"
+#include "commands/fillets/panel_gap.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/curve_network.h"
 #include "commands/surfaces/project.h"

@@ -18,7 +18,8 @@ class VOREL_API VoAnimatable {
     VoChannel* nextChannel(const VoChannel* channel) const;
     VoChannel* prevChannel(const VoChannel* channel) const;
     /// The one that drives a field. Of nodes, 0 to 2 are the translation, 3 to 5 the rotation, 6 to 8 the scale and 9 the
-    /// visibility; of control vertices, 0 to 2 are the place and 3 is the weight.
+    /// visibility; of control vertices, 0 to 2 are the place and 3 is the weight. VoCameraFields, VoLightFields and VoShadingFields
+    /// name those of others.
     VoChannel* findChannel(int field) const;
     /// Lets the wrapper stand for its neighbour. kFailure at the end.
     VoStatusCode nextChannelD(VoChannel* channel) const;

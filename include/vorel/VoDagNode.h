@@ -245,7 +245,7 @@ class VOREL_API VoDagNode::VoCopyOptions {
     ~VoCopyOptions();
 
     /// Instances share what the node holds. The node of a curve, surface or the like becomes a group for that, with the
-    /// curve on a new node below it.
+    /// curve on a new node below it. A VoCurveNode that stood for the node stands for the group, and finds its curve there.
     bool instanceCopy() const;
     VoStatusCode setInstanceCopy(bool on);
     int numCopies() const;

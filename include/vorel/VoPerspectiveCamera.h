@@ -8,6 +8,7 @@
 #pragma once
 #include "vorel/VoAnimatable.h"
 #include "vorel/VoCamera.h"
+#include "vorel/VoCameraFields.h"
 #include "vorel/VoPickable.h"
 #include "vorel/VoSettable.h"
 

@@ -36,7 +36,7 @@ std::vector<Weight> weightsOf(const KnotRow& row) {
         if (row.isPeriodic && at < start) at += end - start;
         weights[i] = {at, i};
     }
-    std::ranges::stable_sort(weights, {}, &Weight::at);
+    if (!std::ranges::is_sorted(weights, {}, &Weight::at)) std::ranges::stable_sort(weights, {}, &Weight::at);
     return weights;
 }
 

@@ -1,6 +1,8 @@
 #include "shapes/faces.h"
 
+#include <unordered_map>
 #include <utility>
+#include <vector>
 
 #include "nurbs/build.h"
 #include "nurbs/closest/pullback.h"
@@ -24,6 +26,20 @@ void TR_forget_space_curves(const zq_face* ring) {
     });
 }
 
+/// Edges of copied faces hang together where those of the originals do.
+static void joinAsIn(const zq_face* originals, const zq_face* copies) {
+    std::vector<zq_tedge*> copied;
+    zq_for_ring_edges(copies, [&](zq_tedge* edge) { copied.push_back(edge); });
+    std::unordered_map<const zq_tedge*, zq_tedge*> counterparts;
+    size_t number = 0;
+    zq_for_ring_edges(originals, [&](const zq_tedge* edge) {
+        if (number < copied.size()) counterparts.emplace(edge, copied[number++]);
+    });
+    for (const auto& [edge, copy] : counterparts)
+        if (const auto twin = counterparts.find(edge->twin); twin != counterparts.end())
+            copy->twin = twin->second;
+}
+
 zq_face* TR_face_list_copy(zq_face* ring) {
     zq_face* copies = nullptr;
     zq_for_ring(ring, [&](zq_face* face) {
@@ -34,6 +50,7 @@ zq_face* TR_face_list_copy(zq_face* ring) {
         TR_setFaceSurface(copy, surface);
         zq_join_ring(copies, copy);
     });
+    joinAsIn(ring, copies);
     return copies;
 }
 

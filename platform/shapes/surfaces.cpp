@@ -1,11 +1,17 @@
 #include "shapes/surfaces.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
+#include "base/linear/points.h"
+#include "base/linear/shapes.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
@@ -14,6 +20,16 @@
 #include "shapes/spline_knots.h"
 
 using nurbs::directionOf;
+
+double MS_hull_size(const zq_surface& surface) {
+    qxLinear::Range3d box;
+    for (int j = 0; j < surface.v.cvCount(); ++j)
+        for (int i = 0; i < surface.u.cvCount(); ++i) {
+            const double* cv = surface.cv(i, j);
+            box.include(qxLinear::Point(qxLinear::Vector(cv) / surface.weightOf(cv)));
+        }
+    return distance(box.min(), box.max());
+}
 
 zq_snode* MS_find_snode_less_or_equal(zq_surface* surface, bool alongV, double t) {
     if (!nurbs::isMesh(surface)) return nullptr;
@@ -63,40 +79,105 @@ int MS_raise_degree_V(zq_surface* surface, int degree) {
     return raise(surface, true, degree);
 }
 
+namespace {
+
+constexpr int kMostSpans = 256;
+
+using Direction = zq_surface::Direction;
+using Layout = Direction (*)(const Direction& own, nurbs::EvenSpans even);
+
+/// So many even spans between neighbouring knots, at which it is as rough as the direction may be: what isn't smooth is never met by
+/// simple knots, however many there are.
+Direction withJoints(const Direction& own, nurbs::EvenSpans even) {
+    if (even.spans < 1) return own;
+    Direction made = own;
+    made.degree = even.degree;
+    made.knots.assign(even.degree, own.start());
+    for (int i = own.degree - 1, next = i; i < own.degree - 1 + own.spans; i = next) {
+        const double from = own.knots[i];
+        while (next < own.degree - 1 + own.spans && own.knots[next] == from) ++next;
+        const double to = own.knots[next];
+        for (int k = 1; k < even.spans; ++k) made.knots.push_back(std::lerp(from, to, 1. * k / even.spans));
+        const auto copies = static_cast<int>(std::ranges::count(own.knots, to));
+        const int smoothness = std::max(own.degree - copies, 0);
+        made.knots.insert(made.knots.end(),
+                          to == own.end() ? even.degree : std::max(even.degree - smoothness, 1), to);
+    }
+    made.spans = static_cast<int>(made.knots.size()) - 2 * even.degree + 1;
+    if (own.form == ZQ_FORM_PERIODIC) nurbs::repeatKnots(made.knots, made.degree, made.spans);
+    return made;
+}
+
+/// With more spans where they aren't given, until it is near enough. Null where that takes too many.
+ZqOwned<zq_surface> nearest(const zq_surface& surface, Layout layout, std::array<nurbs::EvenSpans, 2> even,
+                            const std::array<bool, 2>& grows, double tolerance) {
+    double deviation = 0;
+    const auto fit = [&](const std::array<nurbs::EvenSpans, 2>& spans, double& off) -> ZqOwned<zq_surface> {
+        Direction u = layout(surface.u, spans[0]), v = layout(surface.v, spans[1]);
+        if ((grows[0] && u.spans > kMostSpans) || (grows[1] && v.spans > kMostSpans)) return nullptr;
+        const ZqOwned<zq_surface> like(
+            zq_bld_srf(3, u.degree, v.degree, u.spans, v.spans, 0, u.form, v.form));
+        if (!like) return nullptr;
+        like->u.knots = std::move(u.knots), like->v.knots = std::move(v.knots);
+        return nurbs::fitLike(*like, nurbs::functionOf(surface), off);
+    };
+    const auto grown = [&](int d) {
+        auto more = even;
+        if (grows[d]) more[d].spans += (more[d].spans + 2) / 3;
+        return more;
+    };
+    ZqOwned<zq_surface> best = fit(even, deviation);
+    if (!grows[0] && !grows[1]) return best;
+    while (best && deviation > tolerance) {
+        // More spans go to the direction that gains more by them, or to both where neither does alone.
+        constexpr double kGain = 0.9;
+        const double before = deviation;
+        best = nullptr;
+        auto next = even;
+        for (const int d : {0, 1}) {
+            double off = 0;
+            ZqOwned<zq_surface> tried = grows[d] ? fit(grown(d), off) : nullptr;
+            if (tried && off < std::min(deviation, kGain * before))
+                best = std::move(tried), deviation = off, next = grown(d);
+        }
+        if (!best) {
+            next = {grown(0)[0], grown(1)[1]};
+            best = fit(next, deviation);
+        }
+        even = next;
+    }
+    for (const int d : {0, 1})
+        while (best && grows[d] && even[d].spans > 1) {
+            auto fewer = even;
+            fewer[d].spans /= 2;
+            ZqOwned<zq_surface> tried = fit(fewer, deviation);
+            if (!tried || deviation > tolerance) break;
+            best = std::move(tried), even = fewer;
+        }
+    return best;
+}
+
+}  // namespace
+
 int MS_rebuild_surface(zq_surface* surface, double tolerance, int degreeU, int degreeV, int spansU,
                        int spansV, int directions) {
-    if (!nurbs::isSound(surface) || directions < 1 || directions > 3 || std::isnan(tolerance)) return -1;
+    if (!nurbs::isSound(surface) || surface->dim != 3 || directions < 1 || directions > 3 ||
+        std::isnan(tolerance))
+        return -1;
     const int degrees[] = {degreeU, degreeV}, given[] = {spansU, spansV};
-    nurbs::EvenSpans kinds[2];
-    bool grows[2] = {};
+    std::array<nurbs::EvenSpans, 2> kinds;
+    std::array<bool, 2> grows{};
     for (const int d : {0, 1}) {
         if (!(directions & (d + 1))) continue;
-        if (degrees[d] < 1) return -1;
+        if (degrees[d] < 1 || degrees[d] > nurbs::kMaxDegree) return -1;
         kinds[d] = {degrees[d], std::max(1, given[d])};
         grows[d] = given[d] < 1;
     }
-
-    constexpr int kMostSpans = 256;
-    double deviation = 0;
-    zq_surface* nearest = nurbs::rebuilt(*surface, kinds[0], kinds[1], &deviation);
-    while (nearest && (grows[0] || grows[1]) && deviation > tolerance) {
-        // More spans go to the direction that gains more by them.
-        zq_surface* better = nullptr;
-        int chosen = 0;
-        for (const int d : {0, 1}) {
-            if (!grows[d] || kinds[d].spans >= kMostSpans) continue;
-            nurbs::EvenSpans finer[] = {kinds[0], kinds[1]};
-            finer[d].spans += (finer[d].spans + 2) / 3;
-            double off = 0;
-            zq_surface* tried = nurbs::rebuilt(*surface, finer[0], finer[1], &off);
-            if (tried && (!better || off < deviation)) std::swap(better, tried), deviation = off, chosen = d;
-            zq_delete(&tried);
-        }
-        zq_delete(&nearest);
-        nearest = better;
-        kinds[chosen].spans += (kinds[chosen].spans + 2) / 3;
-    }
-    return nearest ? zq_srf_transfer(&nearest, surface) : -1;
+    ZqOwned<zq_surface> made = nearest(*surface, nurbs::spacedEvenly, kinds, grows, tolerance);
+    if (!made && (grows[0] || grows[1])) made = nearest(*surface, withJoints, kinds, grows, tolerance);
+    if (!made) return -1;
+    zq_surface* given_up = made.release();
+    return zq_srf_transfer(&given_up, surface);
 }
 
 // Repairs

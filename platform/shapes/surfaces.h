@@ -9,6 +9,9 @@ inline zq_surface* MS_copy(const zq_surface* surface) {
     return zq_srf_copy(surface);
 }
 
+/// Across the box around its control points.
+double MS_hull_size(const zq_surface& surface);
+
 /// Where the mesh of nodes begins, with one that carries knots alone.
 inline zq_snode* MS_node_first(zq_surface* surface) {
     return startv_node(startu_node(zq_corner_node(surface)));

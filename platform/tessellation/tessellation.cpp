@@ -39,7 +39,9 @@ void widen(qxGeom::CompactMesh& mesh, const double* uv) {
 
 }  // namespace
 
-Mesh tessellate(const zq_ob* geometry, const nurbs::MeshLimits& limits) {
+Mesh tessellate(const zq_ob* geometry, const nurbs::MeshLimits& wanted) {
+    nurbs::MeshLimits limits = wanted;
+    limits.withSides = true;
     const nurbs::Tessellation made = nurbs::tessellate(geometry, limits);
     Mesh result;
     result.failedFaces = failedFacesOf(made);

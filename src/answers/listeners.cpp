@@ -14,6 +14,7 @@ void CN_listen();
 void DAG_pick_flags_listen();
 void DISP_listen();
 void IK_listen();
+void Ir_listen();
 void LY_listen();
 void MO_blend_listen();
 void MO_blend_listen_to_replays();
@@ -40,6 +41,7 @@ static constinit const Question<void()> listeners[] = {
     CL_listen,
     IK_listen,
     CN_listen,
+    Ir_listen,
     notBuilt,                    // curve networks
     MO_blend_listen_to_replays,  // while they know who was built from what came back
     Dependent::listen,

@@ -9,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/trim/trim_surface.h"
+#include "display/entities/duplicates.h"
 #include "events/events.h"
 #include "geometry/cos_shapes.h"
 #include "geometry/parameter_edits.h"
@@ -24,6 +25,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
+#include "shapes/faces.h"
 #include "shapes/rebuild/plain_cubic.h"
 #include "shapes/regions/uv_clip.h"
 #include "system/user_messages.h"
@@ -79,6 +81,9 @@ void command_fields::remove(Dag_node* node) {
 void command_fields::remove(MO_Curve_on_Surface* curve) {
     DAG_delete_curve_on_surface(curve);
 }
+void command_fields::remove(VO_Displayable* displayable) {
+    DISP_take_copy_away(displayable);
+}
 
 // Whoever hears of a new result may delete it: the command names it before it comes into the scene.
 void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below) {
@@ -92,6 +97,17 @@ namespace {
 /// It may have been deleted, by the command itself or by who heard of it.
 bool isThere(const Output<Dag_node*>& output) {
     return output.value && !DAG_get_state_0040(output.value);
+}
+
+// What is as it was stays: nobody who depends on it has to run again.
+bool isSame(const zq_surface* shown, const zq_surface& made) {
+    return shown && shown->stride() == made.stride() && shown->u.form == made.u.form &&
+           shown->v.form == made.v.form && shown->u.knots == made.u.knots && shown->v.knots == made.v.knots &&
+           shown->cvs == made.cvs;
+}
+bool isSame(const zq_spline& shown, const zq_spline& made) {
+    return shown.stride() == made.stride() && shown.form == made.form && shown.knots == made.knots &&
+           shown.cvs == made.cvs;
 }
 
 /// As the command was told to make its surfaces.
@@ -115,6 +131,11 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
         MO_get_true_inverse_global_matrix(output.value, toNode, true);
         MO_transform_zq_surface(toNode, surface);
         MO_cmd_restore_direction(output.value, surface);
+        DAG_prepare_zq_surface(surface);
+        if (isSame(DAG_get_zq_surface(output.value), *surface)) {
+            zq_delete(&surface);
+            return true;
+        }
         stretchWhatLiesOn(output.value, *surface);
         DAG_replace_zq_surface(output.value, surface);
     } else {
@@ -139,6 +160,11 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* 
 bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name) {
     if (!faces || !show(output, zq_srf_share(faces->surface), name)) return false;
     if (!isThere(output)) return true;  // whoever heard of it has deleted it
+    if (!faces->outer) {
+        if (DAG_get_first_trim_region(output) && !MO_trim_cmd_find(output))
+            DAG_replace_trims(output, nullptr);
+        return true;
+    }
     MO_cmd_restore_direction(output, faces.get());
     if (MO_trim_cmd_find(output)) {
         MO_trim_again(output, std::move(faces));
@@ -148,6 +174,25 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char
     MO_face_ring_set_first(trims.get(), faces.release());
     DAG_replace_trims(output, std::move(trims));
     return true;
+}
+
+bool BaseCommand::show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, ZqOwnedFaces faces,
+                       const char* name) {
+    if (!surface) return false;
+    if (faces) {
+        TR_setFaceSurface(faces.get(), surface.get());
+        return show(output, std::move(faces), name);
+    }
+    const Trim_info* trims = isThere(output) ? DAG_get_trim_face(output) : nullptr;
+    const TrimStage* first = MO_trim_record_stage(trims, 1);
+    const bool isUsers = MO_trim_cmd_find(output),
+               wasGiven = trims && (!isUsers || (first && first->isForGood));
+    if (wasGiven && isUsers) {
+        faces.reset(zq_face_srf(surface.get()));
+        return show(output, std::move(faces), name);
+    }
+    if (wasGiven) DAG_replace_trims(output, nullptr);
+    return show(output, surface.release(), name);
 }
 
 template <class Record>
@@ -328,7 +373,11 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     outputs.resize(parts.size());
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
-            DAG_replace_curve_on_surface(standing, parts[i], insides[i]);
+            DAG_prepare_zq_spline(parts[i]);
+            if (isSame(*standing->spline, *parts[i]) && MO_cos_inside(standing) == insides[i])
+                zq_delete(&parts[i]);
+            else
+                DAG_replace_curve_on_surface(standing, parts[i], insides[i]);
             continue;
         }
         outputs[i].value = DAG_create_curve_on_surface(surface, parts[i]);
@@ -362,6 +411,9 @@ void BaseCommand::showEnds(CurveOutputs& outputs, SurfaceEnds ends, EndTrim trim
         return curve.value && MO_is_trimmed_along(curve->surfaceNode, curve);
     });
     if (isTrimmed && trim != EndTrim::Surfaces) keepFirst(0, outputs);
+    std::map<Dag_node*, int> before;
+    for (const auto& curve : outputs)
+        if (curve.value) ++before[curve->surfaceNode];
     showOnEach(outputs, takeCurves(ends));
-    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, outputs);
+    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, outputs, before);
 }

@@ -193,8 +193,11 @@ class BaseCommand {
     /// surface stays on it. False without geometry.
     bool show(Output<Dag_node*>& output, zq_surface* surface, const char* name = nullptr);
     bool show(Output<Dag_node*>& output, zq_spline* curve, const char* name = "curve");
-    /// A trimmed surface: faces that lie on one surface. Their curves in space needn't be there.
+    /// A trimmed surface: faces that lie on one surface. Their curves in space needn't be there. A face without a border is the
+    /// whole surface.
     bool show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name = nullptr);
+    /// What the faces leave of it, or all of it without any. What users have cut off the result stays away.
+    bool show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, ZqOwnedFaces faces, const char* name);
     /// One output for each; those that are too many go. Without any, false, and all stay.
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                  const char* name);
@@ -334,6 +337,7 @@ inline void forget(const qx::Reference<qxDMD::Point>&, const void*) {}
 
 void remove(Dag_node* node);
 void remove(MO_Curve_on_Surface* curve);
+void remove(VO_Displayable* displayable);
 void leaveTrimEdge(MoContact& contact);  ///< shells keep theirs
 
 // False where the thing is of another kind.

@@ -69,6 +69,13 @@ bool MO_Command::mayRun() const {
 
 namespace {
 
+/// Users see which results are those of an earlier run, as the last one has failed.
+void markFailed(const MO_Command& command) {
+    for (const MO_CmdReference* target : VO_ll_items(command.targets))
+        if (target->node && !target->curve && !target->cage)
+            DAG_set_flag_80000(target->node, command.status != 0);
+}
+
 /// What the last run answered belongs to its results: it goes and comes back with them.
 class StatusCommand final : public qxHearthBase::ModelCommand<StatusCommand> {
  public:
@@ -79,7 +86,10 @@ class StatusCommand final : public qxHearthBase::ModelCommand<StatusCommand> {
 
  private:
     bool exchange() {
-        if (*m_command) std::swap(static_cast<MO_Command&>(**m_command).status, m_other);
+        if (!*m_command) return true;
+        auto& command = static_cast<MO_Command&>(**m_command);
+        std::swap(command.status, m_other);
+        markFailed(command);
         return true;
     }
 
@@ -274,6 +284,7 @@ void work(MO_Command& command, const char* event, Call call) {
     if (command.isFreed) return;
     if (!command.constructors || !command.targets || command.object->isDescribed()) command.object->declare();
     letGoOfDeleted(command);
+    if (!command.isFreed) markFailed(command);
 }
 
 template <class Step>

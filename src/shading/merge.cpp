@@ -12,6 +12,7 @@
 #include "animation/item_life.h"
 #include "shading/assignment.h"
 #include "shading/content_hash.h"
+#include "shading/deep_walk.h"
 #include "shading/records.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
@@ -67,6 +68,13 @@ bool isOnlyForm(const IR_ShaderEntry* entry, const VO_Universe& universe) {
     return !shader->wearers && !shader->memberships && !qx::differingField(*shader, *standard);
 }
 
+/// The names of the objects may change with the merge.
+bool hasObjectImages(const IR_ShaderEntry* entry) {
+    bool found = false;
+    Ir_walk_deep(entry, [&](const AR_ObjectImage&) { found = true; });
+    return found;
+}
+
 /// A number that entries have in common when they are the same.
 size_t likenessOf(const IR_ShaderEntry* entry) {
     size_t likeness = 0;
@@ -79,23 +87,29 @@ size_t likenessOf(const IR_ShaderEntry* entry) {
     return likeness;
 }
 
+/// Lights are their nodes', and textures what they lie on has.
+bool mayBeDoubled(const IR_ShaderEntry* entry, const VO_Universe& universe) {
+    return entry->kind != IR_RenderInfoType::Light && entry->kind != IR_RenderInfoType::Texture &&
+           !isAnimated(entry, universe);
+}
+
 /// For each that comes the one that is there already, or null.
 std::vector<const IR_ShaderEntry*> findSame(const std::vector<IR_ShaderEntry*>& coming,
                                             const std::vector<IR_ShaderEntry*>& standing,
                                             const VO_Merge& merge) {
     std::unordered_multimap<size_t, const IR_ShaderEntry*> there;
     for (const IR_ShaderEntry* entry : standing)
-        if (!isAnimated(entry, merge.target)) there.emplace(likenessOf(entry), entry);
+        if (mayBeDoubled(entry, merge.target)) there.emplace(likenessOf(entry), entry);
     std::vector<const IR_ShaderEntry*> same;
     for (const IR_ShaderEntry* entry : coming) {
-        if (isAnimated(entry, merge.source)) {
-            same.push_back(nullptr);
-            continue;
+        const IR_ShaderEntry* found = nullptr;
+        if (mayBeDoubled(entry, merge.source) && !hasObjectImages(entry)) {
+            const size_t likeness = likenessOf(entry);
+            // One by one: thousands may be alike, and the first is enough.
+            for (auto at = there.find(likeness); !found && at != there.end() && at->first == likeness; ++at)
+                if (Ir_entries_are_same(entry, at->second)) found = at->second;
         }
-        const auto [from, to] = there.equal_range(likenessOf(entry));
-        const auto found =
-            std::find_if(from, to, [&](const auto& each) { return Ir_entries_are_same(entry, each.second); });
-        same.push_back(found == to ? nullptr : found->second);
+        same.push_back(found);
     }
     return same;
 }

@@ -10,6 +10,8 @@
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "display/entities/space_points.h"
+#include "display/entities/vectors.h"
 #include "events/events.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -25,6 +27,7 @@ using namespace scene_test;
 using qxLinear::AffineMatrix;
 using qxLinear::Point;
 using qxLinear::Vector;
+using testing::ElementsAre;
 
 namespace {
 
@@ -135,6 +138,43 @@ TEST_F(Arrays, RunAlongPaths) {
     EXPECT_NEAR(startOf(array.copies[7])[0], 30, 1e-9);
     place(line, {0, 4, 0});
     EXPECT_NEAR(startOf(array.copies[7])[1], 4, 1e-9);
+}
+
+TEST_F(Arrays, CopyConstructionEntities) {
+    const double from[] = {0, 0, 0}, to[] = {0, 30, 0};
+    Dag_node* const line = show(DAG_new_spline_node(zq_bs_line_2pt(from, to), "line"));
+    VO_Displayable* const start = DISP_add_to_list(DISP_create_point({5, 5, 5}));
+    VO_Displayable* const vector = DISP_add_to_list(DISP_create_vector_from_direction(start, {2, 0, 0}));
+    auto made = std::make_unique<PathArray>();
+    made->path = {MoContact(DagNodeInstance(line))};
+    made->entities = {start, vector};
+    made->isByCount = true;
+    made->PathStretch::count = 4;
+    made->turn = CopyTurn::None;
+    PathArray* array = nullptr;
+    edit([&] { array = &install(std::move(made)); });
+    const auto shownAt = [&] {
+        std::vector<double> places;
+        for (const VO_Displayable* copy : array->entityCopies)
+            if (Point at; DISP_is_there(copy) && copy->position(at.data())) places.push_back(at[1]);
+        return places;
+    };
+    EXPECT_THAT(shownAt(), ElementsAre(0, 0, 10, 10, 20, 20, 30, 30));
+    Vector direction;
+    ASSERT_TRUE(array->entityCopies[1]->direction(direction));
+    EXPECT_EQ(direction, Vector(1, 0, 0));
+
+    edit([&] {
+        change<PathArray, PathStretch>(array, &PathStretch::count, 2);
+        MSG_send_update();
+    });
+    EXPECT_THAT(shownAt(), ElementsAre(0, 0, 30, 30));
+    undo();
+    EXPECT_THAT(shownAt(), ElementsAre(0, 0, 10, 10, 20, 20, 30, 30));
+    undo();
+    EXPECT_EQ(DISP_next_shown(vector), nullptr);
+    redo();
+    EXPECT_THAT(shownAt(), ElementsAre(0, 0, 10, 10, 20, 20, 30, 30));
 }
 
 TEST_F(Arrays, StandUprightOnSurfaces) {

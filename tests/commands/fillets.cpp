@@ -8,18 +8,23 @@
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/fillets/blend_surface.h"
+#include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
+#include "commands/fillets/panel_gap.h"
 #include "commands/fillets/round.h"
 #include "commands/fillets/surface_blend.h"
 #include "commands/fillets/surface_fillet.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/builders.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -362,6 +367,98 @@ TEST_F(Fillets, PanelsFaceEachOtherAcrossAGap) {
     ASSERT_TRUE(DAG_get_first_trim_region(panel) && DAG_get_first_trim_region(other));
     EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(panel), 0.5, 0.93), 1);  // it ends 3 early
     EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(panel), 0.5, 0.95), 0);
+
+    // The trimmed panel's other edge turns down alone.
+    made = std::make_unique<PanelGap>();
+    made->edges = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0)};
+    made->settings.radius = 2;
+    EXPECT_LT(away(run(std::move(made)).firstFillet, 2, -2, 2), 1e-3);
+}
+
+/// The second panel's normals point down, and its flange leans over the gap: its end is what comes nearest then.
+TEST_F(Fillets, FlangesThatLeanOverKeepTheGap) {
+    Dag_node *const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}), *const other =
+                                                                           sheet({0, 104, 0}, {100, 0, 0},
+                                                                                 {0, -50, 0});
+    auto made = std::make_unique<PanelGap>();
+    made->edges = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 1)};
+    made->second = {other};
+    made->settings.radius = made->secondRadius = 3, made->gap = 4;
+    made->firstLength = made->secondLength = 10;
+    made->hasSecondWay = true, made->secondWay.angle = 20;
+    PanelGap& gap = run(std::move(made));
+    const auto ends = [&] {
+        const zq_surface& flange = *DAG_get_zq_surface(gap.secondFlange);
+        double low[4], high[4];
+        zq_eval_srf_0(flange.u.end(), 0.5 * (flange.v.start() + flange.v.end()), &flange, low);
+        zq_eval_srf_0(flange.u.start(), 0.5 * (flange.v.start() + flange.v.end()), &flange, high);
+        return std::array{low[1], low[2] - high[2]};
+    };
+    EXPECT_NEAR(ends()[0], 54, 0.01);
+    EXPECT_NEAR(ends()[1], -10 * std::cos(20 * M_PI / 180), 0.01);
+    change(&gap, &PanelGap::isBalanced, true);
+    MSG_send_update();
+    EXPECT_NEAR(ends()[0], 52, 0.01);
+
+    // Upside down, everything is.
+    for (Dag_node* node : {panel, other}) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.scale[2] = -1;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+    }
+    MSG_send_update();
+    EXPECT_EQ(gap.command()->status, 0);
+    EXPECT_NEAR(ends()[1], 10 * std::cos(20 * M_PI / 180), 0.01);
+}
+
+/// A door with round corners in the middle of one flat panel: a ring that no border leads to, and whose curvature leaps.
+TEST_F(Fillets, DoorsPartOnePanel) {
+    Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});
+    auto made = std::make_unique<PanelGap>();
+    const double x[] = {60, 140}, y[] = {70, 130}, r = 20;
+    const auto draw = [&](zq_spline* uv) {
+        for (int i = 0; i < uv->cvCount(); ++i)
+            for (int c = 0; c < 2; ++c) uv->cv(i)[c] /= 200;
+        made->edges.emplace_back(MoContact(DagNodeInstance(panel), DAG_create_curve_on_surface(panel, uv)));
+    };
+    for (int corner = 0; corner < 4; ++corner) {
+        const bool right = corner == 1 || corner == 2, back = corner > 1;
+        const double cx = x[right] + (right ? -r : r), cy = y[back] + (back ? -r : r),
+                     start = (2 + corner) * M_PI / 2;
+        const ZqOwned<zq_spline> arc(MO_circle_bs(r, 2, start, start + M_PI / 2, 5));
+        zq_spline* flat = zq_bld_bs(2, nullptr, nullptr, 0, 5, arc->spans, 0, ZQ_FORM_OPEN);
+        flat->knots = arc->knots;
+        for (int i = 0; i < arc->cvCount(); ++i)
+            flat->cv(i)[0] = arc->cv(i)[0] + cx, flat->cv(i)[1] = arc->cv(i)[1] + cy;
+        const double from[] = {flat->cv(flat->cvCount() - 1)[0], flat->cv(flat->cvCount() - 1)[1]};
+        draw(flat);
+        const double step = corner % 2 ? y[1] - y[0] - 2 * r : x[1] - x[0] - 2 * r,
+                     way[] = {corner == 0   ? step
+                              : corner == 2 ? -step
+                                            : 0,
+                              corner == 1   ? step
+                              : corner == 3 ? -step
+                                            : 0},
+                     to[] = {from[0] + way[0], from[1] + way[1]};
+        draw(zq_bs_line_2pt(from, to, 2));
+    }
+    made->settings.radius = made->secondRadius = 2, made->gap = 3;
+    made->firstLength = made->secondLength = 8;
+    made->settings.trim = EndTrim::Surfaces, made->checks = 200;
+    PanelGap& gap = run(std::move(made));
+    ASSERT_EQ(gap.checked.size(), 200u);
+    for (const PanelGap::GapCheck& check : gap.checked) EXPECT_NEAR(check.found, 3, 0.01);
+    const auto isThere = [&](double x, double y) {
+        int there = 0;
+        zq_for_ring(DAG_get_first_trim_region(panel), [&](const zq_face* face) {
+            there += ZQI_isParameterValueActive(face, x / 200, y / 200) == 1;
+        });
+        return there;
+    };
+    EXPECT_TRUE(isThere(100, 100) && isThere(20, 20));
+    EXPECT_FALSE(isThere(100, 70) || isThere(60, 100));
+    EXPECT_LT(DAG_get_zq_surface(gap.firstFlange)->v.cvCount(), 60);
 }
 
 TEST_F(Fillets, EdgesRollOverAndStandUp) {
@@ -378,6 +475,27 @@ TEST_F(Fillets, EdgesRollOverAndStandUp) {
     FilletFlange& flange = run(std::move(standing));
     EXPECT_LT(away(flange.fillet, 55, 5, 5), 1e-3);
     ASSERT_TRUE(flange.flange.value);
+
+    // Longer towards x = 50, whichever way the fillet runs, also where the flange takes a way of its own.
+    change(&flange, &FilletFlange::length, [] {
+        MO_ValueLaw law;
+        law.add(0, 5), law.add(1, 20);
+        return law;
+    }());
+    for (const double angle : {0., 30.}) {
+        FlangeStand way;
+        way.angle = angle;
+        change(&flange, &FilletFlange::way, way);
+        change(&flange, &FilletFlange::hasOwnWay, angle != 0);
+        MSG_send_update();
+        const zq_surface& s = *DAG_get_zq_surface(flange.flange);
+        for (const double v : {s.v.start(), s.v.end()}) {
+            double P[4], Q[4];
+            zq_eval_srf_0(s.u.start(), v, &s, P), zq_eval_srf_0(s.u.end(), v, &s, Q);
+            EXPECT_NEAR(distance(qxLinear::Point(P), qxLinear::Point(Q)), 5 + 0.3 * P[0], 1e-3);
+            EXPECT_NEAR(Q[1] - P[1], (Q[2] - P[2]) * std::tan(angle * M_PI / 180), 1e-3);
+        }
+    }
 }
 
 /// Round the rim of a cylinder: the flange goes on all round, and a tube has to fit into the bend.
@@ -413,6 +531,25 @@ TEST_F(Fillets, FlangesAndTubesCloseOnRims) {
     EXPECT_EQ(zq_box(DAG_get_zq_surface(tube.tubes[0]))->max[2], height);  // as it was
 }
 
+/// A bead along an edge: its panel ends there, and a rib has a hole for it.
+TEST_F(Fillets, SurfacesEndAtTubes) {
+    Dag_node* const rib = sheet({25, 40, -20}, {0, 40, 0}, {0, 0, 40});
+    auto made = std::make_unique<TubularOffset>();
+    made->edges = {MoContact(DagNodeInstance(left), MO_CmdContact::AtV, 1)};
+    made->others = {rib};
+    made->radius.add(0, 3), made->trim = EndTrim::Surfaces;
+    TubularOffset& tube = run(std::move(made));
+    const auto shows = [](Dag_node* node, double u, double v) {
+        return ZQI_isParameterValueActive(DAG_get_first_trim_region(node), u, v) == 1;
+    };
+    for (const double height : {0., 5.}) {
+        lift(left, height);
+        EXPECT_EQ(tube.command()->status, 0);
+        EXPECT_TRUE(shows(left, 0.5, 56.5 / 60) && !shows(left, 0.5, 57.5 / 60));
+        EXPECT_TRUE(shows(rib, 0.5, (20 + height - 3.5) / 40) && !shows(rib, 0.5, (20 + height + 2.5) / 40));
+    }
+}
+
 /// Curves in space have no side to lie on: what would collapse onto them isn't made.
 TEST_F(Fillets, RolledEdgesAndBeadingNeedASurface) {
     const double from[] = {0, 0, 0}, to[] = {50, 0, 0};
@@ -426,6 +563,80 @@ TEST_F(Fillets, RolledEdgesAndBeadingNeedASurface) {
     };
     EXPECT_NE(statusOf(std::make_unique<TubeFlange>()), 0);
     EXPECT_NE(statusOf(std::make_unique<TubularOffset>()), 0);
+}
+
+/// Walls lean off the side to which their curve bends, whichever way that was drawn. Their direction turns on the way.
+TEST_F(Fillets, WallsGoByDirectionsAtPlaces) {
+    const std::array<double, 3> points[] = {{0, 0, 0}, {50, -40, 0}, {100, 0, 0}};
+    for (const bool isReversed : {false, true}) {
+        zq_spline* arch = zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; i < 3; ++i) std::copy_n(points[isReversed ? 2 - i : i].data(), 3, arch->cv(i));
+        Dag_node* const node = DAG_new_spline_node(arch, "arch");
+        DAG_insert_below(VO_getWorld(), node);
+        auto made = std::make_unique<Draft>();
+        made->curves = {MoContact(DagNodeInstance(node))};
+        made->angle.add(0, 10), made->height.add(0, 10);
+        Draft& draft = run(std::move(made));
+        const auto top = [&](double share) {
+            const zq_surface& s = *DAG_get_zq_surface(draft.walls[0]);
+            double P[4], Q[4];
+            const double v = std::lerp(s.v.start(), s.v.end(), isReversed ? 1 - share : share);
+            zq_eval_srf_0(s.u.start(), v, &s, P), zq_eval_srf_0(s.u.end(), v, &s, Q);
+            return std::array{Q[0] - P[0], Q[1] - P[1], Q[2] - P[2]};
+        };
+        EXPECT_NEAR(top(0.5)[1], -10 * std::sin(M_PI / 18), 1e-3);
+
+        FlangeDirection turning;
+        turning.places = {{isReversed ? 1. : 0., {0, 0, 1}}, {isReversed ? 0. : 1., {0, -1, 1}}};
+        change(&draft, &Draft::pull, turning);
+        change(&draft, &Draft::angle, MO_ValueLaw());
+        MSG_send_update();
+        EXPECT_NEAR(top(0)[2], 10, 1e-3);
+        EXPECT_NEAR(top(1)[2], std::sqrt(50.), 1e-3);
+        EXPECT_NEAR(top(1)[1], -std::sqrt(50.), 1e-3);
+        EXPECT_GT(top(0.5)[2], 8.5);
+    }
+
+    // What turns back on itself has no sides.
+    zq_spline* cusp = zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1);
+    cusp->cv(1)[0] = 50;
+    Dag_node* const node = DAG_new_spline_node(cusp, "cusp");
+    DAG_insert_below(VO_getWorld(), node);
+    auto made = std::make_unique<Draft>();
+    made->curves = {MoContact(DagNodeInstance(node))};
+    MO_Command* const command = MO_cmd_add(Draft::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    EXPECT_EQ(MO_cmd_execute(command), Draft::HasNoWall);
+}
+
+/// Square to a slope below their curve; or flat off an edge, but slanting along it.
+TEST_F(Fillets, WallsStandOnWhatTheyAreToldTo) {
+    const auto way = [](const Draft& draft) {
+        const zq_surface& s = *DAG_get_zq_surface(draft.walls[0]);
+        double P[4], Q[4];
+        const double v = std::midpoint(s.v.start(), s.v.end());
+        zq_eval_srf_0(s.u.start(), v, &s, P), zq_eval_srf_0(s.u.end(), v, &s, Q);
+        return std::array{Q[0] - P[0], Q[1] - P[1], Q[2] - P[2]};
+    };
+    const double from[] = {10, 0, 20}, to[] = {90, 0, 20};
+    Dag_node* const line = DAG_new_spline_node(zq_bs_line_2pt(from, to), "line");
+    DAG_insert_below(VO_getWorld(), line);
+    auto made = std::make_unique<Draft>();
+    made->curves = {MoContact(DagNodeInstance(line))};
+    made->targets = {sheet({0, -50, -50}, {100, 0, 0}, {0, 100, 100})};  // y = z
+    made->standsOnTargets = made->reachesTargets = true;
+    const auto drop = way(run(std::move(made)));
+    EXPECT_NEAR(drop[1], 10, 1e-3);
+    EXPECT_NEAR(drop[2], -10, 1e-3);
+
+    made = std::make_unique<Draft>();
+    made->curves = {MoContact(DagNodeInstance(left), MO_CmdContact::AtV, 1)};
+    made->angle.add(0, 90), made->height.add(0, 10);
+    made->standsOnSurface = made->isLed = true;
+    made->lead.chosen.preset = MO_VectorPlacement::Vector, made->lead.chosen.vector = {3, 4, 0};
+    const auto flat = way(run(std::move(made)));
+    EXPECT_NEAR(flat[0], 6, 1e-3);
+    EXPECT_NEAR(flat[1], 8, 1e-3);
 }
 
 /// A frame drawn as one curve has walls that meet in its corners.

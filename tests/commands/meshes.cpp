@@ -464,6 +464,14 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     EXPECT_LT(off(flat, 0.5), 0.02);
     edit([&] { move(scan, {0, 0, 1}); });
     EXPECT_LT(off(flat, 1), 0.02);
+
+    // Along z it looks the same from above.
+    const auto edge = [](const Dag_node* node) { return DAG_get_zq_surface(node)->cv(0, 0)[0]; };
+    change(&refit, &RefitSurfaces::way, {true, {}});
+    MSG_send_update();
+    edit([&] { move(scan, {0, 0, 3}); });
+    EXPECT_LT(off(refit.results[0], 3), 0.02);
+    EXPECT_NEAR(edge(refit.results[0]), edge(flat), 1e-9);
 }
 
 TEST_F(MeshCommands, RandomStepsComeBack) {

@@ -2,10 +2,15 @@
 
 #include "application/change.h"
 #include "commands/construction/curve_offset_tool.h"
+#include "commands/construction/surface_offset_tool.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "scene/flags.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
@@ -138,6 +143,125 @@ TEST_F(Offsets, TrimsAndCreasesComeAlong) {
     change(&offset, &Offset::cutFacets, false);
     MSG_send_update();
     EXPECT_EQ(offset.results.size(), 1u);
+}
+
+/// A floor with a hole and a curve, a wall on its edge, and a pipe that stands alone.
+class OffsetShells : public Offsets {
+ protected:
+    void SetUp() override {
+        Offsets::SetUp();
+        const double corners[][3] = {{0, 0, 0}, {10, 0, 0}, {0, 10, 0}, {0, 0, 5}}, from[] = {30, 0, 0},
+                     to[] = {30, 0, 9};
+        floor = addSurface(zq_srf_pln(corners[0], corners[1], corners[2]));
+        wall = addSurface(zq_srf_pln(corners[0], corners[2], corners[3]));
+        pipe = addSurface(zq_srf_cyl(from, to, 3));
+        drawn = DAG_create_curve_on_surface(floor, ring(0.7, 0.1));
+        DAG_create_curve_on_surface(floor, ring(0.4, 0.1));
+        trimAt(0.4);
+        auto made = std::make_unique<SurfaceOffsetTool>();
+        for (Dag_node* node : {floor, wall, pipe}) made->surfaces.push_back(DagNodeInstance(node));
+        tool = &install(std::move(made));
+    }
+    /// In shares of the floor.
+    zq_spline* ring(double at, double radius) const {
+        const zq_surface& s = *DAG_get_zq_surface(floor);
+        const double length = s.u.end() - s.u.start(), axis[] = {0, 0, 1};
+        const double centre[] = {s.u.start() + at * length, std::midpoint(s.v.start(), s.v.end()), 0};
+        return zq_bs_cir_CrN(centre, radius * length, axis);
+    }
+    void trimAt(double place) const {
+        const zq_surface& s = *DAG_get_zq_surface(floor);
+        const std::pair at(std::lerp(s.u.start(), s.u.end(), place), std::midpoint(s.v.start(), s.v.end()));
+        ASSERT_TRUE(mo_trim_node_with_picks(floor, TrimSide::Discard, {&at, 1}));
+    }
+    template <class T>
+    void set(T SurfaceOffsetTool::*setting, T value) {
+        edit([&] { change(tool, setting, value); });
+        MSG_send_update();
+    }
+    /// Where the floor's offset begins.
+    double start() const {
+        const Dag_node* node = tool->results[std::ranges::find(tool->resultsOf, 0) - tool->resultsOf.begin()];
+        const zq_surface& s = *DAG_get_zq_surface(node);
+        zq_mmbox box;
+        zq_box_get(DAG_get_first_trim_region(node)->outer, &box);
+        return at(s, box.min[0], s.v.start())[0];
+    }
+    static zq_mmbox boxOf(const Dag_node* node) {
+        zq_mmbox box;
+        zq_box_get(DAG_get_zq_surface(node), &box);
+        return box;
+    }
+
+    Dag_node *floor, *wall, *pipe;
+    MO_Curve_on_Surface* drawn;
+    SurfaceOffsetTool* tool;
+};
+
+TEST_F(OffsetShells, FollowTheirSurfacesAndKeepWhatFails) {
+    const std::vector<Output<Dag_node*>> results = tool->results;
+    ASSERT_EQ(results.size(), 3u);
+    EXPECT_NEAR(start(), 1, 1e-6) << "the wall stands in its way";
+    EXPECT_NEAR(boxOf(results[1]).min[2], 1, 1e-6);
+    EXPECT_EQ(zq_ring_length(DAG_get_first_trim_region(results[0])->outer), 2) << "the hole";
+    ASSERT_EQ(tool->onResults.size(), 1u) << "not the one along which the hole was cut";
+    EXPECT_EQ(tool->onResults[0]->surfaceNode, results[0].value);
+
+    // The pipe has no room for so much.
+    set(&SurfaceOffsetTool::distance, -4.);
+    EXPECT_EQ(tool->command()->status, SurfaceOffsetTool::NotAllMade);
+    EXPECT_TRUE(std::ranges::is_permutation(tool->results, results));
+    EXPECT_NEAR(start(), -4, 1e-6);
+    EXPECT_NEAR(boxOf(results[2]).max[0], 34, 1e-6);
+    EXPECT_TRUE(DAG_get_flag_80000(results[2]));
+    undo();
+    MSG_send_update();
+    EXPECT_EQ(tool->command()->status, 0);
+    EXPECT_FALSE(DAG_get_flag_80000(results[2]));
+    EXPECT_NEAR(start(), 1, 1e-6);
+
+    // What is cut off later doesn't count.
+    trimAt(0.7);
+    MSG_send_update();
+    EXPECT_EQ(zq_ring_length(DAG_get_first_trim_region(results[0])->outer), 2);
+    lift(wall, 3);
+    EXPECT_NEAR(start(), 0, 1e-6) << "nothing stands there any more";
+    edit([&] { DAG_delete_node(pipe); });
+    MSG_send_update();
+    EXPECT_EQ(tool->results.size(), 2u);
+    lift(wall, 0);
+    EXPECT_NEAR(start(), 1, 1e-6);
+}
+
+TEST_F(OffsetShells, HaveTwoSidesAndWalls) {
+    const std::vector<Output<Dag_node*>> first = tool->results;
+    set(&SurfaceOffsetTool::bothSides, true);
+    set(&SurfaceOffsetTool::makesWalls, true);
+    EXPECT_EQ(tool->results.size(), 6u);
+    EXPECT_EQ(tool->walls.size(), 3u + 1 + 3 + 2) << "free edges, the hole's and the pipe's";
+    ASSERT_TRUE(tool->group && tool->firstSide && tool->secondSide && tool->wallGroup);
+    EXPECT_EQ(tool->firstSide->name, "Offset_Side1");
+    for (Dag_node* side : {tool->firstSide.value, tool->secondSide.value, tool->wallGroup.value})
+        EXPECT_EQ(DAG_get_parent(side), tool->group.value);
+    set(&SurfaceOffsetTool::bothSides, false);
+    set(&SurfaceOffsetTool::makesWalls, false);
+    EXPECT_EQ(tool->results, first);
+    EXPECT_TRUE(tool->walls.empty());
+    EXPECT_EQ(tool->firstSide->name, "Offset");
+    for (int i = 0; i < 4; ++i) undo();
+    MSG_send_update();
+    EXPECT_EQ(tool->results, first);
+    EXPECT_FALSE(tool->secondSide || tool->wallGroup);
+}
+
+TEST_F(OffsetShells, AreWholeAgainWithTheirSurface) {
+    auto made = std::make_unique<Offset>();
+    made->surfaces = {floor};
+    const Offset& offset = install(std::move(made));
+    ASSERT_TRUE(DAG_get_first_trim_region(offset.results[0]));
+    edit([&] { mo_untrim_node(floor); });
+    MSG_send_update();
+    EXPECT_FALSE(DAG_get_first_trim_region(offset.results[0]));
 }
 
 }  // namespace

@@ -98,9 +98,14 @@ class Rounds : public WithCommands {
         EXPECT_EQ(MO_cmd_execute(command), status);
         return volume();
     }
-    void setRadius(double radius) {
-        MO_cmd_edit(round->command(), [=](BaseCommand& command) {
-            for (MO_ValueLaw& law : static_cast<Round&>(command).radii) law.clear(), law.add(0, radius);
+    void setRadius(double radius) { setRadii({{radius, radius}}); }
+    /// At the start and at the end of each edge, in turns
+    void setRadii(const std::vector<std::pair<double, double>>& values) {
+        MO_cmd_edit(round->command(), [&](BaseCommand& command) {
+            for (size_t i = 0; MO_ValueLaw & law : static_cast<Round&>(command).radii) {
+                const auto& [start, end] = values[i++ % values.size()];
+                law.clear(), law.add(0, start), law.add(1, end);
+            }
             return true;
         });
         MSG_send_update();
@@ -179,6 +184,20 @@ TEST_F(Rounds, MeetWithDifferentRadii) {
         wanted -= (5000 - section) * radii[0] / kSlices;
     }
     EXPECT_NEAR(run(), wanted, 5);
+
+    // The walls are trimmed along other lines each time.
+    setRadius(5);
+    EXPECT_NEAR(volume(), 5000 * h - along(360, 5) + 4 * around(5) / pi, 5);
+    setRadii({{5, 8}, {6, 5}});
+    EXPECT_GT(volume(), 0);
+    setRadii({{6, 6}, {0, 0}});
+    EXPECT_NEAR(volume(), 5000 * h - along(200, 6), 5);
+    setRadii({{6, 6}, {5, 5}});
+    EXPECT_NEAR(volume(), wanted, 5);
+    lift(faces[1], 1);
+    EXPECT_TRUE(round->fillets.empty()) << "the edges have parted";
+    lift(faces[1], 0);
+    EXPECT_NEAR(volume(), wanted, 5);
 }
 /// The inner edge's fillet adds to the faces above and below it, and the rim runs over that.
 TEST_F(Rounds, PassWideInnerEdges) {

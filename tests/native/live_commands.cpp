@@ -6,6 +6,7 @@
 #include "commands/editors/feature_modifier.h"
 #include "commands/editors/impact_lines.h"
 #include "commands/editors/shape_editor.h"
+#include "commands/fillets/draft.h"
 #include "commands/surfaces/boundary.h"
 #include "commands/surfaces/combine_curves.h"
 #include "commands/surfaces/cross_sections.h"
@@ -115,6 +116,10 @@ void LiveCommands::fill() {
         made.entities = {DagNodeInstance(sheet)};
         made.references = {DagNodeInstance(sides[0]), DagNodeInstance(sides[2])};
         made.replacements = {DagNodeInstance(slope), DagNodeInstance(sides[2])};
+    });
+    install<Draft>([&](Draft& made) {
+        made.curves = {on(slope)}, made.height.add(0, 2);
+        made.pull.places = {{0, {1, 0, 0}}, {1, {1, 1, 0}}};
     });
     // These change what they read.
     install<MeetingPoints>([&](MeetingPoints& made) {

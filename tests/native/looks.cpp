@@ -150,9 +150,12 @@ TEST_F(LookFiles, ObjectsBringWhatTheyWear) {
         hpf_retrieveOptions.shaders = withShaders;
         retrieve();
         hpf_retrieveOptions = before;
-        EXPECT_EQ(nodeNames(), withShaders ? "sWood_tform trimmed " : "trimmed#2 sWood_tform trimmed ");
+        const std::string first = "sWood_tform light handle#2 handle trimmed ";
+        EXPECT_EQ(nodeNames(), withShaders ? first : "light#2 handle#3 handle#4 trimmed#2 " + first);
         Dag_node* node = VO_getWorld()->next;
-        const auto& shaders = DAG_get_render_info(withShaders ? node->next : node, true)->shaders;
+        while (!node->name.starts_with("trimmed")) node = node->next;
+        EXPECT_EQ(DAG_get_render_info(node, true)->lights.size(), 1U) << "its light comes along";
+        const auto& shaders = DAG_get_render_info(node, true)->shaders;
         EXPECT_EQ(shaders.size(), withShaders ? 2U : 1U);
         EXPECT_EQ(shaders.front().shader(),
                   withShaders ? find("DefaultShader#2")->record : Ir_get_default_shader());

@@ -155,4 +155,30 @@ TEST_F(Categories, LeaveALayerThatAnotherOneShows) {
     EXPECT_TRUE(MO_layer_visible_by_categories(5));
 }
 
+/// Whether the category was switched off before they came or afterwards.
+TEST_F(Categories, ShowAndHideWhatComesToThem) {
+    for (const bool isOffBefore : {false, true}) {
+        MO_Category *off = MO_category_new("off"), *on = MO_category_new("on");
+        if (isOffBefore) MO_category_set_on(off, false);
+        for (const int layer : {1, 5}) MO_category_add_member(off, layer);  // a folder, and one beside it
+        MO_category_set_on(off, false);
+        for (const int layer : {4, 5}) EXPECT_FALSE(LY_layer_visible_of(layer)) << layer;
+        for (const int layer : {1, 5}) MO_category_add_member(on, layer);
+        for (const int layer : {4, 5}) EXPECT_TRUE(LY_layer_visible_of(layer)) << "one that is on is enough";
+        MO_category_delete(on);
+        MO_category_set_on(off, true);
+        MO_category_delete(off);
+
+        off = MO_category_new("off");
+        if (isOffBefore) MO_category_set_on(off, false);
+        for (const int layer : {1, 5}) MO_category_add_member(off, layer);
+        MO_category_set_on(off, false);
+        for (const int layer : {1, 5}) MO_category_remove_member(off, layer);
+        for (const int layer : {4, 5}) EXPECT_FALSE(LY_layer_visible_of(layer)) << "leaving brings none back";
+        MO_category_set_members(off, {1, 5});
+        MO_category_set_on(off, true);
+        MO_category_delete(off);
+    }
+}
+
 }  // namespace

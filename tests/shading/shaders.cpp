@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <map>
 #include <memory>
 #include <set>
 
@@ -172,6 +173,20 @@ TEST_F(Shaders, CodesAreUnique) {
     for (int kind = 0; kind < AR_TextureData::kNumKinds; ++kind) {
         texture.data.become(kind);
         check(IR_RenderInfoType::Texture, &texture);
+    }
+}
+
+/// Animation knows a parameter by its code alone, whatever it belongs to. Lights have codes of their own.
+TEST_F(Shaders, CodesMeanTheSameForAllKindsOfLooks) {
+    for (const bool ofLights : {false, true}) {
+        std::map<int, std::string> names;
+        for (const AR_Parameter& parameter : Ir_all_parameters(ofLights)) {
+            const int code = parameter.about.code, numbers = parameter.type->numbers;
+            for (int i = 0; code >= 0 && i < (code > kLastNumberCode ? 1 : std::max(numbers, 1)); ++i) {
+                const std::string name = parameter.about.name + std::string(i, '+');
+                EXPECT_EQ(names.emplace(code + i, name).first->second, name) << code + i;
+            }
+        }
     }
 }
 

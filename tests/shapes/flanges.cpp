@@ -52,8 +52,8 @@ TEST(RolledEdges, TurnWithTheirRadiusAndGoOnStraight) {
         EXPECT_LE(rolled.roll->v.cvCount(), 6);
     }
     // A sheet that is to hang straight down.
-    const RolledEdge hanging =
-        MS_roll_edge(edge, MS_even_law(4), MS_even_law(0), MS_even_law(12), false, Vector(0, 0, -1), {});
+    const RolledEdge hanging = MS_roll_edge(edge, MS_even_law(4), MS_even_law(0), MS_even_law(12), false,
+                                            MS_even_direction({0, 0, -1}), {});
     ASSERT_TRUE(hanging.sheet);
     double P[3];
     zq_eval_srf_0(1, 0.5, hanging.sheet.get(), P);
@@ -66,7 +66,7 @@ TEST(Walls, AlongACircleAreCones) {
     const Surface drum(zq_srf_cyl(foot, top, 20));
     const Joint rim = jointOnEdge(*drum, {true, true});
     WallTask task;
-    task.pull = Vector(0, 0, 1), task.angle = MS_even_law(pi / 6), task.length = MS_even_law(10);
+    task.pull = MS_even_direction({0, 0, 1}), task.angle = MS_even_law(pi / 6), task.length = MS_even_law(10);
     FlangeOptions options;
     options.isClosed = true;
     Surface wall = MS_wall(rim, task, options);
@@ -87,8 +87,63 @@ TEST(Walls, AlongACircleAreCones) {
     double P[3];
     zq_eval_srf_0(1, 0.3, wall.get(), P);
     EXPECT_NEAR(P[2], 45, 1e-3);
-    task.pull = Vector(0, 0, -1);  // away from the lid
+    task.pull = MS_even_direction({0, 0, -1});  // away from the lid
     EXPECT_FALSE(MS_wall(rim, task, options));
+}
+
+/// The strip above a curve in space.
+Surface strip(std::initializer_list<std::array<double, 3>> points) {
+    const int degree = static_cast<int>(points.size()) - 1;
+    Surface s(zq_bld_srf(3, degree, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    s->u.knots.assign(degree, 0.), s->u.knots.insert(s->u.knots.end(), degree, 1.), s->v.knots = {0, 1};
+    int i = 0;
+    for (const auto& point : points) {
+        for (const int j : {0, 1}) std::copy_n(point.data(), 3, s->cv(i, j)), s->cv(i, j)[2] += j;
+        ++i;
+    }
+    return s;
+}
+
+/// The range of the angle between the wall and the z axis, in degrees.
+std::pair<double, double> draftsOf(const zq_surface& wall) {
+    std::pair range{90., 0.};
+    for (int i = 0; i <= 10; ++i)
+        for (int j = 0; j <= 1000; ++j) {
+            double P[3], N[3];
+            zq_eval2_0normal(std::lerp(wall.u.start(), wall.u.end(), i / 10.),
+                             std::lerp(wall.v.start(), wall.v.end(), j / 1000.), &wall, P, N);
+            const double draft = std::asin(std::abs(N[2])) * 180 / pi;
+            range = {std::min(range.first, draft), std::max(range.second, draft)};
+        }
+    return range;
+}
+
+/// Also where the rail rises and turns. Neighbours share their ends all the way up, and nothing bends away to get there.
+TEST(Walls, KeepTheirDraftUpToTheCorner) {
+    const Surface sides[] = {strip({{0, 0, 0}, {30, -10, 0}, {70, -10, 10}, {100, 0, 0}}),
+                             strip({{100, 0, 0}, {110, 20, 5}, {110, 40, 5}, {100, 60, 0}})};
+    for (const double angle : {10., -10.}) {
+        WallTask task;
+        task.pull = MS_even_direction({0, 0, 2}), task.angle = MS_even_law(angle * pi / 180);
+        task.lean = WallTask::Lean::Draft, task.length = MS_even_law(20);
+        FlangeOptions options;
+        options.angle = 1e-3;
+        const WallSide walls[] = {{jointOnEdge(*sides[0], {true, false}), task, options},
+                                  {jointOnEdge(*sides[1], {true, false}), task, options}};
+        const std::vector<Surface> made = MS_walls(walls, false);
+        ASSERT_TRUE(made[0] && made[1]);
+        for (const Surface& wall : made) {
+            const auto [least, most] = draftsOf(*wall);
+            EXPECT_NEAR(least, 10, 0.06);
+            EXPECT_NEAR(most, 10, 0.06);
+        }
+        for (int i = 0; i <= 20; ++i) {
+            double P[3], Q[3];
+            zq_eval_srf_0(i / 20., made[0]->v.end(), made[0].get(), P);
+            zq_eval_srf_0(i / 20., made[1]->v.start(), made[1].get(), Q);
+            EXPECT_LT(distance(Point(P), Point(Q)), 1e-6);
+        }
+    }
 }
 
 /// Two panels with a gap between them: both fillets stand by the same wall, the second one further off.

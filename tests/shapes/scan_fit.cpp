@@ -6,6 +6,7 @@
 
 #include "../meshes/bodies.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 
 namespace {
 
@@ -108,19 +109,25 @@ TEST(Scans, SurfacesGoToTheirsAndStayTogether) {
             }
         return surface;
     };
-    const auto left = half(-25, 0), right = half(0, 25);
-    zq_surface* const both[] = {left.get(), right.get()};
-    const auto fits = MS_fit_all_to_scan(both, scan.points, {0.002});
-    ASSERT_TRUE(fits[0] && fits[1]);
-    for (const zq_surface* each : both) EXPECT_LT(off(*each, ball), 0.01);
-    double gap = 0;
-    for (int i = 0; i <= 50; ++i) {
-        Point a, b;
-        zq_eval_srf_0(1, i / 50., left.get(), a.data());
-        zq_eval_srf_0(0, i / 50., right.get(), b.data());
-        gap = std::max(gap, distance(a, b));
+    for (const std::optional<qxLinear::Vector> along :
+         {std::optional<qxLinear::Vector>(), {qxLinear::Vector(1, 0, 0)}}) {
+        const auto left = half(-25, 0), right = half(0, 25);
+        const ZqOwned<zq_surface> before(zq_srf_copy(left.get()));
+        zq_surface* const both[] = {left.get(), right.get()};
+        const auto fits = MS_fit_all_to_scan(both, scan.points, {.tolerance = 0.002, .along = along});
+        ASSERT_TRUE(fits[0] && fits[1]);
+        for (const zq_surface* each : both) EXPECT_LT(off(*each, ball), 0.01);
+        double gap = 0, aside = 0;
+        for (int i = 0; i <= 50; ++i) {
+            const Point a = nurbs::pointAt(*left, 1, i / 50.), b = nurbs::pointAt(*right, 0, i / 50.);
+            gap = std::max(gap, distance(a, b));
+            const qxLinear::Vector way =
+                nurbs::pointAt(*left, 0.3, i / 50.) - nurbs::pointAt(*before, 0.3, i / 50.);
+            aside = std::max(aside, std::hypot(way[1], way[2]));
+        }
+        EXPECT_LT(gap, 1e-6);
+        EXPECT_EQ(aside < 1e-9, along.has_value());
     }
-    EXPECT_LT(gap, 1e-6);
 }
 
 TEST(Scans, BadOnesGiveNothing) {

@@ -43,13 +43,13 @@ bool slopeAt(const SurfaceView& s, const double* point, const Window& w, const d
     return true;
 }
 
-/// The step that leads down from a place, however far.
-std::array<double, 2> stepFrom(const double (&x)[2], const Window& w, const Slope& s) {
+/// The step that leads down from a place, however far. Those as on a flat surface are made longer by a factor.
+std::array<double, 2> stepFrom(const double (&x)[2], const Window& w, const Slope& s, double longer) {
     // Newton where the distance curves upwards, else as if the surface were flat. Near the axis of a round surface it
     // hardly curves, and flat steps would never arrive.
     double a = s.uu + s.ruu, b = s.uv + s.ruv, c = s.vv + s.rvv;
     if (!(a > kBent * s.uu && c > kBent * s.vv && a * c - b * b > kBent * (s.uu * s.vv - s.uv * s.uv)))
-        a = s.uu, b = s.uv, c = s.vv;
+        a = s.uu / longer, b = s.uv / longer, c = s.vv / longer;
     // At an edge of the window, a parameter that would leave it is held and the other one goes on alone.
     const auto leaves = [&](int i, double by) {
         const double near = kAtEdge * (w.to[i] - w.from[i]);
@@ -87,16 +87,22 @@ bool take(const std::array<double, 2>& step, const Window& w, double (&x)[2]) {
 SurfacePoint walkDown(const SurfaceView& s, const double* point, const Window& w, double u, double v,
                       double precision) {
     double x[2] = {u, v}, last[2] = {u, v}, lastSquare = HUGE_VAL;
+    // Beside the centre of a ball flat steps would go on without end.
+    double longer = 0.25;
+    bool isTooFar = false;
     Slope slope;
     for (int step = 0; step < 60 && slopeAt(s, point, w, x, slope); ++step) {
         if (!(slope.square <= lastSquare * (1 + kRounding))) {
             // Too far: back half of the way.
+            longer *= 0.5, isTooFar = true;
             for (int i = 0; i < 2; ++i) x[i] = 0.5 * (x[i] + last[i]);
             if (x[0] == last[0] && x[1] == last[1]) break;
             continue;
         }
         lastSquare = slope.square, last[0] = x[0], last[1] = x[1];
-        const bool isWhole = take(stepFrom(x, w, slope), w, x);
+        longer *= isTooFar ? 1 : 4;
+        isTooFar = false;
+        const bool isWhole = take(stepFrom(x, w, slope, longer), w, x);
         const double du = x[0] - last[0], dv = x[1] - last[1];
         const double way2 = slope.uu * du * du + 2 * slope.uv * du * dv + slope.vv * dv * dv;
         if (isWhole && way2 <= precision * precision) break;

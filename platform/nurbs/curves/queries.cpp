@@ -36,6 +36,19 @@ void addPoints(const zq_spline& s, std::vector<Point>& points) {
     }
 }
 
+/// Whether points go round a normal clockwise, on the whole; of those that do neither, the first turn tells.
+bool runsClockwise(const std::vector<Point>& points, const Vector& normal, double size) {
+    const double slack = 1e-9 * size * size;
+    const auto turn = [&](const Point& a, const Point& b, const Point& c) {
+        return dot(cross(b - a, c - b), normal);
+    };
+    double all = 0;
+    for (size_t i = 2; i < points.size(); ++i) all += turn(points[0], points[i - 1], points[i]);
+    for (size_t i = 2; i < points.size() && std::abs(all) <= slack; ++i)
+        all = turn(points[i - 2], points[i - 1], points[i]);
+    return all < 0;
+}
+
 /// A curve lies in a plane exactly when its control points do.
 int findPlane(const std::vector<Point>& points, double* normal) {
     if (points.empty()) return 0;
@@ -45,7 +58,8 @@ int findPlane(const std::vector<Point>& points, double* normal) {
     };
     const Point origin = points.front();
     Vector along = farthest([&](const Point& p) { return distance2(p, origin); }) - origin;
-    if (!(along.length() > ZQ_tol_dist) || !along.normalize()) return 0;
+    const double size = along.length();
+    if (!(size > ZQ_tol_dist) || !along.normalize()) return 0;
     const auto aside = [&](const Point& p) { return cross(along, p - origin); };
     Vector n = aside(farthest([&](const Point& p) { return aside(p).length2(); }));
     const bool straight = n.length() <= ZQ_tol_dist;
@@ -53,6 +67,7 @@ int findPlane(const std::vector<Point>& points, double* normal) {
     n.normalize();
     for (const Point& p : points)
         if (!straight && std::abs(dot(p - origin, n)) > ZQ_tol_dist) return 0;
+    if (!straight && runsClockwise(points, n, size)) n = -n;
     if (normal) std::copy_n(n.data(), 3, normal);
     return straight ? 2 : 1;
 }

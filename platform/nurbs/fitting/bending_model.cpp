@@ -2,6 +2,7 @@
 // problem, for a sparse factorisation.
 #include "nurbs/fitting/bending_model.h"
 
+#include <Eigen/Dense>
 #include <Eigen/Sparse>
 #include <algorithm>
 #include <cmath>
@@ -214,7 +215,7 @@ double BendingModel::symbolStart(int index) const {
 
 // Solving
 
-bool BendingModel::solve(Eigen::MatrixXd& solution, std::vector<int>& symbols) const {
+bool BendingModel::solve(std::vector<double>& found, std::vector<int>& symbols) const {
     std::vector<int> place(m_present.size(), -1);
     int free = 0;
     for (size_t i = 0; i < place.size(); ++i)
@@ -223,8 +224,9 @@ bool BendingModel::solve(Eigen::MatrixXd& solution, std::vector<int>& symbols) c
     for (const auto& [symbol, value] : m_symbols) symbols.push_back(symbol);
     std::sort(symbols.begin(), symbols.end());
     const int columns = 1 + static_cast<int>(symbols.size());
-    solution.resize(free, columns);
+    found.assign(static_cast<size_t>(free) * columns, 0);
     if (free == 0) return true;
+    Eigen::Map<Eigen::MatrixXd> solution(found.data(), free, columns);
 
     std::vector<Eigen::Triplet<double>> left, right;
     int rows = 0;
@@ -257,7 +259,6 @@ bool BendingModel::solve(Eigen::MatrixXd& solution, std::vector<int>& symbols) c
     stay *= scale > 0 ? kStay * scale / free : 1;
     const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(squares + stay);
     if (solver.info() != Eigen::Success) return false;
-    solution.setZero();
     for (size_t i = 0; i < place.size(); ++i)
         if (place[i] >= 0) solution(place[i], 0) = m_present[i];
     for (int round = 0; round < 4; ++round) {
@@ -267,10 +268,13 @@ bool BendingModel::solve(Eigen::MatrixXd& solution, std::vector<int>& symbols) c
     return solution.allFinite();
 }
 
-void BendingModel::apply(const Eigen::MatrixXd& solution, const std::vector<int>& symbols,
-                         const Eigen::VectorXd& values) const {
+void BendingModel::apply(const std::vector<double>& solution, const std::vector<int>& symbols,
+                         const std::vector<double>& values) const {
     std::vector<double> now = m_present;
-    const Eigen::VectorXd free = solution * values;
+    const auto columns = static_cast<Eigen::Index>(values.size());
+    const Eigen::Index rows = static_cast<Eigen::Index>(solution.size()) / columns;
+    const Eigen::VectorXd free = Eigen::Map<const Eigen::MatrixXd>(solution.data(), rows, columns) *
+                                 Eigen::Map<const Eigen::VectorXd>(values.data(), columns);
     Eigen::Index next = 0;
     for (size_t i = 0; i < now.size(); ++i)
         if (!m_held[i] && m_solved[i] < 0) now[i] = free[next++];

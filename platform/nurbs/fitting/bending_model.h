@@ -1,7 +1,6 @@
 // The equations behind least_squares.h: which coordinates of control points are free, what hard conditions make of the
 // others, and the soft conditions on those that are left.
 #pragma once
-#include <Eigen/Dense>
 #include <span>
 #include <vector>
 
@@ -58,10 +57,10 @@ class BendingModel {
     void introduce(int symbol, int c, double value);
 
     /// The values of free coordinates: a constant column, then one for each coordinate of a symbol. False without solution.
-    bool solve(Eigen::MatrixXd& solution, std::vector<int>& symbols) const;
-    /// Moves the objects.
-    void apply(const Eigen::MatrixXd& solution, const std::vector<int>& symbols,
-               const Eigen::VectorXd& values) const;
+    bool solve(std::vector<double>& solution, std::vector<int>& symbols) const;
+    /// Moves the objects. The values are 1, and the symbols' coordinates.
+    void apply(const std::vector<double>& solution, const std::vector<int>& symbols,
+               const std::vector<double>& values) const;
 
     double present(int coordinate) const { return m_present[coordinate]; }
     double symbolStart(int symbol) const;

@@ -19,9 +19,9 @@ using Object = BendingModel::Object;
 
 struct zq_mvls_mod {
     std::shared_ptr<BendingModel> model;
-    Eigen::MatrixXd solution;
+    std::vector<double> solution;
     std::vector<int> symbols;
-    Eigen::VectorXd values;  ///< 1, then the symbols' coordinates
+    std::vector<double> values;  ///< 1, then the symbols' coordinates
 };
 
 namespace {

@@ -1,5 +1,7 @@
 #include "nurbs/meeting/edge_seeds.h"
 
+#include <cmath>
+
 #include "nurbs/build.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -40,24 +42,28 @@ class EdgeSearch {
         Vector3 direction;
     };
 
-    /// The place of the edge and the one under it on the other surface.
-    bool placeAt(double t, PairPlace& x) const {
+    /// The place of the edge and the one under it on the other surface: on a seam, on the side where one near it lies.
+    bool placeAt(double t, PairPlace& x, const PairPlace* near = nullptr) const {
         const zq_surface& edged = m_surfaces.edged;
         const double u = m_edge == 1 ? edged.u.end() : m_edge == 3 ? edged.u.start() : t;
         const double v = m_edge == 0 ? edged.v.start() : m_edge == 2 ? edged.v.end() : t;
+        const double* const start = near ? near->data() + (m_surfaces.isSwapped ? 0 : 2) : nullptr;
         double place[3];
         SurfacePoint foot;
-        if (zq_eval_srf_0(u, v, &edged, place) != 0 || !m_surfaces.onOther.closest(place, foot)) return false;
+        if (zq_eval_srf_0(u, v, &edged, place) != 0 ||
+            !m_surfaces.onOther.closest(place, foot, HUGE_VAL, start))
+            return false;
         x = m_surfaces.isSwapped ? PairPlace{foot.u, foot.v, u, v} : PairPlace{u, v, foot.u, foot.v};
         return true;
     }
 
     /// False on a pole of the edge's own.
-    bool stationAt(double t, Station& station) const {
+    bool stationAt(double t, Station& station, const PairPlace* near = nullptr) const {
         double place[3];
         Vector3 slope;
         PairPlace x;
-        if (!placeAt(t, x) || zq_eval_bs_1(t, m_spline.get(), place, slope.data()) != 0 || length(slope) == 0)
+        if (!placeAt(t, x, near) || zq_eval_bs_1(t, m_spline.get(), place, slope.data()) != 0 ||
+            length(slope) == 0)
             return false;
         const Vector3 direction = unit(slope);
         station = {t, m_pair.entered(x, -1 * direction), m_pair.entered(x, direction), direction};
@@ -81,7 +87,8 @@ class EdgeSearch {
         append(last.after, last.direction);
         for (int i = 1; i <= kPoints; ++i) {
             Station next;
-            if (!stationAt(i == kPoints ? stretch.end : stretch.t + size * i / kPoints, next)) return;
+            if (!stationAt(i == kPoints ? stretch.end : stretch.t + size * i / kPoints, next, &last.after))
+                return;
             if (leaps(last.after, next.before)) crossBorder(last, next, 1e-12 * size);
             append(next.before, next.direction);
             if (i < kPoints && leaps(next.before, next.after)) {
@@ -98,7 +105,7 @@ class EdgeSearch {
         Station low = last, high = next, middle;
         while (high.t - low.t > closely) {
             const double half = 0.5 * (low.t + high.t);
-            if (half <= low.t || half >= high.t || !stationAt(half, middle)) break;
+            if (half <= low.t || half >= high.t || !stationAt(half, middle, &low.after)) break;
             (leaps(last.after, middle.before) ? high : low) = middle;
         }
         PairPlace before = low.t > last.t ? low.before : last.after, after = high.before;

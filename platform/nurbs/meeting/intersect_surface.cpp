@@ -5,6 +5,7 @@
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/meeting/borders.h"
+#include "nurbs/meeting/far_shapes.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/meeting/meetings.h"
 #include "nurbs/meeting/patches.h"
@@ -217,29 +218,11 @@ int meet(const CurveView& curve, const zq_surface* surface, double tolerance, st
     return 0;
 }
 
-/// Far from the origin few digits are left for what lies between two shapes. Where it is more than so many times as far away as they are
-/// large, copies are looked at that stand next to it.
-constexpr double kFar = 100;
-
-/// The way to them. It is a multiple of a power of two, so that coordinates lose nothing when it is taken away. 0 where they are near.
-Vector3 wayTo(const zq_mmbox& a, const zq_mmbox& b) {
-    double size = 0, away = 0;
-    for (int c = 0; c < 3; ++c) {
-        size = std::max(size, std::max(a.max[c], b.max[c]) - std::min(a.min[c], b.min[c]));
-        away = std::max({away, std::abs(a.min[c]), std::abs(a.max[c])});
-    }
-    if (!(size > 0 && away > kFar * size && std::isfinite(away))) return {};
-    const double unit = std::exp2(std::floor(std::log2(size)));
-    Vector3 way;
-    for (int c = 0; c < 3; ++c) way[c] = unit * std::round(a.min[c] / unit);
-    return way;
-}
-
 template <class Curve>
 int meetAnywhere(const Curve* curve, const zq_surface* surface, double tolerance,
                  std::vector<zq_csxd>& hits) {
     const zq_mmbox* const boxes[] = {curve ? zq_box(curve) : nullptr, surface ? zq_box(surface) : nullptr};
-    const Vector3 way = boxes[0] && boxes[1] ? wayTo(*boxes[0], *boxes[1]) : Vector3{};
+    const Vector3 way = boxes[0] && boxes[1] ? wayToFarShapes(*boxes[0], *boxes[1]) : Vector3{};
     if (way == Vector3{}) return meet(CurveView(curve), surface, tolerance, hits);
     const ZqOwned<Curve> nearCurve(zq_copy(curve));
     const ZqOwned<zq_surface> nearSurface(zq_copy(surface));

@@ -7,6 +7,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/fitting/hermite.h"
+#include "nurbs/meeting/far_shapes.h"
 #include "nurbs/meeting/meetings.h"
 #include "nurbs/meeting/patches.h"
 #include "nurbs/meeting/smooth_parts.h"
@@ -14,6 +15,7 @@
 #include "nurbs/meeting/surface_seeds.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/records.h"
+#include "nurbs/transform.h"
 
 using namespace nurbs;
 
@@ -80,6 +82,7 @@ class Sections {
             if (m_isWhole && !isKnown(place) && !isBesideCrossing(place) &&
                 (isSteep(place) || !isNearTouch(place)))
                 addCrossing(place);
+        removeCovered();
         // Surfaces that cross at a small angle keep together beside the branch, which looked like a touch.
         std::erase_if(m_header.touches, [&](const zq_xtouch& t) {
             const Frame touch = frameOf(t);
@@ -162,6 +165,19 @@ class Sections {
             return !s.tangent && nearestOn(locusOf(s), s, frame.place, beside) &&
                    length(beside.place - frame.place) * frame.sine <= 2 * frame.distance;
         });
+    }
+
+    /// Where branches cross, or end beside each other, one can be followed from several sides.
+    void removeCovered() {
+        std::vector<zq_xseg>& all = m_header.segments;
+        for (size_t i = all.size(); i-- > 0;) {
+            const auto covers = [&](const zq_xseg& other) {
+                return &other != &all[i] && std::ranges::all_of(all[i].points, [&](const zq_xseg::Point& p) {
+                    return isOn(locusOf(other), other, m_pair.frameAt(placeOf(p)));
+                });
+            };
+            if (std::ranges::any_of(all, covers)) all.erase(all.begin() + static_cast<std::ptrdiff_t>(i));
+        }
     }
 
     void addCrossing(const Frame& frame) {
@@ -305,14 +321,34 @@ int meetPartByPart(zq_Hsegs& header, const SmoothParts& first, const SmoothParts
     return ZQ_SECTION_DONE;
 }
 
+int meetAnyParts(zq_Hsegs& header) {
+    const SmoothParts first(*header.surface1), second(*header.surface2);
+    return first.isWhole() && second.isWhole() ? meetSmooth(header) : meetPartByPart(header, first, second);
+}
+
+int meetFarAway(zq_Hsegs& header, const Vector3& way) {
+    const Vector3 back = -1 * way;
+    const ZqOwned<zq_surface> a(zq_srf_copy(header.surface1)), b(zq_srf_copy(header.surface2));
+    zq_translate(a.get(), back.data()), zq_translate(b.get(), back.data());
+    const auto near = zq_bld_ssxh(a.get(), b.get(), header.tolerance);
+    const int status = meetAnyParts(*near);
+    header.segments = std::move(near->segments), header.touches = std::move(near->touches);
+    for (zq_xseg& segment : header.segments) {
+        for (zq_xseg::Point& point : segment.points) zq_V_ApbB(point.place, 1, way.data(), point.place, 3);
+        if (segment.space) zq_translate(segment.space, way.data());
+    }
+    for (zq_xtouch& touch : header.touches) zq_V_ApbB(touch.point, 1, way.data(), touch.point, 3);
+    return status;
+}
+
 }  // namespace
 
 int zq_x_srf_srf_eps(zq_Hsegs* header) {
     if (!isUsable(header)) return ZQ_SECTION_BAD_INPUT;
     zq_db_Hsegs_contents(header);
-    const SmoothParts first(*header->surface1), second(*header->surface2);
-    if (first.isWhole() && second.isWhole()) return meetSmooth(*header);
-    return meetPartByPart(*header, first, second);
+    const zq_mmbox *boxA = zq_box(header->surface1), *boxB = zq_box(header->surface2);
+    const Vector3 way = boxA && boxB ? wayToFarShapes(*boxA, *boxB) : Vector3{};
+    return way == Vector3{} ? meetAnyParts(*header) : meetFarAway(*header, way);
 }
 
 std::unique_ptr<zq_Hsegs> zq_bld_xss_Hsegs(const zq_surface* a, const zq_surface* b, double tolerance,

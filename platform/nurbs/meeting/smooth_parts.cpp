@@ -161,13 +161,13 @@ class Joining {
     bool leaps(const Point& a, const Point& b, int i) const {
         return std::abs(parameter(a, i) - parameter(b, i)) > 0.01 * (m_cuts[i]->back() - m_cuts[i]->front());
     }
-    /// Both lie on one edge, and not on two sides of a seam or a pole.
+    /// Both lie on one edge, and not on two sides of a seam or a pole of either surface.
     bool isJoint(const Point& a, const Point& b) const {
-        if (!isNear(a.place, b.place)) return false;
-        for (int i = 0; i < 4; ++i)
-            if (isOnEdge(a, i) && isSame(parameter(a, i), parameter(b, i)) && !leaps(a, b, i ^ 1))
-                return true;
-        return false;
+        constexpr int kAll[] = {0, 1, 2, 3};
+        if (!isNear(a.place, b.place) || std::ranges::any_of(kAll, [&](int i) { return leaps(a, b, i); }))
+            return false;
+        return std::ranges::any_of(
+            kAll, [&](int i) { return isOnEdge(a, i) && isSame(parameter(a, i), parameter(b, i)); });
     }
 
     /// Joins another one, which goes, to a segment's end or start. False when none continues it.

@@ -104,10 +104,14 @@ class Tracer {
             const double limit = x[i] < from[i] ? from[i] : to[i];
             if (x[i] >= from[i] && x[i] <= to[i]) continue;
             const double part = x[i] != here.x[i] ? (limit - here.x[i]) / (x[i] - here.x[i]) : 0;
-            // Along an edge rounding alone leads out.
+            // Along an edge rounding alone leads out. A seam may be left later: the surface goes on there.
             const double slack = 0.1 * m_locus.tolerance() * std::abs(x[i] - here.x[i]) / step;
-            if (std::abs(x[i] - limit) <= std::max(slack, 1e-10 * (to[i] - from[i]))) {
-                x[i] = limit;
+            PairPlace onEdge = x;
+            onEdge[i] = limit;
+            if (std::abs(x[i] - limit) <= std::max(slack, 1e-10 * (to[i] - from[i])) ||
+                (m_locus.isSeam(i) &&
+                 m_locus.off(onEdge, m_locus.frameAt(x).place) <= 0.1 * m_locus.tolerance())) {
+                x = onEdge;
                 continue;
             }
             if (part < share) share = part, edge = i;

@@ -15,6 +15,7 @@ struct MeshLimits {
     int minSamples = 8;                ///< lines of constant u and of constant v that are looked at, at least
     /// Surfaces that would take more cells than fit into memory fail; else triangles lie further off than they may there.
     bool isStrict = false;
+    bool withSides = false;  ///< corners on an edge inside a surface come once for each side, with its normal
 };
 
 struct Rectangle {

@@ -12,6 +12,7 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/triangles/mesh_edges.h"
+#include "nurbs/triangles/sides.h"
 
 namespace nurbs {
 namespace {
@@ -378,6 +379,7 @@ Tessellation ShellMesher::run() {
         FaceMesh& mesh = out.faces[i];
         if (out.status[i] == MeshStatus::Done && mesh.triangles.empty()) out.status[i] = MeshStatus::Empty;
         if (out.status[i] != MeshStatus::Done) mesh.vertices.clear(), mesh.triangles.clear();
+        if (m_limits.withSides) separateSides(*m_faces[i]->surface, mesh);
         if (!m_faces[i]->flipNormal) continue;
         for (auto& triangle : mesh.triangles) std::swap(triangle[1], triangle[2]);
         for (MeshVertex& vertex : mesh.vertices) zq_V_neg(vertex.normal, 3);

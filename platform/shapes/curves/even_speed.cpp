@@ -11,14 +11,22 @@ using nurbs::Side;
 
 namespace {
 
-double lengthOf(const nurbs::SplineView& curve, double from, double to) {
-    return nurbs::gauss16(
-        [&](double t) {
-            double d[2 * 5];
-            nurbs::evaluate(curve, t, 1, d);
-            return zq_v_len(d + curve.dim, curve.dim);
-        },
-        from, to);
+double lengthOf(const EvenPassage::Speed& speed, double from, double to) {
+    return nurbs::gauss16([&](double t) { return speed(t, Side::Right, nullptr); }, from, to);
+}
+
+EvenPassage::Speed speedOf(const nurbs::SplineView& curve) {
+    return [curve](double t, Side side, double* change) {
+        double d[3 * 5];
+        nurbs::evaluate(curve, t, change ? 2 : 1, d, side);
+        const double speed = zq_v_len(d + curve.dim, curve.dim);
+        if (change) *change = zq_v_dot(d + curve.dim, d + 2 * curve.dim, curve.dim) / speed;
+        return speed;
+    };
+}
+
+std::span<const double> knotsOf(const nurbs::SplineView& curve) {
+    return {curve.knots + curve.degree - 1, static_cast<size_t>(curve.spans) + 1};
 }
 
 double valueOf(const double* coefficients, double share) {
@@ -29,25 +37,23 @@ double valueOf(const double* coefficients, double share) {
 
 }  // namespace
 
-EvenSpeed::EvenSpeed(const zq_spline& curve) : m_curve(curve) {
-    const double* knots = m_curve.knots + m_curve.degree - 1;
-    for (int i = 0; i < m_curve.spans; ++i) {
+EvenPassage::EvenPassage(const Speed& speed, std::span<const double> knots) {
+    for (size_t i = 0; i + 1 < knots.size(); ++i) {
         if (!(knots[i] < knots[i + 1])) continue;
         if (length() > 0) m_joints.push_back(length());
-        addStretch(knots[i], knots[i + 1], lengthOf(m_curve, knots[i], knots[i + 1]));
+        addStretch(speed, knots[i], knots[i + 1], lengthOf(speed, knots[i], knots[i + 1]));
     }
 }
 
-void EvenSpeed::addStretch(double from, double to, double length, int depth) {
+void EvenPassage::addStretch(const Speed& speed, double from, double to, double length, int depth) {
     if (!(length > 0)) return;
     // Both ends with the first two derivatives of the parameter by the way's share.
     double value[2] = {from, to}, first[2], second[2];
     for (const int end : {0, 1}) {
-        double d[3 * 5];
-        nurbs::evaluate(m_curve, value[end], 2, d, end ? Side::Left : Side::Right);
-        const double *d1 = d + m_curve.dim, *d2 = d1 + m_curve.dim, speed2 = zq_v_dot(d1, d1, m_curve.dim);
-        first[end] = length / std::sqrt(speed2);
-        second[end] = -first[end] * first[end] * zq_v_dot(d1, d2, m_curve.dim) / speed2;
+        double change = 0;
+        const double here = speed(value[end], end ? Side::Left : Side::Right, &change);
+        first[end] = length / here;
+        second[end] = -first[end] * first[end] * change / here;
     }
     const double step = to - from - first[0] - second[0] / 2, slope = first[1] - first[0] - second[0],
                  bend = second[1] - second[0];
@@ -60,14 +66,14 @@ void EvenSpeed::addStretch(double from, double to, double length, int depth) {
     const auto isRightAt = [&](double share) {
         const double there = valueOf(stretch.coefficients, share);
         return there > from && there < to &&
-               std::abs(lengthOf(m_curve, from, there) - share * length) < kUneven * length;
+               std::abs(lengthOf(speed, from, there) - share * length) < kUneven * length;
     };
     const bool isEven = isRightAt(0.3) && isRightAt(0.7);
     if (!isEven && depth < kDeepest) {
-        const double half = (from + to) / 2, before = lengthOf(m_curve, from, half),
-                     behind = lengthOf(m_curve, half, to);
-        addStretch(from, half, before, depth + 1);
-        return addStretch(half, to, behind, depth + 1);
+        const double half = (from + to) / 2, before = lengthOf(speed, from, half),
+                     behind = lengthOf(speed, half, to);
+        addStretch(speed, from, half, before, depth + 1);
+        return addStretch(speed, half, to, behind, depth + 1);
     }
     // Where the curve all but stops, the parameter can't keep up.
     if (!isEven) stretch = {{from, to - from, 0, 0, 0, 0}};
@@ -75,14 +81,17 @@ void EvenSpeed::addStretch(double from, double to, double length, int depth) {
     m_ways.push_back(this->length() + length);
 }
 
-double EvenSpeed::parameterAt(double way) const {
+double EvenPassage::parameterAt(double way) const {
     const auto end = std::upper_bound(m_ways.begin() + 1, m_ways.end() - 1, way);
     const double share = std::clamp((way - end[-1]) / (end[0] - end[-1]), 0.0, 1.0);
     return valueOf(m_stretches[end - m_ways.begin() - 1].coefficients, share);
 }
 
+EvenSpeed::EvenSpeed(const zq_spline& curve)
+    : EvenPassage(speedOf(nurbs::SplineView(curve)), knotsOf(nurbs::SplineView(curve))), m_curve(curve) {}
+
 std::optional<nurbs::Polygon> EvenSpeed::fit(int degree, double tolerance, int mostSpans) const {
-    if (m_stretches.empty()) return std::nullopt;
+    if (isEmpty()) return std::nullopt;
     const int dim = m_curve.dim;
     nurbs::FittedFunction curve;
     curve.value = [&](double way, double* place) {
@@ -90,7 +99,7 @@ std::optional<nurbs::Polygon> EvenSpeed::fit(int degree, double tolerance, int m
     };
     curve.to = length();
     curve.size = curve.dim = dim;
-    curve.joints = m_joints;
+    curve.joints = joints();
     curve.degree = degree;
 
     double tangents[2][2 * 5];

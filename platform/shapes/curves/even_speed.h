@@ -1,34 +1,50 @@
 // A curve passed at an even speed: its places by the way along it.
 #pragma once
+#include <functional>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/polygon.h"
 
-class EvenSpeed {
+/// For anything that has a speed.
+class EvenPassage {
  public:
-    /// The curve has to be sound and to live as long.
-    explicit EvenSpeed(const zq_spline& curve);
+    /// At a parameter, coming from one side. `change` is how the speed changes with the parameter, where it isn't null.
+    using Speed = std::function<double(double t, nurbs::Side side, double* change)>;
+    /// It is smooth between two knots.
+    EvenPassage(const Speed& speed, std::span<const double> knots);
 
     double length() const { return m_ways.back(); }
-    /// The curve's parameter at a way. It changes smoothly where the curve does, and is right to a thousandth of a span.
+    /// The parameter at a way. It changes smoothly where the speed does, and is right to a thousandth of a span.
     double parameterAt(double way) const;
-    /// Where the curve's inner knots lie.
+    /// Where the inner knots lie.
     const std::vector<double>& joints() const { return m_joints; }
 
-    /// The curve's shape within the tolerance, over the way along it, with its end tangents. `degree` 1 is a polyline.
-    /// Nothing where that takes more spans, or the curve has no length.
-    std::optional<nurbs::Polygon> fit(int degree, double tolerance, int mostSpans) const;
+ protected:
+    bool isEmpty() const { return m_stretches.empty(); }
 
  private:
     /// The parameter on a stretch as a polynomial of the way's share in it.
     struct Stretch {
         double coefficients[6];
     };
-    void addStretch(double from, double to, double length, int depth = 0);
+    void addStretch(const Speed& speed, double from, double to, double length, int depth = 0);
 
-    const nurbs::SplineView m_curve;
     std::vector<Stretch> m_stretches;
     std::vector<double> m_ways{0}, m_joints;
+};
+
+class EvenSpeed : public EvenPassage {
+ public:
+    /// The curve has to be sound and to live as long.
+    explicit EvenSpeed(const zq_spline& curve);
+
+    /// The curve's shape within the tolerance, over the way along it, with its end tangents. `degree` 1 is a polyline.
+    /// Nothing where that takes more spans, or the curve has no length.
+    std::optional<nurbs::Polygon> fit(int degree, double tolerance, int mostSpans) const;
+
+ private:
+    const nurbs::SplineView m_curve;
 };

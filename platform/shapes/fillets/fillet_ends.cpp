@@ -298,13 +298,13 @@ bool MS_cut_fillet(SurfaceFillet& fillet, const FilletEnd& start, const FilletEn
 }
 
 std::optional<FilletEnd> MS_end_on(const SurfaceFillet& fillet, bool atStart, const zq_surface& other) {
-    double at[2];
-    for (const int side : {0, 1}) {
-        const std::vector<FilletContact>& contacts = fillet.contacts[side];
+    double inner = atStart ? -HUGE_VAL : HUGE_VAL;
+    for (const std::vector<FilletContact>& contacts : fillet.contacts) {
         if (contacts.empty()) return std::nullopt;
-        at[side] = atStart ? contacts.front().line->start() : contacts.back().line->end();
+        inner = atStart ? std::max(inner, contacts.front().line->start())
+                        : std::min(inner, contacts.back().line->end());
     }
-    return MS_line_across(*fillet.surface, other, 0, at[0], at[1]);
+    return MS_line_across(*fillet.surface, other, inner);
 }
 
 bool MS_is_near_start(const zq_surface& fillet, const Point& place) {

@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/fitting/function_fit.h"
 #include "shapes/curves/builders.h"
-#include "shapes/curves/even_speed.h"
+#include "shapes/fillets/framed_line.h"
+#include "shapes/joints/edge_parts.h"
 #include "shapes/sweeps/sections.h"
 
 using qxLinear::Normal;
@@ -17,76 +18,26 @@ using qxLinear::Vector;
 
 namespace {
 
-/// A place on the line, and the frame that sections start from.
-struct Start {
-    Point at;
-    Vector normal;    ///< of the surface
-    Vector along;     ///< the line, in the tangent plane
-    Vector outwards;  ///< at right angles to both, off the surface where it ends
-};
-
-/// The line by its length. Sections by a surface's own parameter would take many times the control points.
-class Way {
- public:
-    Way(const Joint& line, double gap) : m_line(line) {
-        nurbs::FittedFunction places;
-        places.value = [&](double share, double* out) {
-            const auto ground = line.at(share, JointOrder::Position);
-            if (ground) std::copy_n(ground->place.data(), 3, out);
-            return ground.has_value();
-        };
-        places.degree = 5;
-        if (auto polygon = nurbs::fitFunction(places, 0.1 * gap)) {
-            m_curve.reset(nurbs::asSpline(std::move(*polygon)));
-            m_speed.emplace(*m_curve);
-            // In corners a surface ends on two sides: the middle tells for all.
-            const auto middle = line.at(0.5, JointOrder::Tangent);
-            double P[3], way[3];
-            if (middle && zq_eval_bs_1(0.5, m_curve.get(), P, way) == 0 &&
-                dot(cross(Vector(way), middle->normal), middle->beyond) < 0)
-                m_sign = -1;
-        }
-    }
-
-    bool isUsable() const { return m_speed && m_speed->length() > 0; }
-    double length() const { return m_speed->length(); }
-
-    std::optional<Start> at(double share) const {
-        const double t = std::clamp(m_speed->parameterAt(share * length()), 0., 1.);
-        const auto ground = m_line.at(t, JointOrder::Tangent);
-        double P[3], way[3];
-        if (!ground || zq_eval_bs_1(t, m_curve.get(), P, way) != 0) return std::nullopt;
-        Start start{ground->place, ground->normal, Vector(way), {}};
-        start.along -= dot(start.along, start.normal) * start.normal;
-        if (!start.along.normalize()) return std::nullopt;
-        start.outwards = m_sign * cross(start.along, start.normal);
-        return start;
-    }
-
- private:
-    const Joint& m_line;
-    ZqOwned<zq_spline> m_curve;
-    std::optional<EvenSpeed> m_speed;
-    double m_sign = 1;
-};
-
-JointDeviation tolerancesOf(const FlangeOptions& options, bool isBent) {
-    return {options.gap, isBent ? options.angle : 0, isBent ? 0.01 : 0, 0};
-}
-
-ZqOwned<zq_spline> lineSection() {
-    ZqOwned<zq_spline> section(zq_bld_bs(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN));
-    section->knots = {0, 1};
-    return section;
+/// Along the line, on its own knots. What takes too many spans isn't what was asked for any more.
+SectionFit fitAlong(const FramedLine& line, Sections& sections, double gap, const FlangeOptions& options) {
+    const ZqOwned<zq_spline> rail = line.knots(options.from, options.to);
+    sections.from = options.from, sections.to = options.to;
+    sections.closed = options.isClosed && line.runsOn();
+    sections.rail = rail.get();
+    SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans);
+    constexpr double kMost = 2;
+    return !made.surface || made.deviation > kMost * options.gap || MS_runs_back(*made.surface)
+               ? SectionFit()
+               : std::move(made);
 }
 
 /// How far the roll turns. With a direction: until the sheet has that angle to it.
-std::optional<double> turnAt(const Start& start, double turn, const Vector& down,
+std::optional<double> turnAt(const LineFrame& start, double turn, const Vector& down,
                              const std::optional<Vector>& direction) {
     if (!direction) return turn;
     // The sheet leaves along cos(t) outwards + sin(t) down.
-    const double x = dot(*direction, start.outwards), y = dot(*direction, down), size = std::hypot(x, y);
-    if (!(size > 1e-6 * direction->length())) return std::nullopt;
+    const double x = dot(*direction, start.outwards), y = dot(*direction, down);
+    if (!(std::hypot(x, y) > 1e-6 * direction->length())) return std::nullopt;
     double left = std::atan2(y, x) - turn;
     while (left <= 0) left += 2 * std::numbers::pi;
     while (left > 2 * std::numbers::pi) left -= 2 * std::numbers::pi;
@@ -96,13 +47,13 @@ std::optional<double> turnAt(const Start& start, double turn, const Vector& down
 }  // namespace
 
 RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const FlangeLaw& turn,
-                        const FlangeLaw& length, bool isTurned, const std::optional<Vector>& direction,
+                        const FlangeLaw& length, bool isTurned, const DirectionLaw& direction,
                         const FlangeOptions& options) {
     RolledEdge rolled;
-    const Way way(line, options.gap);
-    if (!line || !way.isUsable()) return rolled;
+    FramedLine way(line, options.side);
+    if (!way.measure()) return rolled;
     struct Roll {
-        Start start;
+        LineFrame start;
         Vector down;
         double radius, turn;
         Vector leaving() const { return std::cos(turn) * start.outwards + std::sin(turn) * down; }
@@ -114,22 +65,22 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
         const auto start = way.at(share);
         if (!start) return std::nullopt;
         const Vector down = (isTurned ? 1 : -1) * start->normal;
-        const auto angle = turnAt(*start, turn(share), down, direction);
+        const auto angle =
+            turnAt(*start, turn(share), down, direction ? std::optional(direction(share)) : std::nullopt);
         const double r = radius(share);
         constexpr double kLeast = 1e-4;
         if (!angle || !(*angle > kLeast) || *angle > 2 * std::numbers::pi + kLeast || !(r > 0))
             return std::nullopt;
         return Roll{*start, down, r, *angle};
     };
-    double most = 0;
-    constexpr int kLooks = 20;
+    double most = 0, leg = HUGE_VAL;
+    constexpr int kLooks = 20, kDegree = 5;
     for (int i = 0; i <= kLooks; ++i)
         if (const auto roll = rollAt(std::lerp(options.from, options.to, double(i) / kLooks)))
-            most = std::max(most, roll->turn);
+            most = std::max(most, roll->turn), leg = std::min(leg, roll->radius * roll->turn / kDegree);
     if (!(most > 0)) return rolled;
 
     // As many spans as the longest arc takes: a sixth of a turn each.
-    constexpr int kDegree = 5;
     const int spans = std::max(1, static_cast<int>(std::ceil(most / (std::numbers::pi / 3) - 1e-9)));
     const ZqOwned<zq_spline> section(
         MO_circle_bs(1, spans, 0, std::min(most, 1.99 * std::numbers::pi), kDegree));
@@ -150,12 +101,12 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
             }
             return true;
         }};
-    sections.from = options.from, sections.to = options.to, sections.closed = options.isClosed;
-    SectionFit fit = fitSections(sections, tolerancesOf(options, true), options.mostSpans);
+    // A row beside the edge that is off by a little turns the joint by that over its distance.
+    SectionFit fit = fitAlong(way, sections, std::min(options.gap, options.angle * leg / spans), options);
     rolled.roll = std::move(fit.surface), rolled.deviation = fit.deviation;
     if (!rolled.roll || !(length(options.from) > 0)) return rolled;
 
-    const auto straight = lineSection();
+    const auto straight = MS_empty_section(1);
     Sections sheet{*straight, [&](double share, double* points) {
                        const auto roll = rollAt(share);
                        if (!roll) return false;
@@ -163,194 +114,246 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
                        std::copy_n(from.data(), 3, points), std::copy_n(to.data(), 3, points + 3);
                        return true;
                    }};
-    sheet.from = options.from, sheet.to = options.to, sheet.closed = options.isClosed;
-    rolled.sheet = fitSections(sheet, tolerancesOf(options, false), options.mostSpans).surface;
+    const double exact = MS_gap_of_sheet(options.gap, options.angle, length(0.5));
+    rolled.sheet = fitAlong(way, sheet, exact, options).surface;
     return rolled;
+}
+
+double MS_room_for_fillet(const Joint& line, const WallTask& wall, double radius) {
+    double most = 0;
+    for (const double t : {0., 0.25, 0.5, 0.75, 1.}) {
+        const auto its = MS_wall_line(line, wall, t);
+        const auto ground = its ? line.at(t, JointOrder::Tangent) : std::nullopt;
+        if (!ground) continue;
+        Vector up = (*its)[1] - (*its)[0];
+        if (!up.normalize()) continue;
+        constexpr double kSharpest = 1.48;  // 85 degrees
+        const double lean = std::min(std::acos(std::min(1., std::abs(dot(up, ground->normal)))), kSharpest);
+        most = std::max(most, std::tan(std::numbers::pi / 4 + lean / 2));
+    }
+    constexpr double kRoom = 1.25, kUnknown = 4;
+    return kRoom * (most > 0 ? most : kUnknown) * radius;
+}
+
+bool MS_lies_behind(const Joint& line, const zq_surface& wall, int side) {
+    const auto frame = FramedLine(line, side).atParameter(0.5);
+    double P[3];
+    Vector normal;
+    const double v = std::midpoint(wall.v.start(), wall.v.end());
+    return frame && zq_eval2_0normal(wall.u.start(), v, &wall, P, normal.data()) == 0 &&
+           dot(normal, frame->outwards) > 0;
 }
 
 namespace {
 
-/// The direction in which a wall stands upright, and the one to which it leans.
-struct Stand {
-    Vector up, out;
-};
-std::optional<Stand> standAt(const Start& start, const WallTask& task) {
-    Vector up = task.pull ? *task.pull : start.normal;
-    if (!task.pull && task.isTurned) up = -up;
-    up -= dot(up, start.along) * start.along;  // the wall's line lies across the rail
-    constexpr double kAlong = 1e-4;
-    if (!(up.length() > kAlong * (task.pull ? task.pull->length() : 1)) || !up.normalize())
-        return std::nullopt;
-    return Stand{up, cross(start.along, up)};
-}
-
-/// Walls lean off their surface, or, where they run on from it, to the side of its normal. The middle tells for all.
-double leanOf(const Way& way, const WallTask& task) {
-    const auto start = way.at(0.5);
-    const auto stand = start ? standAt(*start, task) : std::nullopt;
-    if (!stand) return 1;
-    const double off = dot(stand->out, start->outwards), over = dot(stand->out, start->normal);
-    return (std::abs(off) > 0.1 ? off : over) < 0 ? -1 : 1;
-}
-
-std::optional<std::array<Point, 2>> wallAt(const Way& way, const WallTask& task, double lean, double share) {
-    const auto start = way.at(share);
-    if (!start) return std::nullopt;
-    const auto stand = standAt(*start, task);
-    if (!stand) return std::nullopt;
-    const double angle = lean * task.angle(share) * (task.pull && task.isTurned ? -1 : 1);
-    const Vector direction = std::cos(angle) * stand->up + std::sin(angle) * stand->out;
-    if (!task.target) return std::array{start->at, start->at + task.length(share) * direction};
-
-    // Where the line meets the target: from plane to plane.
-    double reach = std::max(task.length(share), 1e-6);
-    constexpr int kMostSteps = 100;
-    for (int i = 0; i < kMostSteps; ++i) {
-        const Point end = start->at + reach * direction;
-        const auto place = task.target->nearest(end, HUGE_VAL);
-        Foot foot;
-        if (!place || !task.target->footAt(place->face, place->uv, foot)) return std::nullopt;
-        const double steep = dot(direction, foot.normal),
-                     next = dot(foot.at - start->at, foot.normal) / steep;
-        if (!(std::abs(steep) > 1e-6) || !(next > 0)) return std::nullopt;
-        const bool isThere = std::abs(next - reach) < 1e-10 * next;
-        reach = next;
-        if (isThere) {
-            const Point met = start->at + reach * direction;
-            return distance(met, foot.at) < 1e-6 * (1 + reach) ? std::optional(std::array{start->at, met})
-                                                               : std::nullopt;
+/// A wall as a side of fillets. Where it bends otherwise all at once one part ends, or balls would stumble.
+class WallSideOf {
+ public:
+    WallSideOf(const zq_surface& wall, bool isTurned, double lift) {
+        std::vector<double> cuts{wall.v.start()};
+        const auto& knots = wall.v.knots;
+        for (size_t i = 0; i + wall.v.degree <= knots.size(); ++i)
+            if (knots[i] > cuts.back() && knots[i] < wall.v.end() && knots[i + wall.v.degree - 1] == knots[i])
+                cuts.push_back(knots[i]);
+        cuts.push_back(wall.v.end());
+        for (size_t i = 1; i < cuts.size(); ++i) {
+            ZqOwned<zq_surface> part(MS_trim_to_edge_range(&wall, SurfaceEdge{}, cuts[i - 1], cuts[i]));
+            m_parts.push_back(part ? std::move(part) : ZqOwned<zq_surface>(zq_copy(&wall)));
         }
+        std::vector<SideFace> faces;
+        for (const auto& part : m_parts) faces.push_back({part.get(), nullptr, isTurned, lift});
+        m_side.emplace(faces);
     }
-    return std::nullopt;
+    const FaceSide& side() const { return *m_side; }
+    const zq_surface& part(int face) const { return *m_parts[face]; }
+
+    /// In the middle of its longest part, which is so long.
+    struct Place {
+        Foot foot;
+        double length = 0;
+    };
+    std::optional<Place> longestPart() const {
+        std::optional<Place> longest;
+        for (int i = 0; i < m_side->count(); ++i) {
+            const zq_surface& s = part(i);
+            const double uv[] = {s.u.start(), std::midpoint(s.v.start(), s.v.end())};
+            Place place;
+            if (!m_side->footAt(i, uv, place.foot)) continue;
+            place.length = place.foot.dv.length() * (s.v.end() - s.v.start());
+            if (!longest || place.length > longest->length) longest = place;
+        }
+        return longest;
+    }
+
+ private:
+    std::vector<ZqOwned<zq_surface>> m_parts;
+    std::optional<FaceSide> m_side;
+};
+
+/// Fillets run along the product of both sides' normals: here against the wall's v.
+bool runsBack(const FaceSide& panel, const Foot& onWall) {
+    Foot onPanel;
+    const auto place = panel.nearest(onWall.at, HUGE_VAL);
+    return place && panel.footAt(place->face, place->uv, onPanel) &&
+           dot(cross(onPanel.normal, onWall.normal), onWall.dv) < 0;
 }
 
 }  // namespace
 
-ZqOwned<zq_surface> MS_wall(const Joint& line, const WallTask& task, const FlangeOptions& options) {
-    const Way way(line, options.gap);
-    if (!line || !way.isUsable()) return nullptr;
-    const double lean = leanOf(way, task);
-    const auto section =
-        task.crown ? MS_empty_section(MS_section_degree(SectionOrder::Position)) : lineSection();
-    Sections sections{*section, [&](double share, double* points) {
-                          const auto ends = wallAt(way, task, lean, share);
-                          if (!ends) return false;
-                          if (task.crown) {
-                              const auto start = way.at(share);
-                              const Vector up = lean * cross(start->along, (*ends)[1] - (*ends)[0]);
-                              return MS_crowned_section((*ends)[0], (*ends)[1], up / up.length(), *task.crown,
-                                                        reinterpret_cast<Point*>(points));
-                          }
-                          std::copy_n((*ends)[0].data(), 3, points),
-                              std::copy_n((*ends)[1].data(), 3, points + 3);
-                          return true;
-                      }};
-    sections.from = options.from, sections.to = options.to, sections.closed = options.isClosed;
-    return fitSections(sections, tolerancesOf(options, false), options.mostSpans).surface;
-}
-
-bool MS_mitre_walls(zq_surface& first, zq_surface& second) {
-    const auto edgeOf = [](const zq_surface& wall, double v, Point& at, Vector& way) {
-        double P[3], Pu[3], Pv[3];
-        const bool isThere = zq_eval2_1(wall.u.end(), v, &wall, P, Pu, Pv) == 0;
-        at = Point(P), way = Vector(Pv);
-        return isThere && way.normalize();
-    };
-    Point a, b;
-    Vector s, t;
-    if (!edgeOf(first, first.v.end(), a, s) || !edgeOf(second, second.v.start(), b, t)) return false;
-    const double cosine = dot(s, t), sine2 = 1 - cosine * cosine;
-    constexpr double kSmooth = 1e-6;
-    if (!(sine2 > kSmooth)) return false;
-    const Vector between = b - a;  // the nearest places of both lines
-    const double onFirst = (dot(between, s) - cosine * dot(between, t)) / sine2,
-                 onSecond = (cosine * dot(between, s) - dot(between, t)) / sine2;
-    const Point p = a + onFirst * s, q = b + onSecond * t, meeting = p + (q - p) / 2;
-    const auto lean = [&](zq_surface& wall, const Vector& move, bool atEnd) {
-        const int last = wall.v.cvCount() - 1, top = wall.u.cvCount() - 1;
-        for (int j = 0; j <= last; ++j) {
-            const double share = double(atEnd ? j : last - j) / last, weight = wall.weight(top, j);
-            for (int c = 0; c < 3; ++c) wall.cv(top, j)[c] += share * weight * move[c];
-        }
-        zq_boxdel(&wall);
-    };
-    lean(first, meeting - a, true), lean(second, meeting - b, false);
-    return true;
-}
-
-std::optional<std::array<Point, 2>> MS_wall_line(const Joint& line, const WallTask& task, double share) {
-    const Way way(line, 1e-3);
-    return line && way.isUsable() ? wallAt(way, task, leanOf(way, task), share) : std::nullopt;
-}
-
-ZqOwned<zq_surface> MS_shifted_wall(const zq_surface& wall, bool isTurned, const FlangeLaw& distance,
-                                    const FlangeOptions& options) {
-    const auto straight = lineSection();
-    const auto& v = wall.v;
-    Sections sections{*straight, [&](double at, double* points) {
-                          const double far = distance((at - v.start()) / (v.end() - v.start()));
-                          for (const double u : {wall.u.start(), wall.u.end()}) {
-                              Vector normal;
-                              if (zq_eval2_0normal(u, at, &wall, points, normal.data()) != 0) return false;
-                              for (int c = 0; c < 3; ++c) points[c] += (isTurned ? -far : far) * normal[c];
-                              points += 3;
-                          }
-                          return true;
-                      }};
-    sections.from = v.start(), sections.to = v.end(), sections.closed = options.isClosed;
-    return fitSections(sections, tolerancesOf(options, false), options.mostSpans).surface;
-}
-
 std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surface& wall, bool isWallTurned,
                                            double gap, const FlangeLaw& length,
                                            const FilletOptions& options) {
-    const SideFace face{&wall, nullptr, isWallTurned, gap};
-    const FaceSide side({&face, 1});
-    auto fillets = MS_fillet_sides(panel, side, options);
-    if (fillets.empty()) return std::nullopt;
+    const WallSideOf stands(wall, isWallTurned, gap);
+    const auto middle = stands.longestPart();
+    if (!middle) return std::nullopt;
+    FilletOptions its = options;
+    if (options.law && runsBack(panel, middle->foot))
+        its.law = [&](double share) { return options.law(1 - share); };
     const auto sizeOf = [](const SurfaceFillet& fillet) {
         return fillet.surface->v.end() - fillet.surface->v.start();
     };
+    // It begins at the wall's foot. A search all over the panel misses rings within one patch, but finds what begins elsewhere.
+    its.near = middle->foot.at;
+    auto fillets = MS_fillet_sides(panel, stands.side(), its);
+    if (fillets.empty() || sizeOf(fillets[0]) < 0.9 * middle->length) {
+        its.near.reset();
+        for (auto& other : MS_fillet_sides(panel, stands.side(), its)) fillets.push_back(std::move(other));
+    }
+    // Where the wall goes on from the panel there is nothing to round.
+    std::erase_if(fillets, [&](const SurfaceFillet& fillet) {
+        const zq_surface& s = *fillet.surface;
+        const double v = std::midpoint(s.v.start(), s.v.end());
+        Point ends[2];
+        for (const int i : {0, 1}) zq_eval_srf_0(i ? s.u.end() : s.u.start(), v, &s, ends[i].data());
+        constexpr double kLeast = 0.01;
+        return distance(ends[0], ends[1]) < kLeast * options.radius;
+    });
+    if (fillets.empty()) return std::nullopt;
     FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, sizeOf)), nullptr};
-    const std::vector<FilletContact>& contacts = made.fillet.contacts[1];  // several where it crosses a seam
+    const std::vector<FilletContact>& contacts = made.fillet.contacts[1];  // one for each part that it passes
     if (contacts.empty() || !(length(0) > 0)) return made;
 
     // From where the fillet ends, straight up the wall.
-    const double start = contacts.front().line->start(), end = contacts.back().line->end();
-    const auto straight = lineSection();
+    const auto straight = MS_empty_section(1);
     Sections sections{*straight, [&](double way, double* points) {
                           double uv[2], top[3], P[3];
                           Foot foot;
-                          const auto contact = std::ranges::find_if(
+                          const auto found = std::ranges::find_if(
                               contacts, [&](const auto& its) { return way <= its.line->end(); });
-                          const zq_spline& line =
-                              *(contact == contacts.end() ? contacts.back() : *contact).line;
-                          if (zq_eval_bs_0(way, &line, uv) != 0 || !side.footAt(0, uv, foot)) return false;
-                          zq_eval_srf_0(wall.u.end(), uv[1], &wall, top);
-                          zq_eval_srf_0(uv[0], uv[1], &wall, P);
+                          const FilletContact& contact = found == contacts.end() ? contacts.back() : *found;
+                          const zq_surface& part = stands.part(contact.face);
+                          if (zq_eval_bs_0(way, contact.line.get(), uv) != 0 ||
+                              !stands.side().footAt(contact.face, uv, foot))
+                              return false;
+                          zq_eval_srf_0(part.u.end(), uv[1], &part, top);
+                          zq_eval_srf_0(uv[0], uv[1], &part, P);
                           Vector up = Point(top) - Point(P);
-                          const double share = (way - start) / (end - start);
+                          const double share = (uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start());
                           if (!up.normalize()) return false;
                           const Point high = foot.at + length(share) * up;
                           std::copy_n(foot.at.data(), 3, points), std::copy_n(high.data(), 3, points + 3);
                           return true;
                       }};
-    sections.from = start, sections.to = end, sections.closed = made.fillet.isClosed;
-    made.flange = fitSections(sections, {options.gap, 0, 0, 0}, options.mostSpans).surface;
+    sections.from = contacts.front().line->start(), sections.to = contacts.back().line->end();
+    sections.closed = made.fillet.isClosed;
+    std::vector<Crossing> joints;
+    for (size_t i = 1; i < contacts.size(); ++i) joints.push_back({contacts[i].line->start(), 1});
+    const ZqOwned<zq_spline> rail = MS_rail_with_joints(sections.from, sections.to, joints);
+    sections.rail = rail.get();
+    const double exact = MS_gap_of_sheet(options.gap, options.angle, length(0.5));
+    made.flange = fitSections(sections, {exact, 0, 0, 0}, options.mostSpans).surface;
     return made;
+}
+
+namespace {
+
+/// Where the ball lies that a fillet has left behind, by the arc's ends.
+struct Ball {
+    Point centre;
+    double radius;
+    Vector up;      ///< off the panel
+    Vector across;  ///< from the panel to the wall
+};
+std::optional<Ball> ballAt(const zq_surface& fillet, double share) {
+    const double v = std::lerp(fillet.v.start(), fillet.v.end(), share);
+    Point ends[2];
+    Vector normals[2];
+    for (const int i : {0, 1})
+        if (zq_eval2_0normal(i ? fillet.u.end() : fillet.u.start(), v, &fillet, ends[i].data(),
+                             normals[i].data()) != 0)
+            return std::nullopt;
+    const Vector chord = ends[1] - ends[0];
+    if (dot(normals[0], chord) < 0) normals[0] = -normals[0], normals[1] = -normals[1];
+    const double turn = (normals[0] - normals[1]).length();
+    constexpr double kLeast = 1e-6;
+    if (!(turn > kLeast)) return std::nullopt;
+    const double radius = chord.length() / turn;
+    return Ball{ends[0] + radius * normals[0], radius, normals[0],
+                chord - dot(chord, normals[0]) * normals[0]};
+}
+
+}  // namespace
+
+std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceFillet& fillet,
+                                           const zq_surface& wall, WallTask stand, const FlangeLaw& length,
+                                           const FilletOptions& options) {
+    const zq_surface& arcs = *fillet.surface;
+    Joint centres;
+    centres.at = [&](double share, JointOrder) -> std::optional<JointGround> {
+        const auto ball = ballAt(arcs, share);
+        if (!ball) return std::nullopt;
+        return JointGround{ball->centre, ball->up, {}, ball->across, {}};
+    };
+    const auto middle = ballAt(arcs, 0.5);
+    if (!middle || fillet.contacts[1].empty()) return std::nullopt;
+    const auto alongWall = [&](double share) {
+        const double way = std::lerp(arcs.v.start(), arcs.v.end(), share);
+        const auto& contacts = fillet.contacts[1];
+        const auto found =
+            std::ranges::find_if(contacts, [&](const auto& its) { return way <= its.line->end(); });
+        double uv[2] = {0, 0};
+        zq_eval_bs_0(way, (found == contacts.end() ? contacts.back() : *found).line.get(), uv);
+        return (uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start());
+    };
+    const auto followed = [&](const auto& law) -> std::decay_t<decltype(law)> {
+        if (!law) return law;
+        return [&alongWall, law](double share) { return law(alongWall(share)); };
+    };
+    stand.angle = followed(stand.angle), stand.pull = followed(stand.pull);
+    const FlangeLaw lengths = followed(length);
+    FilletOptions its = options;
+    its.law = followed(options.law);
+    stand.beside = [&](double share) {
+        const auto ball = ballAt(arcs, share);
+        return ball ? ball->radius : middle->radius;
+    };
+    // It has to reach to both sides of where the balls touch it.
+    constexpr double kRoom = 4;
+    stand.lowest = -1;
+    stand.length = [&](double share) { return kRoom * middle->radius + lengths(share); };
+    const ZqOwned<zq_surface> other =
+        MS_wall(centres, stand, {options.gap, options.angle, 0, 1, options.mostSpans, fillet.isClosed});
+    if (!other) return std::nullopt;
+    Point on;
+    Vector normal;
+    if (zq_eval2_0normal(std::midpoint(other->u.start(), other->u.end()),
+                         std::midpoint(other->v.start(), other->v.end()), other.get(), on.data(),
+                         normal.data()) != 0)
+        return std::nullopt;
+    return MS_fillet_wall(panel, *other, dot(normal, middle->centre - on) < 0, 0, lengths, its);
 }
 
 ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
                                    const FlangeOptions& options) {
-    const Way way(line, options.gap);
-    if (!line || !way.isUsable()) return nullptr;
+    FramedLine way(line, options.side);
+    if (!way.measure()) return nullptr;
     constexpr int kSpans = 8, kDegree = 5;
     const ZqOwned<zq_spline> circle(MO_circle_bs(1, kSpans, 0, 2 * std::numbers::pi, kDegree));
-    const auto centreAt = [&](const Start& start, double r) {
+    const auto centreAt = [&](const LineFrame& start, double r) {
         return start.at + r * (aside * start.outwards + above * start.normal);
     };
     // In a bend that is narrower than the tube, its inner side would run backwards.
-    std::optional<Start> before;
+    std::optional<LineFrame> before;
     std::array<Point, 4> its;
     constexpr int kLooks = 50;
     for (int i = 0; i <= kLooks; ++i) {
@@ -370,13 +373,14 @@ ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, d
                           if (!start || !(r > 0)) return false;
                           const Point centre = centreAt(*start, r);
                           for (int i = 0; i < circle->cvCount(); ++i) {
-                              const double weight = circle->weight(i), x = r * circle->cv(i)[0] / weight,
-                                           y = r * circle->cv(i)[1] / weight;
-                              const Point place = centre + x * start->outwards + y * start->normal;
+                              // The seam lies where neither the line nor the surface often runs.
+                              const double size = r * std::numbers::sqrt2 / 2 / circle->weight(i),
+                                           x = size * circle->cv(i)[0], y = size * circle->cv(i)[1];
+                              const Point place = centre + x * (start->outwards + start->normal) +
+                                                  y * (start->normal - start->outwards);
                               std::copy_n(place.data(), 3, points + 3 * i);
                           }
                           return true;
                       }};
-    sections.from = options.from, sections.to = options.to, sections.closed = options.isClosed;
-    return fitSections(sections, tolerancesOf(options, false), options.mostSpans).surface;
+    return fitAlong(way, sections, options.gap, options).surface;
 }

@@ -1,26 +1,12 @@
-// Sheets that leave a line on other surfaces at an angle: rolled edges with their flanges, and walls. u leads away from the line, v
-// runs along it, by length.
+// Sheets and tubes along a line on other surfaces: rolled edges with their flanges, and fillets onto walls. u leads away from the line, v runs
+// along it, by length.
 #pragma once
-#include <functional>
 #include <optional>
 
 #include "nurbs/build.h"
 #include "shapes/fillets/surface_fillets.h"
+#include "shapes/fillets/walls.h"
 #include "shapes/joints/joints.h"
-
-/// A value along the line, by the share of its length.
-using FlangeLaw = std::function<double(double share)>;
-inline FlangeLaw MS_even_law(double value) {
-    return [value](double) { return value; };
-}
-
-struct FlangeOptions {
-    double gap = 1e-3;
-    double angle = 1.7e-4;    ///< in radians
-    double from = 0, to = 1;  ///< which part of the line
-    int mostSpans = 400;
-    bool isClosed = false;
-};
 
 struct RolledEdge {
     ZqOwned<zq_surface> roll;   ///< null where the roll fills a bend of its line, or can't be followed
@@ -30,30 +16,14 @@ struct RolledEdge {
 /// Leaves the surface in its tangent planes, off it where it ends, and turns with the radius by an angle, in radians, up to a whole turn.
 /// Where a `direction` is given, the angle is what is left between it and the sheet. `isTurned`: it rolls to the side of u x v.
 RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const FlangeLaw& turn,
-                        const FlangeLaw& length, bool isTurned,
-                        const std::optional<qxLinear::Vector>& direction, const FlangeOptions& options);
+                        const FlangeLaw& length, bool isTurned, const DirectionLaw& direction,
+                        const FlangeOptions& options);
 
-struct WallTask {
-    /// Between the wall and the surface's normal, or the pull direction where there is one; in radians, outwards.
-    FlangeLaw angle = MS_even_law(0);
-    std::optional<qxLinear::Vector> pull = {};
-    FlangeLaw length = MS_even_law(10);
-    const FaceSide* target = nullptr;        ///< it ends there, whatever its length
-    bool isTurned = false;                   ///< it stands on the other side of the surface
-    std::optional<SectionCrown> crown = {};  ///< it bulges, to the side to which it leans outwards
-};
-/// Null where the target is out of reach, or the line runs along the pull direction.
-ZqOwned<zq_surface> MS_wall(const Joint& line, const WallTask& task, const FlangeOptions& options);
-/// The first wall ends where the second one begins, at a corner of their rail: both get the end that leads to where their far edges would
-/// meet. False, and no change, where these run on into each other.
-bool MS_mitre_walls(zq_surface& first, zq_surface& second);
-/// One line of the wall, for previews: where it begins and ends.
-std::optional<std::array<qxLinear::Point, 2>> MS_wall_line(const Joint& line, const WallTask& task,
-                                                           double share);
+/// The surface that the line lies on is on the other side of the wall than its normals. `side`: see FlangeOptions.
+bool MS_lies_behind(const Joint& line, const zq_surface& wall, int side);
 
-/// What lies off the wall by a distance that changes along it, on the side of its normals or the other one.
-ZqOwned<zq_surface> MS_shifted_wall(const zq_surface& wall, bool isTurned, const FlangeLaw& distance,
-                                    const FlangeOptions& options);
+/// So far up the wall a fillet reaches, with a little room. Walls shouldn't be much higher: their lines may meet in the panel's bend.
+double MS_room_for_fillet(const Joint& line, const WallTask& wall, double radius);
 
 /// A fillet between a panel and a wall, and what stands of the wall behind it.
 struct FilletedWall {
@@ -61,9 +31,14 @@ struct FilletedWall {
     ZqOwned<zq_surface> flange;  ///< null without a length, and where the wall is too short
 };
 /// `isWallTurned`: the fillet lies against the wall's u x v. With a `gap`, both keep that far off the wall, as a panel does that faces
-/// another one. Nothing where no ball fits.
+/// another one. Lengths and radii go by the wall's v. Nothing where no ball fits.
 std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surface& wall, bool isWallTurned,
                                            double gap, const FlangeLaw& length, const FilletOptions& options);
+/// The same balls, but the flange leaves them as another wall would stand: the task counts from the panel's normals on their side. All laws
+/// go by the v of the wall that the fillet lies against.
+std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceFillet& fillet,
+                                           const zq_surface& wall, WallTask stand, const FlangeLaw& length,
+                                           const FilletOptions& options);
 
 /// Whole circles about a line that runs beside the given one: so many radii off the surface's edge, and above the surface.
 /// Null where the line bends more narrowly than the tube.

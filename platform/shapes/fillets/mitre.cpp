@@ -16,11 +16,21 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/fillets/face_side.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {
+
+double sideOf(const zq_surface& fillet, int side) {
+    return side ? fillet.u.end() : fillet.u.start();
+}
+Point pointAt(const zq_surface& surface, double u, double v) {
+    double P[3] = {};
+    zq_eval_srf_0(u, v, &surface, P);
+    return Point(P);
+}
 
 constexpr int kPlaces = 9;
 /// v over the share of the way across, by powers of that.
@@ -30,7 +40,7 @@ using WayAcross = Eigen::Matrix<double, kPlaces, 1>;
 class Meeting {
  public:
     Meeting(const zq_surface& fillet, const zq_surface& other, double from, double to)
-        : m_fillet(fillet), m_other(other), m_search(&other), m_from(from), m_to(to) {}
+        : m_fillet(fillet), m_other(std::array{SideFace{&other}}), m_search(&other), m_from(from), m_to(to) {}
 
     /// Followed from place to place. Both ends are known: there both surfaces may touch, or one has its border.
     std::optional<WayAcross> follow(double start, double end) const {
@@ -50,42 +60,41 @@ class Meeting {
     /// v where the fillet lies on the other surface; not a number where it doesn't. `away`: about how far it may be from the guess.
     double at(double share, double guess, double away) const {
         const double u = std::lerp(m_from, m_to, share);
-        const auto above = [&](double v) {
-            double P[3], Q[3], N[3];
-            nurbs::SurfacePoint near;
-            if (zq_eval2_0(u, v, &m_fillet, P) != 0 || !m_search.closest(P, near) ||
-                zq_eval2_0normal(near.u, near.v, &m_other, Q, N) != 0)
-                return std::nan("");
-            return dot(Point(P) - Point(Q), Vector(N));
+        Foot foot;
+        double uv[2];
+        const auto above = [&](double v) {  // the foot follows
+            const Point place = pointAt(m_fillet, u, v);
+            for (int i = 0; i < 8; ++i) {
+                if (!m_other.footAt(0, uv, foot)) return std::nan("");
+                const auto move = foot.along(place - foot.at);
+                uv[0] += move[0], uv[1] += move[1];
+                constexpr double kThere = 1e-9;  // of the way there
+                if ((move[0] * foot.du + move[1] * foot.dv).length() <= kThere * away) break;
+            }
+            return dot(place - foot.at, foot.normal);
         };
+        nurbs::SurfacePoint near;
+        if (!m_search.closest(pointAt(m_fillet, u, guess).data(), near)) return std::nan("");
+        uv[0] = near.u, uv[1] = near.v;
         const double size = std::max(away, 0.01 * (m_fillet.v.end() - m_fillet.v.start()));
-        double v = guess, step = 1e-3 * size, value = above(v);
-        for (int i = 0; i < 60; ++i) {  // a secant's way
-            const double next = above(v + step);
-            if (!std::isfinite(next) || next == value) return std::nan("");
-            const double move = std::clamp(-value * step / (next - value), -0.25 * size, 0.25 * size);
-            v += move, value = above(v);
-            if (std::abs(move) < 1e-10 * size) return v;
-            step = std::clamp(0.1 * move, -1e-3 * size, 1e-3 * size);
-            if (std::abs(step) < 1e-7 * size) step = 1e-7 * size;
+        double before = guess, v = guess + 1e-3 * size, valueBefore = above(before), value = above(v);
+        for (int i = 0; i < 60 && std::isfinite(value); ++i) {  // a secant's way
+            if (value == valueBefore) return value == 0 ? v : std::nan("");
+            const double move =
+                std::clamp(-value * (v - before) / (value - valueBefore), -0.25 * size, 0.25 * size);
+            before = v, valueBefore = value, v += move;
+            if (std::abs(move) < 1e-9 * size) return v;
+            value = above(v);
         }
         return std::nan("");
     }
 
  private:
-    const zq_surface &m_fillet, &m_other;
+    const zq_surface& m_fillet;
+    const FaceSide m_other;
     const nurbs::SurfaceSearch m_search;
     const double m_from, m_to;
 };
-
-double sideOf(const zq_surface& fillet, int side) {
-    return side ? fillet.u.end() : fillet.u.start();
-}
-Point pointAt(const zq_surface& surface, double u, double v) {
-    double P[3] = {};
-    zq_eval_srf_0(u, v, &surface, P);
-    return Point(P);
-}
 
 /// Where the faces beside fillets run on into each other there is no edge for them to end on.
 bool areApart(const Vector (&normals)[2]) {
@@ -118,6 +127,15 @@ std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surfa
     end.bend[side] = 2 * (*way)[2] / (width * width);
     end.at[1 - side] = to, end.slope[1 - side] = first / width, end.bend[1 - side] = second / (width * width);
     return end;
+}
+
+std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surface& other, double near) {
+    const Meeting meeting(fillet, other, fillet.u.start(), fillet.u.end());
+    const double width =
+        distance(pointAt(fillet, fillet.u.start(), near), pointAt(fillet, fillet.u.end(), near));
+    const double from = meeting.at(0, near, width), to = meeting.at(1, near, width);
+    if (!std::isfinite(from) || !std::isfinite(to)) return std::nullopt;
+    return MS_line_across(fillet, other, 0, from, to);
 }
 
 std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,

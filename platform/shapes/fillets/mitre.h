@@ -20,6 +20,8 @@ std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
 /// Where a fillet meets another surface, v as a function of u: from `from` at one side to `to` at the other one.
 std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surface& other, int side,
                                         double from, double to);
+/// The same where neither end is known, near a place along the fillet.
+std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surface& other, double near);
 
 /// In the wider fillet's parameters.
 struct WiderEnd {

@@ -9,6 +9,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/pullback.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -114,7 +115,7 @@ class Rounding {
         for (size_t i = 0; i < m_runs.size(); ++i) roll(i);  // round others
         dropThoseInTheWay();
         findCorners();
-        for (const Rounds::Corner& corner : m_rounds.corners) extendInto(corner);
+        extendIntoCorners();
         for (size_t i = 0; i < m_tasks.size(); ++i) findCaps(i);
         for (Rounds::Corner& corner : m_rounds.corners) join(corner);
         qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { cut(i); });
@@ -584,30 +585,58 @@ class Rounding {
         return match(0, 1) || match(1, 0);
     }
 
+    /// Of each corner of two edges, where their fillets meet.
+    void findMitres(const std::vector<bool>& areNew) {
+        m_mitres.resize(m_rounds.corners.size());
+        qxUtil::parallelFor(m_mitres.size(), 1, [&](size_t i) {
+            const Rounds::Corner& corner = m_rounds.corners[i];
+            if (corner.edges.size() != 2 || runOn(corner)) return;
+            const int a = corner.edges[0], b = corner.edges[1];
+            if (areNew[m_lead[a]] || areNew[m_lead[b]])
+                m_mitres[i] = MS_mitre(filletOf(a), filletOf(b), corner.at);
+        });
+    }
+
     /// Where the third edge lies inside, two fillets meet only beyond the ends of their walls. So do those of different radii.
-    void extendInto(const Rounds::Corner& corner) {
-        if (corner.edges.size() != 2 || runOn(corner)) return;
-        const int edges[] = {corner.edges[0], corner.edges[1]};
-        const auto mitre = [&] { return MS_mitre(filletOf(edges[0]), filletOf(edges[1]), corner.at); };
-        if (const auto made = mitre(); made && made->wider < 0) return;
-        SurfaceFillet before[2];
-        for (const int i : {0, 1}) {
-            const bool isAlone = std::ranges::count(m_lead, m_lead[edges[i]]) == 1;
-            if (!isAlone || m_ends[edges[i]].start || m_ends[edges[i]].end) return;
-        }
-        bool isDone = true;
-        for (const int i : {0, 1}) {
-            before[i] = std::move(filletOf(edges[i]));
-            isDone &= rollAlong({{{edges[i], false, -1, {}}}, false}, 2 * m_tasks[edges[i]].radius);
-        }
-        if (isDone && mitre()) {
-            m_extends[edges[0]] = m_extends[edges[1]] = true;
-            return;
-        }
-        for (const int i : {0, 1}) {
-            m_rounds.edges[edges[i]].status = RoundStatus::Done;
-            filletOf(edges[i]) = std::move(before[i]);
-        }
+    void extendIntoCorners() {
+        findMitres(std::vector<bool>(m_tasks.size(), true));
+        std::vector<bool> isWanted(m_tasks.size());
+        std::vector<int> wanted;
+        const auto isFree = [&](int edge) {
+            return std::ranges::count(m_lead, m_lead[edge]) == 1 && !m_ends[edge].start && !m_ends[edge].end;
+        };
+        const auto forEachOpen = [&](auto visit) {
+            for (size_t i = 0; i < m_mitres.size(); ++i) {
+                const Rounds::Corner& corner = m_rounds.corners[i];
+                if (corner.edges.size() == 2 && !runOn(corner) && std::ranges::all_of(corner.edges, isFree))
+                    visit(corner, m_mitres[i]);
+            }
+        };
+        forEachOpen([&](const Rounds::Corner& corner, const std::optional<Mitre>& mitre) {
+            if (mitre && mitre->wider < 0) return;
+            for (const int edge : corner.edges)
+                if (!isWanted[edge]) isWanted[edge] = true, wanted.push_back(edge);
+        });
+        if (wanted.empty()) return;
+        std::vector<SurfaceFillet> before(m_tasks.size());
+        qxUtil::parallelFor(wanted.size(), 1, [&](size_t i) {
+            const int edge = wanted[i];
+            before[edge] = std::move(filletOf(edge));
+            m_extends[edge] = rollAlong({{{edge, false, -1, {}}}, false}, 2 * m_tasks[edge].radius);
+            if (!m_extends[edge]) filletOf(edge) = std::move(before[edge]);
+            m_rounds.edges[edge].status = RoundStatus::Done;
+        });
+        findMitres(isWanted);
+
+        std::vector<bool> helps(m_tasks.size());
+        forEachOpen([&](const Rounds::Corner& corner, const std::optional<Mitre>& mitre) {
+            for (const int edge : corner.edges) helps[edge] = helps[edge] || mitre;
+        });
+        std::vector<bool> isBack(m_tasks.size());
+        for (const int edge : wanted)
+            if (m_extends[edge] && !helps[edge])
+                filletOf(edge) = std::move(before[edge]), m_extends[edge] = 0, isBack[edge] = true;
+        findMitres(isBack);
     }
 
     // ---- Ends without others
@@ -651,11 +680,18 @@ class Rounding {
             for (const zq_face* face : m_faces)
                 if (!leansOn(fillet, *face) && placeOn(*face, *corner)) caps.push_back(face);
             if (caps.size() != 1) continue;
+            double uv[2], P[3], Q[4], N[3], across[4], along[4];
+            if (zq_cls_pt_srf(caps[0]->surface, middle.data(), uv) != 1 ||
+                zq_eval2_0normal(uv[0], uv[1], caps[0]->surface, P, N) != 0 ||
+                zq_eval2_1(std::midpoint(fillet.surface->u.start(), fillet.surface->u.end()),
+                           atStart ? fillet.surface->v.start() : fillet.surface->v.end(),
+                           fillet.surface.get(), Q, across, along) != 0)
+                continue;
+            constexpr double kAcross = 0.1;  // others go on from one of the fillet's own faces
+            if (std::abs(dot(Vector(along), Vector(N))) < kAcross * Vector(along).length()) continue;
             m_caps[number].push_back({caps[0], atStart, *corner});
-            double uv[2], P[3] = {};
-            zq_cls_pt_srf(caps[0]->surface, middle.data(), uv);
-            zq_eval_srf_0(uv[0], uv[1], caps[0]->surface, P);
-            isFlush &= distance(Point(P), middle) < m_options.gap;
+            // Beside the face, what counts is how that goes on.
+            isFlush &= std::abs(dot(middle - Point(P), Vector(N))) < m_options.gap;
         }
         const bool isFree = !m_ends[number].start && !m_ends[number].end && !m_extends[number] &&
                             std::ranges::count(m_lead, static_cast<int>(number)) == 1;
@@ -687,8 +723,45 @@ class Rounding {
                 addCap(edge, *cap.face, *section, cap.corner);
                 continue;
             }
-            addPatch(*cap.face, *section, cap.corner);
+            closeEnd(edge, cap, *section);
         }
+    }
+
+    /// The fillet ends beside a face. What closes it there goes on from that, and may end inside one of those that the fillet leans on.
+    void closeEnd(Rounds::Edge& edge, const Cap& cap, const zq_spline& section) {
+        ZqOwned<zq_spline> ways[2];
+        for (const int side : {0, 1}) {
+            double P[3];
+            zq_eval_bs_0(side ? section.end() : section.start(), &section, P);
+            ways[side] = MS_border_between(*cap.face, cap.corner, Point(P), reach());
+            const auto& contacts = edge.fillet.contacts[side];
+            if (ways[side] || contacts.empty()) continue;
+            const FilletContact& contact = cap.atStart ? contacts.front() : contacts.back();
+            const ZqOwned<zq_spline> chord(zq_bs_line_2pt(cap.corner.data(), P));
+            zq_spline* line = nullptr;
+            if (rma_pullback(contact.surface, chord.get(), 0, nullptr, nullptr, 1, nullptr, nullptr,
+                             m_options.gap, 0, &line) != 0)
+                return;
+            RoundCap end{contact.surface, ZqOwned<zq_spline>(line), {}};
+            const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(line, contact.surface, m_options.gap / 4));
+            if (drawn) ways[side].reset(zq_bs_copy(drawn->first));
+            double uv[2], middle[3];
+            zq_eval_bs_0(0.5, chord.get(), middle);
+            const Point inside = pointOn(*edge.fillet.surface, side, cap.atStart ? 0.01 : 0.99);
+            Vector away = Point(P) - inside;
+            if (!away.normalize()) return;
+            const Point behind = Point(middle) + 0.1 * distance(cap.corner, Point(P)) * away;
+            if (zq_cls_pt_srf(contact.surface, behind.data(), uv) != 1) return;
+            end.behind = {uv[0], uv[1]};
+            edge.caps.push_back(std::move(end));
+        }
+        if (ways[0] && ways[1]) addPatch(zq_srf_4bs(&section, ways[1].get(), ways[0].get(), nullptr));
+    }
+    static Point pointOn(const zq_surface& fillet, int side, double share) {
+        double P[3] = {};
+        zq_eval_srf_0(side ? fillet.u.end() : fillet.u.start(),
+                      std::lerp(fillet.v.start(), fillet.v.end(), share), &fillet, P);
+        return Point(P);
     }
 
     /// A line in space, on the face.
@@ -723,7 +796,7 @@ class Rounding {
         for (const int edge : edges) fillets.push_back(&filletOf(edge));
         std::vector<CornerEnd> ends;
         if (edges.size() == 2) {
-            if (const auto mitre = MS_mitre(*fillets[0], *fillets[1], corner.at)) {
+            if (const auto& mitre = m_mitres[&corner - m_rounds.corners.data()]) {
                 ends.assign(mitre->ends.begin(), mitre->ends.end());
                 if (mitre->wider >= 0) m_uneven.push_back({&corner, *mitre});
             }
@@ -887,10 +960,11 @@ class Rounding {
     std::vector<State> m_states;
     std::vector<int> m_lead;                   ///< the edge that has the fillet of each one
     std::vector<Ends> m_ends;                  ///< of each fillet, where others meet it
-    std::vector<bool> m_extends;               ///< of each fillet: it goes on beyond its faces
+    std::vector<char> m_extends;               ///< of each fillet: it goes on beyond its faces
     std::vector<std::vector<Cap>> m_caps;      ///< of each fillet: what it ends on
     std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges
     std::vector<EndLine> m_endLines;
+    std::vector<std::optional<Mitre>> m_mitres;  ///< of each corner
     std::vector<std::pair<Rounds::Corner*, Mitre>> m_uneven;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 bool BandSolver::setEquations(int rows, std::vector<Entry> entries) {
     m_rows = rows;
@@ -36,24 +37,37 @@ bool BandSolver::factor() {
     return true;
 }
 
-void BandSolver::substitute(Eigen::MatrixXd& right) const {
+template <int sides>
+void BandSolver::substitute(double* right) const {
+    const auto take = [right](int from, double share, int what) {
+        for (int c = 0; c < sides; ++c) right[sides * from + c] -= share * right[sides * what + c];
+    };
     for (int i = 0; i < m_rows; ++i) {
-        if (m_pivots[i] != i) right.row(i).swap(right.row(m_pivots[i]));
+        if (const int pivot = m_pivots[i]; pivot != i)
+            std::swap_ranges(&right[sides * i], &right[sides * i] + sides, &right[sides * pivot]);
         for (int k = i + 1; k < std::min(m_rows, i + m_reach + 1); ++k)
-            if (const double share = row(k)[i]; share != 0) right.row(k) -= share * right.row(i);
+            if (const double share = row(k)[i]; share != 0) take(k, share, i);
     }
     for (int i = m_rows - 1; i >= 0; --i) {
         const double* const upper = row(i);
         for (int j = i + 1; j < endOf(i); ++j)
-            if (upper[j] != 0) right.row(i) -= upper[j] * right.row(j);
-        right.row(i) /= upper[i];
+            if (upper[j] != 0) take(i, upper[j], j);
+        for (int c = 0; c < sides; ++c) right[sides * i + c] /= upper[i];
     }
 }
 
-Eigen::MatrixXd BandSolver::solve(const Eigen::MatrixXd& right) const {
-    Eigen::MatrixXd found = right, left = right;
-    substitute(found);
-    for (const Entry& e : m_entries) left.row(e.row) -= e.value * found.row(e.column);
-    substitute(left);
-    return found + left;  // with what rounding had left
+template <int sides>
+std::vector<double> BandSolver::solveSides(std::vector<double> right) const {
+    std::vector<double> found = right;
+    substitute<sides>(found.data());
+    for (const Entry& e : m_entries)
+        for (int c = 0; c < sides; ++c) right[sides * e.row + c] -= e.value * found[sides * e.column + c];
+    substitute<sides>(right.data());
+    for (size_t i = 0; i < found.size(); ++i) found[i] += right[i];  // what rounding had left
+    return found;
+}
+
+std::vector<double> BandSolver::solve(std::vector<double> right) const {
+    const bool isOne = right.size() == static_cast<size_t>(m_rows);
+    return isOne ? solveSides<1>(std::move(right)) : solveSides<3>(std::move(right));
 }

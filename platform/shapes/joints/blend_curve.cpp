@@ -14,7 +14,7 @@
 // curve goes. So each joint's speed is fixed, the spline solved, and the speed taken that its length calls for, until it stays.
 // Whatever speed that is, the joint is as smooth as it was asked to be.
 
-using Eigen::Vector3d;
+using qxLinear::Vector;
 using Point = MO_Blend_Geom_Point;
 
 namespace {
@@ -29,15 +29,15 @@ class BlendCurve {
  private:
     struct Equation {
         CalmSpline::Condition condition;
-        Vector3d value;
+        Vector value;
     };
-    void require(int joint, int order, const Vector3d& along, double value) {
-        m_equations.push_back({{m_places[joint], order, along}, Vector3d(value, 0, 0)});
+    void require(int joint, int order, const Vector& along, double value) {
+        m_equations.push_back({{m_places[joint], order, along}, Vector(value, 0, 0)});
     }
-    void requireAll(int joint, int order, const Vector3d& value) {
-        m_equations.push_back({{m_places[joint], order, Vector3d::Zero()}, value});
+    void requireAll(int joint, int order, const Vector& value) {
+        m_equations.push_back({{m_places[joint], order, Vector()}, value});
     }
-    void requireAcross(int joint, int order, const Vector3d& ground) {
+    void requireAcross(int joint, int order, const Vector& ground) {
         const BlendJoint& j = m_joints[joint];
         if (j.normals.empty()) return;
         const auto values = j.across(ground);
@@ -63,7 +63,7 @@ class BlendCurve {
     bool settleSpeeds(CalmSpline& spline);
 
     MO_Blend_Geom_Curve& m_curve;
-    Vector3d m_origin = Vector3d::Zero();
+    Vector m_origin;
     std::vector<BlendJoint> m_given;  ///< those of different places
     std::vector<int> m_jointOf;       ///< by point
     std::vector<double> m_stretches;  ///< from each of them to the next, 1 on average
@@ -78,18 +78,18 @@ class BlendCurve {
 bool BlendCurve::gather() {
     std::vector<Point>& points = m_curve.points;
     if (points.size() < 2 || m_curve.degree < 1 || m_curve.degree > 7) return false;
-    m_origin = Vector3d(points[0].location.data());
-    double whole = 0, farthest = m_origin.norm();
+    m_origin = Vector(points[0].location.data());
+    double whole = 0, farthest = m_origin.length();
     for (size_t i = 1; i < points.size(); ++i) {
-        const Vector3d place = Vector3d(points[i].location.data());
-        whole += (place - Vector3d(points[i - 1].location.data())).norm();
-        farthest = std::max(farthest, place.norm());
+        const Vector place(points[i].location.data());
+        whole += (place - Vector(points[i - 1].location.data())).length();
+        farthest = std::max(farthest, place.length());
     }
     if (!(whole > qx::kNoise * farthest) || !std::isfinite(whole)) return false;
 
     for (Point& point : points) {
         const BlendJoint joint(point, m_curve.degree, m_origin);
-        const double distance = m_given.empty() ? HUGE_VAL : (joint.place - m_given.back().place).norm();
+        const double distance = m_given.empty() ? HUGE_VAL : (joint.place - m_given.back().place).length();
         if (distance > 1e-9 * whole) {
             if (!m_given.empty()) m_stretches.push_back(distance);
             m_given.push_back(joint);
@@ -115,7 +115,7 @@ void BlendCurve::place(double unevenness) {
 
 bool BlendCurve::solve(CalmSpline& spline) {
     std::vector<CalmSpline::Condition> conditions;
-    std::vector<Vector3d> values;
+    std::vector<Vector> values;
     conditions.reserve(m_equations.size());
     values.reserve(m_equations.size());
     for (const Equation& e : m_equations) conditions.push_back(e.condition), values.push_back(e.value);
@@ -174,7 +174,7 @@ void BlendCurve::requireJoints(const CalmSpline& spline, bool isLastTime) {
         if (isLastTime && joint.order == 3) requireAcross(i, 3, ground[3]);
         if (shifts[2] != 0 && m_curve.degree > 3)
             require(i, 3, joint.tangent,
-                    joint.tangent.dot(own[3]) + shifts[2] * speed / (stretch(i) * stretch(i)));
+                    dot(joint.tangent, own[3]) + shifts[2] * speed / (stretch(i) * stretch(i)));
     }
 }
 
@@ -183,7 +183,7 @@ double BlendCurve::straightSpeed(int joint) const {
     double speed = HUGE_VAL;
     for (int i = std::max(joint - 1, 0); i < std::min<int>(joint + 1, std::ssize(m_joints) - 1); ++i)
         speed = std::min(
-            speed, (m_joints[i + 1].place - m_joints[i].place).norm() / (m_places[i + 1] - m_places[i]));
+            speed, (m_joints[i + 1].place - m_joints[i].place).length() / (m_places[i + 1] - m_places[i]));
     return speed;
 }
 
@@ -223,7 +223,7 @@ double BlendCurve::swing(const CalmSpline& spline) const {
         const auto around = std::span(m_stretches)
                                 .subspan(i > 0 ? i - 1 : 0)
                                 .first(std::min(i + 2, m_stretches.size()) - (i > 0 ? i - 1 : 0));
-        const double chord = (m_joints[i + 1].place - m_joints[i].place).norm();
+        const double chord = (m_joints[i + 1].place - m_joints[i].place).length();
         const double more = spline.length(m_places[i], m_places[i + 1]) / chord - 1;
         most = std::max(most, more * m_stretches[i] / *std::ranges::max_element(around));
     }
@@ -246,7 +246,7 @@ bool BlendCurve::attempt(double unevenness, Attempt& result) {
                       {std::max(m_curve.tension, 1e-6), m_curve.stiffness, m_curve.flow});
 
     double size = 0;
-    for (const BlendJoint& joint : m_joints) size = std::max(size, joint.place.norm());
+    for (const BlendJoint& joint : m_joints) size = std::max(size, joint.place.length());
     for (size_t i = 0; i < m_joints.size(); ++i)
         if (m_joints[i].isPull())
             spline.pull(m_places[i], m_joints[i].place,

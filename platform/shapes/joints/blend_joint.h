@@ -1,39 +1,39 @@
 // What a blend curve has to do in one of its points.
 #pragma once
-#include <Eigen/Dense>
 #include <array>
 #include <optional>
 #include <vector>
 
+#include "base/linear/points.h"
 #include "shapes/joints/blend_curve.h"
 #include "shapes/joints/surface_height.h"
 
 /// A point, and the first three derivatives there.
-using Motion = std::array<Eigen::Vector3d, 4>;
+using Motion = std::array<qxLinear::Vector, 4>;
 
 class BlendJoint {
  public:
-    BlendJoint(MO_Blend_Geom_Point& point, int degree, const Eigen::Vector3d& origin);
+    BlendJoint(MO_Blend_Geom_Point& point, int degree, const qxLinear::Vector& origin);
 
     bool isPull() const { return point.constraint == MO_Blend_Geom_Point::Pull; }
     bool hasTangent() const { return order > 0; }
 
     /// Settles which way the curve goes, given how it would go without being told.
-    void choose(const Eigen::Vector3d& natural, bool isFirst, bool isLast);
+    void choose(const qxLinear::Vector& natural, bool isFirst, bool isLast);
     /// How the ground goes on where the curve moves like this: what it has to do across the normals.
     Motion follow(const Motion& own) const;
     /// What a derivative of the ground's has to be across each normal.
-    std::array<double, 2> across(const Eigen::Vector3d& ground) const;
+    std::array<double, 2> across(const qxLinear::Vector& ground) const;
     /// A derivative that does that, and is otherwise as it was.
-    Eigen::Vector3d onGround(const Eigen::Vector3d& own, const Eigen::Vector3d& ground) const;
+    qxLinear::Vector onGround(const qxLinear::Vector& own, const qxLinear::Vector& ground) const;
     /// How fast what it asks for changes the direction, by length.
     double unrest() const;
 
     MO_Blend_Geom_Point& point;
-    Eigen::Vector3d place;
+    qxLinear::Vector place;
     int order = 0;  ///< of the highest derivative that is asked for
-    Eigen::Vector3d tangent = Eigen::Vector3d::Zero();
-    std::vector<Eigen::Vector3d> normals;  ///< across which it follows the ground
+    qxLinear::Vector tangent;
+    std::vector<qxLinear::Vector> normals;  ///< across which it follows the ground
     double speed = 0;
 
  private:
@@ -41,10 +41,10 @@ class BlendJoint {
     bool turnAtPole();
     Motion followHeight(const Motion& own) const;
     Motion followFromPole(const Motion& own) const;
-    Eigen::Vector3d outwards() const;
+    qxLinear::Vector outwards() const;
 
     std::array<double, 2> m_uv = {};
-    Eigen::Vector3d m_surfaceNormal = Eigen::Vector3d::Zero();
+    qxLinear::Vector m_surfaceNormal;
     // Where the surface's parameters don't tell its directions apart
     bool m_isDegenerate = false;
     int m_collapsed = -1;   ///< a whole line of all u (0) or v (1) is this one place

@@ -1,12 +1,14 @@
 #include "shapes/joints/calm_spline.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
 #include <numeric>
 
+#include "base/finite.h"
 #include "nurbs/numbers/integrate.h"
 #include "nurbs/records.h"
 
-using Eigen::Vector3d;
+using qxLinear::Vector;
 
 namespace {
 
@@ -33,7 +35,7 @@ CalmSpline::CalmSpline(int degree, const std::vector<double>& breaks, const Calm
     std::copy(breaks.begin(), breaks.end(), m_spline.knots.begin() + degree - 1);
     std::fill_n(m_spline.knots.begin(), degree, breaks.front());
     std::fill(m_spline.knots.end() - degree, m_spline.knots.end(), breaks.back());
-    m_pulled.setZero(count(), 3);
+    m_pulled.resize(count());
 
     const double weights[] = {calm.tension, calm.stiffness, calm.flow};
     for (int span = 0; span < spans; ++span) {
@@ -54,12 +56,12 @@ CalmSpline::CalmSpline(int degree, const std::vector<double>& breaks, const Calm
     }
 }
 
-void CalmSpline::pull(double t, const Vector3d& place, double weight) {
+void CalmSpline::pull(double t, const Vector& place, double weight) {
     const Functions f(m_spline, t);
     for (int i = 0; i < f.count; ++i) {
         for (int j = 0; j < f.count; ++j)
             m_energy.push_back({f.first + i, f.first + j, weight * f(0, i) * f(0, j)});
-        m_pulled.row(f.first + i) += weight * f(0, i) * place.transpose();
+        m_pulled[f.first + i] += weight * f(0, i) * place;
     }
 }
 
@@ -110,30 +112,28 @@ bool CalmSpline::setConditions(std::vector<Condition> conditions) {
     return m_isSolvable = m_solver.setEquations(rows, std::move(entries));
 }
 
-bool CalmSpline::solve(const std::vector<Vector3d>& values) {
-    // A column for each coordinate, or one with all of them
-    Eigen::MatrixXd right(m_solver.rows(), 3 / m_linked);
+bool CalmSpline::solve(const std::vector<Vector>& values) {
+    // One right side for each coordinate, or one with all of them
+    std::vector<double> numbers(static_cast<size_t>(m_solver.rows()) * (3 / m_linked));
     const auto place = [&](int row, int c) -> double& {
-        return m_linked == 1 ? right(row, c) : right(row + c, 0);
+        return numbers[m_linked == 1 ? 3 * row + c : row + c];
     };
     for (int i = 0; i < count(); ++i)
-        for (int c = 0; c < 3; ++c) place(m_rowOfPoint[i], c) = m_pulled(i, c);
+        for (int c = 0; c < 3; ++c) place(m_rowOfPoint[i], c) = m_pulled[i][c];
     for (size_t k = 0; k < m_conditions.size(); ++k)
         for (int c = 0; c < (m_conditions[k].isWhole() ? 3 : 1); ++c)
             place(m_rowOfCondition[k], c) = values[k][c];
-    Eigen::MatrixXd found = m_solver.solve(right);
-    if (!found.allFinite()) return false;
-    right = std::move(found);
+    numbers = m_solver.solve(std::move(numbers));
+    if (!qx::areFinite(numbers)) return false;
     for (int i = 0; i < count(); ++i)
         for (int c = 0; c < 3; ++c) m_spline.CV(i)[c] = place(m_rowOfPoint[i], c);
     return true;
 }
 
-Vector3d CalmSpline::at(double t, int order) const {
+Vector CalmSpline::at(double t, int order) const {
     const Functions f(m_spline, t);
-    Vector3d sum = Vector3d::Zero();
-    for (int i = 0; i < f.count; ++i)
-        sum += f(order, i) * Eigen::Map<const Vector3d>(m_spline.CV(f.first + i));
+    Vector sum;
+    for (int i = 0; i < f.count; ++i) sum += f(order, i) * Vector(m_spline.CV(f.first + i));
     return sum;
 }
 
@@ -142,7 +142,7 @@ double CalmSpline::length(double from, double to) const {
     int span = nurbs::findSpan(m_spline.knots.data(), m_spline.deg, m_spline.span, from);
     for (double a = from; a < to && span < m_spline.span; ++span) {
         const double b = std::min(to, m_spline.spanKnot(span + 1));
-        sum += nurbs::gauss16([&](double t) { return at(t, 1).norm(); }, a, b);
+        sum += nurbs::gauss16([&](double t) { return at(t, 1).length(); }, a, b);
         a = b;
     }
     return sum;

@@ -1,9 +1,9 @@
 // The spline that stretches, bends and changes its bend least, of all that meet some conditions.
 #pragma once
-#include <Eigen/Dense>
 #include <span>
 #include <vector>
 
+#include "base/linear/points.h"
 #include "nurbs/evaluate/compact.h"
 #include "shapes/joints/band_solver.h"
 
@@ -17,8 +17,8 @@ class CalmSpline {
     struct Condition {
         double t;
         int order;
-        Eigen::Vector3d along;  ///< only this component of it; zero for all of it
-        bool isWhole() const { return along.isZero(0); }
+        qxLinear::Vector along;  ///< only this component of it; zero for all of it
+        bool isWhole() const { return along == qxLinear::Vector(); }
         bool operator==(const Condition&) const = default;
     };
 
@@ -26,13 +26,13 @@ class CalmSpline {
     CalmSpline(int degree, const std::vector<double>& breaks, const Calm& calm);
 
     /// Draws the spline towards a point. Before the conditions.
-    void pull(double t, const Eigen::Vector3d& place, double weight);
+    void pull(double t, const qxLinear::Vector& place, double weight);
     /// False when they contradict each other. The same ones again cost nothing.
     bool setConditions(std::vector<Condition> conditions);
     /// What the derivatives have to be, in the order of the conditions; a component stands first. It can be asked again and again.
-    bool solve(const std::vector<Eigen::Vector3d>& values);
+    bool solve(const std::vector<qxLinear::Vector>& values);
 
-    Eigen::Vector3d at(double t, int order) const;
+    qxLinear::Vector at(double t, int order) const;
     double length(double from, double to) const;
     const qxZQ::zqCompactSpline& spline() const { return m_spline; }
 
@@ -41,7 +41,7 @@ class CalmSpline {
 
     qxZQ::zqCompactSpline m_spline;
     std::vector<BandSolver::Entry> m_energy;  ///< the same for each coordinate
-    Eigen::MatrixXd m_pulled;                 ///< a column for each coordinate
+    std::vector<qxLinear::Vector> m_pulled;
     std::vector<Condition> m_conditions;
     bool m_isSolvable = false;                        ///< under these
     int m_linked = 3;                                 ///< so many coordinates share equations

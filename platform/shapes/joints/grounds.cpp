@@ -33,6 +33,9 @@ int endOf(const zq_surface::Direction& d, double t) {
     return t > d.end() - near ? 1 : t < d.start() + near ? -1 : 0;
 }
 
+std::optional<JointGround> groundAt(const zq_surface& surface, const double* uv, JointOrder order,
+                                    bool isBesidePole);
+
 /// Where all lines of one direction end in one place, the surface's bend shows right beside it.
 std::optional<JointGround> groundAtPole(const zq_surface& surface, const double* uv, bool v,
                                         JointOrder order) {
@@ -40,33 +43,40 @@ std::optional<JointGround> groundAtPole(const zq_surface& surface, const double*
     const zq_surface::Direction& d = v ? surface.v : surface.u;
     double beside[] = {uv[0], uv[1]};
     beside[v] += (2 * uv[v] > d.start() + d.end() ? -kBeside : kBeside) * (d.end() - d.start());
-    std::optional<JointGround> ground = groundOn(surface, beside, order);
+    std::optional<JointGround> ground = groundAt(surface, beside, order, true);
     if (!ground) return std::nullopt;
     zq_eval_srf_0(uv[0], uv[1], &surface, ground->place.data());
     zq_eval2_normal(uv[0], uv[1], &surface, ZQ_AFTER, ground->normal.data());
     return ground;
 }
 
-}  // namespace
-
-std::optional<JointGround> groundOn(const zq_surface& surface, const double* uv, JointOrder order) {
+std::optional<JointGround> groundAt(const zq_surface& surface, const double* uv, JointOrder order,
+                                    bool isBesidePole) {
     JointGround ground;
     if (order == JointOrder::Position)
         return zq_eval_srf_0(uv[0], uv[1], &surface, ground.place.data()) == 0 ? std::optional(ground)
                                                                                : std::nullopt;
     Partials d;
-    if (zq_eval2_2(uv[0], uv[1], &surface, d.place.data(), d.u.data(), d.v.data(), d.uu.data(), d.uv.data(),
-                   d.vv.data()) != 0)
-        return std::nullopt;
+    const bool isFlat = order == JointOrder::Tangent;  // nobody asks how it bends
+    const int problem = isFlat ? zq_eval2_1(uv[0], uv[1], &surface, d.place.data(), d.u.data(), d.v.data())
+                               : zq_eval2_2(uv[0], uv[1], &surface, d.place.data(), d.u.data(), d.v.data(),
+                                            d.uu.data(), d.uv.data(), d.vv.data());
+    if (problem) return std::nullopt;
     const double wide = d.u.length() * (surface.u.end() - surface.u.start()),
                  high = d.v.length() * (surface.v.end() - surface.v.start());
     constexpr double kPole = 1e-4;
     if (!(std::max(wide, high) > 0)) return std::nullopt;
     if (std::min(wide, high) <= kPole * std::max(wide, high))
-        return groundAtPole(surface, uv, wide < high, order);
+        return isBesidePole ? std::nullopt : groundAtPole(surface, uv, wide < high, order);
 
     ground.place = d.place, ground.normal = cross(d.u, d.v);
     if (!ground.normal.normalize()) return std::nullopt;
+    const int endU = endOf(surface.u, uv[0]), endV = endOf(surface.v, uv[1]);
+    if (endU && !endV) ground.beyond = endU * cross(d.v, ground.normal);
+    if (endV && !endU) ground.beyond = endV * cross(ground.normal, d.u);
+    ground.beyond.normalize();
+    if (isFlat) return ground;
+
     const Vector x = d.u / d.u.length(), y = cross(ground.normal, x);
     const Matrix2d toParameters = Matrix2d{{dot(x, d.u), dot(x, d.v)}, {dot(y, d.u), dot(y, d.v)}}.inverse();
     if (!toParameters.allFinite()) return std::nullopt;
@@ -74,11 +84,6 @@ std::optional<JointGround> groundOn(const zq_surface& surface, const double* uv,
     const Matrix2d bend = toParameters.transpose() *
                           Matrix2d{{dot(ground.normal, d.uu), twist}, {twist, dot(ground.normal, d.vv)}} *
                           toParameters;
-    const int endU = endOf(surface.u, uv[0]), endV = endOf(surface.v, uv[1]);
-    if (endU && !endV) ground.beyond = endU * cross(d.v, ground.normal);
-    if (endV && !endU) ground.beyond = endV * cross(ground.normal, d.u);
-    ground.beyond.normalize();
-
     std::array<double, 4> change{};
     if (order == JointOrder::Change) {
         // On ways that don't accelerate in the tangent plane
@@ -94,6 +99,12 @@ std::optional<JointGround> groundOn(const zq_surface& surface, const double* uv,
     }
     ground.height = SurfaceHeight(x, y, {bend(0, 0), bend(0, 1), bend(1, 1)}, change);
     return ground;
+}
+
+}  // namespace
+
+std::optional<JointGround> groundOn(const zq_surface& surface, const double* uv, JointOrder order) {
+    return groundAt(surface, uv, order, false);
 }
 
 namespace {

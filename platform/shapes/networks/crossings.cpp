@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "base/box_tree.h"
+#include "base/os/tasks.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -25,6 +26,7 @@ namespace {
 
 using Spline = ZqOwned<zq_spline>;
 constexpr double kStraight = 0.99;  ///< the cosine up to which curves go on into each other
+constexpr double kSame = 1e-3;      ///< parameters nearer than this are one crossing
 
 bool isClosed(const zq_spline& curve, double tolerance) {
     double start[3], end[3];
@@ -182,6 +184,35 @@ void passThrough(Spline& curve, const std::vector<Break>& breaks, const Graph& g
     zq_boxdel(curve.get());
 }
 
+/// The pieces between its crossings, through which it goes then.
+std::vector<Edge> cutCurve(Spline& curve, std::vector<Break>& breaks, const Graph& graph, double tolerance) {
+    const bool isClosed = curve->form == ZQ_FORM_PERIODIC;
+    const double period = curve->end() - curve->start();
+    constexpr double kNear = 1e-6;  // a sliver of a span beside a cut would spoil the derivatives
+    for (Break& its : breaks) {
+        const double knot = nurbs::snapToKnot(curve->knots, its.t, kNear * period);
+        if (isClosed || (knot > curve->start() && knot < curve->end())) its.t = knot;
+    }
+    std::ranges::sort(breaks, {}, &Break::t);
+    if (isClosed && breaks.size() > 1 && breaks[0].vertex == breaks.back().vertex &&
+        breaks[0].t + period - breaks.back().t < kSame)
+        breaks.pop_back();  // a crossing on the seam is found on both sides of it
+    std::vector<Edge> pieces;
+    if (breaks.size() < 2) return pieces;
+    passThrough(curve, breaks, graph);
+    for (size_t k = 0; k + !isClosed < breaks.size(); ++k) {
+        const Break &from = breaks[k], &to = breaks[(k + 1) % breaks.size()];
+        if (from.vertex == to.vertex) continue;
+        Spline piece(MC_bs_segment(from.t, to.t, curve.get()));
+        if (!piece || piece->spans < 1) continue;
+        zq_bs_chv_ln01(piece.get());
+        Edge& edge = pieces.emplace_back();
+        edge.vertices[0] = from.vertex, edge.vertices[1] = to.vertex;
+        edge.curve = lightened(std::move(piece), tolerance);
+    }
+    return pieces;
+}
+
 /// An edge between these crossings takes the same way already.
 bool isThere(const Graph& graph, const std::vector<std::vector<int>>& at, const Edge& edge, double gap) {
     const auto d = derivativesAt(*edge.curve, 0.5);
@@ -253,21 +284,23 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
         numbers.resize(sources.size(), static_cast<int>(i));
     }
 
-    std::vector<Spline> curves;
-    std::vector<ZqOwned<zq_curve>> wholes;
+    std::vector<Spline> curves(sources.size());
+    std::vector<ZqOwned<zq_curve>> wholes(sources.size());
+    qxUtil::parallelFor(sources.size(), 1, [&](size_t i) {
+        curves[i] = asQuintic(*sources[i].curve, fine);
+        wholes[i].reset(zq_crv_bs(zq_bs_copy(curves[i].get())));
+        zq_box(wholes[i].get());  // kept there: threads only read it
+    });
     std::vector<qx::Box> boxes;
-    for (const Source& source : sources) {
-        curves.push_back(asQuintic(*source.curve, fine));
-        wholes.emplace_back(zq_crv_bs(zq_bs_copy(curves.back().get())));
+    for (const Spline& curve : curves) {
         zq_mmbox box;
-        zq_box_get(curves.back().get(), &box);
+        zq_box_get(curve.get(), &box);
         boxes.emplace_back(Point(box.min[0] - gap, box.min[1] - gap, box.min[2] - gap),
                            Point(box.max[0] + gap, box.max[1] + gap, box.max[2] + gap));
     }
 
     Places places(graph, 2 * gap);
     std::vector<std::vector<Break>> breaks(curves.size());
-    constexpr double kSame = 1e-3;
     const auto note = [&](int curve, double t, int vertex) {
         const auto isHere = [&](const Break& b) { return b.vertex == vertex && std::abs(b.t - t) < kSame; };
         if (std::ranges::none_of(breaks[curve], isHere)) breaks[curve].push_back({t, vertex});
@@ -278,10 +311,15 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
                                     pairs.push_back({a, b});
                                 });
     std::ranges::sort(pairs);
-    for (const auto& [a, b] : pairs) {
+    std::vector<std::vector<zq_ccxd>> hits(pairs.size());
+    qxUtil::parallelFor(pairs.size(), 16, [&](size_t i) {
+        const auto& [a, b] = pairs[i];
         const auto meetings = zq_bld_ccxh_eps(wholes[a].get(), wholes[b].get(), 2 * gap);
-        if (!meetings || zq_x_crv_crv_eps(meetings.get()) != 0) continue;
-        for (const zq_ccxd& hit : meetings->hits) {
+        if (meetings && zq_x_crv_crv_eps(meetings.get()) == 0) hits[i] = std::move(meetings->hits);
+    });
+    for (size_t i = 0; i < pairs.size(); ++i) {
+        const auto& [a, b] = pairs[i];
+        for (const zq_ccxd& hit : hits[i]) {
             const int vertex = places.at(Point(hit.point));
             note(a, hit.t1, vertex), note(b, hit.t2, vertex);
             if (!hit.overlap) continue;
@@ -299,38 +337,18 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
         note(static_cast<int>(i), curve.start(), vertex), note(static_cast<int>(i), curve.end(), vertex);
     }
 
+    std::vector<std::vector<Edge>> pieces(curves.size());
+    qxUtil::parallelFor(curves.size(), 1,
+                        [&](size_t i) { pieces[i] = cutCurve(curves[i], breaks[i], graph, fine); });
     std::vector<std::vector<int>> at(graph.vertices.size());
-    for (size_t i = 0; i < curves.size(); ++i) {
-        std::vector<Break>& own = breaks[i];
-        const bool isClosed = curves[i]->form == ZQ_FORM_PERIODIC;
-        const double period = curves[i]->end() - curves[i]->start();
-        constexpr double kNear = 1e-6;  // a sliver of a span beside a cut would spoil the derivatives
-        for (Break& its : own) {
-            const double knot = nurbs::snapToKnot(curves[i]->knots, its.t, kNear * period);
-            if (isClosed || (knot > curves[i]->start() && knot < curves[i]->end())) its.t = knot;
-        }
-        std::ranges::sort(own, {}, &Break::t);
-        if (isClosed && own.size() > 1 && own[0].vertex == own.back().vertex &&
-            own[0].t + period - own.back().t < kSame)
-            own.pop_back();  // a crossing on the seam is found on both sides of it
-        if (own.size() < 2) continue;
-        passThrough(curves[i], own, graph);
-        for (size_t k = 0; k + !isClosed < own.size(); ++k) {
-            const Break &from = own[k], &to = own[(k + 1) % own.size()];
-            if (from.vertex == to.vertex) continue;
-            Spline piece(MC_bs_segment(from.t, to.t, curves[i].get()));
-            if (!piece || piece->spans < 1) continue;
-            zq_bs_chv_ln01(piece.get());
-            Edge edge;
-            edge.vertices[0] = from.vertex, edge.vertices[1] = to.vertex;
+    for (size_t i = 0; i < curves.size(); ++i)
+        for (Edge& edge : pieces[i]) {
             edge.source = numbers[i], edge.neighbour = sources[i].neighbour,
             edge.isCrease = sources[i].isCrease;
-            edge.curve = lightened(std::move(piece), fine);
             if (isThere(graph, at, edge, gap)) continue;
             for (const int v : edge.vertices) at[v].push_back(static_cast<int>(graph.edges.size()));
             graph.edges.push_back(std::move(edge));
         }
-    }
     dissolve(graph, fine);
     return graph;
 }

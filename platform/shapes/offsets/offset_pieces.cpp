@@ -38,8 +38,8 @@ ZqOwnedFaces cutFaces(zq_face* uncutFaces, const std::vector<double> (&cuts)[2])
 
 }  // namespace
 
-std::vector<OffsetPiece> MS_offset_pieces(const zq_surface& surface, zq_face* faces,
-                                          const PiecewiseOffset& offset) {
+std::vector<SurfacePiece> MS_cut_at_creases(const zq_surface& surface, zq_face* faces,
+                                            const PiecewiseOffset& offset) {
     // Where to cut: behind the start come the creases, then the end.
     std::vector<double> cuts[2], bounds[2];
     const bool isFaceted = surface.u.degree == 1 && surface.v.degree == 1;
@@ -52,22 +52,29 @@ std::vector<OffsetPiece> MS_offset_pieces(const zq_surface& surface, zq_face* fa
         bounds[v].push_back(d.end());
     }
     const ZqOwnedFaces all = faces ? cutFaces(faces, cuts) : nullptr;
-    std::vector<OffsetPiece> pieces;
+    std::vector<SurfacePiece> pieces;
     for (size_t j = 1; j < bounds[1].size(); ++j)
         for (size_t i = 1; i < bounds[0].size(); ++i) {
             const Part part{{bounds[0][i - 1], bounds[1][j - 1]}, {bounds[0][i], bounds[1][j]}};
-            OffsetPiece piece;
+            SurfacePiece piece;
             zq_face* first = nullptr;
             zq_for_ring(all.get(), [&](const zq_face* face) {
                 if (part.holds(*face)) zq_join_ring(first, zq_face_copy(face));
             });
             piece.faces.reset(first);
             if (all && !piece.faces) continue;
-            const ZqOwned<zq_surface> its(zq_srf_copy(&surface));
+            piece.surface.reset(zq_srf_copy(&surface));
             for (const int v : {0, 1})
-                if (!cuts[v].empty()) nurbs::partIn(*its, v, part.from[v], part.to[v]);
-            piece.made = MS_offset_surface_fit(*its, offset);
+                if (!cuts[v].empty()) nurbs::partIn(*piece.surface, v, part.from[v], part.to[v]);
             pieces.push_back(std::move(piece));
         }
     return pieces;
+}
+
+std::vector<OffsetPiece> MS_offset_pieces(const zq_surface& surface, zq_face* faces,
+                                          const PiecewiseOffset& offset) {
+    std::vector<OffsetPiece> made;
+    for (SurfacePiece& piece : MS_cut_at_creases(surface, faces, offset))
+        made.push_back({MS_offset_surface_fit(*piece.surface, offset), std::move(piece.faces)});
+    return made;
 }

@@ -11,11 +11,20 @@ struct PiecewiseOffset : SurfaceOffset {
     bool cutFacets = false;
 };
 
+/// A part of a surface between its creases.
+struct SurfacePiece {
+    ZqOwned<zq_surface> surface;
+    ZqOwnedFaces faces;  ///< on no surface; null for the whole piece
+};
+/// `faces` are those that trim it, or null. Pieces that the trims have taken away are left out.
+std::vector<SurfacePiece> MS_cut_at_creases(const zq_surface& surface, zq_face* faces,
+                                            const PiecewiseOffset& offset);
+
 struct OffsetPiece {
     OffsetSurface made;
     ZqOwnedFaces faces;  ///< on no surface; null for the whole piece
 };
 
-/// `faces` are those that trim it, or null. Pieces that the trims have taken away are left out, others that can't be offset tell why.
+/// The same pieces at the distance; those that can't be offset tell why.
 std::vector<OffsetPiece> MS_offset_pieces(const zq_surface& surface, zq_face* faces,
                                           const PiecewiseOffset& offset);

@@ -12,6 +12,8 @@ struct ScanFitTask {
     /// How far the surface may lie from the middle of the points around a place, as far as their noise lets anybody tell.
     double tolerance = 0.01;
     int mostSpans = 32;  ///< in each direction; knots come where they are needed. Those that there are stay.
+    /// The surface moves only along it, of length 1, and looks the same from there. Distances count along it, too.
+    std::optional<qxLinear::Vector> along = {};
 };
 
 struct ScanFit {

@@ -9,23 +9,17 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/pull.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "shapes/surfaces.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
-
-double MS_hull_size(const zq_surface& surface) {
-    qxLinear::Range3d box;
-    for (int j = 0; j < surface.v.cvCount(); ++j)
-        for (int i = 0; i < surface.u.cvCount(); ++i) box.include(Point(surface.cv(i, j)));
-    return distance(box.min(), box.max());
-}
 
 namespace {
 
 class ScanPull {
  public:
-    ScanPull(zq_surface& surface, std::vector<ScanPoint> points)
-        : m_surface(surface), m_points(std::move(points)), m_size(MS_hull_size(surface)) {}
+    ScanPull(zq_surface& surface, std::vector<ScanPoint> points, const std::optional<Vector>& along)
+        : m_surface(surface), m_points(std::move(points)), m_along(along), m_size(MS_hull_size(surface)) {}
 
     /// Rounds until nothing more is gained. False where there is too little to lie on.
     bool run(int mostRounds) {
@@ -65,13 +59,29 @@ class ScanPull {
 
     zq_surface& m_surface;
     std::vector<ScanPoint> m_points;
+    const std::optional<Vector> m_along;  ///< the only way to move
     const double m_size;
     double m_rms = 0, m_noise = 0;
 };
 
-/// To the nearest place of the surface from where it was. Points of an outline stay on their side.
+/// Without its heights along a direction.
+ZqOwned<zq_surface> flattened(const zq_surface& surface, const Vector& along) {
+    ZqOwned<zq_surface> flat(zq_srf_copy(&surface));
+    for (int j = 0; j < flat->v.cvCount(); ++j)
+        for (int i = 0; i < flat->u.cvCount(); ++i) {
+            double* cv = flat->cv(i, j);
+            const double height = dot(Vector(cv), along);
+            for (int c = 0; c < 3; ++c) cv[c] -= height * along[c];
+        }
+    return flat;
+}
+
+/// To the nearest place of the surface from where it was, seen along the direction where there is one. Points of an outline stay on
+/// their side.
 void ScanPull::place() {
     const nurbs::SurfaceView view(m_surface);
+    const ZqOwned<zq_surface> flat = m_along ? flattened(m_surface, *m_along) : nullptr;
+    const nurbs::SurfaceView seen(flat ? *flat : m_surface);
     const nurbs::Window all{{m_surface.u.start(), m_surface.v.start()},
                             {m_surface.u.end(), m_surface.v.end()}};
     qxUtil::parallelFor(m_points.size(), 256, [&](size_t i) {
@@ -80,14 +90,16 @@ void ScanPull::place() {
             nurbs::Window window = all;
             if (point.rim == ScanRim::ConstantU) window.from[0] = window.to[0] = point.u;
             if (point.rim == ScanRim::ConstantV) window.from[1] = window.to[1] = point.v;
+            const Point target = m_along ? point.at - *m_along * dot(Vector(point.at), *m_along) : point.at;
             const nurbs::SurfacePoint at =
-                nurbs::walkDown(view, point.at.data(), window, point.u, point.v, 1e-5 * m_size);
+                nurbs::walkDown(seen, target.data(), window, point.u, point.v, 1e-5 * m_size);
             point.u = at.u, point.v = at.v;
         }
         double derivatives[9];
         nurbs::evaluate(view, point.u, point.v, 1, derivatives);
         const Vector off = point.at - Point(derivatives);
-        point.normal = qxLinear::Normal(cross(Vector(derivatives + 3), Vector(derivatives + 6)));
+        point.normal =
+            qxLinear::Normal(m_along ? *m_along : cross(Vector(derivatives + 3), Vector(derivatives + 6)));
         point.height = dot(off, point.normal);
         const bool isAtEdge =
             point.u <= all.from[0] || point.v <= all.from[1] || point.u >= all.to[0] || point.v >= all.to[1];
@@ -145,7 +157,14 @@ bool ScanPull::pull(double aside) {
         if (point.weight > 0)
             pulls.push_back({point.u, point.v, point.at, point.normal, point.weight,
                              point.rim == ScanRim::Inside ? aside : 1});
-    return pullOnto(m_surface, pulls, {}, kCalm);
+    const std::vector<double> before = m_along ? m_surface.cvs : std::vector<double>();
+    if (!pullOnto(m_surface, pulls, {}, kCalm)) return false;
+    for (size_t i = 0; i < before.size(); i += m_surface.stride()) {
+        double* cv = m_surface.cvs.data() + i;
+        const Vector was(before.data() + i), is = was + *m_along * dot(Vector(cv) - was, *m_along);
+        std::copy_n(is.data(), 3, cv);
+    }
+    return true;
 }
 
 double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const {
@@ -231,11 +250,11 @@ std::optional<ScanFit> MS_settle_on_scan(zq_surface& surface, std::vector<ScanPo
         if (points[i].rim != ScanRim::Inside || anywhere % step == 0) some.push_back(points[i]);
     }
     const ZqOwned<zq_surface> made(zq_srf_copy(&surface));
-    ScanPull rough(*made, std::move(some));
+    ScanPull rough(*made, std::move(some), task.along);
     if (isRough && !rough.begin()) return {};
     std::optional<ScanFit> result = settle(rough, *made, task, 12, 8);
     if (result && step > 1) {
-        ScanPull whole(*made, std::move(points));
+        ScanPull whole(*made, std::move(points), task.along);
         result = settle(whole, *made, task, 3, 3);
     }
     if (!result) return {};

@@ -15,9 +15,6 @@ struct ScanPoint {
     double weight = 1;
 };
 
-/// Of the box around its control points
-double MS_hull_size(const zq_surface& surface);
-
 /// The surface goes to the points from the parameters that they have; where these are rough it first lies down on them as they are.
 /// A part of the points finds the form, all of them the place. Nothing, and no change, where there is too little to lie on.
 std::optional<ScanFit> MS_settle_on_scan(zq_surface& surface, std::vector<ScanPoint> points, bool isRough,

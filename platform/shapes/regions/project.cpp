@@ -14,14 +14,16 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/meeting/far_shapes.h"
 #include "nurbs/meeting/sections.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/transform.h"
-#include "shapes/curves/curvature_rebuild.h"
 #include "shapes/curves/pieces.h"
 #include "shapes/curves/refit.h"
+#include "shapes/reading/curvature.h"
 #include "shapes/regions/insides.h"
 #include "shapes/regions/uv_clip.h"
 
@@ -48,7 +50,7 @@ double reach(const zq_spline& curve, const zq_surface& surface) {
 struct Foot {
     double t;
     bool hits;
-    Point from;
+    Point from, place;
     double uv[2];
 };
 
@@ -63,6 +65,9 @@ class Normals {
     struct Stretch {
         double from, to;
         double uv[2];  ///< the first foot
+        Point first;
+        double
+            reach;  ///< how far others are away from that: from the centre of a ball a line leads to one place
     };
 
     Normals(const zq_spline& curve, const zq_surface& surface, double tolerance)
@@ -92,17 +97,33 @@ class Normals {
     Foot at(double t, const double* start) const {
         double point[4], place[4], normal[4];
         zq_eval1_0(t, &m_curve, point);
-        Foot foot{t, false, Point(point), {}};
+        Foot foot{t, false, Point(point), {}, {}};
         nurbs::SurfacePoint nearest;
         if (!m_search.closest(point, nearest, HUGE_VAL, start)) return foot;
         foot.uv[0] = nearest.u, foot.uv[1] = nearest.v;
         zq_eval2_0normal(nearest.u, nearest.v, &m_surface, place, normal);
-        const Vector way = foot.from - Point(place);
+        foot.place = Point(place);
+        const Vector way = foot.from - foot.place;
         const double length = way.length();
-        constexpr double kNear = 1e-4;
+        const double near = 0.1 * m_tolerance;
         const double kAligned = std::cos(qxLinear::toRadians(0.1));
-        foot.hits = length <= kNear || std::abs(dot(way, Vector(normal))) >= kAligned * length;
+        const double height = dot(way, Vector(normal));
+        foot.hits = length <= near || (std::abs(height) >= kAligned * length && !isCentre(foot, height));
         return foot;
+    }
+
+    /// Whether the surface bends about a place that far above a foot, as a tube does about its axis. All feet around are as near then, and
+    /// rounding alone chooses one.
+    bool isCentre(const Foot& foot, double height) const {
+        constexpr double kRounding = 1e-6;  // as it makes feet move
+        double bends[2];
+        if (zq_curva_srf(foot.uv[0], foot.uv[1], &m_surface, &bends[0], &bends[1]) != 0) {
+            const SurfaceCurvatures beside = MS_curvatures_at(&m_surface, foot.uv[0], foot.uv[1]);  // a pole
+            bends[0] = beside.values[static_cast<int>(CurvatureKind::Least)];
+            bends[1] = beside.values[static_cast<int>(CurvatureKind::Most)];
+        }
+        return std::ranges::any_of(bends,
+                                   [&](double bend) { return std::abs(1 - height * bend) < kRounding; });
     }
 
     bool areTogether(const Foot& a, const Foot& b) const {
@@ -113,7 +134,12 @@ class Normals {
 
     /// Notes what happens between two places.
     void follow(const Foot& from, const Foot& to) {
-        if (areTogether(from, to)) return;
+        if (areTogether(from, to)) {
+            if (to.hits)
+                m_found.back().reach =
+                    std::max(m_found.back().reach, distance(m_found.back().first, to.place));
+            return;
+        }
         if (to.t - from.t > kLeap * m_range) {
             const Foot middle = at(std::midpoint(from.t, to.t), from.uv);
             follow(from, middle);
@@ -124,7 +150,7 @@ class Normals {
         }
     }
     void begin(const Foot& foot) {
-        if (foot.hits) m_found.push_back({foot.t, foot.t, {foot.uv[0], foot.uv[1]}});
+        if (foot.hits) m_found.push_back({foot.t, foot.t, {foot.uv[0], foot.uv[1]}, foot.place, 0});
     }
     void end(const Foot& foot) {
         if (foot.hits) m_found.back().to = foot.t;
@@ -235,20 +261,30 @@ ZqOwned<zq_spline> straightShadow(const zq_spline& curve, const Vector& way,
     return ZqOwned<zq_spline>(zq_bs_line_2pt(from.data(), to.data()));
 }
 
+/// A place so close behind one where the curve runs along the direction that nobody sees a gap between their shadows. Beside the stop it
+/// is known where the shadow leads.
+double besideStop(const zq_spline& curve, const Vector& way, double stop, double other, double tolerance) {
+    const auto shadowAt = [&](double t) {
+        double at[4];
+        zq_eval1_0(t, &curve, at);
+        return cross(Vector(at), way);
+    };
+    const Vector there = shadowAt(stop);
+    double step = 0.01 * (other - stop);
+    while (std::abs(step) > 1e-9 * std::abs(other - stop) &&
+           (shadowAt(stop + step) - there).length() > 0.1 * tolerance)
+        step /= 2;
+    return stop + step;
+}
+
 /// A stretch whose sheet has normals up to its ends, too: what the curve covers comes to a stop where it runs along the direction.
 ZqOwned<zq_spline> withoutStops(const zq_spline& curve, const Vector& way, const Stretch& stretch,
                                 double tolerance) {
-    ZqOwned<zq_spline> part(zq_bs_trim(stretch.from, stretch.to, &curve));
-    if (!part || std::min(leaving(*part, way, part->start()), leaving(*part, way, part->end())) > kAlong)
-        return part;
-    for (int i = 0; i < part->cvCount(); ++i) {
-        const double height = dot(Vector(part->cv(i)), way);
-        for (int axis = 0; axis < 3; ++axis) part->cv(i)[axis] -= height * way[axis];
-    }
-    zq_boxdel(part.get());
-    zq_spline* even = nullptr;
-    AM_curvature_rebuild(part.get(), &even, {.tolerance = 0.1 * tolerance});
-    return ZqOwned<zq_spline>(even);
+    const auto end = [&](double t, double other) {
+        return leaving(curve, way, t) > kAlong ? t : besideStop(curve, way, t, other, tolerance);
+    };
+    return ZqOwned<zq_spline>(
+        zq_bs_trim(end(stretch.from, stretch.to), end(stretch.to, stretch.from), &curve));
 }
 
 /// Where the sheet that a curve leaves behind meets the surface.
@@ -358,7 +394,9 @@ bool leadsSomewhere(const zq_spline& uvCurve, const zq_surface& surface, double 
 
 }  // namespace
 
-UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
+namespace {
+
+UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
     UvCurves found;
     if (curve.spans < 1 || curve.dim != 3) return found;
     Normals normals(curve, surface, tolerance);
@@ -387,7 +425,7 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
     constexpr int kMostSamples = 4096;
     const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples) -> void {
         for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
-            if (!(stretch.to > stretch.from)) continue;
+            if (!(stretch.to > stretch.from && stretch.reach > tolerance)) continue;
             if (ZqOwned<zq_spline> whole = thrown(stretch.from, stretch.uv, stretch.to))
                 found.push_back({std::move(whole)});
             else if (samples < kMostSamples)
@@ -397,7 +435,7 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
         }
     };
     const int samples = 16 * (curve.spans + surface.u.spans + surface.v.spans);
-    throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}},
+    throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}, {}, 0},
               std::clamp(samples, 256, kMostSamples));
     UvCurves parts;
     for (UvCurve& way : found)
@@ -405,6 +443,19 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
             if (leadsSomewhere(*part.spline, surface, tolerance)) parts.push_back(std::move(part));
     for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
     return parts;
+}
+
+}  // namespace
+
+UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
+    const zq_mmbox *around = zq_box(&curve), *below = zq_box(&surface);
+    const nurbs::Vector3 way = around && below ? nurbs::wayToFarShapes(*around, *below) : nurbs::Vector3{};
+    if (way == nurbs::Vector3{}) return projectNormal(curve, surface, tolerance);
+    const ZqOwned<zq_spline> nearCurve(zq_bs_copy(&curve));
+    const ZqOwned<zq_surface> nearSurface(zq_srf_copy(&surface));
+    const Vector back = Vector(way.data()) * -1;
+    zq_translate(nearCurve.get(), back.data()), zq_translate(nearSurface.get(), back.data());
+    return projectNormal(*nearCurve, *nearSurface, tolerance);
 }
 
 ZqOwned<zq_spline> MO_uv_curve_in_space(const zq_spline& uvCurve, const zq_surface& surface, double tolerance,

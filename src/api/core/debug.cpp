@@ -1,3 +1,4 @@
+#include "api/core/guards.h"
 #include "api/core/records/dictionary.h"
 #include "system/user_messages.h"
 #include "vorel/VoDebug.h"
@@ -160,7 +161,7 @@ class VoDebugOutputIterator final : public VoIterator {
 }  // namespace
 
 VoStatusCode VoDebug::applyIteratorToValid(VoIterator* iterator, int& result) {
-    if (!VoUniverse::isInitialized()) return kFailure;
+    if (!VoUniverse::isInitialized()) return api::noScene();
     if (!iterator) return kInvalidArgument;
     result = 0;
     VoDebugIterator each(*iterator, result);
@@ -169,7 +170,7 @@ VoStatusCode VoDebug::applyIteratorToValid(VoIterator* iterator, int& result) {
 }
 
 VoStatusCode VoDebug::applyIteratorToInvalid(VoIterator* iterator, int& result) {
-    if (!VoUniverse::isInitialized()) return kFailure;
+    if (!VoUniverse::isInitialized()) return api::noScene();
     if (!iterator) return kInvalidArgument;
     result = 0;
     VoDebugIterator each(*iterator, result);

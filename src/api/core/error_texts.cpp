@@ -24,6 +24,7 @@ constexpr Row kRows[] = {
     {1, "Error: VoStatusHandler encountered an internal error."},
     {100, kInvalidWrapperText},
     {101, kLostObject},
+    {102, "Error: VoUniverse::initialize() has to be called before anything else."},
 
     // VoAnimatable
     {1000, kInvalidWrapperText},

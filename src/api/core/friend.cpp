@@ -1,5 +1,6 @@
 // What VoFriend knows of wrappers and of the records behind them.
 #include "api/core/friend.h"
+#include "api/core/guards.h"
 
 #include "api/core/classes.h"
 #include "api/core/records/dictionary.h"
@@ -103,7 +104,7 @@ bool VoFriend::isLightNode(const Dag_node* node) {
 VoStatusCode VoFriend::createDagNode(VoObject* wrapper) {
     if (!wrapper) return kInvalidArgument;
     if (isValid(wrapper)) return kAlreadyCreated;
-    if (!VO_getWorld()) return kFailure;
+    if (!VO_getWorld()) return api::noScene();
     Dag_node* node = DAG_new_node(nullptr);
     if (!node) return kNotCreated;
     setDataOf(wrapper, node);

@@ -23,3 +23,8 @@ inline VoStatusCode fail(int errorNumber, VoStatusCode status = kFailure) {
     VoFriend::setStatusHandler(status, errorNumber);
     return status;
 }
+
+namespace api {
+/// For whatever needs a scene while there is none. Programs that haven't started the library are told to.
+VoStatusCode noScene();
+}  // namespace api

@@ -1,9 +1,13 @@
 // How the library is started by a program.
+#include <mutex>
+
 #include "api/core/friend.h"
+#include "api/core/guards.h"
 #include "api/core/records/deleted_records.h"
 #include "api/core/records/dictionary.h"
 #include "base/os/memory.h"
 #include "base/os/system.h"
+#include "base/report.h"
 #include "display/views/unit_options.h"
 #include "events/events.h"
 #include "universe/universe.h"
@@ -39,6 +43,14 @@ VoStatusCode VoUniverse::initialize(int, bool) {
 
 bool VoUniverse::isInitialized() {
     return started;
+}
+
+VoStatusCode api::noScene() {
+    if (started) return kFailure;
+    static std::once_flag told;
+    std::call_once(told,
+                   [] { qxUtilPrint("VoUniverse::initialize() has to be called before anything else.\n"); });
+    return fail(102);
 }
 
 void VoFriend::initMessages() {

@@ -7,6 +7,7 @@
 #include "api/curves/numbers.h"
 #include "base/linear.h"
 #include "files/translation/linearize.h"
+#include "geometry/tolerance_record.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -304,6 +305,7 @@ VoCurve* VoCurveExt::createEllipticalArc(const double center[3], const double ma
     if (!center || !majorAxis || !minorAxis || !start || !end) return nullptr;
     Attributes* attributes = nullptr;
     zq_spline* spline = MO_ellipse_create(center, majorAxis, minorAxis, start, end, &attributes);
+    if (spline) MO_apply_rational_curve_option(spline);
     return newCurve(spline, attributes);
 }
 

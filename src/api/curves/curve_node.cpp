@@ -28,13 +28,13 @@ VoStatusCode VoCurveNode::create(VoCurve* curve) {
     auto* record = recordOf<Spline_surface>(curve);
     if (!record) return kInvalidArgument;
     if (record->node) return kAlreadyCreated;
-    if (!VO_getWorld()) return kFailure;
+    if (!VO_getWorld()) return api::noScene();
     Dag_node* node = api::newNodeWith(record, DAG_CURVE);
     return node && setData(node) ? kSuccess : kNotCreated;
 }
 
 VoCurve* VoCurveNode::curve() const {
-    return VoFriend::constructCurve(DAG_get_spline_surface(dagNode()), false);
+    return VoFriend::constructCurve(DAG_get_spline_surface(api::holderOf(dagNode())), false);
 }
 
 VoCurve* VoCurveNode::curve(VoTM& tm) const {

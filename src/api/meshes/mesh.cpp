@@ -1,5 +1,6 @@
 // Triangle meshes and the nodes that show them.
 #include <algorithm>
+#include <cmath>
 #include <memory>
 #include <tuple>
 #include <utility>
@@ -95,7 +96,7 @@ VoStatusCode VoMesh::create(int numVertices, const float* vertices, int numTrian
     std::unique_ptr<MO_Mesh, void (*)(MO_Mesh*)> made(
         MO_meshCreateFromArrays(numVertices, vertices, numTriangles, triangles, normals), MO_meshFree);
     if (!meshIsSound(made->mesh)) return kInvalidArgument;
-    if (!VO_getWorld()) return kFailure;
+    if (!VO_getWorld()) return api::noScene();
     meshNormalize(made->mesh);
     MO_meshEnsureNormals(made.get());
 
@@ -146,6 +147,7 @@ void VoMesh::uvRange(float* range) const {
 }
 VoStatusCode VoMesh::setUVRange(const float* range) {
     if (!range) return kInvalidWrapper;
+    if (!qx::areFinite(range, 4)) return isValid() ? kInvalidArgument : kInvalidWrapper;
     return edit(this, [range](MO_Mesh& m) { MO_meshSetUVRange(&m, range); });
 }
 
@@ -193,6 +195,7 @@ VoStatusCode VoMesh::compact() {
 }
 VoStatusCode VoMesh::mergeVertices(float tolerance) {
     constexpr float kLargest = 0.1f;
+    if (std::isnan(tolerance)) return isValid() ? kInvalidArgument : kInvalidWrapper;
     return edit(this, [&](MO_Mesh& m) { meshCompact(m.mesh, std::min(tolerance, kLargest)); });
 }
 VoStatusCode VoMesh::removeDuplicateTris() {
@@ -233,7 +236,8 @@ VoObject* VoMeshNode::copyWrapper() const {
 }
 
 VoMesh* VoMeshNode::mesh() const {
-    return VoFriend::constructMesh(DAG_get_mesh(dagNode()), dagNode());
+    Dag_node* const node = api::holderOf(dagNode());
+    return VoFriend::constructMesh(DAG_get_mesh(node), node);
 }
 
 VoPolysetNode* VoMeshNode::copyAsPolyset() const {

@@ -1,6 +1,7 @@
 #include "vorel/VoPolygon.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <span>
 #include <vector>
@@ -179,6 +180,7 @@ VoStatusCode editCorner(const VoPolygon* wrapper, int corner, Change change) {
 }  // namespace
 
 VoStatusCode VoPolygon::setNormal(double x, double y, double z) {
+    if (!std::isfinite(x + y + z)) return isValid() ? kInvalidArgument : kInvalidWrapper;
     return editExtras(this, [=](PS_PolygonExtras& own) { own.normal = {x, y, z}; });
 }
 VoStatusCode VoPolygon::calcNormal() {
@@ -198,6 +200,7 @@ VoStatusCode VoPolygon::normal(int corner, double& x, double& y, double& z) cons
     return kSuccess;
 }
 VoStatusCode VoPolygon::setNormal(int corner, double x, double y, double z) {
+    if (!std::isfinite(x + y + z)) return isValid() ? kInvalidArgument : kInvalidWrapper;
     return editCorner(this, corner, [=](PS_Corner& own) { own.normal = {float(x), float(y), float(z)}; });
 }
 
@@ -213,6 +216,7 @@ VoStatusCode VoPolygon::st(int corner, double& s, double& t) const {
     return kSuccess;
 }
 VoStatusCode VoPolygon::setSt(int corner, double s, double t) {
+    if (!std::isfinite(float(s) + float(t))) return isValid() ? kInvalidArgument : kInvalidWrapper;
     return editCorner(this, corner, [=](PS_Corner& own) { own.st = {float(s), float(t)}; });
 }
 

@@ -210,6 +210,7 @@ VoStatusCode VoPolyset::deleteGeometry() {
 VoStatusCode VoPolyset::mergeVertices(int, double x, double y, double z) {
     auto* record = recordOf<PS_Polyset>(this);
     if (!record) return kInvalidWrapper;
+    if (!std::isfinite(x + y + z)) return kInvalidArgument;
     record->mergeVertices(x, y, z);
     return changed();
 }
@@ -286,7 +287,7 @@ VoStatusCode VoPolyset::verticesAffectedPosition(const VoTM& tm, double* xyz) co
 VoStatusCode VoPolyset::setVerticesUnaffectedPosition(const double* xyz) {
     auto* record = recordOf<PS_Polyset>(this);
     if (!record) return kInvalidWrapper;
-    if (!xyz) return kInvalidArgument;
+    if (!qx::areFinite(xyz, 3 * size_t(record->numVertices()))) return kInvalidArgument;
     for (int i = 0; i < record->numVertices(); ++i)
         std::copy_n(xyz + 3 * i, 3, record->getVertexPtr(i)->position);
     return changed();
@@ -359,7 +360,8 @@ VoObject* VoPolysetNode::copyWrapper() const {
 }
 
 VoPolyset* VoPolysetNode::polyset() const {
-    return VoFriend::constructPolyset(DAG_get_polyset(dagNode()), dagNode());
+    Dag_node* const node = api::holderOf(dagNode());
+    return VoFriend::constructPolyset(DAG_get_polyset(node), node);
 }
 VoPolyset* VoPolysetNode::polyset(VoTM& tm) const {
     VoPolyset* found = polyset();

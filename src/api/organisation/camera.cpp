@@ -1,6 +1,7 @@
 #include "vorel/VoCamera.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "api/core/guards.h"
 #include "application/change.h"
@@ -56,7 +57,7 @@ VoStatusCode VoCamera::setNearClippingPlane(double distance) {
 }
 VoStatusCode VoCamera::setFarClippingPlane(double distance) {
     if (!camera()) return kInvalidWrapper;
-    if (!(distance > camera()->nearClip)) return kInvalidArgument;
+    if (!(distance > camera()->nearClip) || !std::isfinite(distance)) return kInvalidArgument;
     CAM_set_far_clip(camera(), distance);
     return kSuccess;
 }

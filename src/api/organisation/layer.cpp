@@ -7,6 +7,7 @@
 #include "scene/layers/layers.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "system/nesting.h"
+#include "universe/universe.h"
 
 namespace {
 
@@ -38,6 +39,7 @@ int VoLayer::number() const {
 // ---- Making and naming
 
 VoStatusCode VoLayer::bind(int number, const char* name) {
+    if (!VO_getWorld()) return api::noScene();
     if (!number || number == LY_NONE) return kFailure;
     LY_set_name(number, name);
     setData(nullptr, VoFriend::createLayerIDForSetData(number));

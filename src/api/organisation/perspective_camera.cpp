@@ -157,7 +157,7 @@ double VoPerspectiveCamera::focalLength() const {
 }
 VoStatusCode VoPerspectiveCamera::setFocalLength(double millimetres) {
     if (!camera()) return kInvalidWrapper;
-    if (!(millimetres > 0)) return kInvalidArgument;
+    if (!(millimetres > 0) || !std::isfinite(millimetres)) return kInvalidArgument;
     CAM_set_focal_length(camera(), millimetres);
     return kSuccess;
 }
@@ -175,6 +175,7 @@ VoStatusCode read(const AR_camera_info* camera, Pair pair, double& first, double
 VoStatusCode write(AR_camera_info* camera, Pair pair, double first, double second) {
     if (!camera) return kInvalidWrapper;
     const float both[2] = {static_cast<float>(first), static_cast<float>(second)};
+    if (!std::isfinite(both[0] + both[1])) return kInvalidArgument;
     change(camera, pair, both);
     return kSuccess;
 }

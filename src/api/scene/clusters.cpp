@@ -1,5 +1,7 @@
 #include "api/scene/clusters.h"
 
+#include <cmath>
+
 #include "animation/clusters/moved_shapes.h"
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
@@ -245,6 +247,7 @@ VoStatusCode VoClusterable::addToCluster(VoCluster* wrapper, double percent) {
     if (!cluster) return kInvalidWrapper;
     const Item item(this);
     if (!item.record) return kFailure;
+    if (!std::isfinite(percent)) return kInvalidArgument;
     if (!CL_add_item_to_cluster(cluster, item.kind, item.record, percent))
         CL_set_item_percent(cluster, item.kind, item.record, percent);
     performUpdate();

@@ -27,7 +27,7 @@
 // ---- Reading
 
 VoStatusCode VoUniverse::retrieve(const char* fileName) {
-    if (!isInitialized()) return kFailure;
+    if (!isInitialized()) return api::noScene();
     if (!fileName) {
         MSG_send_pre_retrieve(nullptr);
         const bool retrieved = HPF_retrieve(nullptr, VO_getUniverse());
@@ -43,7 +43,7 @@ VoStatusCode VoUniverse::retrieve(const char* fileName) {
 }
 
 VoStatusCode VoUniverse::retrieve(const char* fileName, void (*progress)(int percent)) {
-    if (!isInitialized()) return kFailure;
+    if (!isInitialized()) return api::noScene();
     if (!fileName || !progress) return kInvalidArgument;
     addRetrieveProgressCallback(progress);
     const VoStatusCode status = retrieve(fileName);
@@ -192,22 +192,22 @@ VoStatusCode VoUniverse::setWireFileWindowSize(int width, int height) {
 // ---- Options
 
 VoStatusCode VoUniverse::retrieveOptions(VoRetrieveOptions& options) {
-    if (!isInitialized()) return kFailure;
+    if (!isInitialized()) return api::noScene();
     options = dt_options.retrieve;
     options.wire_keep_unitsTolerances = false;  // not for programs
     return kSuccess;
 }
 VoStatusCode VoUniverse::setRetrieveOptions(const VoRetrieveOptions& options) {
-    if (!isInitialized()) return kFailure;
+    if (!isInitialized()) return api::noScene();
     return setRetrieveSettings(options) ? kSuccess : fail(54003, kInvalidArgument);
 }
 VoStatusCode VoUniverse::storeOptions(VoStoreOptions& options) {
-    if (!isInitialized()) return kFailure;
+    if (!isInitialized()) return api::noScene();
     ig_vendor_load();
     options = dt_options.store;
     return kSuccess;
 }
 VoStatusCode VoUniverse::setStoreOptions(const VoStoreOptions& options) {
-    if (!isInitialized()) return kFailure;
+    if (!isInitialized()) return api::noScene();
     return setStoreSettings(options) ? kSuccess : fail(54003, kInvalidArgument);
 }

@@ -35,7 +35,7 @@ VoStatusCode VoUniverseExt::retrieve(const VoSocketExt* connection) {
     return retrieve(connection ? connection->socket() : nullptr);
 }
 VoStatusCode VoUniverseExt::retrieve(qxTCP::Socket* connection) {
-    if (!VoUniverse::isInitialized()) return kFailure;
+    if (!VoUniverse::isInitialized()) return api::noScene();
     if (!connection) return kInvalidArgument;
     MSG_send_pre_retrieve("TCP Stream");
     const bool retrieved = hpf_retrieveSocket(connection, VO_getUniverse());
@@ -48,7 +48,7 @@ VoStatusCode VoUniverseExt::store(const VoSocketExt* connection, unsigned char s
 }
 VoStatusCode VoUniverseExt::store(qxTCP::Socket* connection, unsigned char scope) {
     if (!connection) return kInvalidArgument;
-    if (!VoUniverse::isInitialized()) return kFailure;
+    if (!VoUniverse::isInitialized()) return api::noScene();
     const bool activeOnly = scope == kStoreActive;
     return hpf_storeSocket(connection, activeOnly, dt_options.store.wire_bake ? 2 : 0) ? kSuccess : kFailure;
 }

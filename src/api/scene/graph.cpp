@@ -33,6 +33,11 @@ Dag_node* showNew(Dag_node* node) {
     return DAG_get_state_0040(node) ? nullptr : node;
 }
 
+Dag_node* holderOf(Dag_node* node) {
+    Dag_node* const child = DAG_get_first_child(node);
+    return child && !child->next && !DAG_is_group_type(child) ? child : node;
+}
+
 Dag_node* newNodeWith(Spline_surface* record, uint32_t type) {
     Dag_node* node = DAG_new_node(nullptr);
     {

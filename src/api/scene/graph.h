@@ -15,6 +15,9 @@ Dag_node* showNew(Dag_node* node);
 /// The same for one that shows a curve or surface.
 Dag_node* newNodeWith(Spline_surface* record, uint32_t type);
 
+/// The node itself, or the leaf below it that has held what it showed since it was instanced.
+Dag_node* holderOf(Dag_node* node);
+
 /// Picks know their node by its group: one that is picked is let go while it moves.
 class PickedMove {
  public:

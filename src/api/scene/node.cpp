@@ -29,7 +29,7 @@ Dag_node* VoDagNode::dagNode() const {
 }
 
 VoStatusCode VoDagNode::create() {
-    if (!VO_getWorld()) return kFailure;
+    if (!VO_getWorld()) return api::noScene();
     Dag_node* node = api::showNew(DAG_new_node(nullptr));
     return node && setData(node) ? kSuccess : kNotCreated;
 }

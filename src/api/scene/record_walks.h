@@ -55,7 +55,7 @@ struct RecordWalk {
     }
 
     VoStatusCode deleteAll() const {
-        if (!VoUniverse::isInitialized()) return kFailure;
+        if (!VoUniverse::isInitialized()) return api::noScene();
         while (const std::unique_ptr<VoObject> owner{seen(first())})
             if (owner->deleteObject() != kSuccess) return kFailure;
         return kSuccess;

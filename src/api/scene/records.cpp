@@ -1,4 +1,5 @@
 // VoUniverse: walking what lies beside the graph.
+#include "api/core/guards.h"
 #include "api/core/kinds.h"
 #include "api/scene/record_walks.h"
 #include "events/asks.h"
@@ -103,9 +104,9 @@ VoStatusCode VoUniverse::nextCanvasD(VoCanvas* canvas) {
 
 // ---- With iterators
 
-#define APPLY(operation, walk)                                              \
-    VoStatusCode VoUniverse::operation(VoIterator* iterator, int& result) { \
-        return isInitialized() ? walk.apply(iterator, result) : kFailure;   \
+#define APPLY(operation, walk)                                                  \
+    VoStatusCode VoUniverse::operation(VoIterator* iterator, int& result) {     \
+        return isInitialized() ? walk.apply(iterator, result) : api::noScene(); \
     }
 APPLY(applyIteratorToActions, kActions)
 APPLY(applyIteratorToBlendCurves, kBlendCurves)

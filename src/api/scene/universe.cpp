@@ -1,6 +1,7 @@
 // VoUniverse: walking and emptying the scene, and its layers.
 #include "universe/universe.h"
 #include "api/core/classes.h"
+#include "api/core/guards.h"
 #include "api/scene/graph.h"
 #include "api/scene/walks.h"
 #include "scene/layers/layers.h"
@@ -17,11 +18,11 @@ VoDagNode* VoUniverse::firstDagNode() {
 }
 
 VoStatusCode VoUniverse::applyIteratorToDagNodes(VoIterator* iterator, int& result) {
-    return isInitialized() ? api::walkNodes(firstDagNode(), iterator, result) : kFailure;
+    return isInitialized() ? api::walkNodes(firstDagNode(), iterator, result) : api::noScene();
 }
 
 VoStatusCode VoUniverse::deleteAll() {
-    if (!isInitialized()) return kFailure;
+    if (!isInitialized()) return api::noScene();
     MO_delete_all();
     return kSuccess;
 }
@@ -33,7 +34,7 @@ VoSet* VoUniverse::firstSet() {
 }
 
 VoStatusCode VoUniverse::applyIteratorToSets(VoIterator* iterator, int& result) {
-    if (!isInitialized()) return kFailure;
+    if (!isInitialized()) return api::noScene();
     return api::walk(firstSet(), iterator, result, [](const VoSet& set) { return set.nextSet(); });
 }
 
@@ -77,7 +78,7 @@ VoStatusCode VoUniverse::nextLayerD(VoLayer* layer) {
 }
 
 VoStatusCode VoUniverse::applyIteratorToLayers(VoIterator* iterator, int& result) {
-    if (!isInitialized()) return kFailure;
+    if (!isInitialized()) return api::noScene();
     if (!iterator) return kInvalidArgument;
     std::vector<int> numbers;  // the iterator may delete layers
     for (LayerWalker walk(LY_first_layer(), true); walk.notAtEnd(); walk.next())

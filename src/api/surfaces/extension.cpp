@@ -6,6 +6,7 @@
 
 #include "nurbs/build.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -47,12 +48,36 @@ std::vector<double> innerKnots(const zq_surface& surface, bool v) {
     return knots;
 }
 
+/// Every inner knot as often as the degree, all at once: each insertion copies the surface.
 bool fillKnots(zq_surface* surface) {
-    bool done = true;
-    for (const bool v : {true, false})
-        for (const double knot : innerKnots(*surface, v))
-            done &= zq_srf_add_kn(knot, directionOf(*surface, v).degree, v, surface, ZQ_tol_knot) >= 0;
-    return done;
+    if (!nurbs::isSound(surface)) return false;
+    for (const bool v : {true, false}) {
+        const zq_surface::Direction& d = directionOf(*surface, v);
+        std::vector<double> values;
+        for (const double knot : innerKnots(*surface, v)) {
+            const auto isThere = [=](double other) { return std::abs(other - knot) <= ZQ_tol_knot; };
+            const auto first = std::ranges::lower_bound(d.knots, knot - ZQ_tol_knot);
+            auto count = std::find_if_not(first, d.knots.end(), isThere) - first;
+            if (!values.empty() && isThere(values.back()))
+                count = d.degree;  // its neighbour has been filled up
+            for (; count < d.degree; ++count) values.push_back(knot);
+        }
+        if (values.empty()) continue;
+        if (surface->nodes) {  // they follow one knot after the other
+            values.erase(std::unique(values.begin(), values.end()), values.end());
+            for (const double knot : values) zq_srf_add_kn(knot, d.degree, v, surface, ZQ_tol_knot);
+            continue;
+        }
+        nurbs::Polygon polygon = nurbs::polygonOf(*surface, v);
+        if (d.form == ZQ_FORM_PERIODIC) {
+            nurbs::insertKnotsPeriodic(polygon, values);
+            nurbs::repeatKnots(polygon.knots, polygon.degree, polygon.spans);
+        } else {
+            nurbs::insertKnots(polygon, values);
+        }
+        nurbs::setPolygon(*surface, v, std::move(polygon));
+    }
+    return true;
 }
 
 void keepKnotsOnce(zq_surface* surface, int directions) {

@@ -14,6 +14,7 @@
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/meeting/sections.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/transform.h"
 #include "scene/node.h"
@@ -181,11 +182,16 @@ VoStatusCode cut(const VoSurface* surface, const double* point, const double* no
 }  // namespace
 
 VoStatusCode VoIntersect::intersect(const VoSurface* a, const VoSurface* b, VoIntersectSurfSurfInfo& info) {
-    constexpr double kTolerance = 0.001;
     if (!VoFriend::isValid(a) || !VoFriend::isValid(b)) return kInvalidArgument;
     if (!VoFriend::getSurfaceDagNode(a) || !VoFriend::getSurfaceDagNode(b)) return kFailure;
     const auto first = worldSurface(a), second = worldSurface(b);
-    const auto found = zq_bld_ssxh(first.get(), second.get(), kTolerance);
+    // A thousandth of a centimetre, but no more of what is smaller than that.
+    constexpr double kTolerance = 0.001;
+    double tolerance = kTolerance;
+    for (const zq_surface* each : {first.get(), second.get()})
+        if (const zq_mmbox* box = zq_box(each))
+            tolerance = std::min(tolerance, kTolerance * zq_v_dist(box->min, box->max, 3));
+    const auto found = zq_bld_ssxh(first.get(), second.get(), tolerance);
     if (!found || zq_x_srf_srf_eps(found.get()) != ZQ_SECTION_DONE) return kFailure;
     tell(*found, info);
     return kSuccess;

@@ -57,7 +57,7 @@ zq_face* faceOf(const VoTrimRegion* region, bool subTrim) {
 }  // namespace
 
 VoStatusCode VoShell::create(const VoTrimRegion* region, bool subTrim) {
-    if (!VoUniverse::isInitialized() || !VO_getWorld()) return kFailure;
+    if (!VoUniverse::isInitialized() || !VO_getWorld()) return api::noScene();
     if (!VoFriend::isValid(region)) return kInvalidArgument;
     zq_face* face = faceOf(region, subTrim);
     if (!face) return kFailure;
@@ -171,7 +171,7 @@ VoObject* VoShellNode::copyWrapper() const {
     return VoFriend::construct<VoShellNode>(key());
 }
 VoShell* VoShellNode::shell() const {
-    return VoFriend::constructShell(DAG_get_spline_surface(dagNode()));
+    return VoFriend::constructShell(DAG_get_spline_surface(api::holderOf(dagNode())));
 }
 VoShell* VoShellNode::shell(VoTM& tm) const {
     VoShell* found = shell();

@@ -24,7 +24,7 @@ VoStatusCode VoSurfaceNode::create(VoSurface* surface) {
     Spline_surface* record = VoFriend::getSplineSurfacePtr(surface);
     if (!record) return kInvalidArgument;
     if (DAG_ss_get_dag_node(record)) return kFailure;
-    if (!VO_getWorld()) return kFailure;
+    if (!VO_getWorld()) return api::noScene();
     Dag_node* node = api::newNodeWith(record, DAG_SURFACE);
     if (!node || !setData(node)) return kNotCreated;
     DAG_update_trim_info(node);
@@ -33,7 +33,7 @@ VoStatusCode VoSurfaceNode::create(VoSurface* surface) {
 }
 
 VoSurface* VoSurfaceNode::surface() const {
-    return VoFriend::constructSurface(DAG_get_spline_surface(dagNode()));
+    return VoFriend::constructSurface(DAG_get_spline_surface(api::holderOf(dagNode())));
 }
 
 VoSurface* VoSurfaceNode::surface(VoTM& tm) const {

@@ -8,6 +8,7 @@
 #include "base/rounding.h"
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
+#include "display/entities/duplicates.h"
 #include "events/events.h"
 #include "geometry/copied_shapes.h"
 #include "geometry/world_copies.h"
@@ -115,6 +116,22 @@ int GridArray::run() {
 
 // ---- Along paths
 
+int PathArray::validate() const {
+    if (path.empty()) return -2;
+    return sources.empty() && !entities.empty() ? CommandOf::validate() : ArrayOf::validate();
+}
+
+void PathArray::putEntities(const std::vector<AffineMatrix>& places) {
+    const size_t count = places.size() * entities.size();
+    entityCopies.resize(std::max(count, entityCopies.size()));
+    for (size_t i = 0; i < entityCopies.size(); ++i)
+        if (i < count)
+            DISP_place_copy(entityCopies[i].value, entities[i % entities.size()],
+                            places[i / entities.size()]);
+        else
+            DISP_take_copy_away(entityCopies[i]);
+}
+
 int PathArray::run() {
     std::vector<AffineMatrix> places;
     for (const MoMultiContact& chain : MO_contact_chains(path)) {
@@ -130,6 +147,7 @@ int PathArray::run() {
             places.push_back(place);
     }
     put(places, From::World, "path_array");
+    putEntities(places);
     return 0;
 }
 

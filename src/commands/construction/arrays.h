@@ -46,6 +46,9 @@ struct PathArray final : ArrayOf<PathArray>, PathStretch, PathPlaces {
     static constexpr int kNumber = 69;
 
     std::vector<Input<MoContact>> path;
+    std::vector<Input<VO_Displayable*>> entities;  ///< construction entities that are copied with the sources
+    std::vector<Output<VO_Displayable*>>
+        entityCopies;  ///< place by place. Those too many are gone, and wait to be used again
 
     template <class Io>
     void fields(Io& io) {
@@ -53,9 +56,14 @@ struct PathArray final : ArrayOf<PathArray>, PathStretch, PathPlaces {
         io("path", path);
         ::fields(io, static_cast<PathStretch&>(*this));
         ::fields(io, static_cast<PathPlaces&>(*this));
+        io("entities", entities, Since(2));
+        io("entityCopies", entityCopies, Since(2));
     }
-    int validate() const override { return path.empty() ? -2 : ArrayOf::validate(); }
+    int validate() const override;
     int run() override;
+
+ private:
+    void putEntities(const std::vector<qxLinear::AffineMatrix>& places);
 };
 
 /// The path lies on surfaces, and copies stand on these beside it.

@@ -54,6 +54,13 @@ int SurfaceFromMesh::run() {
 
 // ---- Surfaces pulled onto a mesh
 
+std::optional<qxLinear::Vector> ScanWay::value(const std::optional<Input<VO_Displayable*>>& picked) const {
+    if (!isGiven && !picked) return {};
+    qxLinear::Vector along = MO_vector_placement_direction(direction, picked ? picked->value : nullptr);
+    if (!along.normalize()) return {};
+    return along;
+}
+
 void RefitSurfaces::showSurfaces(bool areShown) {
     for (Dag_node* node : surfaces)
         if (node) areShown ? DU_show_node(node) : DU_hide_node(node);
@@ -76,7 +83,8 @@ int RefitSurfaces::run() {
         all.push_back(shapes.emplace_back(MO_copy_world_surface(node)).get());
         if (!all.back()) return 1;
     }
-    const auto fits = MS_fit_all_to_scan(all, points, {.tolerance = tolerance});
+    const auto fits =
+        MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)});
     if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return 1;
     results.resize(surfaces.size());
     for (size_t i = 0; i < surfaces.size(); ++i) {
@@ -128,7 +136,8 @@ int FitScan::run() {
     }
     std::vector<zq_surface*> all;
     for (const auto& shape : shapes) all.push_back(shape.get());
-    const auto fits = MS_fit_all_to_scan(all, points, {.tolerance = tolerance});
+    const auto fits =
+        MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)});
     // Those that nothing lies near stay as they began.
     if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return 1;
     return showAll(results, std::move(shapes), "fitscan") ? 0 : 1;

@@ -2,6 +2,7 @@
 #pragma once
 #include "base/linear/matrix.h"
 #include "commands/command.h"
+#include "construction/vector_placement.h"
 
 /// One surface for a region of a mesh.
 struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
@@ -34,6 +35,20 @@ struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
     int run() override;
 };
 
+/// Surfaces may go to a scan along a direction only: seen from there, they stay as they are.
+struct ScanWay {
+    bool isGiven = false;
+    MO_VectorPlacement direction;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("isGiven", isGiven);
+        io("direction", direction);
+    }
+    bool operator==(const ScanWay&) const = default;
+    std::optional<qxLinear::Vector> value(const std::optional<Input<VO_Displayable*>>& picked) const;
+};
+
 /// Surfaces lie down on a mesh, with their trims. Edges that met go on meeting.
 struct RefitSurfaces final : CommandOf<RefitSurfaces> {
     static constexpr int kNumber = 81;
@@ -44,6 +59,8 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
     std::vector<Output<Dag_node*>> results;  ///< else copies, in their order, and the surfaces are hidden
     double tolerance = 0.01;
     int32_t cuts = -1;  ///< of the mesh, when it first ran
+    ScanWay way;
+    std::optional<Input<VO_Displayable*>> wayPicked;
 
     template <class Io>
     void fields(Io& io) {
@@ -53,6 +70,8 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
         io("results", results);
         io("tolerance", tolerance, FitTolerance);
         io("cuts", cuts);
+        io("way", way, Since(2));
+        io("wayPicked", wayPicked, Since(2));
     }
     int validate() const override { return surfaces.empty() ? -2 : CommandOf::validate(); }
     int run() override;
@@ -76,6 +95,8 @@ struct FitScan final : CommandOf<FitScan> {
     int32_t degree = 3, spans = 3;                            ///< of the surface between them
     double tolerance = 0.01;
     std::vector<Output<Dag_node*>> results;  ///< those of the starts, then the one between the corners
+    ScanWay way;
+    std::optional<Input<VO_Displayable*>> wayPicked;
 
     template <class Io>
     void fields(Io& io) {
@@ -86,6 +107,8 @@ struct FitScan final : CommandOf<FitScan> {
         io("spans", spans, Range(1, 100));
         io("tolerance", tolerance, FitTolerance);
         io("results", results);
+        io("way", way, Since(2));
+        io("wayPicked", wayPicked, Since(2));
     }
     int validate() const override;
     int run() override;

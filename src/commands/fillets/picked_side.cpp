@@ -47,9 +47,10 @@ const zq_face* PickedFaces::faceOf(const zq_surface* surface) const {
 PickedSide::PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
                        const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool isFlipped)
     : m_faces(surfaces, drawn),
-      m_patchwork(MS_patchwork(m_faces.all(), isFlipped,
-                               std::max(get_topological_G0(), get_crv_fit_tolerance()),
-                               get_continuity_angle_tolerance())) {
+      // A reflected surface has its normals on the same side as before.
+      m_patchwork(MS_patchwork(
+          m_faces.all(), isFlipped != (!surfaces.empty() && DagNodeInstance(surfaces[0]).isMirrored()),
+          std::max(get_topological_G0(), get_crv_fit_tolerance()), get_continuity_angle_tolerance())) {
     std::vector<SideFace> side;
     for (size_t i = 0; i < m_faces.all().size(); ++i)
         side.push_back(
@@ -106,10 +107,17 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
     m_lines.push_back(std::move(line));
 }
 
-void FilletEnds::add(Dag_node* surface, ZqOwned<zq_spline> line, const std::pair<double, double>& behind) {
-    SurfaceEnd& end = m_ends[surface];
-    end.curves.push_back({std::move(line)});
-    end.behind.push_back(behind);
+void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
+                     const std::pair<double, double>& behind) {
+    m_ends[surface].behind.push_back(behind);
+    Line end{surface, &face, std::move(line), {0, 0}, {}};
+    for (const int atEnd : {0, 1}) {
+        double uv[3], P[4] = {};
+        zq_eval_bs_0(atEnd ? end.curve->end() : end.curve->start(), end.curve.get(), uv);
+        zq_eval_srf_0(uv[0], uv[1], face.surface, P);
+        end.ends[atEnd] = Point(P);
+    }
+    m_lines.push_back(std::move(end));
 }
 
 bool FilletEnds::meetsAnother(size_t line, bool atEnd) const {

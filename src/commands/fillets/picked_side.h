@@ -49,7 +49,8 @@ class FilletEnds {
     void add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
              int side);
     /// A line that ends on the face's border by itself.
-    void add(Dag_node* surface, ZqOwned<zq_spline> line, const std::pair<double, double>& behind);
+    void add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
+             const std::pair<double, double>& behind);
     SurfaceEnds take();
 
  private:

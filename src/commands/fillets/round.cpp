@@ -122,7 +122,9 @@ int RoundOf<Kind>::run() {
         }
         RoundEdge task{{pair[0], pair[1]}, curve};
         MO_ValueLaw& law = radii[std::min(i, radii.size() - 1)];
-        task.radius = law.samples.empty() ? 1 : law.samples.front().value;
+        task.radius = law.samples.empty() ? 1 : 0;
+        for (const auto& sample : law.samples) task.radius = std::max(task.radius, sample.value);
+        if (!(task.radius > 0)) continue;  // it stays sharp
         if (law.samples.size() > 1)
             task.law = [values = law.buildSpline(false), radius = task.radius](double share) {
                 double value = radius;
@@ -131,7 +133,10 @@ int RoundOf<Kind>::run() {
             };
         tasks.push_back(std::move(task));
     }
-    if (tasks.empty()) return EdgesHaveParted;
+    if (tasks.empty()) {
+        this->keepFirst(0, fillets), this->keepFirst(0, corners), this->keepFirst(0, contacts);
+        return status;
+    }
 
     FilletOptions options;
     options.gap = tolerance, options.angle = get_continuity_angle_tolerance(), options.reach = together;
@@ -152,7 +157,7 @@ int RoundOf<Kind>::run() {
                 ends.add(faces.nodeOf(surface), *faces.faceOf(surface), std::move(contact),
                          *edge.fillet.surface, side);
             }
-        for (RoundCap& cap : edge.caps) ends.add(faces.nodeOf(cap.surface), std::move(cap.line), cap.behind);
+        for (RoundCap& cap : edge.caps) ends.add(faces.nodeOf(cap.surface), *faces.faceOf(cap.surface), std::move(cap.line), cap.behind);
         if (!edge.rest) edge.rest.reset(zq_face_srf(edge.fillet.surface.get()));
         along.push_back(std::move(edge.rest));
     }

@@ -6,6 +6,12 @@
 #include "shapes/joints/edge_parts.h"
 #include "shapes/surfaces.h"
 
+void SheetControl::raiseDegrees(zq_surface* sheet) const {
+    if (!isExplicit || !sheet) return;
+    if (degreeAcross > sheet->u.degree) MS_raise_degree_U(sheet, degreeAcross);
+    if (degreeAlong > sheet->v.degree) MS_raise_degree_V(sheet, degreeAlong);
+}
+
 int FilletSettings::spanLimit() const {
     return hasExplicitControl ? mostSpans : std::max(1, get_max_surf_spans());
 }
@@ -52,9 +58,7 @@ FilletOptions FilletSettings::options(bool changesOfCurvature) const {
 }
 
 void FilletSettings::raiseDegrees(zq_surface& fillet) const {
-    if (!hasExplicitControl) return;
-    if (degreeAcross > fillet.u.degree) MS_raise_degree_U(&fillet, degreeAcross);
-    if (degreeAlong > fillet.v.degree) MS_raise_degree_V(&fillet, degreeAlong);
+    SheetControl{hasExplicitControl, degreeAlong, degreeAcross}.raiseDegrees(&fillet);
 }
 
 ZqOwned<zq_surface> FilletSettings::clipped(ZqOwned<zq_surface> fillet) const {

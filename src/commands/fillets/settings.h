@@ -4,6 +4,23 @@
 #include "commands/trim/ends.h"
 #include "shapes/fillets/surface_fillets.h"
 
+/// What users ask of the form of walls, flanges and tubes.
+struct SheetControl {
+    bool isExplicit = false;                ///< else none of these counts
+    int degreeAlong = 5, degreeAcross = 1;  ///< at least
+    int mostSpans = 100;
+    template <class Io>
+    void fields(Io& io) {
+        io("isExplicit", isExplicit);
+        io("degreeAlong", degreeAlong, Range(1, 9));
+        io("degreeAcross", degreeAcross, Range(1, 9));
+        io("mostSpans", mostSpans, Range(1, 100));
+    }
+    bool operator==(const SheetControl&) const = default;
+
+    void raiseDegrees(zq_surface* sheet) const;
+};
+
 /// The numbers of enumerations are those of stored scenes.
 struct FilletSettings {
     enum Method : int {

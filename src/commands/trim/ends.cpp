@@ -15,18 +15,25 @@ CurvesByNode takeCurves(SurfaceEnds& ends) {
     return curves;
 }
 
-void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Surface*>> drawn) {
+void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Surface*>> drawn,
+                  const std::map<Dag_node*, int>& before) {
     for (const auto& [surface, end] : ends) {
         TrimWish wish{TrimSide::Keep, end.behind};
         for (MO_Curve_on_Surface* curve : drawn)
             if (curve && curve->surfaceNode == surface) wish.curves.push_back(curve);
-        const bool isTrimmed = std::ranges::any_of(
-            wish.curves, [&](const auto* curve) { return MO_is_trimmed_along(surface, curve); });
-        if (isTrimmed || wish.curves.empty()) continue;
-        // Stages of a patch that do nothing keep a place for those of its patchwork.
-        const int last = DAG_get_trim_face_list(surface);
-        const bool isPatch = qxDMD::MultiSurfacePatch::isMultiSurfacePatch(surface);
-        const int stage = isPatch ? last + 1 : vacantTrimStage(surface);
-        replaceTrimStages(surface, stage, stage <= last, {&wish, 1});
+        if (wish.curves.empty()) continue;
+        const auto own = std::ranges::find_if(wish.curves, [&, surface = surface](const auto* curve) {
+            return MO_is_trimmed_along(surface, curve);
+        });
+        const auto count = before.find(surface);
+        if (own == wish.curves.end()) {
+            // Stages of a patch that do nothing keep a place for those of its patchwork.
+            const int last = DAG_get_trim_face_list(surface);
+            const bool isPatch = qxDMD::MultiSurfacePatch::isMultiSurfacePatch(surface);
+            const int stage = isPatch ? last + 1 : vacantTrimStage(surface);
+            replaceTrimStages(surface, stage, stage <= last, {&wish, 1});
+        } else if (count != before.end() && count->second != static_cast<int>(wish.curves.size())) {
+            replaceTrimStages(surface, static_cast<int>((*own)->trimStage) + 1, 1, {&wish, 1});
+        }
     }
 }

@@ -141,7 +141,8 @@ std::vector<VO_Displayable*> onGround(const void* ground) {
     return found;
 }
 
-void groundDeleted(int, const void* ground) {
+/// With all that can't do without them. They stay in the list, for an undo.
+void goAway(const std::vector<VO_Displayable*>& first) {
     const InUse inUse;
     std::vector<VO_Displayable*> going;
     const auto go = [&](VO_Displayable* each) {
@@ -149,7 +150,7 @@ void groundDeleted(int, const void* ground) {
         each->flags |= DISP_INVISIBLE_FOR_DELETE_UNDO;
         going.push_back(each);
     };
-    std::ranges::for_each(onGround(ground), go);
+    std::ranges::for_each(first, go);
     for (size_t i = 0; i < going.size(); ++i) {
         going[i]->position(going[i]->leftAt.data());
         for (VO_Displayable* dependent : going[i]->dependents)
@@ -161,18 +162,25 @@ void groundDeleted(int, const void* ground) {
     for (VO_Displayable* each : going)
         if (each->list) tellOfEnd(each);
 }
-void groundUndeleted(int, const void* ground) {
+void comeBack(const std::vector<VO_Displayable*>& first) {
     const InUse inUse;
     std::vector<VO_Displayable*> back;
-    const auto comeBack = [&](VO_Displayable* each) {
+    const auto come = [&](VO_Displayable* each) {
         if (!(each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) || !canBeThere(*each)) return;
         each->flags &= ~DISP_INVISIBLE_FOR_DELETE_UNDO;
         back.push_back(each);
     };
-    std::ranges::for_each(onGround(ground), comeBack);
-    for (size_t i = 0; i < back.size(); ++i) std::ranges::for_each(back[i]->dependents, comeBack);
+    std::ranges::for_each(first, come);
+    for (size_t i = 0; i < back.size(); ++i) std::ranges::for_each(back[i]->dependents, come);
     for (VO_Displayable* each : back)
         if (isShownNow(*each)) MSG_send_displayable_added(each);
+}
+
+void groundDeleted(int, const void* ground) {
+    goAway(onGround(ground));
+}
+void groundUndeleted(int, const void* ground) {
+    comeBack(onGround(ground));
 }
 void groundDestroyed(int, const void* ground) {
     followers().forEach(ground, [](VO_Displayable* each) { DISP_free(&each); });
@@ -272,7 +280,7 @@ VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
     VO_makeUniqueShaderName(displayable->kindName(), &displayable->name);
     VO_Displayable* added = displayable.get();
     DISP_add_stored(std::move(displayable));
-    MSG_send_displayable_added(added);
+    if (isShownNow(*added)) MSG_send_displayable_added(added);
     return added;
 }
 
@@ -335,6 +343,13 @@ void DISP_free_all() {
         VO_Displayable* last = *each;
         DISP_free(&last);
     }
+}
+
+bool DISP_is_there(const VO_Displayable* displayable) {
+    return displayable && isShownNow(*displayable);
+}
+void DISP_set_there(VO_Displayable* displayable, bool isThere) {
+    (isThere ? comeBack : goAway)({displayable});
 }
 
 // ---- What they rest on

@@ -135,6 +135,9 @@ void DISP_add_stored(std::unique_ptr<VO_Displayable> displayable);
 void DISP_free(VO_Displayable** displayable);
 /// All of the current scene.
 void DISP_free_all();
+/// It can be gone for a while, with those that can't do without it, and wait for an undo.
+bool DISP_is_there(const VO_Displayable* displayable);
+void DISP_set_there(VO_Displayable* displayable, bool isThere);
 
 // ---- What they rest on
 

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "application/tolerances.h"
+#include "application/undo.h"
 #include "base/linear.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/planes.h"
@@ -137,4 +138,106 @@ std::vector<VO_Displayable*> DISP_duplicate_along(const VO_Displayable* point, c
         if (auto copy = track.copyAt(std::clamp(from + (runsBack ? -k : k) * step, 0.0, length)))
             copies.push_back(DISP_add_to_list(std::move(copy)));
     return copies;
+}
+
+// ---- Copies of commands
+
+namespace {
+
+/// Copies stand on a point of their own, or are points.
+struct CopyState {
+    bool isThere = false;
+    Point at;
+    Vector way;         ///< of a vector
+    AffineMatrix axes;  ///< of a plane, as its sizes
+    double size[2] = {1, 1};
+
+    bool operator==(const CopyState&) const = default;
+};
+
+CopyState stateOf(const VO_Displayable& copy) {
+    CopyState state;
+    state.isThere = DISP_is_there(&copy);
+    copy.position(state.at.data());
+    if (copy.kind() == DISP_VECTOR) state.way = static_cast<const DISP_Vector&>(copy).way();
+    if (copy.kind() != DISP_PLANE) return state;
+    copy.plane(state.axes);
+    state.axes.setTranslation({0, 0, 0});
+    std::ranges::copy(static_cast<const DISP_Plane&>(copy).size, state.size);
+    return state;
+}
+
+class CopyCommand final : public qxHearthBase::ModelCommand<CopyCommand> {
+ public:
+    CopyCommand(qxUndo::Group* group, VO_Displayable* copy, const CopyState& state)
+        : ModelCommand(group), m_copy(this, copy), m_other(state) {}
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+
+ private:
+    bool exchange() {
+        const CopyState before = stateOf(*m_copy);
+        if (!m_other.isThere) DISP_set_there(m_copy, false);
+        VO_Displayable* const point = m_copy->support(0) ? m_copy->support(0) : m_copy.get();
+        DISP_point_set_position(point, m_other.at);
+        if (m_copy->kind() == DISP_VECTOR) {
+            auto& vector = static_cast<DISP_Vector&>(*m_copy.get());
+            vector.length = m_other.way.length();
+            if (vector.length > 0) vector.told = m_other.way / vector.length;
+        }
+        if (m_copy->kind() == DISP_PLANE) {
+            auto& plane = static_cast<DISP_Plane&>(*m_copy.get());
+            plane.axes = m_other.axes;
+            std::ranges::copy(m_other.size, plane.size);
+        }
+        DISP_changed(m_copy);
+        if (m_other.isThere) DISP_set_there(m_copy, true);
+        m_other = before;
+        return true;
+    }
+
+    qxHearthBase::Touched<VO_Displayable> m_copy;
+    CopyState m_other;
+};
+
+void putInto(VO_Displayable* copy, const CopyState& state) {
+    if (stateOf(*copy) != state) qxHearthBase::runCommand<CopyCommand>(copy, state);
+}
+
+/// In the list, and not there yet.
+VO_Displayable* newCopy(const VO_Displayable& original) {
+    std::unique_ptr<VO_Displayable> copy;
+    if (DISP_is_point(original.kind())) copy = DISP_create_point({});
+    if (original.kind() == DISP_VECTOR || original.kind() == DISP_PLANE) {
+        VO_Displayable* const start = DISP_add_helper_point({});
+        const Vector x(1, 0, 0), z(0, 0, 1);
+        copy = original.kind() == DISP_VECTOR ? DISP_create_vector_from_direction(start, z)
+                                              : DISP_plane_create_point_axes(start, x, z);
+        copy->supports[0].isOwn = true;
+    }
+    if (copy) copy->flags |= DISP_INVISIBLE_FOR_DELETE_UNDO;
+    return DISP_add_to_list(std::move(copy));
+}
+
+}  // namespace
+
+void DISP_place_copy(VO_Displayable*& copy, const VO_Displayable* original, const AffineMatrix& place) {
+    if (!copy) copy = newCopy(*original);
+    if (!copy) return;
+    CopyState state = stateOf(*original);
+    state.isThere = true;
+    state.at = Point(0, 0, 0) * place;
+    state.way = state.way * place;
+    if (copy->kind() == DISP_PLANE) {
+        const Vector x = state.axes.axis(0) * place, y = state.axes.axis(1) * place, z = cross(x, y);
+        state.size[0] *= x.length(), state.size[1] *= y.length();
+        state.axes.setFrame({0, 0, 0}, x / x.length(), y / y.length(), z / z.length());
+    }
+    putInto(copy, state);
+}
+void DISP_take_copy_away(VO_Displayable* copy) {
+    if (!DISP_is_there(copy)) return;
+    CopyState state = stateOf(*copy);
+    state.isThere = false;
+    putInto(copy, state);
 }

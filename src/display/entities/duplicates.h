@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "base/linear/fwd.h"
+
 struct MO_DupOptions;
 struct VO_Displayable;
 
@@ -19,3 +21,11 @@ struct DISP_Row {
 };
 /// Of the same kind, on the same shape; the next one first. Those that would lie behind its end are left out.
 std::vector<VO_Displayable*> DISP_duplicate_along(const VO_Displayable* point, const DISP_Row& row);
+
+// ---- Copies that a command keeps in their places. Undoable, unlike the others: nobody runs a command after an undo.
+
+/// Makes the copy where there is none yet, gives it what the original is, and brings it from the origin to this place. No copies are
+/// made of what only measures.
+void DISP_place_copy(VO_Displayable*& copy, const VO_Displayable* original,
+                     const qxLinear::AffineMatrix& place);
+void DISP_take_copy_away(VO_Displayable* copy);

@@ -59,7 +59,15 @@ void MO_take_construction_options() {
     MO_apply_tolerance_options();
 }
 
+static void addMissingOptions() {
+    for (auto [name, value] : MO_modellingOptions)
+        if (!tuiFindGlobalSymbol(name)) tuiSetInteger(nullptr, name, value);
+    if (!tuiFindGlobalSymbol(MO_textScaleOption)) tuiSetDouble(nullptr, MO_textScaleOption, 1);
+    if (!tuiFindGlobalSymbol(MO_presetNameOption)) tuiSetString(nullptr, MO_presetNameOption, "");
+}
+
 void MO_publish_construction_options() {
+    addMissingOptions();
     publish(UNITS_linear_choice(), kLinear, kLinearCodes);
     publish(UNITS_angular_choice(), kAngular, kAngularCodes);
     MO_publish_tolerance_options();

@@ -11,6 +11,8 @@
 #include "files/iges/report.h"
 #include "files/iges/scene_walk.h"
 #include "files/iges/sections.h"
+#include "files/native/entry.h"
+#include "files/native/packet_file.h"
 #include "files/translation/dt_options.h"
 #include "picking/pick_lists.h"
 #include "scene/layers/layers.h"
@@ -112,6 +114,7 @@ bool igesExportMain(const std::string& fileName, StoreScope scope) {
     const Outcome outcome = writeFile(path, start, globalSection(header, options), scene.lists());
     if (outcome == Outcome::TooLong)
         api_error_printf("The scene is too large for one IGES file. Nothing saved.");
+    if (outcome == Outcome::NotWritten) hpf_reportUnstored(path, hpfNotOpened);
     if (outcome != Outcome::Written) return false;
 
     const Report report = reportOn(scene, options);

@@ -74,6 +74,7 @@ struct {
     {hpfBadHeader,
      "The Vorel wire file contains an incorrect\nfile header.  Its contents are not\nreadable by Vorel.\n",
      "Internal error.\n"},
+    {hpfIges, "It is an IGES file. These are written, but\nnot read.\n", nullptr},
     {hpfNotRenamed, nullptr,
      "An error occurred with the attempt to rename\nthe new temporary file to the original name.\nCheck file "
      "and "
@@ -126,8 +127,7 @@ bool reportRead(const hearthPacketFile& file, const std::string& name) {
 bool reportWrite(const hearthPacketFile& file, const std::string& fullName, bool quiet) {
     const std::string name = shortenFileName(fullName);
     if (!file.isOk()) {
-        tell("Warning: there was an ERROR while\nsaving file:\n     %s\n%sFILE NOT STORED.", name.c_str(),
-             reason(file.getStatus(), false));
+        hpf_reportUnstored(name, file.getStatus());
         return false;
     }
     if (!quiet) api_prompt_printf("Wire file saved successfully.");
@@ -172,6 +172,11 @@ constexpr const char* kSocketName = "TCP Stream";
 void hpf_reportUnread(const std::string& fileName, int32_t status) {
     tell("Warning: there was an ERROR while reading file:\n     %s\n%sFILE NOT RETRIEVED.", fileName.c_str(),
          reason(status, true));
+}
+
+void hpf_reportUnstored(const std::string& fileName, int32_t status) {
+    tell("Warning: there was an ERROR while\nsaving file:\n     %s\n%sFILE NOT STORED.", fileName.c_str(),
+         reason(status, false));
 }
 
 bool HPF_setEnabledProgress(bool enabled) {

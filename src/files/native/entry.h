@@ -18,6 +18,8 @@ class Socket;
 bool HPF_retrieve(const char* fileName, VO_Universe* universe);
 /// Tells the user that a file isn't read: an `hpfStatus` says why.
 void hpf_reportUnread(const std::string& fileName, int32_t status);
+/// That one isn't written, of whatever format.
+void hpf_reportUnstored(const std::string& fileName, int32_t status);
 bool hpf_retrieveSocket(qxTCP::Socket* socket, VO_Universe* universe);
 
 /// Stores the current universe, or its active objects. The file that was there stays unless the new one is good.

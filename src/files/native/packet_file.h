@@ -30,7 +30,8 @@ enum hpfStatus : int32_t {
     hpfNotMerged = 13,
     hpfNoUniverse = 14,
     hpfNoSocket = 15,
-    hpfSocketFailed = 16
+    hpfSocketFailed = 16,
+    hpfIges = 17  ///< no native file
 };
 
 /// What headers say of the window. Programs may change it.

@@ -1,7 +1,6 @@
 #include "files/scenes/retrieve.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <optional>
 #include <vector>
 
@@ -167,9 +166,8 @@ bool read(const std::string& path, const char* fileName, int kind) {
             return false;
         }
     } else {
-        if (kind == kFileIges) std::printf("it was IGES!\n");
         if (!isNative(kind)) {
-            hpf_reportUnread(fileName, hpfBadHeader);
+            hpf_reportUnread(fileName, kind == kFileIges ? hpfIges : hpfBadHeader);
             return false;
         }
         api_status_printf("Retrieving %s file \"%s\"...", kindName, name);

@@ -5,6 +5,8 @@
 #include <vector>
 
 #include "base/os/tasks.h"
+#include "files/native/entry.h"
+#include "files/native/packet_file.h"
 #include "files/stl/writer.h"
 #include "geometry/meshes.h"
 #include "geometry/tessellation.h"
@@ -59,7 +61,9 @@ StlOutcome writeStlScene(Dag_node* top, const std::string& path, const StlSceneO
             api_error_printf("%s can't be tessellated. Nothing saved.", shown[i].node()->name.c_str());
         }
     if (!allDone) return StlOutcome::NotTessellated;
-    return writeStl(meshes, path, options.scale, options.text) ? StlOutcome::Written : StlOutcome::NotWritten;
+    if (writeStl(meshes, path, options.scale, options.text)) return StlOutcome::Written;
+    hpf_reportUnstored(path, hpfNotOpened);
+    return StlOutcome::NotWritten;
 }
 
 }  // namespace qxDMA

@@ -9,7 +9,9 @@
 #include <utility>
 
 #include "commands/trim/trim_surface.h"
+#include "geometry/tolerance_record.h"
 #include "geometry/trims/cut.h"
+#include "geometry/trims/edge_weights.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
@@ -385,6 +387,7 @@ void TrimReplay::install() {
     if (m_faces && m_faces->ring)
         record->face =
             m_faces.use_count() == 1 ? m_faces->ring.release() : TR_face_list_copy(m_faces->ring.get());
+    if (!MO_allow_rational_curves_surfaces()) MO_make_edges_nonrational(record->face, m_surface);
     const Dag_node* const outer = std::exchange(s_installing, m_surface);
     DAG_replace_trims(m_surface, std::move(record), std::move(roles), true);
     s_installing = outer;

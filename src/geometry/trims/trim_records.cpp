@@ -182,14 +182,15 @@ void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curv
         };
         if (std::ranges::none_of(stage->picks, knowsIt)) continue;
         TrimStage without = *stage;
-        for (trim_selector& pick : without.picks) {
-            std::erase_if(pick.edges, isIts);
+        std::vector<trim_selector> left;
+        for (trim_selector& pick : std::exchange(without.picks, {})) {
+            const bool knewIt = std::erase_if(pick.edges, isIts) > 0;
             pick.asPicked = nullptr;
+            // One that knows no side any more would mean whatever lies there.
+            if (!knewIt || !pick.edges.empty() || without.isForGood) left.push_back(std::move(pick));
         }
-        if (!without.isForGood) {  // a pick that knows no side any more would mean whatever lies there
-            std::erase_if(without.picks, [](const trim_selector& pick) { return pick.edges.empty(); });
-            if (without.picks.empty()) without.side = TrimSide::Discard;
-        }
+        without.picks = std::move(left);
+        if (without.picks.empty()) without.side = TrimSide::Discard;
         stage = valueOf(std::move(without));
     }
 }

@@ -1,15 +1,18 @@
 #include "scene/layers/assignment.h"
 
 #include <algorithm>
+#include <iterator>
 #include <unordered_set>
 #include <utility>
 
+#include "events/events.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
+#include "scene/walks/node_index.h"
 #include "scene/walks/walkers.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
@@ -24,6 +27,13 @@ bool visitScene(Visit visit) {
     for (DagEachNodeOnceWalker walk(VO_getWorld(), true); walk.notAtEnd(); walk.nextSkipInstances())
         if (visit(walk.current())) return true;
     return false;
+}
+
+NodeIndex<int>& nodesByLayer() {
+    static auto& instance =
+        *new NodeIndex<int>(  // until the process ends: scenes may go after static objects
+            [](const Dag_node* node) { return int(node->layer); });
+    return instance;
 }
 
 }  // namespace
@@ -81,6 +91,14 @@ void layer_assign_new_node(Dag_node* node) {
 
 void LY_listen() {
     DAG_signal_new_node().connect(layer_assign_new_node);
+    const auto change = [](int, Dag_node* node, auto...) { nodesByLayer().noteChange(node); };
+    MSG_connect_dag_inserted(change);
+    MSG_connect_dag_undeleted(change);
+    MSG_connect_layer_assign_dag(change);
+    MSG_connect_dag_destroyed([](int, Dag_node* node) { nodesByLayer().forget(node); });
+    const auto clear = [](int, VO_Universe*, auto...) { nodesByLayer().clear(); };
+    MSG_connect_universe_merged(clear);
+    MSG_connect_universe_deleted(clear);
 }
 
 void layer_assign_creation_layer_from(Dag_node* node) {
@@ -102,10 +120,8 @@ void layer_group_from_children(Dag_node* group) {
 
 std::vector<Dag_node*> layer_nodes_on(int number) {
     std::vector<Dag_node*> nodes;
-    visitScene([&](Dag_node* node) {
-        for (Dag_node* instance = DAG_get_first_instance(node); instance; instance = instance->nextInstance)
-            if (instance->layer == number) nodes.push_back(instance);
-        return false;
+    std::ranges::copy_if(nodesByLayer().with(number), std::back_inserter(nodes), [=](const Dag_node* node) {
+        return node->layer == number && !DAG_get_state_0040(node);
     });
     return nodes;
 }
@@ -113,21 +129,17 @@ std::vector<Dag_node*> layer_nodes_on(int number) {
 void layer_move_nodes_to_default(std::span<const int> layers) {
     const LayerTable* table = VO_getLayerData();
     const bool quiet = table && table->loading;
-    std::vector<bool> leaving(LY_NONE);
-    for (const int number : layers)
-        if (layer_table_valid_number(number)) leaving[number] = true;
-
+    if (quiet) nodesByLayer().clear();  // nothing is heard of nodes while a file is read
     const nesting::Postponed messages;
     std::vector<Dag_node*> reflected;
-    visitScene([&](Dag_node* node) {
-        if (!leaving[LY_node_layer_number(node)]) return false;
-        if (quiet)
-            DAG_set_layer_raw(node, 0);
-        else
-            DAG_set_layer_id(node, 0);
-        if (!quiet && MO_symm_state(node) != SymmetryState::None) reflected.push_back(node);
-        return false;
-    });
+    for (const int layer : layers)
+        for (Dag_node* node : layer_nodes_on(layer)) {
+            if (quiet)
+                DAG_set_layer_raw(node, 0);
+            else
+                DAG_set_layer_id(node, 0);
+            if (!quiet && MO_symm_state(node) != SymmetryState::None) reflected.push_back(node);
+        }
     std::ranges::for_each(reflected, MO_symm_assign_layer);
 }
 

@@ -95,6 +95,19 @@ void membershipChanged(const MO_Category& category, const std::vector<int>& laye
 void show(int layer, bool on) {
     on ? LY_show_only_of(layer) : LY_hide_of(layer);
 }
+/// Or later, if that has to wait.
+void showAll(MO_Category& category, const std::vector<int>& layers, bool on) {
+    for (const int layer : layers)
+        if (auto& deferred = category.home.deferred)
+            (*deferred)[layer] = on;
+        else
+            show(layer, on);
+}
+
+bool isShownByAnother(const MO_Category& category, int layer) {
+    return anyHolder(category.home, LY_get_layer(layer),
+                     [&](const MO_Category& other) { return other.on && &other != &category; });
+}
 
 }  // namespace
 
@@ -250,8 +263,17 @@ std::vector<MO_Category*> MO_categories_of_layer(int number) {
 bool MO_category_add_member(MO_Category* category, int layer) {
     if (!category || MO_category_is_builtin(category) || layer == 0 || !LY_exists(layer)) return false;
     if (MO_category_has_member(category, layer)) return false;
+    // It and what lies in it take note of what becomes of them, and stay so when they leave again.
+    std::vector<int> changing;
+    for (LayerWalker walk(layer); walk.notAtEnd(); walk.next())
+        if (walk.currentNumber() != LY_current_layer_number() &&
+            !(category->on ? MO_layer_visible_by_categories(walk.currentNumber())
+                           : isShownByAnother(*category, walk.currentNumber())))
+            changing.push_back(walk.currentNumber());
+    if (!category->on) showAll(*category, changing, false);
     enter(*category, layer);
     membershipChanged(*category, {layer});
+    if (category->on) showAll(*category, changing, true);
     return true;
 }
 
@@ -286,20 +308,13 @@ void MO_category_set_on(MO_Category* category, bool on) {
     if (!category) return;
     const bool hidesAll = MO_category_is_builtin(category);
     const std::vector<int> layers = MO_category_expanded_members(category);
-    const auto isShownByAnother = [&](int layer) {
-        return anyHolder(category->home, LY_get_layer(layer),
-                         [&](const MO_Category& other) { return other.on && &other != category; });
-    };
     // A layer that its categories hide already would not take note of being hidden.
     if (on) category->on = true;
     lookAgain(layers);
-    for (const int layer : layers) {
-        if (!on && !hidesAll && isShownByAnother(layer)) continue;
-        if (auto& deferred = category->home.deferred)
-            (*deferred)[layer] = on;
-        else
-            show(layer, on);
-    }
+    std::vector<int> changing = layers;
+    if (!on && !hidesAll)
+        std::erase_if(changing, [&](int layer) { return isShownByAnother(*category, layer); });
+    showAll(*category, changing, on);
     category->on = on;
     lookAgain(layers);
 }

@@ -161,8 +161,13 @@ bool ST_itemInAnySet(int type, void* item, Dag_node* node) {
 }
 bool ST_itemInExclusiveSet(int type, void* item, Dag_node* node) {
     const SetItem member = keyOf(type, item, node);
-    return anySetWithNode(ST_nodeOf(member),
-                          [&](const Set* set) { return set->exclusive && set->items.contains(member); });
+    bool isExclusive = false;
+    anySetWithNode(ST_nodeOf(member), [&](const Set* set) {
+        if (!set->items.contains(member) || !ST_isSet(set)) return false;
+        isExclusive = set->exclusive;
+        return true;  // what is in an exclusive one is in no other
+    });
+    return isExclusive;
 }
 
 SetStatus ST_canHold(const Set* set, int type, void* item, Dag_node* node) {

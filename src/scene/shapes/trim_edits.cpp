@@ -18,6 +18,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
+#include "shading/render_info.h"
 
 using qxHearthBase::ModelCommand;
 using qxHearthBase::Touched;
@@ -71,6 +72,8 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
                 m_roles[i] = role->second;
         if (!m_trims || (!m_trims->face && m_trims->stages.empty()))
             for (Role& role : m_roles) role.flags &= ~COS_TRIM_EDGE;
+        const bool isFirst = m_trims && m_trims->face && !(ss->trimInfo && ss->trimInfo->face);
+        if (ss->renderInfo) m_adaptive = isFirst || ss->renderInfo->subdivision.adaptive;
     }
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
@@ -106,6 +109,7 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
             m_roles[i].flags ^= change;
             std::swap((*m_curves)[i]->trimStage, m_roles[i].trimStage);
         }
+        if (m_record->renderInfo) std::swap(m_record->renderInfo->subdivision.adaptive, m_adaptive);
         m_record->drawCache.reset();
         DAG_put_type(node, DAG_type_of_surface(m_record));
         const int stage = DAG_get_trim_face_count(node);
@@ -123,6 +127,8 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
     std::vector<Role> m_roles;  ///< of each curve, in the other state
     std::unique_ptr<Trim_info> m_trims;
     uint64_t m_shape;  ///< of the surface that their edges were drawn on
+    /// Uniform triangles don't follow the edges of a trim. Who wants them all the same says so afterwards.
+    bool m_adaptive = true;
 };
 
 }  // namespace

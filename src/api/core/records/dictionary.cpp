@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "api/core/friend.h"
+#include "api/core/guards.h"
 #include "api/core/records/hashing.h"
 #include "files/scenes/merge.h"
 #include "universe/universe.h"
@@ -218,7 +219,7 @@ int VoHashable::invalidate() {
 
 int VoHashable::setData(const VoHashKey& key) {
     VoDictionary* dictionary = VoDictionary::current();
-    if (!dictionary) return 0;
+    if (!dictionary) return api::noScene(), 0;
     if (m_dictionary == dictionary && m_key == key) return 1;
     invalidate();
     dictionary->insertAs(this, key);

@@ -33,7 +33,7 @@ VoStatusCode VoFaceNode::create(VoFace* face) {
     auto* record = recordOf<Spline_surface>(face);
     if (!record) return kInvalidArgument;
     if (record->node) return kAlreadyCreated;
-    if (!VO_getWorld()) return kFailure;
+    if (!VO_getWorld()) return api::noScene();
     Dag_node* node = api::newNodeWith(record, DAG_FACE);
     if (!node || !setData(node)) return kNotCreated;
     DAG_get_render_info(node, true);
@@ -67,7 +67,7 @@ VoStatusCode VoFaceNode::removeFace(VoFace* face) {
 }
 
 VoFace* VoFaceNode::firstFace() const {
-    return VoFriend::constructFace(DAG_get_spline_surface(dagNode()));
+    return VoFriend::constructFace(DAG_get_spline_surface(api::holderOf(dagNode())));
 }
 VoFace* VoFaceNode::firstFace(VoTM& tm) const {
     VoFace* found = firstFace();

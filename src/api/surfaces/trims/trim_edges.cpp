@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "api/surfaces/extension.h"
-#include "geometry/tolerance_record.h"
+#include "geometry/trims/edge_weights.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/numbers/tolerances.h"
@@ -15,29 +15,9 @@
 #include "shapes/curves/weights.h"
 #include "shapes/regions/face_split.h"
 
-namespace {
-
-/// How far a step in the parameters may lead for a distance in space.
-double inParameters(double distance, const zq_surface* surface) {
-    const zq_mmbox* box = zq_box(surface);
-    double d[4], size = 0;
-    if (!box || zq_domain(surface, d) != 0) return distance;
-    for (int c = 0; c < 3; ++c) size = std::hypot(size, box->max[c] - box->min[c]);
-    return size > 0 ? distance * std::min(d[2] - d[0], d[3] - d[1]) / size : distance;
-}
-
-}  // namespace
-
 void api::makeEdgesNonRational(zq_face* faces, const Dag_node* node) {
     forgetEdgeSplines(faces);
-    zq_for_ring(faces, [inSpace = MO_trim_crv_fit_tolerance(node)](const zq_face* face) {
-        const double tolerance = inParameters(inSpace, face->surface);
-        zq_for_face_edges(face, [&](const zq_tedge* edge) {
-            zq_for_ring(edge->pedge ? edge->pedge->first : nullptr,
-                        [&](zq_spline* piece) { MO_make_curve_nonrational(piece, tolerance); });
-        });
-    });
-    ZQI_update3dBoundaries(faces);
+    MO_make_edges_nonrational(faces, node);
 }
 
 bool api::addKnotsToEdges(zq_face* faces) {

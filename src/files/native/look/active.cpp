@@ -39,6 +39,7 @@ class Looks {
             if (slot.switched) add(slot.switched->entry);
         }
         for (const auto& part : object.parts) add(*part);
+        for (const AR_LightLink& link : object.lights) takeBranchAlong(m_out, m_universe, link.light->node);
     }
 
  private:
@@ -50,19 +51,8 @@ class Looks {
     const VO_Universe& m_universe;
 };
 
-}  // namespace
-
-void hpfStoreActiveLooks(hpfWriteInterface& out, VO_Universe& universe) {
-    Looks looks(out, universe);
-    if (const IR_ShaderEntry* part = out.options.entry) {
-        looks.add(part);
-        const bool isOfOthers =
-            part->kind == IR_RenderInfoType::LayeredShader || part->kind == IR_RenderInfoType::SwitchShader;
-        for (TiteratorShaderList each(universe.shaders.get(), false); isOfOthers && each.notAtEnd();
-             each.next())
-            if (!each.light()) looks.add(each.current());
-        return;
-    }
+/// Of the nodes that are stored by now.
+void takeLooksAlong(const hpfWriteInterface& out, VO_Universe& universe, Looks& looks) {
     std::vector<const AR_ObjectInfo*> worn;
     std::vector<const IR_ShaderEntry*> placed;
     for (DagEachNodeOnceWalker walker(universe.world, true); walker.notAtEnd(); walker.nextSkipInstances()) {
@@ -78,4 +68,24 @@ void hpfStoreActiveLooks(hpfWriteInterface& out, VO_Universe& universe) {
     }
     for (TiteratorShaderList each(universe.shaders.get(), false); each.notAtEnd(); each.next())
         if (each.light() && out.stores(each.light()->node)) looks.add(each.current());
+}
+
+}  // namespace
+
+void hpfStoreActiveLooks(hpfWriteInterface& out, VO_Universe& universe) {
+    Looks looks(out, universe);
+    if (const IR_ShaderEntry* part = out.options.entry) {
+        looks.add(part);
+        const bool isOfOthers =
+            part->kind == IR_RenderInfoType::LayeredShader || part->kind == IR_RenderInfoType::SwitchShader;
+        for (TiteratorShaderList each(universe.shaders.get(), false); isOfOthers && each.notAtEnd();
+             each.next())
+            if (!each.light()) looks.add(each.current());
+        return;
+    }
+    // What comes along may wear something, too, and be lit.
+    for (size_t before = 0; before != out.activeObjects.size();) {
+        before = out.activeObjects.size();
+        takeLooksAlong(out, universe, looks);
+    }
 }

@@ -39,21 +39,6 @@ constexpr Tolerance kTolerances[] = {{get_crv_fit_tolerance, set_crv_fit_toleran
                                      {get_topological_G1, set_tol_topological_G1},
                                      {get_topological_G2, set_tol_topological_G2}};
 
-struct Switch {
-    const char* option;
-    int32_t value;  ///< while there is no such option
-};
-/// What the user sets by name, in the order of the packet. The same holds.
-constexpr Switch kSwitches[] = {{"mo_modeling_mode", 0},
-                                {"mo_allow_rat_primitives", 0},
-                                {"mo_allow_rat_fillets_rounds", 0},
-                                {"mo_allow_rat_curves_surfaces", 0},
-                                {"mo_font_default.fontsize", 10},
-                                {"mo_font.textScaleActive", 0},
-                                {"mo_font.userTextScaleActive", 0}};
-constexpr const char* kTextScale = "mo_font.userTextScaleFactor";
-constexpr const char* kPresetName = "mo_vendor_default";
-
 struct Settings {
     UNITS_Choice linear = UNITS_linear_choice(), angular = UNITS_angular_choice();
     std::vector<double> tolerances;
@@ -73,21 +58,21 @@ void walk(Io& io, Settings& settings) {
 }
 
 void collectOptions(Settings& settings) {
-    settings.preset = tuiStringOption(kPresetName);
+    settings.preset = tuiStringOption(MO_presetNameOption);
     if (settings.preset.empty()) settings.preset = "User Defined";
-    for (auto [option, value] : kSwitches) {
+    for (auto [option, value] : MO_modellingOptions) {
         tuiGetInteger(nullptr, option, &value);
         settings.switches.push_back(value);
     }
-    tuiGetDouble(nullptr, kTextScale, &settings.textScale);
+    tuiGetDouble(nullptr, MO_textScaleOption, &settings.textScale);
 }
 
 void applyOptions(const Settings& settings) {
     if (settings.switches.empty()) return;  // a file that didn't tell yet
-    tuiSetString(nullptr, kPresetName, settings.preset.c_str());
-    for (size_t i = 0; i < std::min(settings.switches.size(), std::size(kSwitches)); ++i)
-        tuiSetInteger(nullptr, kSwitches[i].option, settings.switches[i]);
-    tuiSetDouble(nullptr, kTextScale, settings.textScale);
+    tuiSetString(nullptr, MO_presetNameOption, settings.preset.c_str());
+    for (size_t i = 0; i < std::min(settings.switches.size(), std::size(MO_modellingOptions)); ++i)
+        tuiSetInteger(nullptr, MO_modellingOptions[i].name, settings.switches[i]);
+    tuiSetDouble(nullptr, MO_textScaleOption, settings.textScale);
 }
 
 const hpfPacketKind units("qx.ht.units_tolerances", [](hpfReadInterface& read) {

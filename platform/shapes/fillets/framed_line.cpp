@@ -1,0 +1,155 @@
+#include "shapes/fillets/framed_line.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/evaluate/evaluate.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+constexpr double kStep = 1e-6;
+}
+
+std::optional<Vector> FramedLine::directionAt(double t) const {
+    Point at[3];
+    Vector way;
+    const bool isInside = t > kStep && t < 1 - kStep;
+    const double step = t < 0.5 ? kStep : -kStep;  // at the ends, away from them
+    const double places[] = {isInside ? t - step : t, t + step, t + 2 * step};
+    for (int i = 0; i < (isInside ? 2 : 3); ++i) {
+        const auto ground = m_line.at(places[i], JointOrder::Position);
+        if (!ground) return std::nullopt;
+        at[i] = ground->place;
+    }
+    way = isInside ? at[1] - at[0] : 4 * (at[1] - at[0]) - (at[2] - at[0]);
+    if (step < 0) way = -way;
+    return way.normalize() ? std::optional(way) : std::nullopt;
+}
+
+/// In corners a surface ends on two sides: the middle tells for all.
+double FramedLine::sideOf() const {
+    if (m_side != 0) return m_side;
+    m_side = 1;
+    const auto middle = m_line.at(0.5, JointOrder::Tangent);
+    const auto along = middle ? directionAt(0.5) : std::nullopt;
+    if (along && dot(cross(*along, middle->normal), middle->beyond) < 0) m_side = -1;
+    return m_side;
+}
+
+std::optional<LineFrame> FramedLine::atParameter(double t) const {
+    const auto ground = m_line.at(t, JointOrder::Tangent);
+    const auto way = ground ? directionAt(t) : std::nullopt;
+    if (!way) return std::nullopt;
+    LineFrame frame{ground->place, ground->normal, *way, {}};
+    frame.along -= dot(frame.along, frame.normal) * frame.normal;
+    if (!frame.along.normalize()) return std::nullopt;
+    frame.outwards = sideOf() * cross(frame.along, frame.normal);
+    return frame;
+}
+
+bool FramedLine::measure() {
+    if (!m_line) return false;
+    const auto speedAt = [&](double t) {
+        const double from = std::clamp(t - kStep, 0., 1 - 2 * kStep);
+        const auto a = m_line.at(from, JointOrder::Position),
+                   b = m_line.at(from + 2 * kStep, JointOrder::Position);
+        return a && b ? distance(a->place, b->place) / (2 * kStep) : NAN;
+    };
+    const auto speed = [&](double t, nurbs::Side side, double* change) {
+        const double here = speedAt(t);
+        if (change) {
+            const double step = side == nurbs::Side::Left ? -1e-3 : 1e-3;
+            *change = (4 * speedAt(t + step) - speedAt(t + 2 * step) - 3 * here) / (2 * step);
+        }
+        return here;
+    };
+    // Where curvatures leap, a knot belongs; others only where they don't make for very short spans.
+    m_joints.clear();
+    for (const bool leaps : {true, false})
+        for (const Crossing& crossing : m_line.breaks) {
+            const double apart = leaps ? 1e-6 : 1e-2;
+            const auto isNear = [&](double share) { return std::abs(share - crossing.share) < apart; };
+            if (leaps == (crossing.smooth < 2) && !isNear(0) && !isNear(1) &&
+                std::ranges::none_of(m_joints, isNear, &Crossing::share))
+                m_joints.push_back(crossing);
+        }
+    std::ranges::sort(m_joints, {}, &Crossing::share);
+    std::vector<double> knots{0};
+    for (const Crossing& joint : m_joints) knots.push_back(joint.share);
+    knots.push_back(1);
+    m_passage.emplace(speed, knots);
+    if (!(length() > 0) || m_passage->joints().size() != m_joints.size()) return false;
+    for (size_t i = 0; i < m_joints.size(); ++i) m_joints[i].share = m_passage->joints()[i] / length();
+    for (size_t i = 0; i < m_joints.size(); ++i) {
+        Crossing& joint = m_joints[i];
+        const double room = std::min(joint.share - (i ? m_joints[i - 1].share : 0),
+                                     (i + 1 < m_joints.size() ? m_joints[i + 1].share : 1) - joint.share),
+                     beside = 1e-3 * room;
+        if (joint.smooth < 2 && bendsOn(joint.share - beside, joint.share + beside, 0.01 * room))
+            joint.smooth = 2;
+    }
+    return true;
+}
+
+/// Over the same short step on both sides, the line and its surface turn alike.
+bool FramedLine::bendsOn(double before, double after, double step) const {
+    const auto first = at(after), second = at(after + step), third = at(before - step), last = at(before);
+    if (!first || !second || !third || !last) return false;
+    const auto leaps = [](const Vector& a, const Vector& b) {
+        constexpr double kBend = 1e-2, kStraight = 1e-6;
+        return (a - b).length() > kBend * (a.length() + b.length()) + kStraight;
+    };
+    return !leaps(second->along - first->along, last->along - third->along) &&
+           !leaps(second->normal - first->normal, last->normal - third->normal);
+}
+
+bool FramedLine::runsOn() const {
+    return bendsOn(1, 0, 1e-3);
+}
+
+ZqOwned<zq_spline> MS_rail_with_joints(double from, double to, std::span<const Crossing> joints) {
+    constexpr int kDegree = 5;
+    std::vector<double> knots(kDegree, from);
+    for (const Crossing& joint : joints)
+        if (joint.share > from && joint.share < to)
+            // Off the line, lengths change all at once where its curvature does.
+            knots.insert(knots.end(), joint.smooth < 2 ? kDegree : std::max(1, kDegree - joint.smooth),
+                         joint.share);
+    knots.insert(knots.end(), kDegree, to);
+    const int spans = static_cast<int>(knots.size()) - 2 * kDegree + 1;
+    ZqOwned<zq_spline> rail(zq_bld_bs(1, nullptr, nullptr, 0, kDegree, spans, 0, ZQ_FORM_OPEN));
+    if (rail) rail->knots = std::move(knots);
+    return rail;
+}
+
+std::optional<LineFrame> FramedLine::at(double share) const {
+    const double inside = std::clamp(share, 0., 1.);
+    auto frame = atParameter(std::clamp(m_passage->parameterAt(inside * length()), 0., 1.));
+    if (frame && share != inside) frame->at += (share - inside) * length() * frame->along;
+    return frame;
+}
+
+bool MS_runs_back(const zq_surface& alongLine) {
+    const auto &u = alongLine.u, &v = alongLine.v;
+    constexpr int kLooks = 50, kRows = 4;
+    for (int i = 0; i <= kLooks; ++i) {
+        Vector first, way, up;
+        Point place;
+        for (int row = 0; row <= kRows; ++row) {
+            if (zq_eval2_1(std::lerp(u.start(), u.end(), double(row) / kRows),
+                           std::lerp(v.start(), v.end(), double(i) / kLooks), &alongLine, place.data(),
+                           up.data(), way.data()) != 0)
+                return true;
+            if (row == 0) first = way;
+            if (dot(first, way) < 0) return true;
+        }
+    }
+    return false;
+}
+
+double MS_gap_of_sheet(double gap, double angle, double height) {
+    constexpr double kTurn = 0.1, kLeast = 0.01;
+    return std::clamp(kTurn * angle * height, kLeast * gap, gap);
+}

@@ -1,0 +1,55 @@
+// The frames in which flanges, walls and tubes leave a line on a surface, by the line's length.
+#pragma once
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "shapes/curves/even_speed.h"
+#include "shapes/joints/joints.h"
+
+/// A spline of degree 5 with these joints inside, at which so many derivatives go on: for fits of what is no smoother there. Only its knots
+/// count.
+ZqOwned<zq_spline> MS_rail_with_joints(double from, double to, std::span<const Crossing> joints);
+
+struct LineFrame {
+    qxLinear::Point at;
+    qxLinear::Vector normal;    ///< of the surface
+    qxLinear::Vector along;     ///< the line, in the tangent plane
+    qxLinear::Vector outwards;  ///< at right angles to both, off the surface where it ends
+};
+
+/// The line has to live as long.
+class FramedLine {
+ public:
+    /// `side`: see FlangeOptions.
+    explicit FramedLine(const Joint& line, int side = 0) : m_line(line), m_side(side) {}
+
+    /// By the line's own parameter, which costs a hundredth of going by its length.
+    std::optional<LineFrame> atParameter(double t) const;
+
+    /// Sections by a surface's own parameter would take many times the control points. False where there is no length to go by.
+    bool measure();
+    double length() const { return m_passage->length(); }
+    /// A closed one runs on where it ends, and bends on there.
+    bool runsOn() const;
+    /// What follows the line needs few spans then.
+    ZqOwned<zq_spline> knots(double from, double to) const { return MS_rail_with_joints(from, to, m_joints); }
+    /// The line goes on straight beyond its ends.
+    std::optional<LineFrame> at(double share) const;
+
+ private:
+    double sideOf() const;
+    bool bendsOn(double before, double after, double step) const;
+    std::optional<qxLinear::Vector> directionAt(double t) const;
+
+    const Joint& m_line;
+    std::optional<EvenPassage> m_passage;
+    std::vector<Crossing> m_joints;  ///< by length
+    mutable double m_side;           ///< 1 or -1, once somebody asked
+};
+
+/// Where lines cross that lean into a narrow bend, some of them run against the others.
+bool MS_runs_back(const zq_surface& alongLine);
+/// Within the gap, a sheet of this height may still turn too much: what is off by a little turns it by a part of that over its height.
+double MS_gap_of_sheet(double gap, double angle, double height);

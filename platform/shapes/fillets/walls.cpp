@@ -1,0 +1,355 @@
+// A wall is a function of two shares: along the rail, and up its lines. Where two walls meet in a corner, each is cut off or goes on as
+// that function says, along the line that both have in common. Its sections slide over to there little by little, and stay in the wall.
+#include "shapes/fillets/walls.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+
+#include "base/os/tasks.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/fillets/framed_line.h"
+#include "shapes/fillets/surface_fillets.h"
+#include "shapes/sweeps/sections.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// From a place of the rail one length up.
+struct WallLine {
+    Point foot;
+    Vector up;      ///< the wall's length at this place
+    Vector across;  ///< to the side to which it leans outwards
+    Point at(double height) const { return foot + height * up; }
+};
+
+class Wall {
+ public:
+    Wall(const Joint& line, const WallTask& task, int side) : m_task(task), m_line(line, side) {
+        const auto middle = line ? m_line.atParameter(0.5) : std::nullopt;
+        if (const auto stand = middle ? standAt(*middle, 0.5) : std::nullopt) {
+            // Walls lean off their surface, or, where they run on from it, to the side of its normal. The middle tells for all.
+            const double off = dot(stand->out, middle->outwards), over = dot(stand->out, middle->normal);
+            m_lean = (std::abs(off) > 0.1 ? off : over) < 0 ? -1 : 1;
+        }
+    }
+    bool measure() { return m_line.measure(); }
+    ZqOwned<zq_spline> knots(double from, double to) const { return m_line.knots(from, to); }
+    bool runsOn() const { return m_line.runsOn(); }
+    double railLength() const { return m_line.length(); }
+    const WallTask& task() const { return m_task; }
+
+    std::optional<WallLine> lineAt(double share) const { return lineOf(m_line.at(share), share); }
+    std::optional<WallLine> lineAtParameter(double t) const { return lineOf(m_line.atParameter(t), t); }
+
+    /// Height counts in lengths.
+    std::optional<Point> at(double share, double height) const {
+        const auto line = lineAt(share);
+        if (!line || !m_task.crown) return line ? std::optional(line->at(height)) : std::nullopt;
+        Point points[kCrowned + 1];
+        if (!crownedAt(*line, points)) return std::nullopt;
+        const double u = (height - m_task.lowest) / (m_task.highest - m_task.lowest);
+        for (int last = kCrowned; last > 0; --last)
+            for (int i = 0; i < last; ++i) points[i] += u * (points[i + 1] - points[i]);
+        return points[0];
+    }
+
+    static constexpr int kCrowned = MS_section_degree(SectionOrder::Position);
+    bool crownedAt(const WallLine& line, Point* points) const {
+        return MS_crowned_section(line.at(m_task.lowest), line.at(m_task.highest), line.across, *m_task.crown,
+                                  points);
+    }
+
+ private:
+    /// The direction in which a wall stands upright, and the one to which it leans.
+    struct Stand {
+        Vector pull;  ///< what it is told to go by
+        Vector up, out;
+        double level;  ///< the cosine of the rail's slope against it
+    };
+    std::optional<Stand> standAt(const LineFrame& frame, double share) const {
+        Vector pull = m_task.pull ? m_task.pull(std::clamp(share, 0., 1.)) : frame.normal;
+        if (!pull.normalize()) return std::nullopt;
+        if (!m_task.pull && m_task.isTurned) pull = -pull;
+        Stand stand{pull, pull - dot(pull, frame.along) * frame.along, {}, 0};
+        stand.level = stand.up.length();
+        constexpr double kAlong = 1e-4;
+        if (!(stand.level > kAlong) || !stand.up.normalize()) return std::nullopt;
+        stand.out = cross(frame.along, stand.up);
+        return stand;
+    }
+
+    std::optional<WallLine> lineOf(const std::optional<LineFrame>& frame, double share) const {
+        const auto stand = frame ? standAt(*frame, share) : std::nullopt;
+        if (!stand) return std::nullopt;
+        const double along = std::clamp(share, 0., 1.), angle = m_lean * m_task.angle(along);
+        auto direction = directionOf(*frame, *stand, angle);
+        if (!direction) return std::nullopt;
+        WallLine line{frame->at, *direction, m_lean * cross(frame->along, *direction)};
+        if (!line.across.normalize()) return std::nullopt;
+        if (m_task.pull && m_task.isTurned) line.up = -line.up;
+        if (m_task.beside) line.foot += m_task.beside(along) * line.across;
+        double length = m_task.length(along);
+        if (m_task.target) {
+            const auto reach = reachOf(line, length);
+            if (!reach) return std::nullopt;
+            length = *reach;
+        } else if (m_task.isHeight) {
+            length /= std::abs(std::cos(angle));
+        }
+        line.up = length * line.up;
+        return line;
+    }
+
+    std::optional<Vector> directionOf(const LineFrame& frame, const Stand& stand, double angle) const {
+        const double upright = std::cos(angle), outwards = std::sin(angle);
+        const Vector across = upright * stand.up + outwards * stand.out;
+        if (!m_task.pull) {
+            if (!m_task.lead) return across;
+            Vector led = cross(cross(frame.along, across), cross(stand.up, *m_task.lead));
+            if (!led.normalize()) return std::nullopt;
+            return dot(led, across) < 0 ? -led : led;
+        }
+        if (m_task.lean == WallTask::Lean::Across) return across;
+        constexpr double kLying = 1e-6;
+        if (m_task.lean == WallTask::Lean::Radial || std::abs(upright) < kLying)
+            return upright * stand.pull + outwards * stand.out;
+        // The wall touches the cone of all lines that have the angle.
+        const double sine = outwards / stand.level;
+        if (std::abs(sine) > 1) return std::nullopt;
+        const double cosine = std::copysign(std::sqrt(1 - sine * sine), upright);
+        const Vector normal = cosine * stand.out - sine * stand.up;
+        return (stand.pull + outwards * normal) / upright;
+    }
+
+    /// Where the line meets the target: from plane to plane.
+    std::optional<double> reachOf(const WallLine& line, double guess) const {
+        double reach = std::max(guess, 1e-6);
+        constexpr int kMostSteps = 100;
+        for (int i = 0; i < kMostSteps; ++i) {
+            const Point end = line.foot + reach * line.up;
+            const auto place = m_task.target->nearest(end, HUGE_VAL);
+            Foot foot;
+            if (!place || !m_task.target->footAt(place->face, place->uv, foot)) return std::nullopt;
+            const double steep = dot(line.up, foot.normal),
+                         next = dot(foot.at - line.foot, foot.normal) / steep;
+            if (!(std::abs(steep) > 1e-6) || !(next > 0)) return std::nullopt;
+            const bool isThere = std::abs(next - reach) < 1e-10 * next;
+            reach = next;
+            if (isThere)
+                return distance(line.foot + reach * line.up, foot.at) < 1e-6 * (1 + reach)
+                           ? std::optional(reach)
+                           : std::nullopt;
+        }
+        return std::nullopt;
+    }
+
+    const WallTask& m_task;
+    FramedLine m_line;
+    double m_lean = 1;
+};
+
+// ---- Corners
+
+/// Where sections end that a corner has moved: a line up the wall in its own two shares, at even heights.
+constexpr int kHeights = 5;
+struct Slant {
+    double slide[kHeights + 1] = {};  ///< along the rail, as a share of it
+    double lift[kHeights + 1] = {};
+};
+
+double heightOf(const WallTask& task, int i) {
+    return std::lerp(task.lowest, task.highest, double(i) / kHeights);
+}
+
+/// The line that the end of one wall and the start of another have in common. False, and no change, where they don't meet.
+bool meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
+    const double lengths[2] = {first.railLength(), second.railLength()};
+    Slant found[2];
+    Eigen::Vector4d x(0, 0, 0, 0);  // both slides in lengths, both heights
+    double before = 0;
+    for (int i = 0; i <= kHeights; ++i) {
+        const double height = heightOf(first.task(), i);
+        if (height == 0) continue;
+        if (before * height > 0)
+            x.head<2>() *= height / before;
+        else
+            x.head<2>().setZero();
+        x[2] = x[3] = before = height;
+        const auto apart = [&](const Eigen::Vector4d& at) -> std::optional<Eigen::Vector4d> {
+            const auto P = first.at(1 + at[0] / lengths[0], at[2]), Q = second.at(at[1] / lengths[1], at[3]);
+            if (!P || !Q) return std::nullopt;
+            const Vector off = *P - *Q;
+            return Eigen::Vector4d(off[0], off[1], off[2], at[2] + at[3] - 2 * height);
+        };
+        const auto size = first.lineAt(1);
+        auto left = size ? apart(x) : std::nullopt;
+        constexpr int kMostSteps = 12;
+        constexpr double kThere = 1e-10;
+        for (int step = 0; left && left->norm() > kThere * (1 + size->up.length()); ++step) {
+            Eigen::Matrix4d change;
+            for (int c = 0; c < 4; ++c) {
+                const double by = 1e-5 * (c < 2 ? size->up.length() : 1);
+                Eigen::Vector4d beside = x;
+                beside[c] += by;
+                const auto moved = apart(beside);
+                if (!moved) return false;
+                change.col(c) = (*moved - *left) / by;
+            }
+            x -= change.fullPivLu().solve(*left);
+            if (step == kMostSteps || !x.allFinite()) return false;
+            left = apart(x);
+        }
+        constexpr double kFar = 5;  // lengths: they all but run on into each other
+        if (!left || x.head<2>().norm() > kFar * size->up.length() * std::abs(height)) return false;
+        for (const int k : {0, 1})
+            found[k].slide[i] = x[k] / lengths[k], found[k].lift[i] = x[2 + k] - height;
+    }
+    end = found[0], start = found[1];
+    return true;
+}
+
+/// From even places on it, a Bezier curve's control points.
+const Eigen::Matrix<double, kHeights + 1, kHeights + 1>& controlsOfPlaces() {
+    static const auto inverse = [] {
+        Eigen::Matrix<double, kHeights + 1, kHeights + 1> values;
+        for (int i = 0; i <= kHeights; ++i) {
+            const double u = double(i) / kHeights;
+            double binomial = 1;
+            for (int k = 0; k <= kHeights; ++k) {
+                values(i, k) = binomial * std::pow(u, k) * std::pow(1 - u, kHeights - k);
+                binomial = binomial * (kHeights - k) / (k + 1);
+            }
+        }
+        return values.inverse().eval();
+    }();
+    return inverse;
+}
+
+ZqOwned<zq_surface> fitted(const Wall& wall, const Slant* start, const Slant* end,
+                           const FlangeOptions& options) {
+    const WallTask& task = wall.task();
+    const auto placesAt = [&](double share, Point* places) {
+        for (int i = 0; i <= kHeights; ++i) {
+            const double slide =
+                             (start ? (1 - share) * start->slide[i] : 0) + (end ? share * end->slide[i] : 0),
+                         lift = (start ? (1 - share) * start->lift[i] : 0) + (end ? share * end->lift[i] : 0);
+            const auto place = wall.at(share + slide, heightOf(task, i) + lift);
+            if (!place) return false;
+            places[i] = *place;
+        }
+        return true;
+    };
+    bool isSlanted = start || end, isStraight = !task.crown;
+    for (int i = 0; isSlanted && i <= kHeights; ++i) {
+        constexpr double kLeast = 0.02;  // of the rail has to be left
+        if (1 + (end ? end->slide[i] : 0) - (start ? start->slide[i] : 0) < kLeast) return nullptr;
+    }
+    for (const double share : {0., 0.5, 1.}) {
+        Point places[kHeights + 1];
+        if (!isSlanted || !isStraight) break;
+        if (!placesAt(share, places)) return nullptr;
+        for (int i = 1; i < kHeights; ++i) {
+            const Point even = places[0] + double(i) / kHeights * (places[kHeights] - places[0]);
+            isStraight &= distance(even, places[i]) < 0.1 * options.gap;
+        }
+    }
+
+    const ZqOwned<zq_spline> section = MS_empty_section(isStraight ? 1 : Wall::kCrowned);
+    Sections sections{*section, [&](double share, double* points) {
+                          Point* const controls = reinterpret_cast<Point*>(points);
+                          if (!isSlanted) {
+                              const auto line = wall.lineAt(share);
+                              if (!line) return false;
+                              if (task.crown) return wall.crownedAt(*line, controls);
+                              controls[0] = line->at(task.lowest), controls[1] = line->at(task.highest);
+                              return true;
+                          }
+                          Point places[kHeights + 1];
+                          if (!placesAt(share, places)) return false;
+                          if (isStraight) {
+                              controls[0] = places[0], controls[1] = places[kHeights];
+                              return true;
+                          }
+                          for (int i = 0; i <= kHeights; ++i) {
+                              Vector sum;
+                              for (int k = 0; k <= kHeights; ++k)
+                                  sum += controlsOfPlaces()(i, k) * (places[k] - places[0]);
+                              controls[i] = places[0] + sum;
+                          }
+                          return true;
+                      }};
+    sections.from = options.from, sections.to = options.to;
+    sections.closed = options.isClosed && wall.runsOn();
+    const ZqOwned<zq_spline> rail = wall.knots(options.from, options.to);
+    sections.rail = rail.get();
+    const auto middle = wall.lineAt(0.5);
+    const double height = middle ? middle->up.length() * std::abs(task.highest - task.lowest) : 0,
+                 gap = MS_gap_of_sheet(options.gap, options.angle, height);
+    SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans);
+    constexpr double kMost = 2;  // gaps: what took too many spans isn't the wall any more
+    return !made.surface || made.deviation > kMost * options.gap || MS_runs_back(*made.surface)
+               ? nullptr
+               : std::move(made.surface);
+}
+
+}  // namespace
+
+std::vector<ZqOwned<zq_surface>> MS_walls(std::span<const WallSide> sides, bool isClosed) {
+    const size_t count = sides.size();
+    std::vector<ZqOwned<zq_surface>> made(count);
+    std::vector<std::optional<Wall>> walls(count);
+    qxUtil::parallelFor(count, 1, [&](size_t i) {
+        if (sides[i].line) walls[i].emplace(sides[i].line, sides[i].task, sides[i].options.side);
+        if (walls[i] && !walls[i]->measure()) walls[i].reset();
+    });
+    // Each corner belongs to the wall that ends there.
+    std::vector<Slant> ends(count), starts(count);
+    std::vector<char> meets(count);
+    qxUtil::parallelFor(count, 1, [&](size_t i) {
+        const size_t next = (i + 1) % count;
+        const FlangeOptions &its = sides[i].options, &others = sides[next].options;
+        const bool isEnd = next == 0 && !isClosed, isWhole = its.to == 1 && others.from == 0;
+        if (isEnd || its.isClosed || !isWhole || !walls[i] || !walls[next]) return;
+        meets[i] = meet(*walls[i], *walls[next], ends[i], starts[next]);
+    });
+    qxUtil::parallelFor(count, 1, [&](size_t i) {
+        const bool hasStart = meets[(i + count - 1) % count];
+        if (walls[i])
+            made[i] = fitted(*walls[i], hasStart ? &starts[i] : nullptr, meets[i] ? &ends[i] : nullptr,
+                             sides[i].options);
+    });
+    return made;
+}
+
+ZqOwned<zq_surface> MS_wall(const Joint& line, const WallTask& task, const FlangeOptions& options) {
+    if (!line) return nullptr;
+    Wall wall(line, task, options.side);
+    return wall.measure() ? fitted(wall, nullptr, nullptr, options) : nullptr;
+}
+
+std::optional<std::array<Point, 2>> MS_wall_line(const Joint& line, const WallTask& task, double t,
+                                                 int side) {
+    const auto made = line ? Wall(line, task, side).lineAtParameter(t) : std::nullopt;
+    return made ? std::optional(std::array{made->at(task.lowest), made->at(task.highest)}) : std::nullopt;
+}
+
+ZqOwned<zq_surface> MS_shifted_wall(const zq_surface& wall, bool isTurned, const FlangeLaw& distance,
+                                    const FlangeOptions& options) {
+    const ZqOwned<zq_spline> straight = MS_empty_section(1);
+    const auto& v = wall.v;
+    Sections sections{*straight, [&](double at, double* points) {
+                          const double far = distance((at - v.start()) / (v.end() - v.start()));
+                          for (const double u : {wall.u.start(), wall.u.end()}) {
+                              Vector normal;
+                              if (zq_eval2_0normal(u, at, &wall, points, normal.data()) != 0) return false;
+                              for (int c = 0; c < 3; ++c) points[c] += (isTurned ? -far : far) * normal[c];
+                              points += 3;
+                          }
+                          return true;
+                      }};
+    sections.from = v.start(), sections.to = v.end(), sections.closed = options.isClosed;
+    return fitSections(sections, {options.gap, 0, 0, 0}, options.mostSpans).surface;
+}

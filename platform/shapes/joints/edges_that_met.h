@@ -1,0 +1,26 @@
+// Surfaces that each change by themselves, as on a scan or at a distance, and go on meeting.
+#pragma once
+#include <span>
+#include <vector>
+
+#include "shapes/joints/joints.h"
+
+class EdgesThatMet {
+ public:
+    /// Notes which whole edges run together, and whether smoothly.
+    explicit EdgesThatMet(std::span<zq_surface* const> surfaces);
+
+    /// The same surfaces later: edges follow those of earlier ones, and run on smoothly where they did. A null surface counts for nothing.
+    /// With a direction they move only along that.
+    void close(std::span<zq_surface* const> surfaces, const JointDeviation& tolerances, int mostSpans,
+               const double* direction = nullptr) const;
+
+ private:
+    struct Meeting {
+        size_t first, second;  ///< the second one comes later
+        SurfaceEdge firstEdge, secondEdge;
+        bool isReversed;
+        JointOrder order;
+    };
+    std::vector<Meeting> m_meetings;
+};

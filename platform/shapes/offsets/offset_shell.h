@@ -1,0 +1,30 @@
+// Offsets of surfaces that hang together: what met goes on meeting, at sharp edges too.
+#pragma once
+#include <array>
+#include <span>
+#include <vector>
+
+#include "shapes/offsets/offset_pieces.h"
+
+/// All of a surface, or what trims have left of it.
+struct ShellPart {
+    const zq_surface* surface;
+    zq_face* faces = nullptr;
+};
+
+/// Distances count towards the first surface's normal; whatever hangs together with it goes to the same side.
+struct ShellOffset : PiecewiseOffset {
+    double gap = 1e-3;        ///< edges no farther apart than this meet
+    bool isTwoSided = false;  ///< it is there on the other side, too
+    bool hasWalls = false;    ///< from free edges to where they have gone, or from one side to the other
+};
+
+struct ShellPiece : OffsetPiece {
+    size_t part;  ///< that it was made of
+};
+struct OffsetShell {
+    std::array<std::vector<ShellPiece>, 2> sides;  ///< pieces that can't be offset tell why
+    std::vector<ZqOwned<zq_surface>> walls;
+};
+/// Surfaces reach further, or less far, where they meet at an angle: their offsets meet there as well.
+OffsetShell MS_offset_shell(std::span<const ShellPart> parts, const ShellOffset& offset);

@@ -1,0 +1,127 @@
+#include "shapes/offsets/shell_edges.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/fillets/face_side.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+using Uv = std::array<double, 2>;
+
+namespace {
+
+FaceSide sideAt(std::span<const zq_surface* const> surfaces, std::span<const char> isTurned,
+                double distance) {
+    std::vector<SideFace> faces;
+    for (size_t i = 0; i < surfaces.size(); ++i)
+        faces.push_back({surfaces[i], nullptr, isTurned[i] != 0, distance});
+    return FaceSide(faces);
+}
+
+}  // namespace
+
+OffsetEdges::OffsetEdges(std::span<const zq_surface* const> surfaces, std::span<const char> isTurned,
+                         double distance)
+    : m_side(std::make_unique<const FaceSide>(sideAt(surfaces, isTurned, distance))), m_distance(distance) {}
+OffsetEdges::~OffsetEdges() = default;
+OffsetEdges::OffsetEdges(OffsetEdges&&) noexcept = default;
+
+std::optional<Uv> OffsetEdges::at(const EdgeStretch& stretch, double share) const {
+    if (stretch.kind == EdgeStretch::Sharp) return mitre(stretch, share);
+    const double on = std::clamp(share, 0., 1.), length = stretch.to - stretch.from;
+    double uv[2], way[2], point[3], derivative[3];
+    if (!stretch.curve.at(stretch.from + on * length, uv, point, way, derivative,
+                          on == 1 ? nurbs::Side::Left : nurbs::Side::Right))
+        return {};
+    const double beyond = (share - on) * length;
+    return Uv{uv[0] + beyond * way[0], uv[1] + beyond * way[1]};
+}
+
+/// In the plane across the edge both offsets come together. Where they lie nearly in each other that could be anywhere: what little it
+/// says about the place then yields to where the corner of their tangent planes is.
+std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) const {
+    const double on = std::clamp(share, 0., 1.), length = stretch.to - stretch.from;
+    const nurbs::Side side = on == 1 ? nurbs::Side::Left : nurbs::Side::Right;
+    Uv here, there;
+    Point place, beside;
+    double way[2], gap;
+    Vector along;
+    if (!stretch.curve.at(stretch.from + on * length, here.data(), place.data(), way, along.data(), side))
+        return {};
+    const double guess = std::lerp(stretch.besideFrom, stretch.besideTo, on);
+    if (!stretch.beside.at(stretch.beside.nearestFrom(place.data(), guess, &gap), there.data(),
+                           beside.data()))
+        return {};
+    place += (share - on) * length * along;
+    Foot a, b;
+    if (!along.normalize() || !m_side->footAt(stretch.piece, here.data(), a) ||
+        !m_side->footAt(stretch.other, there.data(), b))
+        return {};
+    const Point corner = place + m_distance / (1 + dot(a.normal, b.normal)) * (a.normal + b.normal);
+
+    const auto step = [](Uv& uv, const Foot& foot, const Vector& tangent) {
+        const Uv by = foot.along(tangent);
+        uv[0] += by[0], uv[1] += by[1];
+    };
+    step(here, a, corner - a.at), step(there, b, corner - b.at);
+    constexpr double kYields = 1e-3;
+    constexpr int kMostSteps = 20;
+    for (int i = 0; i < kMostSteps; ++i) {
+        if (!m_side->footAt(stretch.piece, here.data(), a) || !m_side->footAt(stretch.other, there.data(), b))
+            return {};
+        Eigen::Matrix<double, 10, 4> change = Eigen::Matrix<double, 10, 4>::Zero();
+        Eigen::Matrix<double, 10, 1> off;
+        const Vector apart = a.at - b.at, fromA = a.at - corner, fromB = b.at - corner;
+        const Vector* const ways[] = {&a.du, &a.dv, &b.du, &b.dv};
+        for (int k = 0; k < 3; ++k) {
+            off[k] = apart[k], off[4 + k] = kYields * fromA[k], off[7 + k] = kYields * fromB[k];
+            for (int j = 0; j < 4; ++j) {
+                change(k, j) = j < 2 ? (*ways[j])[k] : -(*ways[j])[k];
+                change(j < 2 ? 4 + k : 7 + k, j) = kYields * (*ways[j])[k];
+            }
+        }
+        off[3] = dot(a.at - place, along);
+        for (const int j : {0, 1}) change(3, j) = dot(*ways[j], along);
+        const Eigen::Vector4d by = change.colPivHouseholderQr().solve(-off);
+        if (!by.allFinite()) return {};
+        here[0] += by[0], here[1] += by[1], there[0] += by[2], there[1] += by[3];
+        constexpr double kStill = 1e-12;
+        if ((by[0] * a.du + by[1] * a.dv).length() <= kStill * (std::abs(m_distance) + distance(place, a.at)))
+            break;
+    }
+    return here;
+}
+
+std::optional<std::pair<double, double>> cornerBetween(const OffsetEdges& edges, const EdgeStretch& before,
+                                                       const EdgeStretch& behind) {
+    double s = 1, t = 0;
+    constexpr int kMostSteps = 30;
+    constexpr double kStep = 1e-4, kStill = 1e-11, kRounding = 1e-7;  // far from the origin
+    double last = HUGE_VAL;
+    for (int i = 0; i < kMostSteps; ++i) {
+        const auto a = edges.at(before, s), b = edges.at(behind, t);
+        const auto a0 = edges.at(before, s - kStep), a1 = edges.at(before, s + kStep),
+                   b0 = edges.at(behind, t - kStep), b1 = edges.at(behind, t + kStep);
+        if (!a || !b || !a0 || !a1 || !b0 || !b1) return {};
+        Eigen::Matrix2d ways;
+        Eigen::Vector2d off;
+        for (const int c : {0, 1}) {
+            ways(c, 0) = ((*a1)[c] - (*a0)[c]) / (2 * kStep),
+                    ways(c, 1) = -((*b1)[c] - (*b0)[c]) / (2 * kStep);
+            off[c] = (*b)[c] - (*a)[c];
+        }
+        const double scale = ways.col(0).norm() + ways.col(1).norm();
+        if (off.norm() <= kStill * scale || (off.norm() <= kRounding * scale && off.norm() > last / 2))
+            return std::pair(s, t);
+        last = off.norm();
+        constexpr double kParallel = 1e-3;
+        if (!(std::abs(ways.determinant()) > kParallel * ways.col(0).norm() * ways.col(1).norm())) return {};
+        const Eigen::Vector2d by = ways.inverse() * off;
+        s += by[0], t += by[1];
+    }
+    return {};
+}

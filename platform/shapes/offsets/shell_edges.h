@@ -1,0 +1,47 @@
+// The edges of surfaces that hang together, and where they go when the surfaces are offset.
+#pragma once
+#include <array>
+#include <memory>
+#include <optional>
+#include <span>
+#include <utility>
+
+#include "nurbs/faces/trim_curve.h"
+
+class FaceSide;
+
+/// A smooth part of a trim edge that is free all along, or runs beside one other.
+struct EdgeStretch {
+    enum Kind : char { Free, Smooth, Sharp, Pole };
+
+    int piece = -1;
+    nurbs::TrimCurve curve;
+    double from = 0, to = 1;
+    Kind kind = Free;
+    int other = -1;  ///< the piece beside it
+    nurbs::TrimCurve beside;
+    double besideFrom = 0, besideTo = 1;
+};
+
+/// All pieces at a distance. They have to stay as they are for as long.
+class OffsetEdges {
+ public:
+    /// `isTurned`: which of them have their normals on the other side.
+    OffsetEdges(std::span<const zq_surface* const> surfaces, std::span<const char> isTurned, double distance);
+    ~OffsetEdges();
+    OffsetEdges(OffsetEdges&&) noexcept;
+
+    /// Where the stretch runs on the offset, by its shares, in the parameters of its surface. It goes on beyond both ends. Where two
+    /// surfaces meet at an angle their offsets do so somewhere else.
+    std::optional<std::array<double, 2>> at(const EdgeStretch& stretch, double share) const;
+
+ private:
+    std::optional<std::array<double, 2>> mitre(const EdgeStretch& stretch, double share) const;
+
+    std::unique_ptr<const FaceSide> m_side;
+    const double m_distance;
+};
+
+/// The shares at which one stretch ends and the next one begins. None where they don't come together.
+std::optional<std::pair<double, double>> cornerBetween(const OffsetEdges& edges, const EdgeStretch& before,
+                                                       const EdgeStretch& behind);

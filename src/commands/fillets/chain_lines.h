@@ -1,0 +1,61 @@
+// Picked chains as the lines that flanges, walls and tubes go along, with what they have in common.
+#pragma once
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "commands/fillets/picked_side.h"
+#include "commands/fillets/settings.h"
+#include "construction/contacts/contact_chain.h"
+#include "shapes/curves/value_law.h"
+#include "shapes/fillets/flanges.h"
+
+/// A law's values, times the factor. It has to live as long.
+FlangeLaw MO_flange_law(MO_ValueLaw& law, double otherwise, double factor = 1);
+
+/// What a sheet of its own goes along: from corner to corner.
+struct ChainStretch {
+    Joint line;
+    FlangeOptions options;
+    double from = 0, to = 1;  ///< of the whole chain's length
+
+    /// Laws run along the chain, and walls agree in its corners.
+    template <class Law>
+    Law part(const Law& law) const {
+        if (!law) return law;
+        return [law, a = from, b = to](double share) { return law(std::lerp(a, b, share)); };
+    }
+};
+
+/// All normals point to the side of the first picked surface's, whatever way the others are turned. Curves in space lie on strips along a
+/// direction, whose normals point off the side to which the chain bends: so it is the same one whichever way users have drawn it.
+class ChainLines {
+ public:
+    /// What the command itself has cut off along the curves that it drew still counts.
+    explicit ChainLines(const std::vector<Input<MoContact>>& picked,
+                        const std::vector<Output<MO_Curve_on_Surface*>>& drawn = {},
+                        const qxLinear::Vector& strip = qxLinear::Vector::zAxis);
+
+    const MoMultiContact& chain() const { return m_chain; }
+    FlangeOptions options(const SheetControl& control = {}) const;
+    /// A surface along all of the chain may have so many spans for each contact.
+    int spanLimit(int each) const { return std::max(1, each) * std::max(1, static_cast<int>(m_chain.count())); }
+    /// As one, whatever corners it has. None where a contact has no curve.
+    Joint whole() const { return row(0, m_parts.size()); }
+    /// Curves have corners of their own, as a frame that is drawn as one.
+    std::vector<ChainStretch> betweenCorners(const SheetControl& control = {}) const;
+
+ private:
+    Joint row(size_t from, size_t to) const;
+    int sideOf(size_t from, size_t to) const;
+    void alignNormals(size_t first);
+
+    MoMultiContact m_chain;
+    std::vector<Joint> m_parts;  ///< one for each contact
+    std::vector<int> m_sides;    ///< on which the surface of each ends
+};
+
+/// The surfaces that the contacts lie on.
+std::vector<Input<Dag_node*>> MO_surfaces_below(const std::vector<Input<MoContact>>& contacts);
+/// The panel ends where its fillet begins.
+SurfaceEnds MO_panel_ends(const PickedSide& panel, const SurfaceFillet& fillet);

@@ -1,0 +1,63 @@
+#include "commands/fillets/flange_direction.h"
+
+#include <algorithm>
+#include <array>
+
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/curves/value_law.h"
+
+using qxLinear::Vector;
+
+namespace {
+
+const VO_Displayable* pickOf(const FlangeDirection::Picks& picks, int32_t index) {
+    return index >= 0 && index < std::ssize(picks) ? picks[index].value : nullptr;
+}
+
+MO_VectorPlacement asNumbers(const Vector& vector) {
+    MO_VectorPlacement placement;
+    placement.preset = MO_VectorPlacement::Vector, placement.vector = vector;
+    return placement;
+}
+
+}  // namespace
+
+std::vector<FlangeDirection::Way> FlangeDirection::ways(const Picks& picks) const {
+    std::vector<Way> found;
+    for (const Place& place : places)
+        found.push_back({place.share, MO_vector_placement_direction(asNumbers(place.vector),
+                                                                    pickOf(picks, place.picked))});
+    if (found.empty()) found.push_back({0.5, MO_vector_placement_direction(chosen, pickOf(picks, picked))});
+    for (Way& way : found) way.vector.normalize();
+    return found;
+}
+
+DirectionLaw FlangeDirection::law(const Picks& picks, const DirectionLaw& side) const {
+    std::vector<Way> told = ways(picks);
+    for (Way& way : told)
+        if (side && dot(way.vector, side(way.share)) < 0) way.vector = -way.vector;
+    if (told.size() == 1) return MS_even_direction(told[0].vector);
+    std::array<MO_ValueLaw, 3> parts;
+    for (int c = 0; c < 3; ++c) {
+        for (const Way& way : told) parts[c].add(way.share, way.vector[c]);
+        parts[c].buildSpline(false);
+    }
+    return [parts](double share) {
+        Vector vector;
+        for (int c = 0; c < 3; ++c) {
+            const zq_spline* const values = parts[c].spline();
+            zq_eval_bs_0(std::clamp(share, values->start(), values->end()), values, &vector[c]);
+        }
+        return vector;
+    };
+}
+
+void FlangeDirection::letGo(const Picks& picks) {
+    if (const VO_Displayable* pick = pickOf(picks, picked))
+        chosen = asNumbers(MO_vector_placement_direction(chosen, pick));
+    picked = -1;
+    for (Place& place : places) {
+        place.vector = MO_vector_placement_direction(asNumbers(place.vector), pickOf(picks, place.picked));
+        place.picked = -1;
+    }
+}

@@ -1,0 +1,86 @@
+// Two panels whose edges turn down with a gap between them, along a line between them or on one panel that is to be parted there.
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "commands/fillets/flange_direction.h"
+#include "commands/fillets/settings.h"
+#include "shapes/curves/value_law.h"
+
+struct PanelGap final : DirectedCommand<PanelGap> {
+    static constexpr int kNumber = 64;
+
+    std::vector<Input<MoContact>> edges;  ///< of the first panel
+    std::vector<Input<Dag_node*>>
+        second;  ///< none where the edges lie inside the first panel: it is on both sides then
+    Output<Dag_node*> firstFillet, secondFillet, firstFlange, secondFlange, closeout, group;
+    std::vector<Output<MO_Curve_on_Surface*>> onFirst, onSecond;
+    FilletSettings settings;  ///< of the first fillet
+    double secondRadius = 1;
+    double gap = 0.5;
+    MO_ValueLaw gapAlong;     ///< in its place, where there are several values
+    bool isBalanced = false;  ///< half of the gap lies on each side of the edges, not all of it behind them
+    /// Against the wall the gap is measured. Flanges go along it, or have ways of their own.
+    FlangeStand wall, firstWay, secondWay;
+    bool hasFirstWay = false, hasSecondWay = false;
+    double firstLength = 1, secondLength = 1;  ///< of the flanges
+    bool isTurned = true;                      ///< the panels turn against the first one's normals
+    bool isFlipped = false;                    ///< on one panel: which side is the first
+    bool makesCloseout = false;
+    int32_t checks = 0;  ///< at so many places it is measured afterwards
+
+    template <class Io>
+    void fields(Io& io) {
+        io("edges", edges);
+        io("second", second);
+        io("picked", picked);
+        io("firstFillet", firstFillet);
+        io("secondFillet", secondFillet);
+        io("firstFlange", firstFlange);
+        io("secondFlange", secondFlange);
+        io("closeout", closeout);
+        io("group", group);
+        io("onFirst", onFirst);
+        io("onSecond", onSecond);
+        io("settings", settings);
+        io("secondRadius", secondRadius, Range(0.001, 1000.));
+        io("gap", gap, AtLeast(0.));
+        io("gapAlong", gapAlong);
+        io("isBalanced", isBalanced);
+        io("wall", wall);
+        io("firstWay", firstWay);
+        io("secondWay", secondWay);
+        io("hasFirstWay", hasFirstWay);
+        io("hasSecondWay", hasSecondWay);
+        io("firstLength", firstLength, AtLeast(0.));
+        io("secondLength", secondLength, AtLeast(0.));
+        io("isTurned", isTurned);
+        io("isFlipped", isFlipped);
+        io("makesCloseout", makesCloseout);
+        io("checks", checks, Range(0, 10000));
+    }
+    struct GapCheck {
+        qxLinear::Point at;  ///< on the first panel's flange
+        double share;        ///< of the way along
+        double found, asked;
+    };
+    std::vector<GapCheck> checked;  ///< by the last run
+    enum Status : int {
+        PanelParts = 4,
+        ChainParts = 5,
+        HasNoWall = 7,
+        HasNoFirstFillet = 8,
+        HasNoSecondFillet = 10
+    };
+    int validate() const override;
+    int run() override;
+
+ private:
+    std::vector<GapCheck> measured(const zq_surface& wall, const zq_surface& near, const zq_surface& far,
+                                   const FlangeLaw& asked) const;
+    struct Plan;
+    struct FirstStages;
+    int makeFirst(const Plan& plan);
+    /// The wall and the first panel's edge, which a change of the second one leaves as they are.
+    std::shared_ptr<const FirstStages> m_first;
+};

@@ -1,0 +1,39 @@
+#include "geometry/trims/edge_weights.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "geometry/tolerance_record.h"
+#include "nurbs/build.h"
+#include "nurbs/faces/face_edit.h"
+#include "nurbs/records.h"
+#include "nurbs/rings.h"
+#include "shapes/curves/weights.h"
+#include "shapes/weights.h"
+
+namespace {
+
+/// How far a step in the parameters may lead for a distance in space.
+double inParameters(double distance, const zq_surface* surface) {
+    const zq_mmbox* box = zq_box(surface);
+    double d[4], size = 0;
+    if (!box || zq_domain(surface, d) != 0) return distance;
+    for (int c = 0; c < 3; ++c) size = std::hypot(size, box->max[c] - box->min[c]);
+    return size > 0 ? distance * std::min(d[2] - d[0], d[3] - d[1]) / size : distance;
+}
+
+}  // namespace
+
+void MO_make_edges_nonrational(zq_face* faces, const Dag_node* node) {
+    bool hadWeights = false;
+    const double inSpace = MO_trim_crv_fit_tolerance(node);
+    zq_for_ring(faces, [&](const zq_face* face) {
+        const double tolerance = inParameters(inSpace, face->surface);
+        zq_for_face_edges(face, [&](const zq_tedge* edge) {
+            zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](zq_spline* piece) {
+                if (MC_is_rational(piece, 0)) hadWeights |= MO_make_curve_nonrational(piece, tolerance);
+            });
+        });
+    });
+    if (hadWeights) ZQI_update3dBoundaries(faces);
+}

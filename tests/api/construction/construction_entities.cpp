@@ -1,0 +1,96 @@
+// Construction points, vectors and planes as programs use them.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "../nodes.h"
+#include "vorel/VoConstructionPlane.h"
+#include "vorel/VoConstructionVector.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveExt.h"
+#include "vorel/VoSpacePoint.h"
+
+namespace {
+
+struct ConstructionEntities : Nodes {
+    static std::unique_ptr<VoSpacePoint> point(double x, double y, double z) {
+        auto made = std::make_unique<VoSpacePoint>();
+        EXPECT_EQ(made->create(x, y, z), kSuccess);
+        return made;
+    }
+};
+
+TEST_F(ConstructionEntities, FollowEachOtherAndGoTogether) {
+    const auto a = point(0, 0, 0), b = point(2, 0, 0), c = point(0, 2, 0);
+    VoConstructionVector arrow, led;
+    VoConstructionPlane plane;
+    ASSERT_EQ(arrow.create(a.get(), b.get()), kSuccess);
+    ASSERT_EQ(led.create(a.get(), 0, 0, 3), kSuccess);
+    ASSERT_EQ(plane.create(a.get(), b.get(), c.get()), kSuccess);
+    double x = 0, y = 0, z = 0, d = 0;
+    EXPECT_EQ(arrow.vector(x, y, z), kFailure);
+    EXPECT_EQ(led.vector(x, y, z), kSuccess);
+    EXPECT_EQ(z, 1);
+    EXPECT_EQ(std::unique_ptr<VoPoint>(led.end()), nullptr);
+
+    EXPECT_EQ(a->setWorldPosition(0, 0, 5), kSuccess);
+    EXPECT_EQ(plane.origin(x, y, z), kSuccess);
+    EXPECT_EQ(z, 5);
+    EXPECT_EQ(plane.equation(x, y, z, d), kSuccess);
+    for (const auto& each : {a.get(), b.get(), c.get()}) {
+        double px, py, pz;
+        each->worldPosition(px, py, pz);
+        EXPECT_NEAR(x * px + y * py + z * pz + d, 0, 1e-12);
+    }
+    EXPECT_EQ(a->deleteObject(), kSuccess);
+    EXPECT_FALSE(VoIsValid(&arrow) || VoIsValid(&led));
+    EXPECT_TRUE(VoIsValid(&plane));
+    EXPECT_EQ(plane.setOrigin(1, 1, 1), kSuccess);
+    EXPECT_EQ(plane.origin(x, y, z), kSuccess);
+    EXPECT_EQ(y, 1);
+}
+
+TEST_F(ConstructionEntities, RefuseWhatMakesNone) {
+    const auto a = point(0, 0, 0), b = point(2, 0, 0), same = point(0, 0, 0);
+    const double from[] = {0, 0, 0}, to[] = {4, 0, 0}, up[] = {0, 1, 1}, none[] = {0, 0, 0};
+    VoConstructionPlane plane;
+    VoConstructionVector arrow;
+    EXPECT_EQ(plane.create(a.get(), b.get(), a.get()), kInvalidArgument);
+    EXPECT_EQ(plane.create(a.get(), b.get(), to), kInvalidArgument) << "along the way between them";
+    EXPECT_EQ(plane.create(from, from, up), kInvalidArgument);
+    EXPECT_EQ(plane.create(from, to, none), kInvalidArgument);
+    EXPECT_EQ(arrow.create(a.get(), same.get()), kInvalidArgument);
+    EXPECT_EQ(arrow.create(a.get(), NAN, 0, 1), kInvalidArgument);
+    VoSpacePoint nowhere;
+    EXPECT_EQ(nowhere.create(0, INFINITY, 0), kInvalidArgument);
+
+    ASSERT_EQ(plane.create(from, to, up), kSuccess);
+    EXPECT_EQ(plane.create(from, to, up), kAlreadyCreated);
+    double axes[3][3], matrix[4][4], u, v;
+    EXPECT_EQ(plane.axes(axes[0], axes[1], axes[2]), kSuccess);
+    EXPECT_EQ(axes[0][0], 1);
+    EXPECT_NEAR(axes[2][2], std::sqrt(0.5), 1e-12);
+    EXPECT_EQ(plane.transformationMatrix(matrix), kSuccess);
+    EXPECT_EQ(matrix[3][3], 1);
+    EXPECT_EQ(plane.scale(u, v), kSuccess);
+    EXPECT_EQ(u, 2);
+}
+
+TEST_F(ConstructionEntities, FitCurves) {
+    const double knots[] = {0, 0, 0, 0, 1, 1, 1, 1},
+                 points[][4] = {{0, 0, 1, 1}, {1, 2, 1, 1}, {2, 2, 1, 1}, {3, 0, 1, 1}};
+    const std::unique_ptr<VoCurve> curve(VoCurveExt::forceCreate(3, kOpen, knots, 4, points));
+    ASSERT_TRUE(curve);
+    VoCurve* curves[] = {curve.get()};
+    for (const bool skipEnds : {false, true}) {
+        const std::unique_ptr<VoConstructionPlane[]> planes(
+            VoCurveExt::createBestFitPlane(curves, 1, 4, skipEnds));
+        ASSERT_TRUE(planes);
+        double a, b, c, d;
+        ASSERT_EQ(planes[0].equation(a, b, c, d), kSuccess);
+        for (const auto& point : points) EXPECT_NEAR(a * point[0] + b * point[1] + c * point[2] + d, 0, 1e-9);
+    }
+}
+
+}  // namespace

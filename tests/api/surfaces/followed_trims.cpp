@@ -1,0 +1,256 @@
+// Surfaces that are trimmed along drawn curves are trimmed anew when these move.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <memory>
+#include <numbers>
+#include <numeric>
+#include <random>
+#include <vector>
+
+#include "../surfaces.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/rings.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/weights.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveNode.h"
+#include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoOptions.h"
+#include "vorel/VoRenderInfo.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceExt.h"
+#include "vorel/VoSurfaceNode.h"
+#include "vorel/VoUndo.h"
+#include "vorel/VoUniverse.h"
+
+namespace {
+
+class FollowedTrims : public surface_tests::Surfaces {
+ protected:
+    FollowedTrims() {
+        VoUniverse::initialize();
+        const double normal[] = {0, 0, 1}, low[] = {0, 0, 0}, high[] = {10, 10, 0};
+        sheet.reset(VoSurfaceExt::createPlane(low, normal, low, high));
+        node.create(sheet.get());
+    }
+
+    /// A square of size 1 above the sheet, drawn on it wherever it goes.
+    struct Stamp {
+        explicit Stamp(VoSurface& sheet, double x, double y, double width = 1) {
+            const double points[][4] = {
+                {-.5, -.5, 5, 1}, {.5, -.5, 5, 1}, {.5, .5, 5, 1}, {-.5, .5, 5, 1}, {-.5, -.5, 5, 1}};
+            const double knots[] = {0, 1, 2, 3, 4}, down[] = {0, 0, -1};
+            EXPECT_EQ(square.create(1, kOpen, 5, knots, 5, points), kSuccess);
+            EXPECT_EQ(node.create(&square), kSuccess);
+            place(x, y, width);
+            EXPECT_EQ(sheet.project(&node, down, true), kSuccess);
+        }
+        void place(double x, double y, double width) {
+            const VoUndoStep step("Place");
+            node.setScale(width, 1, 1);
+            node.setTranslation(x, y, 0);
+        }
+        VoCurve square;
+        VoCurveNode node;
+    };
+
+    VoStatusCode trim(double x, double y, bool keep = false) {
+        const VoUndoStep step("Trim");
+        double d[4];
+        VoSurfaceExt::domain(sheet.get(), d);
+        const double u = std::lerp(d[0], d[2], x / 10), v = std::lerp(d[1], d[3], y / 10);
+        return sheet->trim(1, &u, &v, keep);
+    }
+    double area() const {
+        double area = 0;
+        EXPECT_EQ(sheet->area(area, false, 1e-6), kSuccess);
+        return area;
+    }
+
+    std::unique_ptr<VoSurface> sheet;
+    VoSurfaceNode node;
+};
+
+TEST_F(FollowedTrims, HolesGoWhereTheirCurvesGo) {
+    Stamp first(*sheet, 2, 2), second(*sheet, 5, 5);
+    ASSERT_EQ(trim(2, 2), kSuccess);
+    ASSERT_EQ(trim(5, 5), kSuccess);
+    EXPECT_NEAR(area(), 98, 1e-3);
+
+    first.place(8, 8, 1.5);
+    EXPECT_NEAR(area(), 97.5, 1e-3) << "far from the place that was picked";
+    first.place(5.5, 5, 1);
+    EXPECT_NEAR(area(), 98.5, 1e-3) << "half of one lies in the other";
+    second.place(5.5, 5, 0.5);
+    EXPECT_NEAR(area(), 99, 1e-3) << "all of it";
+    second.place(2, 2, 1);
+    EXPECT_NEAR(area(), 98, 1e-3);
+    EXPECT_EQ(first.square.reverseCurve(), kSuccess);
+    VoUniverse::redrawScreen();
+    EXPECT_NEAR(area(), 98, 1e-3);
+
+    for (const double before : {99., 98.5, 97.5, 98., 99., 100.}) {
+        VoUndo::undo();
+        EXPECT_NEAR(area(), before, 1e-3);
+    }
+    for (const double after : {99., 98., 97.5}) {
+        VoUndo::redo();
+        EXPECT_NEAR(area(), after, 1e-3);
+    }
+    first.place(8, 8, 2);
+    EXPECT_NEAR(area(), 97, 1e-3);
+}
+
+TEST_F(FollowedTrims, GoOnAfterDivisionsThatCutNothing) {
+    Stamp stamp(*sheet, 2, 2);
+    ASSERT_EQ(trim(2, 2), kSuccess);
+    EXPECT_EQ(VoSurfaceExt::dividePeriodic(sheet.get()), kSuccess);
+    EXPECT_EQ(VoSurfaceExt::splitSurface(sheet.get()), kSuccess);
+    stamp.place(5, 5, 2);
+    EXPECT_NEAR(area(), 98, 1e-3);
+}
+
+TEST_F(FollowedTrims, WhatIsKeptStaysOnItsSideOfAWall) {
+    const double normal[] = {1, 0, 0}, low[] = {0, -1, -1}, high[] = {0, 11, 1};
+    const std::unique_ptr<VoSurface> wall(VoSurfaceExt::createPlane(low, normal, low, high));
+    VoSurfaceNode wallNode;
+    ASSERT_EQ(wallNode.create(wall.get()), kSuccess);
+    wallNode.setTranslation(3, 0, 0);
+    Stamp hole(*sheet, 6, 5);
+    ASSERT_EQ(trim(6, 5), kSuccess);
+    ASSERT_EQ(sheet->intersect(wall.get(), true), kSuccess);
+    ASSERT_EQ(trim(4, 1, true), kSuccess);
+    EXPECT_NEAR(area(), 69, 1e-3);
+    wallNode.setTranslation(5, 0, 0);
+    EXPECT_NEAR(area(), 49, 1e-3) << "the picked point lies on the other side by now";
+    hole.place(8, 5, 2);
+    EXPECT_NEAR(area(), 48, 1e-3);
+}
+
+TEST_F(FollowedTrims, WhatACurveNoLongerCutsOffIsThereAgain) {
+    const Stamp hole(*sheet, 6, 5);
+    const double from[] = {3, -1, 5}, to[] = {3, 11, 5}, down[] = {0, 0, -1};
+    VoCurve line;
+    VoCurveNode cut;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(cut.create(&line), kSuccess);
+    ASSERT_EQ(sheet->project(&cut, down, true), kSuccess);
+    ASSERT_EQ(trim(8, 8, true), kSuccess) << "along both at once";
+    EXPECT_NEAR(area(), 69, 1e-3);
+    const auto lengthen = [&](double share) {
+        const VoUndoStep step("Lengthen");
+        cut.setScale(1, share, 1);
+    };
+    lengthen(0.5);  // it ends on the sheet
+    EXPECT_NEAR(area(), 99, 1e-3);
+    lengthen(0.6);
+    EXPECT_NEAR(area(), 99, 1e-3);
+    lengthen(1.1);
+    EXPECT_NEAR(area(), 69, 1e-3);
+    for (const double before : {99, 99, 69}) {
+        VoUndo::undo();
+        EXPECT_NEAR(area(), before, 1e-3);
+    }
+}
+
+TEST_F(FollowedTrims, OutlinesGoWhereTheirCurvesGo) {
+    Stamp window(*sheet, 2, 2), hole(*sheet, 2, 2);
+    hole.node.setScale(0.5, 0.5, 1);
+    const std::unique_ptr<VoCurveOnSurface> first(sheet->firstCurveOnSurface()),
+        second(first->nextCurveOnSurface());
+    const VoCurveOnSurface* curves[] = {first.get(), second.get()};
+    ASSERT_EQ(sheet->trim(2, curves), kSuccess);
+    EXPECT_NEAR(area(), 0.75, 1e-3);
+    window.place(5, 5, 3);
+    EXPECT_NEAR(area(), 3, 1e-3) << "the hole lies beside it";
+    {
+        const VoUndoStep step("Into the window");
+        hole.node.setTranslation(5, 5, 0);
+    }
+    EXPECT_NEAR(area(), 2.75, 1e-3);
+    for (const double before : {3., 0.75}) {
+        VoUndo::undo();
+        EXPECT_NEAR(area(), before, 1e-3);
+    }
+}
+
+/// What squares of this height leave of the sheet, however they lie over each other.
+double areaBeside(const std::vector<std::array<double, 3>>& holes) {
+    std::vector<double> lines[2] = {{0, 10}, {0, 10}};
+    for (const auto& [x, y, width] : holes) {
+        lines[0].insert(lines[0].end(), {x - width / 2, x + width / 2});
+        lines[1].insert(lines[1].end(), {y - 0.5, y + 0.5});
+    }
+    for (auto& direction : lines) std::ranges::sort(direction);
+    double area = 0;
+    for (size_t i = 1; i < lines[0].size(); ++i)
+        for (size_t k = 1; k < lines[1].size(); ++k) {
+            const double u = std::midpoint(lines[0][i - 1], lines[0][i]);
+            const double v = std::midpoint(lines[1][k - 1], lines[1][k]);
+            const auto isIn = [=](const auto& hole) {
+                return std::abs(u - hole[0]) < hole[2] / 2 && std::abs(v - hole[1]) < 0.5;
+            };
+            if (std::ranges::none_of(holes, isIn))
+                area += (lines[0][i] - lines[0][i - 1]) * (lines[1][k] - lines[1][k - 1]);
+        }
+    return area;
+}
+
+TEST_F(FollowedTrims, HolesMayCoverEachOtherForAWhile) {
+    std::vector<std::array<double, 3>> holes = {{2, 2, 1}, {5, 5, 1}, {8, 8, 1}, {2, 8, 1}};
+    std::vector<std::unique_ptr<Stamp>> stamps;
+    for (const auto& [x, y, width] : holes) stamps.push_back(std::make_unique<Stamp>(*sheet, x, y, width));
+    ASSERT_EQ(trim(2, 2), kSuccess);
+    ASSERT_EQ(trim(5, 5), kSuccess);
+    ASSERT_EQ(trim(9, 1, true), kSuccess) << "the other two at once, by what is kept";
+    std::mt19937 random(1);
+    const auto number = [&](double from, double to) {
+        return std::uniform_real_distribution<double>(from, to)(random);
+    };
+    for (int step = 0; step < 200 && !HasFailure(); ++step) {
+        const size_t i = random() % holes.size();
+        holes[i] = {number(3, 6), number(3, 6), number(0.5, 2)};
+        stamps[i]->place(holes[i][0], holes[i][1], holes[i][2]);
+        EXPECT_NEAR(area(), areaBeside(holes), 1e-2) << step;
+    }
+}
+
+/// Nor do uniform triangles follow an edge.
+TEST_F(FollowedTrims, EdgesHaveWeightsWhereUsersWantThem) {
+    VoRenderInfo looks;
+    ASSERT_EQ(sheet->renderInfo(looks), kSuccess);
+    looks.adaptive = false;
+    ASSERT_EQ(sheet->setRenderInfo(looks), kSuccess);
+    double d[4];
+    VoSurfaceExt::domain(sheet.get(), d);
+    const double centre[] = {(d[0] + d[2]) / 2, (d[1] + d[3]) / 2, 0}, up[] = {0, 0, 1};
+    const double radius = (d[2] - d[0]) / 10;
+    zq_spline* const circle = zq_bs_cir_CrN(centre, radius, up, 2);
+    DAG_create_curve_on_surface(VoFriend::getDagNode(&node), circle);
+    for (const int allowed : {1, 0}) {
+        VoSetInteger("mo_allow_rat_curves_surfaces", allowed);
+        ASSERT_EQ(trim(5, 5), kSuccess);
+        int count = 0;
+        zq_for_ring_edges(DAG_get_first_trim_region(VoFriend::getDagNode(&node)), [&](const zq_tedge* edge) {
+            if (edge->pedge) count += MC_is_rational(edge->pedge->first, 0);
+        });
+        EXPECT_EQ(count > 0, allowed == 1);
+        EXPECT_NEAR(area(), 100 - std::numbers::pi, 1e-2);
+        EXPECT_EQ(sheet->renderInfo(looks), kSuccess);
+        EXPECT_TRUE(looks.adaptive);
+        VoUndo::undo();
+        EXPECT_EQ(sheet->renderInfo(looks), kSuccess);
+        EXPECT_FALSE(looks.adaptive);
+    }
+}
+
+/// The curve begins at a corner, next to which the search for it began.
+TEST_F(FollowedTrims, CurvesDontTurnBackAtCorners) {
+    const Stamp narrow(*sheet, 5.666, 1.653, 0.3648);
+    ASSERT_EQ(trim(5.666, 1.653), kSuccess);
+    EXPECT_NEAR(area(), 100 - 0.3648, 1e-3);
+}
+
+}  // namespace

@@ -1,0 +1,229 @@
+#include "shapes/offsets/offset_shell.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "base/linear/points.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/edges_together.h"
+#include "nurbs/faces/trim_curve.h"
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "shapes/faces.h"
+#include "shapes/regions/uv_regions.h"
+
+namespace {
+
+using qxLinear::Point;
+using Surface = ZqOwned<zq_surface>;
+
+Surface plane(const Point& at, const Point& u, const Point& v) {
+    Surface made(zq_srf_pln(at.data(), u.data(), v.data()));
+    zq_srf_reparamU(made.get(), 0, 1), zq_srf_reparamV(made.get(), 0, 1);
+    return made;
+}
+
+Surface sheet(const std::function<Point(double u, double v)>& at) {
+    const Surface over = plane({0, 0, 0}, {1, 0, 0}, {0, 1, 0});
+    const nurbs::SurfaceFunction function{
+        *over, [&](bool alongV, std::vector<double> places) -> nurbs::SurfaceFunction::Line {
+            return [=](double constant, double* out) {
+                for (const double t : places) {
+                    const Point p = alongV ? at(constant, t) : at(t, constant);
+                    out = std::copy_n(p.data(), 3, out);
+                }
+                return true;
+            };
+        }};
+    double off = 0;
+    return nurbs::fitFunction(function, 1e-6, 500, 500, off);
+}
+
+/// What lies within a circle in the parameters, or all but that.
+ZqOwnedFaces cutRound(const zq_surface& surface, double radius, bool isHole) {
+    const double centre[] = {0.5, 0.5, 0}, axis[] = {0, 0, 1};
+    const ZqOwned<zq_spline> circle(zq_bs_cir_CrN(centre, radius, axis, 2));
+    const zq_spline* const curves[] = {circle.get()};
+    const ZqOwnedFaces all(zq_face_srf(&surface));
+    const std::pair<double, double> middle(0.5, 0.5);
+    for (UvRegion& region : MO_uv_regions(all.get(), curves, 1e-3))
+        if (MO_uv_region_points(region, {&middle, 1}).empty() == isHole) return std::move(region);
+    return nullptr;
+}
+
+struct Body {
+    const char* name;
+    double distance;
+    std::vector<Surface> surfaces;
+    std::vector<ZqOwnedFaces> faces;  ///< null for whole surfaces
+
+    Body& add(Surface surface, ZqOwnedFaces its = nullptr) {
+        surfaces.push_back(std::move(surface)), faces.push_back(std::move(its));
+        return *this;
+    }
+    std::vector<ShellPart> parts() const {
+        std::vector<ShellPart> all;
+        for (size_t i = 0; i < surfaces.size(); ++i) all.push_back({surfaces[i].get(), faces[i].get()});
+        return all;
+    }
+};
+
+/// How long the free edges are in all.
+double openLength(std::span<const ShellPart> parts) {
+    std::vector<ZqOwnedFaces> rings;
+    std::vector<zq_face*> faces;
+    for (const ShellPart& part : parts) {
+        zq_face* ring =
+            rings.emplace_back(part.faces ? TR_face_list_copy(part.faces) : zq_face_srf(part.surface)).get();
+        TR_setFaceSurface(ring, const_cast<zq_surface*>(part.surface));
+        if (!ring->outer && (ring->outer = zq_bld_srf_bnd(part.surface, 0))) ring->outer->face = ring;
+        zq_for_ring(ring, [&](zq_face* face) { faces.push_back(face); });
+    }
+    const auto lengthOf = [](const zq_tedge* edge, double from, double to) {
+        const nurbs::TrimCurve curve(edge);
+        double uv[2], length = 0;
+        Point last, next;
+        for (int i = 0; i <= 200; ++i, last = next) {
+            curve.at(std::lerp(from, to, i / 200.), uv, next.data());
+            if (i) length += distance(last, next);
+        }
+        return length;
+    };
+    double open = 0;
+    for (const zq_face* face : faces)
+        zq_for_face_edges(face, [&](const zq_tedge* edge) {
+            const nurbs::TrimCurve curve(edge);
+            if (!edge->twin) open += lengthOf(edge, curve.start(), curve.end());
+        });
+    constexpr double kTogether = 3e-3;
+    for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(faces, kTogether))
+        for (const int i : {0, 1}) open -= lengthOf(joint.edges[i], joint.from[i], joint.to[i]);
+    return open;
+}
+
+/// What lies over the surface that it was made of.
+double offDistance(const ShellPiece& piece, const zq_surface& from, double distance) {
+    const nurbs::SurfaceSearch search(&from);
+    const zq_surface& s = *piece.made.surface;
+    double most = 0;
+    for (int i = 1; i < 40; ++i)
+        for (int j = 1; j < 40; ++j) {
+            const double u = std::lerp(s.u.start(), s.u.end(), i / 40.),
+                         v = std::lerp(s.v.start(), s.v.end(), j / 40.);
+            if (u < from.u.start() || u > from.u.end() || v < from.v.start() || v > from.v.end()) continue;
+            Point p;
+            nurbs::SurfacePoint found;
+            zq_eval_srf_0(u, v, &s, p.data());
+            search.closest(p.data(), found);
+            most = std::max(most, std::abs(found.distance - std::abs(distance)));
+        }
+    return most;
+}
+
+std::vector<Body> bodies() {
+    std::vector<Body> all;
+    all.push_back({"a box without a lid, some normals turned", 1, {}, {}});
+    all.back()
+        .add(plane({0, 0, 0}, {0, 10, 0}, {10, 0, 0}))
+        .add(plane({0, 0, 0}, {10, 0, 0}, {0, 0, 5}))
+        .add(plane({10, 0, 0}, {10, 0, 5}, {10, 10, 0}))
+        .add(plane({10, 10, 0}, {0, 10, 0}, {10, 10, 5}))
+        .add(plane({0, 10, 0}, {0, 0, 0}, {0, 10, 5}));
+    {
+        const double from[] = {0, 0, 0}, to[] = {0, 0, 8};
+        Surface floor = plane({-10, -10, 0}, {10, -10, 0}, {-10, 10, 0});
+        ZqOwnedFaces disc = cutRound(*floor, 0.25, false);
+        all.push_back({"a pot", 1, {}, {}});
+        all.back().add(Surface(zq_srf_cyl(from, to, 5))).add(std::move(floor), std::move(disc));
+    }
+    const auto height = [](double u, double v) { return 6 * u * (1 - v) * (1 + 0.1 * u) + v * v; };
+    all.push_back({"a roof whose ridge fades out", 2, {}, {}});
+    for (const int side : {1, -1})
+        all.back().add(
+            sheet([&](double u, double v) { return Point(side * 30 * u, 50 * v, -height(u, v)); }));
+    const auto wave = [](double u, double v) {
+        return Point(30 * u, 30 * v, 5 * std::sin(2 * u) * std::cos(v));
+    };
+    Surface holed = sheet(wave);
+    ZqOwnedFaces hole = cutRound(*holed, 0.2, true);
+    all.push_back({"a plate with a round hole and a smooth neighbour", 2, {}, {}});
+    all.back().add(std::move(holed), std::move(hole)).add(sheet([&](double u, double v) {
+        return wave(u + 1, v);
+    }));
+    all.push_back({"a closed profile with a corner", 1, {}, {}});
+    all.back().add(sheet([](double u, double v) {
+        return Point(20 * std::sin(M_PI * u), 10 * std::sin(2 * M_PI * u), 30 * v);
+    }));
+    for (const auto& [name, away] : {std::pair("a curved corner", 0.), {"the same 10 km off", 1e7}}) {
+        const auto bulge = [](double a, double b) { return -2 * std::sin(3 * a) * std::sin(3 * b); };
+        const auto put = [=](double x, double y, double z) { return Point(x + away, y - away, z + away); };
+        all.push_back({name, 1, {}, {}});
+        all.back()
+            .add(sheet([&](double u, double v) { return put(10 * u, 10 * v, bulge(u, v)); }))
+            .add(sheet([&](double u, double v) { return put(10 * u, bulge(u, v), 10 * v); }))
+            .add(sheet([&](double u, double v) { return put(bulge(u, v), 10 * u, 10 * v); }));
+    }
+    const double centre[] = {0, 0, 0};
+    all.push_back({"a ball", 1, {}, {}});
+    all.back().add(Surface(zq_srf_sph(centre, 5)));
+    return all;
+}
+
+}  // namespace
+
+/// With walls the offset and what it was made of enclose something: no edge is left open.
+TEST(OffsetShell, WhatMetGoesOnMeeting) {
+    for (const Body& body : bodies())
+        for (const bool isTwoSided : {false, true})
+            for (const int side : {1, -1}) {
+                SCOPED_TRACE(std::string(body.name) + (isTwoSided ? ", both sides " : " ") +
+                             std::to_string(side));
+                ShellOffset how;
+                how.distance = side * body.distance;
+                how.isTwoSided = isTwoSided, how.hasWalls = true;
+                const OffsetShell made = MS_offset_shell(body.parts(), how);
+                std::vector<ShellPart> all;
+                if (!isTwoSided) all = body.parts();
+                for (const auto& pieces : made.sides)
+                    for (const ShellPiece& piece : pieces) {
+                        ASSERT_TRUE(piece.made.surface);
+                        all.push_back({piece.made.surface.get(), piece.faces.get()});
+                        EXPECT_LT(offDistance(piece, *body.surfaces[piece.part], body.distance), 1.1e-3);
+                    }
+                for (const Surface& wall : made.walls) all.push_back({wall.get()});
+                EXPECT_NEAR(openLength(all), 0, 1e-3);
+            }
+}
+
+TEST(OffsetShell, WhatHasNoRoomSaysSo) {
+    const std::vector<Body> all = bodies();
+    ShellOffset how;
+    how.distance = -6;
+    for (const Body* body : {&all.front(), &all.back()}) {
+        const OffsetShell made = MS_offset_shell(body->parts(), how);
+        for (const ShellPiece& piece : made.sides[0]) {
+            EXPECT_EQ(piece.made.status, OffsetSurface::Folded) << body->name;
+            EXPECT_FALSE(piece.made.surface);
+        }
+    }
+    // The fold of an angle is a sharp edge, too; facets stay joined.
+    const double points[][3] = {{0, 0, 0}, {10, 0, 0}, {10, 0, 10}}, way[] = {0, 1, 0};
+    const ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 2, 0, ZQ_FORM_OPEN, 1));
+    for (int i = 0; i < 3; ++i) std::copy_n(points[i], 3, line->cv(i));
+    const Surface facets(zq_srf_extr_bs(line.get(), way, 20, 0, 1)), angle(zq_srf_deg_up_u(facets.get()));
+    how.distance = 1;
+    for (const auto& [surface, pieces] : {std::pair(facets.get(), 1u), {angle.get(), 2u}}) {
+        const ShellPart part{surface};
+        const OffsetShell made = MS_offset_shell({&part, 1}, how);
+        std::vector<ShellPart> its;
+        for (const ShellPiece& piece : made.sides[0]) its.push_back({piece.made.surface.get()});
+        EXPECT_EQ(its.size(), pieces);
+        EXPECT_NEAR(openLength(its), 2 * 20 + 4 * 9, 1e-6);
+    }
+}
