@@ -6,6 +6,7 @@
 #include <array>
 #include <chrono>
 #include <memory>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -199,6 +200,21 @@ void makeKeys(Things& t) {
     }
 }
 
+/// As many in each of two stages.
+void makeEqualShaders(Things& t) {
+    const char* name = VoUniverse::currentStage();
+    const std::string first = name ? name : "";
+    for (const bool isOther : {false, true}) {
+        if (isOther) VoUniverse::createNewStage("other", name);
+        for (int i = 0; i < t.count; ++i) {
+            VoShader shader;
+            shader.create();
+            shader.setName("paint");
+        }
+    }
+    VoUniverse::setCurrentStage(first.c_str());
+}
+
 void makePoints(Things& t) {
     t.nodes.push_back(newCurve(10));
     const Own<VoCurve> curve(t.nodes[0]->asCurveNodePtr()->curve());
@@ -387,6 +403,13 @@ const Row rows[] = {
          for (int i = 0; i < t.count; ++i) t.nodes[i]->setLayer(t.all[i]->asLayerPtr());
      },
      60'000},
+    {"delete layers with a node each",
+     [](Things& t) {
+         makeNodes(t);
+         makeAll<VoLayer>(t);
+         for (int i = 0; i < t.count; ++i) t.nodes[i]->setLayer(t.all[i]->asLayerPtr());
+     },
+     deleteAll, 60'000},
     {"delete a layer's nodes",
      [](Things& t) {
          makeNodes(t);
@@ -434,8 +457,7 @@ const Row rows[] = {
      },
      [](Things& t) {
          for (const auto& set : t.all) t.group->addToSet(set->asSetPtr());
-     },
-     2'000},
+     }},
 
     // ---- Clusters
     {"make clusters", nothing, makeAll<VoCluster>},
@@ -480,6 +502,8 @@ const Row rows[] = {
          for (auto* layered = makeOne<VoLayeredShader>(t); const auto& shader : t.all)
              layered->addShader(shader->asShaderPtr());
      }},
+    {"equal shaders of two stages", makeEqualShaders, [](Things&) { VoUniverse::mergeStage("other"); },
+     10'000},
     {"make lights", nothing, makeAll<VoPointLight>},
     {"delete lights", makeAll<VoPointLight>, deleteAll},
     {"link nodes to a light", makeNodes,
@@ -507,6 +531,7 @@ const Row rows[] = {
      [](Things& t) {
          for (int i = t.count; i; --i) t.one->asActionPtr()->asParamActionPtr()->addKeyframe(i, i % 5);
      }},
+    {"delete keys", makeKeys, deleteAll},
     {"move keys past the others", makeKeys,
      [](Things& t) {
          for (const auto& key : t.all) key->asKeyframePtr()->setLocation(-key->asKeyframePtr()->location());

@@ -44,7 +44,7 @@ int curves = 0;
 
 Dag_node* add(zq_spline* curve, const char* name) {
     Dag_node* node = DAG_new_spline_node(curve, name);
-    DAG_insert_below(VO_getWorld(), node);
+    DAG_insert_beside(VO_getWorld(), node);
     ++curves;
     return node;
 }
@@ -251,6 +251,8 @@ int main(int argc, char** argv) {
         return isDrawn;
     };
     if (!draw("car_front.bmp", false) || !draw("car_front_lamps.bmp", true)) return 1;
+    // In the file, too, all follows its curves: examples/edit_scene.cpp works on it.
+    check(VoUniverse::store((folder + "car_front.wire").c_str()), "store");
 
     // One section of the wing moves out, and all that stands on it follows.
     const auto reach = [&] { return zq_box(DAG_get_zq_surface(round.surfaces[0]))->max[1]; };

@@ -1,9 +1,22 @@
 // What the examples do when an operation doesn't answer kSuccess: say why, and end.
 #pragma once
+#include <vorel/VoDebug.h>
 #include <vorel/VoStatusHandler.h>
 
+#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+
+/// What the library last had to say to its user. Files, above all, tell there why they can't be read or written.
+inline char lastMessage[1000];
+
+inline void keepMessage(const char* format, ...) {
+    va_list own;
+    va_start(own, format);
+    std::vsnprintf(lastMessage, sizeof lastMessage, format, *va_arg(own, va_list*));
+    va_end(own);
+}
+inline const VoStatusCode hearsMessages = VoDebug::setErrorReportingFunction(keepMessage);
 
 /// Every operation answers a status. Many errors also have a number and a text, which the status handler keeps: it is cleared
 /// here after each success, so what it has is about this one.
@@ -12,8 +25,9 @@ inline void check(VoStatusCode status, const char* what) {
         std::fprintf(stderr, "%s: status %d", what, status);
         if (const int error = VoStatusHandler::statusErrorNumber())
             std::fprintf(stderr, ", error %d: %s", error, VoStatusHandler::statusErrorString());
-        std::fputc('\n', stderr);
+        std::fprintf(stderr, "\n%s\n", lastMessage);
         std::exit(1);
     }
     VoStatusHandler::clear();
+    lastMessage[0] = 0;
 }

@@ -1,5 +1,6 @@
 // How do I fit a surface through measured points? A scanned panel, 100 by 60 cm, becomes one smooth surface with few control
-// vertices, and the program tells how far from it the points lie.
+// vertices, and the program tells how far from it the points lie. They stand in rows; of points in no order, take the means in the cells
+// of a net.
 #include <vorel/VoSurface.h>
 #include <vorel/VoSurfaceExt.h>
 #include <vorel/VoSurfaceNode.h>

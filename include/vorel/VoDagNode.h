@@ -116,7 +116,8 @@ class VOREL_API VoDagNode : public VoObject,
     VoStatusCode setScale(double x, double y, double z);
     VoStatusCode copyTransform(const VoDagNode* other);
 
-    // The pivots as points of the world. Setting one leaves the node where it is. Construction planes keep theirs, and
+    // The pivots as points of the world. At first both are where the node's own space begins, wherever its shape lies. Setting one leaves the
+    // node where it is. Construction planes keep theirs, and
     // the user is told.
     VoStatusCode rotatePivot(double& x, double& y, double& z) const;
     VoStatusCode scalePivot(double& x, double& y, double& z) const;
@@ -200,7 +201,8 @@ class VOREL_API VoDagNode : public VoObject,
     // ---- Copies
 
     class VoCopyOptions;
-    /// Copies the node with everything below it, beside it, and answers the last of the copies. Null for nodes that can't
+    /// Copies the node with everything below it, beside it, and answers the last of the copies. What a command has made doesn't follow as a
+    /// copy; as an instance it does. Null for nodes that can't
     /// be copied (lights, cameras, textures, clusters and handles), and for instances of what can't be instanced.
     /// Without options there is one copy, in the same place.
     VoDagNode* copyObject(const VoCopyOptions* options = nullptr);

@@ -11,11 +11,11 @@ enum VoMessageType : int {
     kDagInstancedMessage = 2,               ///< VoDagNode*, VoDagNode* group
     kDeleteAllMessage = 3,                  ///< int scope
     kDagModifiedMessage = 4,                ///< VoDagNode*
-    kDagGeometryModifiedMessage = 5,        ///< VoDagNode*
+    kDagGeometryModifiedMessage = 5,        ///< VoDagNode*, edited by somebody
     kDagShadersModifiedMessage = 6,         ///< VoDagNode*
     kDagConstraintModifiedMessage = 7,      ///< VoDagNode*
     kDagBeforeGeometryReplacedMessage = 8,  ///< VoDagNode*
-    kDagGeometryReplacedMessage = 9,        ///< VoDagNode*
+    kDagGeometryReplacedMessage = 9,        ///< VoDagNode*, also when a command has made it anew
     kDagTransformAppliedMessage = 10,       ///< VoDagNode*, VoTM*
     kDagVisibleMessage = 11,                ///< VoDagNode*
     kDagDisplayModifiedMessage = 12,        ///< VoDagNode*

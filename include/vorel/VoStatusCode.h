@@ -5,6 +5,8 @@
 //     kFailure           VoUniverse isn't initialised; or the object doesn't have what was asked for: a curve without a node
 //                        has no place in the world, the last one no neighbour for `next...D`
 //
+// Where a header says that a message tells why, or that the user is told, VoDebug::setErrorReportingFunction gives it to the program.
+//
 // An operation that doesn't answer kSuccess has left everything as it was, unless its header says otherwise.
 #pragma once
 

@@ -16,7 +16,7 @@ class VOREL_API VoStlExt {
     /// `progress` is told the percentage done; an answer other than 0 stops the work. The file that was there stays unless
     /// the new one is complete: kInvalidWrapper, kInvalidArgument for a tolerance or scale that isn't above 0, kFailure when
     /// there is nothing to write, when a surface can't be tessellated or would take some millions of triangles, after a stop, and
-    /// when the disk refuses.
+    /// when the disk refuses. A message says why.
     static VoStatusCode store(const char* fileName, const VoDagNode* node = nullptr, double tolerance = 0.01,
                               bool text = false, double scale = 1, int (*progress)(int percent) = nullptr);
 };

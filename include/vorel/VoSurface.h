@@ -62,6 +62,8 @@ class VOREL_API VoSurface : public VoObject {
     /// tube, which count from the outer side. Angles are radians.
     VoStatusCode createTorus(const double* centre, const double* axis, double majorRadius, double minorRadius,
                              const double* start, double uStart, double uEnd, double vStart, double vEnd);
+    // Curves count as they are in their own space here: the nodes that show them may stand elsewhere.
+
     /// The curve moved over a distance. kFailure for a curve without a spline, and for a line along which it would move, or about which
     /// it would turn, here and below.
     VoStatusCode createLinearExtrusionSurface(const double* direction, double distance, const VoCurve* curve);
@@ -124,7 +126,7 @@ class VOREL_API VoSurface : public VoObject {
     VoStatusCode CVsUnaffectedPositionInclMultiples(double CVs[][4]) const;
 
     // ---- Points and measures, in the node's own space or in that of the world. VoSurfaceExt::domain tells the ranges of u and v,
-    // VoZQExt::rma_clspt_srf the place nearest to a point.
+    // VoZQExt::rma_clspt_srf the place nearest to a point (examples/check_joint.cpp).
 
     /// The point, the derivatives and the unit normal. Each may be null. Where the surface has an edge, the side flags ask
     /// for what lies before the parameter. kFailure where the surface has no normal and one is asked for.
@@ -183,7 +185,7 @@ class VOREL_API VoSurface : public VoObject {
     // Curves that follow from others are drawn on the surface, which needs a node. With `keepHistory` they are drawn anew whenever
     // what they come from changes. kFailure where there are none.
 
-    /// The curve moved along the direction, forwards and back, to wherever it meets the surface.
+    /// The curve moved along the direction, both ways, to where it meets the surface. The direction stays so when a group turns both.
     VoStatusCode project(const VoCurveNode* curve, const double direction[3], bool keepHistory = false);
     /// Where the surface's normals lead to the curve.
     VoStatusCode projectNormal(const VoCurveNode* curve, bool keepHistory = false);

@@ -72,7 +72,7 @@ class VOREL_API VoSurfaceExt {
     /// The surface's own. A face is the first one that the trims leave: null for an untrimmed surface.
     static zq_surface* getSurfacePtr(const VoSurface* surface);
     static zq_face* getFacePtr(const VoSurface* surface);
-    static VoZQExt::VoZQSurface* getVoZQSurfacePtr(const VoSurface* surface);  ///< show them
+    static VoZQExt::VoZQSurface* getVoZQSurfacePtr(const VoSurface* surface);  ///< show them: VoZQSurface.h, VoZQFace.h
     static VoZQExt::VoFace* getVoZQFacePtr(const VoSurface* surface);
     /// Put what they take over into the scene, on a new node. A face brings its ring and their surface along; one without boundaries
     /// is an untrimmed surface. The last argument has no effect.

@@ -70,7 +70,7 @@ class VOREL_API VoUniverseExt {
     // ---- Finding nodes. Groups are searched, and never found themselves.
 
     enum SearchType : int {
-        kByType = 0,    ///< the value is a VoObjectType
+        kByType = 0,    ///< the value is a VoObjectType, such as that of a node
         kByShader = 1,  ///< a VoShader, on top of what the node wears
         kByLayer = 2,   ///< a VoLayer
     };

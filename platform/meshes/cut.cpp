@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <map>
 #include <numeric>
+#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -49,6 +51,15 @@ class Groups {
     std::vector<int32_t> m_up;
 };
 
+/// Closer together, vertices are one place: see MeshPlaces. What a cut adds is rounded to floats besides.
+double leastGapOf(const CompactMesh& mesh) {
+    constexpr double kRoundings = 6;
+    double low[3], high[3], largest = 0;
+    if (!meshBoundingBox(mesh, low, high)) return 0;
+    for (int k = 0; k < 3; ++k) largest = std::max({largest, -low[k], high[k]});
+    return kRoundings * std::numeric_limits<float>::epsilon() * largest;
+}
+
 class Cutter {
  public:
     Cutter(const CompactMesh& mesh, const MeshPlaces& places, double tolerance, double leastWidth)
@@ -56,8 +67,9 @@ class Cutter {
           m_places(places),
           m_joined(meshJoined(mesh, m_places)),
           m_around(m_joined),
-          m_tolerance(tolerance),
-          m_leastWidth(std::max(leastWidth, tolerance)) {
+          m_leastGap(std::max(tolerance / 4, leastGapOf(mesh))),
+          m_tolerance(std::max(tolerance, m_leastGap)),
+          m_leastWidth(std::max(leastWidth, m_tolerance)) {
         m_sources.resize(mesh.triangles.size());
         std::iota(m_sources.begin(), m_sources.end(), 0);
     }
@@ -102,8 +114,7 @@ class Cutter {
 
     int32_t add(const Node& node, std::vector<int32_t>& near) {
         for (const int32_t known : near)
-            if (node.kind == Node::Corner || distance(m_nodes[known].at, node.at) <= m_tolerance / 4)
-                return known;
+            if (node.kind == Node::Corner || distance(m_nodes[known].at, node.at) <= m_leastGap) return known;
         near.push_back(int32_t(m_nodes.size()));
         m_nodes.push_back(node);
         return near.back();
@@ -295,10 +306,19 @@ class Cutter {
                 Node node{Node::Inside, triangle, -1, 0, {}, {}};
                 for (int k = 0; k < 3; ++k) node.weights[k] = wa[k] + share * (wb[k] - wa[k]);
                 node.at = m_nodes[a].at + (m_nodes[b].at - m_nodes[a].at) * share;
-                const int32_t number = int32_t(m_nodes.size());
-                m_nodes.push_back(node);
-                lines[i] = {a, number}, lines[j] = {c, number};
-                lines.emplace_back(number, b), lines.emplace_back(number, d);
+                // Next to an end it is that: else both would lie in one place.
+                int32_t number = -1;
+                for (const int32_t end : {a, b, c, d})
+                    if (distance(m_nodes[end].at, node.at) <= m_leastGap) number = end;
+                if (number < 0) {
+                    number = int32_t(m_nodes.size());
+                    m_nodes.push_back(node);
+                }
+                for (const auto& [line, from, to] : {std::tuple(i, a, b), std::tuple(j, c, d)}) {
+                    if (number == from || number == to) continue;
+                    lines[line] = {from, number};
+                    lines.emplace_back(number, to);
+                }
             }
     }
 
@@ -479,7 +499,7 @@ class Cutter {
     const MeshPlaces& m_places;
     CompactMesh m_joined;  ///< at first the mesh with one vertex for each place, then what it is cut into
     const MeshAdjVertices m_around;
-    const double m_tolerance, m_leastWidth;
+    const double m_leastGap, m_tolerance, m_leastWidth;
     int32_t m_gaps = 0;
 
     std::vector<Node> m_nodes;

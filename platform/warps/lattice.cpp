@@ -11,6 +11,9 @@ using qxLinear::Point, qxLinear::Vector;
 namespace qxWarp {
 namespace {
 
+/// What lies on a side doesn't reach beyond it. Vertices of meshes have few digits.
+constexpr double kOnSide = 1e-5;
+
 /// How one axis is divided. Its vertices may have others before and behind them that never move.
 struct Direction {
     Direction(int count, int degree, bool fadesBefore, bool fadesBehind) : degree(degree), count(count) {
@@ -64,20 +67,11 @@ Point Lattice::rest(int x, int y, int z) const {
 nurbs::Warp latticeWarp(const Lattice& lattice, const qxLinear::Range3d& reach) {
     if (!lattice.isValid()) return [](std::span<Point>) { return false; };
     const qxLinear::AffineMatrix toBox = *lattice.place.inverse();
-    // What reaches beyond, seen from the box.
-    Point low(0, 0, 0), high(1, 1, 1);
-    for (int corner = 0; corner < 8 && !reach.isEmpty(); ++corner) {
-        const Point at = Point(corner & 1 ? reach.max().x() : reach.min().x(),
-                               corner & 2 ? reach.max().y() : reach.min().y(),
-                               corner & 4 ? reach.max().z() : reach.min().z()) *
-                         toBox;
-        for (int axis = 0; axis < 3; ++axis)
-            low[axis] = std::min(low[axis], at[axis]), high[axis] = std::max(high[axis], at[axis]);
-    }
     std::vector<Direction> directions;
     for (int axis = 0; axis < 3; ++axis)
         directions.emplace_back(lattice.counts[axis], lattice.degree(axis),
-                                low[axis]<-qx::kNothing, high[axis]> 1 + qx::kNothing);
+                                !reach.isEmpty() && reach.min()[axis] < -kOnSide,
+                                !reach.isEmpty() && reach.max()[axis] > 1 + kOnSide);
     return [=](std::span<Point> points) {
         for (Point& point : points) {
             Point at = point * toBox;
@@ -86,8 +80,8 @@ nurbs::Warp latticeWarp(const Lattice& lattice, const qxLinear::Range3d& reach) 
             bool isMoved = true;
             for (int axis = 0; axis < 3 && isMoved; ++axis) {
                 // On a side that nothing reaches beyond, rounding doesn't count.
-                if (at[axis] < 0 && at[axis] > -qx::kNothing) at[axis] = 0;
-                if (at[axis] > 1 && at[axis] < 1 + qx::kNothing) at[axis] = 1;
+                if (at[axis] < 0 && at[axis] >= -kOnSide) at[axis] = 0;
+                if (at[axis] > 1 && at[axis] <= 1 + kOnSide) at[axis] = 1;
                 isMoved = directions[axis].shares(at[axis], first[axis], basis[axis]);
             }
             if (!isMoved) continue;

@@ -28,7 +28,7 @@ void fields(Io& io, Lattice& lattice) {
 }
 
 /// Moves what lies inside. Where what is to be warped reaches beyond a side of the box, moves fade out behind that side, else they
-/// end with it.
+/// end with it. The reach is that seen from the box, whose corners are 0 and 1.
 nurbs::Warp latticeWarp(const Lattice& lattice, const qxLinear::Range3d& reach);
 
 }  // namespace qxWarp

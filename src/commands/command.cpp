@@ -25,6 +25,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "shapes/faces.h"
 #include "shapes/rebuild/plain_cubic.h"
 #include "shapes/regions/uv_clip.h"
@@ -189,6 +190,8 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, Z
                wasGiven = trims && (!isUsers || (first && first->isForGood));
     if (wasGiven && isUsers) {
         faces.reset(zq_face_srf(surface.get()));
+        if (!faces->outer && (faces->outer = zq_bld_srf_bnd(surface.get(), 1)))
+            faces->outer->face = faces.get();
         return show(output, std::move(faces), name);
     }
     if (wasGiven) DAG_replace_trims(output, nullptr);
@@ -237,7 +240,7 @@ void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>&
     if (results.size() > 1) {
         if (!isThere(group)) showNew(group, DAG_new_node(name));
         for (Dag_node* result : results)
-            if (!DAG_get_parent(result)) DAG_group_general(group, result, true, true);
+            if (!MO_symm_parent(result)) DAG_group_general(group, result, true, true);
         return;
     }
     Dag_node* const empty = isThere(group) ? group.value : nullptr;
@@ -245,7 +248,7 @@ void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>&
     if (!empty) return;
     declare();  // who leaves a group that the command makes, too, would end it
     for (Dag_node* result : results)
-        if (DAG_get_parent(result) == empty) DAG_group_node_beside(empty, result, true);
+        if (MO_symm_parent(result) == empty) DAG_group_node_beside(empty, result, true);
     if (!DAG_get_first_child(empty)) command_fields::remove(empty);
 }
 
@@ -256,7 +259,7 @@ bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector
         showNew(group, DAG_new_node(name));
     }
     const auto others = std::ranges::stable_partition(outputs, [&](const Output<Dag_node*>& output) {
-        return !isThere(output) || DAG_get_parent(output) != group.value;
+        return !isThere(output) || MO_symm_parent(output) != group.value;
     });
     std::vector<Output<Dag_node*>> mine(others.begin(), others.end());
     outputs.erase(others.begin(), others.end());

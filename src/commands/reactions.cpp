@@ -15,6 +15,8 @@
 #include "scene/node.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/symmetry/symmetry_upkeep.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "universe/universe.h"
 
 namespace {
@@ -298,17 +300,17 @@ void onPartComes(Dag_node* node) {
     });
 }
 
-/// A node that leaves a group ends the commands that read, or make, the node and the group.
+/// A node that leaves a group ends the commands that read, or make, the node and the group. One that comes into a pair, to be shown
+/// reflected, is still in its group.
 void onGroupChanging(int, Dag_node* node, bool, bool outermost) {
-    const Dag_node* group = DAG_get_parent(node);
+    const Dag_node* group = MO_symm_parent(node);
     if (!outermost || !group) return;
-    if (DAG_get_left_symmetric(group) || DAG_get_right_symmetric(group)) group = DAG_get_parent(group);
     for (const DependenceLink::Role role : {Reads, Makes})
         eachCommand("Dag group modified", node, role, [=](MO_Command& command) {
             const MO_CmdReference* list = role == Reads ? command.constructors : command.targets;
             if (role == Reads && readsAsPart(command, node))
                 command.touch();
-            else if (names(list, node) && names(list, group))
+            else if (names(list, node) && names(list, group) && !SymmetryPaused::now())
                 MO_cmd_delete(&command);
         });
 }

@@ -1,4 +1,5 @@
 // How commands run: in the update cycle, or because somebody says so.
+#include <algorithm>
 #include <forward_list>
 #include <functional>
 #include <optional>
@@ -7,6 +8,7 @@
 #include "application/redraw.h"
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/history.h"
 #include "commands/trace.h"
 #include "display/entities/displayables.h"
 #include "events/events.h"
@@ -69,11 +71,17 @@ bool MO_Command::mayRun() const {
 
 namespace {
 
-/// Users see which results are those of an earlier run, as the last one has failed.
+/// Users see which results are those of an earlier run, as the last one has failed. Several commands may work on one node.
 void markFailed(const MO_Command& command) {
-    for (const MO_CmdReference* target : VO_ll_items(command.targets))
-        if (target->node && !target->curve && !target->cage)
-            DAG_set_flag_80000(target->node, command.status != 0);
+    const auto hasFailed = [](const MO_Command* maker) { return maker->status != 0; };
+    for (const MO_CmdReference* target : VO_ll_items(command.targets)) {
+        Dag_node* const node = target->node;
+        if (!node || target->curve || target->cage) continue;
+        if (hasFailed(&command))
+            DAG_set_flag_80000(node, true);
+        else if (DAG_get_flag_80000(node))
+            DAG_set_flag_80000(node, std::ranges::any_of(MO_cmd_users(node, NodeUse::Made), hasFailed));
+    }
 }
 
 /// What the last run answered belongs to its results: it goes and comes back with them.
@@ -102,7 +110,7 @@ void setStatus(MO_Command& command, int status) {
     if (qxHearthBase::undoGetGroup())
         qxHearthBase::runCommand<StatusCommand>(command, status);
     else
-        command.status = status;
+        command.status = status, markFailed(command);
 }
 
 /// What a command knows of itself: its object, where that can be copied, and what it names.

@@ -165,6 +165,17 @@ bool isInRecordedGroup(const Target& target) {
     return false;
 }
 
+/// No step knows the node, nor the leaf that it may hold: none can be misled by where they go. It is so with what has just come to
+/// a symmetric layer.
+bool isNewToSteps(const Dag_node* node) {
+    const Dag_node* held = DAG_is_not_group(node) ? nullptr : DAG_get_first_child(node);
+    return !node->lastUndoUse && (!held || (DAG_is_not_group(held) && !held->next && !held->lastUndoUse));
+}
+bool isNewToSteps(const DagRun& run) {
+    return run.first == run.last && isNewToSteps(run.first) &&
+           !isInRecordedGroup({run.first, Target::Behind});
+}
+
 /// Beside a leaf is beside the pair that reflects it, never in there.
 Target outsidePairs(const Target& target) {
     if (target.where != Target::Behind || MO_symm_state(target.anchor) != SymmetryState::Whole) return target;
@@ -204,7 +215,9 @@ void insert(const Target& wanted, Dag_node* node, DagRange range) {
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
     const bool isMove = !run.isLoose();
-    if (isMove || target.where == Target::Instance || isInRecordedGroup(target)) dag_undo_rearranging();
+    if ((isMove && !isNewToSteps(run)) ||
+        (target.where == Target::Instance && !isNewToSteps(target.anchor)) || isInRecordedGroup(target))
+        dag_undo_rearranging();
     if (isMove) runCommand<PruneCommand>(run, isMove);
     templateLike(target.parent(), run);
     runCommand<InsertCommand>(run, target, isMove);
@@ -238,7 +251,7 @@ void group(const Target& wanted, Dag_node* node, DagRange range, bool keepWorldP
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
-    if (!run.isLoose() || isInRecordedGroup(target)) dag_undo_rearranging();
+    if ((!run.isLoose() && !isNewToSteps(run)) || isInRecordedGroup(target)) dag_undo_rearranging();
     templateLike(target.parent(), run);
     if (keepWorldPosition) keepWorldPlacement(run, target.parent());
     runCommand<GroupCommand>(run, target, keepWorldPosition, sendMessages);

@@ -3,6 +3,10 @@
 #include <sstream>
 
 #include "application/change.h"
+#include "commands/construction/curve_offset_tool.h"
+#include "commands/construction/profile.h"
+#include "commands/construction/skin_tool.h"
+#include "commands/construction/surface_offset_tool.h"
 #include "commands/editors/feature_modifier.h"
 #include "commands/editors/shape_editor.h"
 #include "commands/surfaces/boundary.h"
@@ -90,7 +94,7 @@ class RandomLiveCommands : public WithCommands, public testing::WithParamInterfa
     void makeCommand() {
         Dag_node *const a = curve(), *const b = curve(), *const on = face();
         if (!a || !on) return;
-        switch (below(13)) {
+        switch (below(17)) {
             case 0:
                 return make<RebuildCurve>(
                     [&](auto& made) { made.curve = this->on(a), made.spans = 3, made.degree = 3; });
@@ -138,6 +142,28 @@ class RandomLiveCommands : public WithCommands, public testing::WithParamInterfa
                     made.node.emplace(a);
                     const zq_spline& its = *DAG_get_zq_spline(a);
                     made.addPoint(std::lerp(its.start(), its.end(), 0.4)).position = {double(below(5)), 1, 2};
+                });
+            case 12:
+                return make<SurfaceOffsetTool>([&](auto& made) {
+                    made.surfaces = {DagNodeInstance(on)};
+                    if (Dag_node* const other = face(); other != on)
+                        made.surfaces.push_back(DagNodeInstance(other));
+                    made.distance = 0.5 * (1 + below(3)), made.bothSides = below(2),
+                    made.makesWalls = below(2);
+                });
+            case 13:
+                return make<SkinTool>([&](auto& made) {
+                    made.sections = {this->on(a), this->on(b), this->on(curve())};
+                });
+            case 14:
+                return make<Profile>([&](auto& made) {
+                    made.profiles = {this->on(a)}, made.rail = {this->on(b)},
+                    made.second = {this->on(curve())};
+                    made.mode = below(2) ? ProfileMode::Free : ProfileMode::GrownToCurve;
+                });
+            case 15:
+                return make<CurveOffsetTool>([&](auto& made) {
+                    made.curves = {this->on(a), this->on(b)}, made.bothSides = below(2);
                 });
             default:
                 return make<FeatureModifier>([&](auto& made) {

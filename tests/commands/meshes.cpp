@@ -334,12 +334,45 @@ TEST_F(MeshCommands, CollarsGoOnFromPlatesOfTwoTriangles) {
         Point ends[2];  // they needn't be corners of the mesh
         for (const int u : {0, 1}) zq_eval2_0(u, 0, surface.get(), ends[u].data());
         EXPECT_NEAR(distance(ends[0], ends[1]), 25, 1e-3) << squares;
-        // Around a corner there is no smooth way.
         edit([&] {
             change(&collar, &GrowCollar::takesWholeLine, true);
             MSG_send_update();
         });
-        EXPECT_NE(collar.command()->status, 0) << squares;
+        EXPECT_EQ(collar.command()->status, 0) << squares;
+        const ZqOwned<zq_surface> around = MO_copy_world_surface(collar.collar);
+        double length = 0;
+        Point last;
+        for (int i = 0; i <= 1200; ++i) {
+            Point near, far;
+            zq_eval2_0(i / 1200., 0, around.get(), near.data());
+            zq_eval2_0(i / 1200., 1, around.get(), far.data());
+            ASSERT_LT(distance(far, near + qxLinear::Vector(0, 0, 5)), 1e-3) << squares << ' ' << i;
+            if (i > 0) length += distance(near, last);
+            last = near;
+        }
+        EXPECT_NEAR(length, 120, 0.1) << squares;
+    }
+}
+
+TEST_F(MeshCommands, FarFromTheOriginCutsLeaveSoundMeshes) {
+    // As far as vehicles are long
+    for (const double far : {1e3, 4e3, 1e4}) {
+        const double size = far / 10;
+        Dag_node* sheet = add(sheetMesh(
+            60, 60, [&](double x, double y) { return Point(far + size * x, far + size * y, far); }));
+        double left = size * size;
+        for (const double x : {0.3, 0.7}) {
+            ProjectOnMesh& projection =
+                project(sheet, {circle({far + x * size, far + 0.5 * size, 2 * far}, 0.15 * size)});
+            ASSERT_TRUE(MO_cut_mesh(sheet, {{projection.groups[0]}},
+                                    {{Point(far + x * size, far + 0.5 * size, far)}}, false));
+            left -= M_PI * std::pow(0.15 * size, 2);
+            const qxGeom::CompactMesh& mesh = DAG_get_mesh(sheet)->mesh;
+            const qxGeom::MeshCharacteristics its(mesh);
+            EXPECT_TRUE(its.checkGoodTriangles() && its.checkManifold() && its.checkOriented()) << far;
+            EXPECT_EQ(meshBoundaries(mesh).size(), x < 0.5 ? 2U : 3U) << far;
+        }
+        EXPECT_NEAR(areaOf(sheet) / left, 1, 1e-3) << far;
     }
 }
 
@@ -394,6 +427,38 @@ TEST_F(MeshCommands, TheSharpEdgeBehindARoundOne) {
     EXPECT_TRUE(edge.along);
 }
 
+TEST_F(MeshCommands, NoiseLeadsNobodyAwayFromTheRoundEdgesOfABox) {
+    const Point half(50, 30, 20);
+    constexpr double kRadius = 5;
+    for (unsigned seed = 0; seed < 3; ++seed) {
+        std::mt19937 random(seed);
+        std::normal_distribution<double> noise(0, 0.03);
+        Dag_node* box = add(cubeMesh(140, [&](const Point& place) {
+            Point inside, at;
+            for (int k = 0; k < 3; ++k)
+                inside[k] = std::clamp(place[k] * half[k], kRadius - half[k], half[k] - kRadius);
+            for (int k = 0; k < 3; ++k) at[k] = place[k] * half[k];
+            at = inside + qxLinear::Normal(at - inside) * kRadius;
+            return at + qxLinear::Vector(noise(random), noise(random), noise(random));
+        }));
+        auto made = std::make_unique<FindSharpEdge>(7);
+        made->mesh = box;
+        const double below = kRadius * (1 - std::sqrt(0.5));
+        for (const double x : {-40, 0, 40})
+            made->points.emplace_back(
+                DISP_add_to_list(DISP_create_point(Point(x, half[1] - below, half[2] - below))));
+        FindSharpEdge& edge = install(std::move(made));
+        ASSERT_TRUE(edge.edge) << seed;
+        const ZqOwned<zq_spline> curve = MO_copy_world_spline(edge.edge);
+        for (int i = 0; i <= 20; ++i) {
+            Point at;
+            zq_eval_bs_0(i / 20., curve.get(), at.data());
+            EXPECT_LT(std::hypot(at[1] - half[1], at[2] - half[2]), 0.1) << seed << ' ' << at[0];
+            EXPECT_LT(std::abs(at[0]), 42) << "there the box turns round its corner";
+        }
+    }
+}
+
 TEST_F(MeshCommands, EdgesThatAreSharpAlreadyAreFoundWhereTheyAre) {
     for (const int squares : {1, 4, 40}) {
         Dag_node* box = add(boxMesh(squares, {-50, -50, -50}, {50, 50, 50}));
@@ -444,6 +509,18 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     FitScan& between = install(std::move(fit));
     ASSERT_EQ(between.results.size(), 1u);
     EXPECT_LT(off(between.results[0], 0), 0.02);
+    const std::vector<Input<qx::Reference<qxDMD::Point>>> corners = between.corners;
+    auto three = corners, crosswise = corners;
+    three[2] = three[3], std::swap(crosswise[1], crosswise[2]);
+    for (const auto& wrong : {three, crosswise}) {
+        edit([&] { change(&between, &FitScan::corners, wrong); });
+        MSG_send_update();
+        EXPECT_EQ(between.command()->status, FitScan::NotFourCorners);
+        EXPECT_LT(off(between.results[0], 0), 0.02) << "the last one stays";
+        undo();
+        MSG_send_update();
+        EXPECT_EQ(between.command()->status, 0);
+    }
 
     auto again = std::make_unique<RefitSurfaces>();
     again->mesh = scan;

@@ -75,7 +75,10 @@ struct StoredBlends : SceneFiles {
     }
     static std::string describe(const MO_Blend_Curve& curve) {
         std::string text = qx::printFields(curve);
-        for (const auto& point : curve.points) text += '\n' + qx::printFields(*point);
+        for (const auto& point : curve.points) {
+            const std::string fields = qx::printFields(*point);
+            text += '\n' + fields.substr(0, fields.find(", inNode"));  // which files don't hold
+        }
         return text;
     }
     static void expectSame(const std::vector<double>& a, const std::vector<double>& b) {

@@ -3,7 +3,9 @@
 
 #include "../meshes/bodies.h"
 #include "../scene/shapes.h"
+#include "application/change.h"
 #include "base/os/memory.h"
+#include "commands/construction/arrays.h"
 #include "commands/deform/deform.h"
 #include "commands/history.h"
 #include "commands/meshes/cut_mesh.h"
@@ -14,12 +16,14 @@
 #include "commands/surfaces/skin.h"
 #include "construction/points/points_in_space.h"
 #include "construction/points/points_on_nodes.h"
+#include "display/entities/space_points.h"
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "geometry/meshes.h"
 #include "geometry/trims/stages.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -144,6 +148,54 @@ TEST_F(StoredHistory, TrimsStillFollowTheirCurves) {
     MO_cmd_execute(MO_cmd_find(find("wall"), NodeUse::Made, Extrude::kNumber));
     EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(find("wall")), 1e-6), 40, 1e-6)
         << "it stands on the whole line, which was there before the hole";
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, OpeningsThatWereCutOneByOneStillFollowTogether) {
+    auto made = std::make_unique<Skin>();
+    for (const double y : {0., 10.}) {
+        const double from[] = {0, y, 0}, to[] = {10, y, 0};
+        Dag_node* edge = DAG_new_spline_node(zq_bs_line_2pt(from, to), y > 0 ? "far" : "near");
+        DAG_insert_beside(VO_getWorld(), edge);
+        made->sections.push_back(MoContact(DagNodeInstance(edge)));
+    }
+    Skin& skin = *made;
+    const auto install = [](MO_Command* command) {
+        ASSERT_TRUE(MO_cmd_install(command));
+        ASSERT_EQ(MO_cmd_execute(command), 0);
+    };
+    install(MO_cmd_add(Skin::kNumber, std::move(made)));
+    Dag_node* sheet = skin.surface;
+    DAG_set_name(sheet, "sheet");
+    for (const double x : {3., 7.}) {
+        Dag_node* ring = circle(1, 2, "ring");
+        DagTransform transform;
+        transform.translation[0] = x, transform.translation[1] = 5;
+        DAG_transform_set(ring, transform);
+        auto opening = std::make_unique<Project>();
+        opening->curves = {MoContact(DagNodeInstance(ring))};
+        opening->surface = sheet;
+        install(MO_cmd_add(Project::kNumber, std::move(opening)));
+        const double near[] = {x, 5, 0};
+        double uv[2];
+        ASSERT_EQ(zq_cls_pt_srf(DAG_get_zq_surface(sheet), near, uv), 1);
+        const std::pair middle(uv[0], uv[1]);
+        ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&middle, 1}));
+    }
+
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    VO_Universe* target = VO_createUniverse_nostage();
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), target, false);
+    ASSERT_TRUE(in.isOk());
+    DagTransform wider;
+    wider.translation[1] = 2;
+    DAG_transform_set(find("far"), wider);
+    MSG_send_dag_modified(find("far"));
+    MSG_send_update();
+    EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(find("sheet")), 1e-6), 120 - 2 * M_PI, 1e-2);
     VO_freeUniverse(&target, false);
     VO_setUniverse(scene);
 }
@@ -320,6 +372,29 @@ TEST_F(StoredHistory, RigsKnowHowTheirDriversWereAtRest) {
     lift(find("driver"), 0);
     EXPECT_NEAR(topOf(find("df_skin")), 5, 0.01) << "as before the driver moved";
     VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, ArraysComeWithoutCopiesThatAreGone) {
+    auto made = std::make_unique<PathArray>();
+    made->path = {MoContact(DagNodeInstance(circle(4, 0, "path")))};
+    made->entities = {DISP_add_to_list(DISP_create_point({0, 0, 0}))};
+    made->isByCount = true;
+    made->PathStretch::count = 5;
+    PathArray* const array = made.get();
+    MO_Command* command = MO_cmd_add(PathArray::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    ASSERT_EQ(MO_cmd_execute(command), 0);
+    change<PathArray, PathStretch>(array, &PathStretch::count, 3);
+    MSG_send_update();
+
+    VO_Universe* read = storeAndRead();
+    VO_setUniverse(read);
+    EXPECT_EQ(count(), 1U);
+    int shown = 0;
+    for (auto* each = DISP_first_shown(); each; each = DISP_next_shown(each)) ++shown;
+    EXPECT_EQ(shown, 1 + 3);
+    VO_freeUniverse(&read, false);
     VO_setUniverse(scene);
 }
 

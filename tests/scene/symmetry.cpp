@@ -76,6 +76,24 @@ bool isReflected(const Dag_node* leaf) {
     return MO_symm_state(leaf) == SymmetryState::Whole;
 }
 
+TEST_F(Symmetry, NewLeavesDontEndTheHistory) {
+    edit([&] { make("step"); });
+    Dag_node* leaf = DAG_new_spline_node(newSpline());
+    leaf->layer = leaves[0]->layer;
+    DAG_insert_beside(group, leaf);
+    EXPECT_EQ(MO_symm_state(leaf), SymmetryState::Whole);
+    ASSERT_TRUE(qxUndo::getInstalledManager()->canUndo());
+    undo();
+    checkScene();
+    EXPECT_EQ(MO_symm_state(leaf), SymmetryState::Whole);
+    redo();
+    checkScene();
+    edit([&] { DAG_delete_node(leaf); });
+    undo();
+    checkScene();
+    EXPECT_EQ(MO_symm_state(leaf), SymmetryState::Whole);
+}
+
 TEST_F(Symmetry, AMovedLeafLeavesNoPairBehind) {
     MO_symm_refresh_layers();
     Dag_node* other = make("other");

@@ -64,4 +64,57 @@ TEST(Collars, LeaveTheBorderAsTheMeshDoes) {
         }
 }
 
+ZqOwned<zq_surface> grow(const qxGeom::CompactMesh& mesh, const std::vector<Point>& line, double length) {
+    const qx::BoxTree tree = meshOctree(mesh);
+    return MS_grow_collar({mesh, tree}, qxGeom::MeshPlaces(mesh), line, {5, 1, length}, 0.01);
+}
+std::pair<Point, Point> endsAt(const zq_surface& collar, double u) {
+    std::pair<Point, Point> ends;
+    zq_eval2_0(u, 0, &collar, ends.first.data());
+    zq_eval2_0(u, 1, &collar, ends.second.data());
+    return ends;
+}
+
+TEST(Collars, LeaveBendsThatAreNarrowerThanManyTriangles) {
+    // Half a cylinder, and a flange's flat end before its round.
+    const auto cylinder = [](double x) { return Point(10 * std::cos(M_PI * x), 0, 10 * std::sin(M_PI * x)); };
+    const auto flange = [](double x) {
+        const double way = 30 * x - 10, angle = std::clamp(way / 5, 0., M_PI / 2);
+        return Point(5 * std::cos(angle) - std::max(way - 2.5 * M_PI, 0.), 0,
+                     std::min(way, 0.) + 5 * std::sin(angle));
+    };
+    for (const bool isFlange : {false, true}) {
+        const qxGeom::CompactMesh mesh = sheetMesh(64, 20, [&](double x, double y) {
+            return (isFlange ? flange(x) : cylinder(x)) + Vector(0, 50 * y, 0);
+        });
+        std::vector<Point> border;
+        for (int i = 20; i >= 0; --i) border.emplace_back(mesh.vertices[65 * i].data());
+        const auto collar = grow(mesh, border, 5);
+        ASSERT_TRUE(collar);
+        for (const double u : {0., 0.5, 1.}) {
+            const auto [at, far] = endsAt(*collar, u);
+            EXPECT_LT(distance(far, at - Vector(0, 0, 5)), 0.03) << isFlange << ' ' << u;
+        }
+    }
+}
+
+TEST(Collars, AreMitredAtCorners) {
+    const qxGeom::CompactMesh mesh =
+        sheetMesh(50, 30, [](double x, double y) { return Point(100 * x, 60 * y, 0); });
+    std::vector<Point> border;
+    const std::vector<int32_t> ring = meshBoundaries(mesh)[0];
+    for (const int32_t vertex : ring) border.emplace_back(mesh.vertices[vertex].data());
+    border.push_back(border.front());
+    const auto collar = grow(mesh, border, 4);
+    ASSERT_TRUE(collar);
+    double doubled = 0;
+    Point last;
+    for (int i = 0; i <= 1600; ++i) {
+        const Point far = endsAt(*collar, i / 1600.).second;
+        if (i > 0) doubled += last[0] * far[1] - last[1] * far[0];
+        last = far;
+    }
+    EXPECT_NEAR(doubled / 2, 108 * 68, 0.2);
+}
+
 }  // namespace

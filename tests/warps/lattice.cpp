@@ -14,7 +14,7 @@ Lattice box() {
     return lattice;
 }
 
-const qxLinear::Range3d kInside(Point(-200, 0, 0), Point(100, 400, 200));
+const qxLinear::Range3d kInside(Point(0, 0, 0), Point(1, 1, 1));
 
 Point moved(const nurbs::Warp& warp, Point point) {
     EXPECT_TRUE(warp({&point, 1}));
@@ -42,8 +42,8 @@ TEST(Lattice, MovedAsAWholeItTakesAllAlongAlike) {
 TEST(Lattice, MovesFadeOutWhereATargetReachesBeyond) {
     Lattice lattice = box();
     for (Vector& move : lattice.moves) move.set(0, 0, 50);
-    // Beyond the side at y = 400, which is where x ends in the box.
-    const nurbs::Warp warp = latticeWarp(lattice, {Point(-200, 0, 0), Point(100, 2000, 200)});
+    // Up to y = 2000, beyond the side at 400, which is where x ends in the box.
+    const nurbs::Warp warp = latticeWarp(lattice, {Point(0, 0, 0), Point(5, 1, 1)});
     EXPECT_NEAR(moved(warp, Point(0, 0, 0)).z(), 50, 1e-9);
     EXPECT_EQ(moved(warp, Point(0, 1500, 0)).z(), 0);
     double before = 50, slope = 0;

@@ -131,7 +131,7 @@ void cross(const double (*bezier)[3], int degree, const double* p, const double*
         bend = std::max(bend, distanceToSegment(q, from, to));
     }
     if (found.onCurve || boxTells(box, p, from, to, tolerance, found)) return;
-    if (bend < 0.01 * tolerance || depth == 0) {
+    if (bend <= 0.01 * tolerance || depth == 0) {
         if (distanceToSegment(p, from, to) <= tolerance) {
             found.onCurve = true;
             return;

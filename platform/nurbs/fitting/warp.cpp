@@ -290,15 +290,32 @@ ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, Warp
     if (!isSound(&s) || s.dim != 3 || s.rational < 0 || !(tolerance > 0)) return nullptr;
     if (const auto place = farAway(s.cvs, s.stride()))
         return fitNearOrigin(s, *place, warp, knots, tolerance, deviation);
+    // Where the warp has an edge, which no knots can follow, more of them would only take long.
+    const auto edgesOf = [&](bool mayDivide) {
+        std::array<std::optional<WarpedLine>, 4> edges;
+        for (int e = 0; e < 4; ++e) {
+            if ((e % 2 ? s.u : s.v).form == ZQ_FORM_PERIODIC) continue;
+            const ZqOwned<zq_spline> edge(zq_bs_srf_e(&s, e));
+            if (edge)
+                edges[e] = warpedLine(polygonOf(*edge), neededKnots(*edge, tolerance), warp, mayDivide,
+                                      tolerance / 2);
+        }
+        return edges;
+    };
+    const auto isHopeless = [&](const std::optional<WarpedLine>& edge) {
+        constexpr double kHopeless = 10;
+        return edge && edge->deviation > kHopeless * tolerance;
+    };
+    std::array<std::optional<WarpedLine>, 4> edges;
+    if (knots != WarpKnots::Own) edges = edgesOf(true);
+    const bool hasEdge = std::ranges::any_of(edges, isHopeless);
+    if (hasEdge) edges = edgesOf(false);
+
     Division u(polygonOf(s, false), s.u.form == ZQ_FORM_PERIODIC),
         v(polygonOf(s, true), s.v.form == ZQ_FORM_PERIODIC);
     const size_t mostU = mostKnots(u), mostV = mostKnots(v);
-    std::array<std::optional<WarpedLine>, 4> edges;
     for (int e = 0; e < 4 && knots != WarpKnots::Own; ++e) {
         if ((e % 2 ? u : v).isPeriodic) continue;
-        const ZqOwned<zq_spline> edge(zq_bs_srf_e(&s, e));
-        if (!edge) return nullptr;
-        edges[e] = warpedLine(polygonOf(*edge), neededKnots(*edge, tolerance), warp, true, tolerance / 2);
         if (!edges[e]) return nullptr;
         (e % 2 ? v : u).unite(edges[e]->division);
     }
@@ -309,7 +326,7 @@ ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, Warp
         const int stride = s.stride();
         Polygon inU, inV;
         if (!alongU.fit(samples->alongU, samples->countV * stride, inU)) return nullptr;
-        if (knots == WarpKnots::AsNeeded && round < kRounds) {
+        if (knots == WarpKnots::AsNeeded && !hasEdge && round < kRounds) {
             if (!alongV.fit(samples->alongV, samples->countU * stride, inV)) return nullptr;
             const std::vector<double> errorsU = errorsAlong(alongU, alongV, samples->alongU, samples->alongV,
                                                             inU, stride, !v.isPeriodic, tolerance),

@@ -1,262 +1,198 @@
 #include "shapes/flanks/collar.h"
 
+#include <Eigen/QR>
 #include <algorithm>
 #include <cmath>
 #include <optional>
 
-#include "nurbs/closest/closest.h"
-#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
-#include "shapes/curves/point_fit.h"
+#include "shapes/flanks/ground.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {
 
-/// How wide a strip the way on is read from, by the triangles' sides: so much noise cancels out, and it bends as one parabola.
-constexpr double kStripWidth = 15;
-
-/// Plates and lines end at turns by so much.
-constexpr double kSharp = 0.6;
-
 /// So much of the noise may be left out of the line: else the surface would have all of it.
 constexpr double kNoise = 3;
 
-double meanSide(const qxGeom::CompactMesh& mesh, std::span<const qxGeom::MeshCoordinate> places) {
-    double sum = 0;
-    for (const qxGeom::MeshCoordinate& place : places) {
-        const qxGeom::Triangle& t = mesh.triangles[place.triangle];
-        for (int k = 0; k < 3; ++k)
-            sum += distance(Point(mesh.vertices[t[k]].data()), Point(mesh.vertices[t[(k + 1) % 3]].data()));
-    }
-    return sum / (3 * double(places.size()));
+Vector unit(Vector v) {
+    v.normalize();
+    return v;
 }
 
-/// Evenly, by lengths. Borders turn from triangle to triangle: so far apart their way is the line's.
-std::vector<Point> spaced(std::span<const Point> line, int count) {
-    std::vector<double> ways{0};
-    for (size_t i = 1; i < line.size(); ++i) ways.push_back(ways.back() + distance(line[i], line[i - 1]));
-    std::vector<Point> points;
-    for (int k = 0; k <= count; ++k) {
-        const double way = ways.back() * k / count;
-        const size_t i =
-            std::clamp<size_t>(std::ranges::lower_bound(ways, way) - ways.begin(), 1, line.size() - 1);
-        const double step = ways[i] - ways[i - 1];
-        points.push_back(line[i - 1] + (line[i] - line[i - 1]) * (step > 0 ? (way - ways[i - 1]) / step : 0));
-    }
-    return points;
-}
-
-double lengthOf(std::span<const Point> line) {
+/// From one corner to the next.
+struct Side {
+    ZqOwned<zq_spline> edge, outer;
+    std::vector<Ground> ground;
     double length = 0;
-    for (size_t i = 1; i < line.size(); ++i) length += distance(line[i], line[i - 1]);
-    return length;
-}
-
-/// The spline of the given kind nearest to points at parameters from 0 to 1.
-ZqOwned<zq_spline> like(const zq_spline& kind, std::span<const Point> points) {
-    ZqOwned<zq_spline> spline(zq_bs_copy(&kind));
-    std::vector<const double*> values;
-    std::vector<double> parameters;
-    for (size_t i = 0; i < points.size(); ++i) {
-        values.push_back(points[i].data());
-        parameters.push_back(std::lerp(kind.start(), kind.end(), double(i) / double(points.size() - 1)));
-    }
-    if (zq_bs_lsq_fit_1(spline.get(), int(points.size()), values.data(), parameters.data(), {}, 1e-12) != 0)
-        return nullptr;
-    return spline;
-}
-
-/// The line in even steps. A closed one goes round and round.
-struct Course {
-    std::vector<Point> corners;
-    int steps = 0;
-    bool isClosed = false;
-
-    Point at(int i) const {
-        return corners[isClosed ? (i % steps + steps) % steps : std::clamp(i, 0, steps)];
-    }
-    Vector wayAt(int i) const {
-        Vector way = at(i + 1) - at(i - 1);
-        way.normalize();
-        return way;
-    }
+    Vector ends[2] = {};  ///< from the edge's ends to the outer ones
 };
 
-/// A strip folds where it is wider than the circle that the line makes.
-double widthBeside(const Course& course, double side) {
-    constexpr double kLeast = 4, kMostTurn = 0.7;
-    const double step = distance(course.corners[0], course.corners[1]);
-    double width = kStripWidth * side;
-    const auto turns = [&] {
-        const int ahead = std::max(1, int(width / step));
-        for (int i = 0; i < course.steps; ++i)
-            if (angle(course.wayAt(i), course.wayAt(i + ahead)) > kMostTurn) return true;
-        return false;
-    };
-    while (width > kLeast * side && turns()) width *= 0.8;
-    return width;
-}
-
-/// On over the mesh, to the left of the line.
-std::optional<StripSection> sectionAt(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
-                                      const Course& course, int i, double width) {
-    StripSection section{course.at(i), {}, {}};
-    for (const int place : {1, 2}) {
-        qxGeom::MeshCoordinate foot;
-        if (!meshClosestPoint(mesh.mesh, mesh.tree, section[place - 1].data(), HUGE_VAL, foot)) return {};
-        Vector across = cross(meshOutward(mesh.mesh, places, foot, true), course.wayAt(i));
-        if (!across.normalize()) return {};
-        const Point next = section[place - 1] + across * (width / 2);
-        meshClosestPoint(mesh.mesh, mesh.tree, next.data(), HUGE_VAL, foot);
-        section[place] = Point(foot.point);
+/// So many for each span, at least
+std::vector<double> samplesOf(const zq_spline& kind, size_t most = 0) {
+    const int kEach = std::max(12, int(most) / kind.spans);
+    std::vector<double> samples;
+    for (int i = 0; i < kind.spans; ++i) {
+        const double from = kind.knots[kind.degree - 1 + i], to = kind.knots[kind.degree + i];
+        for (int k = 0; k < kEach; ++k) samples.push_back(std::lerp(from, to, double(k) / kEach));
     }
-    return section;
+    samples.push_back(kind.end());
+    return samples;
 }
 
-/// The way on from the middle of a step: at its ends two sides of a box may meet.
-Vector acrossFrom(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places, const Course& course,
-                  int i) {
-    const int before = !course.isClosed && i >= course.steps ? course.steps - 1
-                       : !course.isClosed && i < 0           ? 0
-                                                             : i;
-    const Vector way = course.at(before + 1) - course.at(before);
-    const Point middle = course.at(before) + way * 0.5;
-    qxGeom::MeshCoordinate foot;
-    if (!meshClosestPoint(mesh.mesh, mesh.tree, middle.data(), HUGE_VAL, foot)) return {};
-    Vector across = cross(meshOutward(mesh.mesh, places, foot, false), way);
-    across.normalize();
-    return across;
+/// The control points move to where the spline is nearest to points at its samples. Its ends are the first and the last one.
+bool moveTo(zq_spline& spline, const std::vector<double>& samples, const std::vector<Point>& points) {
+    std::vector<const double*> values;
+    for (const Point& point : points) values.push_back(point.data());
+    const ZqHeldEnds ends{points.front().data(), nullptr, points.back().data(), nullptr};
+    return zq_bs_lsq_fit_1(&spline, int(points.size()), values.data(), samples.data(), ends, 1e-12) == 0;
 }
 
-/// Of places between its ends, these go to the points.
-std::optional<StripSection> straightSectionAt(const qxGeom::SortedMesh& mesh,
-                                              const qxGeom::MeshPlaces& places, const Course& course, int i,
-                                              double width, std::vector<Point>& points) {
-    constexpr int kSteps = 8;
-    const Vector across = acrossFrom(mesh, places, course, i);
-    StripSection section;
-    for (int k = 0; k <= kSteps; ++k) {
-        const Point at = course.at(i) + across * (width * k / kSteps);
-        qxGeom::MeshCoordinate foot;
-        if (!meshClosestPoint(mesh.mesh, mesh.tree, at.data(), HUGE_VAL, foot)) return {};
-        points.emplace_back(foot.point);
-        if (k % (kSteps / 2) == 0) section[k / (kSteps / 2)] = points.back();
-    }
-    return section;
-}
-
-/// Straight on over the mesh, as far as it has no sharp edge: nothing behind that says how it leaves the line.
-double widthBeforeEdges(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
-                        const Course& course, double width) {
-    constexpr double kSteps = 16;
-    for (int i = 0; i < course.steps; ++i) {
-        const Vector across = acrossFrom(mesh, places, course, i);
-        const Point from = course.at(i) + (course.at(i + 1) - course.at(i)) * 0.5;
-        for (int k = 1; k <= kSteps; ++k) {
-            const double way = width * k / kSteps;
-            const Point at = from + across * way;
-            qxGeom::MeshCoordinate foot;
-            if (!meshClosestPoint(mesh.mesh, mesh.tree, at.data(), HUGE_VAL, foot)) break;
-            const Vector here = meshOutward(mesh.mesh, places, foot, false);
-            const Vector first = cross(course.at(i + 1) - course.at(i), across);
-            if (angle(here, first) < kSharp) continue;
-            width *= std::max(k - 1, 1) / kSteps;
-            break;
+/// From 0 to 1 by the way along the line. Spans are halved where it is too far off: many where the line turns, few elsewhere.
+ZqOwned<zq_spline> edgeAlong(const BorderLine& line, const CollarOptions& options, double tolerance) {
+    const int degree = std::clamp(options.degree, 1, 9);
+    std::vector<double> stops;
+    const int least = std::max(options.spans, 1);
+    for (int i = 0; i <= least; ++i) stops.push_back(double(i) / least);
+    ZqOwned<zq_spline> edge;
+    for (constexpr size_t kMost = 200;;) {
+        edge.reset(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, int(stops.size()) - 1, 0, ZQ_FORM_OPEN, 1));
+        if (!edge) return nullptr;
+        edge->knots.assign(degree - 1, 0);
+        edge->knots.insert(edge->knots.end(), stops.begin(), stops.end());
+        edge->knots.insert(edge->knots.end(), degree - 1, 1);
+        const std::vector<double> samples = samplesOf(*edge);
+        std::vector<Point> points;
+        for (const double share : samples)
+            points.push_back(share < 1 ? line.at(share * line.length()) : line.points().back());
+        if (!moveTo(*edge, samples, points)) return nullptr;
+        const size_t each = (samples.size() - 1) / (stops.size() - 1);
+        std::vector<double> off(stops.size());
+        for (size_t i = 1; i < stops.size(); ++i)
+            for (size_t k = (i - 1) * each; k <= i * each; ++k) {
+                Point on;
+                zq_eval_bs_0(samples[k], edge.get(), on.data());
+                off[i] = std::max(off[i], distance(on, points[k]));
+            }
+        // Beside the worst ones others follow by themselves.
+        const double most = std::max(tolerance, std::ranges::max(off) / 3);
+        std::vector<double> next{0};
+        for (size_t i = 1; i < stops.size(); ++i) {
+            if (off[i] > most) next.push_back((stops[i - 1] + stops[i]) / 2);
+            next.push_back(stops[i]);
         }
+        if (next.size() == stops.size() || next.size() > kMost) return edge;
+        stops = std::move(next);
     }
-    return width;
 }
 
-/// Where the strip's tangent planes lead from the edge, away from the strip.
-std::vector<Point> beyond(const zq_spline& edge, const zq_surface& strip, const Course& course, int overlap,
-                          double length) {
-    const int samples = 4 * (edge.spans + edge.degree) + 20;
+Vector wayOf(const zq_spline& edge, double t) {
+    Point at;
+    Vector way;
+    zq_eval_bs_1(t, &edge, at.data(), way.data());
+    return unit(way);
+}
+
+/// Out of the mesh's end, in its tangent plane. `isEnd` is 1 for the side's end.
+Vector outwardAt(const Side& side, int isEnd) {
+    return cross(wayOf(*side.edge, isEnd), isEnd ? side.ground.back().normal : side.ground.front().normal);
+}
+
+/// Two sides meet there: as far from both, and in the tangent planes of both. None where they turn back.
+std::optional<Vector> mitre(const Side& before, const Side& behind, double length) {
+    constexpr double kTangent = 10, kLongest = 6, kStraight = 0.95;
+    Eigen::Matrix<double, 4, 3> rows;
+    const Vector planes[2] = {before.ground.back().normal, behind.ground.front().normal},
+                 ways[2] = {outwardAt(before, 1), outwardAt(behind, 0)};
+    if (dot(ways[0], ways[1]) > kStraight) return unit(ways[0] + ways[1]) * length;
+    for (const int i : {0, 1})
+        for (int k = 0; k < 3; ++k) rows(i, k) = kTangent * planes[i][k], rows(2 + i, k) = ways[i][k];
+    const Eigen::Vector3d found = rows.colPivHouseholderQr().solve(Eigen::Vector4d(0, 0, length, length));
+    if (!found.allFinite() || found.norm() > kLongest * length) return {};
+    return Vector(found[0], found[1], found[2]);
+}
+
+/// Everywhere in the mesh's tangent plane, as far away as `length` says. Towards corners it leans over.
+bool growOutward(Side& side, double length) {
+    const double lean[2] = {dot(side.ends[0], wayOf(*side.edge, 0)), dot(side.ends[1], wayOf(*side.edge, 1))};
+    constexpr double kLeast = 0.02;  // of its length: else both ends have crossed
+    if (side.length + lean[1] - lean[0] < kLeast * side.length) return false;
     std::vector<Point> points;
-    for (int i = 0; i <= samples; ++i) {
-        const double share = double(i) / samples;
-        double uv[2] = {(overlap + share * course.steps) / (course.steps + 2 * overlap), 0};
-        Point at, on;
-        Vector along, across;
-        zq_eval_bs_0(share, &edge, at.data());
-        if (zq_pt_nrm_srf_it3(&strip, at.data(), uv) != 0 ||
-            zq_eval2_1(uv[0], uv[1], &strip, on.data(), along.data(), across.data()) != 0)
-            return {};
-        if (along.normalize()) across -= along * dot(across, along);
-        if (!across.normalize()) return {};
-        points.push_back(at - across * length);
+    const std::vector<double> samples = samplesOf(*side.edge, 3 * side.ground.size());
+    for (const double share : samples) {
+        Point at;
+        zq_eval_bs_0(share, side.edge.get(), at.data());
+        const Vector way = wayOf(*side.edge, share), normal = MS_normal_at(side.ground, share * side.length);
+        points.push_back(at + unit(cross(way, normal)) * length + way * std::lerp(lean[0], lean[1], share));
     }
-    if (course.isClosed) points.back() = points.front();
-    return points;
+    points.front() = Point(side.edge->cv(0)) + side.ends[0];
+    points.back() = Point(side.edge->cv(side.edge->cvCount() - 1)) + side.ends[1];
+    side.outer.reset(zq_bs_copy(side.edge.get()));
+    return moveTo(*side.outer, samples, points);
+}
+
+/// One surface, with an edge across it at each corner.
+ZqOwned<zq_surface> joined(const std::vector<Side>& sides) {
+    const int degree = sides[0].edge->degree;
+    double length = 0, way = 0;
+    int spans = -(degree - 1);
+    for (const Side& side : sides) length += side.length, spans += side.edge->spans + degree - 1;
+    ZqOwned<zq_surface> collar(zq_bld_srf(3, degree, 1, spans, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    if (!collar) return nullptr;
+    collar->u.knots.clear();
+    collar->v.knots = {0, 1};
+    int row = 0;
+    for (const Side& side : sides) {
+        for (size_t i = way > 0 ? size_t(degree) : 0; i < side.edge->knots.size(); ++i)
+            collar->u.knots.push_back((way + side.edge->knots[i] * side.length) / length);
+        for (int i = row > 0 ? 1 : 0; i < side.edge->cvCount(); ++i, ++row) {
+            std::copy_n(side.edge->cv(i), 3, collar->cv(row, 0));
+            std::copy_n(side.outer->cv(i), 3, collar->cv(row, 1));
+        }
+        way += side.length;
+    }
+    return collar;
 }
 
 }  // namespace
 
 ZqOwned<zq_surface> MS_grow_collar(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
-                                   std::span<const Point> line, const CollarOptions& options,
+                                   std::span<const Point> given, const CollarOptions& options,
                                    double tolerance) {
-    const double length = line.size() < 2 ? 0 : lengthOf(line);
-    if (!(length > 0) || !(options.length > 0)) return nullptr;
-    std::vector<qxGeom::MeshCoordinate> feet;
-    for (const Point& point : spaced(line, 50))
-        if (!meshClosestPoint(mesh.mesh, mesh.tree, point.data(), HUGE_VAL, feet.emplace_back()))
-            return nullptr;
-    const double side = meanSide(mesh.mesh, feet);
-    Course course;
-    course.steps = std::clamp(int(length / (3 * side)), 12, 400);
-    course.corners = spaced(line, course.steps);
-    course.isClosed = line.front() == line.back();
+    std::vector<Point> points;
+    for (const Point& point : given)
+        if (points.empty() || distance(point, points.back()) > 0) points.push_back(point);
+    bool isClosed = false;
+    while (points.size() > 3 && distance(points.front(), points.back()) <= tolerance)
+        points.pop_back(), isClosed = true;
+    if (isClosed) points.push_back(points.front());
+    if (points.size() < 2 || !(options.length > 0)) return nullptr;
+    const BorderLine line(std::move(points));
+    const GroundReader reader(mesh, places, line);
 
-    const double calm = std::min(widthBeside(course, side), length),
-                 width = widthBeforeEdges(mesh, places, course, calm);
-    const int overlap = course.isClosed ? course.steps / 6 : 0;  // so the strip runs on past its ends
-    std::vector<StripSection> sections;
-    std::vector<Point> points = MS_mesh_points_near(mesh, places, line, width);
-    // Plates may be two triangles, and end at sharp edges: then places between those count, not vertices.
-    constexpr size_t kFew = 72;
-    const bool isPlate = width < calm || points.size() < kFew;
-    if (isPlate) {
-        points.clear();
-        // Around its corners there is no smooth way.
-        for (int i = 1; i < course.steps; ++i)
-            if (angle(course.at(i) - course.at(i - 1), course.at(i + 1) - course.at(i)) > kSharp)
-                return nullptr;
+    std::vector<Side> sides;
+    const double noise = std::max(reader.noise(), line.raggedness());
+    for (const BorderLine& part : line.parts(reader.side(), tolerance, noise)) {
+        Side& next = sides.emplace_back();
+        next.length = part.length();
+        next.ground = reader.along(part);
+        if (next.ground.empty()) return nullptr;
+        next.edge = edgeAlong(part, options, std::max(tolerance, kNoise * noise));
+        if (!next.edge) return nullptr;
     }
-    for (int i = -overlap; i <= course.steps + overlap; ++i) {
-        const std::optional<StripSection> section =
-            isPlate ? straightSectionAt(mesh, places, course, i, width, points)
-                    : sectionAt(mesh, places, course, i, width);
-        if (!section) return nullptr;
-        sections.push_back(*section);
+    for (const int end : {0, 1}) {
+        Side& last = end ? sides.back() : sides.front();
+        last.ends[end] = outwardAt(last, end) * options.length;
     }
-    const Strip strip = MS_lay_strip({sections, 0, width, 5, course.steps / 2}, points);
-    if (!strip.surface) return nullptr;
-
-    MO_FitRecord how;
-    how.method = FIT_HULL;
-    how.degree = std::clamp(options.degree, 1, 9);
-    how.mostSpans = 200;
-    how.tolerance = std::max(tolerance, kNoise * strip.rest);
-    ZqOwned<zq_spline> edge = MO_fit_curve_geometry(line, how).curve;
-    if (edge && edge->spans < options.spans) {
-        how.method = FIT_UNIFORM;
-        how.mostSpans = options.spans;
-        edge = MO_fit_curve_geometry(line, how).curve;
+    for (size_t i = line.isClosed() ? 0 : 1; i < sides.size(); ++i) {
+        Side& before = i > 0 ? sides[i - 1] : sides.back();
+        const std::optional<Vector> shared = mitre(before, sides[i], options.length);
+        if (!shared) return nullptr;
+        before.ends[1] = sides[i].ends[0] = *shared;
     }
-    if (!edge) return nullptr;
-    zq_bs_chv_ln01(edge.get());
-    const std::vector<Point> far = beyond(*edge, *strip.surface, course, overlap, options.length);
-    const ZqOwned<zq_spline> outer = far.empty() ? nullptr : like(*edge, far);
-    if (!outer) return nullptr;
-    if (course.isClosed) std::copy_n(outer->cv(0), 3, outer->cv(outer->spans + outer->degree - 1));
-    ZqOwned<zq_surface> collar(zq_bld_srf(3, edge->degree, 1, edge->spans, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
-    collar->u.knots = edge->knots;
-    collar->v.knots = {0, 1};
-    for (int i = 0; i < collar->u.cvCount(); ++i) {
-        std::copy_n(edge->cv(i), 3, collar->cv(i, 0));
-        std::copy_n(outer->cv(i), 3, collar->cv(i, 1));
-    }
-    return collar;
+    for (Side& side : sides)
+        if (!growOutward(side, options.length)) return nullptr;
+    return joined(sides);
 }

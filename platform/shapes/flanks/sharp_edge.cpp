@@ -7,7 +7,9 @@
 #include <ranges>
 
 #include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/fit.h"
 #include "shapes/curves/point_fit.h"
 #include "shapes/curves/rail_frames.h"
 
@@ -45,6 +47,10 @@ struct Section {
     std::optional<Flat> corner;
 };
 
+/// An open guide is followed beyond its ends, so far by the radius, in so many steps.
+constexpr double kBeyond = 2;
+constexpr int kStepsBeyond = 4;
+
 std::vector<Station> stationsAlong(const zq_spline& guide, const std::function<double(double)>& radiusAt,
                                    bool isClosed) {
     constexpr int kFewest = 24, kMost = 400;
@@ -58,20 +64,54 @@ std::vector<Station> stationsAlong(const zq_spline& guide, const std::function<d
         stations.push_back({t, radiusAt(t), frames.at(t)});
     }
     if (isClosed) return stations;
-    // Straight on beyond the ends
-    constexpr int kBeyond = 4;
     std::vector<Station> all;
     const auto addBeyond = [&](const Station& end, double side, int step) {
         Station next = end;
-        const double way = side * step * 2 * end.radius / kBeyond;
+        const double way = side * step * kBeyond * end.radius / kStepsBeyond;
         next.frame.origin += end.frame.along * way;
         next.t += way / frames.length() * length;
         all.push_back(next);
     };
-    for (int step = kBeyond; step > 0; --step) addBeyond(stations.front(), -1, step);
+    for (int step = kStepsBeyond; step > 0; --step) addBeyond(stations.front(), -1, step);
     all.insert(all.end(), stations.begin(), stations.end());
-    for (int step = 1; step <= kBeyond; ++step) addBeyond(stations.back(), 1, step);
+    for (int step = 1; step <= kStepsBeyond; ++step) addBeyond(stations.back(), 1, step);
     return all;
+}
+
+/// The mesh has a side without a neighbour near the straight way from one station to the other.
+bool isBorderBetween(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places, const Station& from,
+                     const Station& to) {
+    const Vector way = to.frame.origin - from.frame.origin;
+    const double radius = from.radius;
+    qx::Box box;
+    for (const Point& end : {from.frame.origin, to.frame.origin})
+        for (const double off : {-radius, radius}) box.include(end + Vector(off, off, off));
+    const auto isNear = [&](const Point& at) {
+        const double share = dot(at - from.frame.origin, way) / way.length2();
+        return share >= 0 && share <= 1 && distance(at, from.frame.origin + way * share) <= radius;
+    };
+    const auto hasBorder = [&](int32_t triangle) {
+        const qxGeom::Triangle& t = mesh.mesh.triangles[triangle];
+        for (int k = 0; k < 3; ++k) {
+            if (places.across[triangle][k] >= 0) continue;
+            const Point start(mesh.mesh.vertices[t[k]].data()),
+                end(mesh.mesh.vertices[t[(k + 1) % 3]].data());
+            const int steps = 1 + int(2 * distance(start, end) / radius);
+            for (int i = 0; i <= steps; ++i)
+                if (isNear(start + (end - start) * (double(i) / steps))) return true;
+        }
+        return false;
+    };
+    return mesh.tree.find([&](const qx::Box& cell) { return distance2(cell, box) <= 0; }, hasBorder);
+}
+
+/// Beyond the guide's ends an edge goes on up to the mesh's border. Where there is none ahead, the band may end in a corner.
+void dropNeedless(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
+                  std::vector<Station>& stations) {
+    if (!isBorderBetween(mesh, places, stations.end()[-1 - kStepsBeyond], stations.back()))
+        stations.resize(stations.size() - kStepsBeyond);
+    if (!isBorderBetween(mesh, places, stations[kStepsBeyond], stations[0]))
+        stations.erase(stations.begin(), stations.begin() + kStepsBeyond);
 }
 
 std::optional<Parabola> parabolaThrough(const std::vector<Flat>& side, double radius) {
@@ -326,16 +366,110 @@ ZqOwned<zq_spline> drawn(const std::vector<Flat>& side, const Station& station,
     return MO_fit_curve_geometry(points, how).curve;
 }
 
+/// By shares of the way. What lies far from the others counts for nothing.
+ZqOwned<zq_spline> steadyThrough(std::vector<Point> points, std::vector<double> shares, int spans,
+                                 double& rest) {
+    constexpr int kDegree = 3, kRounds = 3;
+    constexpr double kFar = 4;
+    ZqOwned<zq_spline> curve(zq_bld_bs_kn(3, nullptr, nullptr, 0, kDegree, spans, 0, ZQ_FORM_OPEN, 1));
+    if (!curve || zq_bs_chv_ln(curve.get(), shares.front(), shares.back()) != 0) return nullptr;
+    for (int round = 0; round < kRounds; ++round) {
+        std::vector<const double*> values;
+        for (const Point& point : points) values.push_back(point.data());
+        if (int(points.size()) < 3 * curve->cvCount() ||
+            zq_bs_lsq_fit_1(curve.get(), int(points.size()), values.data(), shares.data(), {}, 1e-9) != 0)
+            return nullptr;
+        std::vector<double> off;
+        for (size_t i = 0; i < points.size(); ++i) {
+            Point on;
+            zq_eval_bs_0(shares[i], curve.get(), on.data());
+            off.push_back(distance(on, points[i]));
+        }
+        std::vector<double> sorted = off;
+        std::ranges::nth_element(sorted, sorted.begin() + ptrdiff_t(sorted.size() / 2));
+        // As it would be with more points
+        rest = sorted[sorted.size() / 2] *
+               std::sqrt(double(points.size()) / double(points.size() - curve->cvCount()));
+        size_t kept = 0;
+        for (size_t i = 0; i < points.size(); ++i)
+            if (off[i] <= kFar * rest) points[kept] = points[i], shares[kept++] = shares[i];
+        if (kept == points.size()) break;
+        points.resize(kept), shares.resize(kept);
+    }
+    return curve;
+}
+
 }  // namespace
+
+ZqOwned<zq_spline> MS_middle_of_band(const qxGeom::SortedMesh& mesh, const zq_spline& guide,
+                                     const std::function<double(double)>& radiusAt) {
+    const bool isClosed = zq_q_bs_clsd(&guide) == 1;
+    std::vector<Station> stations = stationsAlong(guide, radiusAt, isClosed);
+    if (std::ranges::any_of(stations, [](const Station& station) { return !(station.radius > 0); }))
+        return nullptr;
+    const std::vector<Section> sections = sectionsOf(mesh, stations);
+    std::vector<Point> corners;
+    std::vector<double> shares;
+    const auto add = [&](double from, double to, double by) {
+        for (size_t i = 0; i < stations.size(); ++i) {
+            const double share = (stations[i].t - guide.start()) / (guide.end() - guide.start());
+            if (!sections[i].corner || share < from || share > to) continue;
+            corners.push_back(stations[i].at(*sections[i].corner)), shares.push_back(share + by);
+        }
+    };
+    constexpr double kOverlap = 0.2;  // of a ring
+    if (isClosed) add(1 - kOverlap, 1 - 1e-9, -1);
+    add(0, isClosed ? 1 - 1e-9 : 1, 0);
+    if (isClosed) add(0, kOverlap, 1);
+    if (corners.size() < stations.size() / 2) return nullptr;
+
+    ZqOwned<zq_spline> best;
+    double least = HUGE_VAL;
+    int idle = 0;  // how many times more spans have brought nothing
+    for (const int spans : {1, 2, 3, 4, 6, 8, 12, 16, 24, 32, 48}) {
+        double rest = 0;
+        ZqOwned<zq_spline> next = steadyThrough(corners, shares, spans, rest);
+        if (!next) break;
+        constexpr double kNearer = 0.8, kEnough = 1e-3;
+        if (rest < kNearer * least)
+            best = std::move(next), least = rest, idle = 0;
+        else if (++idle == 2)
+            break;
+        if (least < kEnough * stations[0].radius) break;
+    }
+    if (!best) return nullptr;
+    // Down to the band
+    const int count = 4 * (best->spans + 6);
+    std::vector<Point> middle;
+    shares.clear();
+    for (int i = 0; i <= count; ++i) {
+        const double share = double(i) / count, t = std::lerp(guide.start(), guide.end(), share);
+        Point corner, before;
+        zq_eval_bs_0(std::clamp(share, best->start(), best->end()), best.get(), corner.data());
+        zq_eval_bs_0(t, &guide, before.data());
+        qxGeom::MeshCoordinate foot;
+        if (!meshClosestPoint(mesh.mesh, mesh.tree, corner.data(), HUGE_VAL, foot) ||
+            distance(Point(foot.point), before) > radiusAt(t))
+            return nullptr;
+        middle.emplace_back(foot.point), shares.push_back(share);
+    }
+    if (isClosed) middle.back() = middle.front();
+    double rest = 0;
+    ZqOwned<zq_spline> found = steadyThrough(middle, shares, best->spans, rest);
+    if (!found || zq_bs_chv_ln(found.get(), guide.start(), guide.end()) != 0) return nullptr;
+    if (isClosed) std::copy_n(found->cv(0), 3, found->cv(found->cvCount() - 1));
+    return found;
+}
 
 std::vector<EdgeSection> MS_find_sharp_edge(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
                                             const zq_spline& guide,
                                             const std::function<double(double)>& radiusAt,
                                             const SharpEdgeOptions& options) {
     const bool isClosed = zq_q_bs_clsd(&guide) == 1;
-    const std::vector<Station> stations = stationsAlong(guide, radiusAt, isClosed);
+    std::vector<Station> stations = stationsAlong(guide, radiusAt, isClosed);
     if (std::ranges::any_of(stations, [](const Station& station) { return !(station.radius > 0); }))
         return {};
+    if (!isClosed) dropNeedless(mesh, places, stations);
     std::vector<Section> sections = sectionsOf(mesh, stations);
     improve(mesh, places, stations, sections, isClosed);
     std::vector<EdgeSection> result;

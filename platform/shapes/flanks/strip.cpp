@@ -46,12 +46,15 @@ ZqOwned<zq_surface> roughly(const StripTask& task, const std::vector<double>& sh
         if (!row || zq_bs_chv_ln(row.get(), 0, 1) != 0 ||
             zq_bs_lsq_fit_1(row.get(), int(points.size()), points.data(), shares.data(), {}, 1e-9) != 0)
             return nullptr;
+        // Single ones may be off: they are read from few points, and noise.
         const double mayBeOff = (task.to - task.from) / 20;
+        size_t off = 0;
         for (size_t i = 0; i < points.size(); ++i) {
             Point on;
             zq_eval_bs_0(shares[i], row.get(), on.data());
-            if (distance(on, task.sections[i][place]) > mayBeOff) return nullptr;
+            if (distance(on, task.sections[i][place]) > mayBeOff) ++off;
         }
+        if (off > points.size() / 8) return nullptr;
     }
     surface->u.knots = rows[0]->knots;
     surface->v.knots = {task.from, task.from, task.to, task.to};

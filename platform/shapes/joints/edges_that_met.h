@@ -7,8 +7,9 @@
 
 class EdgesThatMet {
  public:
-    /// Notes which whole edges run together, and whether smoothly.
-    explicit EdgesThatMet(std::span<zq_surface* const> surfaces);
+    /// Notes which whole edges run together, and whether smoothly. No farther apart than `near`; 0: than a ten-thousandth of their
+    /// surfaces' size.
+    explicit EdgesThatMet(std::span<zq_surface* const> surfaces, double near = 0);
 
     /// The same surfaces later: edges follow those of earlier ones, and run on smoothly where they did. A null surface counts for nothing.
     /// With a direction they move only along that.

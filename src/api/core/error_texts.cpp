@@ -697,6 +697,8 @@ constexpr Row kRows[] = {
     {54022, "Error: internal failure retrieving cloud."},
     {54023, "Error: construction plane not in effect"},
     {54024, kLostObject},
+    {54025, "Error: universe is not initialized."},
+    {54026, "Error: no subdivision body could be read from the file."},
 
     // VoViewFrame
     {55000, "Error: universe is not initialized."},

@@ -200,6 +200,7 @@ CHANGE(Renew, fitCurve1,
 
 // Vertices follow the curve into its pieces. After that only parameters change.
 VoStatusCode VoCurveExt::bSplineToBezierArcLength(VoCurve* curve, double tolerance) {
+    if (std::isnan(tolerance)) return kInvalidArgument;
     if (const VoStatusCode status = bSplineToBezierSpans(curve)) return status;
     return change(curve, Vertices::Keep,
                   [=](zq_spline* s) { return Friend::bSplineToBezierArcLength(s, tolerance); });
@@ -219,7 +220,7 @@ VoStatusCode VoCurveExt::shiftCurve(VoCurve* curve, const double direction[3], d
                                     double tolerance) {
     if (!splineOf(curve)) return kInvalidWrapper;
     double way[3];
-    if (!direction || 2 * tolerance > std::abs(distance)) return kInvalidArgument;
+    if (!direction || !(2 * tolerance <= std::abs(distance))) return kInvalidArgument;
     zq_V_copy(direction, way, 3);
     if (zq_V_unit(way, 3) != 0) return kInvalidArgument;
     zq_V_aA(distance, way, way, 3);

@@ -208,7 +208,7 @@ VoStatusCode VoCurveOnSurface::setControlPoint(int index, const double P[4]) {
     if (!curve->spline) return fail(18030);
     if (inTrim()) return fail(18031);
     if (index < 0 || index >= curve->spline->cvCount()) return kInvalidArgument;
-    if (!(std::abs(P[2]) <= ZQ_tol_dist)) return kInvalidArgument;
+    if (!(std::abs(P[2]) <= ZQ_tol_dist) || !api::isSound(P)) return kInvalidArgument;
 
     const curveFormType form = this->form();
     api::editCurveOnSurface(curve, [&](zq_spline* spline) {

@@ -273,7 +273,7 @@ int wantedSpans(const zq_spline& spline, int degree, int changeSpans, int spansI
     const double wanted = !changeSpans    ? spline.cvCount() - degree
                           : spansIsFactor ? spline.spans * spans
                                           : spans;
-    return static_cast<int>(std::clamp(wanted, 1.0, 1e6));
+    return wanted > 1 ? static_cast<int>(std::min(wanted, 1e6)) : 1;  // also for what is no number
 }
 
 }  // namespace
@@ -298,6 +298,7 @@ VoStatusCode VoCurveExtFriend::highCurvatureRebuild(zq_spline* spline, int degre
                                                     int derive, double tolerance, int reparam,
                                                     int keepRange) {
     if (!spline) return kInvalidWrapper;
+    if (std::isnan(spans)) return kInvalidArgument;
     if (derive && !useDegree) degree = spline->degree;
     const int count = derive ? wantedSpans(*spline, degree, changeSpans, spansIsFactor, spans)
                              : static_cast<int>(std::clamp(spans, 0.0, 1e6));

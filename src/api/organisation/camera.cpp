@@ -80,6 +80,7 @@ VoStatusCode VoCamera::stereoView(bool& on, double& offset) const {
 }
 VoStatusCode VoCamera::setStereoView(bool on, double offset) {
     if (!camera()) return kInvalidWrapper;
+    if (!std::isfinite(offset)) return kInvalidArgument;
     change(camera(), &AR_camera_info::stereo, on);
     change(camera(), &AR_camera_info::stereoOffset, static_cast<float>(offset));
     return kSuccess;

@@ -208,6 +208,7 @@ double VoPerspectiveCamera::placementShift() const {
 }
 VoStatusCode VoPerspectiveCamera::setPlacementShift(double shift) {
     if (!camera()) return kInvalidWrapper;
+    if (!std::isfinite(shift)) return kInvalidArgument;
     change(camera(), &AR_camera_info::placementShift, static_cast<float>(shift));
     return kSuccess;
 }
@@ -223,6 +224,7 @@ VoStatusCode VoPerspectiveCamera::depthOfField(bool& on, double& fStop, double& 
 }
 VoStatusCode VoPerspectiveCamera::setDepthOfField(bool on, double fStop, double focusDistance) {
     if (!camera()) return kInvalidWrapper;
+    if (!std::isfinite(fStop + focusDistance)) return kInvalidArgument;
     change(camera(), &AR_camera_info::depthOfField, on);
     CAM_set_fstop(camera(), fStop);
     const float before = camera()->focusDistance;

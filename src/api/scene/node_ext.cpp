@@ -10,6 +10,7 @@
 #include "api/core/messages/updates.h"
 #include "api/core/records/blind_data.h"
 #include "application/undo.h"
+#include "base/finite.h"
 #include "base/linear/matrix.h"
 #include "base/rounding.h"
 #include "checks/scene_comparison.h"
@@ -84,7 +85,7 @@ void place(Dag_node* node, const DagTransform& transform) {
 }
 
 VoStatusCode setPivot(VoDagNode* wrapper, double (DagTransform::*part)[3], const Vector& value) {
-    if (!wrapper) return kInvalidArgument;
+    if (!wrapper || !qx::areFinite(value.data(), 3)) return kInvalidArgument;
     return on(wrapper, [&](Dag_node* node) {
         DagTransform transform = DAG_transform_get(node);
         std::copy_n(value.data(), 3, transform.*part);
@@ -110,7 +111,9 @@ VoStatusCode VoDagNodeExt::setLocalScalePivotOut(VoDagNode* node, double x, doub
 
 VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double translation[3],
                                              const double rotation[3], const double scale[3]) {
-    if (!wrapper || !translation || !rotation || !scale) return kInvalidArgument;
+    if (!wrapper) return kInvalidArgument;
+    for (const double* three : {translation, rotation, scale})
+        if (!qx::areFinite(three, 3)) return kInvalidArgument;
     return on(wrapper, [&](Dag_node* node) {
         DagTransform transform = DAG_transform_get(node);
         std::copy_n(translation, 3, transform.translation);

@@ -12,6 +12,7 @@
 #include "api/surfaces/queries.h"
 #include "api/surfaces/records.h"
 #include "application/undo.h"
+#include "base/finite.h"
 #include "base/rounding.h"
 #include "commands/commands.h"
 #include "geometry/parameter_edits.h"
@@ -112,8 +113,9 @@ VoStatusCode VoSurface::setvKnotVector(const double knots[]) {
 
 VoStatusCode VoSurface::setRealKnots(bool v, const double* knots) {
     if (!VoIsValid(this)) return kInvalidWrapper;
-    if (!api::surfaceUnder(this)) return fail(v ? 47060 : 47058);
-    if (!knots) return kInvalidArgument;
+    const zq_surface* surface = api::surfaceUnder(this);
+    if (!surface) return fail(v ? 47060 : 47058);
+    if (!qx::areFinite(knots, directionOf(*surface, v).knots.size())) return kInvalidArgument;
     if (trimmed()) return fail(v ? 47061 : 47059);
     const VoStatusCode status = change(kKeep, 0, [&](zq_surface& changed) {
         std::vector<double>& all = directionOf(changed, v).knots;

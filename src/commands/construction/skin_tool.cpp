@@ -3,8 +3,7 @@
 #include "application/tolerances.h"
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
-#include "nurbs/curves/curves.h"
-#include "shapes/curves/chains.h"
+#include "shapes/curves/turned_alike.h"
 #include "shapes/surfaces.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -18,14 +17,13 @@ int SkinTool::run() {
     const std::vector<MoMultiContact> chains = chainsOf(sections, sectionCounts);
     if (chains.size() < 2) return TooFewSections;
     std::vector<ZqOwned<zq_spline>> curves;
-    std::vector<const zq_spline*> all;
+    std::vector<zq_spline*> all;
     for (const MoMultiContact& chain : chains) {
-        const zq_spline* before = all.empty() ? nullptr : all.back();
         all.push_back(curves.emplace_back(chain.spaceCurve()).get());
         if (!all.back()) return NoSurface;
-        if (before && MC_curves_run_opposite(before, all.back())) zq_bs_dir_rev(curves.back().get());
     }
-    ZqOwned<zq_surface> made = MO_skin_surface(all, *this);
+    MC_turn_alike(all);
+    ZqOwned<zq_surface> made = MO_skin_surface({all.begin(), all.end()}, *this);
     if (!made) return NoSurface;
     meetEnds(*made, chains);
     showAll(surfaces, MS_parts_between_creases(std::move(made)), "skin");

@@ -6,3 +6,5 @@ class MoMultiContact;
 
 /// Its frames may stand on the surfaces that the pieces lie on. Not valid where two don't meet.
 qxWarp::Axis deformAxis(const MoMultiContact& chain, bool followsSurfaces);
+/// For copies: they stand on these surfaces, and beside them as those of arrays do.
+qxWarp::Axis deformStands(const MoMultiContact& chain);

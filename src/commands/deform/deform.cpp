@@ -1,6 +1,7 @@
 #include "commands/deform/deform.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <iterator>
@@ -17,6 +18,7 @@
 #include "geometry/world_copies.h"
 #include "meshes/bounding_box.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/transform.h"
 #include "scene/copies/copies.h"
@@ -98,6 +100,33 @@ std::vector<Point> placesOf(const DeformShape& shape) {
     return places;
 }
 
+/// All lies between them: control points, or vertices.
+std::vector<Point> cornersOf(const DeformShape& shape) {
+    std::vector<Point> corners;
+    if (shape.mesh)
+        for (const qxGeom::Float3& vertex : shape.mesh->vertices) corners.emplace_back(vertex.data());
+    for (int i = 0; shape.curve && i < shape.curve->cvCount(); ++i)
+        corners.push_back(nurbs::controlPoint(*shape.curve, i));
+    for (int j = 0; shape.surface && j < shape.surface->v.cvCount(); ++j)
+        for (int i = 0; i < shape.surface->u.cvCount(); ++i)
+            corners.push_back(nurbs::controlPoint(*shape.surface, i, j));
+    return corners;
+}
+
+/// From a curve's start to its end, or along a surface's u; and across that, along v. 0 for closed ones and for meshes.
+std::array<Vector, 2> waysOf(const DeformShape& shape) {
+    const std::vector<Point> places = placesOf(shape);
+    if (places.empty() || shape.mesh) return {};
+    if (shape.curve) return {places.back() - places.front(), Vector()};
+    const size_t row = static_cast<size_t>(std::sqrt(places.size())), last = row * (row - 1);
+    std::array<Vector, 2> ways;
+    for (size_t i = 0; i < row; ++i) {
+        ways[0] += places[last + i] - places[i];
+        ways[1] += places[i * row + row - 1] - places[i * row];
+    }
+    return ways;
+}
+
 struct Fitting {
     nurbs::WarpKnots knots;
     int degree;
@@ -169,14 +198,21 @@ double Deform::tolerance() const {
     return std::pow(10, 3 - effort) * std::max(get_max_continuity_gap(), qx::kNothing);
 }
 
-qxLinear::Range3d Deform::reach() const {
+qxLinear::Range3d Deform::reach(const qxLinear::AffineMatrix& toFrame) const {
     qxLinear::Range3d reach;
-    for (const auto& target : targets) {
-        qxGeom::BoundingBox box;
-        target->boundingBox(box, true);
-        reach.include(Point(box.min)), reach.include(Point(box.max));
-    }
+    for (const DeformShape& shape : shapes())
+        for (const Point& corner : cornersOf(shape)) reach.include(corner * toFrame);
     return reach;
+}
+
+std::optional<qxWarp::RestBox> Deform::restBox() const {
+    const std::vector<DeformShape> all = shapes();
+    std::vector<Point> corners;
+    for (const DeformShape& shape : all) std::ranges::copy(cornersOf(shape), std::back_inserter(corners));
+    if (all.empty()) return {};
+    const auto [along, aside] = waysOf(all[0]);
+    const Vector up = cross(along, aside) * (targets[0]->isFlipped() ? -1 : 1);
+    return qxWarp::restBox(corners, targets[0]->worldMatrix(), along, up);
 }
 
 std::vector<DeformMove> Deform::moves(std::string& problem) {
@@ -184,7 +220,8 @@ std::vector<DeformMove> Deform::moves(std::string& problem) {
         case DeformRig::Drivers:
             return driven(problem);
         case DeformRig::Lattice:
-            return {{latticeWarp(lattice, reach())}};
+            return {{latticeWarp(lattice,
+                                 lattice.isValid() ? reach(*lattice.place.inverse()) : qxLinear::Range3d())}};
         case DeformRig::Bend:
             return bent(problem);
         case DeformRig::Twist:

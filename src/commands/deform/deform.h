@@ -14,6 +14,7 @@
 #include "nurbs/fitting/warp.h"
 #include "warps/axis.h"
 #include "warps/lattice.h"
+#include "warps/rest_box.h"
 
 enum class DeformRig : int32_t { Drivers, Lattice, Bend, Twist, Conform, Snap, Place };
 
@@ -206,10 +207,12 @@ struct Deform final : CommandOf<Deform> {
     std::vector<DeformMove> conformed(std::string& problem);
     std::vector<DeformMove> snapped(std::string& problem);
     std::vector<DeformMove> placed(std::string& problem);
+    std::optional<qxWarp::RestBox> restBox() const;
     bool findRestPlane();
     bool isRigid(size_t target) const { return target < rigidGroups.size() && rigidGroups[target] != 0; }
     double tolerance() const;
-    qxLinear::Range3d reach() const;
+    /// Of the targets, seen from a frame.
+    qxLinear::Range3d reach(const qxLinear::AffineMatrix& toFrame) const;
     std::vector<DeformShape> shapes() const;
     bool moveGroups(const DeformMove& move, const std::vector<DeformShape>& shapes,
                     std::map<int32_t, qxLinear::AffineMatrix>& groups) const;

@@ -47,11 +47,9 @@ struct Stand {
 
 bool Deform::findRestPlane() {
     if (restPlane.isInvertible()) return true;
-    const qxLinear::Range3d box = reach();
-    if (box.isEmpty()) return false;
-    const Vector size = box.max() - box.min();
-    const int up = size.z() <= size.x() && size.z() <= size.y() ? 2 : size.y() <= size.x() ? 1 : 0;
-    restPlane.setFrame(box.mid(), Vector::axis((up + 1) % 3), Vector::axis((up + 2) % 3), Vector::axis(up));
+    const std::optional<qxWarp::RestBox> box = restBox();
+    if (!box) return false;
+    restPlane = box->frame;
     return true;
 }
 
@@ -94,7 +92,7 @@ std::vector<DeformMove> Deform::placed(std::string&) {
     if (!findRestPlane()) return {};
     std::vector<Stand> stands;
     for (const MoMultiContact& chain : MO_contact_chains(axis)) {
-        const qxWarp::Axis along = deformAxis(chain, true);
+        const qxWarp::Axis along = deformStands(chain);
         if (!along.isValid()) return {};
         const double length = along.length();
         const bool isSpaced = spacing >= 0;

@@ -130,23 +130,29 @@ int FindSharpEdge::run() {
         std::vector<Point> found = wayAlongBend(input, picked, radius.maxValue() * scale);
         for (Point& point : found) point = point * input.toWorld();
         way = smoothNear(found, 5, int(inWorld.size()) + 1);
-        showOrRemove(along, way ? ZqOwned<zq_spline>(zq_bs_copy(way.get())) : nullptr, "featureApprox", true);
-    } else {
-        showOrRemove(along, nullptr, "featureApprox", true);
     }
+    if (!way) {
+        showOrRemove(along, nullptr, "featureApprox", true);
+        showOrRemove(edge, nullptr, "theoretical", false);
+        return findsEdge ? 1 : 0;
+    }
+    const RadiusAlong radiusAlong(radius, MoMultiContact(rails), *way, scale);
+    MO_transform_zq_spline(input.toMesh(), way.get());
+    const ZqOwned<zq_spline> middle = MS_middle_of_band(input.sorted(), *way, std::cref(radiusAlong));
+    const zq_spline& led = middle ? *middle : *way;
+    ZqOwned<zq_spline> traced(guide ? nullptr : zq_bs_copy(&led));
+    if (traced) {
+        MO_transform_zq_spline(input.toWorld(), traced.get());
+        zq_bs_make_rat(traced.get());
+    }
+    showOrRemove(along, std::move(traced), "featureApprox", true);
     if (!findsEdge) {
         showOrRemove(edge, nullptr, "theoretical", false);
         return 0;
     }
-    if (!way) {
-        showOrRemove(edge, nullptr, "theoretical", false);
-        return 1;
-    }
 
-    const RadiusAlong radiusAlong(radius, MoMultiContact(rails), *way, scale);
-    MO_transform_zq_spline(input.toMesh(), way.get());
     const std::vector<EdgeSection> sections =
-        MS_find_sharp_edge(input.sorted(), input.places(), *way, std::cref(radiusAlong), *this);
+        MS_find_sharp_edge(input.sorted(), input.places(), led, std::cref(radiusAlong), *this);
     std::vector<Point> corners;
     std::vector<ZqOwned<zq_spline>> drawn;
     for (const EdgeSection& section : sections) {
@@ -164,7 +170,7 @@ int FindSharpEdge::run() {
 
     tangents.clear();
     if (keepsTangents) {
-        const qxGeom::CompactMesh tube = MS_band_tube(*way, std::cref(radiusAlong));
+        const qxGeom::CompactMesh tube = MS_band_tube(led, std::cref(radiusAlong));
         const qx::BoxTree tree = meshOctree(tube);
         std::vector<qxGeom::MeshLine> lines;
         for (const qxGeom::MeshChain& chain : meetMeshes(input.sorted(), {tube, tree}, {}, 0)) {

@@ -8,6 +8,7 @@
 #include "scene/described/described_surfaces.h"
 #include "scene/node.h"
 #include "scene/places/world_matrices.h"
+#include "scene/symmetry/symmetry_view.h"
 
 namespace {
 
@@ -26,8 +27,8 @@ Dag_node* holderOf(const Revolve& revolve) {
     if (revolve.profiles.empty()) return nullptr;
     Dag_node* const first = revolve.profiles[0]->node();
     if (revolve.profiles.size() == 1) return first;
-    Dag_node* const group = DAG_get_parent(first);
-    const auto isIn = [=](const MoContact& profile) { return DAG_get_parent(profile.node()) == group; };
+    Dag_node* const group = MO_symm_parent(first);
+    const auto isIn = [=](const MoContact& profile) { return MO_symm_parent(profile.node()) == group; };
     return std::ranges::all_of(revolve.profiles, isIn) ? group : nullptr;
 }
 

@@ -37,7 +37,10 @@ qxGeom::CompactMesh polygonsOf(const DagNodeInstance& instance) {
 StlOutcome writeStlScene(Dag_node* top, const std::string& path, const StlSceneOptions& options) {
     if (!VO_getWorld()) return StlOutcome::Nothing;
     const std::vector<DagNodeInstance> shown = MO_shown_appearances(top, hasTriangles);
-    if (shown.empty()) return StlOutcome::Nothing;
+    if (shown.empty()) {
+        api_error_printf("Nothing with triangles can be seen. Nothing saved.");
+        return StlOutcome::Nothing;
+    }
 
     std::vector<StlBody> bodies;
     std::vector<qxGeom::CompactMesh> meshes(shown.size());

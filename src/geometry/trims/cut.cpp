@@ -27,6 +27,16 @@ bool findInside(const zq_face* face, double& u, double& v) {
     return zq_uv_f_act(face, &u, &v, 100 * ZQ_tol_knot) != 0;
 }
 
+/// Wherever that is. The middle does for most regions, and needn't be looked for.
+bool findAnyInside(const zq_face* face, double& u, double& v) {
+    const nurbs::Region region(face);
+    if (region.empty()) return false;
+    const double room = 100 * ZQ_tol_knot;
+    u = std::midpoint(region.min()[0], region.max()[0]), v = std::midpoint(region.min()[1], region.max()[1]);
+    const auto holds = [&](double du, double dv) { return region.contains(u + du, v + dv, 0); };
+    return (holds(-room, 0) && holds(room, 0) && holds(0, -room) && holds(0, room)) || findInside(face, u, v);
+}
+
 /// The curve's number, from 0 on, and the stretch of it that the edge runs along.
 std::optional<std::pair<size_t, TrimEdgeRange>> stretchAt(const zq_tedge* edge,
                                                           const std::vector<MO_Curve_on_Surface*>& curves) {
@@ -127,7 +137,7 @@ bool isSliver(const UvRegion& region) {
     return boundariesOf(region) < kFewBoundaries && !isWide(region) &&
            !zq_find_in_ring(region.get(), [](const zq_face* face) {
                double u, v;
-               return findInside(face, u, v);
+               return findAnyInside(face, u, v);
            });
 }
 
@@ -283,7 +293,7 @@ std::vector<size_t> TrimCut::regionsApart() const {
 
 bool TrimCut::liesIn(size_t number, const TrimCut& whole, const std::vector<size_t>& numbers) const {
     double u, v;
-    findInside(regions[number].get(), u, v);
+    findAnyInside(regions[number].get(), u, v);
     return std::ranges::any_of(numbers, [&](size_t i) { return whole.holds(i, u, v, m_near); });
 }
 

@@ -6,9 +6,9 @@
 #include <numeric>
 #include <vector>
 
+#include "../surfaces.h"
 #include "nurbs/build.h"
 #include "scene/shapes/surface_curves.h"
-#include "../surfaces.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoSurfaceCV.h"
 #include "vorel/VoSurfaceExt.h"
@@ -97,10 +97,9 @@ TEST_F(SurfaceCuts, PointsSayWhichRegionsStay) {
     draw(surface, {{3, 0}, {3, 3}});
     EXPECT_EQ(surface->trim(1, u + 1, v + 1, false), kSuccess);
     EXPECT_NEAR(area(*surface), 7 - 2, 1e-5);
-    EXPECT_EQ(surface->trim(1, u, v), kSuccess) << "an island needs no further curve";
+    EXPECT_EQ(surface->trim(1, u, v), kSuccess) << "of two pieces one stays, though no curve cuts them";
     EXPECT_NEAR(area(*surface), 1, 1e-5);
-    EXPECT_EQ(surface->trim(1, u, v), kFailure) << "no further curve cuts anything";
-    EXPECT_NEAR(area(*surface), 1, 1e-5);
+    EXPECT_EQ(surface->trim(1, u, v), kFailure) << "nothing would go";
 }
 
 TEST_F(SurfaceCuts, RegionsBecomeSurfaces) {

@@ -1,6 +1,10 @@
 // Commands: each kind is stored by its list of fields, behind the things that it reads and makes.
 #include "commands/commands.h"
 
+#include <algorithm>
+#include <vector>
+
+#include "display/entities/displayables.h"
 #include "files/native/interfaces.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
@@ -14,6 +18,8 @@ bool isStored(const hpfWriteInterface& out, const MO_Command& command) {
         for (const MO_CmdReference* entry = list; entry; entry = entry->next) {
             if (entry->point) continue;  // it is stored with the command
             if (entry->displayable) {
+                if (list == command.targets && !DISP_is_there(entry->displayable))
+                    continue;  // it waits to be used again
                 if (!out.io.isReferenceDefined(entry->displayable)) return false;
                 continue;
             }
@@ -48,7 +54,11 @@ const hpfPacketKind commands("qx.ht.command", readCommand);
 }  // namespace
 
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe) {
-    for (MO_Command* command : MO_commands()) {
+    // Each gets its age when it is read, and where they go in circles the eldest runs first: a trim and what it is drawn with.
+    std::vector<MO_Command*> byAge;
+    for (MO_Command* command : MO_commands()) byAge.push_back(command);
+    std::ranges::stable_sort(byAge, {}, &MO_Command::age);
+    for (MO_Command* command : byAge) {
         if (!isStored(out, *command)) continue;
         out.io.startPacket(commands.name, command);
         out.io(command->row.number);

@@ -1,0 +1,92 @@
+#include "shapes/flanks/border_line.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+BorderLine::BorderLine(std::vector<Point> points) : m_points(std::move(points)), m_ways{0} {
+    for (size_t i = 1; i < m_points.size(); ++i)
+        m_ways.push_back(m_ways.back() + distance(m_points[i], m_points[i - 1]));
+}
+
+Point BorderLine::at(double way) const {
+    if (isClosed()) way -= std::floor(way / length()) * length();
+    const size_t i =
+        std::clamp<size_t>(std::ranges::upper_bound(m_ways, way) - m_ways.begin(), 1, m_points.size() - 1);
+    return m_points[i - 1] +
+           (m_points[i] - m_points[i - 1]) * ((way - m_ways[i - 1]) / (m_ways[i] - m_ways[i - 1]));
+}
+
+Vector BorderLine::directionAt(double way, double reach) const {
+    double from = way - reach, to = way + reach;
+    if (!isClosed()) from = std::max(from, 0.), to = std::min(to, length());
+    Vector direction = at(to) - at(from);
+    direction.normalize();
+    return direction;
+}
+
+double BorderLine::raggedness() const {
+    std::vector<double> jumps;
+    size_t turns = 0;
+    Vector last;
+    for (size_t i = 1; i + 1 < m_points.size(); ++i) {
+        const double share = (m_ways[i] - m_ways[i - 1]) / (m_ways[i + 1] - m_ways[i - 1]);
+        const Vector jump = m_points[i] - (m_points[i - 1] + (m_points[i + 1] - m_points[i - 1]) * share);
+        if (dot(jump, last) < 0) ++turns;
+        last = jump;
+        jumps.push_back(jump.length());
+    }
+    constexpr size_t kFewest = 8;
+    if (jumps.size() < kFewest || turns < jumps.size() / 2) return 0;
+    std::ranges::nth_element(jumps, jumps.begin() + std::ptrdiff_t(jumps.size() / 2));
+    return 0.8 * jumps[jumps.size() / 2];
+}
+
+/// Borders turn from triangle to triangle, and bends turn over a while: a corner does so at once, and for good.
+std::vector<size_t> BorderLine::corners(double side, double tolerance, double noise) const {
+    constexpr double kTurn = 0.6, kForGood = 0.6;
+    const double near = std::min(std::max({4 * tolerance, side / 50, 15 * noise}), length() / 16),
+                 far = std::min(std::max(3 * side, 2 * near), length() / 8);
+    const auto turnAt = [&](size_t i, double reach) {
+        const double way = m_ways[i];
+        if (!isClosed() && (way < near || way > length() - near)) return 0.;
+        const double before = isClosed() ? reach : std::min(reach, way),
+                     behind = isClosed() ? reach : std::min(reach, length() - way);
+        return angle(m_points[i] - at(way - before), at(way + behind) - m_points[i]);
+    };
+    std::vector<size_t> corners;
+    for (size_t i = isClosed() ? 0 : 1; i + 1 < m_points.size(); ++i) {
+        const double turn = turnAt(i, near);
+        if (turn < kTurn || turnAt(i, far) < kForGood * turn) continue;
+        if (corners.empty() || m_ways[i] - m_ways[corners.back()] >= near)
+            corners.push_back(i);
+        else if (turn > turnAt(corners.back(), near))
+            corners.back() = i;
+    }
+    if (isClosed() && corners.size() > 1 && length() - m_ways[corners.back()] + m_ways[corners[0]] < near)
+        corners.pop_back();
+    return corners;
+}
+
+std::vector<BorderLine> BorderLine::parts(double side, double tolerance, double noise) const {
+    std::vector<size_t> stops = corners(side, tolerance, noise);
+    if (stops.empty()) return {*this};
+    std::vector<Point> points = m_points;
+    if (isClosed()) {
+        points.pop_back();
+        std::ranges::rotate(points, points.begin() + std::ptrdiff_t(stops[0]));
+        points.push_back(points.front());
+        for (size_t i = stops.size(); i-- > 0;) stops[i] -= stops[0];
+    } else {
+        stops.insert(stops.begin(), 0);
+    }
+    stops.push_back(points.size() - 1);
+    std::vector<BorderLine> parts;
+    for (size_t i = 1; i < stops.size(); ++i)
+        parts.emplace_back(std::vector<Point>(points.begin() + std::ptrdiff_t(stops[i - 1]),
+                                              points.begin() + std::ptrdiff_t(stops[i]) + 1));
+    return parts;
+}

@@ -1,0 +1,242 @@
+#include "shapes/flanks/ground.h"
+
+#include <Eigen/Cholesky>
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <unordered_set>
+
+#include "base/os/tasks.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// How far the mesh is read, by the triangles' sides: so much noise cancels out. What it is shows within less.
+constexpr double kReach = 15, kNear = 4;
+
+Vector unit(Vector v) {
+    v.normalize();
+    return v;
+}
+
+double medianOf(std::vector<double>& values) {
+    if (values.empty()) return 0;
+    std::ranges::nth_element(values, values.begin() + std::ptrdiff_t(values.size() / 2));
+    return values[values.size() / 2];
+}
+
+}  // namespace
+
+Vector MS_normal_at(const std::vector<Ground>& ground, double way) {
+    const size_t i = std::clamp<size_t>(
+        std::ranges::upper_bound(ground, way, {}, &Ground::way) - ground.begin(), 1, ground.size() - 1);
+    const double share = (way - ground[i - 1].way) / (ground[i].way - ground[i - 1].way);
+    return unit(ground[i - 1].normal + (ground[i].normal - ground[i - 1].normal) * std::clamp(share, 0., 1.));
+}
+
+GroundReader::GroundReader(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
+                           const BorderLine& line)
+    : m_mesh(mesh), m_places(places) {
+    constexpr int kPlaces = 50;
+    constexpr double kSharp = 0.6;
+    std::vector<double> turns;
+    const auto wayOf = [&](int place) { return line.length() * (place + 0.5) / kPlaces; };
+    for (int i = 0; i < kPlaces; ++i) {
+        qxGeom::MeshCoordinate foot;
+        if (!meshClosestPoint(mesh.mesh, mesh.tree, line.at(wayOf(i)).data(), HUGE_VAL, foot)) return;
+        for (int k = 0; k < 3; ++k)
+            m_side += distance(corner(foot.triangle, k), corner(foot.triangle, (k + 1) % 3)) / (3 * kPlaces);
+        turns.push_back(turnAt(foot.triangle));
+    }
+    // Noise turns each triangle.
+    m_sharp = kSharp + 3 * medianOf(turns);
+    std::vector<double> rests;
+    for (int i = 0; i < kPlaces; ++i) {
+        const Point at = line.at(wayOf(i));
+        const Vector way = line.directionAt(wayOf(i), std::min(m_side, line.length() / 20));
+        const int32_t first = triangleBeside(at, way);
+        const double reach = kNear * m_side;
+        if (const auto form = formOf(samplesAround(at, first, reach), way, reach))
+            rests.push_back(form->rest);
+    }
+    m_noise = medianOf(rests);
+    constexpr double kEnough = 3000, kMost = 50;
+    m_reach = std::clamp(std::sqrt(kEnough * m_noise * m_side), kReach * m_side, kMost * m_side);
+}
+
+Point GroundReader::corner(int32_t triangle, int k) const {
+    return Point(m_mesh.mesh.vertices[m_mesh.mesh.triangles[triangle][k]].data());
+}
+Vector GroundReader::normalOf(int32_t triangle) const {
+    const Point from = corner(triangle, 0);
+    return unit(cross(corner(triangle, 1) - from, corner(triangle, 2) - from));
+}
+double GroundReader::distance2To(int32_t triangle, const Point& at) const {
+    const Point from = corner(triangle, 0);
+    const Vector second = corner(triangle, 1) - from, third = corner(triangle, 2) - from, away = at - from;
+    return qxGeom::nearestOnTriangle(second.data(), third.data(), away.data()).distance2;
+}
+/// Against the neighbour that is most like it.
+double GroundReader::turnAt(int32_t triangle) const {
+    double least = HUGE_VAL;
+    for (const int32_t next : m_places.across[triangle])
+        if (next >= 0) least = std::min(least, angle(normalOf(triangle), normalOf(next)));
+    return least < HUGE_VAL ? least : 0;
+}
+
+/// Of those that the place lies on. Two sides of a box meet in a line.
+int32_t GroundReader::triangleBeside(const Point& at, const Vector& way) const {
+    qxGeom::MeshCoordinate foot;
+    if (!meshClosestPoint(m_mesh.mesh, m_mesh.tree, at.data(), HUGE_VAL, foot)) return -1;
+    const double near = foot.distance + 1e-3 * m_side;
+    qx::Box box;
+    for (const double off : {-near, near}) box.include(at + Vector(off, off, off));
+    int32_t best = foot.triangle;
+    double mostLeft = -HUGE_VAL;
+    const auto look = [&](int32_t triangle) {
+        if (distance2To(triangle, at) > near * near) return false;
+        const Vector middle =
+            (corner(triangle, 0) - at + (corner(triangle, 1) - at) + (corner(triangle, 2) - at)) / 3.;
+        const double left = dot(unit(middle), cross(normalOf(triangle), way));
+        if (left > mostLeft) mostLeft = left, best = triangle;
+        return false;
+    };
+    m_mesh.tree.find([&](const qx::Box& cell) { return distance2(cell, box) <= 0; }, look);
+    return best;
+}
+
+/// All that hangs together with the triangle, as far as the next sharp edge. Triangles that are large for how near they are give
+/// many samples.
+std::vector<GroundReader::Sample> GroundReader::samplesAround(const Point& at, int32_t first,
+                                                              double reach) const {
+    if (first < 0) return {};
+    std::vector<int32_t> found{first};
+    std::unordered_set<int32_t> known{first};
+    for (size_t i = 0; i < found.size(); ++i)
+        for (const int32_t next : m_places.across[found[i]])
+            if (next >= 0 && known.insert(next).second && distance2To(next, at) <= reach * reach &&
+                angle(normalOf(found[i]), normalOf(next)) <= m_sharp)
+                found.push_back(next);
+    constexpr size_t kFew = 60;
+    constexpr int kMost = 12;
+    constexpr double kDense = 3;
+    std::vector<Sample> samples;
+    for (const int32_t triangle : found) {
+        const Vector from = corner(triangle, 0) - at, second = corner(triangle, 1) - at - from,
+                     third = corner(triangle, 2) - at - from, normal = normalOf(triangle);
+        const double longest = std::max({second.length(), third.length(), (third - second).length()}),
+                     near = std::max(std::sqrt(distance2To(triangle, at)), m_side / kDense);
+        const int steps =
+            found.size() < kFew ? kMost : int(std::clamp(kDense * longest / near, 1., double(kMost)));
+        const double weight = cross(second, third).length() / double((steps + 1) * (steps + 2));
+        for (int i = 0; i <= steps; ++i)
+            for (int j = 0; i + j <= steps; ++j) {
+                const Vector away = from + second * (double(i) / steps) + third * (double(j) / steps);
+                samples.push_back({away, normal, weight, away.length2()});
+            }
+    }
+    std::ranges::sort(samples, {}, &Sample::distance2);
+    return samples;
+}
+
+/// A parabola in both directions over the form's normal, which turns to its own.
+bool GroundReader::lay(const std::vector<Sample>& samples, const Vector& way, double reach, Form& form) {
+    const Vector left = unit(cross(form.normal, way)), along = cross(left, form.normal);
+    using Row = Eigen::Matrix<double, 6, 1>;
+    Eigen::Matrix<double, 6, 6> matrix = Eigen::Matrix<double, 6, 6>::Zero();
+    Row heights = Row::Zero();
+    double squares = 0, sum = 0;
+    int count = 0;
+    for (const Sample& sample : samples) {
+        constexpr double kAside = 0.02, kSameSide = 0.6;
+        if (sample.distance2 > reach * reach) break;
+        const double x = dot(sample.away, along) / reach, y = dot(sample.away, left) / reach,
+                     z = dot(sample.away, form.normal) / reach;
+        if (y < -kAside || dot(sample.normal, form.normal) < kSameSide) continue;
+        const Row row{1, x, y, x * x, x * y, y * y};
+        matrix += sample.weight * row * row.transpose();
+        heights += sample.weight * z * row;
+        squares += sample.weight * z * z, sum += sample.weight, ++count;
+    }
+    constexpr int kFewest = 24;
+    constexpr double kCalm = 1e-9;
+    if (count < kFewest || !(sum > 0)) return false;
+    matrix.diagonal().array() += kCalm * sum;
+    const Row found = matrix.ldlt().solve(heights);
+    if (!found.allFinite()) return false;
+    form.normal = unit(form.normal - along * found[1] - left * found[2]);
+    form.bend = 2 * std::max(std::abs(found[5]), std::abs(found[3]) / 2);
+    form.rest = reach * std::sqrt(std::max(squares - found.dot(heights), 0.) / sum);
+    return true;
+}
+
+std::optional<GroundReader::Form> GroundReader::formOf(const std::vector<Sample>& samples, const Vector& way,
+                                                       double reach) {
+    Form form;
+    for (const Sample& sample : samples) {
+        if (sample.distance2 > reach * reach && form.normal.length2() > 0) break;
+        form.normal += sample.normal * sample.weight;
+    }
+    constexpr int kRounds = 2;
+    if (!form.normal.normalize()) return {};
+    for (int round = 0; round < kRounds; ++round)
+        if (!lay(samples, way, reach, form)) return {};
+    return form;
+}
+
+/// The wider it is read, the less noise counts, until the mesh bends otherwise.
+std::optional<Vector> GroundReader::normalBeside(const Point& at, const Vector& way) const {
+    const std::vector<Sample> samples = samplesAround(at, triangleBeside(at, way), m_reach);
+    constexpr double kLeast = 0.25, kWider = 1.5, kMostBend = 0.3, kFlat = 3e-5, kMoreNoise = 1.25;
+    const auto bendsMore = [&](const Form& form, double reach) {
+        constexpr double kOfNoise = 80;  // that bends what is read from few places
+        return form.bend > kMostBend + kOfNoise * m_noise * m_side / (reach * reach);
+    };
+    double reach = kNear * m_side;
+    std::optional<Form> best = formOf(samples, way, reach);
+    while ((!best || bendsMore(*best, reach)) && reach > kLeast * m_side)
+        if (const auto next = formOf(samples, way, reach /= kWider)) best = next;
+    if (!best) return {};
+    while (reach < m_reach) {
+        reach = std::min(kWider * reach, m_reach);
+        const std::optional<Form> next = formOf(samples, way, reach);
+        if (!next || bendsMore(*next, reach) || next->rest > kMoreNoise * m_noise + kFlat * reach) break;
+        best = next;
+    }
+    return best->normal;
+}
+
+std::vector<Ground> GroundReader::along(const BorderLine& line) const {
+    constexpr double kTurn = 0.1, kFewest = 12, kMost = 1500;
+    const std::vector<Point>& points = line.points();
+    const double length = line.length(),
+                 step = std::max(std::min(5 * m_side, length / kFewest), length / kMost), least = step / 30,
+                 inset = line.isClosed() ? 0 : std::min(m_side / 50, length / 100), end = length - inset;
+    std::vector<double> stops{inset};
+    Vector last = points[1] - points[0];
+    for (size_t i = 1; i < points.size(); ++i) {
+        const Vector way = points[i] - points[i - 1];
+        if (line.wayTo(i - 1) - stops.back() > least && angle(way, last) > kTurn)
+            stops.push_back(line.wayTo(i - 1)), last = way;
+        const double from = stops.back(), left = std::min(line.wayTo(i), end) - from;
+        if (left <= step) continue;
+        const int parts = int(left / step) + 1;
+        for (int k = 1; k <= parts; ++k) stops.push_back(from + left * k / parts);
+        last = way;
+    }
+    if (end - stops.back() > least) stops.push_back(end);
+
+    std::vector<std::optional<Vector>> normals(stops.size());
+    qxUtil::parallelFor(stops.size(), 4, [&](size_t i) {
+        // Its direction over some triangles: borders may be ragged.
+        const Vector way = line.directionAt(stops[i], std::min(m_side, length / 20));
+        normals[i] = normalBeside(line.at(stops[i]), way);
+    });
+    std::vector<Ground> ground;
+    for (size_t i = 0; i < stops.size(); ++i)
+        if (normals[i]) ground.push_back({stops[i], *normals[i]});
+    if (ground.size() < 2 || ground.size() < stops.size() * 3 / 4) return {};
+    return ground;
+}

@@ -1,0 +1,49 @@
+// What is no number, or has no end, never gets into the scene.
+#include <cmath>
+#include <functional>
+
+#include "../nodes.h"
+#include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoDagNodeExt.h"
+#include "vorel/VoPerspectiveCamera.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceNode.h"
+
+namespace {
+
+TEST_F(Nodes, TakeNumbersOnly) {
+    const Group node = make("node");
+    VoPerspectiveCamera camera;
+    camera.create();
+    const double centre[] = {0, 0, 0}, ones[] = {1, 1, 1};
+    VoSurface sphere;
+    VoSurfaceNode shown;
+    sphere.createSphere(centre, 1);
+    shown.create(&sphere);
+    const double knots[] = {0, 1}, ends[][4] = {{0.2, 0.2, 0, 1}, {0.4, 0.4, 0, 1}};
+    VoCurveOnSurface line;
+    line.create(1, kOpen, 2, knots, 2, ends);
+    ASSERT_EQ(sphere.addCurveOnSurface(&line), kSuccess);
+
+    for (const double none : {double(NAN), HUGE_VAL}) {
+        const double three[] = {0, none, 0}, four[] = {0.3, none, 0, 1};
+        const std::vector<double> many(100, none);
+        const std::function<VoStatusCode()> edits[] = {
+            [&] { return node->setTranslation(none, 0, 0); },
+            [&] { return VoDagNodeExt::setLocalRotatePivotIn(node.get(), 0, none, 0); },
+            [&] { return VoDagNodeExt::setLocalScalePivotOut(node.get(), none, 0, 0); },
+            [&] { return VoDagNodeExt::setTransformation(node.get(), centre, three, ones); },
+            [&] { return camera.setStereoView(true, none); },
+            [&] { return camera.setFilmBack(none, 1); },
+            [&] { return camera.setFocalLength(none); },
+            [&] { return camera.setDepthOfField(true, none, 1); },
+            [&] { return camera.setFarClippingPlane(none); },
+            [&] { return sphere.setRealuKnotVector(many.data()); },
+            [&] { return line.setControlPoint(1, four); },
+        };
+        for (const auto& edit : edits)
+            EXPECT_EQ(edit(), kInvalidArgument) << &edit - edits << " with " << none;
+    }
+}
+
+}  // namespace
