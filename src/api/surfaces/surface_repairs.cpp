@@ -364,7 +364,7 @@ VoStatusCode Ext::reparameterizeChordLength(VoSurface* surface) {
 
 VoStatusCode Ext::convertEdgesToNonRational(VoSurface* surface) {
     if (!VoFriend::isValid(surface)) return kFailure;
-    api::makeEdgesNonRational(getFacePtr(surface));
+    api::makeEdgesNonRational(getFacePtr(surface), recordOf<Spline_surface>(surface)->node);
     return kSuccess;
 }
 
