@@ -3,6 +3,7 @@
 #include <cmath>
 #include <map>
 #include <numeric>
+#include <optional>
 #include <unordered_set>
 
 #include "application/undo.h"
@@ -76,18 +77,26 @@ void command_fields::addParts(const MO_Command& command, Things& things) {
 void command_fields::leaveTrimEdge(MoContact& contact) {
     if (!DAG_get_zq_shell(contact.node())) contact.leaveTrimEdge();
 }
-void command_fields::remove(Dag_node* node) {
-    DAG_delete_node(node);
-}
-void command_fields::remove(MO_Curve_on_Surface* curve) {
-    DAG_delete_curve_on_surface(curve);
-}
 void command_fields::remove(VO_Displayable* displayable) {
     DISP_take_copy_away(displayable);
 }
 
+namespace {
+
+/// Results may come and go past the history, as when an animation plays. Their places are the command's own affair: it answers for them,
+/// and recorded steps stay.
+struct OwnPlaces {
+    OwnPlaces() {
+        if (!qxHearthBase::undoGetGroup()) m_answers.emplace();
+    }
+    std::optional<qxUndo::Covered> m_answers;
+};
+
+}  // namespace
+
 // Whoever hears of a new result may delete it: the command names it before it comes into the scene.
 void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below) {
+    const OwnPlaces own;
     output.value = node;
     MO_cmd_add_target(command(), node);
     below ? DAG_insert_below(below, node) : DAG_insert_beside(VO_getWorld(), node);
@@ -237,6 +246,7 @@ bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<Z
 }
 
 void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name) {
+    const OwnPlaces own;
     if (results.size() > 1) {
         if (!isThere(group)) showNew(group, DAG_new_node(name));
         for (Dag_node* result : results)

@@ -186,6 +186,19 @@ TEST_F(Fillets, TrimTheirSides) {
     MSG_send_update();
     EXPECT_EQ(fillet.onFirst.size(), 2u);
     EXPECT_TRUE(isThere(left, 0.5, 0.01) && isThere(wall, 0.01, 0.5));
+
+    // Whoever tries it again and again finds one stage in the end, and later ones where they were.
+    for (const double radius : {12., 14., 16.}) {
+        settings.trim = EndTrim::Surfaces, settings.radius = radius;
+        change(&fillet, &FilletSrf::settings, settings);
+        MSG_send_update();
+        expectEnd(radius);
+        settings.trim = EndTrim::None;
+        change(&fillet, &FilletSrf::settings, settings);
+        MSG_send_update();
+        EXPECT_TRUE(isThere(left, 0.5, 0.01) && isThere(wall, 0.01, 0.5));
+    }
+    EXPECT_LE(DAG_get_trim_face_list(left), 1);
 }
 
 /// Two pipes of one size, each with its seam where they meet. On both sides the fillet comes to a point where they touch.

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "application/change.h"
+#include "base/undo.h"
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/profile.h"
 #include "commands/construction/skin_tool.h"
@@ -21,6 +22,7 @@
 #include "commands/surfaces/surface_lines.h"
 #include "commands/trim/curve_trim.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/flags.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/walks/walkers.h"
 #include "with_commands.h"
@@ -212,6 +214,43 @@ TEST_P(RandomLiveCommands, ComeBackWithUndoAndRedo) {
             redo();
             MSG_send_update();
             ASSERT_EQ(state(), states[i]) << "redo to " << i;
+        }
+    }
+}
+/// Whatever an animation does to the results between the steps.
+TEST_P(RandomLiveCommands, KeepTheirStepsWhilePlaying) {
+    begin();
+    const size_t atFirst = nodes().size();
+    constexpr int kSteps = 8;
+    for (int step = 0; step < kSteps; ++step) {
+        edit([&] {
+            DAG_insert_below(VO_getWorld(), DAG_new_node("anchor"));
+            editOnce();
+            MSG_send_update();
+        });
+        for (int frame = 0; frame < 6; ++frame) {
+            const std::vector<Dag_node*> all = nodes();
+            Dag_node* node = all[m_random() % all.size()];
+            const DagTransform before = DAG_transform_get(node);
+            DagTransform transform = before;
+            transform.translation[below(3)] += below(9) - 4;
+            for (const DagTransform& at : {transform, before}) {
+                if (DAG_get_state_0040(node)) continue;  // it was a result that isn't made there
+                DAG_transform_set(node, at);
+                MSG_send_dag_modified(node);
+                MSG_send_update();
+            }
+        }
+    }
+    for (int round = 0; round < 2; ++round) {
+        for (int i = 0; i < kSteps; ++i) {
+            ASSERT_TRUE(qxUndo::getInstalledManager()->undo()) << i;
+            MSG_send_update();
+        }
+        ASSERT_EQ(nodes().size(), atFirst) << "nothing stays behind";
+        for (int i = 0; i < kSteps; ++i) {
+            ASSERT_TRUE(qxUndo::getInstalledManager()->redo()) << i;
+            MSG_send_update();
         }
     }
 }

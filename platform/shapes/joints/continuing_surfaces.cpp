@@ -48,9 +48,13 @@ class Joiner {
         turnAlike();
         for (const bool inV : {false, true}) {
             findSides();
-            for (size_t i = 0; i < m_pieces.size(); ++i)
-                while (m_pieces[i] && joinNext(i, inV)) {
-                }
+            // Each joins one at a time: long rows would be copied for each of their parts else.
+            std::vector<bool> isLonger;
+            do {
+                isLonger.assign(m_pieces.size(), false);
+                for (size_t i = 0; i < m_pieces.size(); ++i)
+                    if (m_pieces[i] && !isLonger[i]) joinNext(i, inV, isLonger);
+            } while (std::ranges::find(isLonger, true) != isLonger.end());
         }
         std::erase(m_pieces, nullptr);
         return std::move(m_pieces);
@@ -140,16 +144,16 @@ class Joiner {
 
     // ---- Joining
 
-    bool joinNext(size_t i, bool inV) {
+    void joinNext(size_t i, bool inV, std::vector<bool>& isLonger) {
         const int end = inV ? 3 : 1;
         const auto next = beside(i, end);
-        if (!next || !meet(*m_pieces[i], end, *m_pieces[next->piece])) return false;
+        if (!next || isLonger[next->piece] || !meet(*m_pieces[i], end, *m_pieces[next->piece])) return;
         Surface joined = join(*m_pieces[i], *m_pieces[next->piece], inV);
-        if (!joined) return false;
+        if (!joined) return;
         m_pieces[i] = std::move(joined);
         m_pieces[next->piece].reset();
         m_root[next->piece] = i;
-        return true;
+        isLonger[i] = true;
     }
 
     /// Null where a point would move too far.

@@ -84,6 +84,7 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
     void follow(Dag_node* piece);
     void followPatches(Dag_node* piece);
     void followCurves(Dag_node* piece);
+    void letCopiesWait();
     void followEarlierTrims(const Dag_node* piece);
     std::vector<MO_Curve_on_Surface*> curvesOn(const Dag_node* piece) const;
     void dropLostPairs();

@@ -39,6 +39,10 @@ void MO_trim_cmd_ensure(Dag_node* surface, bool hasFurtherStage = false);
 void MO_trim_cmd_follow(Dag_node* surface);
 /// Its first stage has left these faces now, and the later ones cut them.
 void MO_trim_again(Dag_node* surface, ZqOwnedFaces first);
+/// Ready-made faces, in the surface's parameters, are what a stage has left from now on, and the later ones cut them. Curves lie along
+/// their edges, which the stage follows; where the faces are made like those before, these are the same curves. False, with nothing
+/// changed, for other nodes and stages.
+bool MO_set_trim_faces(Dag_node* surface, int stage, ZqOwnedFaces faces);
 /// Null when its trims stay as they are.
 MO_Command* MO_trim_cmd_find(const Dag_node* surface);
 

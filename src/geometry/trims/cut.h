@@ -43,6 +43,8 @@ struct TrimCut {
     using Insides = std::vector<nurbs::Region>;  ///< of the faces that a region consists of
     const Insides& insidesOf(size_t number) const;
 
+    double m_near;  ///< in the parameters
+
     std::vector<std::vector<Stretch>> m_stretches;  ///< of each curve, that bound something
     std::vector<size_t> m_simplestFirst;
     mutable std::vector<Insides> m_insides;  ///< of the regions that somebody has asked about
