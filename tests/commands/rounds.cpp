@@ -192,6 +192,7 @@ TEST_F(Rounds, MeetWithDifferentRadii) {
     EXPECT_NEAR(volume(), 5000 * h - along(360, 5) + 4 * around(5) / pi, 5);
     setRadii({{5, 8}, {6, 5}});
     EXPECT_GT(volume(), 0);
+    setRadius(5);
     setRadii({{6, 6}, {0, 0}});
     EXPECT_NEAR(volume(), 5000 * h - along(200, 6), 5);
     setRadii({{6, 6}, {5, 5}});
@@ -200,6 +201,15 @@ TEST_F(Rounds, MeetWithDifferentRadii) {
     EXPECT_TRUE(round->fillets.empty()) << "the edges have parted";
     lift(faces[1], 0);
     EXPECT_NEAR(volume(), wanted, 5);
+}
+/// Radii are those of the edge, though fillets go on beyond it where they meet. Where they fade out, they end in points.
+TEST_F(Rounds, FadeOutTowardsCorners) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0);
+    prism(foot, 40);
+    rim(lifted(foot, 40), 5);
+    run();
+    setRadii({{5, 0}, {0, 5}});
+    EXPECT_NEAR(volume(), 240000 - along(320, 5) / 3 + 2 * around(5) / pi, 5);
 }
 /// Between curved faces no section follows the line in which two fillets meet.
 TEST_F(Rounds, MeetOnCurvedFaces) {
