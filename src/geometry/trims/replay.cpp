@@ -174,7 +174,11 @@ bool TrimReplay::cutAgain(int stage) {
         return isWhole;
     };
     if (leavesNothing() || !isCut(its)) return done(true);
-    if (its.side == TrimSide::Keep && its.picks.empty()) return setFaces(nullptr), done(true);
+    if (its.side == TrimSide::Keep && its.picks.empty()) {
+        const bool isLost = its.owner != 0 && MO_trim_boundaries(m_surface, stage).empty();
+        if (!isLost) setFaces(nullptr);
+        return done(!isLost);
+    }
 
     std::vector<MO_Curve_on_Surface*> curves = MO_trim_boundaries(m_surface, stage);
     for (trim_selector& pick : its.picks) {
