@@ -473,6 +473,7 @@ TEST_F(MeshCommands, EdgesThatAreSharpAlreadyAreFoundWhereTheyAre) {
             Point at;
             zq_eval_bs_0(std::lerp(curve->start(), curve->end(), i / 20.), curve.get(), at.data());
             EXPECT_LT(std::hypot(at[1] - 50, at[2] - 50), 1e-3) << squares << ' ' << at[0];
+            EXPECT_LT(std::abs(at[0]), 40.1) << squares;
         }
     }
 }
