@@ -354,6 +354,18 @@ TEST_F(MeshCommands, CollarsGoOnFromPlatesOfTwoTriangles) {
     }
 }
 
+TEST_F(MeshCommands, CutsPassWhereEarlierOnesLeftNarrowTriangles) {
+    Dag_node* sheet = add(sheetMesh(20, 20, [](double x, double y) { return Point(100 * x, 100 * y, 0); }));
+    for (const auto& [x, y, radius] : {std::array{55., 45., 10.}, {75., 60., 15.}, {90., 30., 12.5}}) {
+        ProjectOnMesh& projection = project(sheet, {circle({x, y, 50}, radius)});
+        ASSERT_TRUE(MO_cut_mesh(sheet, {{projection.groups[0]}}, {{Point(x, y, 0)}}, false));
+        const qxGeom::CompactMesh& mesh = DAG_get_mesh(sheet)->mesh;
+        EXPECT_TRUE(meshCheckGoodTriangles(mesh)) << x;
+        const qxGeom::MeshPlaces places(mesh);
+        EXPECT_EQ(meshBoundaries(meshJoined(mesh, places)).size(), meshBoundaries(mesh).size()) << x;
+    }
+}
+
 TEST_F(MeshCommands, FarFromTheOriginCutsLeaveSoundMeshes) {
     // As far as vehicles are long
     for (const double far : {1e3, 4e3, 1e4}) {
