@@ -204,7 +204,10 @@ ZqOwned<zq_surface> MS_grow_collar(const qxGeom::SortedMesh& mesh, const qxGeom:
         next.length = part.length();
         next.ground = reader.along(part);
         if (next.ground.empty()) return nullptr;
-        next.edge = edgeAlong(part, options, std::max(tolerance, kNoise * noise));
+        const BorderLine calm = MS_line_on_ground(part, next.ground, reader.noise());
+        // What is left of the noise isn't worth following.
+        const double left = calm.points() == part.points() ? 0 : reader.noise();
+        next.edge = edgeAlong(calm, options, std::max({tolerance, kNoise * calm.raggedness(), left}));
         if (!next.edge) return nullptr;
     }
     for (const int end : {0, 1}) {
