@@ -177,16 +177,14 @@ std::vector<GroundReader::Sample> GroundReader::samplesAround(const Point& at, i
                 hangTogether(found[i], next))
                 found.push_back(next);
     constexpr size_t kFew = 60;
-    constexpr int kMost = 12;
-    constexpr double kDense = 3;
+    constexpr double kLeast = 12, kMost = 40, kDense = 3;
     std::vector<Sample> samples;
     for (const int32_t triangle : found) {
         const Vector from = corner(triangle, 0) - at, second = corner(triangle, 1) - at - from,
                      third = corner(triangle, 2) - at - from, normal = normalOf(triangle);
         const double longest = std::max({second.length(), third.length(), (third - second).length()}),
                      near = std::max(std::sqrt(distance2To(triangle, at)), m_side / kDense);
-        const int steps =
-            found.size() < kFew ? kMost : int(std::clamp(kDense * longest / near, 1., double(kMost)));
+        const int steps = int(std::clamp(kDense * longest / near, found.size() < kFew ? kLeast : 1., kMost));
         const double weight = cross(second, third).length() / double((steps + 1) * (steps + 2));
         for (int i = 0; i <= steps; ++i)
             for (int j = 0; i + j <= steps; ++j) {
@@ -226,7 +224,7 @@ bool GroundReader::lay(const std::vector<Sample>& samples, const Vector& way, do
     form.along = along, form.left = left, form.up = form.normal, form.reach = reach;
     std::copy_n(found.data(), 6, form.heights.begin());
     form.normal = unit(form.normal - along * found[1] - left * found[2]);
-    form.bend = 2 * std::max(std::abs(found[5]), std::abs(found[3]) / 2);
+    form.bend = 2 * std::max(std::abs(found[5]), std::abs(found[3]));
     form.rest = reach * std::sqrt(std::max(squares - found.dot(heights), 0.) / sum);
     return true;
 }
