@@ -442,8 +442,7 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
     const int mostSpans = 1000 + 8 * spans;
     const auto thrown = [&](double from, const double* uv, double to) {
         zq_spline* part = nullptr;
-        rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, mostSpans,
-                     &part);
+        rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, mostSpans, &part);
         return ZqOwned<zq_spline>(part);
     };
     // Up to where the foot leaps unseen, or where many places are as near, and on from there
