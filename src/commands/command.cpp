@@ -1,8 +1,6 @@
 #include "commands/command.h"
 
-#include <cmath>
 #include <map>
-#include <numeric>
 #include <optional>
 #include <unordered_set>
 
@@ -19,7 +17,6 @@
 #include "geometry/trims/trim_records.h"
 #include "geometry/uv_remap.h"
 #include "nurbs/build.h"
-#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
 #include "scene/flags.h"

@@ -40,10 +40,6 @@ class UvCourse {
     double m_start[4] = {}, m_middle[4] = {}, m_end[4] = {};
 };
 
-}  // namespace
-
-namespace {
-
 class Standing {
  public:
     Standing(const zq_surface& surface, const CurveOutputs& outputs) : m_slack(slackOn(surface)) {
