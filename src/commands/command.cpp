@@ -300,10 +300,11 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     const bool isFollowed = MO_is_trimmed_along(surface, first);
     std::vector<zq_spline*> parts;
     std::vector<CosInside> insides;
+    const auto faces = boundTrim ? nullptr : MO_faces_to_draw_with(surface, outputs);
     for (const auto& [spline, inside] : curves)
         if (const ZqOwned<zq_curve> shown =
-                boundTrim ? MO_clip_uv_curve_to_domain(spline.get(), DAG_get_zq_surface(surface))
-                          : MO_clip_uv_curve_for_node(surface, spline.get()))
+                faces ? MO_clip_uv_curve_to_faces(spline.get(), faces.get())
+                      : MO_clip_uv_curve_to_domain(spline.get(), DAG_get_zq_surface(surface)))
             zq_for_ring(shown->first, [&](const zq_spline* part) {
                 parts.push_back(zq_copy(part));
                 insides.push_back(inside);

@@ -20,7 +20,7 @@ namespace {
 
 /// Along the line, on its own knots. What takes too many spans isn't what was asked for any more.
 SectionFit fitAlong(const FramedLine& line, Sections& sections, double gap, const FlangeOptions& options) {
-    const ZqOwned<zq_spline> rail = line.knots(options.from, options.to);
+    const ZqOwned<zq_spline> rail = line.knots(options);
     sections.from = options.from, sections.to = options.to;
     sections.closed = options.isClosed && line.runsOn();
     sections.rail = rail.get();
