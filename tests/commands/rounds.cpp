@@ -192,7 +192,6 @@ TEST_F(Rounds, MeetWithDifferentRadii) {
     EXPECT_NEAR(volume(), 5000 * h - along(360, 5) + 4 * around(5) / pi, 5);
     setRadii({{5, 8}, {6, 5}});
     EXPECT_GT(volume(), 0);
-    setRadius(5);
     setRadii({{6, 6}, {0, 0}});
     EXPECT_NEAR(volume(), 5000 * h - along(200, 6), 5);
     setRadii({{6, 6}, {5, 5}});
