@@ -65,6 +65,31 @@ TEST_F(ChainCommands, SkinsComeApartAtCornersAndRunOnIntoSheets) {
     EXPECT_EQ(MO_cmd_execute(command), SkinTool::TooFewSections);
 }
 
+/// What a sheet asks of the first section changes nothing from the second one on.
+TEST_F(ChainCommands, SkinsPassTheirSectionsHoweverTheyLeaveASheet) {
+    Dag_node* const sheet =
+        sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), line({{{0, 0, 0}}, {{40, 0, 0}}}), &install<Skin>);
+    constexpr std::array<double, 3> kSections[] = {{0, 5, 4}, {0, 10, 1}, {0, 20, 3}, {0, 40, 2}};
+    for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature, JointOrder::Change}) {
+        auto made = std::make_unique<SkinTool>();
+        made->sections = {edgeOf(sheet, true)};
+        for (const auto& [x, y, z] : kSections)
+            made->sections.emplace_back(on(line({{{x, y, z}}, {{x + 40, y, z}}})));
+        made->atFirst = order;
+        const SkinTool& skin = install(std::move(made));
+        ASSERT_EQ(skin.surfaces.size(), 1U);
+        EXPECT_LT(skin.angle, 2e-3);
+        const zq_surface& s = *DAG_get_zq_surface(skin.surfaces[0]);
+        for (const auto& [x, y, z] : kSections) {
+            const double place[] = {x + 10, y, z};
+            double uv[2], off;
+            int isOn;
+            ASSERT_EQ(zq_pt_on_srf(&s, place, uv, &off, 1e-6, &isOn), 0);
+            EXPECT_NEAR(off, 0, 1e-9) << "order " << int(order) << ", y " << y;
+        }
+    }
+}
+
 /// Wherever rings were begun, and whichever way round they were drawn.
 TEST_F(ChainCommands, TubesThroughRingsHaveNoTwist) {
     const auto ring = [](double height, double from, double up) {

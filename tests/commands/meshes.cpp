@@ -533,6 +533,14 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     EXPECT_LT(off(refit.results[0], 0.5), 0.02);
     EXPECT_LT(off(flat, 0), 0.02) << "it stays as it was, and is hidden";
 
+    // Told to lie down itself, it is there again in place of its copy.
+    edit([&] { change(&refit, &RefitSurfaces::isInPlace, true); });
+    edit([&] { move(scan, {0, 0, 0.8}); });
+    EXPECT_EQ(refit.results[0].value, flat);
+    EXPECT_LT(off(flat, 0.8), 0.02);
+    undo(), undo();
+    EXPECT_NE(refit.results[0].value, flat);
+
     auto inPlace = std::make_unique<RefitSurfaces>();
     inPlace->mesh = scan;
     inPlace->surfaces = {flat};

@@ -93,4 +93,21 @@ TEST_F(ProfileCommand, PiecesWithCornersMakeSeveralSurfaces) {
     EXPECT_TRUE(profile.group);
 }
 
+/// Drawn where the rail begins, it passes the part that is asked for as it would on the whole rail.
+TEST_F(ProfileCommand, LimitsCutOffWhatLiesBeforeThem) {
+    auto made = std::make_unique<Profile>();
+    made->profiles = {on(line({{{0, 0, 0}}, {{0, 0, 5}}}))};
+    made->rail = {on(line({{{0, 0, 0}}, {{50, 20, 0}}}))};
+    made->mode = ProfileMode::Parallel;
+    made->isLimited = true;
+    made->limits = {0.4, 0.8};
+    const Profile& profile = install(std::move(made));
+    ASSERT_EQ(profile.surfaces.size(), 1U);
+    for (const double v : {0., 1.}) {
+        EXPECT_NEAR(at(profile.surfaces[0], 0, v)[0], 20, 1e-9);
+        EXPECT_NEAR(at(profile.surfaces[0], 1, v)[0], 40, 1e-9);
+        EXPECT_NEAR(at(profile.surfaces[0], 1, v)[1], 16, 1e-9);
+    }
+}
+
 }  // namespace

@@ -201,6 +201,15 @@ TEST_F(Rounds, MeetWithDifferentRadii) {
     lift(faces[1], 0);
     EXPECT_NEAR(volume(), wanted, 5);
 }
+/// Radii are those of the edge, though fillets go on beyond it where they meet. Where they fade out, they end in points.
+TEST_F(Rounds, FadeOutTowardsCorners) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0);
+    prism(foot, 40);
+    rim(lifted(foot, 40), 5);
+    run();
+    setRadii({{5, 0}, {0, 5}});
+    EXPECT_NEAR(volume(), 240000 - along(320, 5) / 3 + 2 * around(5) / pi, 5);
+}
 /// Between curved faces no section follows the line in which two fillets meet.
 TEST_F(Rounds, MeetOnCurvedFaces) {
     const auto top = [](double u, double v) {

@@ -213,6 +213,40 @@ TEST(Scans, SurfacesGoToTheirsAndStayTogether) {
     }
 }
 
+/// A bonnet of two halves with four rows each: the second one follows the first, and would leave the scan with all of its inside.
+TEST(Scans, FewRowsMeetTheirNeighbourAndStay) {
+    const auto height = [](double x, double y) {
+        return (100 * x - x * x) / 500 - y * y / 300 + std::sin(x / 15) * std::cos(y / 20) / 2;
+    };
+    std::vector<Point> points;
+    for (int i = 0; i <= 200; ++i)
+        for (int j = 0; j <= 200; ++j) {
+            const double x = -5 + 0.55 * i, y = -55 + 0.55 * j;
+            points.emplace_back(x, y, height(x, y));
+        }
+    const auto half = [](double from) {
+        ZqOwned<zq_surface> surface(zq_bld_srf(3, 3, 3, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        surface->u.knots = surface->v.knots = {0, 0, 0, 1, 1, 1};
+        for (int j = 0; j < 4; ++j)
+            for (int i = 0; i < 4; ++i) {
+                const Point at(100. * i / 3, from + 50. * j / 3, 0);
+                std::copy_n(at.data(), 3, surface->cv(i, j));
+            }
+        return surface;
+    };
+    const auto left = half(-50), right = half(0);
+    zq_surface* const both[] = {left.get(), right.get()};
+    MS_fit_all_to_scan(both, points, {.tolerance = 0.01});
+    for (const zq_surface* each : both)
+        for (int i = 0; i <= 40; ++i)
+            for (int j = 0; j <= 40; ++j) {
+                const Point at = nurbs::pointAt(*each, i / 40., j / 40.);
+                ASSERT_NEAR(at[2], height(at[0], at[1]), 0.02) << i << " " << j;
+            }
+    for (int i = 0; i <= 40; ++i)
+        EXPECT_LT(distance(nurbs::pointAt(*left, i / 40., 1), nurbs::pointAt(*right, i / 40., 0)), 1e-6);
+}
+
 TEST(Scans, BadOnesGiveNothing) {
     const Scan scan(kShapes[0], 20, 0);
     EXPECT_FALSE(MS_surface_from_scan({scan.points, {}}, 3, 3, {}).surface);

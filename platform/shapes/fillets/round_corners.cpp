@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "base/os/tasks.h"
+#include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -230,6 +231,18 @@ void Rounding::join(Rounds::Corner& corner) {
     }
     m_atStart.resize(m_rounds.corners.size());
     for (const CornerEnd& end : ends) m_atStart[&corner - m_rounds.corners.data()].push_back(end.atStart);
+}
+
+void Rounding::closeTips(size_t number) {
+    if (!m_rounds.edges[number].fillet.surface) return;
+    zq_surface& fillet = *m_rounds.edges[number].fillet.surface;
+    for (const int j : {0, fillet.v.cvCount() - 1}) {
+        const double *first = fillet.cv(0, j), *last = fillet.cv(fillet.u.cvCount() - 1, j);
+        if (distance(Point(first), Point(last)) > m_options.gap / 4) continue;
+        const Point tip = Point(first) + 0.5 * (Point(last) - Point(first));
+        for (int i = 0; i < fillet.u.cvCount(); ++i) std::copy_n(tip.data(), 3, fillet.cv(i, j));
+        zq_boxdel(&fillet);
+    }
 }
 
 void Rounding::cut(size_t number) {

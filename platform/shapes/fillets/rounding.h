@@ -96,6 +96,8 @@ class Rounding {
     bool shareAFace(int a, int b) const;
     void join(Rounds::Corner& corner);
     void cut(size_t edge);
+    /// Where a radius goes down to 0 the fillet ends in a point.
+    void closeTips(size_t edge);
     void fill(Rounds::Corner& corner) const;
 
     // ---- Where one ends without another: round_ends.cpp

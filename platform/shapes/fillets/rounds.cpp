@@ -79,6 +79,17 @@ std::optional<FilletEnd> endAlong(const zq_surface& fillet, const zq_spline& lin
     return end;
 }
 
+/// The same law where a fillet runs on beyond both ends of its edge, by this share of it. It goes on as it did there.
+std::function<double(double)> lawBeyond(const std::function<double(double)>& law, double beyond) {
+    return [=](double share) {
+        constexpr double kStep = 1e-3;
+        const double at = share * (1 + 2 * beyond) - beyond, end = std::clamp(at, 0., 1.);
+        if (at == end) return law(at);
+        const double slope = (law(end) - law(end > 0 ? 1 - kStep : kStep)) / kStep;  // on the way out
+        return std::max(0., law(end) + slope * std::abs(at - end));
+    };
+}
+
 }  // namespace
 
 Rounds Rounding::run() {
@@ -103,7 +114,7 @@ Rounds Rounding::run() {
     extendIntoCorners();
     for (size_t i = 0; i < m_tasks.size(); ++i) findCaps(i);
     for (Rounds::Corner& corner : m_rounds.corners) join(corner);
-    qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { cut(i); });
+    qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { cut(i), closeTips(i); });
     for (const EndLine& end : m_endLines) endOnLine(end);
     for (Rounds::Edge& edge : m_rounds.edges) closeNotches(edge);
     for (size_t i = 0; i < m_mitres.size(); ++i)
@@ -177,6 +188,10 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
     FilletOptions options = m_options;
     options.radius = m_tasks[lead].radius, options.law = lawOf(run);
     options.near = m_middles[lead], options.runsOn = runsOn;
+    if (options.law && runsOn > 0)
+        options.law =
+            lawBeyond(options.law,
+                      runsOn / zq_crvd_fs_bs(m_tasks[lead].curve, m_tasks[lead].curve->end(), m_options.gap));
     auto fillets = MS_fillet_sides(FaceSide(ground.sides[0]), FaceSide(ground.sides[1]), options);
     const auto length = [](const SurfaceFillet& fillet) {
         return fillet.surface->v.end() - fillet.surface->v.start();

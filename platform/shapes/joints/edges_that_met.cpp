@@ -71,7 +71,7 @@ EdgesThatMet::EdgesThatMet(std::span<zq_surface* const> surfaces, double within)
 }
 
 void EdgesThatMet::close(std::span<zq_surface* const> surfaces, const JointDeviation& tolerances,
-                         int mostSpans, const double* direction) const {
+                         int mostSpans, const double* direction, const Settle& settle) const {
     for (size_t i = 0; i < surfaces.size(); ++i) {
         if (!surfaces[i]) continue;
         std::vector<JointTask> tasks;
@@ -83,6 +83,8 @@ void EdgesThatMet::close(std::span<zq_surface* const> surfaces, const JointDevia
                              meeting.order,
                              {.direction = direction}});
         }
-        if (!tasks.empty()) alignEdges(*surfaces[i], tasks, tolerances, mostSpans);
+        if (tasks.empty()) continue;
+        alignEdges(*surfaces[i], tasks, tolerances, mostSpans);
+        if (settle) settle(i, tasks);
     }
 }

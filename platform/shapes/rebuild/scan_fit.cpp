@@ -130,10 +130,8 @@ bool hasFlown(const zq_surface& before, const zq_surface& after, double farthest
     return false;
 }
 
-}  // namespace
-
-std::optional<ScanFit> MS_fit_to_scan(zq_surface& surface, std::span<const Point> points,
-                                      const ScanFitTask& task, const zq_face* faces) {
+std::optional<ScanFit> fitToScan(zq_surface& surface, std::span<const Point> points, const ScanFitTask& task,
+                                 const zq_face* faces, std::span<const JointTask> joints) {
     const nurbs::SurfaceSearch search(&surface);
     if (!search.isUsable() || surface.dim != 3) return {};
     std::vector<nurbs::Region> regions;
@@ -148,11 +146,18 @@ std::optional<ScanFit> MS_fit_to_scan(zq_surface& surface, std::span<const Point
     double farthest = 0;
     for (const ScanPoint& point : measured) farthest = std::max(farthest, std::abs(point.height));
     const ZqOwned<zq_surface> fitted(zq_srf_copy(&surface));
-    const std::optional<ScanFit> fit = MS_settle_on_scan(*fitted, std::move(measured), false, task);
+    const std::optional<ScanFit> fit = MS_settle_on_scan(*fitted, std::move(measured), false, task, joints);
     if (!fit || hasFlown(surface, *fitted, farthest)) return {};
     surface.u = fitted->u, surface.v = fitted->v, surface.cvs = fitted->cvs;
     zq_boxdel(&surface);
     return fit;
+}
+
+}  // namespace
+
+std::optional<ScanFit> MS_fit_to_scan(zq_surface& surface, std::span<const Point> points,
+                                      const ScanFitTask& task, const zq_face* faces) {
+    return fitToScan(surface, points, task, faces, {});
 }
 
 std::vector<std::optional<ScanFit>> MS_fit_all_to_scan(std::span<zq_surface* const> surfaces,
@@ -161,12 +166,17 @@ std::vector<std::optional<ScanFit>> MS_fit_all_to_scan(std::span<zq_surface* con
     const EdgesThatMet edges(surfaces);
     std::vector<std::optional<ScanFit>> fits;
     std::vector<zq_surface*> fitted;
+    const auto fit = [&](size_t i, std::span<const JointTask> joints) {
+        return fitToScan(*surfaces[i], points, task, i < faces.size() ? faces[i] : nullptr, joints);
+    };
     for (size_t i = 0; i < surfaces.size(); ++i) {
-        fits.push_back(MS_fit_to_scan(*surfaces[i], points, task, i < faces.size() ? faces[i] : nullptr));
+        fits.push_back(fit(i, {}));
         fitted.push_back(fits.back() ? surfaces[i] : nullptr);  // what stays behind would drag others' edges
     }
     edges.close(fitted, {.gap = 1e-4, .angle = 1e-3}, 2 * task.mostSpans,
-                task.along ? task.along->data() : nullptr);
+                task.along ? task.along->data() : nullptr, [&](size_t i, std::span<const JointTask> joints) {
+                    if (const auto settled = fit(i, joints)) fits[i] = settled;
+                });
     return fits;
 }
 

@@ -41,12 +41,13 @@ std::vector<nurbs::Pull> anchorsOf(const zq_surface& surface) {
 class ScanPull {
  public:
     ScanPull(zq_surface& surface, std::vector<ScanPoint> points, const ScanFitTask& task,
-             std::span<const nurbs::Pull> anchors)
+             std::span<const nurbs::Pull> anchors, std::span<const JointTask> joints)
         : m_surface(surface),
           m_points(std::move(points)),
           m_tolerance(task.tolerance),
           m_along(task.along),
           m_anchors(anchors),
+          m_joints(joints),
           m_size(MS_hull_size(surface)) {}
 
     /// Rounds until nothing more is gained. False where there is too little to lie on.
@@ -84,12 +85,14 @@ class ScanPull {
     void place();
     bool weigh();
     bool pull(double aside);
+    std::vector<char> held() const;
 
     zq_surface& m_surface;
     std::vector<ScanPoint> m_points;
     const double m_tolerance;
     const std::optional<Vector> m_along;  ///< the only way to move
     const std::span<const nurbs::Pull> m_anchors;
+    const std::span<const JointTask> m_joints;
     const double m_size;
     double m_rms = 0, m_noise = 0;
 };
@@ -181,6 +184,22 @@ bool ScanPull::weigh() {
     return weights > 0;
 }
 
+/// The rows that its joints ask for.
+std::vector<char> ScanPull::held() const {
+    if (m_joints.empty()) return {};
+    const int columns = m_surface.u.cvCount(), rows = m_surface.v.cvCount();
+    std::vector<char> held(size_t(columns) * rows, 0);
+    for (const JointTask& joint : m_joints)
+        for (int j = 0; j < rows; ++j)
+            for (int i = 0; i < columns; ++i) {
+                const int row = joint.edge.constantV ? j : i,
+                          last = (joint.edge.constantV ? rows : columns) - 1;
+                if ((joint.edge.atEnd ? last - row : row) <= int(joint.order))
+                    held[size_t(j) * columns + i] = 1;
+            }
+    return held;
+}
+
 bool ScanPull::pull(double aside) {
     constexpr double kCalm = 1e-7;
     std::vector<nurbs::Pull> pulls;
@@ -193,7 +212,7 @@ bool ScanPull::pull(double aside) {
     const double hold = kHold * double(pulls.size()) / double(std::max<size_t>(m_anchors.size(), 1));
     for (nurbs::Pull anchor : m_anchors) anchor.weight = hold, pulls.push_back(anchor);
     const std::vector<double> before = m_along ? m_surface.cvs : std::vector<double>();
-    if (!pullOnto(m_surface, pulls, {}, kCalm)) return false;
+    if (!pullOnto(m_surface, pulls, held(), kCalm)) return false;
     for (size_t i = 0; i < before.size(); i += m_surface.stride()) {
         double* cv = m_surface.cvs.data() + i;
         const Vector was(before.data() + i), is = was + *m_along * dot(Vector(cv) - was, *m_along);
@@ -213,14 +232,28 @@ struct HeightsInPart {
         xx += weightOfIt * atX * atX, xy += weightOfIt * atX * atY, yy += weightOfIt * atY * atY;
         yh += weightOfIt * atY * height;
     }
-    /// Their square about the plane through them: what the surface is off by slopes, noise doesn't.
-    double noise2() const {
+    /// Of the plane through them.
+    std::array<double, 2> slopes() const {
         const double a = xx - x * x / weight, b = xy - x * y / weight, c = yy - y * y / weight;
         const double u = xh - x * sum / weight, v = yh - y * sum / weight, area = a * c - b * b;
-        const double level = squares - sum * sum / weight;
         constexpr double kLine = 1e-9;
-        const double slopes = area > kLine * a * c ? (c * u * u - 2 * b * u * v + a * v * v) / area : 0;
-        return std::max(0., level - slopes) / weight;
+        if (!(area > kLine * a * c)) return {};
+        return {(c * u - b * v) / area, (a * v - b * u) / area};
+    }
+    /// Their square about that plane: what the surface is off by slopes, noise doesn't.
+    double noise2() const {
+        const auto [alongX, alongY] = slopes();
+        const double level = squares - sum * sum / weight - alongX * (xh - x * sum / weight) -
+                             alongY * (yh - y * sum / weight);
+        return std::max(0., level) / weight;
+    }
+    /// Of their plane, half a part off the middle in both directions, or 0: as far as noise can't explain it.
+    double sureHeight(int toX, int toY, double noise2, double sure) const {
+        const auto [alongX, alongY] = slopes();
+        const double height =
+            (sum + alongX * (toX * weight / 2 - x) + alongY * (toY * weight / 2 - y)) / weight;
+        const double lever = 1 + 3 * (std::abs(toX) + std::abs(toY));  // of points that lie evenly
+        return std::abs(height) - sure * std::sqrt(lever * noise2 / weight);
     }
 };
 
@@ -256,6 +289,10 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
     const double usual2 = *quarter;
     // So many deviations of a mean none of so many parts is off by chance.
     const double sure = 1 + std::sqrt(2 * std::log(double(blocks.size()) * parts * parts));
+    // A surface is off most where it ends, beyond the middle of its last parts.
+    const auto endOf = [=](size_t span, int spans, int part) {
+        return int(span + 1 == size_t(spans) && part + 1 == parts) - int(span == 0 && part == 0);
+    };
     std::vector<char> isCut[2] = {std::vector<char>(countU), std::vector<char>(countV)};
     double worst = 0;
     for (size_t number = 0; number < blocks.size(); ++number) {
@@ -266,8 +303,10 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
                 const Part& part = blocks[number][j][i];
                 for (Part* sum : {&sums[0][i], &sums[1][j]}) sum->sum += part.sum, sum->weight += part.weight;
                 if (part.weight <= kFewPoints) continue;
-                const double mean = part.sum / part.weight, spread = std::max(part.noise2(), usual2);
-                most = std::max(most, std::abs(mean) - sure * std::sqrt(spread / part.weight));
+                const double spread = std::max(part.noise2(), usual2);
+                const int toX = endOf(number % countU, countU, i), toY = endOf(number / countU, countV, j);
+                most = std::max(
+                    {most, part.sureHeight(0, 0, spread, sure), part.sureHeight(toX, toY, spread, sure)});
             }
         worst = std::max(worst, most);
         if (most <= tolerance) continue;
@@ -286,14 +325,28 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
     return worst;
 }
 
-/// Rounds, and knots between them where they are needed. Nothing where there is too little to lie on.
+/// Rounds, and knots between them where they are needed. Nothing where there is too little to lie on. What is off because joints are,
+/// knots can't help: after a few in vain, the surface has those again with which it came nearest.
 std::optional<ScanFit> settle(ScanPull& pull, zq_surface& surface, const ScanFitTask& task, int rounds,
-                              int refinements) {
-    for (int i = 0;; ++i) {
+                              int refinements, bool hasJoints) {
+    std::optional<ScanFit> best;
+    ZqOwned<zq_surface> nearest;
+    for (int i = 0, inVain = 0;; ++i) {
         if (!pull.run(rounds)) return {};
         std::vector<double> knots[2];
         const ScanFit fit{pull.noise(), pull.misfit(task.tolerance, knots)};
-        if (fit.deviation <= task.tolerance || i == refinements) return fit;
+        if (fit.deviation <= task.tolerance) return fit;
+        constexpr double kGain = 0.8;
+        constexpr int kMostInVain = 2;
+        if (hasJoints && best && fit.deviation > kGain * best->deviation) {
+            if (++inVain == kMostInVain || i == refinements) {
+                surface.u = nearest->u, surface.v = nearest->v, surface.cvs = nearest->cvs;
+                return best;
+            }
+        } else if (hasJoints) {
+            best = fit, nearest.reset(zq_srf_copy(&surface)), inVain = 0;
+        }
+        if (i == refinements) return fit;
         bool isFiner = false;
         for (const int direction : {0, 1}) {
             const zq_surface::Direction& d = direction ? surface.v : surface.u;
@@ -314,7 +367,7 @@ std::optional<ScanFit> settle(ScanPull& pull, zq_surface& surface, const ScanFit
 }  // namespace
 
 std::optional<ScanFit> MS_settle_on_scan(zq_surface& surface, std::vector<ScanPoint> points, bool isRough,
-                                         const ScanFitTask& task) {
+                                         const ScanFitTask& task, std::span<const JointTask> joints) {
     constexpr uint32_t kEnough = 20'000;
     const uint32_t step = std::max(1U, uint32_t(points.size()) / kEnough);
     std::vector<ScanPoint> some;
@@ -328,12 +381,12 @@ std::optional<ScanFit> MS_settle_on_scan(zq_surface& surface, std::vector<ScanPo
         std::ranges::any_of(points, [](const ScanPoint& point) { return point.rim != ScanRim::Inside; });
     const std::vector<nurbs::Pull> anchors =
         hasOutline || task.along ? std::vector<nurbs::Pull>() : anchorsOf(surface);
-    ScanPull rough(*made, std::move(some), task, anchors);
+    ScanPull rough(*made, std::move(some), task, anchors, joints);
     if (isRough && !rough.begin()) return {};
-    std::optional<ScanFit> result = settle(rough, *made, task, 12, 8);
+    std::optional<ScanFit> result = settle(rough, *made, task, 12, 8, !joints.empty());
     if (result && step > 1) {
-        ScanPull whole(*made, std::move(points), task, anchors);
-        result = settle(whole, *made, task, 3, 3);
+        ScanPull whole(*made, std::move(points), task, anchors, joints);
+        result = settle(whole, *made, task, 3, 3, !joints.empty());
     }
     if (!result) return {};
     surface.u = made->u, surface.v = made->v;

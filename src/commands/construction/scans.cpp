@@ -121,7 +121,17 @@ int RefitSurfaces::run() {
         MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)}, faces);
     if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return 1;
     results.resize(surfaces.size());
+    if (isInPlace) showSurfaces(true);
     for (size_t i = 0; i < surfaces.size(); ++i) {
+        // It may have been told otherwise before.
+        const bool isOwn =
+            std::ranges::find(surfaces, results[i].value, &Input<Dag_node*>::value) == surfaces.end();
+        if (Dag_node* const copy = isInPlace && isOwn ? results[i].value : nullptr) {
+            results[i].value = surfaces[i].value;
+            declare();  // else a result would seem to be deleted
+            command_fields::remove(copy);
+        }
+        if (!isInPlace && !isOwn) results[i].value = nullptr;
         if (isInPlace) results[i] = surfaces[i].value;
         if (!results[i]) {
             Dag_node* copy = DAG_copy_node(surfaces[i]);  // with its trims

@@ -32,7 +32,7 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
             const bool isPatch = qxDMD::MultiSurfacePatch::isMultiSurfacePatch(surface);
             const int stage = isPatch ? last + 1 : vacantTrimStage(surface);
             replaceTrimStages(surface, stage, stage <= last, {&wish, 1});
-        } else if (count != before.end() && count->second != static_cast<int>(wish.curves.size())) {
+        } else if (count != before.end() && (count->second > 1 || wish.curves.size() > 1)) {
             replaceTrimStages(surface, static_cast<int>((*own)->trimStage) + 1, 1, {&wish, 1});
         }
     }

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <optional>
+#include <unordered_set>
 #include <utility>
 
 #include "application/undo.h"
@@ -264,12 +267,38 @@ bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* cur
            MO_trim_cmd_find(surface);
 }
 
+/// The first stage that is trimmed along one of these curves, or along what other commands have drawn on the surface because of them.
+static std::optional<uint32_t> firstStageFrom(const Dag_node* surface,
+                                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+    std::optional<uint32_t> first;
+    if (!MO_trim_cmd_find(surface)) return first;
+    std::unordered_set<const MO_Command*> seen;
+    std::vector<MO_Command*> next;
+    const auto follow = [&](const MO_Curve_on_Surface* curve) {
+        if (MO_is_trimmed_along(surface, curve))
+            first = std::min(first.value_or(UINT32_MAX), curve->trimStage);
+        if (curve) std::ranges::copy(MO_cmd_users(curve, NodeUse::Read), std::back_inserter(next));
+    };
+    for (const MO_Curve_on_Surface* curve : drawn) follow(curve);
+    while (!next.empty()) {
+        const MO_Command* const command = next.back();
+        next.pop_back();
+        if (!seen.insert(command).second) continue;
+        for (const MO_CmdReference* made = command->targets; made; made = made->next) {
+            if (made->curve)
+                follow(made->curve);
+            else if (made->node && made->node != surface)
+                std::ranges::copy(MO_cmd_users(made->node, NodeUse::Read), std::back_inserter(next));
+        }
+    }
+    return first;
+}
+
 std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
                                                      const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
     using Faces = std::shared_ptr<const zq_face>;
-    const auto bound = std::ranges::find_if(
-        drawn, [=](const MO_Curve_on_Surface* curve) { return MO_is_trimmed_along(surface, curve); });
-    if (bound == drawn.end()) return Faces(Faces(), DAG_get_first_trim_region(surface));
-    const auto faces = trimFacesAt(surface, static_cast<int>(bound->value->trimStage));
+    const std::optional<uint32_t> stage = firstStageFrom(surface, drawn);
+    if (!stage) return Faces(Faces(), DAG_get_first_trim_region(surface));
+    const auto faces = trimFacesAt(surface, static_cast<int>(*stage));
     return faces ? Faces(faces, faces->ring.get()) : nullptr;
 }

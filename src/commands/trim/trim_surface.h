@@ -48,7 +48,7 @@ MO_Command* MO_trim_cmd_find(const Dag_node* surface);
 
 /// The curve bounds trims of the surface that can be made again.
 bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* curve);
-/// For a command that draws these curves where the surface meets something: what the surface shows, or, when it is trimmed along one
-/// of them, what it was by then, with all earlier curves where they are now. Null is all of it.
+/// For a command that draws these curves: what the surface shows, or, when it is trimmed along one of them or along what other commands
+/// make of them, what it was by then, with all earlier curves where they are now. Null is all of it.
 std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
                                                      const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
