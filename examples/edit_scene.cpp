@@ -54,8 +54,8 @@ int main(int argc, char** argv) {
     VoUndo::redo();
 
     check(VoUniverse::store("edit_scene.igs", nullptr, false, false, kIgesFile), "write it for others");
-    return writePicture(*meshOfScene(), "edit_scene.bmp", 1200, 700, {-0.65, 0.25}) && after > before + 50 && isBack &&
-                   made.contains("Fillet") && made.contains("flange")
+    return writePicture(*meshOfScene(), "edit_scene.bmp", 1200, 700, {-0.65, 0.25}) && after > before + 50 &&
+                   isBack && made.contains("Fillet") && made.contains("flange")
                ? 0
                : 1;
 }

@@ -1,4 +1,4 @@
-// What can be in clusters: nodes and control vertices. A cluster is a node that moves what belongs to it; see VoCluster.
+// What can be in clusters: nodes and control vertices. Those that are gone answer kFailure. How a cluster moves them: VoCluster.
 #pragma once
 #include "vorel/VoStatusCode.h"
 #include "vorel/export.h"

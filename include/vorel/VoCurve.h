@@ -117,8 +117,8 @@ class VOREL_API VoCurve : public VoObject {
     /// `result` is what the iterator answered last.
     VoStatusCode applyIteratorToCVs(VoIterator* iterator, int& result) const;
 
-    // All at once. Arrays have a row for each vertex; each gets the multiplicity 1. kFailure for a curve without a node,
-    // except where "InclMultiples" asks for no more than the curve.
+    // All at once. Arrays have a row for each vertex; each gets the multiplicity 1. A curve without a node has no place in the world:
+    // kFailure, but for CVsUnaffectedPositionInclMultiples and CVsAffectedPositionInclMultiples.
 
     VoStatusCode CVsWorldPosition(double CVs[][4], int multiplicity[]) const;
     VoStatusCode CVsWorldPositionInclMultiples(double CVs[][4]) const;
@@ -140,7 +140,7 @@ class VOREL_API VoCurve : public VoObject {
     /// The point at a length from the start, and its parameter.
     VoStatusCode eval(double length, double P[3], double& t, bool worldSpace, double tolerance) const;
     VoStatusCode length(double& length, bool worldSpace, double tolerance) const;
-    /// Of the plane that the curve lies in. kFailure for a straight line and for a curve that lies in no plane.
+    /// Of the curve's plane; the curve runs counter-clockwise about it. kFailure for a straight line, and without a plane.
     VoStatusCode normal(double normal[3]) const;
 
     // ---- Changing the curve. kFailure for a curve without a node, where nothing else is said. (Those that the library

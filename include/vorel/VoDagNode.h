@@ -116,8 +116,8 @@ class VOREL_API VoDagNode : public VoObject,
     VoStatusCode setScale(double x, double y, double z);
     VoStatusCode copyTransform(const VoDagNode* other);
 
-    // The pivots as points of the world. Setting one leaves the node where it is. Construction planes keep theirs, and
-    // the user is told.
+    // The pivots as points of the world. At first both are where the node's own space begins, wherever its shape lies. Setting one leaves the
+    // node where it is. Construction planes keep theirs, and the user is told.
     VoStatusCode rotatePivot(double& x, double& y, double& z) const;
     VoStatusCode scalePivot(double& x, double& y, double& z) const;
     VoStatusCode setRotatePivot(double x, double y, double z);

@@ -8,7 +8,7 @@ class VoKeyframe;
 
 class VOREL_API VoParamAction : public VoAction {
  public:
-    /// Stands for nothing yet: the first key makes the action.
+    /// Stands for nothing yet: the first key makes the action. Once that is deleted, keys answer kInvalidWrapper.
     VoParamAction();
 
     VoObjectType type() const override;
@@ -33,4 +33,8 @@ class VOREL_API VoParamAction : public VoAction {
     VoKeyframe* lastKeyframe() const;
     int numberOfKeyframes() const;  ///< -1 for an invalid wrapper
     VoStatusCode applyIteratorToKeyframes(VoIterator* iterator, int& result);
+
+ private:
+    friend struct ActionLife;
+    bool m_isGone = false;  ///< it had an action, which was deleted
 };

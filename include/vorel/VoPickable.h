@@ -11,7 +11,7 @@ class VOREL_API VoPickable {
  public:
     virtual ~VoPickable();
 
-    /// Groups that hold the object are unpicked for it, and so is what lies in it. Fails for what is picked already.
+    /// Groups that hold the object are unpicked for it, and so is what lies in it. Fails for what is picked already, or gone.
     VoStatusCode pick();
     /// Fails for what isn't picked.
     VoStatusCode unpick();

@@ -1,5 +1,5 @@
 // What can be in selection sets. A thing is in a set once: neither beside a group that holds it, nor beside parts of its own.
-// Who comes into a set and who leaves it can be undone.
+// Who comes into a set and who leaves it can be undone. An object that is gone answers kFailure: it is in none.
 #pragma once
 #include "vorel/VoStatusCode.h"
 #include "vorel/export.h"

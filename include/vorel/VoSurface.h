@@ -185,7 +185,7 @@ class VOREL_API VoSurface : public VoObject {
     // Curves that follow from others are drawn on the surface, which needs a node. With `keepHistory` they are drawn anew whenever
     // what they come from changes. kFailure where there are none.
 
-    /// The curve moved along the direction, forwards and back, to wherever it meets the surface.
+    /// The curve moved along the direction, both ways, to where it meets the surface. The direction stays so when a group turns both.
     VoStatusCode project(const VoCurveNode* curve, const double direction[3], bool keepHistory = false);
     /// Where the surface's normals lead to the curve.
     VoStatusCode projectNormal(const VoCurveNode* curve, bool keepHistory = false);

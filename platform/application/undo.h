@@ -82,6 +82,28 @@ class TouchedAll {
 void undoForget(const void* record);
 void undoForgetUse(uint64_t lastUse);
 
+/// While a step needs the record, nobody may free it past the history.
+template <class Record>
+bool undoNeeds(const Record* record) {
+    if constexpr (requires { record->lastUndoUse; })
+        return record && qxUndo::getInstalledManager()->needsUse(record->lastUndoUse);
+    else
+        return qxUndo::getInstalledManager()->needs(record);
+}
+/// What leaves the scene while one lives, outside of all steps, is there again when the last one is undone.
+class PastHistory {
+ public:
+    PastHistory() : m_isOpen(!undoGetGroup() && qxUndo::getInstalledManager()->openPast()) {}
+    ~PastHistory() {
+        if (m_isOpen) qxUndo::getInstalledManager()->closePast();
+    }
+    PastHistory(const PastHistory&) = delete;
+    PastHistory& operator=(const PastHistory&) = delete;
+
+ private:
+    const bool m_isOpen;
+};
+
 /// Suspends or resumes recording while it lives, and leaves it as it was before.
 class Recording {
  public:

@@ -71,7 +71,7 @@ Group::Group(std::string name, Group* parent)
 // is a deletion, behind its elders; in an undone one the creation, before everything else.
 Group::~Group() {
     const Within within(m_surroundings);
-    if (lastWasDoIt())
+    if (lastWasDoIt() && !(m_isPast && hasBeenUndone()))
         for (auto& command : m_commands) command.reset();
     while (!m_commands.empty()) m_commands.pop_back();
 }
@@ -96,6 +96,7 @@ std::unique_ptr<Command> Group::joinLast() {
 }
 
 bool Group::apply() {
+    if (m_isPast) return true;
     const Within within(m_surroundings);
     bool applied = true;
     for (auto& command : m_commands) applied &= command->redoIt();
@@ -103,6 +104,7 @@ bool Group::apply() {
 }
 
 bool Group::undo() {
+    if (m_isPast && hasBeenUndone()) return true;
     const Within within(m_surroundings);
     bool undone = true;
     for (auto command = m_commands.rbegin(); command != m_commands.rend(); ++command)
@@ -170,6 +172,26 @@ Group* Manager::reopenGroup() {
         m_done.pop_back();
     }
     return m_open = m_outermost.get();
+}
+
+bool Manager::openPast() {
+    if (!reopenGroup()) return false;
+    openGroup("past the history")->m_isPast = true;
+    return true;
+}
+void Manager::closePast() {
+    closeGroup();
+    closeGroup();
+}
+
+bool Manager::needs(const void* record) const {
+    const auto declared = m_declared.find(record);
+    return declared != m_declared.end() && needsUse(declared->second);
+}
+bool Manager::needsUse(uint64_t lastUse) const {
+    return (!m_done.empty() && lastUse >= m_done.front().number) ||
+           (!m_undone.empty() && lastUse >= m_undone.back().number) ||
+           (m_followUp.group && lastUse >= m_followUp.number);
 }
 
 /// A step was made on top of it: now it belongs to the one before, or is there for good.

@@ -124,8 +124,9 @@ class Group : public Command {
 
     std::string m_name;
     std::vector<std::unique_ptr<Command>> m_commands;
-    int m_atWork = 0;    ///< commands that will be filed once they are done
-    size_t m_bytes = 0;  ///< of the commands, as they were when they were filed
+    int m_atWork = 0;       ///< commands that will be filed once they are done
+    bool m_isPast = false;  ///< see Manager::openPast
+    size_t m_bytes = 0;     ///< of the commands, as they were when they were filed
     void* m_surroundings;
 };
 
@@ -143,6 +144,13 @@ class Manager {
     /// For what follows from the last change and came late: the last step, once more. After an undo or redo it is a group of its own,
     /// which is taken back before the next one, so that each step finds what it left. Null where nothing was done.
     Group* reopenGroup();
+    /// For what leaves past the history although steps need it: a group that is taken back before the last step is, and never done
+    /// again. False where there is nothing to undo or redo.
+    bool openPast();
+    void closePast();
+    /// Some step holds commands that touch the record; the second form is for those that carry a number.
+    bool needs(const void* record) const;
+    bool needsUse(uint64_t lastUse) const;
     /// The group that commands are filed in: null when none is open, and while undo or redo is running.
     Group* current() const { return isBusy() ? nullptr : m_open; }
 

@@ -79,6 +79,16 @@ void AI_exchange_animation(const AI_Item& a, const AI_Item& b) {
     for (const auto& [channel, field] : ofB) Aa_channel_reattach(channel, a, field);
 }
 
+std::function<void(const AI_Item&)> AI_legacy_of(const AI_Item& item) {
+    const AI_AnimNode* node = AI_anim_node(item);
+    if (!node || node->channels.empty()) return {};
+    return [item](const AI_Item& heir) {
+        if (const AI_AnimNode* former = AI_anim_node(item); former && heir != item)
+            for (const auto& channel : former->channels)
+                Aa_channel_copy_to_item(channel.get(), heir, channel->field->id, false);
+    };
+}
+
 bool AI_replace_key_values(const AI_Item& item, int32_t field, double from, double to) {
     Aa_Channel* channel = AI_find_channel_for_field(item, field);
     Aa_ParamCurve* curve = Aa_param_curve(Aa_channel_first_action(channel));

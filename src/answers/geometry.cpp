@@ -2,6 +2,7 @@
 #include "geometry/asks.h"
 
 #include "animation/clusters/moved_shapes.h"
+#include "animation/clusters/passing.h"
 #include "animation/item_life.h"
 #include "api/surfaces/trims/trim_edges.h"
 
@@ -11,6 +12,15 @@ constinit const GeometryAsks geometryAsks = {
             AI_exchange_animation({kind, a}, {kind, b});
             CL_exchange_items(kind, a, b);
         },
+    .legacyOf = [](int kind, void* item) -> std::function<void(void*, bool)> {
+        const auto clusters = CL_legacy_of(kind, item);
+        const auto animation = AI_legacy_of({kind, item});
+        if (!clusters && !animation) return {};
+        return [=](void* heir, bool isAlike) {
+            if (clusters) clusters(kind, heir);
+            if (animation && isAlike) animation({kind, heir});
+        };
+    },
     .unmovedPosition = CL_unmoved_position,
     .edgesRemapped = [](const zq_face* faces) { api::forgetEdgeSplines(faces); },
     .placeVertices =

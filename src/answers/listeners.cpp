@@ -21,6 +21,7 @@ void MO_blend_listen_to_replays();
 void MO_cage_users_listen();
 void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
+void MO_cmd_listen_to_replays();
 void MO_patchworks_listen();
 void MO_planes_listen();
 void MO_playback_listen();
@@ -46,6 +47,7 @@ static constinit const Question<void()> listeners[] = {
     MO_blend_listen_to_replays,  // while they know who was built from what came back
     Dependent::listen,
     MO_cmd_listen,
+    MO_cmd_listen_to_replays,
     MO_cmd_listen_for_highlights,
     MO_cage_users_listen,
     MO_blend_listen,

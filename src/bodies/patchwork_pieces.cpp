@@ -7,6 +7,9 @@
 
 #include "application/tolerances.h"
 #include "bodies/patchworks.h"
+#include "commands/commands.h"
+#include "commands/history.h"
+#include "commands/trim/trim_patchwork.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_stages.h"
@@ -21,10 +24,19 @@
 using qxDMD::MsfSideNeighbour;
 using qxDMD::MultiSurface;
 
+bool MSF_is_waiting(const MO_Curve_on_Surface& curve) {
+    const std::vector<MO_Command*> drawers = MO_cmd_users(&curve, NodeUse::Made);
+    const auto hasFailed = [](const MO_Command* drawer) {
+        return drawer->row.number != TrimPatchwork::kNumber && drawer->status != 0;
+    };
+    return std::ranges::any_of(drawers, hasFailed);
+}
+
 MsfUncutPatch MSF_before_next_trim(Dag_node* patch) {
     const int last = DAG_get_trim_face_list(patch);
     MsfUncutPatch uncut;
     uncut.curves = MO_curves_active_at_stage(patch, last + 1);
+    std::erase_if(uncut.curves, [](const MO_Curve_on_Surface* curve) { return MSF_is_waiting(*curve); });
     if (DAG_get_trim_face_count(patch) == last) {
         const std::shared_ptr<void> notOurs;
         uncut.faces = {notOurs, DAG_get_first_trim_region(patch)};
@@ -167,7 +179,8 @@ bool MSF_runs_along_joint(const MO_Curve_on_Surface& curve) {
     const Domain domain(DAG_get_zq_surface(curve.surfaceNode));
     std::vector<Stretch> found;
     for (int side = 0; side < 4; ++side) addStretchesAlong(*curve.spline, side, domain, found);
-    return std::ranges::any_of(found, [](const Stretch& stretch) { return stretch.length() > kLeast; });
+    constexpr double kNoCrossing = 0.02;  // whatever meets a side keeps near it for a while
+    return std::ranges::any_of(found, [](const Stretch& stretch) { return stretch.length() > kNoCrossing; });
 }
 
 // ---- A patch that a piece has come to
@@ -318,7 +331,7 @@ std::optional<size_t> MsfPaintRegions::paint(const qxLinear::Point& point) {
 void MsfPaintRegions::paint(Dag_node* node, trim_selector selector) {
     const Patch& patch = patchAt(node);
     if (patch.before.isGone || !patch.cut || selector.edges.empty()) return;
-    std::ranges::for_each(selector.edges, MO_trim_edge_follow);
+    MO_trim_follow(selector);
     MO_trim_follow_drawers(selector, patch.cut->curves);
     for (const size_t region : patch.cut->regionsOf(selector)) flood(node, region);
 }

@@ -25,6 +25,8 @@ struct MsfUncutPatch {
 using MsfBefore = std::function<MsfUncutPatch(Dag_node*)>;
 /// What its last trim has left, and all curves that could trim it next.
 MsfUncutPatch MSF_before_next_trim(Dag_node* patch);
+/// The curve has stayed where its command last found a place for it: it has left the patch, and cuts nothing until it comes back.
+bool MSF_is_waiting(const MO_Curve_on_Surface& curve);
 /// Some of the curve lies on a side of its surface.
 bool MSF_runs_along_joint(const MO_Curve_on_Surface& curve);
 

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 #include "commands/command.h"
@@ -41,6 +42,8 @@ struct MO_Command final : Dependent {
     bool isFreed = false;       ///< only until nobody is at work with commands
     bool hasLostInput = false;  ///< while it ran, and for good
     bool isUnchecked = false;   ///< it has settings alone, for others to copy, and needn't be valid
+
+    std::unordered_set<const void*> madePast;  ///< results that no step of the history has brought
 
     CommandList* list = nullptr;  ///< where it is installed
     size_t place = 0;

@@ -233,6 +233,7 @@ void MO_cmd_forget(MO_Command* command, const void* record) {
         for (MO_CmdReference* entry : VO_ll_items(list))
             if (names(*entry)) remove(entry);
     command->object->forget(record);
+    command->madePast.erase(record);
 }
 
 void MO_cmd_add_parts(MO_Command* command, Dag_node* node) {

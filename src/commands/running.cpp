@@ -1,15 +1,19 @@
 // How commands run: in the update cycle, or because somebody says so.
+#include <algorithm>
 #include <forward_list>
 #include <functional>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 
 #include "application/redraw.h"
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/history.h"
 #include "commands/trace.h"
 #include "display/entities/displayables.h"
 #include "events/events.h"
+#include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/surface_curves.h"
@@ -69,11 +73,17 @@ bool MO_Command::mayRun() const {
 
 namespace {
 
-/// Users see which results are those of an earlier run, as the last one has failed.
+/// Users see which results are those of an earlier run, as the last one has failed. Several commands may work on one node.
 void markFailed(const MO_Command& command) {
-    for (const MO_CmdReference* target : VO_ll_items(command.targets))
-        if (target->node && !target->curve && !target->cage)
-            DAG_set_flag_80000(target->node, command.status != 0);
+    const auto hasFailed = [](const MO_Command* maker) { return maker->status != 0; };
+    for (const MO_CmdReference* target : VO_ll_items(command.targets)) {
+        Dag_node* const node = target->node;
+        if (!node || target->curve || target->cage) continue;
+        if (hasFailed(&command))
+            DAG_set_flag_80000(node, true);
+        else if (DAG_get_flag_80000(node))
+            DAG_set_flag_80000(node, std::ranges::any_of(MO_cmd_users(node, NodeUse::Made), hasFailed));
+    }
 }
 
 /// What the last run answered belongs to its results: it goes and comes back with them.
@@ -102,7 +112,7 @@ void setStatus(MO_Command& command, int status) {
     if (qxHearthBase::undoGetGroup())
         qxHearthBase::runCommand<StatusCommand>(command, status);
     else
-        command.status = status;
+        command.status = status, markFailed(command);
 }
 
 /// What a command knows of itself: its object, where that can be copied, and what it names.
@@ -159,6 +169,38 @@ class Witness final : public Dependent {
     std::forward_list<DependenceLink> m_links;
 };
 
+/// What runs past the history have made goes with a step that knows nothing of it.
+class Strays {
+ public:
+    /// What the command knew until now.
+    static void note(const MO_Command& command, const Knowledge& former) {
+        for (const CommandThing& thing : former.targets)
+            if (command.madePast.contains(recordOf(thing))) s_all.push_back(thing);
+    }
+    static void clear() {
+        const qxHearthBase::RecordsStay stay;
+        for (const CommandThing& thing : std::exchange(s_all, {})) {
+            const Dependence* graph = VO_getDependence();
+            if (!graph || !graph->linkedWith(recordOf(thing), DependenceLink::Makes).empty()) continue;
+            std::optional<qxHearthBase::PastHistory> waits;
+            if (isNeeded(thing)) waits.emplace();  // steps that were made since may know it
+            if (thing.curve)
+                DAG_delete_curve_on_surface(thing.curve);
+            else if (!DAG_get_state_0040(thing.node))
+                DAG_delete_node(thing.node);
+        }
+    }
+    static bool isNeeded(const CommandThing& thing) {
+        return thing.curve ? qxHearthBase::undoNeeds(thing.curve) : qxHearthBase::undoNeeds(thing.node);
+    }
+    static const void* recordOf(const CommandThing& thing) {
+        return thing.curve ? static_cast<const void*>(thing.curve) : thing.node;
+    }
+
+ private:
+    static inline std::vector<CommandThing> s_all;
+};
+
 class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeCommand> {
  public:
     KnowledgeCommand(qxUndo::Group* group, MO_Command& command, Knowledge before)
@@ -175,6 +217,7 @@ class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeComman
         if (!m_witness->isAllThere || m_witness->hasSeenChangesForGood()) command.mistrustInputs();
         if (m_witness->isAllThere) {
             m_other.exchange(command);
+            Strays::note(command, m_other);
             m_witness.emplace(m_other);
         }
         command.touch();
@@ -271,11 +314,61 @@ class Recorder {
     std::optional<Knowledge> m_before;
 };
 
+/// While a command runs past the history, as when an animation plays. What it takes out of the scene waits where a step needs it, and
+/// the command remembers that it was its own.
+class PastRun {
+ public:
+    explicit PastRun(MO_Command& command) : m_command(command), m_outer(s_innermost) {
+        const qxUndo::Manager& history = *qxUndo::getInstalledManager();
+        m_isPast = !qxHearthBase::undoGetGroup() && !VO_undo_is_creation_disabled() &&
+                   (history.canUndo() || history.canRedo());
+        s_innermost = m_isPast ? this : nullptr;
+        if (!m_isPast) return;
+        for (const MO_CmdReference* target = command.targets; target; target = target->next) {
+            m_former.insert(Strays::recordOf(*target));
+            m_isNeeded |= Strays::isNeeded(*target);
+        }
+        if (m_isNeeded) m_before.emplace(command);
+    }
+    ~PastRun() {
+        s_innermost = m_outer;
+        if (!m_isPast || m_command.isFreed) return;
+        for (const MO_CmdReference* target = m_command.targets; target; target = target->next)
+            if (const void* record = Strays::recordOf(*target); record && !m_former.contains(record))
+                m_command.madePast.insert(record);
+        if (!m_hasLeft) return;
+        const qxHearthBase::PastHistory waits;
+        if (qxHearthBase::undoGetGroup())
+            qxHearthBase::runCommand<KnowledgeCommand>(m_command, std::move(*m_before));
+    }
+    PastRun(const PastRun&) = delete;
+    PastRun& operator=(const PastRun&) = delete;
+
+    template <class Remove>
+    static void remove(const CommandThing& thing, Remove removeIt) {
+        std::optional<qxHearthBase::PastHistory> waits;
+        if (s_innermost && s_innermost->m_isNeeded && Strays::isNeeded(thing)) {
+            waits.emplace();
+            s_innermost->m_hasLeft = true;
+        }
+        removeIt();
+    }
+
+ private:
+    MO_Command& m_command;
+    PastRun* const m_outer;
+    bool m_isPast, m_isNeeded = false, m_hasLeft = false;
+    std::unordered_set<const void*> m_former;
+    std::optional<Knowledge> m_before;
+    static inline PastRun* s_innermost = nullptr;
+};
+
 /// Calls the object as the command at work.
 template <class Call>
 void work(MO_Command& command, const char* event, Call call) {
     MO_cmd_trace(command, event);
     const Recorder recorder(command);
+    const PastRun pastRun(command);
     MO_Command* const outer = std::exchange(atWork, &command);
     MO_nest_count_enter();
     setStatus(command, (command.object.get()->*call)());
@@ -294,6 +387,21 @@ void eachTargetGroup(const MO_Command& command, Step step) {
 }
 
 }  // namespace
+
+void command_fields::remove(Dag_node* node) {
+    PastRun::remove(node, [=] { DAG_delete_node(node); });
+}
+void command_fields::remove(MO_Curve_on_Surface* curve) {
+    PastRun::remove(curve, [=] { DAG_delete_curve_on_surface(curve); });
+}
+
+void MO_cmd_listen_to_replays() {
+    const auto onEnd = [](int, bool hasEnded) {
+        if (hasEnded) Strays::clear();
+    };
+    MSG_connect_undo_called(onEnd);
+    MSG_connect_redo_called(onEnd);
+}
 
 void MO_Command::run() {
     const CommandsInUse inUse;

@@ -1,6 +1,8 @@
 // What geometry asks of the rooms that refer to control nodes, by the kind numbers of picked items. The answers stand in
 // src/answers/geometry.cpp.
 #pragma once
+#include <functional>
+
 #include "base/question.h"
 
 struct Dag_node;
@@ -9,6 +11,9 @@ struct zq_face;
 struct GeometryAsks {
     /// Two control nodes change places: animation and clusters take each for the other.
     Question<void(int kind, void* a, void* b)> exchangeItems;
+    /// For those that come in the item's place, which is about to go: each enters its clusters, and with `isAlike` it is animated as the
+    /// item was. Empty where there is nothing to pass on.
+    Question<std::function<void(void* heir, bool isAlike)>(int kind, void* item)> legacyOf;
     /// Where a control node was before clusters moved it: four doubles, the weight last. Null where none does.
     Question<double*(int kind, void* controlNode)> unmovedPosition;
     /// The edges of these trims have other parameters now: what programs were shown of them is made anew.

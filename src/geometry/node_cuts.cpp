@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
+#include <map>
 #include <numeric>
 #include <optional>
 #include <unordered_map>
@@ -11,10 +13,12 @@
 
 #include "application/lists.h"
 #include "commands/history.h"
+#include "geometry/asks.h"
 #include "geometry/parameter_edits.h"
 #include "geometry/trims/trim_curves.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
@@ -30,6 +34,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/graph.h"
+#include "scene/item_kinds.h"
 #include "scene/look/render_info.h"
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
@@ -351,6 +356,72 @@ class Members {
     double m_period[2];
 };
 
+// ---- Clusters and animation
+
+/// What moves the surface or its vertices moves the pieces as well.
+class Heirs {
+ public:
+    explicit Heirs(Dag_node* surface) : m_ofNode(geometryAsks.legacyOf(ITEM_NODE, surface)) {
+        zq_surface* s = DAG_get_zq_surface(surface);
+        if (!s->nodes) return;  // nobody knows any
+        for (const bool v : {false, true}) {
+            const Direction& d = nurbs::directionOf(*s, v);
+            m_places[v] = vertexPlaces(d);
+            m_end[v] = d.end();
+            m_period[v] = d.form == ZQ_FORM_PERIODIC ? d.end() - d.start() : 0;
+        }
+        for (int j = 0; j < s->v.cvCount(); ++j)
+            for (int i = 0; i < s->u.cvCount(); ++i)
+                if (auto pass = geometryAsks.legacyOf(ITEM_SURFACE_CV, zq_cv_node(s, i, j)))
+                    m_vertices.emplace(std::pair(i, j),
+                                       Vertex{nurbs::controlPoint(*s, i, j), std::move(pass)});
+    }
+
+    void comeInto(std::span<const Piece> pieces) const {
+        for (const Piece& piece : pieces) {
+            if (m_ofNode && &piece != pieces.data()) m_ofNode(piece.node, true);
+            if (m_vertices.empty()) continue;
+            const std::vector<int> u = formerOf(piece, false), v = formerOf(piece, true);
+            for (size_t j = 0; j < v.size(); ++j)
+                for (size_t i = 0; i < u.size(); ++i) {
+                    const auto former = m_vertices.find({u[i], v[j]});
+                    zq_surface* s = DAG_get_zq_surface(piece.node);
+                    if (former == m_vertices.end() || !s) continue;
+                    const int at[] = {static_cast<int>(i), static_cast<int>(j)};
+                    const bool isAlike = distance(nurbs::controlPoint(*s, at[0], at[1]),
+                                                  former->second.position) <= ZQ_tol_dist;
+                    former->second.pass(zq_cv_node(s, at[0], at[1]), isAlike);
+                }
+        }
+    }
+
+ private:
+    struct Vertex {
+        qxLinear::Point position;
+        std::function<void(void*, bool)> pass;
+    };
+
+    /// For each of the piece's rows, the whole surface's row that was nearest.
+    std::vector<int> formerOf(const Piece& piece, bool v) const {
+        const Direction& d = directionOf(piece.node, v);
+        const std::vector<double>& all = m_places[v];
+        std::vector<int> rows;
+        for (const double place : vertexPlaces(d)) {
+            const double share = (place - d.start()) / (d.end() - d.start());
+            double t = std::lerp(piece.from[v], piece.to[v], share);
+            if (m_period[v] > 0 && t > m_end[v]) t -= m_period[v];
+            const auto distance = [=](double other) { return std::abs(t - other); };
+            rows.push_back(static_cast<int>(std::ranges::min_element(all, {}, distance) - all.begin()));
+        }
+        return rows;
+    }
+
+    std::function<void(void*, bool)> m_ofNode;
+    std::map<std::pair<int, int>, Vertex> m_vertices;
+    std::vector<double> m_places[2];
+    double m_period[2] = {}, m_end[2] = {};
+};
+
 /// The node takes over what a copy holds, which goes.
 void passContents(Dag_node* copy, Dag_node* node) {
     const uint32_t type = DAG_get_type(copy);
@@ -448,7 +519,9 @@ bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, st
         pieces = cutter->cut(lines);
     }
     if (pieces.empty()) return false;
+    const qxHearthBase::RecordsStay stay;
     const Members members(surface);
+    const Heirs heirs(surface);
     passContents(std::exchange(pieces[0].node, surface), surface);
     if (DAG_get_state_0040(surface)) {  // by a program that has heard of that
         discard(std::span(pieces).subspan(1));
@@ -460,5 +533,6 @@ bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, st
         if (newNodes) newNodes->push_back(pieces[i].node);
     }
     members.giveTo(pieces, *cutter);
+    heirs.comeInto(pieces);
     return true;
 }

@@ -13,6 +13,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/largest.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/shapes/geometry.h"
@@ -313,16 +314,13 @@ class OffsetOnSurface {
         return (Vector(P) - Vector(Q)).length();
     }
     double measured(const zq_spline& made) const {
-        double most = 0;
-        const int places = 7 * made.spans + 1;
-        for (int i = 0; i <= places; ++i) {
-            const double t = std::lerp(made.start(), made.end(), double(i) / places);
+        constexpr int kInSpan = 8;
+        const auto knots = std::span(made.knots).subspan(made.degree - 1, made.spans + 1);
+        return nurbs::largestOver(knots, kInSpan, [&](double t) {
             double uv[2];
             const auto exact = at(t);
-            if (!exact || zq_eval_bs_0(t, &made, uv) != 0) return HUGE_VAL;
-            most = std::max(most, apart(*exact, {uv[0], uv[1]}));
-        }
-        return most;
+            return exact && zq_eval_bs_0(t, &made, uv) == 0 ? apart(*exact, {uv[0], uv[1]}) : HUGE_VAL;
+        });
     }
 
     const zq_spline& m_curve;

@@ -23,6 +23,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/vertices.h"
 #include "scene/contents_swap.h"
+#include "scene/flags.h"
 #include "scene/look/render_info.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -226,12 +227,14 @@ bool mo_srf_node_reverse_dir(Dag_node* node, UvChange change) {
     zq_surface* surface = DAG_get_zq_surface(node);
     std::array<double, 4> d{};
     if (!nurbs::isSound(surface) || zq_domain(surface, d.data()) != 0) return false;
+    const qxHearthBase::RecordsStay stay;
     // An edited surface is no longer what it was built as.
     if (DAG_attributes_hanger(surface))
         DAG_edit_zq_surface(DAG_get_spline_surface(node), {Vertices::Keep, Vertices::Keep},
                             [](zq_surface&) { return true; });
     runCommand<ParametersCommand>(
         node, [=](Dag_node* each, bool) { turnSurface(DAG_get_spline_surface(each), change); });
+    if (DAG_get_state_0040(node)) return true;  // by a program that has heard of it
     MO_cmd_record_node_direction(node, change);
     if (change == UvChange::Swap) {
         MO_cmd_follow_exchange(node);
@@ -248,11 +251,12 @@ bool MO_reparam_surface_node(Dag_node* node, bool inU, double a, double b) {
     std::array<double, 4> before{};
     if (!nurbs::isSound(surface) || zq_domain(surface, before.data()) != 0) return false;
     if (!(b - a > ZQ_tol_knot) || !std::isfinite(b - a)) return false;
+    const qxHearthBase::RecordsStay stay;
     std::array<double, 4> after = before;
     after[inU ? 0 : 1] = a, after[inU ? 2 : 3] = b;
     runCommand<ParametersCommand>(node, [=](Dag_node* each, bool back) {
         setRange(DAG_get_spline_surface(each), back ? before : after);
     });
-    MO_cmd_follow_range(node, before);
+    if (!DAG_get_state_0040(node)) MO_cmd_follow_range(node, before);
     return true;
 }

@@ -1,9 +1,12 @@
 #include "geometry/tolerance_record.h"
 
+#include <algorithm>
+
 #include "application/application.h"
 #include "base/linear/points.h"
 #include "base/report.h"
 #include "options/global.h"
+#include "scene/places/world_matrices.h"
 #include "shapes/curves/weights.h"
 
 namespace {
@@ -84,6 +87,12 @@ void MO_publish_tolerance_options() {
 void MO_reset_small_fit_tolerances() {
     raiseOption("mo_tol_crv_fit", get_crv_fit_minimum_tolerance(), "crv fit");
     raiseOption("mo_tol_trim_crv_fit", get_trim_crv_fit_minimum_tolerance(), "trim crv fit");
+}
+
+double MO_trim_crv_fit_tolerance(const Dag_node* node) {
+    constexpr double kLeastInWorld = 5e-5, kLeast = 1e-6;
+    const double inWorld = std::max(kLeastInWorld, get_trim_crv_fit_tolerance());
+    return node ? std::max(kLeast, DU_scaled_world_length(node, inWorld)) : inWorld;
 }
 
 double MO_raysrf_intersection_tolerance() {

@@ -4,6 +4,8 @@
 #include "application/tolerances.h"
 #include "nurbs/fwd.h"
 
+struct Dag_node;
+
 /// The settings at one moment. Whoever keeps it with a result sees later whether they have changed since; any difference
 /// counts. Angles are in radians.
 struct MO_tolerance_record {
@@ -31,9 +33,8 @@ void MO_publish_tolerance_options();
 /// Raises the options of the fit tolerances to what the numbers can keep; missing ones get that value.
 void MO_reset_small_fit_tolerances();
 
-inline double MO_trim_crv_fit_tolerance() {
-    return get_trim_crv_fit_tolerance();
-}
+/// How far curves of trims may stray, in the node's own space. Without a node, in the world.
+double MO_trim_crv_fit_tolerance(const Dag_node* node = nullptr);
 double MO_raysrf_intersection_tolerance();
 
 /// Whether results may have weights: 0 when not, -1 when nobody has decided it, which allows them.

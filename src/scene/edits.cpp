@@ -172,7 +172,8 @@ bool isNewToSteps(const Dag_node* node) {
     return !node->lastUndoUse && (!held || (DAG_is_not_group(held) && !held->next && !held->lastUndoUse));
 }
 bool isNewToSteps(const DagRun& run) {
-    return run.first == run.last && isNewToSteps(run.first) && !isInRecordedGroup({run.first, Target::Behind});
+    return run.first == run.last && isNewToSteps(run.first) &&
+           !isInRecordedGroup({run.first, Target::Behind});
 }
 
 /// Beside a leaf is beside the pair that reflects it, never in there.
@@ -214,8 +215,8 @@ void insert(const Target& wanted, Dag_node* node, DagRange range) {
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
     const bool isMove = !run.isLoose();
-    if ((isMove && !isNewToSteps(run)) || (target.where == Target::Instance && !isNewToSteps(target.anchor)) ||
-        isInRecordedGroup(target))
+    if ((isMove && !isNewToSteps(run)) ||
+        (target.where == Target::Instance && !isNewToSteps(target.anchor)) || isInRecordedGroup(target))
         dag_undo_rearranging();
     if (isMove) runCommand<PruneCommand>(run, isMove);
     templateLike(target.parent(), run);

@@ -97,9 +97,9 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
     VO_Universe* freed = *universe;
     VO_Universe* before = VO_getUniverse();
     if (sendEvents) MSG_send_universe_pre_delete(freed);
+    if (freed->world) VO_undo_call_unsupported("VO_freeUniverse");  // which ends in the scene that it began in
     VO_setUniverse(freed);
     if (freed->world) {
-        VO_undo_call_unsupported("VO_freeUniverse");
         const qxHearthBase::Unrecorded unrecorded;
         freed->shaders.reset();  // with the nodes that place textures, which no deletion of nodes takes along
         DAG_delete_list(DAG_get_next(freed->world));

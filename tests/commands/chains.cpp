@@ -65,6 +65,57 @@ TEST_F(ChainCommands, SkinsComeApartAtCornersAndRunOnIntoSheets) {
     EXPECT_EQ(MO_cmd_execute(command), SkinTool::TooFewSections);
 }
 
+/// What a sheet asks of the first section changes nothing from the second one on.
+TEST_F(ChainCommands, SkinsPassTheirSectionsHoweverTheyLeaveASheet) {
+    Dag_node* const sheet =
+        sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), line({{{0, 0, 0}}, {{40, 0, 0}}}), &install<Skin>);
+    constexpr std::array<double, 3> kSections[] = {{0, 5, 4}, {0, 10, 1}, {0, 20, 3}, {0, 40, 2}};
+    for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature, JointOrder::Change}) {
+        auto made = std::make_unique<SkinTool>();
+        made->sections = {edgeOf(sheet, true)};
+        for (const auto& [x, y, z] : kSections)
+            made->sections.emplace_back(on(line({{{x, y, z}}, {{x + 40, y, z}}})));
+        made->atFirst = order;
+        const SkinTool& skin = install(std::move(made));
+        ASSERT_EQ(skin.surfaces.size(), 1U);
+        EXPECT_LT(skin.angle, 2e-3);
+        const zq_surface& s = *DAG_get_zq_surface(skin.surfaces[0]);
+        for (const auto& [x, y, z] : kSections) {
+            const double place[] = {x + 10, y, z};
+            double uv[2], off;
+            int isOn;
+            ASSERT_EQ(zq_pt_on_srf(&s, place, uv, &off, 1e-6, &isOn), 0);
+            EXPECT_NEAR(off, 0, 1e-9) << "order " << int(order) << ", y " << y;
+        }
+    }
+}
+
+/// Wherever rings were begun, and whichever way round they were drawn.
+TEST_F(ChainCommands, TubesThroughRingsHaveNoTwist) {
+    const auto ring = [](double height, double from, double up) {
+        const double centre[] = {0, 0, height}, normal[] = {0, 0, up},
+                     start[] = {std::cos(from), std::sin(from), height};
+        return on(add(zq_bs_carc_ang(centre, normal, 5, start, 0, 2 * M_PI)));
+    };
+    const MoContact square =
+        on(line({{{-5, -5, 9}}, {{5, -5, 9}}, {{5, 5, 9}}, {{-5, 5, 9}}, {{-5, -5, 9}}}));
+    for (const auto& [last, pieces] : {std::pair(ring(9, 2, -1), 1U), {square, 4U}}) {
+        auto made = std::make_unique<SkinTool>();
+        made->sections = {ring(0, 0, 1), ring(5, 1.5, 1), last};
+        const SkinTool& skin = install(std::move(made));
+        ASSERT_EQ(skin.surfaces.size(), pieces);
+        for (Dag_node* surface : skin.surfaces) {
+            const zq_surface& s = *DAG_get_zq_surface(surface);
+            for (int i = 0; i <= 20; ++i)
+                for (int j = 0; j <= 20; ++j) {
+                    const auto p = at(s, std::lerp(s.u.start(), s.u.end(), i / 20.),
+                                      std::lerp(s.v.start(), s.v.end(), j / 20.));
+                    ASSERT_GT(std::hypot(p[0], p[1]), 4.6) << i << " " << j;
+                }
+        }
+    }
+}
+
 TEST_F(ChainCommands, OffsetsOnBothSidesFollowTheirChain) {
     Dag_node* const first = line({{{0, 0, 0}}, {{10, 0, 0}}});
     auto made = std::make_unique<CurveOffsetTool>();

@@ -14,6 +14,7 @@
 #include "commands/fillets/round.h"
 #include "commands/fillets/surface_blend.h"
 #include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/project.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -185,6 +186,19 @@ TEST_F(Fillets, TrimTheirSides) {
     MSG_send_update();
     EXPECT_EQ(fillet.onFirst.size(), 2u);
     EXPECT_TRUE(isThere(left, 0.5, 0.01) && isThere(wall, 0.01, 0.5));
+
+    // Whoever tries it again and again finds one stage in the end, and later ones where they were.
+    for (const double radius : {12., 14., 16.}) {
+        settings.trim = EndTrim::Surfaces, settings.radius = radius;
+        change(&fillet, &FilletSrf::settings, settings);
+        MSG_send_update();
+        expectEnd(radius);
+        settings.trim = EndTrim::None;
+        change(&fillet, &FilletSrf::settings, settings);
+        MSG_send_update();
+        EXPECT_TRUE(isThere(left, 0.5, 0.01) && isThere(wall, 0.01, 0.5));
+    }
+    EXPECT_LE(DAG_get_trim_face_list(left), 1);
 }
 
 /// Two pipes of one size, each with its seam where they meet. On both sides the fillet comes to a point where they touch.
@@ -482,6 +496,67 @@ TEST_F(Fillets, EdgesRollOverAndStandUp) {
             EXPECT_NEAR(distance(qxLinear::Point(P), qxLinear::Point(Q)), 5 + 0.3 * P[0], 1e-3);
             EXPECT_NEAR(Q[1] - P[1], (Q[2] - P[2]) * std::tan(angle * M_PI / 180), 1e-3);
         }
+    }
+
+    // A radius that is told for the edge counts, also where it is the same all along.
+    change(&flange, &FilletFlange::radius, [] {
+        MO_ValueLaw law;
+        law.add(0, 3);
+        return law;
+    }());
+    MSG_send_update();
+    EXPECT_LT(away(flange.fillet, 57, 3, 3), 1e-3);
+}
+
+/// The panel is trimmed along what follows from the projected outline, which goes on all round wherever it moves.
+TEST_F(Fillets, DoorsFollowTheirOutline) {
+    Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});
+    const double centre[] = {80, 100, 50}, normal[] = {0, 0, 1}, start[] = {110, 100, 50};
+    Dag_node* const outline =
+        DAG_new_spline_node(zq_bs_carc_ang(centre, normal, 30, start, 0, 2 * M_PI), "outline");
+    DAG_insert_below(VO_getWorld(), outline);
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {MoContact(DagNodeInstance(outline))}, thrown->surface = panel;
+    const Project& projection = run(std::move(thrown));
+    auto made = std::make_unique<PanelGap>();
+    made->edges = {MoContact(DagNodeInstance(panel), projection.results[0].value)};
+    made->settings.radius = made->secondRadius = 2, made->gap = 3;
+    made->settings.trim = EndTrim::Surfaces;
+    const PanelGap& gap = run(std::move(made));
+
+    DagTransform place = DAG_transform_get(outline);
+    place.translation[0] = 20;
+    DAG_transform_set(outline, place);
+    MSG_send_dag_modified(outline);
+    MSG_send_update();
+    EXPECT_EQ(projection.results.size(), 1u);
+    const zq_mmbox& box = *zq_box(DAG_get_zq_surface(gap.firstFillet));
+    EXPECT_NEAR((box.min[0] + box.max[0]) / 2, 100, 2);
+    EXPECT_GT(box.max[0] - box.min[0], 59);
+    EXPECT_GT(box.max[1] - box.min[1], 59);
+}
+
+/// As wide where it closes as where it began, and no corner there.
+TEST_F(Fillets, VaryingRadiiRunOnRoundRims) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 30};
+    Dag_node* const cylinder = DAG_new_surface_node(zq_srf_cyl(foot, top, 20), "cylinder");
+    DAG_insert_below(VO_getWorld(), cylinder);
+    auto made = std::make_unique<TubeFlange>();
+    made->edges = {
+        MoContact(DagNodeInstance(cylinder), MO_CmdContact::AtV, DAG_get_zq_surface(cylinder)->v.end())};
+    made->radius.add(0, 2), made->radius.add(0.3, 4), made->radius.add(1, 2);
+    made->angle.add(0, 90), made->length.add(0, 5);
+    const TubeFlange& flange = run(std::move(made));
+    for (const Dag_node* node : {flange.roll.value, flange.sheet.value}) {
+        const zq_surface& s = *DAG_get_zq_surface(node);
+        qxLinear::Vector along[2];
+        for (const int end : {0, 1}) {
+            double P[4], across[3];
+            zq_eval2_1(s.u.end(), end ? s.v.end() : s.v.start(), &s, P, across, along[end].data());
+            along[end].normalize();
+        }
+        EXPECT_LT((along[1] - along[0]).length(), 1e-3);
+        EXPECT_LT(s.v.spans, 60);
     }
 }
 

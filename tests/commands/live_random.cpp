@@ -3,6 +3,11 @@
 #include <sstream>
 
 #include "application/change.h"
+#include "base/undo.h"
+#include "commands/construction/curve_offset_tool.h"
+#include "commands/construction/profile.h"
+#include "commands/construction/skin_tool.h"
+#include "commands/construction/surface_offset_tool.h"
 #include "commands/editors/feature_modifier.h"
 #include "commands/editors/shape_editor.h"
 #include "commands/surfaces/boundary.h"
@@ -17,6 +22,7 @@
 #include "commands/surfaces/surface_lines.h"
 #include "commands/trim/curve_trim.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/flags.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/walks/walkers.h"
 #include "with_commands.h"
@@ -90,7 +96,7 @@ class RandomLiveCommands : public WithCommands, public testing::WithParamInterfa
     void makeCommand() {
         Dag_node *const a = curve(), *const b = curve(), *const on = face();
         if (!a || !on) return;
-        switch (below(13)) {
+        switch (below(17)) {
             case 0:
                 return make<RebuildCurve>(
                     [&](auto& made) { made.curve = this->on(a), made.spans = 3, made.degree = 3; });
@@ -139,6 +145,28 @@ class RandomLiveCommands : public WithCommands, public testing::WithParamInterfa
                     const zq_spline& its = *DAG_get_zq_spline(a);
                     made.addPoint(std::lerp(its.start(), its.end(), 0.4)).position = {double(below(5)), 1, 2};
                 });
+            case 12:
+                return make<SurfaceOffsetTool>([&](auto& made) {
+                    made.surfaces = {DagNodeInstance(on)};
+                    if (Dag_node* const other = face(); other != on)
+                        made.surfaces.push_back(DagNodeInstance(other));
+                    made.distance = 0.5 * (1 + below(3)), made.bothSides = below(2),
+                    made.makesWalls = below(2);
+                });
+            case 13:
+                return make<SkinTool>([&](auto& made) {
+                    made.sections = {this->on(a), this->on(b), this->on(curve())};
+                });
+            case 14:
+                return make<Profile>([&](auto& made) {
+                    made.profiles = {this->on(a)}, made.rail = {this->on(b)},
+                    made.second = {this->on(curve())};
+                    made.mode = below(2) ? ProfileMode::Free : ProfileMode::GrownToCurve;
+                });
+            case 15:
+                return make<CurveOffsetTool>([&](auto& made) {
+                    made.curves = {this->on(a), this->on(b)}, made.bothSides = below(2);
+                });
             default:
                 return make<FeatureModifier>([&](auto& made) {
                     made.entities = {DagNodeInstance(on)}, made.tolerance = 0.05;
@@ -186,6 +214,43 @@ TEST_P(RandomLiveCommands, ComeBackWithUndoAndRedo) {
             redo();
             MSG_send_update();
             ASSERT_EQ(state(), states[i]) << "redo to " << i;
+        }
+    }
+}
+/// Whatever an animation does to the results between the steps.
+TEST_P(RandomLiveCommands, KeepTheirStepsWhilePlaying) {
+    begin();
+    const size_t atFirst = nodes().size();
+    constexpr int kSteps = 8;
+    for (int step = 0; step < kSteps; ++step) {
+        edit([&] {
+            DAG_insert_below(VO_getWorld(), DAG_new_node("anchor"));
+            editOnce();
+            MSG_send_update();
+        });
+        for (int frame = 0; frame < 6; ++frame) {
+            const std::vector<Dag_node*> all = nodes();
+            Dag_node* node = all[m_random() % all.size()];
+            const DagTransform before = DAG_transform_get(node);
+            DagTransform transform = before;
+            transform.translation[below(3)] += below(9) - 4;
+            for (const DagTransform& at : {transform, before}) {
+                if (DAG_get_state_0040(node)) continue;  // it was a result that isn't made there
+                DAG_transform_set(node, at);
+                MSG_send_dag_modified(node);
+                MSG_send_update();
+            }
+        }
+    }
+    for (int round = 0; round < 2; ++round) {
+        for (int i = 0; i < kSteps; ++i) {
+            ASSERT_TRUE(qxUndo::getInstalledManager()->undo()) << i;
+            MSG_send_update();
+        }
+        ASSERT_EQ(nodes().size(), atFirst) << "nothing stays behind";
+        for (int i = 0; i < kSteps; ++i) {
+            ASSERT_TRUE(qxUndo::getInstalledManager()->redo()) << i;
+            MSG_send_update();
         }
     }
 }

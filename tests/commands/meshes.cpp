@@ -556,6 +556,18 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     FitScan& between = install(std::move(fit));
     ASSERT_EQ(between.results.size(), 1u);
     EXPECT_LT(off(between.results[0], 0), 0.02);
+    const std::vector<Input<qx::Reference<qxDMD::Point>>> corners = between.corners;
+    auto three = corners, crosswise = corners;
+    three[2] = three[3], std::swap(crosswise[1], crosswise[2]);
+    for (const auto& wrong : {three, crosswise}) {
+        edit([&] { change(&between, &FitScan::corners, wrong); });
+        MSG_send_update();
+        EXPECT_EQ(between.command()->status, FitScan::NotFourCorners);
+        EXPECT_LT(off(between.results[0], 0), 0.02) << "the last one stays";
+        undo();
+        MSG_send_update();
+        EXPECT_EQ(between.command()->status, 0);
+    }
 
     auto again = std::make_unique<RefitSurfaces>();
     again->mesh = scan;
@@ -567,6 +579,14 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     EXPECT_LT(off(whole.surface, 0.5), 0.02);
     EXPECT_LT(off(refit.results[0], 0.5), 0.02);
     EXPECT_LT(off(flat, 0), 0.02) << "it stays as it was, and is hidden";
+
+    // Told to lie down itself, it is there again in place of its copy.
+    edit([&] { change(&refit, &RefitSurfaces::isInPlace, true); });
+    edit([&] { move(scan, {0, 0, 0.8}); });
+    EXPECT_EQ(refit.results[0].value, flat);
+    EXPECT_LT(off(flat, 0.8), 0.02);
+    undo(), undo();
+    EXPECT_NE(refit.results[0].value, flat);
 
     auto inPlace = std::make_unique<RefitSurfaces>();
     inPlace->mesh = scan;

@@ -8,7 +8,9 @@
 #include "commands/surfaces/curve_network.h"
 #include "construction/points/points_in_space.h"
 #include "events/events.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -80,6 +82,70 @@ TEST_F(Networks, SquaresTakePointsForCorners) {
         EXPECT_NEAR(box->max[0] - box->min[0], 50, 1e-6);
         EXPECT_NEAR(box->max[1] - box->min[1], 40, 1e-6);
     }
+}
+
+TEST_F(Networks, SquaresHaveArcsAndPointsForSides) {
+    const auto circle = [](double z) {
+        const double centre[] = {0, 0, z}, up[] = {0, 0, 1}, x[] = {1, 0, z};
+        Dag_node* node = DAG_new_spline_node(zq_bs_carc_ang(centre, up, 50, x, 0, 2 * M_PI), "circle");
+        DAG_insert_below(VO_getWorld(), node);
+        return MoContact(DagNodeInstance(node));
+    };
+    const MoContact low = circle(0), high = circle(40), upright = line({50, 0, 0}, {50, 0, 40});
+    const struct {
+        std::array<MoContact, 4> sides;
+        double area;
+    } cases[] = {
+        {{low, upright, high, line({0, 50, 40}, {0, 50, 0})}, M_PI / 2 * 50 * 40},  // the shorter way round
+        {{low, upright, high, upright}, 2 * M_PI * 50 * 40},
+        {{line({0, 0, 0}, {60, 0, 0}), line({60, 0, 0}, {0, 40, 0}), line({0, 40, 0}, {9, 40, 0}),
+          line({0, 40, 0}, {0, 0, 0})},
+         1200}};
+    for (const auto& [sides, area] : cases) {
+        auto made = std::make_unique<Square>();
+        made->sides.assign(sides.begin(), sides.end());
+        const zq_surface& s = *DAG_get_zq_surface(run(std::move(made)).surface);
+        double found = 0;
+        constexpr int kSteps = 60;
+        for (int i = 0; i < kSteps; ++i)
+            for (int j = 0; j < kSteps; ++j) {
+                double P[4], u[4], v[4];
+                zq_eval2_1(std::lerp(s.u.start(), s.u.end(), (i + 0.5) / kSteps),
+                           std::lerp(s.v.start(), s.v.end(), (j + 0.5) / kSteps), &s, P, u, v);
+                found += cross(qxLinear::Vector(u), qxLinear::Vector(v)).length();
+            }
+        found *= (s.u.end() - s.u.start()) * (s.v.end() - s.v.start()) / kSteps / kSteps;
+        EXPECT_NEAR(found, area, 0.001 * area);
+    }
+}
+
+/// The rails beside an edge leave its surface as steeply as they did, however that turns.
+TEST_F(Networks, SquaresKeepTheirAnglesBesideSurfaces) {
+    const double a[] = {0, -50, 0}, b[] = {60, -50, 0}, c[] = {0, 0, 0};
+    Dag_node* plate = DAG_new_surface_node(zq_srf_pln(a, b, c), "plate");
+    DAG_insert_below(VO_getWorld(), plate);
+    auto made = std::make_unique<Square>();
+    made->sides = {MoContact(DagNodeInstance(plate), MO_CmdContact::AtV, 1), line({60, 0, 0}, {60, 40, 30}),
+                   line({60, 40, 30}, {0, 40, 30}), line({0, 40, 30}, {0, 0, 0})};
+    made->continuity = {0, 0, 0, 0};
+    made->keepsAngles[0] = true;
+    made->measureAngles();
+    const double steep = std::atan2(30, 40) * 180 / M_PI;
+    EXPECT_NEAR(std::abs(std::abs(made->angles[0]) - 90), 90 - steep, 1e-6);
+    Square& square = run(std::move(made));
+    const auto slope = [&] {
+        const zq_surface& s = *DAG_get_zq_surface(square.surface);
+        double P[4], u[4], v[4];
+        zq_eval2_1(s.u.start(), s.v.start(), &s, P, u, v);
+        return std::atan2(v[2], v[1]) * 180 / M_PI;
+    };
+    EXPECT_NEAR(slope(), steep, 1e-3);
+    MO_cmd_edit(square.command(), [](BaseCommand& command) {
+        static_cast<Square&>(command).angles = {180, 180};
+        return true;
+    });
+    MSG_send_update();
+    EXPECT_NEAR(std::abs(slope()), 0, 1e-3) << "straight on from the plate";
 }
 
 TEST_F(Networks, PatchworksFollowTheirCurves) {

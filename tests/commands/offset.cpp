@@ -169,10 +169,11 @@ class OffsetShells : public Offsets {
         const double centre[] = {s.u.start() + at * length, std::midpoint(s.v.start(), s.v.end()), 0};
         return zq_bs_cir_CrN(centre, radius * length, axis);
     }
-    void trimAt(double place) const {
-        const zq_surface& s = *DAG_get_zq_surface(floor);
+    void trimAt(double place) const { trimAt(floor, place); }
+    static void trimAt(Dag_node* sheet, double place) {
+        const zq_surface& s = *DAG_get_zq_surface(sheet);
         const std::pair at(std::lerp(s.u.start(), s.u.end(), place), std::midpoint(s.v.start(), s.v.end()));
-        ASSERT_TRUE(mo_trim_node_with_picks(floor, TrimSide::Discard, {&at, 1}));
+        ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&at, 1}));
     }
     template <class T>
     void set(T SurfaceOffsetTool::*setting, T value) {
@@ -262,6 +263,21 @@ TEST_F(OffsetShells, AreWholeAgainWithTheirSurface) {
     edit([&] { mo_untrim_node(floor); });
     MSG_send_update();
     EXPECT_FALSE(DAG_get_first_trim_region(offset.results[0]));
+    undo();
+    MSG_send_update();
+
+    // What the user has cut off the result stays away.
+    Dag_node* const result = offset.results[0];
+    const auto holes = [=] { return zq_ring_length(DAG_get_first_trim_region(result)->outer) - 1; };
+    edit([&] {
+        DAG_create_curve_on_surface(result, ring(0.8, 0.05));
+        trimAt(result, 0.8);
+    });
+    MSG_send_update();
+    EXPECT_EQ(holes(), 2);
+    edit([&] { mo_untrim_node(floor); });
+    MSG_send_update();
+    EXPECT_EQ(holes(), 1);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "application/change.h"
 #include "commands/surfaces/skin.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "with_commands.h"
 
@@ -47,6 +48,36 @@ TEST_F(ProfileCommand, RunsAlongItsRailAndTouchesWhatItIsTold) {
     EXPECT_NEAR(at(surface, 1, 1)[1], 20, 1e-2);
 }
 
+/// Drawn from end to end of two curves that begin in one plane, as people do: it doesn't stand across its rail.
+TEST_F(ProfileCommand, LeansToWhereItsTargetEnds) {
+    const auto bent = [](std::array<double, 3> from, std::array<double, 3> over, std::array<double, 3> to) {
+        zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; const auto& point : {from, over, to}) std::copy_n(point.begin(), 3, spline->cv(i++));
+        return add(spline);
+    };
+    Dag_node *const along = bent({0, 0, 0}, {40, 30, 0}, {90, 0, 0}), *const goal =
+                                                                          bent({90, 25, 8}, {45, 60, 12},
+                                                                               {0, 25, 8});
+    for (const ProfileMode mode :
+         {ProfileMode::ToCurve, ProfileMode::GrownToCurve, ProfileMode::StretchedToCurve}) {
+        auto made = std::make_unique<Profile>();
+        made->profiles = {on(bent({0, 0, 0}, {0, 12, 9}, {0, 25, 8}))};
+        made->rail = {on(along)}, made->second = {on(goal)};
+        made->mode = mode;
+        const Profile& profile = install(std::move(made));
+        ASSERT_EQ(profile.surfaces.size(), 1U);
+        const zq_surface& s = *DAG_get_zq_surface(profile.surfaces[0]);
+        const nurbs::CurveSearch target(DAG_get_zq_spline(goal));
+        for (int i = 0; i <= 50; ++i) {
+            nurbs::CurvePoint nearest;
+            ASSERT_TRUE(
+                target.closest(at(s, std::lerp(s.u.start(), s.u.end(), i / 50.), s.v.end()).data(), nearest));
+            EXPECT_LT(nearest.distance, 0.01);
+        }
+        EXPECT_NEAR(at(s, s.u.start(), (s.v.start() + s.v.end()) / 2)[0], 0, 1e-6) << "as it was drawn";
+    }
+}
+
 TEST_F(ProfileCommand, PiecesWithCornersMakeSeveralSurfaces) {
     auto made = std::make_unique<Profile>();
     made->profiles = {on(line({{{3, 0, 0}}, {{3, 8, 0}}})), on(line({{{3, 8, 0}}, {{3, 8, 5}}}))};
@@ -60,6 +91,23 @@ TEST_F(ProfileCommand, PiecesWithCornersMakeSeveralSurfaces) {
     EXPECT_NEAR(at(profile.surfaces[0], 0, 0)[0], 0, 1e-9);
     EXPECT_NEAR(at(profile.surfaces[0], 1, 0)[0], 25, 1e-9);
     EXPECT_TRUE(profile.group);
+}
+
+/// Drawn where the rail begins, it passes the part that is asked for as it would on the whole rail.
+TEST_F(ProfileCommand, LimitsCutOffWhatLiesBeforeThem) {
+    auto made = std::make_unique<Profile>();
+    made->profiles = {on(line({{{0, 0, 0}}, {{0, 0, 5}}}))};
+    made->rail = {on(line({{{0, 0, 0}}, {{50, 20, 0}}}))};
+    made->mode = ProfileMode::Parallel;
+    made->isLimited = true;
+    made->limits = {0.4, 0.8};
+    const Profile& profile = install(std::move(made));
+    ASSERT_EQ(profile.surfaces.size(), 1U);
+    for (const double v : {0., 1.}) {
+        EXPECT_NEAR(at(profile.surfaces[0], 0, v)[0], 20, 1e-9);
+        EXPECT_NEAR(at(profile.surfaces[0], 1, v)[0], 40, 1e-9);
+        EXPECT_NEAR(at(profile.surfaces[0], 1, v)[1], 16, 1e-9);
+    }
 }
 
 }  // namespace

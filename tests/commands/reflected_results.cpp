@@ -78,7 +78,8 @@ struct ReflectedResults : Scene, testing::WithParamInterface<bool> {
             MSG_send_dag_modified(copies.curves[1]);
             MSG_send_update();
             ASSERT_EQ(copies.results.size(), 2u);
-            const auto place = MO_copy_world_spline(copies.results[1]), original = MO_copy_world_spline(copies.curves[1]);
+            const auto place = MO_copy_world_spline(copies.results[1]),
+                       original = MO_copy_world_spline(copies.curves[1]);
             EXPECT_EQ(place->cv(0)[1], original->cv(0)[1]);
         }
         int count = 0;

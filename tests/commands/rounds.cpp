@@ -1,6 +1,7 @@
 // Edges of whole bodies rounded: what is left of their faces, the fillets and the corners close to a body of the right volume.
 #include "commands/fillets/round.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -11,6 +12,7 @@
 #include "nurbs/faces/stitch.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "nurbs/triangles/tessellate.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/planar_face.h"
@@ -198,6 +200,64 @@ TEST_F(Rounds, MeetWithDifferentRadii) {
     EXPECT_TRUE(round->fillets.empty()) << "the edges have parted";
     lift(faces[1], 0);
     EXPECT_NEAR(volume(), wanted, 5);
+}
+/// Radii are those of the edge, though fillets go on beyond it where they meet. Where they fade out, they end in points.
+TEST_F(Rounds, FadeOutTowardsCorners) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0);
+    prism(foot, 40);
+    rim(lifted(foot, 40), 5);
+    run();
+    setRadii({{5, 0}, {0, 5}});
+    EXPECT_NEAR(volume(), 240000 - along(320, 5) / 3 + 2 * around(5) / pi, 5);
+}
+/// Between curved faces no section follows the line in which two fillets meet.
+TEST_F(Rounds, MeetOnCurvedFaces) {
+    const auto top = [](double u, double v) {
+        const double x = (100 * u - 50) * (1 + 0.32 * v * (1 - v)),
+                     y = (60 * v - 30) * (1 + 0.32 * u * (1 - u));
+        return Place{x, y, 30 + 24 * u * (1 - u) + 12 * v * (1 - v)};
+    };
+    const auto surface = [](const std::function<Place(double, double)>& at) {  // biquartic, and exact
+        constexpr int n = 4, kBinomials[] = {1, 4, 6, 4, 1};
+        Eigen::Matrix<double, n + 1, n + 1> basis;
+        for (int i = 0; i <= n; ++i)
+            for (int j = 0; j <= n; ++j)
+                basis(i, j) = kBinomials[j] * std::pow(i / 4., j) * std::pow(1 - i / 4., n - j);
+        const Eigen::Matrix<double, n + 1, n + 1> inverse = basis.inverse();
+        zq_surface* made = zq_bld_srf_Bez(3, n, n, 0);
+        for (int c = 0; c < 3; ++c) {
+            Eigen::Matrix<double, n + 1, n + 1> values;
+            for (int i = 0; i <= n; ++i)
+                for (int j = 0; j <= n; ++j) values(i, j) = at(i / 4., j / 4.)[c];
+            const Eigen::Matrix<double, n + 1, n + 1> points = inverse * values * inverse.transpose();
+            for (int i = 0; i <= n; ++i)
+                for (int j = 0; j <= n; ++j) made->cv(i, j)[c] = points(i, j);
+        }
+        return made;
+    };
+    const auto floor = [&](double u, double v) {
+        const Place above = top(u, v);
+        return Place{above[0], above[1], 0};
+    };
+    show(surface(top)), show(surface(floor));
+    for (int i = 0; i < 4; ++i) {
+        const auto wall = [&](double t, double h) {
+            const double u = i == 0   ? t
+                             : i == 1 ? 1
+                             : i == 2 ? 1 - t
+                                      : 0,
+                         v = i == 0   ? 0
+                             : i == 1 ? t
+                             : i == 2 ? 1
+                                      : 1 - t;
+            const Place above = top(u, v);
+            return Place{above[0], above[1], h * above[2]};
+        };
+        zq_surface* made = surface(wall);
+        edge(zq_bs_srf_e(made, 2), i % 2 ? 3 : 4);
+        show(made);
+    }
+    EXPECT_GT(run(), 0);
 }
 /// The inner edge's fillet adds to the faces above and below it, and the rim runs over that.
 TEST_F(Rounds, PassWideInnerEdges) {

@@ -11,6 +11,8 @@
 #include "commands/surfaces/skin.h"
 #include "construction/points/points_in_space.h"
 #include "construction/points/points_on_nodes.h"
+#include "display/entities/space_points.h"
+#include "display/entities/vectors.h"
 #include "geometry/cos_shapes.h"
 #include "geometry/parameter_edits.h"
 #include "geometry/trims/stages.h"
@@ -445,6 +447,31 @@ TEST_F(SurfaceCommands, CurvesThrownOntoAPipeLieOnIt) {
     EXPECT_NEAR(placeOf(normal.results[0], 0)[2], 0, 0.02);
     EXPECT_NEAR(placeOf(normal.results[0], 1)[2], 5, 0.3);
     EXPECT_NEAR(placeOf(normal.results[0], 0.5)[1], 2, 0.02);
+}
+
+TEST_F(SurfaceCommands, AVectorLeadsAProjectionForAsLongAsItIsThere) {
+    auto sheet = std::make_unique<Skin>();
+    sheet->sections = {on(line({{{-9, -9, 0}}, {{9, -9, 0}}})), on(line({{{-9, 9, 0}}, {{9, 9, 0}}}))};
+    Dag_node* const above = line({{{-1, 0, 3}}, {{1, 0, 3}}});
+    VO_Displayable* const start = DISP_add_to_list(DISP_create_point({0, 0, 5}));
+    VO_Displayable* vector = DISP_add_to_list(DISP_create_vector_from_direction(start, {0, 0, -2}));
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(above)};
+    thrown->surface = install(std::move(sheet)).surface.value;
+    thrown->vector = vector;
+    Project& project = install(std::move(thrown));
+    const auto middle = [&] {
+        double uv[4];
+        zq_eval1_0(project.results[0]->spline->end() / 2, project.results[0]->spline, uv);
+        return at(project.surface, uv[0], uv[1])[1];
+    };
+    EXPECT_NEAR(middle(), 0, 1e-6);
+    ASSERT_TRUE(DISP_vector_set_direction(vector, {0, 1, -1}));
+    MSG_send_update();
+    EXPECT_NEAR(middle(), 3, 1e-6);
+    DISP_free(&vector);
+    lift(above, 1);
+    EXPECT_NEAR(middle(), 4, 1e-6);
 }
 
 TEST_F(SurfaceCommands, TheCurveBetweenTwoSurfacesFollowsBoth) {

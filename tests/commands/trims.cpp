@@ -4,14 +4,18 @@
 #include "commands/commands.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/project.h"
+#include "commands/trim/trim_surface.h"
 #include "events/events.h"
 #include "geometry/parameter_edits.h"
+#include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
+#include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
@@ -22,6 +26,8 @@
 using namespace scene_test;
 
 namespace {
+
+constexpr double kUp[] = {0, 0, 1};
 
 class FollowedTrims : public Scene {
  protected:
@@ -269,6 +275,34 @@ TEST_F(Holes, AreShownTakenBackAndReplaced) {
     EXPECT_NEAR(area(), 100 - 3 * hole, 1e-2);
 }
 
+/// What is thrown through a tube meets it twice, and the seam cuts one of the two, the other or neither.
+TEST_F(Holes, StayOnTheirSideOfATubeThatTurns) {
+    const double foot[] = {0, 0, -5}, top[] = {0, 0, 5}, centre[] = {9, 0, 0}, way[] = {1, 0, 0};
+    Dag_node* tube = show(DAG_new_surface_node(zq_srf_cyl(foot, top, 4), "tube"));
+    Dag_node* ring = show(DAG_new_spline_node(zq_bs_cir_CrN(centre, 1, way), "ring"));
+    auto made = std::make_unique<Project>();
+    made->curves = {MoContact(DagNodeInstance(ring))};
+    made->surface = tube;
+    std::ranges::copy(way, made->direction);
+    install(std::move(made));
+    const zq_surface& its = *DAG_get_zq_surface(tube);
+    const std::pair facing(its.u.start(), (its.v.start() + its.v.end()) / 2);
+    ASSERT_TRUE(mo_trim_node_with_picks(tube, TrimSide::Discard, {&facing, 1}));
+    const auto isOpenTowards = [&](double side) {
+        DagTransform place = DAG_transform_get(tube);
+        double u = std::remainder((side > 0 ? 0 : 180) - place.rotation[2], 360) / 360;
+        u = its.u.start() + std::clamp(u < 0 ? u + 1 : u, 1e-3, 1 - 1e-3) * (its.u.end() - its.u.start());
+        return !ZQI_isParameterValueActive(DAG_get_first_trim_region(tube), u, facing.second);
+    };
+    for (const double angle : {0, 10, 30, 180, 170, 10, 260, 60, 200, 180, 0}) {
+        transform(tube, [=](DagTransform& place) { place.rotation[2] = angle; });
+        EXPECT_TRUE(isOpenTowards(1)) << angle;
+        EXPECT_FALSE(isOpenTowards(-1)) << angle;
+    }
+    turnRound(ring);
+    EXPECT_TRUE(isOpenTowards(1));
+}
+
 TEST_F(Holes, SayWhyTheyCantBeCut) {
     draw(0, 0, 1);
     const zq_surface& plane = *DAG_get_zq_surface(sheet);
@@ -321,6 +355,120 @@ TEST_F(Holes, ThatBecamePiecesFollowTheirCurves) {
     move(first.ring, 3, 0);  // the older hole reaches into the piece by now
     EXPECT_NEAR(areaOf(pieces[0]), M_PI - lens, 1e-2);
     EXPECT_NEAR(areaOf(sheet) + areaOf(pieces[0]), 100 - M_PI, 1e-2);
+}
+
+TEST_F(Holes, TakeReadyMadeFacesAtAnyStage) {
+    cut(-3, 0, 1), cut(3, 0, 1);
+    const zq_surface& plane = *DAG_get_zq_surface(sheet);
+    double domain[4];
+    zq_domain(&plane, domain);
+    const double unit = (domain[2] - domain[0]) / 10;
+    const auto withHoles = [&](std::initializer_list<std::array<double, 2>> places) {
+        std::vector<zq_curve*> outlines{zq_crv_bs(zq_bs_cir_CrN(
+            std::array{domain[0] + 5 * unit, domain[1] + 5 * unit, 0.}.data(), 4.5 * unit, kUp))};
+        for (const auto& [x, y] : places)
+            outlines.push_back(zq_crv_bs(
+                zq_bs_cir_CrN(std::array{domain[0] + (x + 5) * unit, domain[1] + (y + 5) * unit, 0.}.data(),
+                              unit / 2, kUp)));
+        return ZqOwnedFaces(
+            zq_face_crv_uv_arr_t(&plane, int(outlines.size()), outlines.data(), 1e-6, nullptr));
+    };
+    const double disc = M_PI * 4.5 * 4.5, hole = M_PI / 4;
+    edit([&] { ASSERT_TRUE(MO_set_trim_faces(sheet, 1, withHoles({{0, 2}}))); });
+    EXPECT_NEAR(area(), disc - hole - M_PI, 1e-2) << "the second hole is still there";
+    const auto curves = MO_trim_boundaries(sheet, 1);
+    ASSERT_EQ(curves.size(), 2u);
+    edit([&] { ASSERT_TRUE(MO_set_trim_faces(sheet, 1, withHoles({{0, -2}}))); });
+    EXPECT_EQ(MO_trim_boundaries(sheet, 1), curves) << "the same curves, elsewhere";
+    edit([&] { ASSERT_TRUE(MO_set_trim_faces(sheet, 1, withHoles({{0, -2}, {0, 2}}))); });
+    EXPECT_NEAR(area(), disc - 2 * hole - M_PI, 1e-2);
+    EXPECT_EQ(MO_trim_boundaries(sheet, 1).size(), 3u);
+
+    // From now on it follows them.
+    MO_Curve_on_Surface* widened = MO_trim_boundaries(sheet, 1).back();
+    edit([&] {
+        const zq_mmbox box = *zq_box(widened->spline);
+        const double middle[] = {std::midpoint(box.min[0], box.max[0]), std::midpoint(box.min[1], box.max[1]),
+                                 0};
+        DAG_replace_curve_on_surface(widened, zq_bs_cir_CrN(middle, unit, kUp));
+        MSG_send_cos_modified(widened);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(area(), disc - 5 * hole - M_PI, 1e-2);
+    for (int i = 0; i < 4; ++i) undo();
+    EXPECT_NEAR(area(), 100 - 2 * M_PI, 1e-2);
+    EXPECT_FALSE(MO_set_trim_faces(sheet, 4, withHoles({{0, 2}})));
+}
+
+/// Whatever is drawn, and however small the parameters are: a clean cut, or the trim as it was.
+TEST_F(FollowedTrims, StandAwkwardCurves) {
+    using Points = std::vector<std::array<double, 2>>;
+    const struct {
+        const char* name;
+        std::vector<Points> curves;  ///< of degree 1, or 3 for four points that say so
+        std::array<double, 2> pick;
+        TrimStatus status;
+        double cutOff = 0;
+        int degree = 1;
+    } cases[] = {
+        {"crosses itself", {{{1, 1}, {3, 3}, {3, 1}, {1, 3}, {1, 1}}}, {2.8, 2}, TrimStatus::Done, 1},
+        {"its other half", {{{1, 1}, {3, 3}, {3, 1}, {1, 3}, {1, 1}}}, {1.2, 2}, TrimStatus::Done, 1},
+        {"runs over itself", {{{0, 4}, {5, 4}, {3, 4}, {8, 4}}}, {4, 1}, TrimStatus::Done, 32},
+        {"overlap", {{{0, 4}, {5, 4}}, {{3, 4}, {8, 4}}}, {4, 1}, TrimStatus::Done, 32},
+        {"twice", {{{0, 4}, {8, 4}}, {{8, 4}, {0, 4}}}, {4, 1}, TrimStatus::Done, 32},
+        {"touch",
+         {{{1, 1}, {3, 1}, {3, 3}, {1, 3}, {1, 1}}, {{3, 3}, {5, 3}, {5, 5}, {3, 5}, {3, 3}}},
+         {4, 4},
+         TrimStatus::Done,
+         4},
+        {"share a side",
+         {{{1, 1}, {3, 1}, {3, 3}, {1, 3}, {1, 1}}, {{3, 1}, {5, 1}, {5, 3}, {3, 3}, {3, 1}}},
+         {4, 2},
+         TrimStatus::Done,
+         4},
+        {"a side of the sheet", {{{0, 0}, {2, 0}, {2, 2}, {0, 2}, {0, 0}}}, {1, 1}, TrimStatus::Done, 4},
+        {"leaves a side along it", {{{0, 2}, {0, 3}, {0, 4}, {4, 8}}}, {0.1, 7}, TrimStatus::Done, 9, 3},
+        {"picked on the cut", {{{0, 4}, {8, 4}}}, {4, 4}, TrimStatus::OnCut},
+        {"picked in the old hole", {{{0, 4}, {8, 4}}}, {7, 7}, TrimStatus::NothingPicked},
+        {"picked beside the sheet", {{{0, 4}, {8, 4}}}, {9, 2}, TrimStatus::NothingPicked},
+        {"ends inside", {{{0, 4}, {7, 4}}}, {4, 1}, TrimStatus::NothingCutOff},
+        {"a point", {{{4, 4}, {4, 4}}}, {4, 1}, TrimStatus::NothingCutOff},
+        {"no number", {{{NAN, 4}, {8, 4}}}, {4, 1}, TrimStatus::NothingCutOff},
+        {"far away", {{{0, 1e300}, {8, 1e300}}}, {4, 1}, TrimStatus::NothingCutOff},
+    };
+    for (const double size : {1e-6, 8., 1e5})
+        for (const auto& each : cases) {
+            SCOPED_TRACE(testing::Message() << each.name << " of " << size);
+            const double corners[][3] = {{0, 0, 0}, {8, 0, 0}, {0, 8, 0}}, unit = size / 8;
+            zq_surface* plane = zq_srf_pln(corners[0], corners[1], corners[2]);
+            zq_srf_chv_lnu(plane, 0, size), zq_srf_chv_lnv(plane, 0, size);
+            Dag_node* sheet = show(DAG_new_surface_node(plane, "sheet"));
+            const auto area = [&] {
+                double sum = 0;
+                zq_for_ring(DAG_get_first_trim_region(sheet),
+                            [&](const zq_face* face) { sum += zq_mp_area_fac(face, 1e-6); });
+                return sum;
+            };
+            const double centre[] = {7 * unit, 7 * unit, 0};
+            const std::pair hole(centre[0], centre[1]), pick(each.pick[0] * unit, each.pick[1] * unit);
+            DAG_create_curve_on_surface(sheet, zq_bs_cir_CrN(centre, unit / 2, kUp));
+            ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&hole, 1}));
+            const double before = area();
+            for (const Points& points : each.curves) {
+                const int spans = (static_cast<int>(points.size()) - 1) / each.degree;
+                zq_spline* curve =
+                    zq_bld_bs_kn(2, nullptr, nullptr, 0, each.degree, spans, 0, ZQ_FORM_OPEN, 1);
+                for (int i = 0; const auto& point : points) {
+                    for (const int c : {0, 1}) curve->cv(i)[c] = point[c] * unit;
+                    ++i;
+                }
+                if (!DAG_create_curve_on_surface(sheet, curve)) zq_delete(&curve);
+            }
+            const TrimWish wish{TrimSide::Discard, {pick}};
+            EXPECT_EQ(replaceTrimStages(sheet, 2, 0, {&wish, 1}), each.status);
+            EXPECT_NEAR(before - area(), each.cutOff, 1e-3);
+            EXPECT_EQ(DAG_get_trim_face_list(sheet), 1 + (each.status == TrimStatus::Done));
+        }
 }
 
 }  // namespace

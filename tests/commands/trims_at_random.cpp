@@ -15,11 +15,13 @@
 #include "application/tolerances.h"
 #include "base/os/files.h"
 #include "base/uuid.h"
+#include "commands/trim/trim_surface.h"
 #include "events/events.h"
 #include "files/native/packet_file.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_stages.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
@@ -27,6 +29,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/transform.h"
+#include "scene/copies/copies.h"
 #include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
 
@@ -340,7 +343,8 @@ void describe(const Dag_node* surface) {
             std::fprintf(stderr, "    side %u%s%s", unsigned(stage->side),
                          stage->isForGood ? " for good" : "", stage->faces ? " kept" : "");
             for (const auto& pick : stage->picks)
-                std::fprintf(stderr, " (%g, %g; %zu edges%s)", pick.u, pick.v, pick.edges.size(), pick.sparesIslands ? ", no islands" : "");
+                std::fprintf(stderr, " (%g, %g; %zu edges%s)", pick.u, pick.v, pick.edges.size(),
+                             pick.sparesIslands ? ", no islands" : "");
             std::fputc('\n', stderr);
         }
 }
@@ -397,7 +401,14 @@ void TrimsAtRandom::step() {
     const int stages = DAG_get_trim_face_list(surface);
     did = "nothing";
     DAG_set_name(surface, ("s" + std::to_string(random() % 100000)).c_str());  // something happens in each
-    switch (below(14)) {
+    const auto move = [](MO_Curve_on_Surface* curve, double u, double v) {
+        zq_spline* moved = zq_bs_copy(curve->spline);
+        const double way[] = {u, v, 0};
+        zq_tr_bs_trn(moved, way);
+        DAG_replace_curve_on_surface(curve, moved);
+        MSG_send_cos_modified(curve);
+    };
+    switch (below(20)) {
         case 0:
         case 1:
         case 2:
@@ -418,11 +429,7 @@ void TrimsAtRandom::step() {
         case 10:
             if (MO_Curve_on_Surface* curve = anyCurveOf(surface)) {
                 did = "move";
-                zq_spline* moved = zq_bs_copy(curve->spline);
-                const double way[] = {below(5) - 2., below(5) - 2., 0};
-                zq_tr_bs_trn(moved, way);
-                DAG_replace_curve_on_surface(curve, moved);
-                MSG_send_cos_modified(curve);
+                move(curve, below(5) - 2., below(5) - 2.);
             }
             break;
         case 11:
@@ -434,6 +441,42 @@ void TrimsAtRandom::step() {
                 did = "remove a stage";
                 replaceTrimStages(surface, 1 + below(stages), 1, {});
             }
+            break;
+        case 13:
+        case 14:
+            if (MO_Curve_on_Surface* curve = anyCurveOf(surface)) {
+                did = "there and back";
+                const double before = areaOf(surface), u = below(5) - 2., v = below(5) - 2.;
+                move(curve, u, v);
+                MSG_send_update();
+                move(curve, -u, -v);
+                MSG_send_update();
+                EXPECT_NEAR(areaOf(surface), before, 1e-5) << u << " " << v;
+            }
+            break;
+        case 15:
+            if (MO_Curve_on_Surface* curve = anyCurveOf(surface)) {
+                did = "turn round";
+                const double before = areaOf(surface);
+                zq_spline* turned = zq_bs_copy(curve->spline);
+                zq_bs_rev_dir(turned);
+                DAG_replace_curve_on_surface(curve, turned);
+                MSG_send_cos_modified(curve);
+                MSG_send_update();
+                EXPECT_NEAR(areaOf(surface), before, 1e-5);
+            }
+            break;
+        case 16:
+            if (stages > 0) {
+                did = "pick again";
+                const TrimWish wish{TrimSide(below(3)),
+                                    {{Flood::u(below(kColumns)), Flood::v(below(kRows))}}};
+                replaceTrimStages(surface, 1 + below(stages), 1, {&wish, 1});
+            }
+            break;
+        case 17:
+            did = "copy";
+            if (all.size() < 4) DAG_insert_below(VO_getWorld(), DAG_copy_node(surface));
             break;
         default:
             if (stages > 0 && below(2)) did = "untrim", mo_untrim_node(surface, below(4) == 0);
@@ -448,6 +491,7 @@ void TrimsAtRandom::expectAfresh() {
             EXPECT_EQ(DAG_get_first_trim_region(surface), nullptr);
             continue;
         }
+        if (!MO_trim_cmd_find(surface)) continue;  // copies keep their trims as they are
         TrimReplay again(surface);
         MO_trim_record_edit_stages(again.record.get(), [](TrimStage& its) {
             if (!its.isForGood) its.faces = nullptr;

@@ -226,6 +226,13 @@ TEST(KnotBreaks, AreFoundAlongTheirKnots) {
                                                        : makeLoop({{from, 0}, {to, 0}, {to, 5}, {from, 5}})});
             const MultiKnots left = MS_knot_breaks(*s, c.limits, beside.get());
             EXPECT_TRUE(left.u.empty() && left.v.empty());
+            // One that lies between all checkpoints does.
+            const Face slit = makeFace(s.get(), {inV ? makeLoop({{1.1, 1}, {1.2, 1}, {1.2, 3}, {1.1, 3}})
+                                                     : makeLoop({{1, 1.1}, {3, 1.1}, {3, 1.2}, {1, 1.2}})});
+            if (!c.limits.evenness) {
+                const MultiKnots seen = MS_knot_breaks(*s, c.limits, slit.get());
+                EXPECT_EQ(inV ? seen.v : seen.u, std::vector<double>{2});
+            }
             MS_BreakLimits byLength = c.limits;
             byLength.step = 0.5;
             EXPECT_EQ(MS_knot_breaks(*s, byLength).v, breaks.v);

@@ -1,5 +1,7 @@
 #include "shapes/regions/overlap.h"
 
+#include <numbers>
+
 #include "../nurbs/fixtures.h"
 #include "../scene/scene.h"
 #include "base/linear/points.h"
@@ -54,6 +56,14 @@ TEST(Overlap, OfARingWithItselfIsTheWholeRing) {
         EXPECT_NEAR(each.from, ring->start(), 1e-6);
         EXPECT_NEAR(each.to, ring->end(), 1e-6);
     }
+    // One that starts elsewhere has two stretches, up to its seam and behind it.
+    const Spline turned(zq_bs_copy(ring.get()));
+    const double range = ring->end() - ring->start(), angle = 0.5 * std::numbers::pi;
+    zq_rotate(turned.get(), centre, normal, angle);
+    const auto longer = MC_curve_overlap_ranges(ring.get(), turned.get(), {.tolerance = 1e-6});
+    ASSERT_TRUE(longer);
+    for (const CurveStretch& each : {longer->onA, longer->onB})
+        EXPECT_NEAR(each.to - each.from, 0.75 * range, 1e-6);
 }
 
 TEST(Overlap, TellsTheGapAndFindsATouch) {

@@ -22,6 +22,12 @@ Spline line(double u0, double v0, double u1, double v1) {
     const double from[] = {u0, v0}, to[] = {u1, v1};
     return Spline(zq_bs_line_2pt(from, to, 2));
 }
+Spline polygon(std::initializer_list<std::array<double, 2>> points) {
+    const int spans = static_cast<int>(points.size()) - 1;
+    Spline made(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1));
+    for (int i = 0; const auto& point : points) std::ranges::copy(point, made->cv(i++));
+    return made;
+}
 Spline circle(double u, double v, double r) {
     const ZqOwned<zq_curve> curve(makeCircle(u, v, r));
     return Spline(zq_bs_copy(curve->first));
@@ -68,6 +74,9 @@ std::vector<Case> cases() {
     add("beyond both sides", {4, 12}, line(1, -3, 1, 9));
     add("a dead end", {16}, line(1, 1, 1, 9));
     add("within the gap", {4, 12}, line(1, 0.005, 1, 3.995));
+    add("straight ahead rather than aside", {4, 12}, line(1, 4, 1, 0.006), line(1.003, 0.006, 2, 1));
+    add("a line that rests at its start", {16}, polygon({{1, 0}, {1, 0}, {4, 0}}));
+    add("nearly closed", {1, 15}, polygon({{1, 1}, {2, 1}, {2, 2}, {1, 2}, {1, 1.005}}));
     add("a cross", {4, 4, 4, 4}, line(2, 0, 2, 4), line(0, 2, 4, 2));
     add("through a corner", {8, 8}, line(0, 0, 4, 4));
     add("along a side", {16}, line(0, 0, 0, 4));

@@ -3,7 +3,9 @@
 
 #include "../meshes/bodies.h"
 #include "../scene/shapes.h"
+#include "application/change.h"
 #include "base/os/memory.h"
+#include "commands/construction/arrays.h"
 #include "commands/deform/deform.h"
 #include "commands/history.h"
 #include "commands/meshes/cut_mesh.h"
@@ -14,6 +16,7 @@
 #include "commands/surfaces/skin.h"
 #include "construction/points/points_in_space.h"
 #include "construction/points/points_on_nodes.h"
+#include "display/entities/space_points.h"
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/native/retrieve.h"
@@ -369,6 +372,29 @@ TEST_F(StoredHistory, RigsKnowHowTheirDriversWereAtRest) {
     lift(find("driver"), 0);
     EXPECT_NEAR(topOf(find("df_skin")), 5, 0.01) << "as before the driver moved";
     VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, ArraysComeWithoutCopiesThatAreGone) {
+    auto made = std::make_unique<PathArray>();
+    made->path = {MoContact(DagNodeInstance(circle(4, 0, "path")))};
+    made->entities = {DISP_add_to_list(DISP_create_point({0, 0, 0}))};
+    made->isByCount = true;
+    made->PathStretch::count = 5;
+    PathArray* const array = made.get();
+    MO_Command* command = MO_cmd_add(PathArray::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    ASSERT_EQ(MO_cmd_execute(command), 0);
+    change<PathArray, PathStretch>(array, &PathStretch::count, 3);
+    MSG_send_update();
+
+    VO_Universe* read = storeAndRead();
+    VO_setUniverse(read);
+    EXPECT_EQ(count(), 1U);
+    int shown = 0;
+    for (auto* each = DISP_first_shown(); each; each = DISP_next_shown(each)) ++shown;
+    EXPECT_EQ(shown, 1 + 3);
+    VO_freeUniverse(&read, false);
     VO_setUniverse(scene);
 }
 

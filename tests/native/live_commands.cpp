@@ -3,6 +3,10 @@
 #include <random>
 
 #include "commands/commands.h"
+#include "commands/construction/curve_offset_tool.h"
+#include "commands/construction/profile.h"
+#include "commands/construction/skin_tool.h"
+#include "commands/construction/surface_offset_tool.h"
 #include "commands/editors/feature_modifier.h"
 #include "commands/editors/impact_lines.h"
 #include "commands/editors/shape_editor.h"
@@ -120,6 +124,18 @@ void LiveCommands::fill() {
     install<Draft>([&](Draft& made) {
         made.curves = {on(slope)}, made.height.add(0, 2);
         made.pull.places = {{0, {1, 0, 0}}, {1, {1, 1, 0}}};
+    });
+    install<SkinTool>([&](SkinTool& made) { made.sections = {on(sides[0]), on(slope), on(sides[2])}; });
+    install<Profile>([&](Profile& made) {
+        made.profiles = {on(slope)}, made.rail = {on(line("rail", {2, 0, 0}, {2, 20, 5}))};
+        made.mode = ProfileMode::GrownToCurve, made.second = {on(line("goal", {4, 0, 10}, {9, 20, 12}))};
+    });
+    install<SurfaceOffsetTool>([&](SurfaceOffsetTool& made) {
+        made.surfaces = {DagNodeInstance(sheet), DagNodeInstance(ball)};
+        made.bothSides = made.makesWalls = true;
+    });
+    install<CurveOffsetTool>([&](CurveOffsetTool& made) {
+        made.curves = {on(slope), on(sides[0])}, made.bothSides = true, made.flips = {1};
     });
     // These change what they read.
     install<MeetingPoints>([&](MeetingPoints& made) {

@@ -8,6 +8,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/fitting/function_fit.h"
@@ -16,6 +17,7 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/faces.h"
+#include "shapes/offsets/calm_extension.h"
 #include "shapes/regions/uv_regions.h"
 
 namespace {
@@ -46,12 +48,12 @@ Surface sheet(const std::function<Point(double u, double v)>& at) {
 }
 
 /// What lies within a circle in the parameters, or all but that.
-ZqOwnedFaces cutRound(const zq_surface& surface, double radius, bool isHole) {
-    const double centre[] = {0.5, 0.5, 0}, axis[] = {0, 0, 1};
+ZqOwnedFaces cutRound(const zq_surface& surface, double radius, bool isHole, double u = 0.5) {
+    const double centre[] = {u, 0.5, 0}, axis[] = {0, 0, 1};
     const ZqOwned<zq_spline> circle(zq_bs_cir_CrN(centre, radius, axis, 2));
     const zq_spline* const curves[] = {circle.get()};
     const ZqOwnedFaces all(zq_face_srf(&surface));
-    const std::pair<double, double> middle(0.5, 0.5);
+    const std::pair<double, double> middle(std::clamp(u, 0.01, 0.99), 0.5);
     for (UvRegion& region : MO_uv_regions(all.get(), curves, 1e-3))
         if (MO_uv_region_points(region, {&middle, 1}).empty() == isHole) return std::move(region);
     return nullptr;
@@ -169,6 +171,36 @@ std::vector<Body> bodies() {
             .add(sheet([&](double u, double v) { return put(10 * u, bulge(u, v), 10 * v); }))
             .add(sheet([&](double u, double v) { return put(bulge(u, v), 10 * u, 10 * v); }));
     }
+    all.push_back({"one long side beside two halves", 1, {}, {}});
+    all.back()
+        .add(plane({0, 0, 0}, {20, 0, 0}, {0, 10, 0}))
+        .add(plane({0, 0, 0}, {10, 0, 0}, {0, 0, 8}))
+        .add(plane({10, 0, 0}, {20, 0, 0}, {10, 0, 8}));
+    all.push_back({"a hole across two plates at an angle", 1, {}, {}});
+    for (const int side : {0, 1}) {
+        Surface half =
+            side ? plane({10, 0, 0}, {18, 0, 6}, {10, 10, 0}) : plane({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+        ZqOwnedFaces its = cutRound(*half, 0.3, true, 1 - side);
+        all.back().add(std::move(half), std::move(its));
+    }
+    all.push_back({"a rounded corner with its edges", 1, {}, {}});
+    const auto turned = [](double share) {
+        return std::pair(3 * std::cos(M_PI / 2 * share), 3 * std::sin(M_PI / 2 * share));
+    };
+    all.back()
+        .add(sheet([=](double u, double v) {
+            const auto [out, up] = turned(v);
+            const auto [x, y] = turned(u);
+            return Point(x * out / 3, y * out / 3, up);
+        }))
+        .add(sheet([=](double u, double v) { return Point(turned(u).first, turned(u).second, -9 * v); }))
+        .add(sheet([=](double u, double v) { return Point(turned(v).first, -9 * u, turned(v).second); }))
+        .add(sheet([=](double u, double v) { return Point(-9 * u, turned(v).first, turned(v).second); }));
+    all.push_back({"stairs", 1, {}, {}});
+    for (const double at : {0., 3., 6.})
+        all.back()
+            .add(plane({at, 0, at}, {at + 3, 0, at}, {at, 10, at}))
+            .add(plane({at + 3, 0, at}, {at + 3, 0, at + 3}, {at + 3, 10, at}));
     const double centre[] = {0, 0, 0};
     all.push_back({"a ball", 1, {}, {}});
     all.back().add(Surface(zq_srf_sph(centre, 5)));
@@ -201,6 +233,21 @@ TEST(OffsetShell, WhatMetGoesOnMeeting) {
             }
 }
 
+/// Three sheets along one line, and two that lie on each other: not all can go on meeting.
+TEST(OffsetShell, RibsKeepTheirDistance) {
+    Body body{"", 1, {}, {}};
+    for (const Point& side : {Point(0, 100, 0), Point(0, -100, 0), Point(0, 0, 100), Point(0, 100, 5)})
+        body.add(plane({0, 0, 0}, {100, 0, 0}, side));
+    ShellOffset how;
+    how.distance = 1;
+    const OffsetShell made = MS_offset_shell(body.parts(), how);
+    ASSERT_EQ(made.sides[0].size(), 4U);
+    for (const ShellPiece& piece : made.sides[0]) {
+        ASSERT_TRUE(piece.made.surface);
+        EXPECT_LT(offDistance(piece, *body.surfaces[piece.part], 1), 1e-3);
+    }
+}
+
 TEST(OffsetShell, WhatHasNoRoomSaysSo) {
     const std::vector<Body> all = bodies();
     ShellOffset how;
@@ -225,5 +272,35 @@ TEST(OffsetShell, WhatHasNoRoomSaysSo) {
         for (const ShellPiece& piece : made.sides[0]) its.push_back({piece.made.surface.get()});
         EXPECT_EQ(its.size(), pieces);
         EXPECT_NEAR(openLength(its), 2 * 20 + 4 * 9, 1e-6);
+    }
+}
+
+/// Five spans beyond its end, an uneven surface is less than half as wild as its polynomial.
+TEST(OffsetShell, SurfacesGoOnCalmly) {
+    ZqOwned<zq_surface> uneven(zq_bld_srf(3, 3, 3, 20, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    zq_set_srf_sim_knu(uneven.get()), zq_set_srf_sim_knv(uneven.get());
+    for (int j = 0; j < 4; ++j)
+        for (int i = 0; i < 23; ++i) {
+            const double at[] = {double(i), double(j), i % 3 ? 1e-3 : -1e-3};
+            std::copy_n(at, 3, uneven->cv(i, j));
+        }
+    for (const bool atEnd : {false, true}) {
+        const double from = atEnd ? 20 : 0, to = atEnd ? 25 : -5;
+        const Surface calm(zq_srf_copy(uneven.get())), wild(zq_srf_copy(uneven.get()));
+        MS_extend_calmly(*calm, false, atEnd, to);
+        (atEnd ? zq_srf_xtd_u_right : zq_srf_xtd_u_left)(wild.get(), to);
+        EXPECT_LT(std::abs(nurbs::pointAt(*calm, to, 0.5)[2]),
+                  std::abs(nurbs::pointAt(*wild, to, 0.5)[2]) / 2);
+        // Inside it stays as it is, and its curvature goes on.
+        double was[18], is[18];
+        for (const double u : {0.3, 7.7, 19.5}) {
+            zq_eval2_2(u, 0.5, uneven.get(), was, was + 3, was + 6, was + 9, was + 12, was + 15);
+            zq_eval2_2(u, 0.5, calm.get(), is, is + 3, is + 6, is + 9, is + 12, is + 15);
+            for (int k = 0; k < 18; ++k) EXPECT_NEAR(was[k], is[k], 1e-9) << u;
+        }
+        zq_eval2_2(from, 0.5, uneven.get(), was, was + 3, was + 6, was + 9, was + 12, was + 15);
+        zq_eval2_2(from + (atEnd ? 1e-9 : -1e-9), 0.5, calm.get(), is, is + 3, is + 6, is + 9, is + 12,
+                   is + 15);
+        for (int k = 0; k < 18; ++k) EXPECT_NEAR(was[k], is[k], 1e-7);
     }
 }

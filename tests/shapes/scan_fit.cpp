@@ -7,6 +7,7 @@
 #include "../meshes/bodies.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/primitives.h"
 
 namespace {
 
@@ -92,6 +93,88 @@ TEST(Scans, RegionsBecomeSurfacesNearerThanTheirNoise) {
     }
 }
 
+/// Nobody says where the corners are.
+TEST(Scans, RegionsShowTheirCorners) {
+    for (const Shape& shape : kShapes) {
+        SCOPED_TRACE(shape.name);
+        const Scan scan(shape, 150, 0.01);
+        const ScanSurface found = MS_surface_from_scan({scan.points, scan.triangles}, 3, 3, {0.002});
+        ASSERT_TRUE(found.surface);
+        EXPECT_LT(off(*found.surface, shape), 0.01);
+        for (const double u : {0., 1.})
+            for (const double v : {0., 1.})
+                EXPECT_TRUE(std::ranges::any_of(found.corners, [&](const Point& corner) {
+                    return distance(corner, shape.at(u, v)) < 0.05;
+                }));
+    }
+}
+
+/// A whole pipe has none: the surface closes.
+TEST(Scans, PipesClose) {
+    constexpr int kRound = 120, kAlong = 60;
+    const Shape pipe{"",
+                     [](double u, double v) {
+                         return Point(20 * std::cos(2 * M_PI * u), 20 * std::sin(2 * M_PI * u), 80 * v);
+                     },
+                     kShapes[1].distance};
+    qxGeom::CompactMesh mesh = sheetMesh(kRound, kAlong, pipe.at);
+    for (Triangle& triangle : mesh.triangles)
+        for (int i = 0; i < 3; ++i)
+            if (triangle[i] % (kRound + 1) == kRound) triangle[i] -= kRound;
+    std::vector<Point> points;
+    for (const qxGeom::Float3& each : mesh.vertices) points.emplace_back(each.data());
+    const ScanSurface found = MS_surface_from_scan({points, mesh.triangles}, 3, 3, {0.002});
+    ASSERT_TRUE(found.surface);
+    EXPECT_LT(off(*found.surface, pipe), 0.01);
+    EXPECT_NE(found.surface->u.form, ZQ_FORM_OPEN);
+    for (int i = 0; i <= 20; ++i)
+        EXPECT_LT((nurbs::normalAt(*found.surface, 0, i / 20.) - nurbs::normalAt(*found.surface, 1, i / 20.))
+                      .length(),
+                  1e-6);
+}
+
+/// A plane far below a hill, on a scan that goes on beyond it: its outline stays, seen from above, and no facets are left.
+TEST(Scans, PlanesBendToFarHills) {
+    const auto hill = [](double x, double y) { return 40 + 5 * std::exp(-(x * x + y * y) / 200); };
+    const Shape shape{"", [](double u, double v) { return Point(60 * u - 30, 60 * v - 30, 0); }, nullptr};
+    std::vector<Point> points = Scan(shape, 200, 0.01).points;
+    for (Point& point : points) point[2] += hill(point[0], point[1]);
+    const double corners[][3] = {{-15, -15, 0}, {15, -15, 0}, {-15, 15, 0}};
+    const ZqOwned<zq_surface> plane(zq_srf_pln(corners[0], corners[1], corners[2]));
+    ASSERT_TRUE(MS_fit_to_scan(*plane, points, {0.01}));
+    EXPECT_EQ(plane->u.degree, 3);
+    for (int i = 0; i <= 20; ++i)
+        for (int j = 0; j <= 20; ++j) {
+            const auto at = [](const zq_surface::Direction& d, int k) {
+                return std::lerp(d.start(), d.end(), k / 20.);
+            };
+            const Point p = nurbs::pointAt(*plane, at(plane->u, i), at(plane->v, j));
+            EXPECT_NEAR(p[2], hill(p[0], p[1]), 0.05);
+            EXPECT_LT(std::max(std::abs(p[0]), std::abs(p[1])), 15.1);
+        }
+}
+
+/// A body is scanned as a whole: with a lining close below the panel, and a wall on its edge. Nothing was measured in an opening.
+TEST(Scans, SurfacesFindTheirOwnInABody) {
+    std::mt19937 random(2);
+    std::normal_distribution<double> off(0, 0.01);
+    std::vector<Point> points;
+    for (double x = 0; x <= 60; x += 0.5)
+        for (double y = 0; y <= 60; y += 0.5) {
+            if (std::max(std::abs(x - 30), std::abs(y - 30)) > 10) points.emplace_back(x, y, off(random));
+            points.emplace_back(x, y, off(random) - 1.5);
+            points.emplace_back(60 + off(random), y, x / 3);
+        }
+    const double corners[][3] = {{0, 0, 0}, {60, 0, 0}, {0, 60, 0}};
+    const ZqOwned<zq_surface> panel(zq_srf_pln(corners[0], corners[1], corners[2]));
+    ASSERT_TRUE(MS_fit_to_scan(*panel, points, {0.01}));
+    for (int i = 0; i <= 20; ++i)
+        for (int j = 0; j <= 20; ++j)
+            EXPECT_NEAR(nurbs::pointAt(*panel, std::lerp(panel->u.start(), panel->u.end(), i / 20.),
+                                       std::lerp(panel->v.start(), panel->v.end(), j / 20.))[2],
+                        0, 0.02);
+}
+
 TEST(Scans, SurfacesGoToTheirsAndStayTogether) {
     const Shape& ball = kShapes[0];
     const Scan scan(ball, 250, 0.01);
@@ -128,6 +211,40 @@ TEST(Scans, SurfacesGoToTheirsAndStayTogether) {
         EXPECT_LT(gap, 1e-6);
         EXPECT_EQ(aside < 1e-9, along.has_value());
     }
+}
+
+/// A bonnet of two halves with four rows each: the second one follows the first, and would leave the scan with all of its inside.
+TEST(Scans, FewRowsMeetTheirNeighbourAndStay) {
+    const auto height = [](double x, double y) {
+        return (100 * x - x * x) / 500 - y * y / 300 + std::sin(x / 15) * std::cos(y / 20) / 2;
+    };
+    std::vector<Point> points;
+    for (int i = 0; i <= 200; ++i)
+        for (int j = 0; j <= 200; ++j) {
+            const double x = -5 + 0.55 * i, y = -55 + 0.55 * j;
+            points.emplace_back(x, y, height(x, y));
+        }
+    const auto half = [](double from) {
+        ZqOwned<zq_surface> surface(zq_bld_srf(3, 3, 3, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        surface->u.knots = surface->v.knots = {0, 0, 0, 1, 1, 1};
+        for (int j = 0; j < 4; ++j)
+            for (int i = 0; i < 4; ++i) {
+                const Point at(100. * i / 3, from + 50. * j / 3, 0);
+                std::copy_n(at.data(), 3, surface->cv(i, j));
+            }
+        return surface;
+    };
+    const auto left = half(-50), right = half(0);
+    zq_surface* const both[] = {left.get(), right.get()};
+    MS_fit_all_to_scan(both, points, {.tolerance = 0.01});
+    for (const zq_surface* each : both)
+        for (int i = 0; i <= 40; ++i)
+            for (int j = 0; j <= 40; ++j) {
+                const Point at = nurbs::pointAt(*each, i / 40., j / 40.);
+                ASSERT_NEAR(at[2], height(at[0], at[1]), 0.02) << i << " " << j;
+            }
+    for (int i = 0; i <= 40; ++i)
+        EXPECT_LT(distance(nurbs::pointAt(*left, i / 40., 1), nurbs::pointAt(*right, i / 40., 0)), 1e-6);
 }
 
 TEST(Scans, BadOnesGiveNothing) {

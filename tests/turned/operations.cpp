@@ -81,10 +81,16 @@ const std::vector<Operation>& operations() {
         // ---- Curves
         {"measure", On::Curve,
          [](Task& t) {
-             double length = 0, normal[3];
+             double length = 0;
              t.answer.succeeded(t.a.curve->length(length, true, t.tolerance));
              t.answer.add(length, 1);
-             t.answer.add(t.a.curve->normal(normal) == kSuccess);
+             Point normal{};
+             if (t.a.curve->normal(normal.data()) != kSuccess) return;
+             for (const Point& axis : {Point{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}) {
+                 const Point along = t.place.direction(axis);
+                 t.answer.add((normal[0] * along[0] + normal[1] * along[1] + normal[2] * along[2]) /
+                              t.place.scale);
+             }
          }},
         {"point on curve", On::Curve,
          [](Task& t) {

@@ -4,6 +4,7 @@
 // Each task runs in a process of its own, so that one that crashes or doesn't end is told like any other. VOREL_TURNED=all runs them all,
 // which takes an hour; else there are a few for each operation.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -30,12 +31,26 @@ constexpr struct {
 } kAlways[] = {
     {"project along x", "curve in space", "upright plane"},
     {"project along x", "line along z", "ball cut at its seam"},
+    {"project along y", "upright ring", "tube"},
     {"project along z", "line above", "tube"},
     {"project along z", "line above", "cone with a tip"},
     {"project aslant", "corner", "ball"},
+    {"project aslant", "ring", "quarter of a torus"},
+    {"project along normals", "slanted line", "cone"},
+    {"project along normals", "upright ring", "bonnet"},
     {"project along normals", "line along x", "half a ball"},
     {"project along normals", "line along x", "large ball"},
     {"project along normals", "line along z", "cone with a tip"},
+    {"project along normals", "line along a tube", "ball cut at its seam"},
+    {"project along normals", "line above", "quarter of a torus"},
+    {"project along normals", "wave", "half a ball"},
+    {"project along normals", "upright ring", "ball aside"},
+    {"project along normals", "line along y, beside", "extruded square"},
+    {"trim with a curve", "upright ellipse", "tube"},
+    {"trim with a curve", "line above", "extruded square"},
+    {"draw meetings", "half of a plane", "tube with a window"},
+    {"draw meetings", "plane with a window", "tube with a window"},
+    {"project along z", "ellipse", "trimmed plane"},
 };
 constexpr unsigned kMostSeconds = 20;
 
@@ -89,7 +104,8 @@ std::string compareAlone(const Operation& operation, const Operands& operands) {
     const pid_t child = fork();
     if (child == 0) {
         for (const int crash : {SIGSEGV, SIGABRT, SIGFPE}) std::signal(crash, SIG_DFL);
-        alarm(kMostSeconds);
+        const rlimit most{kMostSeconds, kMostSeconds + 1};  // its own time: the machine may be busy
+        setrlimit(RLIMIT_CPU, &most);
         const std::string told = compare(operation, operands);
         const bool isWritten = write(ends[1], told.data(), told.size()) == static_cast<ssize_t>(told.size());
         _exit(isWritten ? 0 : 1);
@@ -101,7 +117,7 @@ std::string compareAlone(const Operation& operation, const Operands& operands) {
     close(ends[0]);
     int status = 0;
     waitpid(child, &status, 0);
-    if (WIFSIGNALED(status)) return WTERMSIG(status) == SIGALRM ? "it doesn't end" : "it crashes";
+    if (WIFSIGNALED(status)) return WTERMSIG(status) == SIGXCPU ? "it doesn't end" : "it crashes";
     return status == 0 ? told : "it fails";
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -261,10 +262,19 @@ int zq_q_bnd_nat(const zq_boundary* boundary) {
 }
 
 zq_boundary* zq_outermost(const zq_face* face) {
-    double largest = -1;
+    if (!face || !face->outer || face->outer->next == face->outer) return face ? face->outer : nullptr;
+    const auto boxOf = [](const zq_boundary* boundary) {
+        const zq_mmbox* box = boundary->first ? zq_box(boundary) : nullptr;
+        return box ? (box->max[0] - box->min[0]) * (box->max[1] - box->min[1]) : 0;
+    };
+    double widest = 0, largest = -1;
+    zq_for_ring(face->outer,
+                [&](const zq_boundary* boundary) { widest = std::max(widest, boxOf(boundary)); });
+    // Control points reach farther than curves do, but never that far.
+    constexpr double kSurelyHole = 0.1;
     zq_boundary* outer = nullptr;
-    if (!face) return nullptr;
     zq_for_ring(face->outer, [&](zq_boundary* boundary) {
+        if (boxOf(boundary) < kSurelyHole * widest) return;
         if (const double area = std::abs(areaOf(boundary)); area > largest) largest = area, outer = boundary;
     });
     return outer;

@@ -387,6 +387,10 @@ int ZQI_isParameterValueActive(const zq_face* faces, double u, double v) {
 int zq_uv_f_act(const zq_face* face, double* u, double* v, double tolerance, int* error) {
     if (error) *error = face && u && v ? 0 : -1;
     if (!face || !u || !v) return 0;
+    // Parameters may all be small.
+    constexpr double kMostOfDomain = 1e-6;
+    if (double d[4]; zq_domain(face->surface, d) == 0)
+        tolerance = std::min(tolerance, kMostOfDomain * std::max(d[2] - d[0], d[3] - d[1]));
     const Region region(face);
     if (region.empty()) {
         if (error) *error = -1;

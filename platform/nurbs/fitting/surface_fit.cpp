@@ -64,18 +64,41 @@ std::vector<double> denseIn(const Direction& one, const Direction& other) {
 }  // namespace
 
 double nurbs::largestDistance(const SurfaceFunction& function, const zq_surface& fit) {
-    const std::vector<double> u = denseIn(function.over.u, fit.u);
-    const auto exact = function.lines(false, u);
-    SurfaceLines made(fit, false, u);
-    std::vector<double> there(3 * u.size()), here(3 * u.size());
-    double most = 0;
-    for (const double v : denseIn(function.over.v, fit.v)) {
-        if (!exact(v, there.data())) return HUGE_VAL;
-        made.at(v, false, here.data());
-        for (size_t i = 0; i < there.size(); i += 3)
-            most = std::max(most, zq_v_dist2(&there[i], &here[i], 3));
-    }
-    return std::sqrt(most);
+    struct Place {
+        double u, v, distance2;
+    };
+    /// The place of a grid at which they are furthest apart.
+    const auto farthest = [&](const std::vector<double>& u, const std::vector<double>& v) -> Place {
+        const auto exact = function.lines(false, u);
+        SurfaceLines made(fit, false, u);
+        std::vector<double> there(3 * u.size()), here(3 * u.size());
+        Place most{u[0], v[0], 0};
+        for (const double at : v) {
+            if (!exact(at, there.data())) return {u[0], at, HUGE_VAL};
+            made.at(at, false, here.data());
+            for (size_t i = 0; i < u.size(); ++i)
+                if (const double apart = zq_v_dist2(&there[3 * i], &here[3 * i], 3); apart > most.distance2)
+                    most = {u[i], at, apart};
+        }
+        return most;
+    };
+    const std::vector<double> u = denseIn(function.over.u, fit.u), v = denseIn(function.over.v, fit.v);
+    const Place coarse = farthest(u, v);
+    if (!(coarse.distance2 > 0 && coarse.distance2 < HUGE_VAL)) return std::sqrt(coarse.distance2);
+    // Closer by: the neighbours on both sides bound where it can be.
+    const auto around = [](const std::vector<double>& places, double at) {
+        constexpr int kParts = 4;
+        const auto here = std::ranges::lower_bound(places, at);
+        std::vector<double> all{at};
+        for (const auto& other :
+             {here == places.begin() ? here : here - 1, here + 1 == places.end() ? here : here + 1})
+            for (int k = 1; k < kParts && *other != at; ++k)
+                all.push_back(std::lerp(at, *other, 1. * k / kParts));
+        std::ranges::sort(all);
+        return all;
+    };
+    return std::sqrt(
+        std::max(coarse.distance2, farthest(around(u, coarse.u), around(v, coarse.v)).distance2));
 }
 
 namespace {

@@ -7,10 +7,12 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <optional>
 
 #include "base/finite.h"
+#include "base/os/tasks.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/fitting/sampled_fit.h"
 #include "nurbs/numbers/knot_removal.h"
@@ -100,7 +102,12 @@ bool warped(std::vector<double>& samples, int stride, const Warp& warp) {
         const double weight = stride == 4 ? sample[3] : 1;
         points[i].set(sample[0] / weight, sample[1] / weight, sample[2] / weight);
     }
-    if (!warp(points)) return false;
+    constexpr size_t kTogether = 512;
+    std::atomic<bool> hasPlaces = true;
+    qxUtil::parallelFor(points.size(), kTogether, [&](size_t begin, size_t end) {
+        if (hasPlaces && !warp(std::span(points).subspan(begin, end - begin))) hasPlaces = false;
+    });
+    if (!hasPlaces) return false;
     for (size_t i = 0; i < points.size(); ++i) {
         double* sample = &samples[i * stride];
         const double weight = stride == 4 ? sample[3] : 1;
@@ -274,7 +281,12 @@ ZqOwned<Shape> fitNearOrigin(const Shape& shape, const qxLinear::Vector& place, 
     zq_translate(near.get(), (-place).data());
     const Warp there = [&](std::span<qxLinear::Point> points) {
         for (qxLinear::Point& point : points) point += place;
-        if (!warp(points)) return false;
+        constexpr size_t kTogether = 512;
+        std::atomic<bool> hasPlaces = true;
+        qxUtil::parallelFor(points.size(), kTogether, [&](size_t begin, size_t end) {
+            if (hasPlaces && !warp(std::span(points).subspan(begin, end - begin))) hasPlaces = false;
+        });
+        if (!hasPlaces) return false;
         for (qxLinear::Point& point : points) point -= place;
         return true;
     };
@@ -290,15 +302,32 @@ ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, Warp
     if (!isSound(&s) || s.dim != 3 || s.rational < 0 || !(tolerance > 0)) return nullptr;
     if (const auto place = farAway(s.cvs, s.stride()))
         return fitNearOrigin(s, *place, warp, knots, tolerance, deviation);
+    // Where the warp has an edge, which no knots can follow, more of them would only take long.
+    const auto edgesOf = [&](bool mayDivide) {
+        std::array<std::optional<WarpedLine>, 4> edges;
+        for (int e = 0; e < 4; ++e) {
+            if ((e % 2 ? s.u : s.v).form == ZQ_FORM_PERIODIC) continue;
+            const ZqOwned<zq_spline> edge(zq_bs_srf_e(&s, e));
+            if (edge)
+                edges[e] = warpedLine(polygonOf(*edge), neededKnots(*edge, tolerance), warp, mayDivide,
+                                      tolerance / 2);
+        }
+        return edges;
+    };
+    const auto isHopeless = [&](const std::optional<WarpedLine>& edge) {
+        constexpr double kHopeless = 10;
+        return edge && edge->deviation > kHopeless * tolerance;
+    };
+    std::array<std::optional<WarpedLine>, 4> edges;
+    if (knots != WarpKnots::Own) edges = edgesOf(true);
+    const bool hasEdge = std::ranges::any_of(edges, isHopeless);
+    if (hasEdge) edges = edgesOf(false);
+
     Division u(polygonOf(s, false), s.u.form == ZQ_FORM_PERIODIC),
         v(polygonOf(s, true), s.v.form == ZQ_FORM_PERIODIC);
     const size_t mostU = mostKnots(u), mostV = mostKnots(v);
-    std::array<std::optional<WarpedLine>, 4> edges;
     for (int e = 0; e < 4 && knots != WarpKnots::Own; ++e) {
         if ((e % 2 ? u : v).isPeriodic) continue;
-        const ZqOwned<zq_spline> edge(zq_bs_srf_e(&s, e));
-        if (!edge) return nullptr;
-        edges[e] = warpedLine(polygonOf(*edge), neededKnots(*edge, tolerance), warp, true, tolerance / 2);
         if (!edges[e]) return nullptr;
         (e % 2 ? v : u).unite(edges[e]->division);
     }
@@ -309,7 +338,7 @@ ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, Warp
         const int stride = s.stride();
         Polygon inU, inV;
         if (!alongU.fit(samples->alongU, samples->countV * stride, inU)) return nullptr;
-        if (knots == WarpKnots::AsNeeded && round < kRounds) {
+        if (knots == WarpKnots::AsNeeded && !hasEdge && round < kRounds) {
             if (!alongV.fit(samples->alongV, samples->countU * stride, inV)) return nullptr;
             const std::vector<double> errorsU = errorsAlong(alongU, alongV, samples->alongU, samples->alongV,
                                                             inU, stride, !v.isPeriodic, tolerance),

@@ -4,6 +4,7 @@
 
 #include "nurbs/build.h"
 #include "nurbs/meeting/intersect.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surfaces.h"
 
 namespace nurbs {
@@ -76,10 +77,34 @@ class EdgeSearch {
         return false;
     }
 
+    /// Whether the edge runs on there beyond an end of the other surface, still within the tolerance. The nearest place stays behind.
+    bool isBeyond(double t) const {
+        PairPlace x;
+        double place[3], nearest[3];
+        Vector3 slope;
+        if (!placeAt(t, x) || zq_eval_bs_1(t, m_spline.get(), place, slope.data()) != 0) return false;
+        const double* const uv = x.data() + (m_surfaces.isSwapped ? 0 : 2);
+        if (zq_eval_srf_0(uv[0], uv[1], &m_surfaces.other, nearest) != 0) return false;
+        return std::abs(zq_v_difdot(place, nearest, slope.data(), 3)) >
+               1e-3 * m_pair.tolerance() * length(slope);
+    }
+    /// Where it does so, from a place inside to one beyond.
+    double lastBefore(double beyond, double inside) const {
+        if (!isBeyond(beyond)) return beyond;
+        constexpr int kHalvings = 40;
+        for (int i = 0; i < kHalvings; ++i) {
+            const double middle = 0.5 * (beyond + inside);
+            (isBeyond(middle) ? beyond : inside) = middle;
+        }
+        return inside;
+    }
+
     /// A stretch that keeps to the other surface. A branch ends where it crosses that one's seam or pole, and the next one
     /// starts there.
-    void follow(const zq_csxd& stretch) {
+    void follow(zq_csxd stretch) {
         constexpr int kPoints = 16;
+        const double half = 0.5 * (stretch.t + stretch.end);
+        stretch.t = lastBefore(stretch.t, half), stretch.end = lastBefore(stretch.end, half);
         const double size = stretch.end - stretch.t;
         m_branch = {};
         Station last;

@@ -171,12 +171,14 @@ class Sections {
     void removeCovered() {
         std::vector<zq_xseg>& all = m_header.segments;
         for (size_t i = all.size(); i-- > 0;) {
-            const auto covers = [&](const zq_xseg& other) {
-                return &other != &all[i] && std::ranges::all_of(all[i].points, [&](const zq_xseg::Point& p) {
-                    return isOn(locusOf(other), other, m_pair.frameAt(placeOf(p)));
+            const auto isCovered = [&](const zq_xseg::Point& p) {
+                const Frame frame = m_pair.frameAt(placeOf(p));
+                return std::ranges::any_of(all, [&](const zq_xseg& other) {
+                    return &other != &all[i] && isOn(locusOf(other), other, frame);
                 });
             };
-            if (std::ranges::any_of(all, covers)) all.erase(all.begin() + static_cast<std::ptrdiff_t>(i));
+            if (std::ranges::all_of(all[i].points, isCovered))
+                all.erase(all.begin() + static_cast<std::ptrdiff_t>(i));
         }
     }
 

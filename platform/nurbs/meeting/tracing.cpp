@@ -31,6 +31,7 @@ class Tracer {
         Locus::Frame here = from;
         double step = kFirst * m_longest;
         points.push_back(m_locus.pointAt(here, direction));
+        Known known{here, direction, 1};
         while (++m_steps < kMostSteps) {
             Locus::Frame next;
             const int edge = advance(here, direction, step, next);
@@ -51,6 +52,16 @@ class Tracer {
                 if (step > (m_locus.endsWhereItParts() ? 1 : 1e-3) * m_locus.tolerance()) continue;
                 m_edge = edgeAhead(here, direction);
                 if (m_edge >= 0) return BranchEnd::Edge;
+                if (!here.crosses() && !m_locus.endsWhereItParts() &&
+                    leapOver(known, here, next, direction)) {
+                    points.resize(known.points);
+                    points.push_back(m_locus.pointAt(next, direction));
+                    if (m_edge >= 0) return BranchEnd::Edge;
+                    m_run += length(next.place - here.place);
+                    here = next, step = m_locus.tolerance();
+                    known = {here, direction, points.size()};
+                    continue;
+                }
                 return m_locus.endsWhereItParts() && next.distance > m_locus.tolerance() ? BranchEnd::Parted
                                                                                          : BranchEnd::Lost;
             }
@@ -75,6 +86,7 @@ class Tracer {
                 return BranchEnd::Edge;
             }
             here = next, direction = turned;
+            if (here.sine > kClearly) known = {here, direction, points.size()};
             if (cosine > kStraight) step = std::min(1.6 * step, m_longest);
         }
         return BranchEnd::Lost;
@@ -84,6 +96,35 @@ class Tracer {
     int edge() const { return m_edge; }
 
  private:
+    /// Surfaces cross clearly from this sine between their normals on: rounding has no say in where the branch goes.
+    static constexpr double kClearly = 1e-4;
+
+    /// The last place at which that was so, and how many points there were by then.
+    struct Known {
+        Locus::Frame frame;
+        Vector3 direction;
+        size_t points;
+    };
+
+    /// Where branches cross, the surfaces touch, and close by there is no telling them apart. The way straight on leads to the far side, or
+    /// to an edge, which is then the tracer's.
+    bool leapOver(const Known& known, const Locus::Frame& here, Locus::Frame& next, Vector3& direction) {
+        const double behind = length(here.place - known.frame.place);
+        for (double beyond = m_locus.tolerance(); beyond < kFirst * m_longest; beyond *= 2) {
+            m_edge = advance(known.frame, known.direction, behind + beyond, next);
+            const Vector3 chord = unit(next.place - known.frame.place);
+            if (next.distance > m_locus.tolerance() || leaps(known.frame, next)) break;
+            const Vector3 way = dot(next.direction, chord) < 0 ? -1 * next.direction : next.direction;
+            if (m_edge < 0 && (next.sine < kClearly || dot(chord, known.direction) < kTurned ||
+                               dot(way, known.direction) < kTurned))
+                continue;
+            direction = m_edge < 0 ? way : known.direction;
+            return true;
+        }
+        m_edge = -1;
+        return false;
+    }
+
     /// One step, shortened where it meets an edge. Answers the parameter whose edge that is, or -1.
     int advance(const Locus::Frame& here, const Vector3& direction, double step, Locus::Frame& next) const {
         const PairPlace change = m_locus.along(here.x, direction);

@@ -261,6 +261,12 @@ double FilletEnd::across(const zq_surface& fillet, double u) const {
            bend[1] * w * w / 2 * (x3 - 2 * x4 + x5);
 }
 
+ZqOwned<zq_spline> MS_section_along(const zq_surface& fillet, const FilletEnd& line, SectionOrder order) {
+    const int degree = MS_section_degree(order);
+    auto section = MS_empty_section(degree);
+    return sectionAlong(fillet, line, degree, section->cv(0)) ? std::move(section) : nullptr;
+}
+
 ZqOwned<zq_surface> MS_fillet_between(const zq_surface& fillet, const FilletEnd& start, const FilletEnd& end,
                                       const FilletOptions& options) {
     return isAhead(start, end) ? along(fillet, {start, end}, options) : nullptr;
@@ -321,11 +327,6 @@ bool MS_is_near_start(const zq_surface& fillet, const Point& place) {
 std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fillets,
                                       const std::optional<Point>& corner) {
     const size_t count = fillets.size();
-    if (count == 2) {
-        const auto mitre = MS_mitre(*fillets[0], *fillets[1], corner);
-        return mitre && mitre->wider < 0 ? std::vector(mitre->ends.begin(), mitre->ends.end())
-                                         : std::vector<CornerEnd>();
-    }
     std::vector<LineCrossing> crossings;  // of each with the next one
     for (size_t i = 0; i < count; ++i) {
         const auto crossing = MS_contact_crossing(*fillets[i], *fillets[(i + 1) % count], corner);
@@ -350,7 +351,12 @@ std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fill
 std::vector<CutFillet> MS_cut_at_corner(std::span<const SurfaceFillet* const> fillets,
                                         const FilletOptions& options) {
     std::vector<CutFillet> cut;
-    const std::vector<CornerEnd> ends = MS_corner_ends(fillets);
+    std::vector<CornerEnd> ends;
+    if (fillets.size() != 2)
+        ends = MS_corner_ends(fillets);
+    else if (const auto mitre = MS_mitre(*fillets[0], *fillets[1], {}, options);
+             mitre && mitre->wider < 0 && !mitre->needsCut)
+        ends.assign(mitre->ends.begin(), mitre->ends.end());
     for (size_t i = 0; i < ends.size(); ++i) {
         const zq_surface& fillet = *fillets[i]->surface;
         const double other = ends[i].atStart ? fillet.v.end() : fillet.v.start();

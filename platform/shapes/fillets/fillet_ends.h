@@ -21,6 +21,9 @@ struct FilletEnd {
     double across(const zq_surface& fillet, double u) const;  ///< v there
 };
 
+/// The section that ends a fillet so: it leaves both sides as the surface does along the line.
+ZqOwned<zq_spline> MS_section_along(const zq_surface& fillet, const FilletEnd& line, SectionOrder order);
+
 /// The same fillet between two such lines. It leaves its sides as before, and its sections pass little by little from one line to the
 /// other. Null where lines cross or run back.
 ZqOwned<zq_surface> MS_fillet_between(const zq_surface& fillet, const FilletEnd& start, const FilletEnd& end,
@@ -48,11 +51,9 @@ struct CornerEnd {
     FilletEnd line;
     bool atStart = true;  ///< the corner lies at the start of v, else at its end
 };
-/// Of fillets in the order round their corner: neighbours lean on one face, where their contact lines cross. Each ends there as the
-/// other's line would go on, so that a patch between the ends closes whatever the radii. Two fillets end together along the line in
-/// which they meet, on the edge that their other sides have in common. Empty where neighbours have no face in common, or lines don't
-/// cross.
-/// Of several crossings the one nearest to the `corner` counts.
+/// Of three fillets or more, in the order round their corner: neighbours lean on one face, where their contact lines cross. Each ends
+/// there as the other's line would go on, so that a patch between the ends closes whatever the radii. Empty where neighbours have no face
+/// in common, or lines don't cross. Of several crossings the one nearest to the `corner` counts. For two: mitre.h.
 std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fillets,
                                       const std::optional<qxLinear::Point>& corner = {});
 /// Between its contact lines' ends there, where the fillet meets another surface. Nothing where it doesn't all the way across.

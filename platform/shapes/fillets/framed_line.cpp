@@ -109,6 +109,21 @@ bool FramedLine::runsOn() const {
     return bendsOn(1, 0, 1e-3);
 }
 
+ZqOwned<zq_spline> FramedLine::knots(const FlangeOptions& options) const {
+    std::vector<Crossing> joints = m_joints;
+    for (const Crossing& bend : options.bends) {
+        constexpr double kApart = 1e-6;
+        const auto same = std::ranges::find_if(
+            joints, [&](const Crossing& joint) { return std::abs(joint.share - bend.share) < kApart; });
+        if (same == joints.end())
+            joints.push_back(bend);
+        else
+            same->smooth = std::min(same->smooth, bend.smooth);
+    }
+    std::ranges::sort(joints, {}, &Crossing::share);
+    return MS_rail_with_joints(options.from, options.to, joints);
+}
+
 ZqOwned<zq_spline> MS_rail_with_joints(double from, double to, std::span<const Crossing> joints) {
     constexpr int kDegree = 5;
     std::vector<double> knots(kDegree, from);

@@ -6,6 +6,7 @@
 
 #include "nurbs/build.h"
 #include "shapes/curves/even_speed.h"
+#include "shapes/fillets/walls.h"
 #include "shapes/joints/joints.h"
 
 /// A spline of degree 5 with these joints inside, at which so many derivatives go on: for fits of what is no smoother there. Only its knots
@@ -34,7 +35,7 @@ class FramedLine {
     /// A closed one runs on where it ends, and bends on there.
     bool runsOn() const;
     /// What follows the line needs few spans then.
-    ZqOwned<zq_spline> knots(double from, double to) const { return MS_rail_with_joints(from, to, m_joints); }
+    ZqOwned<zq_spline> knots(const FlangeOptions& options) const;
     /// The line goes on straight beyond its ends.
     std::optional<LineFrame> at(double share) const;
 

@@ -96,6 +96,43 @@ class Meeting {
     const double m_from, m_to;
 };
 
+/// Its ends tell a line across the fillet.
+FilletEnd endAlong(const zq_surface& fillet, const WayAcross& way, int side) {
+    const double width = sideOf(fillet, 1 - side) - sideOf(fillet, side);
+    double last = 0, first = 0, second = 0;
+    for (int k = 0; k < kPlaces; ++k) last += way[k], first += k * way[k], second += k * (k - 1) * way[k];
+    FilletEnd end;
+    end.at[side] = way[0], end.slope[side] = way[1] / width, end.bend[side] = 2 * way[2] / (width * width);
+    end.at[1 - side] = last, end.slope[1 - side] = first / width,
+               end.bend[1 - side] = second / (width * width);
+    return end;
+}
+
+/// How far a section of the fillet that ends so is from a line.
+double distanceFrom(const zq_spline& line, const zq_surface& fillet, const FilletEnd& end,
+                    SectionOrder order) {
+    const auto section = MS_section_along(fillet, end, order);
+    if (!section) return HUGE_VAL;
+    const nurbs::CurveSearch search(&line);
+    double most = 0;
+    for (int i = 1; i < 12; ++i) {
+        double P[3];
+        nurbs::CurvePoint near;
+        zq_eval_bs_0(std::lerp(section->start(), section->end(), i / 12.), section.get(), P);
+        if (search.closest(P, near)) most = std::max(most, near.distance);
+    }
+    return most;
+}
+
+/// Straight across behind all of these places, and a little more.
+FilletEnd endBehind(const zq_surface& fillet, bool atStart, std::initializer_list<double> places) {
+    const auto [low, high] = std::minmax(places);
+    const double more = 0.1 * (high - low);
+    const double end =
+        atStart ? std::max(low - more, fillet.v.start()) : std::min(high + more, fillet.v.end());
+    return FilletEnd::straight(fillet, end, end);
+}
+
 /// Where the faces beside fillets run on into each other there is no edge for them to end on.
 bool areApart(const Vector (&normals)[2]) {
     return cross(normals[0], normals[1]).length() > 0.05;
@@ -117,16 +154,8 @@ ZqOwned<zq_spline> lineAlong(const WayAcross& way, double from, double to) {
 
 std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surface& other, int side,
                                         double from, double to) {
-    const double start = sideOf(fillet, side), width = sideOf(fillet, 1 - side) - start;
-    const auto way = Meeting(fillet, other, start, start + width).follow(from, to);
-    if (!way) return std::nullopt;
-    double first = 0, second = 0;
-    for (int k = 1; k < kPlaces; ++k) first += k * (*way)[k], second += k * (k - 1) * (*way)[k];
-    FilletEnd end;
-    end.at[side] = from, end.slope[side] = (*way)[1] / width,
-    end.bend[side] = 2 * (*way)[2] / (width * width);
-    end.at[1 - side] = to, end.slope[1 - side] = first / width, end.bend[1 - side] = second / (width * width);
-    return end;
+    const auto way = Meeting(fillet, other, sideOf(fillet, side), sideOf(fillet, 1 - side)).follow(from, to);
+    return way ? std::optional(endAlong(fillet, *way, side)) : std::nullopt;
 }
 
 std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surface& other, double near) {
@@ -139,7 +168,7 @@ std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surfa
 }
 
 std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
-                              const std::optional<Point>& corner) {
+                              const std::optional<Point>& corner, const FilletOptions& options) {
     const auto crossing = MS_contact_crossing(a, b, corner);
     if (!crossing) return std::nullopt;
     const SurfaceFillet* const fillets[] = {&a, &b};
@@ -175,42 +204,46 @@ std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
                         .at(1, std::midpoint(from, to[i]), std::abs(to[i] - from));
             if (!std::isfinite(to[i])) return std::nullopt;
         }
-        const auto line = MS_line_across(own, other, shared, from, to[i]);
-        if (!line) return std::nullopt;
-        mitre.ends[i].line = *line;
+        const double start = sideOf(own, shared), end = sideOf(own, 1 - shared);
+        const auto way = Meeting(own, other, start, end).follow(from, to[i]);
+        if (!way) return std::nullopt;
+        mitre.ends[i].line = endAlong(own, *way, shared);
+        if (!mitre.line) {
+            const auto line = lineAlong(*way, start, end);
+            const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(line.get(), &own, options.gap / 4));
+            if (!drawn) return std::nullopt;
+            mitre.line.reset(zq_bs_copy(drawn->first));
+        }
+        mitre.needsCut |= distanceFrom(*mitre.line, own, mitre.ends[i].line, options.order) > options.gap;
     }
+    if (mitre.needsCut)
+        for (const int i : {0, 1})
+            if (mitre.wider != i)
+                mitre.ends[i].line =
+                    endBehind(*fillets[i]->surface, mitre.ends[i].atStart, {crossing->at[i], to[i]});
     if (mitre.wider < 0) return mitre;
 
-    // As far as it is needed, and a little more
-    const int narrower = 1 - mitre.wider;
-    const zq_surface &wider = *fillets[mitre.wider]->surface, &other = *fillets[narrower]->surface;
-    const Point last = pointAt(other, sideOf(other, 1 - mitre.sharedSides[narrower]), to[narrower]);
-    double uv[2];
-    if (zq_cls_pt_srf(&wider, last.data(), uv) != 1 ||
-        distance(pointAt(wider, uv[0], uv[1]), last) > 1e-3 * distance(last, inner))
+    const zq_surface& wider = *fillets[mitre.wider]->surface;
+    double last[3], uv[2];
+    zq_eval_bs_0(mitre.line->end(), mitre.line.get(), last);
+    if (zq_cls_pt_srf(&wider, last, uv) != 1 ||
+        distance(pointAt(wider, uv[0], uv[1]), Point(last)) > 1e-3 * distance(Point(last), inner))
         return std::nullopt;
-    const auto [low, high] = std::minmax({crossing->at[mitre.wider], to[mitre.wider], uv[1]});
-    const double more = 0.1 * (high - low);
-    const double end = mitre.ends[mitre.wider].atStart ? std::max(low - more, wider.v.start())
-                                                       : std::min(high + more, wider.v.end());
-    mitre.ends[mitre.wider].line = FilletEnd::straight(wider, end, end);
+    mitre.ends[mitre.wider].line = endBehind(wider, mitre.ends[mitre.wider].atStart,
+                                             {crossing->at[mitre.wider], to[mitre.wider], uv[1]});
     return mitre;
 }
 
-std::optional<WiderEnd> MS_wider_end(const zq_surface& wider, const FilletEdge& narrower, int sharedSide,
-                                     const zq_surface& face, double gap) {
-    const zq_surface& other = narrower.fillet;
-    const double v = narrower.atStart ? other.v.start() : other.v.end();
-    const ZqOwned<zq_spline> edge(zq_bs_srf_v(v, &other));
+std::optional<WiderEnd> MS_wider_end(const zq_surface& wider, const Mitre& mitre, const zq_surface& face,
+                                     double gap) {
     WiderEnd end;
     zq_spline* line = nullptr;
-    if (!edge || rma_pullback(&wider, edge.get(), edge->start(), nullptr, nullptr, edge->end(), nullptr,
-                              nullptr, gap, 0, &line) != 0)
+    if (rma_pullback(&wider, mitre.line.get(), mitre.line->start(), nullptr, nullptr, mitre.line->end(),
+                     nullptr, nullptr, gap, 0, &line) != 0)
         return std::nullopt;
     end.onFillet.reset(line);
     double first[3], last[3];
-    zq_eval_bs_0(sharedSide ? line->end() : line->start(), line, first);
-    zq_eval_bs_0(sharedSide ? line->start() : line->end(), line, last);
+    zq_eval_bs_0(line->start(), line, first), zq_eval_bs_0(line->end(), line, last);
     const double middle = std::midpoint(wider.u.start(), wider.u.end());
     const double side = first[0] < middle ? wider.u.end() : wider.u.start();
     const Meeting meeting(wider, face, last[0], side);

@@ -8,14 +8,17 @@
 struct Mitre {
     std::array<CornerEnd, 2> ends;
     int sharedSides[2] = {0, 0};  ///< on which each fillet leans on the face that both have
+    ZqOwned<zq_spline> line;      ///< where they meet, from that face on
+    /// No section follows the line. The fillets end beyond it, and have to be cut along it.
+    bool needsCut = false;
     /// The one with the larger radius. It ends on the other fillet, and beyond that on the face beside it, so `MS_wider_end` has to cut
-    /// it again. -1 where both come to one place of the edge.
+    /// it. -1 where both come to one place of the edge.
     int wider = -1;
 };
 
 /// Nothing where their lines don't cross on a face that they share. Fillets of different radii have to go on a little beyond the edge.
 std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
-                              const std::optional<qxLinear::Point>& corner);
+                              const std::optional<qxLinear::Point>& corner, const FilletOptions& options);
 
 /// Where a fillet meets another surface, v as a function of u: from `from` at one side to `to` at the other one.
 std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surface& other, int side,
@@ -28,9 +31,8 @@ struct WiderEnd {
     ZqOwned<zq_spline> onFillet, onFace;
     ZqOwned<zq_spline> besideFace;  ///< the latter in space, from the narrower fillet on
 };
-/// `sharedSide`: of the narrower fillet.
-std::optional<WiderEnd> MS_wider_end(const zq_surface& wider, const FilletEdge& narrower, int sharedSide,
-                                     const zq_surface& face, double gap);
+std::optional<WiderEnd> MS_wider_end(const zq_surface& wider, const Mitre& mitre, const zq_surface& face,
+                                     double gap);
 
 /// A piece of a face's border, in space. Null where no edge passes both places within the reach.
 ZqOwned<zq_spline> MS_border_between(const zq_face& face, const qxLinear::Point& from,

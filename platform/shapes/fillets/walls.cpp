@@ -36,7 +36,7 @@ class Wall {
         }
     }
     bool measure() { return m_line.measure(); }
-    ZqOwned<zq_spline> knots(double from, double to) const { return m_line.knots(from, to); }
+    ZqOwned<zq_spline> knots(const FlangeOptions& options) const { return m_line.knots(options); }
     bool runsOn() const { return m_line.runsOn(); }
     double railLength() const { return m_line.length(); }
     const WallTask& task() const { return m_task; }
@@ -283,7 +283,7 @@ ZqOwned<zq_surface> fitted(const Wall& wall, const Slant* start, const Slant* en
                       }};
     sections.from = options.from, sections.to = options.to;
     sections.closed = options.isClosed && wall.runsOn();
-    const ZqOwned<zq_spline> rail = wall.knots(options.from, options.to);
+    const ZqOwned<zq_spline> rail = wall.knots(options);
     sections.rail = rail.get();
     const auto middle = wall.lineAt(0.5);
     const double height = middle ? middle->up.length() * std::abs(task.highest - task.lowest) : 0,
@@ -351,5 +351,7 @@ ZqOwned<zq_surface> MS_shifted_wall(const zq_surface& wall, bool isTurned, const
                           return true;
                       }};
     sections.from = v.start(), sections.to = v.end(), sections.closed = options.isClosed;
+    for (const Crossing& bend : options.bends)
+        sections.joints.push_back(std::lerp(v.start(), v.end(), bend.share));
     return fitSections(sections, {options.gap, 0, 0, 0}, options.mostSpans).surface;
 }

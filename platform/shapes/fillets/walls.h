@@ -32,6 +32,7 @@ struct FlangeOptions {
     /// Where the line's surface ends, or goes on to be cut off: 1 for the side of along x normal, -1 for the other one. 0: the line's
     /// ground tells.
     int side = 0;
+    std::vector<Crossing> bends = {};  ///< where laws change their way, in ascending order: knots help there
 };
 
 struct WallTask {

@@ -41,12 +41,12 @@ std::vector<Edge> edgesOf(std::span<zq_surface* const> surfaces) {
 
 }  // namespace
 
-EdgesThatMet::EdgesThatMet(std::span<zq_surface* const> surfaces) {
+EdgesThatMet::EdgesThatMet(std::span<zq_surface* const> surfaces, double within) {
     const std::vector<Edge> edges = edgesOf(surfaces);
     for (const Edge& b : edges)
         for (const Edge& a : edges) {
             if (a.surface >= b.surface) break;
-            const double near = 1e-4 * std::min(a.size, b.size);
+            const double near = within > 0 ? within : 1e-4 * std::min(a.size, b.size);
             if (distance(b.start, b.end) < near) continue;  // a pole, or a ring
             for (const bool isReversed : {false, true}) {
                 if (distance(isReversed ? a.end : a.start, b.start) >= near ||
@@ -71,7 +71,7 @@ EdgesThatMet::EdgesThatMet(std::span<zq_surface* const> surfaces) {
 }
 
 void EdgesThatMet::close(std::span<zq_surface* const> surfaces, const JointDeviation& tolerances,
-                         int mostSpans, const double* direction) const {
+                         int mostSpans, const double* direction, const Settle& settle) const {
     for (size_t i = 0; i < surfaces.size(); ++i) {
         if (!surfaces[i]) continue;
         std::vector<JointTask> tasks;
@@ -83,6 +83,8 @@ void EdgesThatMet::close(std::span<zq_surface* const> surfaces, const JointDevia
                              meeting.order,
                              {.direction = direction}});
         }
-        if (!tasks.empty()) alignEdges(*surfaces[i], tasks, tolerances, mostSpans);
+        if (tasks.empty()) continue;
+        alignEdges(*surfaces[i], tasks, tolerances, mostSpans);
+        if (settle) settle(i, tasks);
     }
 }

@@ -1,5 +1,6 @@
 // Surfaces that each change by themselves, as on a scan or at a distance, and go on meeting.
 #pragma once
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -7,13 +8,17 @@
 
 class EdgesThatMet {
  public:
-    /// Notes which whole edges run together, and whether smoothly.
-    explicit EdgesThatMet(std::span<zq_surface* const> surfaces);
+    /// Notes which whole edges run together, and whether smoothly. No farther apart than `near`; 0: than a ten-thousandth of their
+    /// surfaces' size.
+    explicit EdgesThatMet(std::span<zq_surface* const> surfaces, double near = 0);
 
     /// The same surfaces later: edges follow those of earlier ones, and run on smoothly where they did. A null surface counts for nothing.
     /// With a direction they move only along that.
+    /// With few rows of control points, a surface's inside goes along with its edges: `settle` may bring that back before later
+    /// surfaces follow this one. What these joints ask has to stay.
+    using Settle = std::function<void(size_t surface, std::span<const JointTask> joints)>;
     void close(std::span<zq_surface* const> surfaces, const JointDeviation& tolerances, int mostSpans,
-               const double* direction = nullptr) const;
+               const double* direction = nullptr, const Settle& settle = {}) const;
 
  private:
     struct Meeting {

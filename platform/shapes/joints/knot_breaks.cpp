@@ -6,6 +6,7 @@
 #include "base/linear/points.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
@@ -15,6 +16,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/curves/continuity.h"
 #include "shapes/curves/samples.h"
+#include "shapes/regions/uv_clip.h"
 
 using nurbs::Side;
 using qxLinear::Point;
@@ -129,6 +131,25 @@ std::vector<double> placesAlong(const zq_surface& surface, bool inV, double t, c
     return places;
 }
 
+/// Where a trim leaves some of the knots: that may lie between all the other places.
+std::vector<double> visiblePlaces(const zq_surface& surface, bool inV, double t, const zq_face* faces) {
+    const zq_surface::Direction& along = nurbs::directionOf(surface, !inV);
+    double ends[2][3] = {};
+    for (const int i : {0, 1}) {
+        ends[i][inV ? 0 : 1] = i ? along.end() : along.start();
+        ends[i][inV ? 1 : 0] = t;
+    }
+    const ZqOwned<zq_spline> line(zq_bs_line_2pt(ends[0], ends[1]));
+    std::vector<double> places;
+    for (const CurveStretch& part : MO_uv_stretches_in_faces(line.get(), faces))
+        for (const double share : {0.05, 0.5, 0.95}) {
+            double at[3] = {};
+            zq_eval_bs_0(std::lerp(part.from, part.to, share), line.get(), at);
+            places.push_back(at[inV ? 0 : 1]);
+        }
+    return places;
+}
+
 /// Knots that are multiple enough for what is asked: inner ones, and the seam of a periodic direction.
 std::vector<double> candidates(const zq_surface::Direction& d, const MS_BreakLimits& limits) {
     const int enough = std::max(limits.curvature ? d.degree - 1 : d.degree, 1);
@@ -170,7 +191,12 @@ MultiKnots MS_knot_breaks(const zq_surface& surface, const MS_BreakLimits& limit
                 speeds.add(before, after);
                 return isBroken(before, after, limits);
             };
-            if (std::ranges::any_of(placesAlong(surface, inV, t, limits), breaksAt) ||
+            std::vector<double> places = placesAlong(surface, inV, t, limits);
+            if (faces) {
+                const std::vector<double> visible = visiblePlaces(surface, inV, t, faces);
+                places.insert(places.end(), visible.begin(), visible.end());
+            }
+            if (std::ranges::any_of(places, breaksAt) ||
                 (limits.evenness && speeds.areUneven(*limits.evenness)))
                 (inV ? breaks.v : breaks.u).push_back(t);
         }

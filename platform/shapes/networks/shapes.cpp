@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/os/tasks.h"
 #include "shapes/networks/graph.h"
 
 using qxLinear::Vector;
@@ -60,10 +61,24 @@ FieldEnd fieldEndOf(const Vertex& vertex, const Shape& shape, const Passage& pas
             sign * (C(passage.side, passage.side) - 2 * passage.turning * II(passage.along, passage.side))};
 }
 
-/// One condition on the shapes: the sum of factors times numbers, and a constant, is to be 0.
+/// One condition on the shapes at both ends of an edge: the sum of factors times their numbers, and a constant, is to be 0.
 struct Row {
-    std::vector<std::pair<int, double>> factors;
+    Eigen::Vector<double, 2 * kNumbers> factors = Eigen::Vector<double, 2 * kNumbers>::Zero();
     double constant = 0;
+};
+/// All conditions of an edge, as one square of a sum.
+struct Block {
+    int vertices[2];
+    Eigen::Matrix<double, 2 * kNumbers, 2 * kNumbers> products =
+        Eigen::Matrix<double, 2 * kNumbers, 2 * kNumbers>::Zero();
+    Eigen::Vector<double, 2 * kNumbers> right = Eigen::Vector<double, 2 * kNumbers>::Zero();
+
+    void add(const Row& row, double weight) {
+        const double w2 = weight * weight;
+        products.noalias() += w2 * row.factors * row.factors.transpose();
+        right -= w2 * row.constant * row.factors;
+    }
+    int numberOf(int i) const { return kNumbers * vertices[i / kNumbers] + i % kNumbers; }
 };
 
 class Solve {
@@ -84,9 +99,13 @@ class Solve {
                 m_products.emplace_back(i, i, vertex.isFixed ? kHeld : kLoose);
                 if (vertex.isFixed) m_right[i] = kHeld * vertex.shape[k] / m_units[k];
             }
-            for (const auto& d : vertex.through) addCurve(static_cast<int>(v), d[0], d[1], d[2]);
+            Block block{{static_cast<int>(v), static_cast<int>(v)}};
+            for (const auto& d : vertex.through) addCurve(block, 0, d[0], d[1], d[2]);
+            if (!vertex.through.empty()) take(block);
         }
-        for (const Edge& edge : m_graph.edges) addEdge(edge);
+        std::vector<Block> blocks(m_graph.edges.size());
+        qxUtil::parallelFor(blocks.size(), 4, [&](size_t i) { blocks[i] = blockOf(m_graph.edges[i]); });
+        for (const Block& block : blocks) take(block);
         const Eigen::VectorXd numbers = solve();
         for (size_t v = 0; v < m_graph.vertices.size(); ++v)
             for (int k = 0; k < kNumbers; ++k)
@@ -102,8 +121,9 @@ class Solve {
     }
 
     /// n c'' = II(c', c') and n c''' = C(c', c', c') + 3 II(c', c'').
-    void addCurve(int vertex, const Vector& first, const Vector& second, const Vector& third) {
-        const Vertex& v = m_graph.vertices[vertex];
+    void addCurve(Block& block, int end, const Vector& first, const Vector& second,
+                  const Vector& third) const {
+        const Vertex& v = m_graph.vertices[block.vertices[end]];
         const Passage passage(v, first, second);
         const double speed2 = passage.speed * passage.speed, speed3 = speed2 * passage.speed;
         Row bend, change;
@@ -112,16 +132,16 @@ class Solve {
         for (int k = 0; k < kNumbers; ++k) {
             const Shape shape = only(k);
             const Form II = bendOf(shape), C = changeOf(shape, passage.way);
-            bend.factors.push_back({kNumbers * vertex + k, II(passage.along, passage.along) * m_size});
-            change.factors.push_back(
-                {kNumbers * vertex + k, (C(passage.way, passage.way) + 3 * II(passage.way, passage.turn)) /
-                                            speed3 * m_size * m_size});
+            bend.factors[kNumbers * end + k] = II(passage.along, passage.along) * m_size;
+            change.factors[kNumbers * end + k] =
+                (C(passage.way, passage.way) + 3 * II(passage.way, passage.turn)) / speed3 * m_size * m_size;
         }
         constexpr double kBend = 1e3, kChange = 1e2;  // the curves come before all calm
-        add(bend, kBend), add(change, kChange);
+        block.add(bend, kBend), block.add(change, kChange);
     }
 
-    void addEdge(const Edge& edge) {
+    Block blockOf(const Edge& edge) const {
+        Block block{{edge.vertices[0], edge.vertices[1]}};
         FieldEnd ends[2][kNumbers];
         Vector normals[2], rests[2];  // what doesn't depend on the numbers, or only a little
         for (const int end : {0, 1}) {
@@ -133,7 +153,7 @@ class Solve {
             const Flat slope = bendOf(vertex.shape)(passage.way);
             normals[end] = sign * vertex.normal;
             rests[end] = -sign * (slope[0] * slope[0] + slope[1] * slope[1]) * vertex.normal;
-            if (!vertex.isFixed) addCurve(edge.vertices[end], d[1], d[2], d[3]);
+            if (!vertex.isFixed) addCurve(block, end, d[1], d[2], d[3]);
         }
         // The normal's third derivative to the side, and the second one of the curvature across.
         const double root = std::sqrt(0.15), length = edge.length / m_size;
@@ -148,30 +168,30 @@ class Solve {
             for (const int end : {0, 1}) {
                 row.constant += dot(side, third[3 * end] * normals[end] + third[3 * end + 2] * rests[end]);
                 for (int k = 0; k < kNumbers; ++k)
-                    row.factors.push_back({kNumbers * edge.vertices[end] + k,
-                                           dot(side, third[3 * end + 1] * ends[end][k].turn +
-                                                         third[3 * end + 2] * ends[end][k].bend)});
+                    row.factors[kNumbers * end + k] = dot(side, third[3 * end + 1] * ends[end][k].turn +
+                                                                    third[3 * end + 2] * ends[end][k].bend);
             }
-            add(row, std::sqrt(weights[g]) / length);
+            block.add(row, std::sqrt(weights[g]) / length);
         }
         for (const double t : {0.5 - std::sqrt(1. / 12), 0.5 + std::sqrt(1. / 12)}) {
             const double second[] = {-6 + 12 * t, -4 + 6 * t, 6 - 12 * t, -2 + 6 * t};
             Row row;
             for (const int end : {0, 1})
                 for (int k = 0; k < kNumbers; ++k)
-                    row.factors.push_back(
-                        {kNumbers * edge.vertices[end] + k,
-                         second[2 * end] * ends[end][k].across + second[2 * end + 1] * ends[end][k].change});
-            add(row, std::sqrt(0.5) * m_size);
+                    row.factors[kNumbers * end + k] =
+                        second[2 * end] * ends[end][k].across + second[2 * end + 1] * ends[end][k].change;
+            block.add(row, std::sqrt(0.5) * m_size);
         }
+        return block;
     }
 
-    void add(const Row& row, double weight) {
-        const double w2 = weight * weight;
-        for (const auto& [a, x] : row.factors) {
-            m_right[a] -= w2 * x * row.constant;
-            for (const auto& [b, y] : row.factors)
-                if (b <= a) m_products.emplace_back(a, b, w2 * x * y);
+    void take(const Block& block) {
+        for (int i = 0; i < 2 * kNumbers; ++i) {
+            const int a = block.numberOf(i);
+            m_right[a] += block.right[i];
+            for (int j = 0; j < 2 * kNumbers; ++j)
+                if (const int b = block.numberOf(j); b <= a && block.products(i, j) != 0)
+                    m_products.emplace_back(a, b, block.products(i, j));
         }
     }
 
@@ -186,9 +206,9 @@ class Solve {
 
     /// Conjugate gradients. What a crossing's own curves ask is in its own block: with those inverted few steps are needed.
     Eigen::VectorXd inSteps(const Eigen::SparseMatrix<double, Eigen::RowMajor>& products) const {
-        using Block = Eigen::Matrix<double, kNumbers, kNumbers>;
+        using Own = Eigen::Matrix<double, kNumbers, kNumbers>;
         const int count = static_cast<int>(m_right.size()) / kNumbers;
-        std::vector<Block> inverses(count, Block::Zero());
+        std::vector<Own> inverses(count, Own::Zero());
         for (int v = 0; v < count; ++v) {
             for (int k = 0; k < kNumbers; ++k)
                 for (Eigen::SparseMatrix<double, Eigen::RowMajor>::InnerIterator at(products,
@@ -197,6 +217,15 @@ class Solve {
                     if (at.col() / kNumbers == v) inverses[v](k, at.col() % kNumbers) = at.value();
             inverses[v] = inverses[v].inverse().eval();
         }
+        const auto times = [&](const Eigen::VectorXd& x) {
+            Eigen::VectorXd result(x.size());
+            qxUtil::parallelFor(count, 200, [&](size_t begin, size_t end) {
+                const auto from = static_cast<Eigen::Index>(kNumbers * begin),
+                           size = static_cast<Eigen::Index>(kNumbers * (end - begin));
+                result.segment(from, size).noalias() = products.middleRows(from, size) * x;
+            });
+            return result;
+        };
         const auto eased = [&](const Eigen::VectorXd& rest) {
             Eigen::VectorXd result(rest.size());
             for (int v = 0; v < count; ++v)
@@ -207,12 +236,12 @@ class Solve {
         for (int v = 0; v < count; ++v)
             for (int k = 0; k < kNumbers; ++k)
                 numbers[kNumbers * v + k] = m_graph.vertices[v].shape[k] / m_units[k];
-        Eigen::VectorXd rest = m_right - products * numbers, way = eased(rest);
+        Eigen::VectorXd rest = m_right - times(numbers), way = eased(rest);
         double size = rest.dot(way);
         const double first = m_right.dot(eased(m_right));
         constexpr int kMostSteps = 1000;
         for (int step = 0; step < kMostSteps && size > 1e-16 * first; ++step) {
-            const Eigen::VectorXd moved = products * way;
+            const Eigen::VectorXd moved = times(way);
             const double far = size / way.dot(moved);
             numbers += far * way, rest -= far * moved;
             const Eigen::VectorXd next = eased(rest);
@@ -285,7 +314,7 @@ void Graph::findShapes() {
     takeNeighbours(*this);
     constexpr int kPasses = 2;  // the second one knows how steep normals turn
     for (int pass = 0; pass < kPasses; ++pass) Solve(*this).run();
-    for (Edge& edge : edges) setFields(*this, edge);
+    qxUtil::parallelFor(edges.size(), 8, [this](size_t i) { setFields(*this, edges[i]); });
 }
 
 }  // namespace curvenet

@@ -15,6 +15,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/knot_removal.h"
+#include "nurbs/numbers/largest.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "shapes/curves/reversals.h"
@@ -253,21 +254,16 @@ std::optional<nurbs::Polygon> fittedInParts(const zq_spline& curve, const ExactO
 
 /// How far a fit is off that had too few spans: it looked no closer than a fit has to that passes.
 double farthest(const zq_spline& made, const ExactOffset& exact) {
-    constexpr int kInSpan = 32;
+    constexpr int kInSpan = 16;
     const nurbs::SplineView view(made);
     int span = 0;
-    const auto distance = [&](double t) {
+    const auto knots = std::span(made.knots).subspan(made.degree - 1, made.spans + 1);
+    return nurbs::largestOver(knots, kInSpan, [&](double t) {
         double there[3], here[3];
         return exact.at(t, there, span) && nurbs::evaluate(view, t, 0, here)
                    ? zq_v_dist(there, here, made.dim)
                    : 0;
-    };
-    double most = 0;
-    for (int i = 0; i < made.spans; ++i) {
-        const double *knots = made.knots.data() + made.degree - 1 + i, step = (knots[1] - knots[0]) / kInSpan;
-        for (int k = 0; k <= kInSpan && step > 0; ++k) most = std::max(most, distance(knots[0] + k * step));
-    }
-    return most;
+    });
 }
 
 }  // namespace

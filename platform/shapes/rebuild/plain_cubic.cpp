@@ -110,12 +110,12 @@ class HermiteRebuild {
         return worst <= 1;
     }
 
-    /// Shares of a span, several between the knots that were added.
+    /// Shares of a span: between two knots that were added it is off most in the middle, or where it leaves the middle to both sides.
     static std::vector<std::pair<double, double>> places(int addedU, int addedV) {
-        const int countU = 2 * (addedU + 1), countV = 2 * (addedV + 1);
+        const int countU = 4 * (addedU + 1), countV = 4 * (addedV + 1);
         std::vector<std::pair<double, double>> all;
-        for (int i = 0; i < countU; ++i)
-            for (int j = 0; j < countV; ++j) all.emplace_back((i + 0.5) / countU, (j + 0.5) / countV);
+        for (int i = 1; i < countU; ++i)
+            for (int j = 1; j < countV; ++j) all.emplace_back(1. * i / countU, 1. * j / countV);
         return all;
     }
 

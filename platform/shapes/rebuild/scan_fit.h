@@ -22,20 +22,21 @@ struct ScanFit {
 };
 
 /// The surface goes from where it is to the points. Those beyond its edges don't count, nor do strays, and of several layers the
-/// farther ones. Nothing, and no change, where too few lie near it.
+/// farther ones. Where faces trim it, only they are pulled. Nothing, and no change, where too few lie near it.
 std::optional<ScanFit> MS_fit_to_scan(zq_surface& surface, std::span<const qxLinear::Point> points,
-                                      const ScanFitTask& task);
+                                      const ScanFitTask& task, const zq_face* faces = nullptr);
 
 /// The same for several. Edges that met go on meeting, with a common tangent plane where they had one.
 std::vector<std::optional<ScanFit>> MS_fit_all_to_scan(std::span<zq_surface* const> surfaces,
                                                        std::span<const qxLinear::Point> points,
-                                                       const ScanFitTask& task);
+                                                       const ScanFitTask& task,
+                                                       std::span<const zq_face* const> faces = {});
 
 struct ScanRegion {
     std::span<const qxLinear::Point> points;
     std::span<const qxGeom::Triangle> triangles;  ///< of several parts the largest counts
-    /// On its outline, from (0, 0) of the surface on along u and round it. None: where the outline comes nearest to the corners of
-    /// a box around it.
+    /// On its outline, from (0, 0) of the surface on along u and round it. None: where the outline turns, or else comes nearest to the
+    /// corners of a box around it.
     std::span<const qxLinear::Point> corners = {};
     /// Along which that box stands. None: as the outline lies.
     std::optional<std::array<qxLinear::Vector, 2>> axes = {};

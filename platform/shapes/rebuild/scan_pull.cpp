@@ -16,10 +16,39 @@ using qxLinear::Vector;
 
 namespace {
 
+/// An edge that nothing holds would creep outwards from round to round, to the points beyond it: seen from above, edges stay where they
+/// began.
+std::vector<nurbs::Pull> anchorsOf(const zq_surface& surface) {
+    constexpr int kPlaces = 16;
+    std::vector<nurbs::Pull> anchors;
+    for (const bool v : {false, true})
+        for (const bool atEnd : {false, true})
+            for (int i = 0; i <= kPlaces; ++i) {
+                const zq_surface::Direction &across = v ? surface.v : surface.u,
+                                            &along = v ? surface.u : surface.v;
+                const double on = std::lerp(along.start(), along.end(), double(i) / kPlaces),
+                             edge = atEnd ? across.end() : across.start();
+                Point at;
+                Vector du, dv;
+                nurbs::Pull anchor{v ? on : edge, v ? edge : on, {}, {}, 1, 0};
+                if (zq_eval2_1(anchor.u, anchor.v, &surface, at.data(), du.data(), dv.data()) != 0) continue;
+                anchor.to = at, anchor.normal = qxLinear::Normal(cross(v ? du : dv, cross(du, dv)));
+                if (anchor.normal.length2() > 0) anchors.push_back(anchor);
+            }
+    return anchors;
+}
+
 class ScanPull {
  public:
-    ScanPull(zq_surface& surface, std::vector<ScanPoint> points, const std::optional<Vector>& along)
-        : m_surface(surface), m_points(std::move(points)), m_along(along), m_size(MS_hull_size(surface)) {}
+    ScanPull(zq_surface& surface, std::vector<ScanPoint> points, const ScanFitTask& task,
+             std::span<const nurbs::Pull> anchors, std::span<const JointTask> joints)
+        : m_surface(surface),
+          m_points(std::move(points)),
+          m_tolerance(task.tolerance),
+          m_along(task.along),
+          m_anchors(anchors),
+          m_joints(joints),
+          m_size(MS_hull_size(surface)) {}
 
     /// Rounds until nothing more is gained. False where there is too little to lie on.
     bool run(int mostRounds) {
@@ -41,7 +70,7 @@ class ScanPull {
     double noise() const { return m_noise; }
     std::vector<ScanPoint>& points() { return m_points; }
 
-    /// How far the means of a span's sixteenths are off beyond what noise explains, at most. Spans where that is too much get a
+    /// How far the means of a span's parts are off beyond what noise explains, at most. Spans where that is too much get a
     /// knot in their middle, in the direction in which it changes.
     double misfit(double tolerance, std::vector<double> (&knots)[2]) const;
 
@@ -56,10 +85,14 @@ class ScanPull {
     void place();
     bool weigh();
     bool pull(double aside);
+    std::vector<char> held() const;
 
     zq_surface& m_surface;
     std::vector<ScanPoint> m_points;
+    const double m_tolerance;
     const std::optional<Vector> m_along;  ///< the only way to move
+    const std::span<const nurbs::Pull> m_anchors;
+    const std::span<const JointTask> m_joints;
     const double m_size;
     double m_rms = 0, m_noise = 0;
 };
@@ -117,6 +150,7 @@ double medianOf(std::span<float> values) {
 /// A stray is one that its neighbours contradict, not one that the surface hasn't reached yet.
 bool ScanPull::weigh() {
     constexpr double kStray = 4.685, kDeviation = 1.4826;  // Tukey's; of a median of distances
+    constexpr double kHarmless = 10;  // tolerances: the top of a hill may look like strays
     std::vector<std::vector<float>> heights(size_t(m_surface.u.spans) * m_surface.v.spans);
     for (const ScanPoint& point : m_points)
         if (!point.isBeyond && point.rim == ScanRim::Inside)
@@ -140,13 +174,30 @@ bool ScanPull::weigh() {
         point.weight = 0;
         if (point.isBeyond) continue;
         const size_t block = blockOf(point);
-        const double spread = kStray * kDeviation * std::max(spreads[block], usual) + 1e-12 * m_size;
+        const double spread = std::max(kStray * kDeviation * std::max(spreads[block], usual),
+                                       kHarmless * m_tolerance + 1e-12 * m_size);
         const double off = (point.height - middles[block]) / spread;
         if (std::abs(off) < 1) point.weight = std::pow(1 - off * off, 2);
         squares += point.weight * point.height * point.height, weights += point.weight;
     }
     m_rms = std::sqrt(squares / std::max(weights, 1e-300));
     return weights > 0;
+}
+
+/// The rows that its joints ask for.
+std::vector<char> ScanPull::held() const {
+    if (m_joints.empty()) return {};
+    const int columns = m_surface.u.cvCount(), rows = m_surface.v.cvCount();
+    std::vector<char> held(size_t(columns) * rows, 0);
+    for (const JointTask& joint : m_joints)
+        for (int j = 0; j < rows; ++j)
+            for (int i = 0; i < columns; ++i) {
+                const int row = joint.edge.constantV ? j : i,
+                          last = (joint.edge.constantV ? rows : columns) - 1;
+                if ((joint.edge.atEnd ? last - row : row) <= int(joint.order))
+                    held[size_t(j) * columns + i] = 1;
+            }
+    return held;
 }
 
 bool ScanPull::pull(double aside) {
@@ -157,8 +208,11 @@ bool ScanPull::pull(double aside) {
         if (point.weight > 0)
             pulls.push_back({point.u, point.v, point.at, point.normal, point.weight,
                              point.rim == ScanRim::Inside ? aside : 1});
+    constexpr double kHold = 0.01;
+    const double hold = kHold * double(pulls.size()) / double(std::max<size_t>(m_anchors.size(), 1));
+    for (nurbs::Pull anchor : m_anchors) anchor.weight = hold, pulls.push_back(anchor);
     const std::vector<double> before = m_along ? m_surface.cvs : std::vector<double>();
-    if (!pullOnto(m_surface, pulls, {}, kCalm)) return false;
+    if (!pullOnto(m_surface, pulls, held(), kCalm)) return false;
     for (size_t i = 0; i < before.size(); i += m_surface.stride()) {
         double* cv = m_surface.cvs.data() + i;
         const Vector was(before.data() + i), is = was + *m_along * dot(Vector(cv) - was, *m_along);
@@ -167,45 +221,97 @@ bool ScanPull::pull(double aside) {
     return true;
 }
 
+/// Heights in a small part of a span.
+struct HeightsInPart {
+    double weight = 0, sum = 0, squares = 0;
+    double x = 0, y = 0, xx = 0, xy = 0, yy = 0, xh = 0, yh = 0;
+
+    void add(double weightOfIt, double atX, double atY, double height) {
+        weight += weightOfIt, sum += weightOfIt * height, squares += weightOfIt * height * height;
+        x += weightOfIt * atX, y += weightOfIt * atY, xh += weightOfIt * atX * height;
+        xx += weightOfIt * atX * atX, xy += weightOfIt * atX * atY, yy += weightOfIt * atY * atY;
+        yh += weightOfIt * atY * height;
+    }
+    /// Of the plane through them.
+    std::array<double, 2> slopes() const {
+        const double a = xx - x * x / weight, b = xy - x * y / weight, c = yy - y * y / weight;
+        const double u = xh - x * sum / weight, v = yh - y * sum / weight, area = a * c - b * b;
+        constexpr double kLine = 1e-9;
+        if (!(area > kLine * a * c)) return {};
+        return {(c * u - b * v) / area, (a * v - b * u) / area};
+    }
+    /// Their square about that plane: what the surface is off by slopes, noise doesn't.
+    double noise2() const {
+        const auto [alongX, alongY] = slopes();
+        const double level = squares - sum * sum / weight - alongX * (xh - x * sum / weight) -
+                             alongY * (yh - y * sum / weight);
+        return std::max(0., level) / weight;
+    }
+    /// Of their plane, half a part off the middle in both directions, or 0: as far as noise can't explain it.
+    double sureHeight(int toX, int toY, double noise2, double sure) const {
+        const auto [alongX, alongY] = slopes();
+        const double height =
+            (sum + alongX * (toX * weight / 2 - x) + alongY * (toY * weight / 2 - y)) / weight;
+        const double lever = 1 + 3 * (std::abs(toX) + std::abs(toY));  // of points that lie evenly
+        return std::abs(height) - sure * std::sqrt(lever * noise2 / weight);
+    }
+};
+
 double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const {
-    constexpr int kParts = 4;
-    struct Part {
-        double sum = 0, squares = 0, weight = 0;
-    };
+    // With few spans, a fit can have nothing left in the mean of as many parts as it has control points.
+    constexpr int kMostParts = 8, kFewSpans = 2;
+    using Part = HeightsInPart;
     const int countU = m_surface.u.spans, countV = m_surface.v.spans;
-    std::vector<std::array<std::array<Part, kParts>, kParts>> blocks(size_t(countU) * countV);
-    const auto partOf = [&](const zq_surface::Direction& d, double t) {
+    const int parts = std::min(countU, countV) <= kFewSpans ? kMostParts : kMostParts / 2;
+    std::vector<std::array<std::array<Part, kMostParts>, kMostParts>> blocks(size_t(countU) * countV);
+    const auto placeIn = [&](const zq_surface::Direction& d, double t) {
         const int span = spanOf(d, t);
         const double from = d.knots[d.degree - 1 + span], to = d.knots[d.degree + span];
-        return std::clamp(int((t - from) / (to - from) * kParts), 0, kParts - 1);
+        return (t - from) / (to - from) * parts;
     };
+    const auto partAt = [=](double place) { return std::clamp(int(place), 0, parts - 1); };
     for (const ScanPoint& point : m_points) {
         if (!(point.weight > 0) || point.rim != ScanRim::Inside) continue;
-        Part& part = blocks[blockOf(point)][partOf(m_surface.v, point.v)][partOf(m_surface.u, point.u)];
-        part.sum += point.weight * point.height;
-        part.squares += point.weight * point.height * point.height;
-        part.weight += point.weight;
+        const double x = placeIn(m_surface.u, point.u), y = placeIn(m_surface.v, point.v);
+        const int i = partAt(x), j = partAt(y);
+        blocks[blockOf(point)][j][i].add(point.weight, x - i - 0.5, y - j - 0.5, point.height);
     }
+    constexpr double kFewPoints = 4;
+    std::vector<float> noises;
+    for (const auto& block : blocks)
+        for (const auto& row : block)
+            for (const Part& part : row)
+                if (part.weight > 2 * kFewPoints) noises.push_back(float(part.noise2()));
+    if (noises.empty()) noises.push_back(0);
+    // Where points are few, bends of the surface pass for noise in many parts, but not in all.
+    const auto quarter = noises.begin() + noises.size() / 4;
+    std::nth_element(noises.begin(), quarter, noises.end());
+    const double usual2 = *quarter;
     // So many deviations of a mean none of so many parts is off by chance.
-    const double sure = 1 + std::sqrt(2 * std::log(double(blocks.size()) * kParts * kParts));
+    const double sure = 1 + std::sqrt(2 * std::log(double(blocks.size()) * parts * parts));
+    // A surface is off most where it ends, beyond the middle of its last parts.
+    const auto endOf = [=](size_t span, int spans, int part) {
+        return int(span + 1 == size_t(spans) && part + 1 == parts) - int(span == 0 && part == 0);
+    };
     std::vector<char> isCut[2] = {std::vector<char>(countU), std::vector<char>(countV)};
     double worst = 0;
     for (size_t number = 0; number < blocks.size(); ++number) {
         double most = 0, along[2] = {};
-        Part sums[2][kParts];
-        for (int j = 0; j < kParts; ++j)
-            for (int i = 0; i < kParts; ++i) {
+        Part sums[2][kMostParts];
+        for (int j = 0; j < parts; ++j)
+            for (int i = 0; i < parts; ++i) {
                 const Part& part = blocks[number][j][i];
                 for (Part* sum : {&sums[0][i], &sums[1][j]}) sum->sum += part.sum, sum->weight += part.weight;
-                if (part.weight <= 4) continue;
-                const double mean = part.sum / part.weight,
-                             spread = std::max(part.squares / part.weight - mean * mean, m_noise * m_noise);
-                most = std::max(most, std::abs(mean) - sure * std::sqrt(spread / part.weight));
+                if (part.weight <= kFewPoints) continue;
+                const double spread = std::max(part.noise2(), usual2);
+                const int toX = endOf(number % countU, countU, i), toY = endOf(number / countU, countV, j);
+                most = std::max(
+                    {most, part.sureHeight(0, 0, spread, sure), part.sureHeight(toX, toY, spread, sure)});
             }
         worst = std::max(worst, most);
         if (most <= tolerance) continue;
         for (const int direction : {0, 1})
-            for (const Part& sum : sums[direction])
+            for (const Part& sum : std::span(sums[direction], size_t(parts)))
                 if (sum.weight > 0) along[direction] += std::pow(sum.sum / sum.weight, 2);
         if (along[0] >= along[1] / 2) isCut[0][number % countU] = 1;
         if (along[1] >= along[0] / 2) isCut[1][number / countU] = 1;
@@ -219,17 +325,38 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
     return worst;
 }
 
-/// Rounds, and knots between them where they are needed. Nothing where there is too little to lie on.
+/// Rounds, and knots between them where they are needed. Nothing where there is too little to lie on. What is off because joints are,
+/// knots can't help: after a few in vain, the surface has those again with which it came nearest.
 std::optional<ScanFit> settle(ScanPull& pull, zq_surface& surface, const ScanFitTask& task, int rounds,
-                              int refinements) {
-    for (int i = 0;; ++i) {
+                              int refinements, bool hasJoints) {
+    std::optional<ScanFit> best;
+    ZqOwned<zq_surface> nearest;
+    for (int i = 0, inVain = 0;; ++i) {
         if (!pull.run(rounds)) return {};
         std::vector<double> knots[2];
         const ScanFit fit{pull.noise(), pull.misfit(task.tolerance, knots)};
-        if (fit.deviation <= task.tolerance || i == refinements) return fit;
+        if (fit.deviation <= task.tolerance) return fit;
+        constexpr double kGain = 0.8;
+        constexpr int kMostInVain = 2;
+        if (hasJoints && best && fit.deviation > kGain * best->deviation) {
+            if (++inVain == kMostInVain || i == refinements) {
+                surface.u = nearest->u, surface.v = nearest->v, surface.cvs = nearest->cvs;
+                return best;
+            }
+        } else if (hasJoints) {
+            best = fit, nearest.reset(zq_srf_copy(&surface)), inVain = 0;
+        }
+        if (i == refinements) return fit;
         bool isFiner = false;
         for (const int direction : {0, 1}) {
             const zq_surface::Direction& d = direction ? surface.v : surface.u;
+            // Knots in a plane would make facets.
+            constexpr int kSmooth = 3;
+            if (!knots[direction].empty() && d.spans == 1 && d.degree < kSmooth) {
+                isFiner |= zq_srf_up_mu_mv(&surface, direction ? surface.u.degree : kSmooth,
+                                           direction ? kSmooth : surface.v.degree) == 0;
+                continue;
+            }
             for (const double knot : knots[direction])
                 if (d.spans < task.mostSpans) isFiner |= zq_srf_add_kn(knot, 1, direction, &surface, 0) > 0;
         }
@@ -240,7 +367,7 @@ std::optional<ScanFit> settle(ScanPull& pull, zq_surface& surface, const ScanFit
 }  // namespace
 
 std::optional<ScanFit> MS_settle_on_scan(zq_surface& surface, std::vector<ScanPoint> points, bool isRough,
-                                         const ScanFitTask& task) {
+                                         const ScanFitTask& task, std::span<const JointTask> joints) {
     constexpr uint32_t kEnough = 20'000;
     const uint32_t step = std::max(1U, uint32_t(points.size()) / kEnough);
     std::vector<ScanPoint> some;
@@ -250,12 +377,16 @@ std::optional<ScanFit> MS_settle_on_scan(zq_surface& surface, std::vector<ScanPo
         if (points[i].rim != ScanRim::Inside || anywhere % step == 0) some.push_back(points[i]);
     }
     const ZqOwned<zq_surface> made(zq_srf_copy(&surface));
-    ScanPull rough(*made, std::move(some), task.along);
+    const bool hasOutline =
+        std::ranges::any_of(points, [](const ScanPoint& point) { return point.rim != ScanRim::Inside; });
+    const std::vector<nurbs::Pull> anchors =
+        hasOutline || task.along ? std::vector<nurbs::Pull>() : anchorsOf(surface);
+    ScanPull rough(*made, std::move(some), task, anchors, joints);
     if (isRough && !rough.begin()) return {};
-    std::optional<ScanFit> result = settle(rough, *made, task, 12, 8);
+    std::optional<ScanFit> result = settle(rough, *made, task, 12, 8, !joints.empty());
     if (result && step > 1) {
-        ScanPull whole(*made, std::move(points), task.along);
-        result = settle(whole, *made, task, 3, 3);
+        ScanPull whole(*made, std::move(points), task, anchors, joints);
+        result = settle(whole, *made, task, 3, 3, !joints.empty());
     }
     if (!result) return {};
     surface.u = made->u, surface.v = made->v;

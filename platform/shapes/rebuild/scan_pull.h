@@ -1,5 +1,6 @@
 // Points of a scan while a surface goes to them.
 #pragma once
+#include "shapes/joints/joints.h"
 #include "shapes/rebuild/scan_fit.h"
 
 /// Where a point of an outline may go.
@@ -16,6 +17,7 @@ struct ScanPoint {
 };
 
 /// The surface goes to the points from the parameters that they have; where these are rough it first lies down on them as they are.
-/// A part of the points finds the form, all of them the place. Nothing, and no change, where there is too little to lie on.
+/// A part of the points finds the form, all of them the place. Joints that it has already stay as they are. Nothing, and no change, where
+/// there is too little to lie on.
 std::optional<ScanFit> MS_settle_on_scan(zq_surface& surface, std::vector<ScanPoint> points, bool isRough,
-                                         const ScanFitTask& task);
+                                         const ScanFitTask& task, std::span<const JointTask> joints = {});

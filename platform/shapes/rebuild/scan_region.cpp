@@ -4,6 +4,9 @@
 #include <numeric>
 
 #include "base/linear/shapes.h"
+#include "nurbs/boxes.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "shapes/rebuild/scan_outline.h"
 #include "shapes/rebuild/scan_pull.h"
 
 using qxGeom::FlatPoint;
@@ -12,11 +15,9 @@ using qxLinear::Vector;
 
 namespace {
 
+using Part = ScanPart;
+
 /// The triangles that hang together with most others, their vertices numbered anew.
-struct Part {
-    std::vector<Point> points;
-    std::vector<qxGeom::Triangle> triangles;
-};
 Part largestPart(const ScanRegion& region) {
     std::vector<int32_t> up(region.points.size());
     std::iota(up.begin(), up.end(), 0);
@@ -45,22 +46,6 @@ Part largestPart(const ScanRegion& region) {
         part.triangles.push_back(t);
     }
     return part;
-}
-
-/// The longest way round it.
-std::vector<int32_t> outlineOf(const Part& part) {
-    qxGeom::CompactMesh mesh;
-    mesh.vertices.resize(part.points.size());
-    mesh.triangles = part.triangles;
-    std::vector<int32_t> longest;
-    double most = 0;
-    for (std::vector<int32_t>& ring : qxGeom::meshBoundaries(mesh)) {
-        double length = distance(part.points[ring.back()], part.points[ring[0]]);
-        for (size_t i = 1; i < ring.size(); ++i)
-            length += distance(part.points[ring[i]], part.points[ring[i - 1]]);
-        if (length > most) most = length, longest = std::move(ring);
-    }
-    return longest;
 }
 
 /// Of the plane that the outline lies in, more or less: its longer side first.
@@ -100,7 +85,41 @@ std::array<size_t, 4> cornersOn(const Part& part, const std::vector<int32_t>& ou
                                       i < 2 ? box.min()[1] : box.max()[1]);
         corners[i] = least([&](const Point& point) { return distance2(flat(point), corner); });
     }
-    return corners;
+    const auto sharp = axes ? std::nullopt : MS_sharp_corners(part, outline);
+    if (!sharp) return corners;
+    // The first of them is that next to the first corner of the box, and so on.
+    std::array<size_t, 4> best = *sharp;
+    double nearest = HUGE_VAL;
+    for (const bool isReversed : {false, true})
+        for (size_t first = 0; first < 4; ++first) {
+            std::array<size_t, 4> order;
+            double off = 0;
+            for (size_t i = 0; i < 4; ++i) {
+                order[i] = (*sharp)[(isReversed ? first + 4 - i : first + i) % 4];
+                off += distance2(part.points[outline[order[i]]], part.points[outline[corners[i]]]);
+            }
+            if (off < nearest) nearest = off, best = order;
+        }
+    return best;
+}
+
+/// Both sides of the seam lie on the same points, give or take their noise: they take the mean of each other, and run on.
+void closeSmoothly(zq_surface& surface) {
+    const zq_surface::Direction& d = surface.u;
+    const int last = d.cvCount() - 1;
+    const double first = d.knots[d.degree] - d.start(), end = d.end() - d.knots[d.degree + d.spans - 2];
+    for (int j = 0; j < surface.v.cvCount(); ++j) {
+        const Point rows[] = {Point(surface.cv(0, j)), Point(surface.cv(1, j)),
+                              Point(surface.cv(last - 1, j)), Point(surface.cv(last, j))};
+        const Point seam = rows[0] + (rows[3] - rows[0]) / 2;
+        const Vector speed = ((rows[1] - rows[0]) / first + (rows[3] - rows[2]) / end) / 2;
+        const Point beside[] = {seam + speed * first, seam - speed * end};
+        std::copy_n(seam.data(), 3, surface.cv(0, j)), std::copy_n(seam.data(), 3, surface.cv(last, j));
+        std::copy_n(beside[0].data(), 3, surface.cv(1, j));
+        std::copy_n(beside[1].data(), 3, surface.cv(last - 1, j));
+    }
+    zq_boxdel(&surface);
+    zq_set_formuv(&surface);
 }
 
 }  // namespace
@@ -108,10 +127,15 @@ std::array<size_t, 4> cornersOn(const Part& part, const std::vector<int32_t>& ou
 ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans, const ScanFitTask& task) {
     ScanSurface result;
     if (region.triangles.empty()) return result;
-    const Part part = largestPart(region);
-    std::vector<int32_t> outline = outlineOf(part);
+    Part part = largestPart(region);
+    const auto seam = region.corners.empty() ? MS_open_tube(part) : std::nullopt;
+    std::vector<int32_t> outline = MS_scan_outline(part);
     if (outline.size() < 4) return result;
-    std::array<size_t, 4> corners = cornersOn(part, outline, region.corners, region.axes);
+    std::array<size_t, 4> corners;
+    if (seam)
+        for (int i = 0; i < 4; ++i) corners[i] = std::ranges::find(outline, (*seam)[i]) - outline.begin();
+    else
+        corners = cornersOn(part, outline, region.corners, region.axes);
     int ascents = 0;
     for (int i = 0; i < 4; ++i) ascents += corners[(i + 1) % 4] > corners[i];
     if (ascents == 1) {  // against the outline
@@ -166,6 +190,7 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
     const std::optional<ScanFit> found = MS_settle_on_scan(*surface, std::move(points), true, task);
     if (!found) return result;
     result.fit = *found;
+    if (seam) closeSmoothly(*surface), result.corners.clear();
     result.surface = std::move(surface);
     return result;
 }

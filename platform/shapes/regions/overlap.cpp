@@ -42,6 +42,15 @@ class Distance {
     const nurbs::CurveSearch m_other;
 };
 
+/// Where the other curve closes, on the curve. A stretch ends there: on the other one it would go on at the far end.
+std::optional<double> seamOn(const zq_spline& curve, const zq_spline& other, double tolerance) {
+    double seam[5], t;
+    return zq_q_bs_clsd(&other) && MC_eval_snapped(other.start(), &other, seam) &&
+                   zq_pt_on_bs(seam, &curve, tolerance, &t) == 1
+               ? std::optional(t)
+               : std::nullopt;
+}
+
 std::optional<CurveStretch> stretchOn(const zq_spline& curve, const zq_spline& other,
                                       const MC_OverlapSearch& how, std::optional<double> start) {
     if (zq_len_bs(&curve, how.shortest / 10) < how.shortest) return CurveStretch{curve.start(), curve.end()};
@@ -54,6 +63,7 @@ std::optional<CurveStretch> stretchOn(const zq_spline& curve, const zq_spline& o
     for (const zq_ccxd& hit : meeting.hits) places.push_back(hit.t1);
     std::ranges::sort(places);
 
+    const auto seam = seamOn(curve, other, how.tolerance);
     std::optional<CurveStretch> best;
     for (size_t i = 0; i < places.size(); ++i) {
         if (distance.at(places[i]).distance > how.tolerance) continue;
@@ -61,7 +71,12 @@ std::optional<CurveStretch> stretchOn(const zq_spline& curve, const zq_spline& o
         if (i > 0) found.from = distance.edge(places[i], places[i - 1], how.tolerance);
         while (i + 1 < places.size() && distance.at(places[i + 1]).distance <= how.tolerance) ++i;
         found.to = i + 1 < places.size() ? distance.edge(places[i], places[i + 1], how.tolerance) : places[i];
-        if (start && *start >= found.from && *start <= found.to) return found;
+        const bool isHere = start && *start >= found.from && *start <= found.to;
+        if (seam && *seam > found.from && *seam < found.to) {
+            const bool isBefore = isHere ? *start < *seam : *seam - found.from > found.to - *seam;
+            (isBefore ? found.to : found.from) = *seam;
+        }
+        if (isHere) return found;
         if (!best || found.to - found.from > best->to - best->from) best = found;
     }
     return best;

@@ -105,10 +105,11 @@ class Normals {
         foot.place = Point(place);
         const Vector way = foot.from - foot.place;
         const double length = way.length();
-        const double near = 0.1 * m_tolerance;
-        const double kAligned = std::cos(qxLinear::toRadians(0.1));
-        const double height = dot(way, Vector(normal));
-        foot.hits = length <= near || (std::abs(height) >= kAligned * length && !isCentre(foot, height));
+        // Beyond an edge the nearest place stays there, and the way to it leans more and more.
+        constexpr double kRounding = 1e-8;
+        const double near = 0.1 * m_tolerance, height = dot(way, Vector(normal)),
+                     aside = cross(way, Vector(normal)).length();
+        foot.hits = length <= near || (aside <= near + kRounding * length && !isCentre(foot, height));
         return foot;
     }
 
@@ -132,22 +133,38 @@ class Normals {
         return m_unrolled.wayBetween(a.uv, b.uv) <= kFast * distance(a.from, b.from) + m_tolerance;
     }
 
+    /// Whether feet run fast, as they do beside a centre of curvature, but evenly: no quarter of the way takes most of it.
+    bool isSteady(const Foot& from, const Foot& middle, const Foot& to) const {
+        if (!from.hits || !middle.hits || !to.hits) return false;
+        constexpr double kMost = 0.4;
+        const Foot before = at(std::midpoint(from.t, middle.t), from.uv),
+                   behind = at(std::midpoint(middle.t, to.t), middle.uv);
+        if (!before.hits || !behind.hits) return false;
+        double all = 0, most = 0;
+        for (const auto& [a, b] :
+             {std::pair(&from, &before), {&before, &middle}, {&middle, &behind}, {&behind, &to}}) {
+            const double way = m_unrolled.wayBetween(a->uv, b->uv);
+            all += way, most = std::max(most, way);
+        }
+        return most <= kMost * all;
+    }
+
     /// Notes what happens between two places.
     void follow(const Foot& from, const Foot& to) {
-        if (areTogether(from, to)) {
-            if (to.hits)
-                m_found.back().reach =
-                    std::max(m_found.back().reach, distance(m_found.back().first, to.place));
-            return;
-        }
+        if (areTogether(from, to)) return goOn(to);
         if (to.t - from.t > kLeap * m_range) {
             const Foot middle = at(std::midpoint(from.t, to.t), from.uv);
+            if (isSteady(from, middle, to)) return goOn(middle), goOn(to);
             follow(from, middle);
             follow(middle, to);
         } else {
             end(from);
             begin(to);
         }
+    }
+    void goOn(const Foot& to) {
+        if (to.hits)
+            m_found.back().reach = std::max(m_found.back().reach, distance(m_found.back().first, to.place));
     }
     void begin(const Foot& foot) {
         if (foot.hits) m_found.push_back({foot.t, foot.t, {foot.uv[0], foot.uv[1]}, foot.place, 0});
@@ -342,10 +359,30 @@ std::vector<double> waysBack(const zq_surface::Direction& direction, bool closes
     return ways;
 }
 
+/// Feet lie on the surface, so what a way leaves it by along an edge, it does so only within the tolerance.
+void keepWithinEdges(zq_spline& way, const zq_surface& surface, const int (&forms)[2], double tolerance) {
+    for (int i = 0; i < way.cvCount(); ++i) {
+        double* const uv = way.cv(i);
+        for (const int c : {0, 1}) {
+            const zq_surface::Direction& direction = c ? surface.v : surface.u;
+            const double inside = std::clamp(uv[c], direction.start(), direction.end());
+            if (forms[c] != ZQ_FORM_OPEN || inside == uv[c]) continue;
+            const double nearest[] = {std::clamp(uv[0], surface.u.start(), surface.u.end()),
+                                      std::clamp(uv[1], surface.v.start(), surface.v.end())};
+            double P[3], Pu[3], Pv[3];
+            if (zq_eval2_1(nearest[0], nearest[1], &surface, P, Pu, Pv) == 0 &&
+                Vector(c ? Pv : Pu).length() * std::abs(uv[c] - inside) <= tolerance)
+                uv[c] = inside;
+        }
+    }
+    zq_boxdel(&way);
+}
+
 /// The parts of a way over the seams of a closed surface, each in the domain, and in order.
-UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface) {
+UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface, double tolerance) {
     int forms[2] = {};  // of its shape: it may say less of itself
     zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    keepWithinEdges(*way, surface, forms, tolerance);
     const zq_mmbox* box = zq_box(way.get());
     const double length = way->end() - way->start();
     UvCurves parts;
@@ -400,18 +437,23 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
     UvCurves found;
     if (curve.spans < 1 || curve.dim != 3) return found;
     Normals normals(curve, surface, tolerance);
+    const int spans = curve.spans + surface.u.spans + surface.v.spans;
+    // Far more than a way needs on which feet are sure
+    const int mostSpans = 1000 + 8 * spans;
     const auto thrown = [&](double from, const double* uv, double to) {
         zq_spline* part = nullptr;
-        rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, 0, &part);
+        rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, mostSpans, &part);
         return ZqOwned<zq_spline>(part);
     };
     // Up to where the foot leaps unseen, or where many places are as near, and on from there
     const auto throwInParts = [&](Normals::Stretch part) {
         const double shortest = kLeap * (curve.end() - curve.start());
+        // Where nothing can be thrown, as beside a centre, twice as much is left out each time.
+        double gap = shortest;
         for (const double* uv = part.uv; part.to - part.from > shortest; uv = nullptr) {
             ZqOwned<zq_spline> longest = thrown(part.from, uv, part.to);
             double end = longest ? part.to : part.from, beyond = part.to;
-            while (beyond - end > shortest) {
+            while (beyond - end > (longest ? shortest : gap)) {
                 const double middle = std::midpoint(end, beyond);
                 if (ZqOwned<zq_spline> longer = thrown(part.from, uv, middle))
                     longest = std::move(longer), end = middle;
@@ -419,6 +461,7 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
                     beyond = middle;
             }
             if (longest) found.push_back({std::move(longest)});
+            gap = end - part.from > gap ? shortest : 2 * gap;
             part.from = beyond;
         }
     };
@@ -434,13 +477,13 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
                 throwInParts(stretch);
         }
     };
-    const int samples = 16 * (curve.spans + surface.u.spans + surface.v.spans);
     throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}, {}, 0},
-              std::clamp(samples, 256, kMostSamples));
+              std::clamp(16 * spans, 256, kMostSamples));
+    const double least = 4 * tolerance;  // beside a centre feet are no better than that
     UvCurves parts;
     for (UvCurve& way : found)
-        for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface))
-            if (leadsSomewhere(*part.spline, surface, tolerance)) parts.push_back(std::move(part));
+        for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface, least))
+            if (leadsSomewhere(*part.spline, surface, least)) parts.push_back(std::move(part));
     for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
     return parts;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <span>
 
 #include "nurbs/curves/curves.h"
@@ -12,7 +13,9 @@
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/transform.h"
 #include "shapes/splines.h"
 
@@ -46,6 +49,16 @@ std::vector<CurveStretch> stretchesBetween(std::vector<double> cuts, const zq_sp
         from = to;
     }
     return inside;
+}
+
+/// Whether a part stays in one place: where a curve only touches a corner, or runs along a side, rounding makes some.
+bool isSpeck(const zq_spline& curve, const CurveStretch& part, double tolerance) {
+    if (part.from == curve.start() && part.to == curve.end()) return false;
+    double first[3] = {}, middle[3] = {}, last[3] = {};
+    return zq_eval_bs_0(part.from, &curve, first) == 0 &&
+           zq_eval_bs_0(std::midpoint(part.from, part.to), &curve, middle) == 0 &&
+           zq_eval_bs_0(part.to, &curve, last) == 0 && zq_v_dist(first, middle, 2) <= tolerance &&
+           zq_v_dist(first, last, 2) <= tolerance;
 }
 
 void addParts(const zq_spline& curve, std::span<const CurveStretch> stretches, zq_curve& parts) {
@@ -108,9 +121,13 @@ std::vector<CurveStretch> MO_uv_stretches_in_domain(const zq_spline* uvCurve, co
     const bool endless[] = {acrossSeams && domain.repeats[0], acrossSeams && domain.repeats[1]};
     std::vector<double> cuts;
     addSides(uvCurve, surface, endless, cuts);
-    return stretchesBetween(std::move(cuts), *uvCurve, [&](const double* uv) {
+    auto inside = stretchesBetween(std::move(cuts), *uvCurve, [&](const double* uv) {
         return (endless[0] || domain.holds(0, uv[0])) && (endless[1] || domain.holds(1, uv[1]));
     });
+    constexpr double kNothing = 5e-6;
+    const double least = kNothing * std::min(domain.period(0), domain.period(1));
+    std::erase_if(inside, [&](const CurveStretch& part) { return isSpeck(*uvCurve, part, least); });
+    return inside;
 }
 
 UvPlace MO_uv_curve_place(const zq_spline* uvCurve, const zq_surface* surface, bool acrossSeams) {
@@ -162,6 +179,26 @@ void addMeetings(const zq_spline& curve, const zq_face& face, double tolerance, 
         }
 }
 
+/// What runs along a seam lies on both sides of it. A surface of a scene may close without saying so.
+class OtherSide {
+ public:
+    OtherSide(const zq_surface& surface, double tolerance)
+        : m_directions{&surface.u, &surface.v}, m_tolerance(tolerance) {
+        zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &m_forms[0], &m_forms[1]);
+    }
+    /// Of a parameter; one that isn't on a seam stays.
+    double of(int c, double t) const {
+        if (m_forms[c] == ZQ_FORM_OPEN) return t;
+        const double start = m_directions[c]->start(), end = m_directions[c]->end();
+        return std::abs(t - start) <= m_tolerance ? end : std::abs(t - end) <= m_tolerance ? start : t;
+    }
+
+ private:
+    const zq_surface::Direction* m_directions[2];
+    const double m_tolerance;
+    int m_forms[2] = {};
+};
+
 std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, const zq_spline* uvCurve) {
     if (!isUvCurve(uvCurve) || faces.empty() || !faces[0]->surface) return {};
     double tolerance = ZQ_tol_dist;
@@ -174,10 +211,18 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
         addMeetings(*flat, *face, tolerance, cuts);
         regions.emplace_back(face);
     }
-    return stretchesBetween(std::move(cuts), *uvCurve, [&](const double* uv) {
+    const auto isInside = [&](double u, double v) {
         return std::ranges::any_of(
-            regions, [&](const nurbs::Region& region) { return region.contains(uv[0], uv[1], tolerance); });
+            regions, [&](const nurbs::Region& region) { return region.contains(u, v, tolerance); });
+    };
+    const OtherSide otherSide(*faces[0]->surface, tolerance);
+    auto inside = stretchesBetween(std::move(cuts), *uvCurve, [&](const double* uv) {
+        const double u = otherSide.of(0, uv[0]), v = otherSide.of(1, uv[1]);
+        return isInside(uv[0], uv[1]) || (u != uv[0] && isInside(u, uv[1])) ||
+               (v != uv[1] && isInside(uv[0], v));
     });
+    std::erase_if(inside, [&](const CurveStretch& part) { return isSpeck(*uvCurve, part, 10 * tolerance); });
+    return inside;
 }
 
 }  // namespace

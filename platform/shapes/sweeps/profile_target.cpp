@@ -4,9 +4,21 @@
 #include <cmath>
 #include <numbers>
 
+#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
+#include "shapes/curves/chains.h"
 
 using qxLinear::Point, qxLinear::Vector;
+
+namespace {
+
+bool isOpen(const zq_spline& curve) {
+    return distance(nurbs::pointAt(curve, curve.start()), nurbs::pointAt(curve, curve.end())) > ZQ_tol_dist;
+}
+
+}  // namespace
 
 SectionChange SectionChange::turn(double angle) {
     const double c = std::cos(angle), s = std::sin(angle);
@@ -17,6 +29,14 @@ ProfileTarget::ProfileTarget(const SweepTarget& target, const zq_spline& rail, d
                              PlaceAt placeAt)
     : m_target(target), m_frameAt(std::move(frameAt)), m_placeAt(std::move(placeAt)) {
     for (const zq_surface* surface : target.surfaces) m_surfaces.emplace_back(surface);
+    // A profile that wasn't drawn across its rail leans, and planes across that would leave the target before its end.
+    const Vector drawn = m_placeAt(start);
+    constexpr double kLeans = 1e-3;
+    const bool goTogether = target.curve && isOpen(rail) && isOpen(*target.curve);
+    if (goTogether && std::abs(drawn.z()) > kLeans * drawn.length()) {
+        goByLength(rail, start);
+        return;
+    }
     const std::optional<double> first = target.curve ? firstCrossing(start) : firstHeight(start);
     if (!first) return;
     constexpr int kInSpan = 16;
@@ -25,6 +45,19 @@ ProfileTarget::ProfileTarget(const SweepTarget& target, const zq_spline& rail, d
     };
     m_root = FollowedRoot(solve, start, *first, rail.start(), rail.end(), kInSpan * rail.spans);
     m_isReached = m_root.from() <= rail.start() && m_root.to() >= rail.end();
+    if (goTogether && !m_isReached) goByLength(rail, start);
+}
+
+/// From the rail's start to its end the target is passed from end to end, and at the profile where that was drawn.
+void ProfileTarget::goByLength(const zq_spline& rail, double start) {
+    m_alongRail.reset(zq_bs_copy(m_target.curve));
+    if (MC_curves_run_opposite(&rail, m_alongRail.get())) zq_bs_dir_rev(m_alongRail.get());
+    double nearest = 0;
+    const Point place = m_frameAt(start)(m_placeAt(start));
+    if (!zq_cls_pt_bs(m_alongRail.get(), place.data(), &nearest)) return;
+    m_pairs = std::make_unique<const RailPairs>(rail, *m_alongRail, std::vector<RailPair>{{start, nearest}},
+                                                SweepOptions{.mode = SweepMode::Lengths}, nullptr);
+    m_isReached = m_pairs->stretch().has_value();
 }
 
 /// The height above the nearest surface. Nothing where that is nearest at an edge.
@@ -131,23 +164,31 @@ std::optional<double> ProfileTarget::firstCrossing(double start) const {
 }
 
 SectionChange ProfileTarget::at(double t) const {
-    const double value = m_root.at(t);
+    const double value = m_pairs ? m_pairs->secondAt(t) : m_root.at(t);
     if (!m_target.curve) return changeBy(value);
-    double point[4];
-    zq_eval_bs_0(std::clamp(value, m_target.curve->start(), m_target.curve->end()), m_target.curve, point);
+    const zq_spline& curve = m_pairs ? *m_alongRail : *m_target.curve;
+    const Point point = nurbs::pointAt(curve, std::clamp(value, curve.start(), curve.end()));
     const SectionFrame frame = m_frameAt(t);
-    const Vector to = Point(point) - frame.origin, from = m_placeAt(t);
+    const Vector to = point - frame.origin, from = m_placeAt(t);
     // The frame's axes may lean over at corners: coordinates in its plane, not products with them.
     const double xx = frame.x.length2(), xy = dot(frame.x, frame.y), yy = frame.y.length2();
     const double a = dot(to, frame.x), b = dot(to, frame.y), area = xx * yy - xy * xy;
     const double x = (a * yy - b * xy) / area, y = (b * xx - a * xy) / area;
     const double reach = std::hypot(from.x(), from.y()), size = std::hypot(x, y) / reach;
     const SectionChange turn = SectionChange::turn(std::atan2(y, x) - std::atan2(from.y(), from.x()));
-    if (m_target.way != SweepTarget::GrowAcross)
-        return {turn.xx * size, turn.xy * size, turn.yx * size, turn.yy * size, size};
-    // Turned, and then longer along the way to the target.
-    const double u = x / std::hypot(x, y), v = y / std::hypot(x, y), more = size - 1;
-    const double gxx = 1 + more * u * u, gxy = more * u * v, gyy = 1 + more * v * v;
-    return {gxx * turn.xx + gxy * turn.yx, gxx * turn.xy + gxy * turn.yy, gxy * turn.xx + gyy * turn.yx,
-            gxy * turn.xy + gyy * turn.yy, 1};
+    SectionChange change{turn.xx * size, turn.xy * size, turn.yx * size, turn.yy * size, size};
+    if (m_target.way == SweepTarget::GrowAcross) {
+        // Turned, and then longer along the way to the target.
+        const double u = x / std::hypot(x, y), v = y / std::hypot(x, y), more = size - 1;
+        const double gxx = 1 + more * u * u, gxy = more * u * v, gyy = 1 + more * v * v;
+        change = {gxx * turn.xx + gxy * turn.yx, gxx * turn.xy + gxy * turn.yy, gxy * turn.xx + gyy * turn.yx,
+                  gxy * turn.xy + gyy * turn.yy, 1};
+    }
+    if (m_pairs) {
+        const double lean =
+            (dot(to, frame.along) / frame.along.length2() - change.z * from.z()) / (x * x + y * y);
+        change.zx = lean * (x * change.xx + y * change.yx),
+        change.zy = lean * (x * change.xy + y * change.yy);
+    }
+    return change;
 }

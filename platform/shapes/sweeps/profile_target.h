@@ -3,14 +3,16 @@
 #include "nurbs/closest/closest.h"
 #include "shapes/sweeps/followed_root.h"
 #include "shapes/sweeps/rail_corners.h"
+#include "shapes/sweeps/rail_pairs.h"
 #include "shapes/sweeps/sweep.h"
 
 /// What becomes of coordinates in a section's frame.
 struct SectionChange {
     double xx = 1, xy = 0, yx = 0, yy = 1, z = 1;
+    double zx = 0, zy = 0;  ///< it leans along the rail
 
     qxLinear::Vector operator()(const qxLinear::Vector& v) const {
-        return {xx * v.x() + xy * v.y(), yx * v.x() + yy * v.y(), z * v.z()};
+        return {xx * v.x() + xy * v.y(), yx * v.x() + yy * v.y(), zx * v.x() + zy * v.y() + z * v.z()};
     }
     static SectionChange turn(double angle);
     static SectionChange growth(double size) { return {size, 0, 0, size, size}; }
@@ -37,6 +39,7 @@ class ProfileTarget {
     std::optional<double> solveCrossing(double t, double guess) const;
     std::optional<double> firstHeight(double start) const;
     std::optional<double> firstCrossing(double start) const;
+    void goByLength(const zq_spline& rail, double start);
     SectionChange changeBy(double value) const {
         return m_target.way == SweepTarget::Turn ? SectionChange::turn(value) : SectionChange::growth(value);
     }
@@ -45,6 +48,9 @@ class ProfileTarget {
     const FrameAt m_frameAt;
     const PlaceAt m_placeAt;
     std::vector<nurbs::SurfaceSearch> m_surfaces;
-    FollowedRoot m_root;  ///< an angle or a size, or the curve's parameter
+    FollowedRoot m_root;             ///< an angle or a size, or the curve's parameter
+    ZqOwned<zq_spline> m_alongRail;  ///< the target, running as the rail does
+    std::unique_ptr<const RailPairs>
+        m_pairs;  ///< in place of the root, where sections lean to reach the target
     bool m_isReached = false;
 };

@@ -44,21 +44,29 @@ int CL_move_members(Cl_Cluster* from, Cl_Cluster* to, std::span<Cl_Cluster_node*
     return staying;
 }
 
-bool CL_join_clusters_of(int kind, void* wanted, int neighbourKind, void* neighbour) {
-    void* item = CL_canonical_item(kind, wanted);
-    if (!item || !neighbour) return false;
-    const nesting::Postponed messages;
-    Cl_Place place;
-    const bool isVertex = MO_get_cv_hpos(item, kind, place.data());
-    bool isIn = false;
-    for (Cl_Cluster* cluster :
-         CL_clusters_of_item(neighbourKind, CL_canonical_item(neighbourKind, neighbour))) {
-        const double percentage = isVertex ? CL_get_item_percent(cluster, neighbourKind, neighbour) : 1;
-        isIn |= CL_add_item_to_cluster(cluster, kind, item, percentage) != nullptr;
-    }
-    const auto back = isIn && isVertex ? CL_item_cluster_matrix(kind, item).inverse() : std::nullopt;
-    if (back) cl::setUnmoved({{kind, item}}, {CL_moved(place, *back)});
-    return isIn;
+std::function<bool(int, void*)> CL_legacy_of(int ownKind, void* own) {
+    std::vector<std::pair<Cl_Cluster*, double>> clusters;
+    for (Cl_Cluster* cluster : CL_clusters_of_item(ownKind, CL_canonical_item(ownKind, own)))
+        clusters.emplace_back(cluster, CL_get_item_percent(cluster, ownKind, own));
+    if (clusters.empty()) return {};
+    return [clusters](int kind, void* wanted) {
+        void* item = CL_canonical_item(kind, wanted);
+        if (!item) return false;
+        const nesting::Postponed messages;
+        Cl_Place place;
+        const bool isVertex = MO_get_cv_hpos(item, kind, place.data());
+        bool isIn = false;
+        for (const auto& [cluster, percentage] : clusters)
+            isIn |= CL_add_item_to_cluster(cluster, kind, item, isVertex ? percentage : 1) != nullptr;
+        const auto back = isIn && isVertex ? CL_item_cluster_matrix(kind, item).inverse() : std::nullopt;
+        if (back) cl::setUnmoved({{kind, item}}, {CL_moved(place, *back)});
+        return isIn;
+    };
+}
+
+bool CL_join_clusters_of(int kind, void* item, int neighbourKind, void* neighbour) {
+    const auto join = item && neighbour ? CL_legacy_of(neighbourKind, neighbour) : nullptr;
+    return join && join(kind, item);
 }
 
 // ---- What members hold

@@ -1,6 +1,7 @@
 // Members that pass from one cluster to another, or stand for what they hold. Nothing moves by that, but for what a cluster of
 // another transform takes along. All of it can be undone.
 #pragma once
+#include <functional>
 #include <span>
 
 #include "animation/clusters/clusters.h"
@@ -8,6 +9,9 @@
 /// Each with its percentages. Answers how many stay, because the other cluster refuses them.
 int CL_move_members(Cl_Cluster* from, Cl_Cluster* to, std::span<Cl_Cluster_node* const> members);
 
+/// Takes an item, which may come when this one is gone, into the clusters that this one is in now: by the same percentages, and it
+/// stays where it is. Answers whether it is in any of them. Empty where this one is in none.
+std::function<bool(int kind, void* item)> CL_legacy_of(int kind, void* item);
 /// A new item, such as a vertex beside another, comes into all clusters of its neighbour, by the same percentages. It stays where
 /// it is. Answers whether it is in any of them.
 bool CL_join_clusters_of(int kind, void* item, int neighbourKind, void* neighbour);

@@ -5,6 +5,13 @@
 #include "vorel/VoTangentType.h"
 
 class VoKeyframe;
+class VoParamAction;
+
+struct ActionLife {
+    /// Wrappers of the action stand for nothing from now on.
+    static int end(Aa_Action* action);
+    static bool isOver(const VoParamAction& wrapper);
+};
 
 /// Of the key with that number.
 VoKeyframe* keyframeOf(Aa_ParamCurve* curve, uint32_t key);

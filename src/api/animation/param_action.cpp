@@ -4,6 +4,7 @@
 
 #include "animation/actions.h"
 #include "api/animation/keys.h"
+#include "api/core/records/dictionary.h"
 #include "api/scene/walks.h"
 #include "vorel/VoKeyframe.h"
 
@@ -19,6 +20,7 @@ VoStatusCode addKey(VoParamAction* action, double time, double value, bool recom
     if (!std::isfinite(static_cast<float>(time)) || !std::isfinite(value)) return kInvalidArgument;
     Aa_ParamCurve* curve = curveOf(action);
     if (!curve) {
+        if (ActionLife::isOver(*action)) return kInvalidWrapper;
         curve = Aa_action_create();
         if (!curve) return noActionError ? fail(noActionError) : kFailure;
         VoFriend::setDataOf(action, static_cast<Aa_Action*>(curve));
@@ -30,6 +32,22 @@ VoStatusCode addKey(VoParamAction* action, double time, double value, bool recom
 }
 
 }  // namespace
+
+int ActionLife::end(Aa_Action* action) {
+    struct Holders final : VoDictionaryIterator {
+        int func(VoHashable* wrapper) override {
+            if (auto* its = dynamic_cast<VoParamAction*>(wrapper)) its->m_isGone = true;
+            return 0;
+        }
+    } holders;
+    const VoHashKey key(action);
+    VoFriend::applyToAll(key, holders);
+    VoFriend::invalidateAll(key);
+    return 0;
+}
+bool ActionLife::isOver(const VoParamAction& wrapper) {
+    return wrapper.m_isGone;
+}
 
 VoParamAction::VoParamAction() = default;
 

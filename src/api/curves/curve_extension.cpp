@@ -118,6 +118,8 @@ VoStatusCode VoCurveExt::isCurveCorrect(VoCurve* curve, bool fix, double toleran
 
 int VoCurveExt::getForm(const VoCurve* curve) {
     int form;
+    if (!splineOf(curve)) return kInvalidArgument;
+    const DAG_FormChange undoable(recordOf<Spline_surface>(curve));  // what is found is kept
     if (Friend::getForm(splineOf(curve), &form) != kSuccess) return kInvalidArgument;
     return form == ZQ_FORM_OPEN ? kOpen : form == ZQ_FORM_CLOSED ? kClosed : kPeriodic;
 }

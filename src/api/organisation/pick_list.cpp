@@ -5,6 +5,7 @@
 #include "api/organisation/picks.h"
 #include "display/pick_by_name.h"
 #include "picking/pick_lists.h"
+#include "scene/flags.h"
 #include "scene/item_kinds.h"
 #include "shading/shader_entries.h"
 #include "universe/universe.h"
@@ -51,7 +52,9 @@ class Place {
                     : nullptr;
     }
     VoDagNode* parent() const {
-        return m_cursor.item() ? VoFriend::constructDagNode(m_cursor.item()->owner()) : nullptr;
+        if (!m_cursor.item()) return nullptr;
+        Dag_node* owner = m_cursor.item()->owner();
+        return VoFriend::constructDagNode(DAG_get_symmetric(owner) ? DAG_get_parent(owner) : owner);
     }
 
  private:

@@ -262,10 +262,10 @@ int VoUniverseExt::cleanupGeometryModel(VoDagNode* start, int faces, int breaks,
     const qxHearthBase::Unrecorded unrecorded;
     int count = 0;
     {
+        const ModelEdit whole;
         const nesting::Postponed messages;
         count = CleanUp(wanted).cleanFrom(first);
         if (wanted.emptyNodes) count += DU_delete_empty_groups(VO_getWorld()->next);
     }
-    performUpdate();
     return count;
 }

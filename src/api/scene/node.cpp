@@ -38,6 +38,8 @@ VoStatusCode VoDagNode::deleteObject() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     if (node == VO_getWorld()) return fail(20000);
+    // Half of a pair that reflects a shape: without it the other half would show the mirror image alone.
+    if (Dag_node* shape = DAG_get_symmetric(node) ? DAG_get_first_child(node) : nullptr) node = shape;
     const qxHearthBase::RecordsStay stay;
     PK_unpick_node(node);
     if (!DI_is_node_drawable(node)) {

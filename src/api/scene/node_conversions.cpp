@@ -7,6 +7,7 @@
 #include "animation/clusters/clusters.h"
 #include "animation/item_channels.h"
 #include "api/core/guards.h"
+#include "api/core/messages/updates.h"
 #include "api/surfaces/extension.h"
 #include "application/tolerances.h"
 #include "base/linear/points.h"
@@ -133,6 +134,7 @@ VoStatusCode VoDagNodeExt::checkContinuityBreaksAndDetach(VoDagNode* wrapper, in
     limits.step = stepType == kPerSpan ? 0 : arcStep;
 
     auto* node = recordOf<Dag_node>(wrapper);
+    const ModelEdit whole;
     const MultiKnots breaks = breaksOf(node, limits);
     if (breaks.u.empty() && breaks.v.empty()) return kFailure;
     return !detach || MO_detach_surface_at_knots(node, breaks.u, breaks.v) ? kSuccess : kFailure;
@@ -148,6 +150,7 @@ VoStatusCode VoDagNodeExt_C1::checkInternalContinuityBreaksAndDetach(VoDagNode* 
     limits.inSpan = samples;
 
     auto* node = recordOf<Dag_node>(wrapper);
+    const ModelEdit whole;
     const MultiKnots breaks = breaksOf(node, limits);
     if (breaks.u.empty() && breaks.v.empty()) return kFailure;
     if (!detach) return kSuccess;

@@ -27,6 +27,7 @@
 #include "scene/places/construction_plane.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "scene/walks/walkers.h"
 #include "system/nesting.h"
 #include "system/user_messages.h"
@@ -71,6 +72,7 @@ VoStatusCode VoDagNodeExt::expandInstances(VoDagNode* wrapper) {
 
 VoStatusCode VoDagNodeExt::detachMultiKnots(VoDagNode* wrapper, int useTolerance, double tolerance) {
     return on(wrapper, [&](Dag_node* node) {
+        const ModelEdit whole;
         return MO_detach_at_multi_knots(node, useTolerance ? tolerance : ZQ_tol_knot) ? kSuccess : kFailure;
     });
 }
@@ -364,7 +366,12 @@ namespace {
 /// The function may do anything to the scene: what it deletes is passed over.
 class Shown {
  public:
-    void add(Dag_node* node) { m_nodes.emplace_back(VoFriend::constructDagNode(node)); }
+    void add(Dag_node* node) {
+        const bool isReflection = MO_symm_wrapper(node) && node == m_last;
+        if (DAG_get_symmetric(node) || isReflection) return;
+        m_nodes.emplace_back(VoFriend::constructDagNode(node));
+        m_last = node;
+    }
     VoStatusCode to(void (*function)(VoDagNode*)) const {
         for (const auto& node : m_nodes)
             if (VoIsValid(node.get())) function(node.get());
@@ -373,6 +380,7 @@ class Shown {
 
  private:
     std::vector<std::unique_ptr<VoDagNode>> m_nodes;
+    const Dag_node* m_last = nullptr;
 };
 
 }  // namespace

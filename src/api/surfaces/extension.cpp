@@ -210,6 +210,14 @@ curveFormType VoSurfaceExtFriend::getSrfForm(zq_surface* surface, int direction,
     MS_set_formuv(surface, tolerance);
     return formOf(*surface, direction == 2);
 }
+curveFormType VoSurfaceExtFriend::findSrfForm(const zq_surface* surface, int direction, double tolerance) {
+    if (!surface || !isDirection(direction)) return kInvalidCurve;
+    int forms[2];
+    if (zq_q_srfp(surface, ZQ_tol_knot, tolerance, &forms[0], &forms[1]) != 0)
+        return formOf(*surface, direction == 2);
+    const int form = forms[direction - 1];
+    return form == ZQ_FORM_PERIODIC ? kPeriodic : form == ZQ_FORM_CLOSED ? kClosed : kOpen;
+}
 
 bool VoSurfaceExtFriend::closes(const zq_surface* surface, int direction, double tolerance) {
     int forms[2] = {ZQ_FORM_OPEN, ZQ_FORM_OPEN};

@@ -49,6 +49,8 @@ class VoSurfaceExtFriend {
     static curveFormType getForm(zq_surface* surface, int direction);
     /// The same with edges that meet within a tolerance.
     static curveFormType getSrfForm(zq_surface* surface, int direction, double tolerance);
+    /// The same, and the surface stays as it is.
+    static curveFormType findSrfForm(const zq_surface* surface, int direction, double tolerance);
     /// Whether it isn't open then. This changes nothing.
     static bool closes(const zq_surface* surface, int direction, double tolerance);
     /// Without a look at the geometry. kInvalidWrapper for null, here and below.

@@ -82,7 +82,15 @@ template <class Item>
 VoStatusCode meet(const zq_curve* curve, const zq_surface* surface, VoList*& list) {
     const auto found = zq_bld_csxh_eps(curve, surface, ZQ_tol_dist);
     if (!found || zq_x_crv_srf_eps(found.get()) != 0) return kFailure;
-    return listOf(found->hits, list, [&](const zq_csxd& hit, bool end) {
+    // Over a seam or a pole the surface has other parameters, and the curve goes on.
+    std::vector<zq_csxd> hits;
+    for (const zq_csxd& hit : found->hits) {
+        if (hits.empty() || !hit.overlap || !hits.back().overlap || hit.t > hits.back().end + ZQ_tol_knot)
+            hits.push_back(hit);
+        else
+            hits.back().end = hit.end, std::copy_n(hit.endUv, 2, hits.back().endUv);
+    }
+    return listOf(hits, list, [&](const zq_csxd& hit, bool end) {
         auto* item = VoFriend::allocate<Item>();
         item->tCurve = end ? hit.end : hit.t;
         item->uSurface = end ? hit.endUv[0] : hit.uv[0];

@@ -137,8 +137,9 @@ VoStatusCode Ext::addKnotsToEdgesAtSurfaceIsoParms(VoShell* shell) {
     return status == kSuccess ? kSuccess : kFailure;
 }
 VoStatusCode Ext::convertEdgesToNonRational(VoShell* shell) {
-    const VoStatusCode status =
-        change(shell, [](zq_shell* s) { return api::makeEdgesNonRational(s->first), true; });
+    const VoStatusCode status = change(shell, [=](zq_shell* s) {
+        return api::makeEdgesNonRational(s->first, recordOf<Spline_surface>(shell)->node), true;
+    });
     return status == kSuccess ? kSuccess : kFailure;
 }
 

@@ -40,8 +40,10 @@ constexpr nurbs::SurfaceReport kKeep = {Vertices::Keep, Vertices::Keep},
 /// The edit answers false when it fails, with an error of its own or none.
 template <class Report, class Edit>
 VoStatusCode VoSurface::change(Report vertices, int error, Edit edit) {
-    if (DAG_edit_zq_surface(recordOf<Spline_surface>(this), vertices, edit)) return kSuccess;
-    return error ? fail(error) : kFailure;
+    if (!DAG_edit_zq_surface(recordOf<Spline_surface>(this), vertices, edit))
+        return error ? fail(error) : kFailure;
+    updatePerform();
+    return kSuccess;
 }
 
 // ---- Control vertices
@@ -62,8 +64,7 @@ VoStatusCode VoSurface::setCVs(const double (*CVs)[4], int rowLength) {
     const auto edit = [&](zq_surface& changed) {
         return write(changed, [&](int i, int j) { return changed.cv(i, j); });
     };
-    const VoStatusCode status = change(kKeep, 0, edit);
-    if (status != kSuccess) return status;
+    if (!DAG_edit_zq_surface(recordOf<Spline_surface>(this), kKeep, edit)) return kFailure;
     // Those that clusters move by now, whatever programs have made of that meanwhile, are there before they are moved.
     surface = api::surfaceUnder(this);
     if (surface && api::CVsOf(surface, false) == countU && api::CVsOf(surface, true) == countV) {
@@ -96,13 +97,11 @@ VoStatusCode VoSurface::setKnots(bool v, const double* knots) {
     if (!api::areAscending(knots, count)) return fail(v ? 47048 : 47045, kInvalidArgument);
     if (!v && !api::haveOpenEnds(knots, count)) return fail(47046, kInvalidArgument);
     if (!(knots[count - 1] - knots[0] > ZQ_tol_knot)) return kInvalidArgument;
-    const VoStatusCode status = change(kKeep, 0, [&](zq_surface& changed) {
+    return change(kKeep, 0, [&](zq_surface& changed) {
         zq_surface::Direction& d = directionOf(changed, v);
         d.knots = api::allKnots(knots, d.degree, d.spans, d.form == ZQ_FORM_PERIODIC);
         return true;
     });
-    if (status == kSuccess) updatePerform();
-    return status;
 }
 VoStatusCode VoSurface::setuKnotVector(const double knots[]) {
     return setKnots(false, knots);
@@ -117,14 +116,12 @@ VoStatusCode VoSurface::setRealKnots(bool v, const double* knots) {
     if (!surface) return fail(v ? 47060 : 47058);
     if (!qx::areFinite(knots, directionOf(*surface, v).knots.size())) return kInvalidArgument;
     if (trimmed()) return fail(v ? 47061 : 47059);
-    const VoStatusCode status = change(kKeep, 0, [&](zq_surface& changed) {
+    return change(kKeep, 0, [&](zq_surface& changed) {
         std::vector<double>& all = directionOf(changed, v).knots;
         std::copy_n(knots, all.size(), all.begin());
         zq_set_formuv(&changed);
         return true;
     });
-    if (status == kSuccess) updatePerform();
-    return status;
 }
 VoStatusCode VoSurface::setRealuKnotVector(const double knots[]) {
     return setRealKnots(false, knots);
@@ -141,13 +138,11 @@ VoStatusCode VoSurface::insert(double parameter, Direction direction) {
     if (direction != kU && direction != kV) return kInvalidArgument;
     const zq_surface::Direction& d = directionOf(*surface, direction == kV);
     if (!(parameter >= d.start() && parameter <= d.end())) return kInvalidArgument;
-    const VoStatusCode status = change(kFollow, 47082, [&](zq_surface& changed) {
+    return change(kFollow, 47082, [&](zq_surface& changed) {
         const int added = zq_srf_add_kn(parameter, 1, direction, &changed, ZQ_tol_knot);
         if (added) return added > 0;
         return zq_srf_add_kn(parameter, d.degree, direction, &changed, ZQ_tol_knot) >= 0;
     });
-    if (status == kSuccess) updatePerform();
-    return status;
 }
 
 VoStatusCode VoSurface::periodicToNonPeriodic(int uCode, int vCode) {
@@ -205,10 +200,7 @@ VoStatusCode VoSurface::unpileEndKnots(int whichEnds, const double* distances) {
             done = done && MO_srf_unpile_end_knots(&changed, spread.code, spread.distances.data());
         return done;
     });
-    if (done) {
-        updatePerform();
-        return kSuccess;
-    }
+    if (done) return kSuccess;
     return distances ? fail(47057, kInvalidArgument) : kInvalidArgument;
 }
 

@@ -10,7 +10,9 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
+#include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/segments.h"
+#include "shapes/joints/edge_parts.h"
 #include "shapes/surfaces.h"
 #include "system/user_messages.h"
 
@@ -76,10 +78,27 @@ std::vector<ZqOwned<zq_spline>> Profile::drawnProfiles(const zq_spline& along) c
     return drawn;
 }
 
+/// A lone profile may have been drawn beside another part of the rail than the one that is asked for. Then all between leads it there, and
+/// `share` is what is asked for of the surface.
+ZqOwned<zq_spline> Profile::railTo(const zq_spline& profile, ZqOwned<zq_spline> part,
+                                   std::array<double, 2>& share) const {
+    const ZqOwned<zq_spline> whole = partOf(rail, false, {});
+    if (!whole || whole->form != ZQ_FORM_OPEN || !(part->start() < part->end())) return part;
+    const double place = MC_nearest_pair(profile, *whole).t2, from = std::min(place, part->start()),
+                 to = std::max(place, part->end()), length = to - from;
+    constexpr double kBeside = 1e-9;
+    if (part->start() - from + to - part->end() <= kBeside * length) return part;
+    share = {(part->start() - from) / length, (part->end() - from) / length};
+    return ZqOwned<zq_spline>(MC_bs_segment(from, to, whole.get()));
+}
+
 int Profile::run() {
-    const ZqOwned<zq_spline> along = partOf(rail, isLimited, limits);
+    ZqOwned<zq_spline> along = partOf(rail, isLimited, limits);
     if (!along) return NotMade;
     const std::vector<ZqOwned<zq_spline>> drawn = drawnProfiles(*along);
+    std::array<double, 2> share = {0, 1};
+    if (isLimited && drawn.size() == 1 && stations.empty() && mode != ProfileMode::TwoRails)
+        along = railTo(*drawn[0], std::move(along), share);
     const ZqOwned<zq_spline> other = second.empty() ? nullptr : partOf(second, isLimited, secondLimits);
     const std::vector<ZqOwned<zq_surface>> below = inWorld(ground), aims = inWorld(targets);
 
@@ -105,6 +124,11 @@ int Profile::run() {
     Swept made = MO_sweep(sweep, options());
     message = static_cast<int32_t>(made.message.number);
     if (message) api_prompt_printf("%s", MO_construction_text(made.message.number));
+    if (made.surface && share != std::array{0., 1.}) {
+        made.surface.reset(
+            MS_trim_to_edge_range(made.surface.get(), {.constantV = true}, share[0], share[1]));
+        zq_srf_chv_lnu(made.surface.get(), 0, 1);
+    }
     if (!made.surface) return NotMade;
     deviation = made.deviation;
 

@@ -85,4 +85,6 @@ struct Profile final : CommandOf<Profile> {
     SweepTarget target() const;
     SweepOptions options() const;
     std::vector<ZqOwned<zq_spline>> drawnProfiles(const zq_spline& along) const;
+    ZqOwned<zq_spline> railTo(const zq_spline& profile, ZqOwned<zq_spline> part,
+                              std::array<double, 2>& share) const;
 };

@@ -1,6 +1,8 @@
 #include "commands/construction/scans.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
@@ -10,6 +12,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/copies/copies.h"
+#include "scene/edits.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/world_matrices.h"
 #include "scene/walks/walkers.h"
@@ -26,6 +29,34 @@ const CommandRow toScan(FitScan::kNumber, kMakesSurfaces, makeCommand<FitScan>);
 void addVertices(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& place,
                  std::vector<Point>& points) {
     for (const qxGeom::Float3& vertex : mesh.vertices) points.push_back(Point(vertex.data()) * place);
+}
+
+/// Where triangles are large, as in meshes that were made of surfaces, there are points on them, too.
+void addPoints(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& place,
+               std::vector<Point>& points) {
+    const size_t first = points.size();
+    addVertices(mesh, place, points);
+    const auto cornersOf = [&](const qxGeom::Triangle& triangle) {
+        return std::array{points[first + triangle[0]], points[first + triangle[1]],
+                          points[first + triangle[2]]};
+    };
+    double area = 0;
+    for (const qxGeom::Triangle& triangle : mesh.triangles) {
+        const auto [a, b, c] = cornersOf(triangle);
+        area += cross(b - a, c - a).length() / 2;
+    }
+    constexpr size_t kEnough = 10'000;
+    const double apart = std::sqrt(area / double(std::max(mesh.vertices.size(), kEnough)));
+    for (const qxGeom::Triangle& triangle : mesh.triangles) {
+        const auto [a, b, c] = cornersOf(triangle);
+        const double longest = std::max({distance(a, b), distance(b, c), distance(c, a)});
+        constexpr double kLarge = 3, kMostSteps = 300;
+        if (!(longest > kLarge * apart)) continue;
+        const int steps = int(std::min(std::ceil(longest / apart), kMostSteps));
+        for (int i = 0; i < steps; ++i)
+            for (int j = 0; j < steps - i; ++j)
+                points.push_back(a + (b - a) * ((i + 1. / 3) / steps) + (c - a) * ((j + 1. / 3) / steps));
+    }
 }
 
 }  // namespace
@@ -76,22 +107,36 @@ int RefitSurfaces::run() {
     const MeshInput input(mesh, cuts);
     if (!input) return 1;
     std::vector<Point> points;
-    addVertices(input.mesh(), input.toWorld(), points);
+    addPoints(input.mesh(), input.toWorld(), points);
     std::vector<ZqOwned<zq_surface>> shapes;
+    std::vector<ZqOwnedFaces> trims;
     std::vector<zq_surface*> all;
+    std::vector<const zq_face*> faces;
     for (Dag_node* node : surfaces) {
         all.push_back(shapes.emplace_back(MO_copy_world_surface(node)).get());
         if (!all.back()) return 1;
+        faces.push_back(trims.emplace_back(MO_copy_world_node_geometry(node, false)).get());
     }
     const auto fits =
-        MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)});
+        MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)}, faces);
     if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return 1;
     results.resize(surfaces.size());
+    if (isInPlace) showSurfaces(true);
     for (size_t i = 0; i < surfaces.size(); ++i) {
+        // It may have been told otherwise before.
+        const bool isOwn =
+            std::ranges::find(surfaces, results[i].value, &Input<Dag_node*>::value) == surfaces.end();
+        if (Dag_node* const copy = isInPlace && isOwn ? results[i].value : nullptr) {
+            results[i].value = surfaces[i].value;
+            declare();  // else a result would seem to be deleted
+            command_fields::remove(copy);
+        }
+        if (!isInPlace && !isOwn) results[i].value = nullptr;
         if (isInPlace) results[i] = surfaces[i].value;
         if (!results[i]) {
             Dag_node* copy = DAG_copy_node(surfaces[i]);  // with its trims
             if (!copy) return 1;
+            DAG_set_name(copy, "Refit Surfaces");
             showNew(results[i], copy);
             DU_show_node(copy);
         }
@@ -103,6 +148,24 @@ int RefitSurfaces::run() {
 
 // ---- Surfaces near points
 
+namespace {
+
+/// They go round a surface: no two in one place, or crosswise, or all in a row.
+bool areCorners(const std::vector<Point>& corners) {
+    std::vector<qxLinear::Vector> normals;
+    qxLinear::Vector sum;
+    for (size_t i = 0; i < 4; ++i) {
+        qxLinear::Vector to = corners[(i + 1) % 4] - corners[i], from = corners[(i + 3) % 4] - corners[i];
+        if (!to.normalize() || !from.normalize()) return false;
+        sum += normals.emplace_back(cross(to, from));
+    }
+    constexpr double kFlat = 0.01;  // the sine of an angle
+    return sum.normalize() &&
+           std::ranges::all_of(normals, [&](const auto& normal) { return dot(normal, sum) > kFlat; });
+}
+
+}  // namespace
+
 int FitScan::validate() const {
     if (scans.empty() || (starts.empty() && corners.empty())) return -2;
     return corners.empty() || corners.size() == 4 ? CommandOf::validate() : -3;
@@ -113,7 +176,7 @@ int FitScan::run() {
     for (Dag_node* scan : scans)
         for (DagWalker walk(scan); walk.notAtEnd(); walk.next()) {
             if (const MO_Mesh* mesh = DAG_get_mesh(walk.current()))
-                addVertices(mesh->mesh, MO_true_global_affine(walk.current(), true), points);
+                addPoints(mesh->mesh, MO_true_global_affine(walk.current(), true), points);
             else if (const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current()))
                 for (int i = 0; i < curve->cvCount(); ++i) points.emplace_back(curve->cv(i));
         }
@@ -123,11 +186,11 @@ int FitScan::run() {
     if (!corners.empty()) {
         ZqOwned<zq_surface> between(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
         between->u.knots = between->v.knots = {0, 1};
+        std::vector<Point> places;
+        for (const auto& corner : corners) places.push_back((*corner)->position());
+        if (!areCorners(places)) return NotFourCorners;
         constexpr int kOrder[] = {0, 1, 3, 2};
-        for (int i = 0; i < 4; ++i) {
-            const Point at = (*corners[kOrder[i]])->position();
-            std::copy_n(at.data(), 3, between->cv(i % 2, i / 2));
-        }
+        for (int i = 0; i < 4; ++i) std::copy_n(places[kOrder[i]].data(), 3, between->cv(i % 2, i / 2));
         zq_srf_up_mu_mv(between.get(), degree, degree);
         for (int i = 1; i < spans; ++i)
             for (const int direction : {0, 1})
@@ -139,6 +202,6 @@ int FitScan::run() {
     const auto fits =
         MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)});
     // Those that nothing lies near stay as they began.
-    if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return 1;
+    if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return NothingNear;
     return showAll(results, std::move(shapes), "fitscan") ? 0 : 1;
 }

@@ -88,6 +88,7 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
 /// between four corners.
 struct FitScan final : CommandOf<FitScan> {
     static constexpr int kNumber = 74;
+    enum Status : int { NothingNear = 1, NotFourCorners = 2 };
 
     std::vector<Input<Dag_node*>> scans;  ///< or groups of them
     std::vector<Input<Dag_node*>> starts;

@@ -1,10 +1,13 @@
 #include "commands/construction/skin_tool.h"
 
+#include <numeric>
+
 #include "application/tolerances.h"
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
-#include "nurbs/curves/curves.h"
-#include "shapes/curves/chains.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/places.h"
+#include "shapes/curves/turned_alike.h"
 #include "shapes/surfaces.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -12,28 +15,36 @@ namespace {
 
 const CommandRow row(SkinTool::kNumber, kMakesSurfaces, makeCommand<SkinTool>);
 
+/// Of v, where the skin passes its section.
+double shareOf(const zq_spline& section, const zq_surface& skin) {
+    const qxLinear::Point middle = nurbs::pointAt(section, std::midpoint(section.start(), section.end()));
+    double uv[2] = {skin.u.start(), skin.v.start()};
+    zq_cls_pt_srf(&skin, middle.data(), uv);
+    return (uv[1] - skin.v.start()) / (skin.v.end() - skin.v.start());
+}
+
 }  // namespace
 
 int SkinTool::run() {
     const std::vector<MoMultiContact> chains = chainsOf(sections, sectionCounts);
     if (chains.size() < 2) return TooFewSections;
     std::vector<ZqOwned<zq_spline>> curves;
-    std::vector<const zq_spline*> all;
+    std::vector<zq_spline*> all;
     for (const MoMultiContact& chain : chains) {
-        const zq_spline* before = all.empty() ? nullptr : all.back();
         all.push_back(curves.emplace_back(chain.spaceCurve()).get());
         if (!all.back()) return NoSurface;
-        if (before && MC_curves_run_opposite(before, all.back())) zq_bs_dir_rev(curves.back().get());
     }
-    ZqOwned<zq_surface> made = MO_skin_surface(all, *this);
+    MC_turn_alike(all);
+    ZqOwned<zq_surface> made = MO_skin_surface({all.begin(), all.end()}, *this);
     if (!made) return NoSurface;
-    meetEnds(*made, chains);
+    meetEnds(*made, chains, all);
     showAll(surfaces, MS_parts_between_creases(std::move(made)), "skin");
     gather(group, {surfaces.begin(), surfaces.end()}, "Skin");
     return 0;
 }
 
-void SkinTool::meetEnds(zq_surface& made, const std::vector<MoMultiContact>& chains) {
+void SkinTool::meetEnds(zq_surface& made, const std::vector<MoMultiContact>& chains,
+                        const std::vector<zq_spline*>& curves) {
     gap = angle = curvature = 0;
     if (isClosed) return;
     std::vector<JointTask> tasks;
@@ -46,9 +57,12 @@ void SkinTool::meetEnds(zq_surface& made, const std::vector<MoMultiContact>& cha
         if (beside) tasks.push_back({edge, beside, order});
     }
     if (tasks.empty()) return;
-    const JointAlignment joined = MO_join_sweep(made, tasks,
-                                                {get_max_continuity_gap(), get_continuity_angle_tolerance(),
-                                                 get_curvature_tolerance(), 5 * get_curvature_tolerance()},
-                                                std::max({get_max_surf_spans(), made.u.spans, made.v.spans}));
+    std::optional<std::array<double, 2>> room;
+    if (curves.size() > 2) room = {shareOf(*curves[1], made), 1 - shareOf(*curves.end()[-2], made)};
+    const JointAlignment joined =
+        MO_join_sweep(made, tasks,
+                      {get_max_continuity_gap(), get_continuity_angle_tolerance(), get_curvature_tolerance(),
+                       5 * get_curvature_tolerance()},
+                      std::max({get_max_surf_spans(), made.u.spans, made.v.spans}), room);
     gap = joined.left.gap, angle = joined.left.angle, curvature = joined.left.curvature;
 }

@@ -39,5 +39,6 @@ struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
     int run() override;
 
  private:
-    void meetEnds(zq_surface& made, const std::vector<MoMultiContact>& chains);
+    void meetEnds(zq_surface& made, const std::vector<MoMultiContact>& chains,
+                  const std::vector<zq_spline*>& curves);
 };

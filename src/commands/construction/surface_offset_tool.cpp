@@ -69,6 +69,10 @@ int SurfaceOffsetTool::run() {
     how.isTwoSided = bothSides, how.hasWalls = makesWalls;
     OffsetShell made = MS_offset_shell(parts, how);
 
+    deviation = 0;
+    for (const auto& side : made.sides)
+        for (const ShellPiece& piece : side) deviation = std::max(deviation, piece.made.deviation);
+
     bool areAllMade = showSide(0, made.sides[0]);
     if (bothSides) areAllMade &= showSide(1, made.sides[1]);
     removeOthers();

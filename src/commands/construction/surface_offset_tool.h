@@ -23,6 +23,7 @@ struct SurfaceOffsetTool final : CommandOf<SurfaceOffsetTool> {
     double tolerance = 1e-3;
     double spanFactor = 5;  ///< how many times the spans of its surface a result may have
 
+    double deviation = 0;  ///< of the last run, at most
     std::vector<int32_t> resultsOf;  ///< twice the number of the surface, and 1 more for the second side
 
     template <class Io>
@@ -43,6 +44,7 @@ struct SurfaceOffsetTool final : CommandOf<SurfaceOffsetTool> {
         io("takesCurves", takesCurves);
         io("tolerance", tolerance, FitTolerance);
         io("spanFactor", spanFactor, Range(1, 1000));
+        io("deviation", deviation, NotCopied);
         io("resultsOf", resultsOf, NotCopied);
     }
     int run() override;

@@ -16,16 +16,6 @@
 using qxLinear::Point;
 using qxLinear::Vector;
 
-FlangeLaw MO_flange_law(MO_ValueLaw& law, double otherwise, double factor) {
-    if (law.samples.size() < 2)
-        return MS_even_law(factor * (law.samples.empty() ? otherwise : law.samples[0].value));
-    return [values = law.buildSpline(false), factor](double share) {
-        double value = 0;
-        zq_eval_bs_0(std::clamp(share, values->start(), values->end()), values, &value);
-        return factor * value;
-    };
-}
-
 namespace {
 
 /// Twice the area that the chain runs round, with its ends joined.
@@ -159,12 +149,32 @@ void ChainLines::alignNormals(size_t first) {
     for (size_t i = first; i > 0; --i) follow(i, 0, i - 1, 1);
 }
 
-FlangeOptions ChainLines::options(const SheetControl& control) const {
+FlangeLaw ChainLines::law(MO_ValueLaw& law, double otherwise, double factor) const {
+    if (law.samples.size() < 2)
+        return MS_even_law(factor * (law.samples.empty() ? otherwise : law.samples[0].value));
+    return [values = law.buildSpline(m_chain.isClosedSmooth()), factor](double share) {
+        double value = 0;
+        zq_eval_bs_0(std::clamp(share, values->start(), values->end()), values, &value);
+        return factor * value;
+    };
+}
+
+FlangeOptions ChainLines::options(const SheetControl& control, Laws laws) const {
     FlangeOptions options;
     options.gap = get_crv_fit_tolerance(), options.angle = get_continuity_angle_tolerance();
     options.mostSpans = control.isExplicit ? control.mostSpans : spanLimit(get_max_surf_spans());
     options.isClosed = m_chain.isClosedSmooth();
     options.side = sideOf(0, m_parts.size());
+    for (const MO_ValueLaw* law : laws) {
+        const std::vector<MO_ValueLaw::Sample> samples = law->sorted();
+        if (samples.size() < 2) continue;
+        // One that ends otherwise than it begins leaps there.
+        options.isClosed &= samples.front().value == samples.back().value;
+        for (const MO_ValueLaw::Sample& sample : samples) {
+            const bool isLast = &sample == &samples.front() || &sample == &samples.back();
+            options.bends.push_back({sample.parameter, isLast ? 0 : 2});  // beyond its ends it stays as it is
+        }
+    }
     return options;
 }
 
@@ -179,7 +189,7 @@ Joint ChainLines::row(size_t from, size_t to) const {
     return jointInRow(std::move(parts), std::move(ends));
 }
 
-std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control) const {
+std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control, Laws laws) const {
     constexpr double kSmooth = 0.99985;  // the cosine of a degree
     std::vector<ChainStretch> stretches;
     for (size_t first = 0, next; first < m_parts.size(); first = next) {
@@ -190,7 +200,7 @@ std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control
         };
         for (next = first + 1; next < m_parts.size() && runsOn(next - 1);) ++next;
         const Joint line = row(first, next);
-        FlangeOptions its = options(control);
+        FlangeOptions its = options(control, laws);
         its.isClosed &= first == 0 && next == m_parts.size();
         its.side = sideOf(first, next);
 
@@ -224,8 +234,12 @@ std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control
         if (stretch.line) whole += lengthOf(stretch.line);
         stretch.to = whole;
     }
-    if (whole > 0)
-        for (ChainStretch& stretch : stretches) stretch.from /= whole, stretch.to /= whole;
+    if (!(whole > 0)) return stretches;
+    for (ChainStretch& stretch : stretches) {
+        stretch.from /= whole, stretch.to /= whole;
+        for (Crossing& bend : stretch.options.bends)
+            bend.share = (bend.share - stretch.from) / (stretch.to - stretch.from);
+    }
     return stretches;
 }
 

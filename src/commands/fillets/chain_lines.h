@@ -2,6 +2,7 @@
 #pragma once
 #include <algorithm>
 #include <cmath>
+#include <initializer_list>
 #include <vector>
 
 #include "commands/fillets/picked_side.h"
@@ -9,9 +10,6 @@
 #include "construction/contacts/contact_chain.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/flanges.h"
-
-/// A law's values, times the factor. It has to live as long.
-FlangeLaw MO_flange_law(MO_ValueLaw& law, double otherwise, double factor = 1);
 
 /// What a sheet of its own goes along: from corner to corner.
 struct ChainStretch {
@@ -37,13 +35,18 @@ class ChainLines {
                         const qxLinear::Vector& strip = qxLinear::Vector::zAxis);
 
     const MoMultiContact& chain() const { return m_chain; }
-    FlangeOptions options(const SheetControl& control = {}) const;
+    /// A law's values, times the factor. It has to live as long.
+    FlangeLaw law(MO_ValueLaw& law, double otherwise, double factor = 1) const;
+    using Laws = std::initializer_list<const MO_ValueLaw*>;  ///< that the sheet goes by
+    FlangeOptions options(const SheetControl& control = {}, Laws laws = {}) const;
     /// A surface along all of the chain may have so many spans for each contact.
-    int spanLimit(int each) const { return std::max(1, each) * std::max(1, static_cast<int>(m_chain.count())); }
+    int spanLimit(int each) const {
+        return std::max(1, each) * std::max(1, static_cast<int>(m_chain.count()));
+    }
     /// As one, whatever corners it has. None where a contact has no curve.
     Joint whole() const { return row(0, m_parts.size()); }
     /// Curves have corners of their own, as a frame that is drawn as one.
-    std::vector<ChainStretch> betweenCorners(const SheetControl& control = {}) const;
+    std::vector<ChainStretch> betweenCorners(const SheetControl& control = {}, Laws laws = {}) const;
 
  private:
     Joint row(size_t from, size_t to) const;

@@ -37,8 +37,7 @@ int Draft::run() {
     std::optional<PickedSide> target;
     if (reachesTargets || standsOnTargets)
         target.emplace(targets, std::vector<Output<MO_Curve_on_Surface*>>(), false);
-    const FlangeLaw angles = MO_flange_law(angle, 0, std::numbers::pi / 180),
-                    heights = MO_flange_law(height, 10);
+    const FlangeLaw angles = lines.law(angle, 0, std::numbers::pi / 180), heights = lines.law(height, 10);
     WallTask task;
     task.lean = isRadial ? WallTask::Lean::Radial : WallTask::Lean::Draft;
     if (standsOnSurface && isLed) task.lead = lead.law(picked)(0.5);
@@ -47,7 +46,7 @@ int Draft::run() {
     task.isHeight = measuresUpright, task.isTurned = isFlipped;
 
     std::vector<WallSide> sides;
-    for (const ChainStretch& stretch : lines.betweenCorners(control)) {
+    for (const ChainStretch& stretch : lines.betweenCorners(control, {&angle, &height})) {
         WallSide side{stretch.line, task, stretch.options};
         side.task.angle = stretch.part(angles), side.task.length = stretch.part(heights);
         side.task.pull = standsOnTargets ? towards(target->faces(), stretch.line) : stretch.part(pulls);

@@ -47,12 +47,11 @@ int TubeFlange::run() {
     const ChainLines lines(edges);
     const MoMultiContact& chain = lines.chain();
     if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return 1;
-    FlangeOptions options = lines.options(control);
+    FlangeOptions options = lines.options(control, {&radius, &angle, &length});
     if (hasRange) options.from = from, options.to = to, options.isClosed = false;
-    RolledEdge made =
-        MS_roll_edge(lines.whole(), MO_flange_law(radius, 1), MO_flange_law(angle, 90, kDegrees),
-                     makesSheet ? MO_flange_law(length, 0) : MS_even_law(0), isTurned,
-                     goesByDirection ? partingLine.law(picked) : DirectionLaw(), options);
+    RolledEdge made = MS_roll_edge(lines.whole(), lines.law(radius, 1), lines.law(angle, 90, kDegrees),
+                                   makesSheet ? lines.law(length, 0) : MS_even_law(0), isTurned,
+                                   goesByDirection ? partingLine.law(picked) : DirectionLaw(), options);
     if (!made.roll) return 1;
     for (zq_surface* surface : {made.roll.get(), made.sheet.get()}) control.raiseDegrees(surface);
     show(roll, made.roll.release(), "tube");
@@ -76,14 +75,16 @@ int FilletFlange::run() {
     const Joint line = lines.whole();
     FilletOptions options = settings.options();
     if (!settings.hasExplicitControl) options.mostSpans = lines.spanLimit(options.mostSpans);
-    const FlangeLaw radii = MO_flange_law(radius, options.radius),
-                    flangeLength = makesFlange ? MO_flange_law(length, options.radius) : MS_even_law(0);
+    // A centre radius with a form factor counts more than a lone sample.
+    const bool hasLaw = radius.samples.size() > (settings.parameterType == 1 ? 1 : 0);
+    const FlangeLaw radii = hasLaw ? lines.law(radius, options.radius) : MS_even_law(options.radius),
+                    flangeLength = makesFlange ? lines.law(length, options.radius) : MS_even_law(0);
     WallTask task;
     task.angle = MS_even_law(angle * kDegrees), task.isTurned = isTurned;
     if (!standsOnSurface) task.pull = pull.law(picked), task.lean = WallTask::Lean::Draft;
     const double room = MS_room_for_fillet(line, task, 1);
     task.length = [&](double share) { return room * radii(share) + flangeLength(share); };
-    const FlangeOptions wallOptions = lines.options();
+    const FlangeOptions wallOptions = lines.options({}, {&radius, &length});
     ZqOwned<zq_surface> stands = MS_wall(line, task, wallOptions);
     if (!stands && task.lean == WallTask::Lean::Draft) {  // an edge that is steeper than the wall
         task.lean = WallTask::Lean::Across;
@@ -98,8 +99,8 @@ int FilletFlange::run() {
     const PickedSide side(MO_surfaces_below(edges), onPanel, isBelow);
     if (!side.isUsable()) return IsIncomplete;
     const bool isBehind = MS_lies_behind(line, *stands, wallOptions.side);
+    const double size = options.radius = radii(0.5);
     if (radius.samples.size() > 1) {
-        const double size = options.radius = radii(0.5);
         options.law = [=](double share) { return radii(share) / size; };
     }
     auto made = MS_fillet_wall(side.faces(), *stands, isBehind, 0, flangeLength, options);
@@ -174,9 +175,9 @@ int TubularOffset::run() {
     leaveTrimEdges();
     const ChainLines lines(edges, onSurfaces);
     if (!lines.chain().isComplete() || lines.chain().anyFreeCurve()) return 1;
-    const FlangeLaw radii = MO_flange_law(radius, 1);
+    const FlangeLaw radii = lines.law(radius, 1);
     std::vector<ZqOwned<zq_surface>> made;
-    for (const ChainStretch& stretch : lines.betweenCorners(control)) {
+    for (const ChainStretch& stretch : lines.betweenCorners(control, {&radius})) {
         made.push_back(MS_offset_tube(stretch.line, stretch.part(radii), aside, isFlipped ? -above : above,
                                       stretch.options));
         if (!made.back()) return 1;

@@ -63,6 +63,7 @@ class Recipe {
 struct Distance {
     FlangeLaw law;
     bool varies;
+    FlangeOptions options;  ///< for what varies
 };
 
 /// A panel's edge that turns down beside a wall.
@@ -77,7 +78,7 @@ struct Edge {
         double more = 0;
         for (const bool isLast : {false, true}) {
             const FlangeLaw far = [&](double share) { return off.law(share) + more; };
-            const auto shifted = off.varies ? MS_shifted_wall(wall, isWallTurned, far, {}) : nullptr;
+            const auto shifted = off.varies ? MS_shifted_wall(wall, isWallTurned, far, off.options) : nullptr;
             if (off.varies && !shifted) return std::nullopt;
             auto made = MS_fillet_wall(panel, shifted ? *shifted : wall, isWallTurned, shifted ? 0 : far(0),
                                        length, options);
@@ -195,6 +196,7 @@ struct PanelGap::Plan {
     DirectionLaw inwards;  ///< to the side to which the panels turn
     FlangeLaw asked;
     bool varies;
+    FlangeOptions gapOptions;
 
     WallTask taskOf(const FlangeStand& stand, const FlangeDirection::Picks& picks) const {
         WallTask task;
@@ -209,7 +211,7 @@ struct PanelGap::Plan {
         return fillets;
     }
     Distance partOfGap(double share) const {
-        return {[share, law = asked](double at) { return share * law(at); }, varies && share > 0};
+        return {[share, law = asked](double at) { return share * law(at); }, varies && share > 0, gapOptions};
     }
 };
 
@@ -277,9 +279,10 @@ int PanelGap::run() {
             line.at(std::clamp(share, 0., 1.), JointOrder::Tangent).value_or(*ground).normal;
         return isTurned ? -normal : normal;
     };
-    Plan plan{lines,           line,    first,
-              lines.options(), inwards, varies ? MO_flange_law(gapAlong, gap) : MS_even_law(gap),
-              varies};
+    Plan plan{lines,   line,
+              first,   lines.options(),
+              inwards, varies ? lines.law(gapAlong, gap) : MS_even_law(gap),
+              varies,  lines.options({}, {&gapAlong})};
     const bool isInside = plan.options.side == 0;
     if (isInside) plan.options.side = isFlipped ? -1 : 1;
     if (const int problem = makeFirst(plan)) return problem;

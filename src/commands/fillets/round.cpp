@@ -125,7 +125,8 @@ int RoundOf<Kind>::run() {
         task.radius = law.samples.empty() ? 1 : 0;
         for (const auto& sample : law.samples) task.radius = std::max(task.radius, sample.value);
         if (!(task.radius > 0)) continue;  // it stays sharp
-        if (law.samples.size() > 1)
+        const auto isOther = [&](const auto& sample) { return sample.value != task.radius; };
+        if (std::ranges::any_of(law.samples, isOther))
             task.law = [values = law.buildSpline(false), radius = task.radius](double share) {
                 double value = radius;
                 zq_eval_bs_0(std::clamp(share, values->start(), values->end()), values, &value);
@@ -157,7 +158,8 @@ int RoundOf<Kind>::run() {
                 ends.add(faces.nodeOf(surface), *faces.faceOf(surface), std::move(contact),
                          *edge.fillet.surface, side);
             }
-        for (RoundCap& cap : edge.caps) ends.add(faces.nodeOf(cap.surface), *faces.faceOf(cap.surface), std::move(cap.line), cap.behind);
+        for (RoundCap& cap : edge.caps)
+            ends.add(faces.nodeOf(cap.surface), *faces.faceOf(cap.surface), std::move(cap.line), cap.behind);
         if (!edge.rest) edge.rest.reset(zq_face_srf(edge.fillet.surface.get()));
         along.push_back(std::move(edge.rest));
     }

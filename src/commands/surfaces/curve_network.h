@@ -16,6 +16,9 @@ struct Square final : CommandOf<Square> {
     Output<Dag_node*> surface;
     std::array<int, 4> continuity = {1, 1, 1,
                                      1};  ///< with what each side lies on: 0 position, 1 tangent, 2 curvature
+    /// Free curves beside such a side leave what that lies on at these angles, in degrees. Each side has two: at its start, and at its end.
+    std::array<bool, 4> keepsAngles = {};
+    std::array<double, 8> angles = {};
     int mostSpans = 16;
 
     template <class Io>
@@ -25,7 +28,12 @@ struct Square final : CommandOf<Square> {
         io("surface", surface);
         io("continuity", continuity);
         io("mostSpans", mostSpans, Range(1, 100));
+        io("keepsAngles", keepsAngles, Since(2));
+        io("angles", angles, Since(2));
     }
+    /// Takes them as they are now; 0 where there is nothing to measure.
+    void measureAngles();
+
     /// What a run answers, beside 0. The surface is built all the same for `IsNotSmooth`.
     enum Status : int { HasNoCurve = -2, SidesDontMeet = -3, IsNotSmooth = 1 };
     int validate() const override;

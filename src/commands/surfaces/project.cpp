@@ -1,8 +1,12 @@
 #include "commands/surfaces/project.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "application/undo.h"
+#include "commands/commands.h"
 #include "commands/registry.h"
+#include "display/entities/displayables.h"
 #include "geometry/cos_shapes.h"
 #include "geometry/world_copies.h"
 #include "nurbs/rings.h"
@@ -43,7 +47,21 @@ int ProjectionOf<Kind>::run() {
 }
 
 int Project::validate() const {
-    return qxLinear::Vector(direction).length2() > 0 ? ProjectionOf::validate() : -3;
+    return vector || qxLinear::Vector(direction).length2() > 0 ? ProjectionOf::validate() : -3;
+}
+int Project::run() {
+    if (qxLinear::Vector way; vector && (*vector)->direction(way) && way.normalize())
+        std::copy_n(way.data(), 3, direction);
+    return ProjectionOf::run();
+}
+bool Project::onDisplayableDeleted(VO_Displayable* displayable) {
+    if (VO_undo_is_active()) return true;
+    return MO_cmd_edit(command(), [=](BaseCommand& object) {
+        auto& project = static_cast<Project&>(object);
+        const bool wasLed = project.vector && project.vector->value == displayable;
+        if (wasLed) project.vector.reset();
+        return wasLed;
+    });
 }
 UvCurves Project::thrown(const zq_spline& curve, const zq_surface& onto) const {
     return MO_project_along(curve, onto, qxLinear::Vector(direction), tolerance);

@@ -1,5 +1,6 @@
 // Curves that are thrown onto a surface and stay there while it or they change.
 #pragma once
+#include <optional>
 #include <vector>
 
 #include "commands/command.h"
@@ -35,18 +36,23 @@ struct ProjectionOf : CommandOf<Kind> {
     int run() override;
 };
 
-/// Along a fixed direction.
+/// Along a direction that stays as it is in the world, unless a construction vector leads it.
 struct Project final : ProjectionOf<Project> {
     static constexpr int kNumber = 3;
 
-    double direction[3] = {0, 0, -1};
+    double direction[3] = {0, 0, -1};  ///< that of the vector, where there is one
+    std::optional<Input<VO_Displayable*>> vector;
 
     template <class Io>
     void fields(Io& io) {
         ProjectionOf::fields(io);
         io("direction", direction);
+        io("vector", vector, Since(2));
     }
     int validate() const override;
+    int run() override;
+    /// It goes on in the last direction.
+    bool onDisplayableDeleted(VO_Displayable* displayable) override;
     UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
 };
 

@@ -3,6 +3,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "bodies/patchwork_pieces.h"
 #include "bodies/patchworks.h"
 #include "bodies/subdiv.h"
 #include "commands/trim/trim_patchwork.h"
@@ -63,7 +64,17 @@ Dag_node* TrimPatchwork::copyWhole() {
         }
         followCurvesOfTrims(its->second);
     }
+    letCopiesWait();
     return copy;
+}
+
+/// While the curves that they stand for do.
+void TrimPatchwork::letCopiesWait() {
+    for (size_t i = 0; i < std::min(drawn.size(), drawnCopies.size()); ++i)
+        if (const MO_Curve_on_Surface* curve = drawn[i]; curve && drawnCopies[i].value) {
+            uint32_t& flags = drawnCopies[i]->flags;
+            flags = MSF_is_waiting(*curve) ? flags | COS_IN_NO_STAGE : flags & ~COS_IN_NO_STAGE;
+        }
 }
 
 std::vector<MO_Curve_on_Surface*> TrimPatchwork::curvesOn(const Dag_node* piece) const {
@@ -172,6 +183,7 @@ void TrimPatchwork::followCurves(Dag_node* piece) {
             }
         }
     }
+    letCopiesWait();
 }
 
 namespace {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "bodies/patchworks.h"
 #include "commands/command.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
@@ -25,9 +26,14 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
             return MO_is_trimmed_along(surface, curve);
         });
         const auto count = before.find(surface);
-        if (own == wish.curves.end())
-            replaceTrimStages(surface, DAG_get_trim_face_list(surface) + 1, 0, {&wish, 1});
-        else if (count != before.end() && count->second != static_cast<int>(wish.curves.size()))
+        if (own == wish.curves.end()) {
+            // Stages of a patch that do nothing keep a place for those of its patchwork.
+            const int last = DAG_get_trim_face_list(surface);
+            const bool isPatch = qxDMD::MultiSurfacePatch::isMultiSurfacePatch(surface);
+            const int stage = isPatch ? last + 1 : vacantTrimStage(surface);
+            replaceTrimStages(surface, stage, stage <= last, {&wish, 1});
+        } else if (count != before.end() && (count->second > 1 || wish.curves.size() > 1)) {
             replaceTrimStages(surface, static_cast<int>((*own)->trimStage) + 1, 1, {&wish, 1});
+        }
     }
 }

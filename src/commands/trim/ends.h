@@ -25,7 +25,7 @@ using SurfaceEnds = std::map<Dag_node*, SurfaceEnd>;
 using CurvesByNode = std::vector<std::pair<Dag_node*, UvCurves>>;
 /// Their curves, for `showOnEach`.
 CurvesByNode takeCurves(SurfaceEnds& ends);
-/// Once a surface is trimmed along the curves drawn on it, its trim follows them by itself. With more or fewer of them than before there
-/// are other regions, and it is made anew.
+/// Once a surface is trimmed along the curves drawn on it, its trim follows them by itself. Where there are several, now or
+/// before, their regions may be other ones, and it is made anew.
 void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Surface*>> drawn,
                   const std::map<Dag_node*, int>& before = {});

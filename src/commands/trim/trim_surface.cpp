@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <optional>
+#include <unordered_set>
 #include <utility>
 
 #include "application/undo.h"
@@ -10,8 +13,11 @@
 #include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
+#include "geometry/trims/trim_curves.h"
+#include "geometry/trims/trim_matching.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
@@ -20,6 +26,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
+#include "shapes/curves/pieces.h"
 #include "shapes/faces.h"
 
 namespace {
@@ -126,6 +133,11 @@ Loops loopsOf(const zq_face* faces) {
     return all;
 }
 
+bool areAlike(const zq_face* again, const zq_face* given) {
+    const Loops a = loopsOf(again), b = loopsOf(given);
+    return a.count == b.count && std::abs(a.area - b.area) <= 0.02 * b.area;
+}
+
 }  // namespace
 
 void MO_trim_cmd_follow(Dag_node* surface) {
@@ -147,11 +159,105 @@ void MO_trim_cmd_follow(Dag_node* surface) {
 
     std::vector<UvRegion> regions;
     for (const size_t i : left) regions.push_back(std::move(cut.regions[i]));
-    const Loops again = loopsOf(MO_join_uv_regions(std::move(regions)).get()), now = loopsOf(trims->face);
-    if (again.count != now.count || std::abs(again.area - now.area) > 0.02 * now.area) return;
+    if (!areAlike(MO_join_uv_regions(std::move(regions)).get(), trims->face)) return;
     MO_trim_record_set_stage(trims, 1, std::move(stage));
     const qxHearthBase::Unrecorded forGood;
     MO_trim_cmd_ensure(surface);
+}
+
+// ---- Ready-made faces
+
+namespace {
+
+std::vector<zq_tedge*> edgesOf(const zq_face* faces) {
+    std::vector<zq_tedge*> edges;
+    zq_for_ring_edges(faces, [&](zq_tedge* edge) { edges.push_back(edge); });
+    return edges;
+}
+
+/// As many edges in each boundary of each face.
+bool areMadeAlike(const zq_face* a, const zq_face* b) {
+    const auto countsOf = [](const zq_face* faces) {
+        std::vector<std::pair<int, int>> counts;  // of the face's boundaries, and of one's edges
+        zq_for_ring(faces, [&](const zq_face* face) {
+            zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+                counts.emplace_back(zq_ring_length(face->outer), zq_ring_length(boundary->first));
+            });
+        });
+        return counts;
+    };
+    return a && b && countsOf(a) == countsOf(b);
+}
+
+/// The stage's curves run along the edges of these faces, and no others are left of them.
+std::vector<MO_Curve_on_Surface*> drawAlong(Dag_node* surface, int stage, const zq_face* before,
+                                            const zq_face* faces) {
+    std::vector<MO_Curve_on_Surface*> standing = MO_trim_boundaries(surface, stage), drawn;
+    const std::vector<zq_tedge*> edges = edgesOf(faces);
+    const std::vector<zq_tedge*> old =
+        areMadeAlike(before, faces) ? edgesOf(before) : std::vector<zq_tedge*>();
+    for (size_t i = 0; i < edges.size(); ++i) {
+        if (!edges[i]->pedge || zq_te_on_srf_e(edges[i]) >= 0) continue;
+        zq_spline* spline = MC_merge_to_single_bspline(edges[i]->pedge);
+        bool isReversed = false;
+        const auto ranAlong = [&](const MO_Curve_on_Surface* curve) {
+            const auto match = MO_uv_curve_match_trim_edge(curve->spline, old[i]);
+            if (!match) return false;
+            const zq_spline& its = *curve->spline;
+            isReversed = match->from > match->to;
+            return std::abs(match->from - match->to) > 0.999 * (its.end() - its.start());
+        };
+        const auto same = old.empty() ? standing.end() : std::ranges::find_if(standing, ranAlong);
+        if (same == standing.end()) {
+            if (MO_Curve_on_Surface* made = DAG_create_curve_on_surface(surface, spline))
+                drawn.push_back(made);
+            else
+                zq_delete(&spline);
+            continue;
+        }
+        if (isReversed) zq_bs_rev_dir(spline);
+        drawn.push_back(*same);
+        standing.erase(same);
+        DAG_replace_curve_on_surface(drawn.back(), spline);
+    }
+    for (MO_Curve_on_Surface* curve : standing) DAG_delete_curve_on_surface(curve);
+    return drawn;
+}
+
+}  // namespace
+
+bool MO_set_trim_faces(Dag_node* surface, int stage, ZqOwnedFaces faces) {
+    const zq_surface* ground = DAG_get_zq_surface(surface);
+    if (!ground || !faces || stage < 1) return false;
+    MO_record_trim_selectors_from_faces(surface);
+    const int last = std::max(DAG_get_trim_face_list(surface), stage);
+    if (stage > DAG_get_trim_face_list(surface) + 1) return false;
+    TR_setFaceSurface(faces.get(), const_cast<zq_surface*>(ground));
+
+    const auto before = trimFacesAt(surface, stage);
+    TrimWish wish;
+    wish.curves = drawAlong(surface, stage, before ? before->ring.get() : nullptr, faces.get());
+    zq_for_ring(faces.get(), [&](const zq_face* face) {
+        double u, v;
+        if (zq_uv_f_act(face, &u, &v, 100 * ZQ_tol_knot)) wish.points.emplace_back(u, v);
+    });
+    TrimReplay replay(surface);
+    replay.cutTo(stage - 1);
+    CutStage cut = cutStage(*ground, replay.share().get(), wish, stage);
+    if (cut.status != TrimStatus::Done || !areAlike(cut.left.get(), faces.get())) {
+        cut.stage = {TrimSide::Keep};
+        for (const auto& [u, v] : wish.points) cut.stage.picks.push_back({u, v, {}});
+        cut.stage.faces = std::make_shared<const TrimFaces>(ZqOwnedFaces(TR_face_list_copy(faces.get())));
+        cut.stage.isForGood = true;
+        cut.roles.clear();
+        for (MO_Curve_on_Surface* curve : wish.curves)
+            cut.roles.push_back({curve, curve->flags | COS_TRIM_EDGE, uint32_t(stage - 1)});
+    }
+    replay.accept(stage, std::move(cut.stage), std::move(faces), cut.roles);
+    replay.cutTo(last);
+    replay.install();
+    MO_trim_cmd_ensure(surface, stage == last);
+    return true;
 }
 
 // ---- For those who draw the curves
@@ -161,12 +267,38 @@ bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* cur
            MO_trim_cmd_find(surface);
 }
 
+/// The first stage that is trimmed along one of these curves, or along what other commands have drawn on the surface because of them.
+static std::optional<uint32_t> firstStageFrom(const Dag_node* surface,
+                                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+    std::optional<uint32_t> first;
+    if (!MO_trim_cmd_find(surface)) return first;
+    std::unordered_set<const MO_Command*> seen;
+    std::vector<MO_Command*> next;
+    const auto follow = [&](const MO_Curve_on_Surface* curve) {
+        if (MO_is_trimmed_along(surface, curve))
+            first = std::min(first.value_or(UINT32_MAX), curve->trimStage);
+        if (curve) std::ranges::copy(MO_cmd_users(curve, NodeUse::Read), std::back_inserter(next));
+    };
+    for (const MO_Curve_on_Surface* curve : drawn) follow(curve);
+    while (!next.empty()) {
+        const MO_Command* const command = next.back();
+        next.pop_back();
+        if (!seen.insert(command).second) continue;
+        for (const MO_CmdReference* made = command->targets; made; made = made->next) {
+            if (made->curve)
+                follow(made->curve);
+            else if (made->node && made->node != surface)
+                std::ranges::copy(MO_cmd_users(made->node, NodeUse::Read), std::back_inserter(next));
+        }
+    }
+    return first;
+}
+
 std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
                                                      const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
     using Faces = std::shared_ptr<const zq_face>;
-    const auto bound = std::ranges::find_if(
-        drawn, [=](const MO_Curve_on_Surface* curve) { return MO_is_trimmed_along(surface, curve); });
-    if (bound == drawn.end()) return Faces(Faces(), DAG_get_first_trim_region(surface));
-    const auto faces = trimFacesAt(surface, static_cast<int>(bound->value->trimStage));
+    const std::optional<uint32_t> stage = firstStageFrom(surface, drawn);
+    if (!stage) return Faces(Faces(), DAG_get_first_trim_region(surface));
+    const auto faces = trimFacesAt(surface, static_cast<int>(*stage));
     return faces ? Faces(faces, faces->ring.get()) : nullptr;
 }

@@ -39,12 +39,16 @@ void MO_trim_cmd_ensure(Dag_node* surface, bool hasFurtherStage = false);
 void MO_trim_cmd_follow(Dag_node* surface);
 /// Its first stage has left these faces now, and the later ones cut them.
 void MO_trim_again(Dag_node* surface, ZqOwnedFaces first);
+/// Ready-made faces, in the surface's parameters, are what a stage has left from now on, and the later ones cut them. Curves lie along
+/// their edges, which the stage follows; where the faces are made like those before, these are the same curves. False, with nothing
+/// changed, for other nodes and stages.
+bool MO_set_trim_faces(Dag_node* surface, int stage, ZqOwnedFaces faces);
 /// Null when its trims stay as they are.
 MO_Command* MO_trim_cmd_find(const Dag_node* surface);
 
 /// The curve bounds trims of the surface that can be made again.
 bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* curve);
-/// For a command that draws these curves where the surface meets something: what the surface shows, or, when it is trimmed along one
-/// of them, what it was by then, with all earlier curves where they are now. Null is all of it.
+/// For a command that draws these curves: what the surface shows, or, when it is trimmed along one of them or along what other commands
+/// make of them, what it was by then, with all earlier curves where they are now. Null is all of it.
 std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
                                                      const std::vector<Output<MO_Curve_on_Surface*>>& drawn);

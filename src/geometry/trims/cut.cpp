@@ -13,6 +13,7 @@
 
 #include "application/tolerances.h"
 #include "commands/history.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
@@ -101,10 +102,40 @@ int boundariesOf(const UvRegion& region) {
     return count;
 }
 
+zq_mmbox boxOf(const UvRegion& region) {
+    zq_mmbox box;
+    zq_set_box_init(&box, 2);
+    zq_for_ring(region.get(), [&](const zq_face* face) {
+        zq_for_ring(face->outer,
+                    [&](const zq_boundary* boundary) { zq_box_box_join(&box, zq_box(boundary), &box, 2); });
+    });
+    return box;
+}
+
+/// So wide, for the length of its boundaries, that it has an inside for sure.
+bool isWide(const UvRegion& region) {
+    constexpr int kSteps = 4;  // in a span
+    constexpr double kWide = 1e-3;
+    double area = 0, length = 0;
+    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
+        zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
+            double from[4] = {}, to[4] = {};
+            zq_eval_bs_0(piece->start(), piece, from);
+            for (int i = 1, steps = kSteps * piece->spans; i <= steps; ++i, std::ranges::copy(to, from)) {
+                zq_eval_bs_0(std::lerp(piece->start(), piece->end(), double(i) / steps), piece, to);
+                area += (from[0] * to[1] - from[1] * to[0]) / 2;
+                length += std::hypot(to[0] - from[0], to[1] - from[1]);
+            }
+        });
+    });
+    return area > kWide * length * length;
+}
+
 /// Where a curve runs back over itself there may be slivers, which nobody means. What has many holes is none.
 bool isSliver(const UvRegion& region) {
     constexpr int kFewBoundaries = 8;
-    return boundariesOf(region) < kFewBoundaries && !zq_find_in_ring(region.get(), [](const zq_face* face) {
+    return boundariesOf(region) < kFewBoundaries && !isWide(region) &&
+           !zq_find_in_ring(region.get(), [](const zq_face* face) {
                double u, v;
                return findAnyInside(face, u, v);
            });
@@ -112,21 +143,29 @@ bool isSliver(const UvRegion& region) {
 
 }  // namespace
 
+std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge) {
+    if (edge.course.inside == CosInside::Unknown || !areOnOneSide(edge.ranges, {})) return std::nullopt;
+    return edge.ranges[0].increasing == (edge.course.inside == CosInside::Left);
+}
+
+trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside) {
+    const bool isLeft = isInside == (MO_cos_inside(curve) == CosInside::Left);
+    return {curve, {{0, 1, isLeft}}, MO_trim_course(*curve)};
+}
+
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves) {
     std::unordered_map<const MO_Command*, bool> isInside;  // of what the command draws
     std::unordered_set<const MO_Curve_on_Surface*> known;
     for (const trim_selector::Edge& edge : selector.edges) {
         known.insert(edge.curve);
-        const MO_Command* drawer = drawerOf(edge.curve);
-        if (drawer && edge.course.inside != CosInside::Unknown && areOnOneSide(edge.ranges, {}))
-            isInside.emplace(drawer, edge.ranges[0].increasing == (edge.course.inside == CosInside::Left));
+        const std::optional<bool> its = MO_trim_lies_inside(edge);
+        if (const MO_Command* drawer = drawerOf(edge.curve); drawer && its) isInside.emplace(drawer, *its);
     }
     for (MO_Curve_on_Surface* curve : curves) {
         const CosInside inside = MO_cos_inside(curve);
         if (inside == CosInside::Unknown || known.contains(curve)) continue;
         if (const auto its = isInside.find(drawerOf(curve)); its != isInside.end())
-            selector.edges.push_back(
-                {curve, {{0, 1, its->second == (inside == CosInside::Left)}}, MO_trim_course(*curve)});
+            selector.edges.push_back(MO_trim_edge_beside(curve, its->second));
     }
 }
 
@@ -137,6 +176,9 @@ TrimCut::TrimCut(const zq_surface* surface, const zq_face* faces,
     for (const MO_Curve_on_Surface* curve : curves) splines.push_back(curve->spline);
     ZqOwnedFaces whole;
     if (!faces) whole.reset(zq_face_srf(surface));
+    double domain[4] = {};
+    zq_domain(surface, domain);
+    m_near = std::min(ZQ_tol_knot, 1e-8 * std::max(domain[2] - domain[0], domain[3] - domain[1]));
     regions = MO_uv_regions(faces ? faces : whole.get(), splines, get_cos_gap());
     std::erase_if(regions, isSliver);
     m_stretches.resize(curves.size());
@@ -168,12 +210,12 @@ bool TrimCut::holds(size_t number, double u, double v, double tolerance) const {
 
 std::optional<size_t> TrimCut::regionAt(double u, double v) const {
     for (const size_t i : m_simplestFirst) {
-        if (!holds(i, u, v, ZQ_tol_knot)) continue;
+        if (!holds(i, u, v, m_near)) continue;
         // Its other side is another region, unless it lies on a side of the surface or on what older trims have left.
-        const double near = 10 * ZQ_tol_knot;
+        const double near = 10 * m_near;
         const bool isInside = holds(i, u - near, v, 0) && holds(i, u + near, v, 0) &&
                               holds(i, u, v - near, 0) && holds(i, u, v + near, 0);
-        const auto isOther = [&](size_t other) { return other != i && holds(other, u, v, ZQ_tol_knot); };
+        const auto isOther = [&](size_t other) { return other != i && holds(other, u, v, m_near); };
         if (!isInside && std::ranges::any_of(m_simplestFirst, isOther)) return std::nullopt;
         return i;
     }
@@ -181,7 +223,7 @@ std::optional<size_t> TrimCut::regionAt(double u, double v) const {
 }
 
 bool TrimCut::isOnCut(double u, double v) const {
-    return std::ranges::count_if(m_simplestFirst, [&](size_t i) { return holds(i, u, v, ZQ_tol_knot); }) > 1;
+    return std::ranges::count_if(m_simplestFirst, [&](size_t i) { return holds(i, u, v, m_near); }) > 1;
 }
 
 std::vector<bool> TrimCut::closedRegions() const {
@@ -225,7 +267,7 @@ std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
     std::vector<size_t> found;
     if (selector.edges.empty()) {
         for (const size_t i : regionsApart())
-            if (holds(i, selector.u, selector.v, ZQ_tol_knot)) found.push_back(i);
+            if (holds(i, selector.u, selector.v, m_near)) found.push_back(i);
         return found;
     }
     std::map<size_t, std::pair<bool, bool>> isOnSide;  // the wrong one of a curve, and the right one
@@ -260,12 +302,11 @@ std::vector<size_t> TrimCut::regionsApart() const {
 bool TrimCut::liesIn(size_t number, const TrimCut& whole, const std::vector<size_t>& numbers) const {
     double u, v;
     findAnyInside(regions[number].get(), u, v);
-    return std::ranges::any_of(numbers, [&](size_t i) { return whole.holds(i, u, v, ZQ_tol_knot); });
+    return std::ranges::any_of(numbers, [&](size_t i) { return whole.holds(i, u, v, m_near); });
 }
 
 void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbers) const {
-    if (std::ranges::none_of(numbers,
-                             [&](size_t i) { return holds(i, selector.u, selector.v, ZQ_tol_knot); }))
+    if (std::ranges::none_of(numbers, [&](size_t i) { return holds(i, selector.u, selector.v, m_near); }))
         findInside(regions[numbers[0]].get(), selector.u, selector.v);
     std::vector<bool> isMeant(regions.size(), false);
     for (const size_t i : numbers) isMeant[i] = true;
@@ -310,8 +351,15 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     if (its.empty() || std::ranges::find(isIsland, true) == isIsland.end()) return;
     const TrimCut whole(regions[0]->surface, nullptr, std::move(its));
     const std::vector<size_t> meant = whole.regionsOf(selector);
+    std::vector<zq_mmbox> boxes;
+    for (const size_t i : meant) boxes.push_back(boxOf(whole.regions[i]));
+    const auto mayLieThere = [&](size_t i) {
+        return std::ranges::any_of(boxes, [its = boxOf(regions[i])](const zq_mmbox& box) {
+            return zq_box_box_meet(&box, &its, 2) != 0;
+        });
+    };
     for (size_t i = 0; i < regions.size() && !selector.sparesIslands; ++i)
-        selector.sparesIslands = isIsland[i] && liesIn(i, whole, meant);
+        selector.sparesIslands = isIsland[i] && mayLieThere(i) && liesIn(i, whole, meant);
 }
 
 std::vector<MO_Curve_on_Surface*> TrimCut::idleCurves() const {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "application/tolerances.h"
+#include "geometry/tolerance_record.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/records.h"
@@ -24,10 +24,11 @@ double inParameters(double distance, const zq_surface* surface) {
 
 }  // namespace
 
-void MO_make_edges_nonrational(zq_face* faces) {
+void MO_make_edges_nonrational(zq_face* faces, const Dag_node* node) {
     bool hadWeights = false;
+    const double inSpace = MO_trim_crv_fit_tolerance(node);
     zq_for_ring(faces, [&](const zq_face* face) {
-        const double tolerance = inParameters(get_trim_crv_fit_tolerance(), face->surface);
+        const double tolerance = inParameters(inSpace, face->surface);
         zq_for_face_edges(face, [&](const zq_tedge* edge) {
             zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](zq_spline* piece) {
                 if (MC_is_rational(piece, 0)) hadWeights |= MO_make_curve_nonrational(piece, tolerance);

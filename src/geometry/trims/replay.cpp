@@ -178,7 +178,7 @@ bool TrimReplay::cutAgain(int stage) {
 
     std::vector<MO_Curve_on_Surface*> curves = MO_trim_boundaries(m_surface, stage);
     for (trim_selector& pick : its.picks) {
-        std::ranges::for_each(pick.edges, MO_trim_edge_follow);
+        MO_trim_follow(pick);
         MO_trim_follow_drawers(pick, curves);
     }
     // A hole that has come to lie in an older one cuts nothing, for as long as it is there.
@@ -272,7 +272,7 @@ std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) co
             !std::ranges::all_of(next.value.picks, isKnown))
             break;
         next.value.faces = nullptr;
-        for (trim_selector& pick : next.value.picks) std::ranges::for_each(pick.edges, MO_trim_edge_follow);
+        std::ranges::for_each(next.value.picks, MO_trim_follow);
         zq_set_box_init(&next.box, 2);
         for (const MO_Curve_on_Surface* curve : next.curves)
             zq_box_box_join(&next.box, zq_box(curve->spline), &next.box, 2);
@@ -387,7 +387,7 @@ void TrimReplay::install() {
     if (m_faces && m_faces->ring)
         record->face =
             m_faces.use_count() == 1 ? m_faces->ring.release() : TR_face_list_copy(m_faces->ring.get());
-    if (!MO_allow_rational_curves_surfaces()) MO_make_edges_nonrational(record->face);
+    if (!MO_allow_rational_curves_surfaces()) MO_make_edges_nonrational(record->face, m_surface);
     const Dag_node* const outer = std::exchange(s_installing, m_surface);
     DAG_replace_trims(m_surface, std::move(record), std::move(roles), true);
     s_installing = outer;

@@ -26,11 +26,16 @@ struct Picks {
             if (const auto region = cut.regionAt(u, v)) {
                 all.push_back({{u, v, {}}, *region});
                 cut.remember(all.back().first, {*region});
+                keep(all.back().first);
                 isPicked[*region] = true;
             } else {
                 areSomeOnCut = areSomeOnCut || cut.isOnCut(u, v);
             }
         }
+    }
+    static void keep(trim_selector& pick) {
+        pick.asPicked = nullptr;
+        if (!pick.edges.empty()) pick.asPicked = std::make_shared<const trim_selector>(pick);
     }
     std::vector<size_t> regions(bool picked) const {
         std::vector<size_t> numbers;
@@ -157,6 +162,26 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
     return isWhole ? TrimStatus::Done : TrimStatus::PartlyDone;
 }
 
+int vacantTrimStage(const Dag_node* surface) {
+    const Trim_info* trims = DAG_get_trim_face(surface);
+    const int last = DAG_get_trim_face_list(surface);
+    const auto isGone = [=](const trim_selector::Edge& edge) {
+        return edge.curve->surfaceNode != surface || !MO_cos_is_trim_boundary(edge.curve);
+    };
+    const auto isLost = [=](const trim_selector& pick) {
+        return !pick.edges.empty() && std::ranges::all_of(pick.edges, isGone);
+    };
+    for (int stage = last; stage > 0; --stage) {
+        const TrimStage& its = *MO_trim_record_stage(trims, stage);
+        const bool keepsAll = its.side == TrimSide::Discard && its.picks.empty();
+        if (its.isForGood || its.owner != 0 || its.side >= TrimSide::AllClosed) continue;
+        if ((keepsAll || (!its.picks.empty() && std::ranges::all_of(its.picks, isLost))) &&
+            MO_trim_boundaries(surface, stage).empty())
+            return stage;
+    }
+    return last + 1;
+}
+
 bool showTrimStage(Dag_node* surface, int stage) {
     if (!DAG_get_zq_surface(surface)) return false;
     MO_record_trim_selectors_from_faces(surface);
@@ -230,9 +255,11 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
         Picks those = picks;
         if (side == TrimSide::Keep)
             std::erase_if(those.all, [&](const auto& pick) { return pick.second != staying[0]; });
-        for (auto& [pick, region] : those.all)
+        for (auto& [pick, region] : those.all) {
             for (trim_selector::Edge& edge : pick.edges)
                 edge.curve = cut.curves[std::ranges::find(curves, edge.curve) - curves.begin()];
+            Picks::keep(pick);
+        }
         CutStage made = leave(cut, staying, side, those, stage);
         its.accept(stage, std::move(made.stage), std::move(made.left), made.roles);
         its.replace(stage + 1, {TrimSide::Divided});
@@ -250,6 +277,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
         TrimReplay its(nodes[i]);
         divide(nodes[i], its, {picked[i + own]}, TrimSide::Keep);
         DAG_insert_beside(i ? nodes[i - 1] : surface, nodes[i]);
+        DAG_set_name(nodes[i], (surface->name + "_trimdivide").c_str());
         MO_follow_source(surface, nodes[i]);
     }
     if (pieces) pieces->insert(pieces->end(), nodes.begin(), nodes.end());

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "commands/trim/trim_surface.h"
 #include "geometry/trims/trim_matching.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
@@ -40,7 +41,8 @@ static bool isMaking = false;
 void MO_cos_rebuild_from_trims(Dag_node* surface) {
     const Trim_info* const trims = DAG_get_trim_face(surface);
     if (!trims || !trims->face || std::exchange(isMaking, true)) return;
-    if (!DAG_get_curves_on_surface(surface)) {
+    // Where a command cuts the faces again, those without curves are about to go.
+    if (!DAG_get_curves_on_surface(surface) && !MO_trim_cmd_find(surface)) {
         zq_for_ring_edges(trims->face, [&](const zq_tedge* edge) { makeCurveOf(edge, surface); });
         DAG_update_trim_info(surface);
     }

@@ -75,13 +75,15 @@ std::unique_ptr<Trim_info> MO_trim_record_copy(
     if (!copy) return nullptr;
     MO_trim_record_edit_stages(copy.get(), [&](TrimStage& stage) {
         stage.owner = 0;
-        for (trim_selector& pick : stage.picks)
+        for (trim_selector& pick : stage.picks) {
+            pick.asPicked = nullptr;
             std::erase_if(pick.edges, [&](trim_selector::Edge& edge) {
                 const auto its = std::ranges::find(
                     counterparts, edge.curve, &std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>::first);
                 if (its != counterparts.end()) edge.curve = its->second;
                 return its == counterparts.end();
             });
+        }
     });
     copy->face = TR_face_list_copy(trims->face);
     return copy;
@@ -175,11 +177,20 @@ void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curv
     const auto isIts = [=](const trim_selector::Edge& edge) { return edge.curve == curve; };
     for (std::shared_ptr<const TrimStage>& stage : trims->stages) {
         const auto knowsIt = [&](const trim_selector& pick) {
-            return std::ranges::any_of(pick.edges, isIts);
+            return std::ranges::any_of(pick.edges, isIts) ||
+                   (pick.asPicked && std::ranges::any_of(pick.asPicked->edges, isIts));
         };
         if (std::ranges::none_of(stage->picks, knowsIt)) continue;
         TrimStage without = *stage;
-        for (trim_selector& pick : without.picks) std::erase_if(pick.edges, isIts);
+        std::vector<trim_selector> left;
+        for (trim_selector& pick : std::exchange(without.picks, {})) {
+            const bool knewIt = std::erase_if(pick.edges, isIts) > 0;
+            pick.asPicked = nullptr;
+            // One that knows no side any more would mean whatever lies there.
+            if (!knewIt || !pick.edges.empty() || without.isForGood) left.push_back(std::move(pick));
+        }
+        without.picks = std::move(left);
+        if (without.picks.empty()) without.side = TrimSide::Discard;
         stage = valueOf(std::move(without));
     }
 }
@@ -194,6 +205,7 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
     MO_trim_record_edit_stages(trims, [&](TrimStage& stage) {
         if (stage.faces) MO_trim_faces_remap_uv(stage.faces->ring.get(), qxLinear::AffineMatrix(matrix));
         for (trim_selector& pick : stage.picks) {
+            pick.asPicked = nullptr;
             move(pick.u, pick.v);
             for (trim_selector::Edge& edge : pick.edges) {
                 for (auto* end : {&edge.course.start, &edge.course.end}) move((*end)[0], (*end)[1]);
@@ -246,7 +258,7 @@ bool isTurnedRound(const TrimCourse& before, const TrimCourse& now) {
 
 }  // namespace
 
-void MO_trim_edge_follow(trim_selector::Edge& edge) {
+static void follow(trim_selector::Edge& edge) {
     TrimCourse now = MO_trim_course(*edge.curve);
     const bool isTurned = isTurnedRound(edge.course, now);
     if (now.inside == CosInside::Unknown)
@@ -254,4 +266,23 @@ void MO_trim_edge_follow(trim_selector::Edge& edge) {
     edge.course = now;
     if (!isTurned) return;
     for (TrimEdgeRange& range : edge.ranges) range = {1 - range.high, 1 - range.low, !range.increasing};
+}
+
+static bool runsAsBefore(const trim_selector::Edge& edge) {
+    const TrimCourse &before = edge.course, now = MO_trim_course(*edge.curve);
+    const auto distance = [](const std::array<double, 2>& a, const std::array<double, 2>& b) {
+        return std::hypot(a[0] - b[0], a[1] - b[1]);
+    };
+    const double near = 1e-6 * (std::abs(before.bulge) + distance(before.start, before.end));
+    return distance(before.start, now.start) <= near && distance(before.end, now.end) <= near &&
+           std::abs(before.bulge - now.bulge) <= near;
+}
+
+void MO_trim_follow(trim_selector& pick) {
+    if (const auto first = pick.asPicked; first && std::ranges::all_of(first->edges, runsAsBefore)) {
+        pick = *first;
+        pick.asPicked = first;
+    } else {
+        std::ranges::for_each(pick.edges, follow);
+    }
 }

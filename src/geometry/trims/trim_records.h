@@ -43,6 +43,9 @@ struct trim_selector {
     std::vector<Edge> edges;  ///< what bounded the region, in the order of the surface's curves
     /// Islands that none of these bounds lay on the same sides by then, and it didn't mean them.
     bool sparesIslands = false;
+
+    /// As it was when somebody picked it. Curves that come back find the same regions there, whatever these had become meanwhile.
+    std::shared_ptr<const trim_selector> asPicked = nullptr;
 };
 
 /// What becomes of the picked regions. Files and programs know the numbers.
@@ -126,8 +129,8 @@ void MO_trim_record_edit_stages(Trim_info* trims, Edit edit);
 
 /// No stage remembers the curve any more.
 void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curve);
-/// The curve runs as it does now. It may have been turned round.
-void MO_trim_edge_follow(trim_selector::Edge& edge);
+/// Its curves run as they do now. They may have been turned round, or have come back.
+void MO_trim_follow(trim_selector& pick);
 /// Takes the picked points through a map of the parameter plane, and with them the faces that are kept.
 void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]);
 

@@ -106,8 +106,10 @@ void DAG_put_contents(Dag_node* node, uint32_t type, void* contents) {
 
 namespace {
 
-constexpr bool holdsSurface(uint32_t type) {
-    return type == DAG_SURFACE || type == DAG_SURFACE_WITH_CURVES || type == DAG_SURFACE_TRIMMED;
+/// Whoever holds what one node of this sort shows holds what comes in its place.
+constexpr int sortOf(uint32_t type) {
+    if (type == DAG_SURFACE || type == DAG_SURFACE_WITH_CURVES || type == DAG_SURFACE_TRIMMED) return 1;
+    return type == DAG_SHELL ? 2 : 0;
 }
 
 class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
@@ -136,7 +138,8 @@ class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
         if (hasBeenDone() && !m_isVoid) tellBefore();
         if (m_isVoid) return true;
         const bool hadContents = m_node->down, getsContents = m_contents;
-        if (hadContents && getsContents && holdsSurface(m_type) && holdsSurface(DAG_get_type(m_node)))
+        const int sort = sortOf(m_type);
+        if (hadContents && getsContents && sort && sort == sortOf(DAG_get_type(m_node)))
             api_notify_exchanged_surface_deleted(DAG_get_spline_surface(m_node),
                                                  static_cast<Spline_surface*>(m_contents.get()));
         api_notify_contents_deleted(m_node);

@@ -209,6 +209,51 @@ bool DAG_edit_zq_spline(Spline_surface* ss, nurbs::CurveReport vertices,
     return true;
 }
 
+// ---- How they close
+
+namespace {
+
+/// Of a curve, the first.
+std::array<ZqForm, 2> exchangeForms(Spline_surface* ss, std::array<ZqForm, 2> forms) {
+    if (ss->geometry->kind == ZqKind::Spline) std::swap(DAG_ss_get_zq_spline(ss)->form, forms[0]);
+    if (ss->geometry->kind == ZqKind::Surface) {
+        zq_surface& surface = *DAG_ss_get_zq_surface(ss);
+        std::swap(surface.u.form, forms[0]), std::swap(surface.v.form, forms[1]);
+    }
+    return forms;
+}
+std::array<ZqForm, 2> formsOf(Spline_surface* ss) {
+    const std::array<ZqForm, 2> forms = exchangeForms(ss, {});
+    exchangeForms(ss, forms);
+    return forms;
+}
+
+class FormCommand final : public ModelCommand<FormCommand> {
+ public:
+    FormCommand(qxUndo::Group* group, Spline_surface* ss, std::array<ZqForm, 2> forms)
+        : ModelCommand(group), m_record(this, ss), m_other(forms) {
+        Touched(this, ss->node);
+    }
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+
+ private:
+    bool exchange() { return m_other = exchangeForms(m_record, m_other), true; }
+
+    Touched<Spline_surface> m_record;
+    std::array<ZqForm, 2> m_other;
+};
+
+}  // namespace
+
+DAG_FormChange::DAG_FormChange(Spline_surface* ss) : m_record(ss), m_before(formsOf(ss)) {}
+DAG_FormChange::~DAG_FormChange() {
+    const std::array<ZqForm, 2> now = formsOf(m_record);
+    if (now == m_before || !m_record->node) return;
+    exchangeForms(m_record, m_before);
+    qxHearthBase::runCommand<FormCommand>(m_record, now);
+}
+
 bool DAG_edit_attributes(Spline_surface* ss, const std::function<bool(Attributes*)>& edit) {
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
     Attributes* list = MO_spline_first_attribute(spline);

@@ -1,6 +1,7 @@
 // Changing the splines and surfaces that nodes show. Every edit says what becomes of the control vertices (see
 // nurbs/vertices.h): those that it keeps stay the same ones, with all that hangs on them, and undo brings back the others.
 #pragma once
+#include <array>
 #include <functional>
 
 #include "nurbs/vertices.h"
@@ -24,6 +25,19 @@ int DAG_count_curve_cvs(const Spline_surface* ss);
 /// surface, others are told that it was replaced.
 bool DAG_edit_zq_surface(Spline_surface* ss, nurbs::SurfaceReport vertices,
                          const std::function<bool(zq_surface&)>& edit);
+
+/// What is found out or said about how a record's curve or surface closes, while this lives, can be undone. No vertex changes by it.
+class DAG_FormChange {
+ public:
+    explicit DAG_FormChange(Spline_surface* ss);
+    ~DAG_FormChange();
+    DAG_FormChange(const DAG_FormChange&) = delete;
+    DAG_FormChange& operator=(const DAG_FormChange&) = delete;
+
+ private:
+    Spline_surface* const m_record;
+    const std::array<ZqForm, 2> m_before;
+};
 
 /// Changes the records that tell what the curve was built as, and builds its spline anew from them. They stay the same
 /// records. False, and no change, when the edit answers false or there is no such curve.

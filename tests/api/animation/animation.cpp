@@ -84,6 +84,15 @@ TEST_F(Animation, LinesStayStraightWhenAKeyBetweenThemGoes) {
     EXPECT_NEAR(action.eval(4), 4, 1e-4);
 }
 
+TEST_F(Animation, KeysMakeNoActionInPlaceOfADeletedOne) {
+    VoParamAction action;
+    ASSERT_EQ(action.addKeyframe(0, 5), kSuccess) << "the first one makes it";
+    const std::unique_ptr<VoObject> other(action.copyWrapper());
+    other->deleteObject();
+    EXPECT_EQ(action.addKeyframe(1, 5), kInvalidWrapper);
+    EXPECT_FALSE(VoIsValid(&action));
+}
+
 TEST_F(Animation, ChannelsOfDeletedThingsAreNotMet) {
     VoParamAction action;
     action.addKeyframe(0, 5);

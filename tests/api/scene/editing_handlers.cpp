@@ -304,6 +304,7 @@ TEST_F(EditingHandlers, ClearTheSceneWhileASurfaceChanges) {
     using Ext = VoSurfaceExt;
     const std::function<void(VoSurface*)> edits[] = {
         [](VoSurface* s) { Ext::periodicToNonPeriodic(s); },
+        [](VoSurface* s) { s->reverseDirection(true, false); },
         [](VoSurface* s) { Ext::bSplineToBezierPatches(s); },
         [](VoSurface* s) { Ext::rebuildNonRational(s, 3, 3, 0.01, 4, 4); },
         [](VoSurface* s) { Ext::normalizeParameters(s); },

@@ -13,6 +13,7 @@
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
+#include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoFace.h"
 #include "vorel/VoFaceNode.h"
 #include "vorel/VoGroupNode.h"
@@ -21,6 +22,7 @@
 #include "vorel/VoSetMember.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceCV.h"
+#include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
 #include "vorel/VoUndo.h"
 
@@ -69,6 +71,71 @@ TEST_F(Undo, NamesStayWithTheirNodes) {
         VoUndo::redo(), VoUndo::redo();
         EXPECT_EQ(scene(), "part#2 part#3 part");
         VoUndo::redo(), VoUndo::redo();
+    }
+}
+
+/// As when an animation plays: a projected zigzag has fewer pieces at some frames.
+TEST_F(Undo, ResultsThatGoPastTheHistoryComeBackWithTheirStep) {
+    const double knots[] = {0, 1},
+                 corners[][4] = {{0, 0, 0, 1}, {0, 10, 0, 1}, {10, 0, 0, 1}, {10, 10, 0, 1}};
+    VoSurface sheet;
+    VoSurfaceNode shown;
+    ASSERT_EQ(sheet.create(1, 1, kOpen, kOpen, 2, 2, knots, knots, 2, 2, corners), kSuccess);
+    shown.create(&sheet);
+    double places[8], points[8][4];
+    for (int i = 0; i < 8; ++i) {
+        places[i] = i;
+        const double point[] = {i % 2 ? 11. : 9., 1. + i, 5, 1};
+        std::copy_n(point, 4, points[i]);
+    }
+    VoCurve zigzag;
+    VoCurveNode node;
+    ASSERT_EQ(zigzag.create(1, kOpen, 8, places, 8, points), kSuccess);
+    node.create(&zigzag);
+    const auto count = [&] {
+        int pieces = 0;
+        for (std::unique_ptr<VoCurveOnSurface> each(sheet.firstCurveOnSurface()); each;
+             each.reset(each->nextCurveOnSurface()))
+            ++pieces;
+        return pieces;
+    };
+    const double down[] = {0, 0, 1};
+    step([&] { ASSERT_EQ(sheet.project(&node, down, true), kSuccess); });
+    step([&] { node.setTranslation(0.1, 0, 0); });
+    for (int frame = 0; frame < 3; ++frame) {
+        node.setTranslation(0.5, 0, 0);
+        EXPECT_EQ(count(), 4);
+        node.setTranslation(-1.5, 0, 0);
+        EXPECT_EQ(count(), 1);
+    }
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_TRUE(VoUndo::undo());
+        EXPECT_EQ(count(), 4);
+        EXPECT_TRUE(VoUndo::undo());
+        EXPECT_EQ(count(), 0);
+        EXPECT_TRUE(VoUndo::redo());
+        EXPECT_EQ(count(), 4);
+        EXPECT_TRUE(VoUndo::redo());
+        EXPECT_EQ(count(), 4);
+    }
+}
+
+/// Questions for the form keep what they find.
+TEST_F(Undo, SurfacesCloseAsTheyDidBefore) {
+    const double a[] = {0, 0, 0}, b[] = {0, 0, 3}, along[] = {1, 0, 0};
+    VoCurve line;
+    line.createLine(a, b);
+    VoSurface sheet;
+    VoSurfaceNode node;
+    ASSERT_EQ(sheet.createLinearExtrusionSurface(along, 5, &line), kSuccess);
+    node.create(&sheet);
+    const std::function<void()> edits[] = {[&] { VoSurfaceExt::setForm(&sheet, kClosed, 1); },
+                                           [&] { VoSurfaceExt::getSrfForm(&sheet, 1, 100); }};
+    for (const auto& edit : edits) {
+        step(edit);
+        EXPECT_EQ(VoSurfaceExt::uForm(&sheet), kClosed);
+        VoUndo::undo();
+        EXPECT_EQ(VoSurfaceExt::uForm(&sheet), kOpen);
     }
 }
 

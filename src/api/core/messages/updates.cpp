@@ -13,6 +13,11 @@ bool updateNeeded = false;
 
 }  // namespace
 
+int ModelEdit::s_depth = 0;
+ModelEdit::~ModelEdit() {
+    if (--s_depth == 0) performUpdate();
+}
+
 void performUpdate() {
     updateNeeded = !updatesOn;
     if (updatesOn) MSG_send_update();

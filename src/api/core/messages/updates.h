@@ -1,9 +1,24 @@
 // When a change made through a wrapper reaches what depends on it. Geometry wrappers keep two flags each: `immediate`,
 // true from the start, and `pending`, false: a change waits for the wrapper's updates to be switched on again.
 #pragma once
+#include "application/undo.h"
 #include "vorel/VoStatusCode.h"
 
 struct Dag_node;
+
+/// Held by an operation of several steps: what depends on the changed model follows when the outermost one ends, and records stay until
+/// then.
+class ModelEdit {
+ public:
+    ModelEdit() { ++s_depth; }
+    ~ModelEdit();
+    ModelEdit(const ModelEdit&) = delete;
+    ModelEdit& operator=(const ModelEdit&) = delete;
+
+ private:
+    const qxHearthBase::RecordsStay m_stay;
+    static int s_depth;
+};
 
 /// What depends on the changed model follows now, or when the program switches updates on again.
 void performUpdate();

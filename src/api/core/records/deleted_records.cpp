@@ -3,6 +3,7 @@
 #include <cstddef>
 
 #include "animation/actions.h"
+#include "api/animation/keys.h"
 #include "api/core/friend.h"
 #include "api/core/records/dictionary.h"
 #include "application/application.h"
@@ -211,6 +212,7 @@ void installDeletionHooks() {
     areInstalled = true;
     api_set_joint_deleted_hook(jointDeleted);
     api_set_layer_deleted_hook(layerDeleted);
+    api_set_action_deleted_hook(ActionLife::end);
     api_set_keyframe_deleted_hook(
         [](Aa_Action* action, int handle) { return invalidate(VoHashKey(action, handle)); });
     api_set_keyframes_deleted_hook([](Aa_Action* action, Aa_KeyframeList* keys) {

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "api/surfaces/extension.h"
-#include "application/tolerances.h"
 #include "geometry/trims/edge_weights.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
@@ -16,9 +15,9 @@
 #include "shapes/curves/weights.h"
 #include "shapes/regions/face_split.h"
 
-void api::makeEdgesNonRational(zq_face* faces) {
+void api::makeEdgesNonRational(zq_face* faces, const Dag_node* node) {
     forgetEdgeSplines(faces);
-    MO_make_edges_nonrational(faces);
+    MO_make_edges_nonrational(faces, node);
 }
 
 bool api::addKnotsToEdges(zq_face* faces) {

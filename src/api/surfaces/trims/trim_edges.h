@@ -24,8 +24,8 @@ inline void forgetFormerShape(const VoTrimRegion* region) {
     if (record->node) MO_signal_node_changed().send(record->node);
 }
 
-/// Curves without weights, within the tolerance for trim curves. In a ring of faces, here and below.
-void makeEdgesNonRational(zq_face* faces);
+/// Curves without weights, within the tolerance for trim curves. In a ring of faces, here and below. A node is what carries them.
+void makeEdgesNonRational(zq_face* faces, const Dag_node* node);
 /// A knot wherever an edge crosses a knot line of its surface. False when one can't have it.
 bool addKnotsToEdges(zq_face* faces);
 /// Cuts the regions where they run across seams, and with `apart` lets each part have its own edges there. Answers how many faces there

@@ -12,6 +12,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/vertices.h"
 #include "scene/hanging/program_data.h"
@@ -176,9 +177,7 @@ VoStatusCode VoTrimRegionExt::getBoundingBox(const VoTrimRegion* region, double 
     return VoSurfaceExtFriend::getBoundingBox(api::surfaceUnder(region), min, max);
 }
 curveFormType VoTrimRegionExt::getForm(const VoTrimRegion* region, int direction) {
-    zq_surface* surface = api::surfaceUnder(region);
-    return surface && isDirection(direction) ? VoSurfaceExtFriend::getForm(surface, direction)
-                                             : kInvalidCurve;
+    return VoSurfaceExtFriend::findSrfForm(api::surfaceUnder(region), direction, ZQ_tol_dist);
 }
 int VoTrimRegionExt::getPole(const VoTrimRegion* region, int direction) {
     const zq_surface* surface = api::surfaceUnder(region);

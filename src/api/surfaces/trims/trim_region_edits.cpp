@@ -2,10 +2,13 @@
 #include <algorithm>
 
 #include "api/core/guards.h"
+#include "api/core/messages/updates.h"
 #include "api/surfaces/extension.h"
 #include "api/surfaces/queries.h"
 #include "api/surfaces/records.h"
 #include "api/surfaces/trims/trim_edges.h"
+#include "commands/history.h"
+#include "events/events.h"
 #include "geometry/transforms.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
@@ -28,10 +31,11 @@ template <class Edit>
 VoStatusCode change(const VoTrimRegion* region, Edit edit) {
     zq_surface* surface = api::surfaceUnder(region);
     if (!surface) return VoFriend::isValid(region) ? kFailure : kInvalidWrapper;
+    const ModelEdit whole;
     api::forgetFormerShape(region);
     double before[4], after[4];
     const bool known = zq_domain(surface, before) == 0;
-    return nurbs::editVertices(*surface, {Vertices::Follow, Vertices::Follow}, [&] {
+    const VoStatusCode done = nurbs::editVertices(*surface, {Vertices::Follow, Vertices::Follow}, [&] {
         const VoStatusCode status = edit(surface);
         if (known && zq_domain(surface, after) == 0 && !std::equal(before, before + 4, after)) {
             Surface::reparameterizeUKnotVector(surface, before[0], before[2]);
@@ -39,6 +43,12 @@ VoStatusCode change(const VoTrimRegion* region, Edit edit) {
         }
         return status;
     });
+    if (const Spline_surface* record = VoFriend::parentOf(region);
+        done == kSuccess && record && record->node) {
+        MO_cmd_changes_for_good(record->node);
+        MSG_send_dag_modified_geometry(record->node);
+    }
+    return done;
 }
 
 }  // namespace
@@ -98,7 +108,7 @@ VoStatusCode Ext::setForm(const VoTrimRegion* region, curveFormType form, int di
     return change(region, [&](zq_surface* s) { return Surface::setForm(s, form, direction); });
 }
 curveFormType Ext::getSrfForm(const VoTrimRegion* region, int direction, double tolerance) {
-    return Surface::getSrfForm(api::surfaceUnder(region), direction, tolerance);
+    return Surface::findSrfForm(api::surfaceUnder(region), direction, tolerance);
 }
 VoStatusCode Ext::getPoles(const VoTrimRegion* region, int& u, int& v) {
     return Surface::getPoles(api::surfaceUnder(region), u, v);

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "api/core/guards.h"
+#include "api/core/messages/updates.h"
 #include "api/surfaces/extension.h"
 #include "api/surfaces/parameters.h"
 #include "api/surfaces/queries.h"
@@ -48,6 +49,7 @@ VoStatusCode stretch(const VoTrimRegion* region, int direction, double start, do
     if (!(start < end)) return kInvalidArgument;
     double before[4], after[4];
     if (zq_domain(face->surface, before) != 0) return kFailure;
+    const ModelEdit whole;
     api::forgetFormerShape(region);
     const auto change = [&] { return zq_face_chv_ln(face, start, end, direction) == 0; };
     if (!nurbs::editVertices(*face->surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
@@ -75,6 +77,7 @@ namespace {
 /// Of one face of the region's ring.
 template <class Reparameterize>
 VoStatusCode followLengths(const VoTrimRegion* region, zq_face* face, Reparameterize reparameterize) {
+    const ModelEdit whole;
     api::forgetFormerShape(region);
     return api::followLengths(recordWith(region, face->surface), face->surface, face, reparameterize);
 }
@@ -98,6 +101,7 @@ VoStatusCode Ext::reparameterize(const VoTrimRegion* region, int method, double 
     auto* first = recordOf<zq_face>(region);
     if (!first || !first->surface) return kInvalidWrapper;
     if (method < 0 || method > 1 || (method == 1 && !(tolerance > 0))) return kInvalidArgument;
+    const ModelEdit whole;
     std::vector<const zq_surface*> done;  // faces may share one
     const zq_face* failed = zq_find_in_ring(first, [&](zq_face* face) {
         if (std::ranges::find(done, face->surface) != done.end()) return false;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "display/entities/displayables.h"
 #include "files/native/interfaces.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
@@ -17,6 +18,8 @@ bool isStored(const hpfWriteInterface& out, const MO_Command& command) {
         for (const MO_CmdReference* entry = list; entry; entry = entry->next) {
             if (entry->point) continue;  // it is stored with the command
             if (entry->displayable) {
+                if (list == command.targets && !DISP_is_there(entry->displayable))
+                    continue;  // it waits to be used again
                 if (!out.io.isReferenceDefined(entry->displayable)) return false;
                 continue;
             }

@@ -1,0 +1,9 @@
+// Sections that a surface is to pass through without a twist.
+#pragma once
+#include <span>
+
+#include "nurbs/fwd.h"
+
+/// All run the way the first one does. Closed ones also begin on the same side: where the first does that begins at a corner, or else the
+/// first of all; at a corner of their own, if there is one nearby.
+void MC_turn_alike(std::span<zq_spline* const> sections);

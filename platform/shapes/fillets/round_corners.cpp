@@ -1,0 +1,286 @@
+// Where fillets meet: who has to give way, how they are cut there, and what closes the corner.
+#include "shapes/fillets/rounding.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/os/tasks.h"
+#include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surfaces.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+Rounding::Strip Rounding::stripOf(int edge, int side) const {
+    const SurfaceFillet& fillet = m_rounds.edges[edge].fillet;
+    const zq_surface& s = *fillet.surface;
+    Strip strip{edge, m_faces[m_tasks[edge].faces[side]]->surface, {}, nullptr, 0};
+    for (const int i : {0, 1})
+        for (const FilletContact& contact : fillet.contacts[i]) {
+            if (contact.surface != strip.face) continue;
+            const double u = i ? s.u.end() : s.u.start();
+            strip.rim.reset(zq_bs_srf_u(u, &s));
+            for (const double share : {0.25, 0.5, 0.75}) {
+                double P[3];
+                zq_eval_srf_0(u, std::lerp(contact.line->start(), contact.line->end(), share), &s, P);
+                strip.contact.emplace_back(P);
+            }
+        }
+    const nurbs::CurveSearch search(m_tasks[edge].curve);
+    for (const Point& point : strip.contact) {
+        nurbs::CurvePoint near;
+        if (search.closest(point.data(), near)) strip.width = std::max(strip.width, near.distance);
+    }
+    return strip;
+}
+
+bool Rounding::takes(const Strip& strip, const Point& place) const {
+    const zq_spline& edge = *m_tasks[strip.edge].curve;
+    nurbs::CurvePoint near, across;
+    double onEdge[3], onRim[3];
+    if (!nurbs::CurveSearch(&edge).closest(place.data(), near, strip.width) || near.t <= edge.start() ||
+        near.t >= edge.end() || zq_eval_bs_0(near.t, &edge, onEdge) != 0 ||
+        !nurbs::CurveSearch(strip.rim.get()).closest(onEdge, across) ||
+        zq_eval_bs_0(across.t, strip.rim.get(), onRim) != 0)
+        return false;
+    return near.distance < across.distance - reach() &&
+           dot(place - Point(onEdge), Point(onRim) - Point(onEdge)) > 0;
+}
+
+void Rounding::dropThoseInTheWay() {
+    std::vector<Strip> strips;
+    for (size_t i = 0; i < m_tasks.size(); ++i)
+        for (const int side : {0, 1})
+            if (m_rounds.edges[i].fillet.surface) strips.push_back(stripOf(static_cast<int>(i), side));
+    const auto meet = [&](int a, int b) {
+        for (const Point& end : m_courses[a].ends)
+            for (const Point& other : m_courses[b].ends)
+                if (distance(end, other) < reach()) return true;
+        return false;
+    };
+    for (const Strip& a : strips)
+        for (const Strip& b : strips) {
+            if (a.face != b.face || a.edge == b.edge || meet(a.edge, b.edge) ||
+                !m_rounds.edges[a.edge].fillet.surface || !m_rounds.edges[b.edge].fillet.surface ||
+                std::ranges::none_of(a.contact, [&](const Point& place) { return takes(b, place); }))
+                continue;
+            const double widths[] = {m_tasks[a.edge].radius, m_tasks[b.edge].radius};
+            const int drop =
+                widths[0] != widths[1] ? (widths[0] > widths[1] ? a.edge : b.edge) : std::max(a.edge, b.edge);
+            dropFillet(drop);
+        }
+}
+
+void Rounding::dropFillet(int lead) {
+    for (size_t i = 0; i < m_tasks.size(); ++i)
+        if (m_lead[i] == lead) m_rounds.edges[i].status = RoundStatus::HasNoRoom;
+    m_rounds.edges[lead].fillet = {};
+    for (const RoundRun& run : m_runs) {  // those round which it rolled don't end there any more
+        if (run.steps[0].edge != lead) continue;
+        for (const RoundRun::Step& step : run.steps) {
+            if (step.odd < 0 || !filletOf(step.odd).surface) continue;
+            const bool atStart = MS_is_near_start(*filletOf(step.odd).surface, step.corner);
+            (atStart ? m_ends[m_lead[step.odd]].start : m_ends[m_lead[step.odd]].end).reset();
+            std::erase_if(m_endLines, [&](const EndLine& end) {
+                return end.edge == m_lead[step.odd] && end.atStart == atStart;
+            });
+        }
+    }
+}
+
+void Rounding::findCorners() {
+    std::vector<std::array<bool, 2>> isPassed(m_tasks.size());
+    for (const RoundRun& run : m_runs)
+        for (size_t i = 0; i < run.steps.size(); ++i) {
+            const RoundRun::Step& step = run.steps[i];
+            if (step.odd < 0 || m_lead[run.steps.back().edge] != run.steps[0].edge) continue;
+            const RoundRun::Step& next = run.steps[(i + 1) % run.steps.size()];
+            for (const int edge : {step.edge, next.edge, step.odd})
+                for (const bool atEnd : {false, true})
+                    isPassed[edge][atEnd] |= distance(m_courses[edge].ends[atEnd], step.corner) < reach();
+        }
+    for (size_t i = 0; i < m_tasks.size(); ++i) {
+        const int edge = static_cast<int>(i);
+        if (m_rounds.edges[i].status != RoundStatus::Done || !m_courses[i].hasCorners ||
+            filletOf(edge).isClosed)
+            continue;
+        for (const bool atEnd : {false, true}) {
+            if (isPassed[i][atEnd]) continue;
+            const Point& place = m_courses[i].ends[atEnd];
+            const auto isHere = [&](const Rounds::Corner& corner) {
+                return distance(corner.at, place) < reach();
+            };
+            auto corner = std::ranges::find_if(m_rounds.corners, isHere);
+            if (corner == m_rounds.corners.end()) {
+                m_rounds.corners.emplace_back().at = place;
+                corner = m_rounds.corners.end() - 1;
+            }
+            corner->edges.push_back(edge);
+        }
+    }
+    std::erase_if(m_rounds.corners, [](const Rounds::Corner& corner) { return corner.edges.size() < 2; });
+}
+
+bool Rounding::runOn(const Rounds::Corner& corner) const {
+    if (corner.edges.size() != 2) return false;
+    Point ends[2][2];
+    for (const int i : {0, 1}) {
+        const zq_surface& s = *filletOf(corner.edges[i]).surface;
+        const double v = MS_is_near_start(s, corner.at) ? s.v.start() : s.v.end();
+        double P[3];
+        zq_eval_srf_0(s.u.start(), v, &s, P), ends[i][0] = Point(P);
+        zq_eval_srf_0(s.u.end(), v, &s, P), ends[i][1] = Point(P);
+    }
+    const auto match = [&](int first, int second) {
+        return std::max(distance(ends[0][0], ends[1][first]), distance(ends[0][1], ends[1][second])) <
+               reach();
+    };
+    return match(0, 1) || match(1, 0);
+}
+
+void Rounding::findMitres(const std::vector<bool>& areNew) {
+    m_mitres.resize(m_rounds.corners.size());
+    qxUtil::parallelFor(m_mitres.size(), 1, [&](size_t i) {
+        const Rounds::Corner& corner = m_rounds.corners[i];
+        if (corner.edges.size() != 2 || runOn(corner)) return;
+        const int a = corner.edges[0], b = corner.edges[1];
+        if (areNew[m_lead[a]] || areNew[m_lead[b]])
+            m_mitres[i] = MS_mitre(filletOf(a), filletOf(b), corner.at, m_options);
+    });
+}
+
+void Rounding::extendIntoCorners() {
+    findMitres(std::vector<bool>(m_tasks.size(), true));
+    std::vector<bool> isWanted(m_tasks.size());
+    std::vector<int> wanted;
+    const auto isFree = [&](int edge) {
+        return std::ranges::count(m_lead, m_lead[edge]) == 1 && !m_ends[edge].start && !m_ends[edge].end;
+    };
+    const auto forEachOpen = [&](auto visit) {
+        for (size_t i = 0; i < m_mitres.size(); ++i) {
+            const Rounds::Corner& corner = m_rounds.corners[i];
+            if (corner.edges.size() == 2 && !runOn(corner) && std::ranges::all_of(corner.edges, isFree))
+                visit(corner, m_mitres[i]);
+        }
+    };
+    forEachOpen([&](const Rounds::Corner& corner, const std::optional<Mitre>& mitre) {
+        if (mitre && mitre->wider < 0) return;
+        for (const int edge : corner.edges)
+            if (!isWanted[edge]) isWanted[edge] = true, wanted.push_back(edge);
+    });
+    if (wanted.empty()) return;
+    std::vector<SurfaceFillet> before(m_tasks.size());
+    qxUtil::parallelFor(wanted.size(), 1, [&](size_t i) {
+        const int edge = wanted[i];
+        before[edge] = std::move(filletOf(edge));
+        m_extends[edge] = rollAlong({{{edge, false, -1, {}}}, false}, 2 * m_tasks[edge].radius);
+        if (!m_extends[edge]) filletOf(edge) = std::move(before[edge]);
+        m_rounds.edges[edge].status = RoundStatus::Done;
+    });
+    findMitres(isWanted);
+
+    std::vector<bool> helps(m_tasks.size());
+    forEachOpen([&](const Rounds::Corner& corner, const std::optional<Mitre>& mitre) {
+        for (const int edge : corner.edges) helps[edge] = helps[edge] || mitre;
+    });
+    std::vector<bool> isBack(m_tasks.size());
+    for (const int edge : wanted)
+        if (m_extends[edge] && !helps[edge])
+            filletOf(edge) = std::move(before[edge]), m_extends[edge] = 0, isBack[edge] = true;
+    findMitres(isBack);
+}
+
+bool Rounding::shareAFace(int a, int b) const {
+    const int *f = m_tasks[a].faces, *g = m_tasks[b].faces;
+    return f[0] == g[0] || f[0] == g[1] || f[1] == g[0] || f[1] == g[1];
+}
+
+void Rounding::join(Rounds::Corner& corner) {
+    if (runOn(corner)) return;
+    std::vector<int>& edges = corner.edges;
+    for (size_t i = 1; i + 1 < edges.size(); ++i)  // round the corner, neighbours lean on one face
+        if (const auto next = std::find_if(edges.begin() + i, edges.end(),
+                                           [&](int edge) { return shareAFace(edges[i - 1], edge); });
+            next != edges.end())
+            std::iter_swap(edges.begin() + i, next);
+    std::vector<const SurfaceFillet*> fillets;
+    for (const int edge : edges) fillets.push_back(&filletOf(edge));
+    std::vector<CornerEnd> ends;
+    if (edges.size() == 2) {
+        if (const auto& mitre = m_mitres[&corner - m_rounds.corners.data()]) {
+            ends.assign(mitre->ends.begin(), mitre->ends.end());
+            for (const int i : {0, 1})
+                if (mitre->needsCut && mitre->wider != i)
+                    m_endLines.push_back({m_lead[edges[i]], ends[i].atStart,
+                                          ZqOwned<zq_spline>(zq_bs_copy(mitre->line.get()))});
+        }
+    } else if (edges.size() <= 4) {
+        ends = MS_corner_ends(fillets, corner.at);
+    }
+    if (ends.empty()) {
+        for (const int edge : edges) m_rounds.edges[edge].status = RoundStatus::OpenAtCorner;
+        corner.isOpen = true;
+        return;
+    }
+    for (size_t i = 0; i < edges.size(); ++i) {
+        Ends& own = m_ends[m_lead[edges[i]]];
+        (ends[i].atStart ? own.start : own.end) = ends[i].line;
+    }
+    m_atStart.resize(m_rounds.corners.size());
+    for (const CornerEnd& end : ends) m_atStart[&corner - m_rounds.corners.data()].push_back(end.atStart);
+}
+
+void Rounding::closeTips(size_t number) {
+    if (!m_rounds.edges[number].fillet.surface) return;
+    zq_surface& fillet = *m_rounds.edges[number].fillet.surface;
+    for (const int j : {0, fillet.v.cvCount() - 1}) {
+        const double *first = fillet.cv(0, j), *last = fillet.cv(fillet.u.cvCount() - 1, j);
+        if (distance(Point(first), Point(last)) > m_options.gap / 4) continue;
+        const Point tip = Point(first) + 0.5 * (Point(last) - Point(first));
+        for (int i = 0; i < fillet.u.cvCount(); ++i) std::copy_n(tip.data(), 3, fillet.cv(i, j));
+        zq_boxdel(&fillet);
+    }
+}
+
+void Rounding::cut(size_t number) {
+    Rounds::Edge& edge = m_rounds.edges[number];
+    Ends& ends = m_ends[number];
+    if (edge.fillet.surface && m_extends[number])
+        for (const Cap& cap : m_caps[number])
+            (cap.atStart ? ends.start : ends.end) = MS_end_on(edge.fillet, cap.atStart, *cap.face->surface);
+    if (!edge.fillet.surface || (!ends.start && !ends.end && !m_extends[number])) return;
+    const zq_surface& whole = *edge.fillet.surface;
+    double from = whole.v.start(), to = whole.v.end();
+    if (m_extends[number])  // the other end is where it would be without
+        for (const auto& contacts : edge.fillet.contacts) {
+            from = std::max(from, contacts.front().line->start());
+            to = std::min(to, contacts.back().line->end());
+        }
+    const FilletEnd start = ends.start.value_or(FilletEnd::straight(whole, from, from)),
+                    end = ends.end.value_or(FilletEnd::straight(whole, to, to));
+    if (!MS_cut_fillet(edge.fillet, start, end, m_options)) {  // both corners take more than there is
+        edge.status = RoundStatus::HasNoRoom;
+        edge.fillet = {};
+    }
+}
+
+void Rounding::fill(Rounds::Corner& corner) const {
+    if (corner.edges.size() < 3 || corner.isOpen) return;
+    const std::vector<bool>& atStart = m_atStart[&corner - m_rounds.corners.data()];
+    std::vector<FilletEdge> ends;
+    for (size_t i = 0; i < corner.edges.size(); ++i) {
+        const SurfaceFillet& fillet = filletOf(corner.edges[i]);
+        if (!fillet.surface) return;
+        ends.push_back({*fillet.surface, atStart[i]});
+    }
+    CornerPatch patch = MS_corner_between(ends, m_options);
+    corner.surface = std::move(patch.surface);
+    for (size_t i = 0; i < ends.size(); ++i) {
+        corner.left.gap = std::max(corner.left.gap, patch.joints[i].gap);
+        corner.left.angle = std::max(corner.left.angle, patch.joints[i].angle);
+        corner.left.curvature = std::max(corner.left.curvature, patch.joints[i].curvature);
+    }
+}

@@ -1,0 +1,285 @@
+// Where a fillet ends without another: what it takes from the faces there, and what they lack.
+#include "shapes/fillets/rounding.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/closest/pullback.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/fitting/fit.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "shapes/regions/uv_clip.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+Point middleOfEnd(const zq_surface& fillet, bool atStart) {
+    double P[3] = {};
+    zq_eval_srf_0(std::midpoint(fillet.u.start(), fillet.u.end()),
+                  atStart ? fillet.v.start() : fillet.v.end(), &fillet, P);
+    return Point(P);
+}
+
+bool leansOn(const SurfaceFillet& fillet, const zq_face& face) {
+    return std::ranges::any_of(fillet.contacts, [&](const auto& contacts) {
+        return std::ranges::find(contacts, face.surface, &FilletContact::surface) != contacts.end();
+    });
+}
+
+Point pointOn(const zq_surface& fillet, int side, double share) {
+    double P[3] = {};
+    zq_eval_srf_0(side ? fillet.u.end() : fillet.u.start(),
+                  std::lerp(fillet.v.start(), fillet.v.end(), share), &fillet, P);
+    return Point(P);
+}
+
+}  // namespace
+
+void Rounding::endOnLine(const EndLine& end) {
+    Rounds::Edge& edge = m_rounds.edges[end.edge];
+    if (!edge.fillet.surface) return;
+    const zq_surface& fillet = *edge.fillet.surface;
+    zq_spline* line = nullptr;
+    if (rma_pullback(&fillet, end.line.get(), end.line->start(), nullptr, nullptr, end.line->end(), nullptr,
+                     nullptr, m_options.gap, 0, &line) != 0)
+        return;
+    const ZqOwned<zq_spline> cut(line);
+    keepBehind(edge, {&line, 1}, end.atStart);
+    for (const bool atEnd : {false, true}) {
+        double uv[3];
+        zq_eval_bs_0(atEnd ? line->end() : line->start(), line, uv);
+        const bool side = uv[0] > std::midpoint(fillet.u.start(), fillet.u.end());
+        MS_keep_contacts(edge.fillet.contacts[side], end.atStart ? uv[1] : fillet.v.start(),
+                         end.atStart ? fillet.v.end() : uv[1]);
+    }
+}
+
+void Rounding::keepBehind(Rounds::Edge& edge, std::span<const zq_spline* const> lines, bool atStart) const {
+    const zq_surface& fillet = *edge.fillet.surface;
+    double middle[3];
+    zq_eval_bs_0(lines.back()->start(), lines.back(), middle);
+    const std::pair place(std::midpoint(fillet.u.start(), fillet.u.end()),
+                          std::midpoint(middle[1], atStart ? fillet.v.end() : fillet.v.start()));
+    if (!edge.rest) edge.rest.reset(zq_face_srf(&fillet));
+    for (UvRegion& region : MO_uv_regions(edge.rest.get(), lines, m_options.gap))
+        if (!MO_uv_region_points(region, std::span(&place, 1)).empty()) {
+            edge.rest = std::move(region);
+            return;
+        }
+}
+
+std::optional<std::array<double, 2>> Rounding::placeOn(const zq_face& face, const Point& point) const {
+    double uv[2], P[3], Pu[3], Pv[3];
+    if (zq_cls_pt_srf(face.surface, point.data(), uv) != 1 ||
+        zq_eval2_1(uv[0], uv[1], face.surface, P, Pu, Pv) != 0 || distance(Point(P), point) > reach())
+        return std::nullopt;
+    const double slack = reach() / std::max({Vector(Pu).length(), Vector(Pv).length(), 1e-300});
+    if (!nurbs::Region(&face).contains(uv[0], uv[1], slack)) return std::nullopt;
+    return std::array{uv[0], uv[1]};
+}
+
+void Rounding::findCaps(size_t number) {
+    const SurfaceFillet& fillet = m_rounds.edges[number].fillet;
+    if (!fillet.surface || fillet.isClosed) return;
+    bool isFlush = true;
+    for (const bool atStart : {true, false}) {
+        if (atStart ? m_ends[number].start : m_ends[number].end) continue;
+        const Point middle = middleOfEnd(*fillet.surface, atStart);
+        std::optional<Point> corner;
+        for (size_t i = 0; i < m_tasks.size(); ++i)
+            for (const Point& end : m_courses[i].ends)
+                if (m_lead[i] == static_cast<int>(number) &&
+                    (!corner || distance(end, middle) < distance(*corner, middle)))
+                    corner = end;
+        const auto isHere = [&](const Rounds::Corner& other) {
+            return distance(other.at, *corner) < reach();
+        };
+        if (!corner || std::ranges::any_of(m_rounds.corners, isHere)) continue;
+        std::vector<const zq_face*> caps;
+        for (const zq_face* face : m_faces)
+            if (!leansOn(fillet, *face) && placeOn(*face, *corner)) caps.push_back(face);
+        if (caps.size() != 1) continue;
+        double uv[2], P[3], Q[4], N[3], across[4], along[4];
+        if (zq_cls_pt_srf(caps[0]->surface, middle.data(), uv) != 1 ||
+            zq_eval2_0normal(uv[0], uv[1], caps[0]->surface, P, N) != 0 ||
+            zq_eval2_1(std::midpoint(fillet.surface->u.start(), fillet.surface->u.end()),
+                       atStart ? fillet.surface->v.start() : fillet.surface->v.end(), fillet.surface.get(), Q,
+                       across, along) != 0)
+            continue;
+        constexpr double kAcross = 0.1;  // others go on from one of the fillet's own faces
+        if (std::abs(dot(Vector(along), Vector(N))) < kAcross * Vector(along).length()) continue;
+        m_caps[number].push_back({caps[0], atStart, *corner});
+        // Beside the face, what counts is how that goes on.
+        isFlush &= std::abs(dot(middle - Point(P), Vector(N))) < m_options.gap;
+    }
+    const bool isFree = !m_ends[number].start && !m_ends[number].end && !m_extends[number] &&
+                        std::ranges::count(m_lead, static_cast<int>(number)) == 1;
+    if (isFlush || !isFree) return;
+    SurfaceFillet before = std::move(m_rounds.edges[number].fillet);
+    if (rollAlong({{{static_cast<int>(number), false, -1, {}}}, false}, 2 * m_tasks[number].radius)) {
+        m_extends[number] = true;
+        return;
+    }
+    m_rounds.edges[number].status = RoundStatus::Done;
+    m_rounds.edges[number].fillet = std::move(before);
+}
+
+void Rounding::drawCaps(size_t number) {
+    Rounds::Edge& edge = m_rounds.edges[number];
+    if (!edge.fillet.surface) return;
+    const zq_surface& fillet = *edge.fillet.surface;
+    for (const Cap& cap : m_caps[number]) {
+        const ZqOwned<zq_spline> section(
+            zq_bs_srf_v(cap.atStart ? fillet.v.start() : fillet.v.end(), &fillet));
+        if (placeOn(*cap.face, middleOfEnd(fillet, cap.atStart))) {
+            addCap(edge, *cap.face, *section, cap.corner);
+            continue;
+        }
+        closeEnd(edge, cap, *section);
+    }
+}
+
+void Rounding::closeEnd(Rounds::Edge& edge, const Cap& cap, const zq_spline& section) {
+    ZqOwned<zq_spline> ways[2];
+    for (const int side : {0, 1}) {
+        double P[3];
+        zq_eval_bs_0(side ? section.end() : section.start(), &section, P);
+        ways[side] = MS_border_between(*cap.face, cap.corner, Point(P), reach());
+        const auto& contacts = edge.fillet.contacts[side];
+        if (ways[side] || contacts.empty()) continue;
+        const FilletContact& contact = cap.atStart ? contacts.front() : contacts.back();
+        const ZqOwned<zq_spline> chord(zq_bs_line_2pt(cap.corner.data(), P));
+        zq_spline* line = nullptr;
+        if (rma_pullback(contact.surface, chord.get(), 0, nullptr, nullptr, 1, nullptr, nullptr,
+                         m_options.gap, 0, &line) != 0)
+            return;
+        RoundCap end{contact.surface, ZqOwned<zq_spline>(line), {}};
+        const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(line, contact.surface, m_options.gap / 4));
+        if (drawn) ways[side].reset(zq_bs_copy(drawn->first));
+        double uv[2], middle[3];
+        zq_eval_bs_0(0.5, chord.get(), middle);
+        const Point inside = pointOn(*edge.fillet.surface, side, cap.atStart ? 0.01 : 0.99);
+        Vector away = Point(P) - inside;
+        if (!away.normalize()) return;
+        const Point behind = Point(middle) + 0.1 * distance(cap.corner, Point(P)) * away;
+        if (zq_cls_pt_srf(contact.surface, behind.data(), uv) != 1) return;
+        end.behind = {uv[0], uv[1]};
+        edge.caps.push_back(std::move(end));
+    }
+    if (ways[0] && ways[1]) addPatch(zq_srf_4bs(&section, ways[1].get(), ways[0].get(), nullptr));
+}
+
+void Rounding::addCap(Rounds::Edge& edge, const zq_face& face, const zq_spline& end,
+                      const Point& corner) const {
+    const zq_surface& ground = *face.surface;
+    zq_spline* line = nullptr;
+    if (rma_pullback(&ground, &end, end.start(), nullptr, nullptr, end.end(), nullptr, nullptr, m_options.gap,
+                     0, &line) != 0)
+        return;
+    RoundCap cap{&ground, ZqOwned<zq_spline>(line), {}};
+    double P[3], uv[2];
+    zq_eval_bs_0(std::midpoint(end.start(), end.end()), &end, P);
+    if (zq_cls_pt_srf(&ground, (Point(P) + 0.1 * (Point(P) - corner)).data(), uv) != 1) return;
+    cap.behind = {uv[0], uv[1]};
+    edge.caps.push_back(std::move(cap));
+}
+
+void Rounding::endWider(Rounds::Corner& corner, const Mitre& mitre) {
+    const int other = 1 - mitre.wider;
+    Rounds::Edge &wider = m_rounds.edges[m_lead[corner.edges[mitre.wider]]],
+                 &narrower = m_rounds.edges[m_lead[corner.edges[other]]];
+    if (!wider.fillet.surface || !narrower.fillet.surface) return;
+    const zq_surface &fillet = *wider.fillet.surface, &beside = *narrower.fillet.surface;
+    const bool atStart = mitre.ends[mitre.wider].atStart, besideAtStart = mitre.ends[other].atStart;
+    const int shared = mitre.sharedSides[mitre.wider], besideShared = mitre.sharedSides[other];
+    const std::vector<FilletContact>& contacts = narrower.fillet.contacts[1 - besideShared];
+    if (contacts.empty()) return;
+    const FilletContact& contact = besideAtStart ? contacts.front() : contacts.back();
+    const auto face = std::ranges::find(m_faces, contact.surface, &zq_face::surface);
+    if (face == m_faces.end()) return;
+    const auto end = MS_wider_end(fillet, mitre, *contact.surface, m_options.gap);
+    if (!end) return;
+
+    double first[3], P[3];
+    zq_eval_bs_0(end->onFillet->start(), end->onFillet.get(), first);
+    const zq_spline* const lines[] = {end->onFillet.get(), end->onFace.get()};
+    keepBehind(wider, lines, atStart);
+    MS_keep_contacts(wider.fillet.contacts[shared], atStart ? first[1] : fillet.v.start(),
+                     atStart ? fillet.v.end() : first[1]);
+
+    const zq_spline& line = *end->besideFace;
+    zq_eval_bs_0(std::midpoint(line.start(), line.end()), &line, P);
+    if (placeOn(**face, Point(P))) {
+        addCap(wider, **face, line, corner.at);
+        return;
+    }
+    const double v = besideAtStart ? contact.line->start() : contact.line->end();
+    const double side = besideShared ? beside.u.start() : beside.u.end();
+    zq_eval_srf_0(side, v, &beside, P);
+    const Point onEdge(P);
+    zq_eval_bs_0(line.end(), &line, P);
+    const auto edge = MS_border_between(**face, Point(P), onEdge, reach());
+    const ZqOwned<zq_spline> rim(zq_bs_srf_u(side, &beside));
+    zq_eval_bs_0(line.start(), &line, P);
+    nurbs::CurvePoint near;
+    if (!nurbs::CurveSearch(rim.get()).closest(P, near)) return;
+    const ZqOwned<zq_spline> part(zq_bs_trim(std::min(near.t, v), std::max(near.t, v), rim.get()));
+    if (edge && part) addPatch(zq_srf_4bs(&line, edge.get(), part.get(), nullptr));
+}
+
+void Rounding::addPatch(const zq_face& face, const zq_spline& line, const Point& corner) {
+    double ends[2][3];
+    zq_eval_bs_0(line.start(), &line, ends[0]), zq_eval_bs_0(line.end(), &line, ends[1]);
+    const auto before = MS_border_between(face, corner, Point(ends[0]), reach()),
+               after = MS_border_between(face, Point(ends[1]), corner, reach());
+    if (before && after) addPatch(zq_srf_4bs(&line, after.get(), before.get(), nullptr));
+}
+
+void Rounding::addPatch(zq_surface* patch) {
+    if (patch) m_rounds.patches.emplace_back(patch);
+}
+
+void Rounding::closeNotches(Rounds::Edge& edge) {
+    for (const int side : {0, 1}) {
+        std::vector<FilletContact> pieces;
+        for (FilletContact& contact : edge.fillet.contacts[side]) {
+            const auto face = std::ranges::find(m_faces, contact.surface, &zq_face::surface);
+            const auto stretches = face == m_faces.end() || !(*face)->outer
+                                       ? std::vector<CurveStretch>()
+                                       : MO_uv_stretches_in_face(contact.line.get(), *face);
+            if (stretches.size() < 2) {
+                pieces.push_back(std::move(contact));
+                continue;
+            }
+            for (size_t i = 0; i < stretches.size(); ++i) {
+                const auto& [from, to] = stretches[i];
+                pieces.push_back({contact.face, contact.surface,
+                                  ZqOwned<zq_spline>(zq_bs_trim(from, to, contact.line.get()))});
+                if (i > 0) closeNotch(**face, contact, stretches[i - 1].to, from);
+            }
+        }
+        edge.fillet.contacts[side] = std::move(pieces);
+    }
+}
+
+void Rounding::closeNotch(const zq_face& face, const FilletContact& contact, double from, double to) {
+    const ZqOwned<zq_spline> part(zq_bs_trim(from, to, contact.line.get()));
+    const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(part.get(), face.surface, m_options.gap / 4));
+    if (!drawn) return;
+    const zq_spline& line = *drawn->first;
+    double P[3];
+    zq_eval_bs_0(std::midpoint(line.start(), line.end()), &line, P);
+    const Point* corner = nullptr;
+    for (const RoundCourse& course : m_courses)
+        for (const Point& end : course.ends)
+            if (!corner || distance(end, Point(P)) < distance(*corner, Point(P))) corner = &end;
+    addPatch(face, line, *corner);
+}

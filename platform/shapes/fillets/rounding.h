@@ -1,0 +1,144 @@
+// How edges are rounded, step by step, with what one step tells the next. rounds.h is what others call.
+#pragma once
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "shapes/fillets/fillet_ends.h"
+#include "shapes/fillets/mitre.h"
+#include "shapes/fillets/round_runs.h"
+#include "shapes/fillets/rounds.h"
+#include "shapes/regions/uv_regions.h"
+
+class Rounding {
+ public:
+    Rounding(std::span<const zq_face* const> faces, std::span<const RoundEdge> edges,
+             const FilletOptions& options)
+        : m_faces(faces), m_tasks(edges), m_options(options) {}
+
+    Rounds run();
+
+ private:
+    enum class State { Waiting, Rolling, Done };
+    struct Ends {
+        std::optional<FilletEnd> start, end;
+    };
+    /// Where a fillet ends that another one passes, in space.
+    struct EndLine {
+        int edge;
+        bool atStart;
+        ZqOwned<zq_spline> line;
+    };
+    struct Cap {
+        const zq_face* face;
+        bool atStart;
+        qxLinear::Point corner;
+    };
+
+    double reach() const { return std::max(m_options.reach, m_options.gap); }
+    SurfaceFillet& filletOf(int edge) { return m_rounds.edges[m_lead[edge]].fillet; }
+    const SurfaceFillet& filletOf(int edge) const { return m_rounds.edges[m_lead[edge]].fillet; }
+
+    /// How the edge lies between its faces. The ball is to lie between both.
+    RoundCourse courseOf(const RoundEdge& task, RoundStatus& status);
+
+    // ---- Rolling: rounds.cpp
+
+    /// What a ball leans on all along a run.
+    struct Ground {
+        std::vector<SideFace> sides[2];
+        std::vector<UvRegion> cut;
+    };
+    void roll(size_t run);
+    bool rollAlong(const RoundRun& run, double runsOn = 0);
+    bool rollOn(const Ground& ground, const RoundRun& run, double runsOn);
+    /// Faces above inner edges lack what the fillets there add to them: with `isWhole` all of their surfaces count.
+    Ground groundOf(const RoundRun& run, bool isWhole) const;
+    /// As far as the fillets that lead on from it leave it.
+    void addFace(const RoundRun& run, int edge, int which, Ground& ground, int side, bool isWhole) const;
+    static bool isTurnedBeside(const SurfaceFillet& fillet, const SideFace& wall);
+    /// The radii of all its edges, by the share of the fillet's way. Near corners one passes over to the next.
+    std::function<double(double)> lawOf(const RoundRun& run) const;
+    /// Fillets run along the product of their sides' normals: with the edge, or against it.
+    bool runsAlong(int edge) const;
+    /// The fillets round which it rolls end there. False where it doesn't get so far.
+    bool passesCorners(const RoundRun& run, const SurfaceFillet& fillet);
+    bool follows(const FilletEnd& end, const zq_surface& fillet, const zq_spline& line) const;
+
+    // ---- Where fillets meet: round_corners.cpp
+
+    /// What a fillet takes from a face, for places on that.
+    struct Strip {
+        int edge;
+        const zq_surface* face;
+        std::vector<qxLinear::Point> contact;
+        ZqOwned<zq_spline> rim;
+        double width;
+    };
+    Strip stripOf(int edge, int side) const;
+    /// The place is gone with the strip.
+    bool takes(const Strip& strip, const qxLinear::Point& place) const;
+    /// Two fillets that lie over each other on a face: the wider one has no room, or the later one.
+    void dropThoseInTheWay();
+    void dropFillet(int lead);
+
+    void findCorners();
+    /// Along edges that touch each other smoothly.
+    bool runOn(const Rounds::Corner& corner) const;
+    /// Of each corner of two edges, where their fillets meet. Only those of new fillets are sought.
+    void findMitres(const std::vector<bool>& areNew);
+    /// Where the third edge lies inside, two fillets meet only beyond the ends of their walls. So do those of different radii.
+    void extendIntoCorners();
+    bool shareAFace(int a, int b) const;
+    void join(Rounds::Corner& corner);
+    void cut(size_t edge);
+    /// Where a radius goes down to 0 the fillet ends in a point.
+    void closeTips(size_t edge);
+    void fill(Rounds::Corner& corner) const;
+
+    // ---- Where one ends without another: round_ends.cpp
+
+    void findCaps(size_t edge);
+    /// What the fillet takes from the faces that it ends on, or adds to them at edges that lie inside.
+    void drawCaps(size_t edge);
+    /// A line in space, on the face.
+    void addCap(Rounds::Edge& edge, const zq_face& face, const zq_spline& end,
+                const qxLinear::Point& corner) const;
+    /// The fillet ends beside a face. What closes it there goes on from that, and may end inside one of those that the fillet leans on.
+    void closeEnd(Rounds::Edge& edge, const Cap& cap, const zq_spline& section);
+
+    void endOnLine(const EndLine& end);
+    /// Where radii differ at an edge that stays sharp: the wider fillet ends on the other one, and then on the face beside that.
+    void endWider(Rounds::Corner& corner, const Mitre& mitre);
+    /// What is left of a fillet behind lines across it.
+    void keepBehind(Rounds::Edge& edge, std::span<const zq_spline* const> lines, bool atStart) const;
+
+    /// Where a fillet passes beyond the corner of a face, that takes a patch, and its line on the face is in pieces.
+    void closeNotches(Rounds::Edge& edge);
+    void closeNotch(const zq_face& face, const FilletContact& contact, double from, double to);
+    /// Between a line and the corner of a face that it passes.
+    void addPatch(const zq_face& face, const zq_spline& line, const qxLinear::Point& corner);
+    void addPatch(zq_surface* patch);
+    /// Parameters of the face's place next to a point. Nothing for one that is farther away than the reach, or outside.
+    std::optional<std::array<double, 2>> placeOn(const zq_face& face, const qxLinear::Point& point) const;
+
+    const std::span<const zq_face* const> m_faces;
+    const std::span<const RoundEdge> m_tasks;
+    const FilletOptions& m_options;
+    Rounds m_rounds;
+    std::vector<RoundCourse> m_courses;
+    std::vector<qxLinear::Point> m_middles;
+    std::vector<RoundRun> m_runs;
+    std::vector<State> m_states;
+    std::vector<int> m_lead;                   ///< the edge that has the fillet of each one
+    std::vector<Ends> m_ends;                  ///< of each fillet, where others meet it
+    std::vector<char> m_extends;               ///< of each fillet: it goes on beyond its faces
+    std::vector<std::vector<Cap>> m_caps;      ///< of each fillet: what it ends on
+    std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges
+    std::vector<EndLine> m_endLines;
+    std::vector<std::optional<Mitre>> m_mitres;  ///< of each corner
+};

@@ -1,0 +1,52 @@
+#include "shapes/offsets/calm_extension.h"
+
+#include <algorithm>
+
+#include "nurbs/numbers/polygon.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_knots.h"
+
+namespace {
+
+/// From the end of the polygon to t, of its degree.
+nurbs::Polygon goingOn(const nurbs::Polygon& polygon, double t) {
+    const double end = polygon.end();
+    const double before = *(std::ranges::lower_bound(polygon.knots, end) - 1);
+    const nurbs::Polygon last = nurbs::part(polygon, before, end);
+    const int degree = polygon.degree, order = std::min(degree, 2);
+    const double length = end - before, way = t - end;
+    nurbs::Polygon added{order, 1, polygon.size, {}, {}};
+    added.knots.assign(order, end), added.knots.insert(added.knots.end(), order, t);
+    added.cvs.resize(size_t(order + 1) * polygon.size);
+    const double *p = last.cv(degree), *q = last.cv(degree - 1), *r = last.cv(std::max(degree - 2, 0));
+    for (int i = 0; i < polygon.size; ++i) {
+        const double first = degree * (p[i] - q[i]) / length;
+        const double second =
+            order < 2 ? 0 : degree * (degree - 1) * (p[i] - 2 * q[i] + r[i]) / (length * length);
+        added.cv(0)[i] = p[i], added.cv(1)[i] = p[i] + first * way / order;
+        if (order == 2) added.cv(2)[i] = p[i] + first * way + second * way * way / 2;
+    }
+    while (added.degree < degree) added = nurbs::raised(added);
+    return added;
+}
+
+}  // namespace
+
+void MS_extend_calmly(zq_surface& surface, bool inV, bool atEnd, double t) {
+    nurbs::Polygon polygon = nurbs::polygonOf(surface, inV);
+    if (!atEnd) nurbs::reverse(polygon), t = -t;
+    nurbs::clampEnd(polygon);
+    const double joint = polygon.end();
+    if (!(t > joint)) return;
+    nurbs::append(polygon, goingOn(polygon, t));
+    constexpr double kSame = 1e-10;  // of the size: what rounding leaves of the knot
+    double size = 0;
+    for (const double x : polygon.cvs) size = std::max(size, std::abs(x));
+    while (nurbs::multiplicity(polygon, joint, ZQ_tol_knot) > 1) {
+        const int knot =
+            int(std::ranges::lower_bound(polygon.knots, joint - ZQ_tol_knot) - polygon.knots.begin());
+        if (nurbs::removeKnot(polygon, knot, kSame * size) < 0) break;
+    }
+    if (!atEnd) nurbs::reverse(polygon);
+    nurbs::setPolygon(surface, inV, std::move(polygon));
+}

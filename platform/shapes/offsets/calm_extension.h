@@ -1,0 +1,7 @@
+// Surfaces that go on far beyond their ends.
+#pragma once
+#include "nurbs/fwd.h"
+
+/// Moves an end of the domain outwards to t. Place, slope and curvature go on from there, and no more than these: over many times the
+/// length of a last span its own polynomial would show the slightest unevenness a thousandfold.
+void MS_extend_calmly(zq_surface& surface, bool inV, bool atEnd, double t);

@@ -1,0 +1,266 @@
+#include "shapes/offsets/shell_layout.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <utility>
+
+#include "base/linear/shapes.h"
+#include "nurbs/boxes.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/transform.h"
+#include "shapes/faces.h"
+#include "shapes/offsets/calm_extension.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+bool ShellLoop::hasSharp() const {
+    return std::ranges::any_of(stretches, [](const EdgeStretch& s) { return s.kind == EdgeStretch::Sharp; });
+}
+
+std::vector<EdgeReach> reachesOf(const ShellLoop& loop, const OffsetEdges& edges) {
+    const size_t count = loop.stretches.size();
+    std::vector<EdgeReach> reaches(count);
+    for (size_t i = 0; i < count; ++i) {
+        const size_t next = (i + 1) % count;
+        const EdgeStretch &before = loop.stretches[i], &behind = loop.stretches[next];
+        if (before.kind != EdgeStretch::Sharp && behind.kind != EdgeStretch::Sharp) continue;
+        if (const auto corner = cornerBetween(edges, before, behind))
+            reaches[i].to = corner->first, reaches[next].from = corner->second;
+    }
+    return reaches;
+}
+
+bool UvBox::include(const ShellLoop& loop, const std::vector<EdgeReach>& reaches, const OffsetEdges& edges) {
+    constexpr int kPlaces = 16;
+    for (size_t k = 0; k < reaches.size(); ++k)
+        for (int i = 0; i <= kPlaces; ++i) {
+            const auto uv =
+                edges.at(loop.stretches[k], std::lerp(reaches[k].from, reaches[k].to, double(i) / kPlaces));
+            if (!uv) return false;
+            for (const int c : {0, 1})
+                from[c] = std::min(from[c], (*uv)[c]), to[c] = std::max(to[c], (*uv)[c]);
+        }
+    return true;
+}
+
+namespace {
+
+/// Where edges go on beyond a surface, rounding grows: what stands far off the origin comes there first.
+Vector placeFarOff(const std::vector<ShellGround>& pieces) {
+    qxLinear::Range3d box;
+    for (const ShellGround& piece : pieces) {
+        const zq_mmbox& its = *zq_box(piece.shape.surface.get());
+        box.include(Point(its.min)), box.include(Point(its.max));
+    }
+    if (pieces.empty()) return {};
+    const Vector middle(box.min() + (box.max() - box.min()) / 2);
+    constexpr double kFar = 10;
+    return middle.length() > kFar * distance(box.min(), box.max()) ? middle : Vector();
+}
+void layOut(ShellGround& piece) {
+    zq_surface* const surface = piece.shape.surface.get();
+    if (piece.shape.faces) {
+        piece.faces.reset(TR_face_list_copy(piece.shape.faces.get()));
+        TR_setFaceSurface(piece.faces.get(), surface);
+        return;
+    }
+    piece.faces.reset(zq_face_srf(surface));
+    if (!piece.faces->outer && (piece.faces->outer = zq_bld_srf_bnd(surface, 0)))
+        piece.faces->outer->face = piece.faces.get();
+}
+
+std::vector<double> cornersOf(const nurbs::TrimCurve& curve) {
+    constexpr double kCorner = 1e-3;  // radians
+    std::vector<double> corners;
+    for (const double t : curve.breaks()) {
+        double uv[2];
+        Point point;
+        Vector before, behind;
+        if (t <= curve.start() || t >= curve.end() ||
+            !curve.at(t, uv, point.data(), nullptr, before.data(), nurbs::Side::Left) ||
+            !curve.at(t, uv, point.data(), nullptr, behind.data()))
+            continue;
+        if (before.normalize() && behind.normalize() && (before - behind).length() > kCorner)
+            corners.push_back(t);
+    }
+    return corners;
+}
+
+}  // namespace
+
+ShellLayout::ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset) : m_offset(offset) {
+    for (size_t i = 0; i < parts.size(); ++i)
+        if (parts[i].surface && nurbs::isSound(parts[i].surface) && parts[i].surface->dim == 3)
+            for (SurfacePiece& piece : MS_cut_at_creases(*parts[i].surface, parts[i].faces, offset))
+                m_pieces.push_back({i, std::move(piece), nullptr, nullptr});
+    m_away = placeFarOff(m_pieces);
+    for (ShellGround& piece : m_pieces) {
+        if (m_away.length2() > 0) zq_translate(piece.shape.surface.get(), (-m_away).data());
+        layOut(piece);
+    }
+    findStretches();
+    lengthen();
+}
+
+/// The part of an edge that runs beside another one, from its own lower parameter on.
+struct ShellLayout::Side {
+    double from, to;
+    const zq_tedge* beside;
+    double besideFrom, besideTo;
+};
+void ShellLayout::findStretches() {
+    std::vector<zq_face*> faces;
+    std::unordered_map<const zq_face*, int> pieceOf;
+    for (size_t i = 0; i < m_pieces.size(); ++i)
+        zq_for_ring(m_pieces[i].faces.get(),
+                    [&](zq_face* face) { faces.push_back(face), pieceOf[face] = static_cast<int>(i); });
+    const std::vector<nurbs::EdgeJoint> joints = nurbs::edgesTogether(faces, m_offset.gap);
+    const auto pieceAt = [&](const zq_tedge* edge) { return pieceOf.at(edge->boundary->face); };
+    turnAlike(joints, pieceAt);
+
+    std::unordered_map<const zq_tedge*, std::vector<Side>> sides;
+    for (const nurbs::EdgeJoint& joint : joints)
+        for (const int i : {0, 1}) {
+            Side side{joint.from[i], joint.to[i], joint.edges[1 - i], joint.from[1 - i], joint.to[1 - i]};
+            if (side.from > side.to) std::swap(side.from, side.to), std::swap(side.besideFrom, side.besideTo);
+            sides[joint.edges[i]].push_back(side);
+        }
+    for (size_t i = 0; i < m_pieces.size(); ++i)
+        zq_for_ring(m_pieces[i].faces.get(), [&](const zq_face* face) {
+            zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+                ShellLoop loop{static_cast<int>(i), {}};
+                zq_for_ring(boundary->first,
+                            [&](const zq_tedge* edge) { addStretches(*edge, sides[edge], pieceAt, loop); });
+                m_loops.push_back(std::move(loop));
+            });
+        });
+}
+
+/// Normals go on from surface to surface on one side.
+template <class PieceAt>
+void ShellLayout::turnAlike(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt) {
+    m_isTurned.assign(m_pieces.size(), 0);
+    std::vector<std::vector<std::pair<int, bool>>> beside(m_pieces.size());
+    for (const nurbs::EdgeJoint& joint : joints) {
+        const int a = pieceAt(joint.edges[0]), b = pieceAt(joint.edges[1]);
+        beside[a].emplace_back(b, !joint.runsAgainst()), beside[b].emplace_back(a, !joint.runsAgainst());
+    }
+    std::vector<char> isKnown(m_pieces.size());
+    for (size_t first = 0; first < m_pieces.size(); ++first) {
+        std::vector<int> next;
+        if (!isKnown[first]) next.push_back(static_cast<int>(first)), isKnown[first] = 1;
+        while (!next.empty()) {
+            const int piece = next.back();
+            next.pop_back();
+            for (const auto& [other, isOther] : beside[piece])
+                if (!std::exchange(isKnown[other], 1)) {
+                    m_isTurned[other] = m_isTurned[piece] != char(isOther);
+                    next.push_back(other);
+                }
+        }
+    }
+}
+
+OffsetEdges ShellLayout::edgesAt(double distance) const {
+    std::vector<const zq_surface*> surfaces;
+    for (const ShellGround& piece : m_pieces) surfaces.push_back(&piece.surface());
+    return OffsetEdges(surfaces, m_isTurned, distance);
+}
+
+/// In the order of the loop, cut where another neighbour begins and at corners.
+template <class PieceAt>
+void ShellLayout::addStretches(const zq_tedge& edge, std::vector<Side>& sides, PieceAt pieceAt,
+                               ShellLoop& loop) {
+    const nurbs::TrimCurve curve(&edge);
+    if (!curve) return;
+    std::ranges::sort(sides, {}, &Side::from);
+    const double least = 1e-6 * (curve.end() - curve.start());
+    const auto add = [&](double from, double to, const Side* side) {
+        if (to - from <= least) return;
+        EdgeStretch stretch;
+        stretch.piece = loop.piece, stretch.curve = curve;
+        stretch.from = from, stretch.to = to;
+        if (edge.twin) stretch.kind = EdgeStretch::Smooth;
+        if (zq_q_te_sing(&edge)) stretch.kind = EdgeStretch::Pole;
+        if (side) {
+            const auto there = [&](double t) {
+                return std::lerp(side->besideFrom, side->besideTo,
+                                 (t - side->from) / (side->to - side->from));
+            };
+            stretch.other = pieceAt(side->beside), stretch.beside = nurbs::TrimCurve(side->beside);
+            stretch.besideFrom = there(from), stretch.besideTo = there(to);
+            stretch.kind = kindOf(stretch);
+        }
+        loop.stretches.push_back(std::move(stretch));
+    };
+    std::vector<double> cuts = cornersOf(curve);
+    const auto addUpTo = [&](double from, double to, const Side* side) {
+        for (const double cut : cuts)
+            if (cut > from + least && cut < to - least) add(std::exchange(from, cut), cut, side);
+        add(from, to, side);
+    };
+    double done = curve.start();
+    for (const Side& side : sides) {
+        addUpTo(done, side.from, nullptr);
+        addUpTo(std::max(done, side.from), side.to, &side);
+        done = std::max(done, side.to);
+    }
+    addUpTo(done, curve.end(), nullptr);
+}
+
+/// How far the offsets would lie apart if their edges stayed where they are decides.
+EdgeStretch::Kind ShellLayout::kindOf(const EdgeStretch& stretch) const {
+    constexpr int kPlaces = 8;
+    constexpr double kKnife = 0.1;  // sheets that all but turn back would meet far away
+    double most = 0;
+    for (int i = 0; i <= kPlaces; ++i) {
+        const double share = double(i) / kPlaces;
+        Vector a, b;
+        if (!normalAt(stretch.piece, stretch.curve, std::lerp(stretch.from, stretch.to, share), a) ||
+            !normalAt(stretch.other, stretch.beside, std::lerp(stretch.besideFrom, stretch.besideTo, share),
+                      b))
+            continue;
+        if (1 + dot(a, b) < kKnife) return EdgeStretch::Free;
+        most = std::max(most, (a - b).length());
+    }
+    return most * std::abs(m_offset.distance) > m_offset.tolerance ? EdgeStretch::Sharp : EdgeStretch::Smooth;
+}
+
+bool ShellLayout::normalAt(int piece, const nurbs::TrimCurve& curve, double t, Vector& normal) const {
+    double uv[2];
+    Point point;
+    if (!curve.at(t, uv, point.data()) ||
+        zq_eval2_0normal(uv[0], uv[1], m_pieces[piece].shape.surface.get(), point.data(), normal.data()) != 0)
+        return false;
+    if (m_isTurned[piece]) normal = -normal;
+    return true;
+}
+
+/// Beyond a short last span, its polynomial soon runs wild.
+void ShellLayout::lengthen() {
+    std::vector<UvBox> boxes(m_pieces.size());
+    const OffsetEdges sides[] = {edgesAt(m_offset.distance), edgesAt(-m_offset.distance)};
+    for (const OffsetEdges& edges : std::span(sides, m_offset.isTwoSided ? 2 : 1))
+        for (const ShellLoop& loop : m_loops)
+            if (loop.hasSharp()) boxes[loop.piece].include(loop, reachesOf(loop, edges), edges);
+    for (size_t i = 0; i < m_pieces.size(); ++i)
+        for (const bool v : {false, true})
+            for (const bool atEnd : {false, true}) {
+                const zq_surface::Direction& d = nurbs::directionOf(*m_pieces[i].shape.surface, v);
+                if (d.form == ZQ_FORM_PERIODIC || d.form == ZQ_FORM_CLOSED) continue;
+                const double end = atEnd ? d.end() : d.start(),
+                             beyond = atEnd ? boxes[i].to[v] - end : boxes[i].from[v] - end;
+                const double inside = atEnd ? *(std::ranges::lower_bound(d.knots, end) - 1)
+                                            : *std::ranges::upper_bound(d.knots, end);
+                if (!std::isfinite(beyond) || (atEnd ? beyond <= end - inside : beyond >= end - inside))
+                    continue;
+                constexpr double kRoom = 1.2;
+                if (!m_pieces[i].longer)
+                    m_pieces[i].longer.reset(zq_srf_copy(m_pieces[i].shape.surface.get()));
+                MS_extend_calmly(*m_pieces[i].longer, v, atEnd, end + kRoom * beyond);
+            }
+}

@@ -1,0 +1,76 @@
+// Surfaces that hang together, laid out for their offsets: which stretches of their edges run beside which others.
+#pragma once
+#include <cmath>
+#include <span>
+#include <vector>
+
+#include "base/linear/points.h"
+#include "nurbs/faces/edges_together.h"
+#include "shapes/offsets/offset_shell.h"
+#include "shapes/offsets/shell_edges.h"
+
+/// One way round a face.
+struct ShellLoop {
+    int piece;
+    std::vector<EdgeStretch> stretches;
+
+    bool hasSharp() const;
+};
+
+/// Where a stretch begins and ends on an offset, in its shares. Where the next one doesn't follow, a line leads there.
+struct EdgeReach {
+    double from = 0, to = 1;
+};
+std::vector<EdgeReach> reachesOf(const ShellLoop& loop, const OffsetEdges& edges);
+
+/// Part of a surface's parameters.
+struct UvBox {
+    double from[2] = {HUGE_VAL, HUGE_VAL}, to[2] = {-HUGE_VAL, -HUGE_VAL};
+
+    /// False where an edge can't be followed.
+    bool include(const ShellLoop& loop, const std::vector<EdgeReach>& reaches, const OffsetEdges& edges);
+};
+
+/// What lies between creases.
+struct ShellGround {
+    size_t part;  ///< that it belongs to
+    SurfacePiece shape;
+    ZqOwnedFaces faces;          ///< with boundaries, also where nothing trims it
+    ZqOwned<zq_surface> longer;  ///< where edges run far beyond its ends
+
+    const zq_surface& surface() const { return longer ? *longer : *shape.surface; }
+};
+
+class ShellLayout {
+ public:
+    ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset);
+
+    const std::vector<ShellGround>& pieces() const { return m_pieces; }
+    const std::vector<ShellLoop>& loops() const {
+        return m_loops;
+    }  ///< in the order of pieces, faces and boundaries
+    bool isTurned(size_t piece) const {
+        return m_isTurned[piece] != 0;
+    }  ///< its normals are on the other side
+    const qxLinear::Vector& away() const {
+        return m_away;
+    }  ///< by which all of it has been moved to the origin
+    OffsetEdges edgesAt(double distance) const;
+
+ private:
+    struct Side;
+    void findStretches();
+    template <class PieceAt>
+    void turnAlike(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt);
+    template <class PieceAt>
+    void addStretches(const zq_tedge& edge, std::vector<Side>& sides, PieceAt pieceAt, ShellLoop& loop);
+    EdgeStretch::Kind kindOf(const EdgeStretch& stretch) const;
+    bool normalAt(int piece, const nurbs::TrimCurve& curve, double t, qxLinear::Vector& normal) const;
+    void lengthen();
+
+    const ShellOffset m_offset;
+    qxLinear::Vector m_away;
+    std::vector<ShellGround> m_pieces;
+    std::vector<char> m_isTurned;
+    std::vector<ShellLoop> m_loops;
+};
