@@ -55,8 +55,9 @@ TEST_F(SubdivFiles, BodiesThatTouchStayWhole) {
               "File contained non-manifold geometry, some geometry has been modified to repair issues");
     ASSERT_EQ(bodyCount(), 2);
     DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) {
-        if (const qxDMD::Subdiv* body = qxDMD::Subdiv::get(node))
+        if (const qxDMD::Subdiv* body = qxDMD::Subdiv::get(node)) {
             EXPECT_EQ(body->getControlCage().faceCount(), 6);
+        }
     });
 }
 
