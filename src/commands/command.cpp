@@ -1,14 +1,13 @@
 #include "commands/command.h"
 
-#include <cmath>
 #include <map>
-#include <numeric>
 #include <optional>
 #include <unordered_set>
 
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
+#include "commands/drawn_curves.h"
 #include "commands/trim/trim_surface.h"
 #include "display/entities/duplicates.h"
 #include "events/events.h"
@@ -18,7 +17,6 @@
 #include "geometry/trims/trim_records.h"
 #include "geometry/uv_remap.h"
 #include "nurbs/build.h"
-#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -291,67 +289,6 @@ bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector
     return true;
 }
 
-namespace {
-
-using CurveOutputs = std::vector<Output<MO_Curve_on_Surface*>>;
-
-/// Where a curve on a surface lies, whichever way it runs.
-class UvCourse {
- public:
-    explicit UvCourse(const zq_spline& curve) {
-        zq_eval_bs_0(curve.start(), &curve, m_start);
-        zq_eval_bs_0(std::midpoint(curve.start(), curve.end()), &curve, m_middle);
-        zq_eval_bs_0(curve.end(), &curve, m_end);
-    }
-    double betweenEnds() const { return std::midpoint(m_start[0], m_end[0]); }
-    double endsFrom(const UvCourse& other) const {
-        return std::min(far(m_start, other.m_start) + far(m_end, other.m_end),
-                        far(m_start, other.m_end) + far(m_end, other.m_start));
-    }
-    double middleFrom(const UvCourse& other) const { return far(m_middle, other.m_middle); }
-
- private:
-    static double far(const double* a, const double* b) { return std::hypot(a[0] - b[0], a[1] - b[1]); }
-    double m_start[4] = {}, m_middle[4] = {}, m_end[4] = {};
-};
-
-/// Brings the outputs into the order of the new curves. What lies where a new curve does goes on as that one: they may have been
-/// found in another order, or run the other way now. The rest go on as they stood.
-void follow(const std::vector<zq_spline*>& curves, double slack, CurveOutputs& outputs) {
-    if (outputs.size() < 2 && curves.size() < 2) return;
-    std::multimap<double, std::pair<UvCourse, MO_Curve_on_Surface*>> standing;
-    for (MO_Curve_on_Surface* output : outputs) {
-        if (!output) continue;
-        const UvCourse course(*output->spline);
-        standing.emplace(course.betweenEnds(), std::pair(course, output));
-    }
-    CurveOutputs ordered(curves.size());
-    std::unordered_set<MO_Curve_on_Surface*> found;
-    for (size_t i = 0; i < curves.size(); ++i) {
-        const UvCourse course(*curves[i]);
-        const double place = course.betweenEnds();
-        auto nearest = standing.end();
-        double least = HUGE_VAL;
-        for (auto at = standing.lower_bound(place - slack); at != standing.upper_bound(place + slack); ++at) {
-            const UvCourse& other = at->second.first;
-            if (course.endsFrom(other) > slack || course.middleFrom(other) >= least) continue;
-            least = course.middleFrom(other);
-            nearest = at;
-        }
-        if (nearest == standing.end()) continue;
-        found.insert(ordered[i].value = nearest->second.second);
-        standing.erase(nearest);
-    }
-    std::erase_if(outputs, [&](MO_Curve_on_Surface* output) { return found.contains(output); });
-    auto next = outputs.begin();
-    for (auto& output : ordered)
-        if (!output && next != outputs.end()) output = *next++;
-    ordered.insert(ordered.end(), next, outputs.end());
-    outputs = std::move(ordered);
-}
-
-}  // namespace
-
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                          UvCurves curves) {
     const auto bounds = [=](const MO_Curve_on_Surface* curve) {
@@ -375,14 +312,17 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
 
     if (parts.empty()) return false;
     const bool isNewBound = isFollowed && outputs.size() < parts.size();
-    const uint32_t stage = isFollowed ? first->trimStage : 0;
-    double d[4] = {};
-    zq_domain(DAG_get_zq_surface(surface), d);
-    if (outputs.size() > parts.size()) {  // those that bound a trim live on rather than others
-        const auto others = std::ranges::stable_partition(outputs, bounds);
-        keepFirst(std::max(parts.size(), outputs.size() - others.size()), outputs);
+    const zq_surface& ground = *DAG_get_zq_surface(surface);
+    std::vector<DrawnRing> rings;
+    if (!MO_are_where_they_stood(ground, parts, outputs)) {
+        rings = MO_rings_over_seams(ground, parts, insides, outputs);
+        if (rings.empty() &&
+            outputs.size() > parts.size()) {  // those that bound a trim live on rather than others
+            const auto others = std::ranges::stable_partition(outputs, bounds);
+            keepFirst(std::max(parts.size(), outputs.size() - others.size()), outputs);
+        }
+        rings.empty() ? MO_follow_drawn(ground, parts, insides, outputs) : MO_follow_rings(rings, outputs);
     }
-    follow(parts, 0.01 * std::hypot(d[2] - d[0], d[3] - d[1]), outputs);
     keepFirst(parts.size(), outputs);
     outputs.resize(parts.size());
     for (size_t i = 0; i < parts.size(); ++i) {
@@ -398,9 +338,13 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         if (!outputs[i]) continue;
         outputs[i]->ownerKey = command();
         MO_cos_set_inside(outputs[i], insides[i]);
-        if (!isFollowed) continue;
+        const auto ring = std::ranges::find_if(
+            rings, [=](const DrawnRing& its) { return std::ranges::find(its.parts, i) != its.parts.end(); });
+        const bool isKnown = ring != rings.end() && !ring->standing.empty();
+        const MO_Curve_on_Surface* const before = isKnown ? ring->standing[0] : first;
+        if (!isFollowed || !bounds(before)) continue;
         outputs[i]->flags |= COS_TRIM_CURVE;
-        outputs[i]->trimStage = stage;
+        outputs[i]->trimStage = before->trimStage;
     }
     if (isNewBound) MO_trim_cmd_ensure(surface);
     return true;

@@ -497,6 +497,15 @@ TEST_F(Fillets, EdgesRollOverAndStandUp) {
             EXPECT_NEAR(Q[1] - P[1], (Q[2] - P[2]) * std::tan(angle * M_PI / 180), 1e-3);
         }
     }
+
+    // A radius that is told for the edge counts, also where it is the same all along.
+    change(&flange, &FilletFlange::radius, [] {
+        MO_ValueLaw law;
+        law.add(0, 3);
+        return law;
+    }());
+    MSG_send_update();
+    EXPECT_LT(away(flange.fillet, 57, 3, 3), 1e-3);
 }
 
 /// The panel is trimmed along what follows from the projected outline, which goes on all round wherever it moves.

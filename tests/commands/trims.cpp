@@ -275,6 +275,34 @@ TEST_F(Holes, AreShownTakenBackAndReplaced) {
     EXPECT_NEAR(area(), 100 - 3 * hole, 1e-2);
 }
 
+/// What is thrown through a tube meets it twice, and the seam cuts one of the two, the other or neither.
+TEST_F(Holes, StayOnTheirSideOfATubeThatTurns) {
+    const double foot[] = {0, 0, -5}, top[] = {0, 0, 5}, centre[] = {9, 0, 0}, way[] = {1, 0, 0};
+    Dag_node* tube = show(DAG_new_surface_node(zq_srf_cyl(foot, top, 4), "tube"));
+    Dag_node* ring = show(DAG_new_spline_node(zq_bs_cir_CrN(centre, 1, way), "ring"));
+    auto made = std::make_unique<Project>();
+    made->curves = {MoContact(DagNodeInstance(ring))};
+    made->surface = tube;
+    std::ranges::copy(way, made->direction);
+    install(std::move(made));
+    const zq_surface& its = *DAG_get_zq_surface(tube);
+    const std::pair facing(its.u.start(), (its.v.start() + its.v.end()) / 2);
+    ASSERT_TRUE(mo_trim_node_with_picks(tube, TrimSide::Discard, {&facing, 1}));
+    const auto isOpenTowards = [&](double side) {
+        DagTransform place = DAG_transform_get(tube);
+        double u = std::remainder((side > 0 ? 0 : 180) - place.rotation[2], 360) / 360;
+        u = its.u.start() + std::clamp(u < 0 ? u + 1 : u, 1e-3, 1 - 1e-3) * (its.u.end() - its.u.start());
+        return !ZQI_isParameterValueActive(DAG_get_first_trim_region(tube), u, facing.second);
+    };
+    for (const double angle : {0, 10, 30, 180, 170, 10, 260, 60, 200, 180, 0}) {
+        transform(tube, [=](DagTransform& place) { place.rotation[2] = angle; });
+        EXPECT_TRUE(isOpenTowards(1)) << angle;
+        EXPECT_FALSE(isOpenTowards(-1)) << angle;
+    }
+    turnRound(ring);
+    EXPECT_TRUE(isOpenTowards(1));
+}
+
 TEST_F(Holes, SayWhyTheyCantBeCut) {
     draw(0, 0, 1);
     const zq_surface& plane = *DAG_get_zq_surface(sheet);

@@ -40,13 +40,34 @@ TEST(ContinuingSurfaces, AreWholeAgainHoweverTheirPartsWereTurned) {
     }
 }
 
-TEST(ContinuingSurfaces, WithAnEdgeBetweenThemStayApart) {
+/// Whether they were cut at a knot or between two, and whether their shape needs the knot or not.
+TEST(ContinuingSurfaces, HaveTheirOwnSpansAgain) {
+    for (const double height : {0., 1.})
+        for (const double cut : {2., 2.3}) {
+            const Surface sheet =
+                makeSheet(7, 5, [=](double x, double y) { return height * std::sin(x) * std::cos(y); });
+            std::vector<ZqOwned<zq_surface>> parts;
+            for (const auto& [from, to] : {std::pair(0., cut), {cut, 4.}}) {
+                parts.emplace_back(zq_srf_copy(sheet.get()));
+                nurbs::partIn(*parts.back(), false, from, to);
+            }
+            const auto whole = MS_join_continuing(std::move(parts), 1e-6);
+            ASSERT_EQ(whole.size(), 1u);
+            EXPECT_EQ(whole[0]->u.spans, sheet->u.spans) << height << ' ' << cut;
+        }
+}
+
+TEST(ContinuingSurfaces, WithAnEdgeBetweenThemKeepIt) {
     std::vector<ZqOwned<zq_surface>> roof;
     for (const auto& [x, low, high] : {std::tuple{0., 0., 1.}, {1., 1., 0.}, {5., 1., 0.}}) {
         const double corners[][3] = {{x, 0, low}, {x, 1, low}, {x + 1, 0, high}, {x + 1, 1, high}};
         roof.emplace_back(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3]));
     }
-    EXPECT_EQ(MS_join_continuing(std::move(roof), 1e-4).size(), 3u);
+    roof = MS_join_continuing(std::move(roof), 1e-4);
+    EXPECT_EQ(roof.size(), 3u);
+    roof = MS_join_continuing(std::move(roof), 1e-4, JoinedEdges::AreKept);
+    ASSERT_EQ(roof.size(), 2u);
+    EXPECT_NEAR(zq_area_srf(roof[0].get(), 1e-9), 2 * std::sqrt(2), 1e-9);
     EXPECT_TRUE(MS_join_continuing({}, 1e-4).empty());
 }
 

@@ -212,6 +212,8 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
     const auto sizeOf = [](const SurfaceFillet& fillet) {
         return fillet.surface->v.end() - fillet.surface->v.start();
     };
+    // Where the edge begins to bend, a wider gap turns the fillet off its flange by more than the angle.
+    its.gap /= 4;
     // It begins at the wall's foot. A search all over the panel misses rings within one patch, but finds what begins elsewhere.
     its.near = middle->foot.at;
     auto fillets = MS_fillet_sides(panel, stands.side(), its);

@@ -10,6 +10,7 @@
 
 #include "base/linear/points.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/joints/join_surfaces.h"
@@ -38,8 +39,8 @@ Point onSide(const zq_surface& surface, int side, double share) {
 
 class Joiner {
  public:
-    Joiner(std::vector<Surface> surfaces, double tolerance)
-        : m_pieces(std::move(surfaces)), m_tolerance(tolerance), m_root(m_pieces.size()) {
+    Joiner(std::vector<Surface> surfaces, double tolerance, JoinedEdges edges)
+        : m_pieces(std::move(surfaces)), m_tolerance(tolerance), m_edges(edges), m_root(m_pieces.size()) {
         std::iota(m_root.begin(), m_root.end(), size_t{0});
     }
 
@@ -59,6 +60,7 @@ class Joiner {
         std::erase(m_pieces, nullptr);
         return std::move(m_pieces);
     }
+    double deviation() const { return m_deviation; }
 
  private:
     struct Side {
@@ -156,24 +158,43 @@ class Joiner {
         isLonger[i] = true;
     }
 
+    /// The surface may have been cut where it had no knot. Where it had one, it keeps that, needed or not: the spans beside it are like the
+    /// others then.
+    static bool splitsASpan(const zq_surface::Direction& direction, double knot) {
+        std::vector<double> knots = direction.knots;
+        knots.erase(std::ranges::unique(knots).begin(), knots.end());
+        const auto at = std::ranges::lower_bound(knots, knot);
+        if (at == knots.end() || *at != knot || at == knots.begin() || at + 1 == knots.end()) return false;
+        double longest = 0;
+        for (auto next = knots.begin() + 1; next != knots.end(); ++next)
+            if (next != at && next != at + 1) longest = std::max(longest, *next - *(next - 1));
+        return longest == 0 || at[1] - at[-1] < 1.5 * longest;
+    }
+
     /// Null where a point would move too far.
-    Surface join(const zq_surface& a, const zq_surface& b, bool inV) const {
+    Surface join(const zq_surface& a, const zq_surface& b, bool inV) {
         constexpr double kStraight = 2e-3;  // radians: a knot of degree 1 would keep any edge
+        constexpr double kEdge = 0.02;  // what anybody sees as one; between them a smooth surface comes near
+        bool isStraight = true, isEdge = false;
         Vector before, behind;
         for (const double share : {0., 0.25, 0.75, 1., 0.5}) {
             pointAt(a, inV ? share : 1, inV ? 1 : share, &before, inV);
             pointAt(b, inV ? share : 0, inV ? 0 : share, &behind, inV);
-            if (!(cross(before, behind).length() <= kStraight * before.length() * behind.length()) ||
-                dot(before, behind) < 0)
-                return nullptr;
+            const double sine = cross(before, behind).length() / (before.length() * behind.length());
+            const bool turnsBack = dot(before, behind) < 0;
+            isStraight = isStraight && sine <= kStraight && !turnsBack;
+            isEdge = isEdge || sine > kEdge || turnsBack;
         }
+        if (!isStraight && !(isEdge && m_edges == JoinedEdges::AreKept)) return nullptr;
         const double faster = behind.length() / before.length();
         if (!(faster > 1e-6 && faster < 1e6)) return nullptr;
         Surface added(zq_srf_copy(&b));
         const zq_surface::Direction &its = nurbs::directionOf(a, inV), &others = nurbs::directionOf(b, inV);
         const double length = (others.end() - others.start()) * faster;  // both run equally fast
         (inV ? zq_srf_chv_lnv : zq_srf_chv_lnu)(added.get(), its.end(), its.end() + length);
-        Surface joined = MS_join_surfaces(&a, added.get(), inV, 1);
+        const double knot = its.end();
+        Surface joined =
+            MS_join_surfaces(&a, added.get(), inV, isStraight ? 1 : std::max(its.degree, others.degree));
         if (!joined) return nullptr;
         const zq_surface::Direction& all = nurbs::directionOf(*joined, inV);
         const double joint = (its.end() - its.start()) / (its.end() - its.start() + length);
@@ -187,22 +208,36 @@ class Joiner {
                                  there = std::lerp(from, to, s);
                     const Point was = inV ? pointAt(part, t, s) : pointAt(part, s, t),
                                 is = inV ? pointAt(*joined, t, there) : pointAt(*joined, there, t);
-                    if (!((was - is).length() <= m_tolerance)) return false;
+                    const double moved = (was - is).length();
+                    if (!(moved <= m_tolerance)) return false;
+                    m_deviation = std::max(m_deviation, moved);
                 }
             return true;
         };
-        return isKept(a, 0, joint) && isKept(*added, joint, 1) ? std::move(joined) : nullptr;
+        if (!isKept(a, 0, joint) || !isKept(*added, joint, 1)) return nullptr;
+        if (isStraight && splitsASpan(all, knot)) {
+            const zq_snode* node = inV ? zq_find_snode(joined->u.start(), knot, joined.get())
+                                       : zq_find_snode(knot, joined->v.start(), joined.get());
+            if (node) zq_srf_rem_kn(joined.get(), node, inV, 1, ZQ_tol_dist);
+        }
+        return joined;
     }
 
     std::vector<Surface> m_pieces;
     const double m_tolerance;
+    const JoinedEdges m_edges;
+    double m_deviation = 0;
     std::vector<size_t> m_root;  ///< the piece that each has become a part of
     std::unordered_map<uint64_t, std::vector<Side>> m_sides;
 };
 
 }  // namespace
 
-std::vector<Surface> MS_join_continuing(std::vector<Surface> surfaces, double tolerance) {
+std::vector<Surface> MS_join_continuing(std::vector<Surface> surfaces, double tolerance, JoinedEdges edges,
+                                        double* deviation) {
     std::erase(surfaces, nullptr);
-    return Joiner(std::move(surfaces), tolerance).run();
+    Joiner joiner(std::move(surfaces), tolerance, edges);
+    std::vector<Surface> joined = joiner.run();
+    if (deviation) *deviation = joiner.deviation();
+    return joined;
 }

@@ -75,7 +75,9 @@ int FilletFlange::run() {
     const Joint line = lines.whole();
     FilletOptions options = settings.options();
     if (!settings.hasExplicitControl) options.mostSpans = lines.spanLimit(options.mostSpans);
-    const FlangeLaw radii = lines.law(radius, options.radius),
+    // A centre radius with a form factor counts more than a lone sample.
+    const bool hasLaw = radius.samples.size() > (settings.parameterType == 1 ? 1 : 0);
+    const FlangeLaw radii = hasLaw ? lines.law(radius, options.radius) : MS_even_law(options.radius),
                     flangeLength = makesFlange ? lines.law(length, options.radius) : MS_even_law(0);
     WallTask task;
     task.angle = MS_even_law(angle * kDegrees), task.isTurned = isTurned;
@@ -97,8 +99,8 @@ int FilletFlange::run() {
     const PickedSide side(MO_surfaces_below(edges), onPanel, isBelow);
     if (!side.isUsable()) return IsIncomplete;
     const bool isBehind = MS_lies_behind(line, *stands, wallOptions.side);
+    const double size = options.radius = radii(0.5);
     if (radius.samples.size() > 1) {
-        const double size = options.radius = radii(0.5);
         options.law = [=](double share) { return radii(share) / size; };
     }
     auto made = MS_fillet_wall(side.faces(), *stands, isBehind, 0, flangeLength, options);

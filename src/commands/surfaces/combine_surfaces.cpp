@@ -42,17 +42,19 @@ WholeSurface MO_combine_surfaces(const std::vector<Input<Dag_node*>>& surfaces, 
         for (zq_face*& face : faces) zq_delete(&face);
         return none;
     }
-    // What was one surface before it was cut up comes back as it was.
+    // What was one surface before it was cut up comes back as it was, and sides that meet at an angle keep their edge.
     if (task.corners.empty() &&
         std::ranges::all_of(faces, [](const zq_face* face) { return !face->outer; })) {
         std::vector<ZqOwned<zq_surface>> parts;
         for (const zq_face* face : faces) parts.emplace_back(zq_srf_copy(face->surface));
-        parts = MS_join_continuing(std::move(parts), task.tolerance);
+        double deviation = 0;
+        parts = MS_join_continuing(std::move(parts), task.tolerance, JoinedEdges::AreKept, &deviation);
         if (parts.size() == 1) {
             if (faces[0]->flipNormal) zq_srf_rev_dir_v(parts[0].get());
             for (zq_face*& face : faces) zq_delete(&face);
             WholeSurface whole;
             whole.surface = std::move(parts[0]);
+            whole.deviation = deviation;
             return whole;
         }
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <numeric>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -9,10 +10,15 @@
 
 #include "bodies/patchwork_pieces.h"
 #include "bodies/patchworks.h"
+#include "commands/commands.h"
+#include "commands/history.h"
 #include "commands/trim/trim_patchwork.h"
+#include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_stages.h"
+#include "nurbs/boxes.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -142,6 +148,69 @@ bool isAsWished(const Dag_node* patch, const TrimStage& own, const TrimWish& wis
     return false;
 }
 
+/// What it is drawn from. Copies in the pieces of a divide stand for others.
+const Dag_node* sourceOf(const MO_Curve_on_Surface* curve) {
+    for (const MO_Command* drawer : MO_cmd_users(curve, NodeUse::Made)) {
+        if (const auto* divide = dynamic_cast<const TrimPatchwork*>(drawer->object.get())) {
+            const auto& copies = divide->drawnCopies;
+            const auto copy = std::ranges::find(copies, curve, &Output<MO_Curve_on_Surface*>::value);
+            const size_t number = copy - copies.begin();
+            if (number < std::min(copies.size(), divide->drawn.size()))
+                return sourceOf(divide->drawn[number]);
+            continue;
+        }
+        for (const MO_CmdReference* input = drawer->constructors; input; input = input->next)
+            if (input->node && !qxDMD::MultiSurfacePatch::find(input->node)) return input->node;
+    }
+    return nullptr;
+}
+
+qxLinear::Point middleOf(const MO_Curve_on_Surface& curve) {
+    const zq_mmbox& box = *zq_box(curve.spline);
+    double at[4] = {};
+    zq_eval_srf_0(std::midpoint(box.min[0], box.max[0]), std::midpoint(box.min[1], box.max[1]),
+                  DAG_get_zq_surface(curve.surfaceNode), at);
+    return qxLinear::Point(at) * DagNodeInstance(curve.surfaceNode).worldMatrix();
+}
+
+/// A ring may have left all patches that it lay on, for others that knew nothing of it: there its inside is meant, if that was it before.
+/// Where it is thrown onto several places, the nearest one counts.
+void paintWhereRingsHaveGone(MsfPaintRegions& pieces, const MsfTrimStage& stage,
+                             std::span<MO_Curve_on_Surface* const> curves) {
+    const std::unordered_set<const MO_Curve_on_Surface*> cutting(curves.begin(), curves.end());
+    std::unordered_set<const MO_Curve_on_Surface*> known;
+    std::unordered_set<const Dag_node*> there;  // sources of those that still tell their sides
+    std::unordered_map<const Dag_node*, const trim_selector::Edge*> gone;
+    for (const auto& [patch, number] : stage.stageMap)
+        if (const TrimStage* own = ownStage(stage, patch))
+            for (const trim_selector& pick : own->picks)
+                for (const trim_selector::Edge& edge : pick.edges) {
+                    if (!MO_trim_lies_inside(edge) || !known.insert(edge.curve).second) continue;
+                    const Dag_node* source = sourceOf(edge.curve);
+                    if (cutting.contains(edge.curve))
+                        there.insert(source);
+                    else if (source)
+                        gone.emplace(source, &edge);
+                }
+    std::erase_if(gone, [&](const auto& ring) { return there.contains(ring.first); });
+    if (gone.empty()) return;
+
+    std::unordered_map<const Dag_node*, std::pair<double, MO_Curve_on_Surface*>> nearest;
+    for (MO_Curve_on_Surface* curve : curves) {
+        if (known.contains(curve) || MO_cos_inside(curve) == CosInside::Unknown) continue;
+        const auto ring = gone.find(sourceOf(curve));
+        if (ring == gone.end()) continue;
+        const double distance = (middleOf(*curve) - middleOf(*ring->second->curve)).length();
+        const auto [at, isNew] = nearest.try_emplace(ring->first, distance, curve);
+        if (!isNew && distance < at->second.first) at->second = {distance, curve};
+    }
+    for (const auto& [source, found] : nearest) {
+        trim_selector pick;
+        pick.edges.push_back(MO_trim_edge_beside(found.second, *MO_trim_lies_inside(*gone[source])));
+        pieces.paint(found.second->surfaceNode, pick);
+    }
+}
+
 }  // namespace
 
 bool MO_msf_trim_again(Dag_node* node, int stage, TrimSide side, const PatchworkPicks& picks,
@@ -166,10 +235,12 @@ bool MO_msf_trim_again(Dag_node* node, int stage, TrimSide side, const Patchwork
     };
     const DagNodeInstance instance(node);
     MsfPaintRegions pieces(instance, before);
-    if (isPickedAnew == PickedAnew::No)
+    if (isPickedAnew == PickedAnew::No) {
         for (const auto& [patch, number] : trims.stages[stage - 1].stageMap)
             if (const TrimStage* own = ownStage(trims.stages[stage - 1], patch))
                 for (const trim_selector& pick : own->picks) pieces.paint(patch, pick);
+        paintWhereRingsHaveGone(pieces, trims.stages[stage - 1], curves);
+    }
     if (pieces.painted().empty())
         for (const qxLinear::Point& pick : picks) pieces.paint(pick * instance.worldMatrix());
     const std::optional<Wishes> wishes = wishesFor(*whole, side, pieces);

@@ -15,7 +15,6 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
     std::vector<Input<Dag_node*>> sources;            ///< that the curves are drawn from
     // Where some have gone since the last run, the sides of others don't tell the pieces any more
     bool hasLostCurves = false;
-    int32_t waiting = 0;  ///< how many their commands have found no place for by now
     PatchworkPicks picks;
     TrimSide side = TrimSide::Keep;
     int32_t stage = 0;  ///< 0 until a run has made it
@@ -39,7 +38,6 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
         io("curves", curves);
         io("sources", sources);
         io("hasLostCurves", hasLostCurves);
-        io("waiting", waiting);
         io("picks", picks);
         io("side", side, Range(TrimSide::Keep, TrimSide::Divided));
         io("stage", stage);

@@ -143,21 +143,29 @@ bool isSliver(const UvRegion& region) {
 
 }  // namespace
 
+std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge) {
+    if (edge.course.inside == CosInside::Unknown || !areOnOneSide(edge.ranges, {})) return std::nullopt;
+    return edge.ranges[0].increasing == (edge.course.inside == CosInside::Left);
+}
+
+trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside) {
+    const bool isLeft = isInside == (MO_cos_inside(curve) == CosInside::Left);
+    return {curve, {{0, 1, isLeft}}, MO_trim_course(*curve)};
+}
+
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves) {
     std::unordered_map<const MO_Command*, bool> isInside;  // of what the command draws
     std::unordered_set<const MO_Curve_on_Surface*> known;
     for (const trim_selector::Edge& edge : selector.edges) {
         known.insert(edge.curve);
-        const MO_Command* drawer = drawerOf(edge.curve);
-        if (drawer && edge.course.inside != CosInside::Unknown && areOnOneSide(edge.ranges, {}))
-            isInside.emplace(drawer, edge.ranges[0].increasing == (edge.course.inside == CosInside::Left));
+        const std::optional<bool> its = MO_trim_lies_inside(edge);
+        if (const MO_Command* drawer = drawerOf(edge.curve); drawer && its) isInside.emplace(drawer, *its);
     }
     for (MO_Curve_on_Surface* curve : curves) {
         const CosInside inside = MO_cos_inside(curve);
         if (inside == CosInside::Unknown || known.contains(curve)) continue;
         if (const auto its = isInside.find(drawerOf(curve)); its != isInside.end())
-            selector.edges.push_back(
-                {curve, {{0, 1, its->second == (inside == CosInside::Left)}}, MO_trim_course(*curve)});
+            selector.edges.push_back(MO_trim_edge_beside(curve, its->second));
     }
 }
 

@@ -50,6 +50,11 @@ struct TrimCut {
     mutable std::vector<Insides> m_insides;  ///< of the regions that somebody has asked about
 };
 
+/// Whether the region lies in what the curve encloses, or around that. Nothing where it does both, or the curve encloses nothing.
+std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge);
+/// For a region that does, all along a curve that encloses something.
+trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside);
+
 /// Commands may have drawn further curves since. What the selector stands for lies inside or outside of them like it does of the others
 /// that the command draws.
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves);

@@ -1,0 +1,29 @@
+// Curves that a command has drawn on a surface, and which of them go on as those that it draws now.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+#include "nurbs/fwd.h"
+#include "shapes/regions/uv_curve.h"
+
+using CurveOutputs = std::vector<Output<MO_Curve_on_Surface*>>;
+
+/// Each lies where one of the outputs does, whichever way it runs: these have the new curves' order then.
+bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spline*>& curves,
+                             CurveOutputs& outputs);
+/// Brings the outputs into the order of the new curves. One goes on as what lies there and encloses the same side, the rest as they stood:
+/// both sides of a tube are met by what is thrown through it, and have its inside on other sides. What is left over stands behind them.
+void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& curves,
+                     const std::vector<CosInside>& insides, CurveOutputs& outputs);
+
+/// What is one curve in space: on a closed surface the seam may cut it, or have cut it before.
+struct DrawnRing {
+    std::vector<size_t> parts;                   ///< of the new curves, by their numbers
+    std::vector<MO_Curve_on_Surface*> standing;  ///< what it was before; those that bound a trim come first
+};
+/// Nothing unless there are several, and a seam cuts one of them: then numbers alone don't tell which is which.
+std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std::vector<zq_spline*>& curves,
+                                           const std::vector<CosInside>& insides,
+                                           const CurveOutputs& outputs);
+/// The same as above for these.
+void MO_follow_rings(const std::vector<DrawnRing>& rings, CurveOutputs& outputs);
