@@ -1,5 +1,7 @@
 #include "commands/surfaces/offset.h"
 
+#include <array>
+
 #include "application/change.h"
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/surface_offset_tool.h"
@@ -11,6 +13,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/flags.h"
+#include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
@@ -74,6 +77,34 @@ TEST_F(Offsets, EachInputKeepsItsOwnResults) {
 }
 
 /// Drawn from the front, from the side and straight up: planes that stand upright to the normal.
+TEST_F(Offsets, OfMirrorImagesAreMirrorImages) {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 5};
+    Dag_node* const tube = addSurface(zq_srf_cyl(from, to, 3));
+    auto made = std::make_unique<Offset>();
+    made->surfaces = {tube};
+    auto shell = std::make_unique<SurfaceOffsetTool>();
+    shell->surfaces = {DagNodeInstance(tube)};
+    made->distance = shell->distance = 0.5;
+    const Offset& offset = install(std::move(made));
+    const SurfaceOffsetTool& tool = install(std::move(shell));
+    const auto radii = [&] {
+        std::array<double, 2> radii{};
+        for (const int i : {0, 1}) {
+            const Dag_node* result = i ? tool.results[0] : offset.results[0];
+            const auto point = at(*DAG_get_zq_surface(result), 0, 0);
+            radii[i] = std::hypot(point[0], point[1]);
+        }
+        return radii;
+    };
+    const std::array<double, 2> before = radii();
+    DagTransform transform = DAG_transform_get(tube);
+    transform.scale[0] = -1;
+    DAG_transform_set(tube, transform);
+    MSG_send_dag_modified(tube);
+    MSG_send_update();
+    for (const int i : {0, 1}) EXPECT_NEAR(radii()[i], before[i], 1e-6);
+}
+
 TEST_F(Offsets, StayOnTheirSideWhenCurvesAreTurned) {
     Dag_node* const curves[] = {line({{{0, 0, 0}}, {{30, 0, 10}}, {{60, 0, 10}}, {{90, 0, 0}}}),
                                 line({{{0, 0, 0}}, {{0, 30, 10}}, {{0, 60, 10}}, {{0, 90, 0}}}),

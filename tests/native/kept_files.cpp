@@ -1,7 +1,11 @@
 // Files outlive the versions that wrote them. Those in `data` were stored once and are never written again.
 #include <iomanip>
+#include <iostream>
 #include <sstream>
+#include <string>
+#include <vector>
 
+#include "commands/commands.h"
 #include "display/views/windows.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
@@ -185,6 +189,46 @@ TEST_F(KeptFiles, HaveEveryFieldOfTheirTime) {
     }
     EXPECT_GT(number, 1000);
     VO_freeUniverse(&read, false);
+}
+
+/// A line for each command, with its settings.
+std::vector<std::string> listCommands() {
+    testing::internal::CaptureStderr();
+    MO_cmd_set_trace(true);
+    for (const MO_Command* command : MO_commands()) {
+        std::cerr << "Command " << command->row.number << '\n';
+        command->object->print("");
+    }
+    MO_cmd_set_trace(false);
+    std::string listed = testing::internal::GetCapturedStderr();
+    std::erase(listed, ',');
+    std::istringstream text(listed);
+    std::vector<std::string> commands;
+    for (std::string line; std::getline(text, line);)
+        line.starts_with("Command ") ? commands.push_back(line) : void(commands.back() += ' ' + line);
+    return commands;
+}
+
+/// One of each kind that there was. Later versions have more settings among those of the text: one that doesn't say since when it is
+/// there takes the values of those behind it.
+TEST_F(KeptFiles, HaveCommandsWithTheSettingsOfTheirTime) {
+    hearthPacketFile in;
+    retrieveAndMerge(in, VOREL_TEST_DATA "/commands.wire", scene, false);
+    ASSERT_TRUE(in.isOk());
+    const std::vector<std::string> commands = listCommands();
+    std::ifstream kept(VOREL_TEST_DATA "/commands.txt");
+    size_t number = 0;
+    for (std::string wanted; std::getline(kept, wanted); ++number) {
+        ASSERT_LT(number, commands.size());
+        std::istringstream words(wanted), now(commands[number]);
+        for (std::string word, next; words >> word;) {
+            while (now >> next && next != word) {
+            }
+            ASSERT_TRUE(now) << word << " of " << wanted << "\nnow " << commands[number];
+        }
+    }
+    EXPECT_EQ(number, commands.size());
+    EXPECT_GT(number, 80U);
 }
 
 /// Files once knew lights by their nodes alone.

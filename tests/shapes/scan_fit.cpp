@@ -213,6 +213,21 @@ TEST(Scans, SurfacesGoToTheirsAndStayTogether) {
     }
 }
 
+/// Where parts of spans hold few points, their noise would ask for more and more of them.
+TEST(Scans, NoiseAsksForNoKnots) {
+    std::mt19937 random(1);
+    std::normal_distribution<double> off(0, 0.02);
+    const qxGeom::CompactMesh mesh = sheetMesh(200, 200, [&](double u, double v) {
+        const double x = 110 * u, y = 110 * v;
+        return Point(x, y, std::sin(x / 15) * std::cos(y / 20) / 2 + off(random));
+    });
+    std::vector<Point> points;
+    for (const qxGeom::Float3& each : mesh.vertices) points.emplace_back(each.data());
+    const ScanSurface made = MS_surface_from_scan({points, mesh.triangles}, 3, 6, {.tolerance = 0.01});
+    ASSERT_TRUE(made.surface);
+    EXPECT_LT(made.surface->u.spans * made.surface->v.spans, 80);
+}
+
 /// A bonnet of two halves with four rows each: the second one follows the first, and would leave the scan with all of its inside.
 TEST(Scans, FewRowsMeetTheirNeighbourAndStay) {
     const auto height = [](double x, double y) {

@@ -26,6 +26,8 @@ constexpr double kStandsStill = 1e-7;
 constexpr double kSteps = 1e-9;
 /// The same for slopes. They only shape the curve between its points, so that a poor one is better than half of one.
 constexpr double kSlopes = 1e-12;
+/// The cosine between a surface and the way to a point whose nearest place is no foot: more than rounding leaves of a foot.
+constexpr double kLeans = 1e-3;
 
 std::vector<double> distinctKnots(const zq_spline& s, double from, double to) {
     std::vector<double> values = {from};
@@ -91,8 +93,8 @@ class Feet {
         for (const bool behind : {false, true}) {
             if (!evaluate(SplineView(m_spline), t, 1, p, behind ? Side::Right : Side::Left)) return false;
             if (!m_surface.at(node.place, 2, s)) return false;
-            const bool isHeld[] = {isHeldAtBorder(node.place, p, s, 0), isHeldAtBorder(node.place, p, s, 1)};
-            slope(p, s, isHeld, behind ? node.after : node.before);
+            const bool held[] = {isHeld(node.place, p, s, 0), isHeld(node.place, p, s, 1)};
+            slope(p, s, held, behind ? node.after : node.before);
         }
         return true;
     }
@@ -139,9 +141,11 @@ class Feet {
     }
 
     /// The distance tells a foot to half of all digits only. Where it stands upright tells the rest: Newton steps inside the
-    /// domain, as long as they shrink. On a crease, where no foot stands upright, they would lead away.
+    /// domain, as long as they shrink. On a border or a crease, where the way to the point leans, that parameter stays, and the
+    /// other one goes on along it. So it does on a seam: what runs along it must not change sides.
     void polish(const double* point, double* uv) const {
         double at[2] = {uv[0], uv[1]}, nearest = HUGE_VAL, last = HUGE_VAL;
+        bool held[2] = {};
         for (int step = 0; step < 8; ++step) {
             double s[18], r[3];
             if (!m_surface.at(at, 2, s)) return;
@@ -150,26 +154,36 @@ class Feet {
             if (distance > nearest + kRounding * (distance + zq_v_len(point, 3))) return;
             std::copy_n(at, 2, uv), nearest = std::min(nearest, distance);
             const double *u = s + 3, *v = s + 6;
+            const double lengths[] = {zq_v_len(u, 3), zq_v_len(v, 3)};
             const double a = zq_v_dot(u, u, 3) + zq_v_dot(r, s + 9, 3),
                          b = zq_v_dot(u, v, 3) + zq_v_dot(r, s + 12, 3),
                          c = zq_v_dot(v, v, 3) + zq_v_dot(r, s + 15, 3), det = a * c - b * b;
-            if (!(a > 0 && det > kSteps * a * c)) return;
             const double gu = zq_v_dot(r, u, 3), gv = zq_v_dot(r, v, 3);
-            const double du = (b * gv - c * gu) / det, dv = (b * gu - a * gv) / det;
-            const double size = std::hypot(du * zq_v_len(u, 3), dv * zq_v_len(v, 3));
-            if (!(size < 0.5 * last) || !m_surface.isInside(at[0] + du, at[1] + dv)) return;
+            if (step == 0) {
+                held[0] = std::abs(gu) > kLeans * distance * lengths[0];
+                held[1] = std::abs(gv) > kLeans * distance * lengths[1];
+            }
+            if (!(a > 0 && c > 0 && det > kSteps * a * c) || (held[0] && held[1])) return;
+            double du = held[0] ? 0 : (b * gv - c * gu) / det, dv = held[1] ? 0 : (b * gu - a * gv) / det;
+            if (const double most = m_surface.insideDomain(at[0], du, 0); held[0] || most != du)
+                du = most, dv = m_surface.insideDomain(at[1], -(gv + b * du) / c, 1);
+            else if (const double mostV = m_surface.insideDomain(at[1], dv, 1); held[1] || mostV != dv)
+                dv = mostV, du = m_surface.insideDomain(at[0], -(gu + b * dv) / a, 0);
+            const double size = std::hypot(du * lengths[0], dv * lengths[1]);
+            if (!(size < 0.5 * last)) return;
             at[0] += du, at[1] += dv, last = size;
         }
     }
 
-    /// The surface would come nearer to the point if it didn't end.
-    bool isHeldAtBorder(const double* uv, const double* point, const double* s, int direction) const {
-        constexpr double kUpright = 1e-6;
+    /// The surface would come nearer to the point if it didn't end or bend sharply there.
+    bool isHeld(const double* uv, const double* point, const double* s, int direction) const {
+        constexpr double kUpright = 1e-6, kNoise = 1e4 * kRounding;
         const double* way = s + 3 * (1 + direction);
         double r[3];
         zq_V_ApbB(s, -1, point, r, 3);
-        return m_surface.isOnBorder(uv, direction) &&
-               std::abs(zq_v_dot(r, way, 3)) > kUpright * zq_v_len(r, 3) * zq_v_len(way, 3);
+        const double length = zq_v_len(r, 3), off = std::abs(zq_v_dot(r, way, 3));
+        if (m_surface.isOnBorder(uv, direction)) return off > kUpright * length * zq_v_len(way, 3);
+        return off > std::max(kLeans * length, kNoise * zq_v_len(point, 3)) * zq_v_len(way, 3);
     }
 
     /// How the foot moves with the curve's point p, whose derivative follows it. At a border it slides along that.

@@ -1,5 +1,6 @@
 // A surface whose closed directions go round without end: a way over a seam runs on in its parameters.
 #pragma once
+#include <algorithm>
 #include <array>
 
 #include "nurbs/evaluate/evaluate.h"
@@ -13,9 +14,9 @@ class Unrolled {
     bool at(const double* uv, int order, double* out) const;
     /// Where parameters that have gone round lie in the domain.
     std::array<double, 2> rolledUp(const double* uv) const;
-    /// Not on a border either, where the nearest place needn't be a foot.
-    bool isInside(double u, double v) const {
-        return u > m_start[0] && u < m_end[0] && v > m_start[1] && v < m_end[1];
+    /// As much of a step in u (0) or v (1) as the domain leaves.
+    double insideDomain(double from, double step, int direction) const {
+        return std::clamp(step, m_start[direction] - from, m_end[direction] - from);
     }
     /// Whether u (0) or v (1) can't go on there.
     bool isOnBorder(const double* uv, int direction) const {

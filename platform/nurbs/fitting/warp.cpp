@@ -7,10 +7,12 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <optional>
 
 #include "base/finite.h"
+#include "base/os/tasks.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/fitting/sampled_fit.h"
 #include "nurbs/numbers/knot_removal.h"
@@ -100,7 +102,12 @@ bool warped(std::vector<double>& samples, int stride, const Warp& warp) {
         const double weight = stride == 4 ? sample[3] : 1;
         points[i].set(sample[0] / weight, sample[1] / weight, sample[2] / weight);
     }
-    if (!warp(points)) return false;
+    constexpr size_t kTogether = 512;
+    std::atomic<bool> hasPlaces = true;
+    qxUtil::parallelFor(points.size(), kTogether, [&](size_t begin, size_t end) {
+        if (hasPlaces && !warp(std::span(points).subspan(begin, end - begin))) hasPlaces = false;
+    });
+    if (!hasPlaces) return false;
     for (size_t i = 0; i < points.size(); ++i) {
         double* sample = &samples[i * stride];
         const double weight = stride == 4 ? sample[3] : 1;
@@ -274,7 +281,12 @@ ZqOwned<Shape> fitNearOrigin(const Shape& shape, const qxLinear::Vector& place, 
     zq_translate(near.get(), (-place).data());
     const Warp there = [&](std::span<qxLinear::Point> points) {
         for (qxLinear::Point& point : points) point += place;
-        if (!warp(points)) return false;
+        constexpr size_t kTogether = 512;
+        std::atomic<bool> hasPlaces = true;
+        qxUtil::parallelFor(points.size(), kTogether, [&](size_t begin, size_t end) {
+            if (hasPlaces && !warp(std::span(points).subspan(begin, end - begin))) hasPlaces = false;
+        });
+        if (!hasPlaces) return false;
         for (qxLinear::Point& point : points) point -= place;
         return true;
     };

@@ -8,7 +8,7 @@
 
 namespace nurbs {
 
-/// Moves points in place; false where it has no place for one, which ends the fit. Shapes are warped on several threads.
+/// Moves points in place, each for itself; false where it has no place for one, which ends the fit. Called on several threads.
 using Warp = std::function<bool(std::span<qxLinear::Point> points)>;
 
 enum class WarpKnots {

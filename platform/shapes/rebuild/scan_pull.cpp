@@ -247,7 +247,7 @@ struct HeightsInPart {
                              alongY * (yh - y * sum / weight);
         return std::max(0., level) / weight;
     }
-    /// Of their plane, half a part off the middle in both directions, or 0: as far as noise can't explain it.
+    /// Of their plane, half a part off the middle along both directions, or not, as far as noise can't explain it.
     double sureHeight(int toX, int toY, double noise2, double sure) const {
         const auto [alongX, alongY] = slopes();
         const double height =
@@ -289,7 +289,10 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
     const double usual2 = *quarter;
     // So many deviations of a mean none of so many parts is off by chance.
     const double sure = 1 + std::sqrt(2 * std::log(double(blocks.size()) * parts * parts));
-    // A surface is off most where it ends, beyond the middle of its last parts.
+    // A surface is off most where it ends, beyond the middle of its last parts. On an outline its noise tells where that is.
+    constexpr double kForSlopes = 50;
+    const bool hasOutline =
+        std::ranges::any_of(m_points, [](const ScanPoint& point) { return point.rim != ScanRim::Inside; });
     const auto endOf = [=](size_t span, int spans, int part) {
         return int(span + 1 == size_t(spans) && part + 1 == parts) - int(span == 0 && part == 0);
     };
@@ -304,9 +307,11 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
                 for (Part* sum : {&sums[0][i], &sums[1][j]}) sum->sum += part.sum, sum->weight += part.weight;
                 if (part.weight <= kFewPoints) continue;
                 const double spread = std::max(part.noise2(), usual2);
+                most =
+                    std::max(most, std::abs(part.sum / part.weight) - sure * std::sqrt(spread / part.weight));
+                if (hasOutline || part.weight < kForSlopes) continue;
                 const int toX = endOf(number % countU, countU, i), toY = endOf(number / countU, countV, j);
-                most = std::max(
-                    {most, part.sureHeight(0, 0, spread, sure), part.sureHeight(toX, toY, spread, sure)});
+                if (toX || toY) most = std::max(most, part.sureHeight(toX, toY, spread, sure));
             }
         worst = std::max(worst, most);
         if (most <= tolerance) continue;

@@ -405,11 +405,14 @@ UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface, do
     // The longest ones that begin together come first: what runs along a seam lies on its other side, too.
     std::ranges::sort(
         parts, {}, [](const UvCurve& part) { return std::pair(part.spline->start(), -part.spline->end()); });
+    // Where rounding leads it over the seam and back, each side has more of it than the other for a while.
     double reached = -HUGE_VAL;
-    std::erase_if(parts, [&, slack = 1e-6 * length](const UvCurve& part) {
-        const bool isNew = part.spline->end() > reached + slack;
-        reached = std::max(reached, part.spline->end());
-        return !isNew;
+    std::erase_if(parts, [&, slack = 1e-6 * length](UvCurve& part) {
+        const double start = part.spline->start(), end = part.spline->end();
+        if (end <= reached + slack) return true;
+        if (start < reached - slack) part.spline.reset(zq_bs_trim(reached, end, part.spline.get()));
+        reached = end;
+        return !part.spline;
     });
     return parts;
 }
@@ -437,18 +440,23 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
     UvCurves found;
     if (curve.spans < 1 || curve.dim != 3) return found;
     Normals normals(curve, surface, tolerance);
+    const int spans = curve.spans + surface.u.spans + surface.v.spans;
+    // Far more than a way needs on which feet are sure
+    const int mostSpans = 1000 + 8 * spans;
     const auto thrown = [&](double from, const double* uv, double to) {
         zq_spline* part = nullptr;
-        rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, 0, &part);
+        rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, mostSpans, &part);
         return ZqOwned<zq_spline>(part);
     };
     // Up to where the foot leaps unseen, or where many places are as near, and on from there
     const auto throwInParts = [&](Normals::Stretch part) {
         const double shortest = kLeap * (curve.end() - curve.start());
+        // Where nothing can be thrown, as beside a centre, twice as much is left out each time.
+        double gap = shortest;
         for (const double* uv = part.uv; part.to - part.from > shortest; uv = nullptr) {
             ZqOwned<zq_spline> longest = thrown(part.from, uv, part.to);
             double end = longest ? part.to : part.from, beyond = part.to;
-            while (beyond - end > shortest) {
+            while (beyond - end > (longest ? shortest : gap)) {
                 const double middle = std::midpoint(end, beyond);
                 if (ZqOwned<zq_spline> longer = thrown(part.from, uv, middle))
                     longest = std::move(longer), end = middle;
@@ -456,6 +464,7 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
                     beyond = middle;
             }
             if (longest) found.push_back({std::move(longest)});
+            gap = end - part.from > gap ? shortest : 2 * gap;
             part.from = beyond;
         }
     };
@@ -471,9 +480,8 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
                 throwInParts(stretch);
         }
     };
-    const int samples = 16 * (curve.spans + surface.u.spans + surface.v.spans);
     throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}, {}, 0},
-              std::clamp(samples, 256, kMostSamples));
+              std::clamp(16 * spans, 256, kMostSamples));
     const double least = 4 * tolerance;  // beside a centre feet are no better than that
     UvCurves parts;
     for (UvCurve& way : found)

@@ -64,7 +64,9 @@ int SurfaceOffsetTool::run() {
         parts.push_back({shapes.back().get(), faces.back().get()});
     }
     ShellOffset how;
-    how.distance = distance, how.tolerance = tolerance, how.spanFactor = spanFactor;
+    // The offset of a mirror image is the offset's mirror image, though normals point to the other side there.
+    how.distance = surfaces[0]->isMirrored() ? -distance : distance;
+    how.tolerance = tolerance, how.spanFactor = spanFactor;
     how.gap = std::max(tolerance, get_max_continuity_gap());
     how.isTwoSided = bothSides, how.hasWalls = makesWalls;
     OffsetShell made = MS_offset_shell(parts, how);

@@ -285,7 +285,9 @@ std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, c
                       makesCubics ? 3 : degree, tolerance()};
     std::vector<DeformShape> made(shapes.size());
     const auto isWarped = [&](size_t i) { return move.warp && !isRigid(i); };
-    qxUtil::parallelFor(made.size(), 1, [&](size_t i) {
+    // A few are made one after another: each shares its points among all cores.
+    const size_t together = made.size() < 4 ? made.size() : 1;
+    qxUtil::parallelFor(made.size(), together, [&](size_t i) {
         if (!isWarped(i)) {
             made[i] = shapes[i].copy();
             made[i].transform(move.warp ? groups.at(rigidGroups[i]) : *move.rigid);

@@ -93,6 +93,8 @@ bool Offset::offsetSurface(size_t input) {
     const ZqOwnedFaces faces = MO_copy_world_node_geometry(node, false);
     PiecewiseOffset how;
     how.distance = distanceOf(input), how.tolerance = tolerance, how.spanFactor = spanFactor;
+    // The offset of a mirror image is the offset's mirror image, though normals point to the other side there.
+    if (DagNodeInstance(const_cast<Dag_node*>(node)).isMirrored()) how.distance = -how.distance;
     how.cutCreases = cutCreases, how.cutFacets = cutFacets;
     if (faces) TR_setFaceSurface(faces.get(), surface.get());
     std::vector<OffsetPiece> pieces = MS_offset_pieces(*surface, faces.get(), how);
