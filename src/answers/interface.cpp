@@ -9,6 +9,7 @@
 #include "api/scene/clusters.h"
 #include "construction/blends/blend_curves.h"
 #include "display/entities/displayables.h"
+#include "display/entities/shown.h"
 #include "display/views/camera_list.h"
 #include "display/views/views.h"
 #include "scene/layers/categories.h"

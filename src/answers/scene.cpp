@@ -8,7 +8,7 @@
 #include "commands/fillets/fillet.h"
 #include "commands/history.h"
 #include "construction/node_history.h"
-#include "display/entities/displayables.h"
+#include "display/entities/shown.h"
 #include "display/views/camera_list.h"
 #include "display/views/windows.h"
 #include "geometry/node_transforms.h"

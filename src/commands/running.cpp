@@ -11,7 +11,7 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/trace.h"
-#include "display/entities/displayables.h"
+#include "display/entities/shown.h"
 #include "events/events.h"
 #include "scene/edits.h"
 #include "scene/flags.h"

@@ -5,6 +5,7 @@
 
 #include "application/undo.h"
 #include "display/entities/displayables.h"
+#include "display/entities/shown.h"
 #include "display/views/drawable.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"

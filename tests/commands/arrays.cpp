@@ -10,6 +10,7 @@
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "display/entities/shown.h"
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
 #include "events/events.h"

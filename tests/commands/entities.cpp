@@ -7,6 +7,7 @@
 #include "commands/commands.h"
 #include "commands/construction/dynamic_section.h"
 #include "display/entities/curve_points.h"
+#include "display/entities/shown.h"
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
 #include "events/events.h"

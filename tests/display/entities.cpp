@@ -12,6 +12,7 @@
 #include "display/entities/duplicates.h"
 #include "display/entities/picked.h"
 #include "display/entities/planes.h"
+#include "display/entities/shown.h"
 #include "display/entities/space_points.h"
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"

@@ -16,6 +16,7 @@
 #include "commands/surfaces/skin.h"
 #include "construction/points/points_in_space.h"
 #include "construction/points/points_on_nodes.h"
+#include "display/entities/shown.h"
 #include "display/entities/space_points.h"
 #include "events/events.h"
 #include "files/native/entry.h"

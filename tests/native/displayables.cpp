@@ -1,5 +1,6 @@
 // What users put onto a scene to measure by goes with what it rests on.
 #include "display/entities/planes.h"
+#include "display/entities/shown.h"
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
 #include "events/events.h"

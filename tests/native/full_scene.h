@@ -9,6 +9,7 @@
 #include "construction/points/points_on_nodes.h"
 #include "display/continuity_checks.h"
 #include "display/entities/curve_points.h"
+#include "display/entities/shown.h"
 #include "display/entities/surface_points.h"
 #include "display/views/windows.h"
 #include "geometry/meshes.h"

@@ -10,6 +10,7 @@
 #include "base/os/files.h"
 #include "base/report.h"
 #include "base/undo.h"
+#include "display/entities/shown.h"
 #include "display/entities/surface_points.h"
 #include "display/views/windows.h"
 #include "events/events.h"

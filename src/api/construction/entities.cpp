@@ -5,6 +5,7 @@
 #include "api/core/kinds.h"
 #include "api/core/records/scene_records.h"
 #include "display/entities/displayables.h"
+#include "display/entities/shown.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
 #include "scene/layers/layers.h"

@@ -7,20 +7,13 @@
 #include <unordered_set>
 #include <utility>
 
-#include "application/undo.h"
 #include "commands/history.h"
-#include "display/views/windows.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "events/followers.h"
 #include "files/scenes/merge.h"
-#include "picking/pick_lists.h"
-#include "scene/asks.h"
 #include "scene/flags.h"
-#include "scene/item_kinds.h"
 #include "scene/layers/layers.h"
-#include "scene/look/display_modes.h"
-#include "scene/naming.h"
 #include "universe/universe.h"
 
 namespace {
@@ -399,10 +392,7 @@ bool DISP_put_on(VO_Displayable* displayable, std::vector<DISP_Support> supports
     return true;
 }
 
-namespace {
-
-/// With all that it rests on.
-std::vector<const VO_Displayable*> withSupports(const VO_Displayable* displayable) {
+std::vector<const VO_Displayable*> DISP_with_supports(const VO_Displayable* displayable) {
     std::vector<const VO_Displayable*> all = {displayable};
     std::unordered_set<const VO_Displayable*> known = {displayable};
     for (size_t i = 0; i < all.size(); ++i)
@@ -411,11 +401,9 @@ std::vector<const VO_Displayable*> withSupports(const VO_Displayable* displayabl
     return all;
 }
 
-}  // namespace
-
 std::vector<Dag_node*> DISP_ground_nodes(const VO_Displayable* displayable) {
     std::vector<Dag_node*> nodes;
-    for (const VO_Displayable* each : withSupports(displayable))
+    for (const VO_Displayable* each : DISP_with_supports(displayable))
         for (Dag_node* node : {each->node, each->otherNode})
             if (node) nodes.push_back(node);
     return nodes;
@@ -427,7 +415,7 @@ Dag_node* DISP_ground_node(const VO_Displayable* displayable) {
 
 std::vector<MO_Curve_on_Surface*> DISP_ground_curves(const VO_Displayable* displayable) {
     std::vector<MO_Curve_on_Surface*> curves;
-    for (const VO_Displayable* each : withSupports(displayable))
+    for (const VO_Displayable* each : DISP_with_supports(displayable))
         for (MO_Curve_on_Surface* curve : {each->curve, each->otherCurve})
             if (curve) curves.push_back(curve);
     return curves;
@@ -443,129 +431,4 @@ std::vector<VO_Displayable*> DISP_resting_on(const Dag_node* node) {
     std::erase_if(found, [](const VO_Displayable* each) { return !isShownNow(*each); });
     std::ranges::sort(found, {}, &VO_Displayable::number);
     return found;
-}
-
-// ---- How they are called and shown
-
-DAG_DisplayablesOnLayer DISP_kinds_on_layer(int layer, const VO_Universe* universe) {
-    const DisplayableList* list = universe ? universe->displayables.get() : nullptr;
-    return {.constructionEntities = list && std::ranges::any_of(list->all, [=](const auto& each) {
-                                        return each->layer == layer;
-                                    })};
-}
-void DISP_leave_layer(int layer) {
-    if (const DisplayableList* list = VO_getDisplayableList())
-        for (const auto& each : list->all)
-            if (each->layer == layer) each->layer = 0;
-}
-
-bool DISP_set_name(VO_Displayable* displayable, const char* name) {
-    if (!displayable || !name || displayable->name == name) return false;
-    const std::string usable = DAG_usable_name(name);
-    VO_removeShaderName(displayable->name.c_str());
-    VO_makeUniqueShaderName(usable.c_str(), &displayable->name);
-    return true;
-}
-
-namespace {
-
-class LayerCommand final : public qxHearthBase::ModelCommand<LayerCommand> {
- public:
-    LayerCommand(qxUndo::Group* group, VO_Displayable* displayable, int layer)
-        : ModelCommand(group), m_displayable(this, displayable), m_other(layer) {}
-    bool apply() override { return exchange(); }
-    bool undo() override { return exchange(); }
-
- private:
-    bool exchange() {
-        std::swap(m_displayable->layer, m_other);
-        MSG_send_layer_assign_disp(m_displayable, m_displayable->layer);
-        return true;
-    }
-
-    qxHearthBase::Touched<VO_Displayable> m_displayable;
-    int32_t m_other;
-};
-
-}  // namespace
-
-bool DISP_set_layer(VO_Displayable* displayable, int layer) {
-    if (!displayable || !LY_exists(layer)) return false;
-    const bool wasHidden = LY_layer_invisible_of(displayable->layer);
-    if (LY_layer_invisible_of(layer))
-        PK_unpick_item(ITEM_DISPLAYABLE, displayable, DISP_ground_node(displayable));
-    qxHearthBase::runCommand<LayerCommand>(displayable, layer);
-    for (const DISP_Support& support : displayable->supports)
-        if (support.isOwn) DISP_set_layer(support.on, layer);
-    if (wasHidden && !DISP_is_hidden(displayable)) DISP_changed(displayable);
-    return true;
-}
-
-void DISP_hide(VO_Displayable* displayable) {
-    if (!displayable || (displayable->flags & DISP_INVISIBLE)) return;
-    displayable->flags |= DISP_INVISIBLE;
-    MSG_send_displayable_flag_modified(displayable, DISP_INVISIBLE);
-}
-void DISP_show(VO_Displayable* displayable) {
-    if (!displayable || !(displayable->flags & DISP_INVISIBLE)) return;
-    displayable->flags &= ~DISP_INVISIBLE;
-    MSG_send_displayable_flag_modified(displayable, DISP_INVISIBLE);
-}
-bool DISP_is_hidden(const VO_Displayable* displayable) {
-    if (!displayable) return false;
-    if (displayable->flags & (DISP_HELPER | DISP_INVISIBLE_FOR_DELETE_UNDO)) return true;
-    const auto isHidden = [](const Dag_node* node) { return node && !DU_is_selectable(node); };
-    return std::ranges::any_of(withSupports(displayable), [=](const VO_Displayable* each) {
-        return each->flags & DISP_INVISIBLE || LY_layer_invisible_of(each->layer) || isHidden(each->node) ||
-               isHidden(each->otherNode);
-    });
-}
-
-namespace {
-
-void setHiddenIn(VO_Displayable* displayable, uint32_t views) {
-    if (!displayable || (displayable->flags & DISP_HIDDEN_IN_VIEWS) == views) return;
-    displayable->flags = (displayable->flags & ~DISP_HIDDEN_IN_VIEWS) | views;
-    MSG_send_displayable_flag_modified(displayable, DISP_HIDDEN_IN_VIEWS);
-}
-/// None for kinds that entities can't be hidden in.
-uint32_t viewOf(const VO_Window* window) {
-    constexpr uint32_t kFirst = DISP_HIDDEN_IN_VIEWS & -DISP_HIDDEN_IN_VIEWS;
-    const int32_t kind = window_get_type(window);
-    return window && WIN_FRONT <= kind && kind <= WIN_PERSP ? kFirst << kind : 0;
-}
-
-}  // namespace
-
-bool DISP_is_shown_in(const VO_Window* window, const VO_Displayable* displayable) {
-    constexpr int kHidesMeasures = 38, kHidesConstruction = 39;
-    if (!window || !displayable || DISP_is_hidden(displayable)) return false;
-    const int hides = displayable->kind() == DISP_CONTINUITY_CHECK ? kHidesMeasures : kHidesConstruction;
-    return !(window->drawModes >> hides & 1) && !(displayable->flags & viewOf(window));
-}
-void DISP_show_in_current_view_alone(VO_Displayable* displayable) {
-    const VO_Window* window = getVorelCurrentWindow();
-    const uint32_t view = viewOf(window);
-    setHiddenIn(displayable, window && !view ? 0 : DISP_HIDDEN_IN_VIEWS & ~view);
-}
-void DISP_show_in_all_views(VO_Displayable* displayable) {
-    setHiddenIn(displayable, 0);
-}
-
-// ---- Walking them
-
-static VO_Displayable* shownFrom(DisplayableList& list, decltype(DisplayableList::all)::iterator place) {
-    for (; place != list.all.end(); ++place)
-        if (!((*place)->flags & (DISP_INVISIBLE_FOR_DELETE_UNDO | DISP_HELPER)) &&
-            (*place)->kind() != DISP_CONTINUITY_CHECK)
-            return place->get();
-    return nullptr;
-}
-
-VO_Displayable* DISP_first_shown() {
-    DisplayableList* list = VO_getDisplayableList();
-    return list ? shownFrom(*list, list->all.begin()) : nullptr;
-}
-VO_Displayable* DISP_next_shown(const VO_Displayable* displayable) {
-    return shownFrom(*displayable->list, std::next(displayable->place));
 }

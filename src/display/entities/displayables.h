@@ -1,6 +1,6 @@
 // Construction entities: what a user puts onto the scene to measure and build by. They aren't nodes. They rest on nodes, on curves
-// on their surfaces, or on each other, follow these and go with them; when those come back by an undo, so do they. Nothing here is
-// recorded for undo but which layer they are on.
+// on their surfaces, or on each other, follow these and go with them; when those come back by an undo, so do they. Recorded for undo
+// are only the layer that they are on, and copies that commands keep (duplicates.h).
 //
 // A change tells all that rests on the changed thing, down the chain, that it is stale. Each works out where it is when somebody
 // asks.
@@ -16,12 +16,9 @@
 #include "base/linear/matrix.h"
 #include "base/uuid.h"
 
-struct DAG_DisplayablesOnLayer;
 struct Dag_node;
 struct MO_Curve_on_Surface;
 struct MO_Frame;
-struct VO_Universe;
-struct VO_Window;
 
 /// The numbers that picked items and files know the kinds by.
 enum DISP_Kind : int {
@@ -44,7 +41,7 @@ enum DISP_Flags : uint32_t {
     DISP_INVISIBLE = 0x20,
     DISP_HISTORY_INPUT = 0x40000,               ///< a command reads it
     DISP_INVISIBLE_FOR_DELETE_UNDO = 0x100000,  ///< what it rests on is gone, until it is brought back
-    DISP_HIDDEN_IN_VIEWS = 0x7f000000,          ///< a bit for each kind of window: see DISP_is_shown_in
+    DISP_HIDDEN_IN_VIEWS = 0x7f000000,          ///< a bit for each kind of window: see shown.h
 };
 
 struct VO_Displayable;
@@ -149,6 +146,8 @@ void DISP_set_measures_follow(bool follow);
 void DISP_settle(const VO_Displayable* displayable);
 /// Puts it on others, and tells. False, and no change, where one of them rests on it.
 bool DISP_put_on(VO_Displayable* displayable, std::vector<DISP_Support> supports);
+/// It, and all that it rests on.
+std::vector<const VO_Displayable*> DISP_with_supports(const VO_Displayable* displayable);
 /// The nodes below it, down the chain, and the first of them. None, and null, for what lies free in space.
 std::vector<Dag_node*> DISP_ground_nodes(const VO_Displayable* displayable);
 Dag_node* DISP_ground_node(const VO_Displayable* displayable);
@@ -156,29 +155,5 @@ std::vector<MO_Curve_on_Surface*> DISP_ground_curves(const VO_Displayable* displ
 /// Goes up with each change of what any of them rests on.
 uint64_t DISP_grounds_version();
 
-/// Takes a free name like this one. False for null and for the name that it has.
-bool DISP_set_name(VO_Displayable* displayable, const char* name);
-/// Undoable. False when there is no such layer.
-bool DISP_set_layer(VO_Displayable* displayable, int layer);
-void DISP_hide(VO_Displayable* displayable);
-void DISP_show(VO_Displayable* displayable);
-/// By itself, with its layer, or with something that it rests on.
-bool DISP_is_hidden(const VO_Displayable* displayable);
-
-/// Windows can hide all that measures, or all that one builds by; and each entity can be hidden in some kinds of windows.
-bool DISP_is_shown_in(const VO_Window* window, const VO_Displayable* displayable);
-/// The windows of the current one's kind alone show it. Without a current one, only those that look at the scene from a kind of
-/// their own do.
-void DISP_show_in_current_view_alone(VO_Displayable* displayable);
-void DISP_show_in_all_views(VO_Displayable* displayable);
-
 /// Those that rest on a node, directly or down the chain, and are there, in the order of the list.
 std::vector<VO_Displayable*> DISP_resting_on(const Dag_node* node);
-
-DAG_DisplayablesOnLayer DISP_kinds_on_layer(int layer, const VO_Universe* universe);
-/// Those of a layer that is being deleted go to the default one.
-void DISP_leave_layer(int layer);
-
-/// Those that can be picked, in the order of the list. Null behind the last one.
-VO_Displayable* DISP_first_shown();
-VO_Displayable* DISP_next_shown(const VO_Displayable* displayable);

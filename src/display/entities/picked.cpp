@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "display/entities/shown.h"
 #include "picking/pick_lists.h"
 #include "scene/flags.h"
 #include "scene/item_kinds.h"

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "display/entities/displayables.h"
+#include "display/entities/shown.h"
 #include "nurbs/rings.h"
 #include "picking/pick_lists.h"
 #include "scene/flags.h"

@@ -4,6 +4,7 @@
 
 #include "../curve_fixture.h"
 #include "display/entities/displayables.h"
+#include "display/entities/shown.h"
 #include "nurbs/build.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoCurveOnSurfacePoint.h"

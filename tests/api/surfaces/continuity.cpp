@@ -2,14 +2,15 @@
 #include <cmath>
 #include <memory>
 
+#include "../surfaces.h"
 #include "application/tolerances.h"
 #include "construction/contacts/contact.h"
 #include "display/continuity_checks.h"
+#include "display/entities/shown.h"
 #include "nurbs/build.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/curves/continuity.h"
-#include "../surfaces.h"
 #include "vorel/VoContinuityChecker.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoUniverse.h"

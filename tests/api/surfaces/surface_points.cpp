@@ -5,10 +5,11 @@
 #include <cmath>
 #include <numbers>
 
+#include "../surfaces.h"
 #include "display/entities/displayables.h"
+#include "display/entities/shown.h"
 #include "display/views/units.h"
 #include "nurbs/build.h"
-#include "../surfaces.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoSurfaceExt.h"
