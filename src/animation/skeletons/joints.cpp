@@ -1,6 +1,6 @@
 #include "animation/skeletons/joints.h"
 
-#include "application/undo.h"
+#include "application/value_commands.h"
 #include "base/os/memory.h"
 #include "base/signals.h"
 #include "events/deletions.h"
@@ -60,22 +60,11 @@ void AN_remove_joint(Dag_node* node) {
 
 namespace {
 
-class JointCommand final : public qxHearthBase::ModelCommand<JointCommand> {
- public:
-    JointCommand(qxUndo::Group* group, Dag_node* node, const AN_Joint& joint)
-        : ModelCommand(group), m_node(this, node), m_other(joint) {}
-    bool apply() override { return swap(); }
-    bool undo() override { return swap(); }
-
- private:
-    bool swap() {
-        if (AN_Joint* joint = AN_get_joint(m_node)) std::swap(*joint, m_other);
-        MSG_send_joint_modified(m_node);
-        return true;
-    }
-    qxHearthBase::Touched<Dag_node> m_node;
-    AN_Joint m_other;
-};
+void exchangeJoint(AN_Joint& other, Dag_node* node) {
+    if (AN_Joint* joint = AN_get_joint(node)) std::swap(*joint, other);
+    MSG_send_joint_modified(node);
+}
+using JointCommand = qxHearthBase::ExchangeCommand<exchangeJoint>;
 
 }  // namespace
 

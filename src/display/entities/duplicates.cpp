@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "application/tolerances.h"
-#include "application/undo.h"
+#include "application/value_commands.h"
 #include "base/linear.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/planes.h"
@@ -167,38 +167,25 @@ CopyState stateOf(const VO_Displayable& copy) {
     return state;
 }
 
-class CopyCommand final : public qxHearthBase::ModelCommand<CopyCommand> {
- public:
-    CopyCommand(qxUndo::Group* group, VO_Displayable* copy, const CopyState& state)
-        : ModelCommand(group), m_copy(this, copy), m_other(state) {}
-    bool apply() override { return exchange(); }
-    bool undo() override { return exchange(); }
-
- private:
-    bool exchange() {
-        const CopyState before = stateOf(*m_copy);
-        if (!m_other.isThere) DISP_set_there(m_copy, false);
-        VO_Displayable* const point = m_copy->support(0) ? m_copy->support(0) : m_copy.get();
-        DISP_point_set_position(point, m_other.at);
-        if (m_copy->kind() == DISP_VECTOR) {
-            auto& vector = static_cast<DISP_Vector&>(*m_copy.get());
-            vector.length = m_other.way.length();
-            if (vector.length > 0) vector.told = m_other.way / vector.length;
-        }
-        if (m_copy->kind() == DISP_PLANE) {
-            auto& plane = static_cast<DISP_Plane&>(*m_copy.get());
-            plane.axes = m_other.axes;
-            std::ranges::copy(m_other.size, plane.size);
-        }
-        DISP_changed(m_copy);
-        if (m_other.isThere) DISP_set_there(m_copy, true);
-        m_other = before;
-        return true;
+void exchangeState(CopyState& other, VO_Displayable* copy) {
+    const CopyState before = stateOf(*copy);
+    if (!other.isThere) DISP_set_there(copy, false);
+    DISP_point_set_position(copy->support(0) ? copy->support(0) : copy, other.at);
+    if (copy->kind() == DISP_VECTOR) {
+        auto& vector = static_cast<DISP_Vector&>(*copy);
+        vector.length = other.way.length();
+        if (vector.length > 0) vector.told = other.way / vector.length;
     }
-
-    qxHearthBase::Touched<VO_Displayable> m_copy;
-    CopyState m_other;
-};
+    if (copy->kind() == DISP_PLANE) {
+        auto& plane = static_cast<DISP_Plane&>(*copy);
+        plane.axes = other.axes;
+        std::ranges::copy(other.size, plane.size);
+    }
+    DISP_changed(copy);
+    if (other.isThere) DISP_set_there(copy, true);
+    other = before;
+}
+using CopyCommand = qxHearthBase::ExchangeCommand<exchangeState>;
 
 void putInto(VO_Displayable* copy, const CopyState& state) {
     if (stateOf(*copy) != state) qxHearthBase::runCommand<CopyCommand>(copy, state);

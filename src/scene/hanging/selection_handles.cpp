@@ -1,5 +1,6 @@
 #include "scene/hanging/selection_handles.h"
 
+#include "application/value_commands.h"
 #include "base/linear/matrix.h"
 #include "events/events.h"
 #include "scene/hanging/node_records.h"
@@ -15,24 +16,11 @@ Point* handleOf(const Dag_node* node) {
     return DAG_record_on<Point>(node, HL_SELECTION_HANDLE);
 }
 
-class MoveHandleCommand final : public qxHearthBase::ModelCommand<MoveHandleCommand> {
- public:
-    MoveHandleCommand(qxUndo::Group* group, Dag_node* node, Point* handle, const Point& place)
-        : ModelCommand(group), m_node(this, node), m_handle(this, handle), m_other(place) {}
-    bool apply() override { return exchange(); }
-    bool undo() override { return exchange(); }
-
- private:
-    bool exchange() {
-        std::swap(*m_handle, m_other);
-        MSG_send_sel_handle_modified(m_node);
-        return true;
-    }
-
-    qxHearthBase::Touched<Dag_node> m_node;
-    qxHearthBase::Touched<Point> m_handle;
-    Point m_other;
-};
+void exchangePlace(Point& other, Dag_node* node, Point* handle) {
+    std::swap(*handle, other);
+    MSG_send_sel_handle_modified(node);
+}
+using MoveHandleCommand = qxHearthBase::ExchangeCommand<exchangePlace>;
 
 }  // namespace
 

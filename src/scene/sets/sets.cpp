@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "application/undo.h"
+#include "application/value_commands.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "scene/sets/members.h"
@@ -164,17 +164,10 @@ bool ST_getPivot(const Set* set, qxLinear::AffineMatrix* pivot) {
 
 namespace {
 
-class SetPivotCommand final : public qxHearthBase::ModelCommand<SetPivotCommand> {
- public:
-    SetPivotCommand(qxUndo::Group* group, Set* set, const qxLinear::AffineMatrix& pivot)
-        : ModelCommand(group), m_set(this, set), m_other(pivot) {}
-    bool apply() override { return std::swap(m_set->pivot, m_other), true; }
-    bool undo() override { return apply(); }
-
- private:
-    qxHearthBase::Touched<Set> m_set;
-    qxLinear::AffineMatrix m_other;
-};
+void exchangePivot(qxLinear::AffineMatrix& other, Set* set) {
+    std::swap(set->pivot, other);
+}
+using SetPivotCommand = qxHearthBase::ExchangeCommand<exchangePivot>;
 
 }  // namespace
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "application/redraw.h"
+#include "application/value_commands.h"
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
@@ -213,45 +214,32 @@ bool DAG_edit_zq_spline(Spline_surface* ss, nurbs::CurveReport vertices,
 
 namespace {
 
+using Forms = std::array<ZqForm, 2>;
+
 /// Of a curve, the first.
-std::array<ZqForm, 2> exchangeForms(Spline_surface* ss, std::array<ZqForm, 2> forms) {
-    if (ss->geometry->kind == ZqKind::Spline) std::swap(DAG_ss_get_zq_spline(ss)->form, forms[0]);
-    if (ss->geometry->kind == ZqKind::Surface) {
-        zq_surface& surface = *DAG_ss_get_zq_surface(ss);
-        std::swap(surface.u.form, forms[0]), std::swap(surface.v.form, forms[1]);
-    }
-    return forms;
+Forms formsOf(const Spline_surface* ss) {
+    if (ss->geometry->kind == ZqKind::Spline) return {DAG_ss_get_zq_spline(ss)->form};
+    if (ss->geometry->kind != ZqKind::Surface) return {};
+    const zq_surface& surface = *DAG_ss_get_zq_surface(ss);
+    return {surface.u.form, surface.v.form};
 }
-std::array<ZqForm, 2> formsOf(Spline_surface* ss) {
-    const std::array<ZqForm, 2> forms = exchangeForms(ss, {});
-    exchangeForms(ss, forms);
-    return forms;
+void exchangeForms(Forms& other, Spline_surface* ss, Dag_node*) {
+    if (ss->geometry->kind == ZqKind::Spline) std::swap(DAG_ss_get_zq_spline(ss)->form, other[0]);
+    if (ss->geometry->kind != ZqKind::Surface) return;
+    zq_surface& surface = *DAG_ss_get_zq_surface(ss);
+    std::swap(surface.u.form, other[0]), std::swap(surface.v.form, other[1]);
 }
-
-class FormCommand final : public ModelCommand<FormCommand> {
- public:
-    FormCommand(qxUndo::Group* group, Spline_surface* ss, std::array<ZqForm, 2> forms)
-        : ModelCommand(group), m_record(this, ss), m_other(forms) {
-        Touched(this, ss->node);
-    }
-    bool apply() override { return exchange(); }
-    bool undo() override { return exchange(); }
-
- private:
-    bool exchange() { return m_other = exchangeForms(m_record, m_other), true; }
-
-    Touched<Spline_surface> m_record;
-    std::array<ZqForm, 2> m_other;
-};
+using FormCommand = qxHearthBase::ExchangeCommand<exchangeForms>;
 
 }  // namespace
 
 DAG_FormChange::DAG_FormChange(Spline_surface* ss) : m_record(ss), m_before(formsOf(ss)) {}
 DAG_FormChange::~DAG_FormChange() {
-    const std::array<ZqForm, 2> now = formsOf(m_record);
-    if (now == m_before || !m_record->node) return;
-    exchangeForms(m_record, m_before);
-    qxHearthBase::runCommand<FormCommand>(m_record, now);
+    Dag_node* const node = m_record->node;
+    if (!node || formsOf(m_record) == m_before) return;
+    Forms other = m_before;
+    exchangeForms(other, m_record, node);
+    qxHearthBase::runCommand<FormCommand>(m_record, node, other);
 }
 
 bool DAG_edit_attributes(Spline_surface* ss, const std::function<bool(Attributes*)>& edit) {
