@@ -1,0 +1,332 @@
+#include "commands/recording.h"
+
+#include <algorithm>
+#include <forward_list>
+#include <functional>
+#include <utility>
+#include <vector>
+
+#include "commands/commands.h"
+#include "commands/history.h"
+#include "events/events.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
+
+// ---- What they answered
+
+/// Several commands may work on one node.
+void MO_cmd_mark_failed(const MO_Command& command) {
+    const auto hasFailed = [](const MO_Command* maker) { return maker->status != 0; };
+    for (const MO_CmdReference* target : VO_ll_items(command.targets)) {
+        Dag_node* const node = target->node;
+        if (!node || target->curve || target->cage) continue;
+        if (hasFailed(&command))
+            DAG_set_flag_80000(node, true);
+        else if (DAG_get_flag_80000(node))
+            DAG_set_flag_80000(node, std::ranges::any_of(MO_cmd_users(node, NodeUse::Made), hasFailed));
+    }
+}
+
+namespace {
+
+class StatusCommand final : public qxHearthBase::ModelCommand<StatusCommand> {
+ public:
+    StatusCommand(qxUndo::Group* group, MO_Command& command, int status)
+        : ModelCommand(group), m_command(command.handle()), m_other(status) {}
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+
+ private:
+    bool exchange() {
+        if (!*m_command) return true;
+        auto& command = static_cast<MO_Command&>(**m_command);
+        std::swap(command.status, m_other);
+        MO_cmd_mark_failed(command);
+        return true;
+    }
+
+    std::shared_ptr<Dependent*> m_command;
+    int32_t m_other;
+};
+
+}  // namespace
+
+void MO_cmd_set_status(MO_Command& command, int status) {
+    if (command.isFreed || command.status == status) return;
+    if (qxHearthBase::undoGetGroup())
+        qxHearthBase::runCommand<StatusCommand>(command, status);
+    else
+        command.status = status, MO_cmd_mark_failed(command);
+}
+
+// ---- What they know
+
+/// What a command knows of itself: its object, where that can be copied, and what it names.
+struct CommandKnowledge {
+    explicit CommandKnowledge(const MO_Command& command) : object(command.object->clone()) {
+        for (auto* entry = VO_ll_last(command.constructors); entry; entry = entry->prev)
+            constructors.push_back(*entry);
+        for (auto* entry = VO_ll_last(command.targets); entry; entry = entry->prev) targets.push_back(*entry);
+    }
+
+    bool isStillTrueOf(const MO_Command& command) const {
+        if (object) return false;  // to find that out would cost as much as to keep it
+        const CommandKnowledge now(command);
+        return now.constructors == constructors && now.targets == targets;
+    }
+    void exchange(MO_Command& command) {
+        CommandKnowledge now(command);
+        if (object) {
+            command.object->exchange(*object);
+            command.object->declare();
+            now.object = std::move(object);
+        } else {
+            MO_cmd_set_references(&command, constructors, targets);
+        }
+        *this = std::move(now);
+    }
+
+    std::unique_ptr<BaseCommand> object;
+    std::vector<CommandThing> constructors, targets;
+};
+
+namespace {
+
+/// Hears when a record is freed that an undo command names.
+class Witness final : public Dependent {
+ public:
+    explicit Witness(const CommandKnowledge& known) {
+        for (const auto* things : {&known.constructors, &known.targets})
+            for (const CommandThing& thing : *things) watch(thing);
+    }
+    explicit Witness(const CommandThing& thing) { watch(thing); }
+    bool isThere() const override { return false; }
+    void forget(const void*) override { isAllThere = false; }
+    bool isAllThere = true;
+
+ private:
+    void run() override {}
+    void watch(const CommandThing& thing) {
+        watch(thing.node), watch(thing.curve);
+        watch<void>(thing.displayable), watch<void>(thing.cloud);
+    }
+    template <class Record>
+    void watch(const Record* record) {
+        if (record) m_links.emplace_front(*this, DependenceLink::Names, record);
+    }
+    std::forward_list<DependenceLink> m_links;
+};
+
+/// What runs past the history have made goes with a step that knows nothing of it.
+class Strays {
+ public:
+    /// What the command knew until now.
+    static void note(const MO_Command& command, const CommandKnowledge& former) {
+        for (const CommandThing& thing : former.targets)
+            if (command.madePast.contains(recordOf(thing))) s_all.push_back(thing);
+    }
+    static void clear() {
+        const qxHearthBase::RecordsStay stay;
+        for (const CommandThing& thing : std::exchange(s_all, {})) {
+            const Dependence* graph = VO_getDependence();
+            if (!graph || !graph->linkedWith(recordOf(thing), DependenceLink::Makes).empty()) continue;
+            std::optional<qxHearthBase::PastHistory> waits;
+            if (isNeeded(thing)) waits.emplace();  // steps that were made since may know it
+            if (thing.curve)
+                DAG_delete_curve_on_surface(thing.curve);
+            else if (!DAG_get_state_0040(thing.node))
+                DAG_delete_node(thing.node);
+        }
+    }
+    static bool isNeeded(const CommandThing& thing) {
+        return thing.curve ? qxHearthBase::undoNeeds(thing.curve) : qxHearthBase::undoNeeds(thing.node);
+    }
+    static const void* recordOf(const CommandThing& thing) {
+        return thing.curve ? static_cast<const void*>(thing.curve) : thing.node;
+    }
+
+ private:
+    static inline std::vector<CommandThing> s_all;
+};
+
+class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeCommand> {
+ public:
+    KnowledgeCommand(qxUndo::Group* group, MO_Command& command, CommandKnowledge before)
+        : ModelCommand(group), m_command(command.handle()), m_other(std::move(before)), m_witness(m_other) {}
+    bool apply() override { return !hasBeenDone() || exchange(); }
+    bool undo() override { return exchange(); }
+
+ private:
+    /// Something that was changed past the history makes the command run again. Where what it knew is gone, it keeps what it
+    /// knows now.
+    bool exchange() {
+        if (!*m_command) return true;
+        auto& command = static_cast<MO_Command&>(**m_command);
+        if (!m_witness->isAllThere || m_witness->hasSeenChangesForGood()) command.mistrustInputs();
+        if (m_witness->isAllThere) {
+            m_other.exchange(command);
+            Strays::note(command, m_other);
+            m_witness.emplace(m_other);
+        }
+        command.touch();
+        command.graph().wake(command);  // it may have waited for an input
+        return true;
+    }
+
+    std::shared_ptr<Dependent*> m_command;
+    CommandKnowledge m_other;
+    std::optional<Witness> m_witness;
+};
+
+}  // namespace
+
+CommandRecorder::CommandRecorder(MO_Command& command)
+    : m_command(command), m_group(qxHearthBase::undoGetGroup()), m_place(m_group ? m_group->count() : 0) {
+    if (m_group) m_before = std::make_unique<CommandKnowledge>(command);
+}
+CommandRecorder::~CommandRecorder() {
+    if (!m_before || m_command.isFreed || m_before->isStillTrueOf(m_command)) return;
+    auto change = std::make_unique<KnowledgeCommand>(m_group, m_command, std::move(*m_before));
+    change->redoIt();
+    m_group->add(std::move(change), m_place);
+}
+
+// ---- Runs past the history
+
+PastCommandRun::PastCommandRun(MO_Command& command) : m_command(command), m_outer(s_innermost) {
+    const qxUndo::Manager& history = *qxUndo::getInstalledManager();
+    m_isPast = !qxHearthBase::undoGetGroup() && !VO_undo_is_creation_disabled() &&
+               (history.canUndo() || history.canRedo());
+    s_innermost = m_isPast ? this : nullptr;
+    if (!m_isPast) return;
+    for (const MO_CmdReference* target = command.targets; target; target = target->next) {
+        m_former.insert(Strays::recordOf(*target));
+        m_isNeeded |= Strays::isNeeded(*target);
+    }
+    if (m_isNeeded) m_before = std::make_unique<CommandKnowledge>(command);
+}
+PastCommandRun::~PastCommandRun() {
+    s_innermost = m_outer;
+    if (!m_isPast || m_command.isFreed) return;
+    for (const MO_CmdReference* target = m_command.targets; target; target = target->next)
+        if (const void* record = Strays::recordOf(*target); record && !m_former.contains(record))
+            m_command.madePast.insert(record);
+    if (!m_hasLeft) return;
+    const qxHearthBase::PastHistory waits;
+    if (qxHearthBase::undoGetGroup())
+        qxHearthBase::runCommand<KnowledgeCommand>(m_command, std::move(*m_before));
+}
+std::optional<qxHearthBase::PastHistory> PastCommandRun::letWait(const CommandThing& thing) {
+    if (!s_innermost || !s_innermost->m_isNeeded || !Strays::isNeeded(thing)) return std::nullopt;
+    s_innermost->m_hasLeft = true;
+    return std::optional<qxHearthBase::PastHistory>(std::in_place);
+}
+
+void command_fields::remove(Dag_node* node) {
+    const auto waits = PastCommandRun::letWait(node);
+    DAG_delete_node(node);
+}
+void command_fields::remove(MO_Curve_on_Surface* curve) {
+    const auto waits = PastCommandRun::letWait(curve);
+    DAG_delete_curve_on_surface(curve);
+}
+
+void MO_cmd_listen_to_replays() {
+    const auto onEnd = [](int, bool hasEnded) {
+        if (hasEnded) Strays::clear();
+    };
+    MSG_connect_undo_called(onEnd);
+    MSG_connect_redo_called(onEnd);
+}
+
+// ---- What they were told
+
+bool MO_cmd_edit(MO_Command* command, const std::function<bool(BaseCommand&)>& edit) {
+    if (!command) return false;
+    const CommandsInUse inUse;
+    const CommandRecorder recorder(*command);
+    if (!edit(*command->object)) return false;
+    announceChange(command->object.get());
+    return true;
+}
+
+bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement) {
+    return MO_cmd_edit(command, [&](BaseCommand& object) { return object.replace(input, replacement); });
+}
+
+bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to) {
+    if (!from || !to || &from->row != &to->row) return false;
+    return MO_cmd_edit(to, [&](BaseCommand& object) { return object.copySettings(*from->object); });
+}
+
+namespace {
+
+/// False where it names the thing already.
+bool addReference(MO_Command& command, DependenceLink::Role role, const CommandThing& thing) {
+    return role == DependenceLink::Reads ? MO_cmd_add_constructor(&command, thing)
+                                         : MO_cmd_add_target(&command, thing);
+}
+
+/// One more thing to read or make. A command may get thousands of them in a step: nothing else of it is kept.
+class NamingCommand final : public qxHearthBase::ModelCommand<NamingCommand> {
+ public:
+    NamingCommand(qxUndo::Group* group, MO_Command& command, DependenceLink::Role role, CommandThing thing)
+        : ModelCommand(group),
+          m_command(command.handle()),
+          m_role(role),
+          m_thing(std::move(thing)),
+          m_witness(m_thing) {}
+    bool apply() override { return !hasBeenDone() || exchange(true); }
+    bool undo() override { return exchange(false); }
+
+ private:
+    bool exchange(bool isNamed) {
+        if (!*m_command) return true;
+        auto& command = static_cast<MO_Command&>(**m_command);
+        if (!m_witness->isAllThere || (isNamed && m_witness->hasSeenChangesForGood()))
+            command.mistrustInputs();
+        if (m_witness->isAllThere) {
+            if (isNamed)
+                addReference(command, m_role, m_thing);
+            else if (m_role == DependenceLink::Reads)
+                MO_cmd_remove_constructor(&command, m_thing);
+            else
+                MO_cmd_remove_target(&command, m_thing);
+            m_witness.emplace(m_thing);
+        }
+        command.touch();
+        command.graph().wake();  // to look at all inputs for each one would take too long
+        return true;
+    }
+
+    std::shared_ptr<Dependent*> m_command;
+    const DependenceLink::Role m_role;
+    const CommandThing m_thing;
+    std::optional<Witness> m_witness;
+};
+
+/// Until it is installed, what it names is its maker's. What a run changes is recorded with that.
+bool isRecordedAlone(const MO_Command* command) {
+    return command->isThere() && command != MO_cmd_current();
+}
+
+}  // namespace
+
+void MO_cmd_name(MO_Command* command, DependenceLink::Role role, const CommandThing& thing) {
+    const CommandsInUse inUse;
+    qxUndo::Group* const group = isRecordedAlone(command) ? qxHearthBase::undoGetGroup() : nullptr;
+    const size_t place = group ? group->count() : 0;
+    if (!addReference(*command, role, thing) || !group) return;
+    auto naming = std::make_unique<NamingCommand>(group, *command, role, thing);
+    naming->redoIt();
+    group->add(std::move(naming), place);
+}
+
+void MO_cmd_name_nothing(MO_Command* command) {
+    const CommandsInUse inUse;
+    std::optional<CommandRecorder> recorder;
+    if (isRecordedAlone(command)) recorder.emplace(*command);
+    MO_cmd_clear_references(command);
+}

@@ -1,0 +1,54 @@
+// What the undo history keeps of commands: what they know and what they answered. What they do to the scene records itself.
+#pragma once
+#include <cstddef>
+#include <memory>
+#include <optional>
+#include <unordered_set>
+
+#include "application/undo.h"
+
+struct CommandKnowledge;
+struct CommandThing;
+struct MO_Command;
+
+/// What changes about a command while one lives is undone with the rest. It is filed before all that happened meanwhile: who
+/// heard of that may have changed the command again.
+class CommandRecorder {
+ public:
+    explicit CommandRecorder(MO_Command& command);
+    ~CommandRecorder();
+    CommandRecorder(const CommandRecorder&) = delete;
+    CommandRecorder& operator=(const CommandRecorder&) = delete;
+
+ private:
+    MO_Command& m_command;
+    qxUndo::Group* const m_group;
+    const size_t m_place;
+    std::unique_ptr<CommandKnowledge> m_before;
+};
+
+/// While a command runs past the history, as when an animation plays. What it takes out of the scene waits where a step needs it, and
+/// the command remembers that it was its own.
+class PastCommandRun {
+ public:
+    explicit PastCommandRun(MO_Command& command);
+    ~PastCommandRun();
+    PastCommandRun(const PastCommandRun&) = delete;
+    PastCommandRun& operator=(const PastCommandRun&) = delete;
+
+    /// Held while the thing is deleted.
+    [[nodiscard]] static std::optional<qxHearthBase::PastHistory> letWait(const CommandThing& thing);
+
+ private:
+    MO_Command& m_command;
+    PastCommandRun* const m_outer;
+    bool m_isPast, m_isNeeded = false, m_hasLeft = false;
+    std::unordered_set<const void*> m_former;
+    std::unique_ptr<CommandKnowledge> m_before;
+    static inline PastCommandRun* s_innermost = nullptr;
+};
+
+/// What the last run answered belongs to its results: it goes and comes back with them.
+void MO_cmd_set_status(MO_Command& command, int status);
+/// Users see which results are those of an earlier run, as the last one has failed.
+void MO_cmd_mark_failed(const MO_Command& command);
