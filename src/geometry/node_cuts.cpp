@@ -1,24 +1,18 @@
 #include "geometry/node_cuts.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <functional>
-#include <map>
-#include <numeric>
 #include <optional>
 #include <unordered_map>
-#include <unordered_set>
 #include <utility>
 
 #include "application/lists.h"
 #include "commands/history.h"
-#include "geometry/asks.h"
 #include "geometry/parameter_edits.h"
+#include "geometry/surface_legacy.h"
 #include "geometry/trims/trim_curves.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
-#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
@@ -34,9 +28,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/graph.h"
-#include "scene/item_kinds.h"
 #include "scene/look/render_info.h"
-#include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
@@ -70,11 +62,6 @@ std::vector<double> innerLines(const Direction& d, std::span<const double> all) 
     return lines;
 }
 
-struct Piece {
-    Dag_node* node;
-    double from[2], to[2];  ///< the part of the whole surface's parameters that it is
-};
-
 /// Works on copies that nobody sees yet, so nothing of it needs to be recorded.
 class Cutter {
  public:
@@ -88,7 +75,7 @@ class Cutter {
         }
     }
 
-    std::vector<Piece> cut(std::vector<double> lines[2]) {
+    std::vector<SurfacePiece> cut(std::vector<double> lines[2]) {
         for (const bool v : {false, true}) {
             const Direction& d = directionOf(m_whole.node, v);
             m_isUnit[v] = d.spans == 1 && d.start() == 0 && d.end() == 1;
@@ -102,10 +89,10 @@ class Cutter {
             m_whole.from[v] = directionOf(m_whole.node, v).start();
             m_whole.to[v] = directionOf(m_whole.node, v).end();
         }
-        std::vector<Piece> strips, pieces;
+        std::vector<SurfacePiece> strips, pieces;
         divide(m_whole, false, lines[0], strips);
-        for (const Piece& strip : strips) divide(strip, true, lines[1], pieces);
-        for (const Piece& piece : pieces) finish(piece);
+        for (const SurfacePiece& strip : strips) divide(strip, true, lines[1], pieces);
+        for (const SurfacePiece& piece : pieces) finish(piece);
         return pieces;
     }
 
@@ -130,11 +117,12 @@ class Cutter {
     }
 
     /// Halves the piece again and again: what lies on it is copied a few times only, however many lines there are.
-    void divide(const Piece& piece, bool v, std::span<const double> lines, std::vector<Piece>& pieces) {
+    void divide(const SurfacePiece& piece, bool v, std::span<const double> lines,
+                std::vector<SurfacePiece>& pieces) {
         if (lines.empty()) return pieces.push_back(piece);
         const size_t middle = lines.size() / 2;
         splitFaces(piece.node, v, lines[middle]);
-        Piece below = piece, above = piece;
+        SurfacePiece below = piece, above = piece;
         above.node = copy(piece.node);
         below.to[v] = above.from[v] = lines[middle];
         if (keepPart(below, v)) divide(below, v, lines.first(middle), pieces);
@@ -152,7 +140,7 @@ class Cutter {
     }
 
     /// False when the trims have left nothing there. The node is gone then.
-    bool keepPart(const Piece& piece, bool v) {
+    bool keepPart(const SurfacePiece& piece, bool v) {
         if (Trim_info* trims = DAG_get_trim_face(piece.node); trims && trims->face) {
             zq_face* faces = std::exchange(trims->face, nullptr);
             zq_empty_ring(faces, [&](zq_face* face) {
@@ -245,7 +233,7 @@ class Cutter {
         return strip;
     }
 
-    void finish(const Piece& piece) {
+    void finish(const SurfacePiece& piece) {
         Trim_info* trims = DAG_get_trim_face(piece.node);
         const zq_face* face = trims ? trims->face : nullptr;
         const bool isWhole = face && face->next == face && face->outer && face->outer->next == face->outer &&
@@ -264,162 +252,8 @@ class Cutter {
     }
 
     std::unordered_map<MO_Curve_on_Surface*, MO_Curve_on_Surface*> m_origins;
-    Piece m_whole;
+    SurfacePiece m_whole;
     bool m_isCut[2] = {}, m_isUnit[2] = {};
-};
-
-// ---- Selection sets
-
-/// Where the vertices of one direction are at home in its parameters.
-std::vector<double> vertexPlaces(const Direction& d) {
-    std::vector<double> places;
-    for (int i = 0; i < d.cvCount(); ++i)
-        places.push_back(std::accumulate(&d.knots[i], &d.knots[i] + d.degree, 0.0) / d.degree);
-    return places;
-}
-
-/// The one next to a place of the whole surface.
-int vertexNextTo(double place, const Piece& piece, bool v) {
-    const Direction& d = directionOf(piece.node, v);
-    const double share = (place - piece.from[v]) / (piece.to[v] - piece.from[v]);
-    const std::vector<double> places = vertexPlaces(d);
-    const auto distance = [at = std::lerp(d.start(), d.end(), share)](double t) { return std::abs(t - at); };
-    return static_cast<int>(std::ranges::min_element(places, {}, distance) - places.begin());
-}
-
-/// What the sets hold of a surface: its vertices by their places, for they go with the cut.
-class Members {
- public:
-    explicit Members(Dag_node* surface) {
-        const zq_surface* s = DAG_get_zq_surface(surface);
-        const std::vector<double> places[2] = {vertexPlaces(s->u), vertexPlaces(s->v)};
-        for (const bool v : {false, true}) {
-            const Direction& d = directionOf(surface, v);
-            m_period[v] = d.form == ZQ_FORM_PERIODIC ? d.end() - d.start() : 0;
-        }
-        for (Set* set = ST_firstSet(); set; set = ST_nextSet(set)) {
-            Found found{set, ST_itemInSet(set, ST_NODE, surface, nullptr), {}, {}};
-            for (const SetItem& part : ST_partsInSet(set, surface)) {
-                int i, j;
-                if (part.type == ST_CURVE_ON_SURFACE)
-                    found.curves.insert(static_cast<MO_Curve_on_Surface*>(part.item));
-                else if (part.type == ST_SURFACE_CV && zq_cv_place(static_cast<zq_snode*>(part.item), i, j))
-                    found.vertices.push_back({places[0][i], places[1][j]});
-            }
-            if (!found.whole && found.curves.empty() && found.vertices.empty()) continue;
-            if (!found.whole) ST_removeItemUndoable(set, ST_NODE, surface, nullptr);
-            m_found.push_back(std::move(found));
-        }
-    }
-
-    void giveTo(std::span<const Piece> pieces, const Cutter& cutter) const {
-        for (const Found& found : m_found) {
-            std::vector<SetItem> members;
-            for (const Piece& piece : pieces) {
-                if (found.whole) members.push_back({nullptr, piece.node, ST_NODE});
-                if (found.curves.empty()) continue;
-                for (auto* curve = DAG_get_curves_on_surface(piece.node); curve; curve = curve->next)
-                    if (found.curves.contains(cutter.originOf(curve)))
-                        members.push_back({piece.node, curve, ST_CURVE_ON_SURFACE});
-            }
-            for (const Place& place : found.vertices) addVertex(place, pieces, members);
-            ST_addMembersUndoable(found.set, std::move(members));
-        }
-    }
-
- private:
-    using Place = std::array<double, 2>;
-    struct Found {
-        Set* set;
-        bool whole;
-        std::unordered_set<MO_Curve_on_Surface*> curves;
-        std::vector<Place> vertices;
-    };
-
-    void addVertex(const Place& place, std::span<const Piece> pieces, std::vector<SetItem>& members) const {
-        for (const Piece& piece : pieces) {
-            int at[2];
-            bool isIn = true;
-            for (const bool v : {false, true}) {
-                double t = place[v];
-                if (m_period[v] > 0) t += std::ceil((piece.from[v] - t) / m_period[v]) * m_period[v];
-                isIn = isIn && t >= piece.from[v] && t <= piece.to[v];
-                if (isIn) at[v] = vertexNextTo(t, piece, v);
-            }
-            if (!isIn) continue;
-            zq_snode* vertex = zq_cv_node(DAG_get_zq_surface(piece.node), at[0], at[1]);
-            return members.push_back({piece.node, vertex, ST_SURFACE_CV});
-        }
-    }
-
-    std::vector<Found> m_found;
-    double m_period[2];
-};
-
-// ---- Clusters and animation
-
-/// What moves the surface or its vertices moves the pieces as well.
-class Heirs {
- public:
-    explicit Heirs(Dag_node* surface) : m_ofNode(geometryAsks.legacyOf(ITEM_NODE, surface)) {
-        zq_surface* s = DAG_get_zq_surface(surface);
-        if (!s->nodes) return;  // nobody knows any
-        for (const bool v : {false, true}) {
-            const Direction& d = nurbs::directionOf(*s, v);
-            m_places[v] = vertexPlaces(d);
-            m_end[v] = d.end();
-            m_period[v] = d.form == ZQ_FORM_PERIODIC ? d.end() - d.start() : 0;
-        }
-        for (int j = 0; j < s->v.cvCount(); ++j)
-            for (int i = 0; i < s->u.cvCount(); ++i)
-                if (auto pass = geometryAsks.legacyOf(ITEM_SURFACE_CV, zq_cv_node(s, i, j)))
-                    m_vertices.emplace(std::pair(i, j),
-                                       Vertex{nurbs::controlPoint(*s, i, j), std::move(pass)});
-    }
-
-    void comeInto(std::span<const Piece> pieces) const {
-        for (const Piece& piece : pieces) {
-            if (m_ofNode && &piece != pieces.data()) m_ofNode(piece.node, true);
-            if (m_vertices.empty()) continue;
-            const std::vector<int> u = formerOf(piece, false), v = formerOf(piece, true);
-            for (size_t j = 0; j < v.size(); ++j)
-                for (size_t i = 0; i < u.size(); ++i) {
-                    const auto former = m_vertices.find({u[i], v[j]});
-                    zq_surface* s = DAG_get_zq_surface(piece.node);
-                    if (former == m_vertices.end() || !s) continue;
-                    const int at[] = {static_cast<int>(i), static_cast<int>(j)};
-                    const bool isAlike = distance(nurbs::controlPoint(*s, at[0], at[1]),
-                                                  former->second.position) <= ZQ_tol_dist;
-                    former->second.pass(zq_cv_node(s, at[0], at[1]), isAlike);
-                }
-        }
-    }
-
- private:
-    struct Vertex {
-        qxLinear::Point position;
-        std::function<void(void*, bool)> pass;
-    };
-
-    /// For each of the piece's rows, the whole surface's row that was nearest.
-    std::vector<int> formerOf(const Piece& piece, bool v) const {
-        const Direction& d = directionOf(piece.node, v);
-        const std::vector<double>& all = m_places[v];
-        std::vector<int> rows;
-        for (const double place : vertexPlaces(d)) {
-            const double share = (place - d.start()) / (d.end() - d.start());
-            double t = std::lerp(piece.from[v], piece.to[v], share);
-            if (m_period[v] > 0 && t > m_end[v]) t -= m_period[v];
-            const auto distance = [=](double other) { return std::abs(t - other); };
-            rows.push_back(static_cast<int>(std::ranges::min_element(all, {}, distance) - all.begin()));
-        }
-        return rows;
-    }
-
-    std::function<void(void*, bool)> m_ofNode;
-    std::map<std::pair<int, int>, Vertex> m_vertices;
-    std::vector<double> m_places[2];
-    double m_period[2] = {}, m_end[2] = {};
 };
 
 /// The node takes over what a copy holds, which goes.
@@ -437,10 +271,10 @@ void passContents(Dag_node* copy, Dag_node* node) {
 }
 
 /// Pieces that are in no scene yet.
-void discard(std::span<const Piece> pieces) {
+void discard(std::span<const SurfacePiece> pieces) {
     const nesting::Silence silence;
     const qxHearthBase::Unrecorded unrecorded;
-    for (const Piece& piece : pieces) DAG_delete_node(piece.node);
+    for (const SurfacePiece& piece : pieces) DAG_delete_node(piece.node);
 }
 
 size_t countMultiKnots(const zq_face* face, double tolerance) {
@@ -511,7 +345,7 @@ bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, st
     MO_cmd_delete_history_of(surface, true);
 
     std::optional<Cutter> cutter;
-    std::vector<Piece> pieces;
+    std::vector<SurfacePiece> pieces;
     {
         const nesting::Silence silence;
         const qxHearthBase::Unrecorded unrecorded;
@@ -520,8 +354,7 @@ bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, st
     }
     if (pieces.empty()) return false;
     const qxHearthBase::RecordsStay stay;
-    const Members members(surface);
-    const Heirs heirs(surface);
+    const SurfaceLegacy passOn = MO_legacy_of_surface(surface);
     passContents(std::exchange(pieces[0].node, surface), surface);
     if (DAG_get_state_0040(surface)) {  // by a program that has heard of that
         discard(std::span(pieces).subspan(1));
@@ -532,7 +365,6 @@ bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, st
         DAG_insert_beside(pieces[i - 1].node, pieces[i].node);
         if (newNodes) newNodes->push_back(pieces[i].node);
     }
-    members.giveTo(pieces, *cutter);
-    heirs.comeInto(pieces);
+    passOn(pieces, [&](MO_Curve_on_Surface* curve) { return cutter->originOf(curve); });
     return true;
 }
