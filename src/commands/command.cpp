@@ -28,6 +28,7 @@
 #include "shapes/faces.h"
 #include "shapes/rebuild/plain_cubic.h"
 #include "shapes/regions/uv_clip.h"
+#include "shapes/same.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
 
@@ -107,12 +108,7 @@ bool isThere(const Output<Dag_node*>& output) {
     return output.value && !DAG_get_state_0040(output.value);
 }
 
-// What is as it was stays: nobody who depends on it has to run again.
-bool isSame(const zq_surface* shown, const zq_surface& made) {
-    return shown && shown->stride() == made.stride() && shown->u.form == made.u.form &&
-           shown->v.form == made.v.form && shown->u.knots == made.u.knots && shown->v.knots == made.v.knots &&
-           shown->cvs == made.cvs;
-}
+/// Whatever it was built as.
 bool isSame(const zq_spline& shown, const zq_spline& made) {
     return shown.stride() == made.stride() && shown.form == made.form && shown.knots == made.knots &&
            shown.cvs == made.cvs;
@@ -140,9 +136,10 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
         MO_transform_zq_surface(toNode, surface);
         MO_cmd_restore_direction(output.value, surface);
         DAG_prepare_zq_surface(surface);
-        if (isSame(DAG_get_zq_surface(output.value), *surface)) {
+        const zq_surface* shown = DAG_get_zq_surface(output.value);
+        if (shown && MO_is_same_shape(*shown, *surface)) {
             zq_delete(&surface);
-            return true;
+            return true;  // nobody who depends on it has to run again
         }
         stretchWhatLiesOn(output.value, *surface);
         DAG_replace_zq_surface(output.value, surface);
