@@ -315,6 +315,22 @@ TEST_F(Rounds, TakeAwayWhatIsBetweenThem) {
     lift(faces[1], 5);  // the upper rim has parted
     EXPECT_FALSE(DAG_is_trimmed_away(faces[2]));
 }
+/// The rims of a housing run round its wide upright edges, up to a full round.
+TEST_F(Rounds, RollRoundMuchWiderOnes) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0);
+    prism(foot, 20);
+    uprights(foot, 20, 20), rim(foot, 3), rim(lifted(foot, 20), 3);
+    const auto wanted = [](double wide, double r) {
+        const double area = 6000 - 4 * (1 - pi / 4) * wide * wide, length = 320 - (8 - 2 * pi) * wide;
+        return 20 * area - 2 * along(length, r) + 2 * around(r);
+    };
+    EXPECT_NEAR(run(), wanted(20, 3), 5);
+    EXPECT_EQ(round->fillets.size(), 6u);
+    std::vector<std::pair<double, double>> radii(12, {3, 3});
+    std::fill_n(radii.begin(), 4, std::pair(30., 30.));
+    setRadii(radii);
+    EXPECT_NEAR(volume(), wanted(30, 3), 5);
+}
 /// As far as the next one, or else one and a half radii.
 TEST_F(Rounds, GoOnBeyondTheirEdges) {
     const Outline foot = rectangle(0, 0, 100, 60, 0);

@@ -133,6 +133,7 @@ Rounds Rounding::run() {
 RoundCourse Rounding::courseOf(const RoundEdge& task, RoundStatus& status) {
     RoundCourse course;
     std::copy_n(task.faces, 2, course.faces);
+    course.radius = task.law ? 0 : task.radius;
     const zq_spline& curve = *task.curve;
     status = RoundStatus::HasNoRoom;
     Point& middle = m_middles.emplace_back();
