@@ -8,6 +8,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "meshes/near_points.h"
+
 namespace qxGeom {
 
 using qxLinear::Point;
@@ -89,12 +91,22 @@ std::vector<Point> MeshBending::wayAlong(int32_t from, int32_t to, double wanted
         int32_t before;
     };
     std::unordered_map<int32_t, Visited> visited;
+    // Vertices that lie close together, by the radius, bend alike.
+    const double close = m_radius / 8;
+    NearPoints places({close, close, close}, 1000);
+    std::vector<double> prices;
     const auto reach = [&](int32_t vertex) -> Visited& {
         const auto [known, isNew] = visited.try_emplace(vertex, Visited{HUGE_VAL, 0, -1});
         if (isNew) {
-            const MeshBend bend = at(vertex);
-            const double share = std::min(1.0, std::max(std::abs(bend.most), std::abs(bend.least)) / wanted);
-            known->second.price = kCheapest + (1 - share) * (1 - share);
+            const Point here = placeOf(vertex);
+            const size_t place = places.findOrAdd({here[0], here[1], here[2]});
+            if (place == prices.size()) {
+                const MeshBend bend = at(vertex);
+                const double most = std::max(std::abs(bend.most), std::abs(bend.least)),
+                             share = std::min(1.0, most / wanted);
+                prices.push_back(kCheapest + (1 - share) * (1 - share));
+            }
+            known->second.price = prices[place];
         }
         return known->second;
     };

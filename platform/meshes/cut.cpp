@@ -120,7 +120,7 @@ class Cutter {
         return near.back();
     }
 
-    int32_t nodeAt(const MeshCoordinate& place) {
+    Node nodeAt(const MeshCoordinate& place) const {
         const Triangle& t = m_joined.triangles[place.triangle];
         const Point at(place.point);
         Node node{Node::Inside, place.triangle, -1, 0, {}, at};
@@ -131,7 +131,7 @@ class Cutter {
                 nearest = away;
                 node = {Node::Corner, corner, corner, 0, {}, placeOf(corner), corner};
             }
-        if (node.kind == Node::Corner) return add(node, m_onCorners[node.a]);
+        if (node.kind == Node::Corner) return node;
         for (int k = 0; k < 3; ++k) {
             const auto [a, b] = std::minmax({t[k], t[(k + 1) % 3]});
             const Vector side = placeOf(b) - placeOf(a);
@@ -143,8 +143,26 @@ class Cutter {
                 node = {Node::Side, a, b, share, {}, foot};
             }
         }
+        return node;
+    }
+    int32_t add(const Node& node) {
+        if (node.kind == Node::Corner) return add(node, m_onCorners[node.a]);
         if (node.kind == Node::Side) return add(node, m_onSides[sideKey(node.a, node.b)]);
-        return add(node, m_touched[place.triangle].inside);
+        return add(node, m_touched[node.a].inside);
+    }
+
+    /// Where a line passes a corner that narrow triangles meet in, it has a place on each of their sides, all next to each other. It
+    /// goes through the corner.
+    void passCorners(std::vector<Node>& nodes) const {
+        const std::vector<Node> given = nodes;
+        for (size_t i = 1; i < given.size(); ++i) {
+            const Node &a = given[i - 1], &b = given[i];
+            if (a.kind != Node::Side || b.kind != Node::Side || distance(a.at, b.at) > m_leastGap) continue;
+            const int32_t corner = a.a == b.a || a.a == b.b ? a.a : a.b == b.a || a.b == b.b ? a.b : -1;
+            const bool isOneSide = a.a == b.a && a.b == b.b;
+            if (corner < 0 || isOneSide || distance(placeOf(corner), a.at) > m_leastWidth / 2) continue;
+            nodes[i - 1] = nodes[i] = {Node::Corner, corner, corner, 0, {}, placeOf(corner), corner};
+        }
     }
 
     /// A triangle that two nodes lie on, or -1.
@@ -156,10 +174,14 @@ class Cutter {
     }
 
     void lay(const MeshLine& line) {
+        std::vector<Node> nodes;
+        for (const MeshCoordinate& place : line)
+            if (place.triangle >= 0 && place.triangle < int32_t(m_joined.triangles.size()))
+                nodes.push_back(nodeAt(place));
+        passCorners(nodes);
         int32_t last = -1;
-        for (const MeshCoordinate& place : line) {
-            if (place.triangle < 0 || place.triangle >= int32_t(m_joined.triangles.size())) continue;
-            const int32_t node = nodeAt(place);
+        for (const Node& each : nodes) {
+            const int32_t node = add(each);
             if (last >= 0 && node != last) connect(last, node);
             last = node;
         }

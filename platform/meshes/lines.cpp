@@ -157,16 +157,21 @@ std::vector<MeshLine> nearestParts(const std::vector<Run>& runs, size_t number, 
     };
     std::vector<MeshLine> parts;
     bool goesOn = false;
+    size_t count = 0;  // of the last part's places, up to where the line has come
     for (size_t i = 1; i < run.points.size(); ++i) {
         const Run::Point &from = run.points[i - 1], &to = run.points[i];
-        // Straight up and down it goes where the way before did.
-        if (to.along > from.along + kRounding) {
+        // Straight up and down it goes where the way before did, if the line goes on behind that.
+        const bool isAhead = to.along > from.along + kRounding;
+        if (isAhead) {
             const bool isWanted = isNearest((from.along + to.along) / 2);
             if (isWanted && !goesOn) parts.push_back({from.place});
+            if (!isWanted && goesOn) parts.back().resize(count);
             goesOn = isWanted;
         }
         if (goesOn) parts.back().push_back(to.place);
+        if (goesOn && isAhead) count = parts.back().size();
     }
+    if (goesOn) parts.back().resize(count);
     return parts;
 }
 
@@ -260,17 +265,22 @@ class Feet {
     }
     /// The nearest place of triangles has their normal. The smooth one leads to a place nearby.
     std::optional<Foot> underNormal(const Point& point) const {
-        constexpr int kSteps = 6;
+        constexpr int kSteps = 12;
         std::optional<Foot> foot = nearest(point);
-        double aside = HUGE_VAL;
+        const auto asideOf = [&](const Foot& from) {
+            const Vector away = point - Point(from.place.point);
+            return away - from.normal * dot(away, from.normal);
+        };
+        // Over a bend the foot has less far to go than the point lies aside, the less the higher that is.
+        double share = 1;
         for (int i = 0; foot && i < kSteps; ++i) {
-            const Vector away = point - Point(foot->place.point);
-            const Vector off = away - foot->normal * dot(away, foot->normal);
-            if (!(off.length() < 0.7 * aside)) break;
-            aside = off.length();
-            const std::optional<Foot> next = nearest(Point(foot->place.point) + off);
+            const Vector aside = asideOf(*foot);
+            const std::optional<Foot> next = nearest(Point(foot->place.point) + aside * share);
             if (!next) break;
-            foot = next;
+            if (asideOf(*next).length() < 0.7 * aside.length())
+                foot = next;
+            else
+                share /= 2;
         }
         if (foot && meshIsOnBorder(m_places, foot->place)) {
             const Vector away = point - Point(foot->place.point);
@@ -297,28 +307,96 @@ std::vector<MeshLine> alongFeet(const SortedMesh& mesh, std::span<const Foot> fe
     return throughMesh(mesh, stations);
 }
 
+struct Lengths {
+    double seen = 0;  ///< along the direction
+    double whole = 0;
+    void add(const Vector& up, const Vector& way) { seen += cross(up, way).length(), whole += way.length(); }
+};
+Lengths lengthsOf(const Vector& up, std::span<const MeshLine> lines) {
+    Lengths lengths;
+    for (const MeshLine& line : lines)
+        for (size_t i = 1; i < line.size(); ++i)
+            lengths.add(up, Point(line[i].point) - Point(line[i - 1].point));
+    return lengths;
+}
+
+/// To its left, seen along the direction. Its corners stay corners.
+std::vector<Point> movedAside(const std::vector<Point>& line, const Vector& up, double by) {
+    const bool isClosed = line.front() == line.back();
+    std::vector<Vector> sides;  // of the steps that lead aside at all
+    std::vector<size_t> before(line.size());
+    for (size_t i = 0; i < line.size(); ++i) {
+        Vector side = i > 0 ? cross(up, line[i] - line[i - 1]) : Vector();
+        if (side.normalize()) sides.push_back(side);
+        before[i] = sides.size();
+    }
+    if (sides.empty()) return line;
+    std::vector<Point> moved = line;
+    for (size_t i = 0; i < line.size(); ++i) {
+        const bool isStart = before[i] == 0, isEnd = before[i] == sides.size();
+        const Vector &last = isStart ? (isClosed ? sides.back() : sides.front()) : sides[before[i] - 1],
+                     &next = isEnd ? (isClosed ? sides.front() : sides.back()) : sides[before[i]];
+        constexpr double kSharpest = 0.1;
+        moved[i] += (last + next) * (by / std::max(1 + dot(last, next), kSharpest));
+    }
+    return moved;
+}
+
 }  // namespace
 
 std::vector<MeshLine> meshLinesAlong(const SortedMesh& mesh, std::span<const Point> line,
-                                     const Vector& direction) {
+                                     const Vector& direction, double aside) {
     if (mesh.tree.isEmpty()) return {};
     Vector up = direction;
     if (!up.normalize()) return {};
     qx::Box box = mesh.tree.cells()[0].box;
+    constexpr double kRoundings = 0x1p-21;
+    const double least = kRoundings * std::max(Vector(box.min()).length(), Vector(box.max()).length());
     const std::vector<Point> points = withoutRepeats(line);
     for (const Point& point : points) box.include(point);
-    up *= 1.01 * distance(box.min(), box.max());
-    std::vector<Station> stations;
-    for (const Point& point : points) stations.push_back({point, up});
-    return throughMesh(mesh, stations);
+    const double reach = 1.01 * distance(box.min(), box.max());
+    const auto linesAt = [&](const std::vector<Point>& at) {
+        std::vector<Station> stations;
+        for (const Point& point : at) stations.push_back({point, up * reach});
+        return throughMesh(mesh, stations);
+    };
+    std::vector<MeshLine> best = linesAt(points);
+    // Right over a border, a sharp edge or a wall, it meets the mesh as rounding has it: not at all, or up and down the wall. To one
+    // side of that it doesn't.
+    Lengths most = lengthsOf(up, best), wanted;
+    for (size_t i = 1; i < points.size(); ++i) wanted.add(up, points[i] - points[i - 1]);
+    for (const double side : {-1., 1.}) {
+        constexpr double kMore = 1e-3, kSteep = 1.4, kShorter = 0.9;
+        const bool isMissing = most.seen<(1 - kMore) * wanted.seen, isSteep = most.whole> kSteep * most.seen;
+        if (!isMissing && !isSteep) break;
+        std::vector<MeshLine> next = linesAt(movedAside(points, up, side * std::max(aside, least)));
+        const Lengths its = lengthsOf(up, next);
+        if (its.seen > most.seen + kMore * wanted.seen ||
+            (its.seen > most.seen - kMore * wanted.seen && its.whole < kShorter * most.whole))
+            best = std::move(next), most = its;
+    }
+    return best;
 }
 
 std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlaces& places,
                                          std::span<const Point> line) {
     constexpr int kMostHalvings = 8;
     const Feet finder(mesh, places);
-    const std::vector<Point> points = withoutRepeats(line);
+    const std::vector<Point> points = inShortSteps(withoutRepeats(line));
     std::vector<std::vector<Foot>> ways(1);
+    const auto borderBetween = [&](Point inside, Point beyond, Foot foot) {
+        constexpr int kHalvings = 12;
+        for (int i = 0; i < kHalvings; ++i) {
+            const Point middle = inside + (beyond - inside) * 0.5;
+            const std::optional<Foot> next = finder.underNormal(middle);
+            if (!next) break;
+            if (next->isBeyond)
+                beyond = middle, foot = *next;
+            else
+                inside = middle;
+        }
+        return foot;
+    };
     // Feet that go far while the line takes a small step have jumped, as over a fold: there is no way between them.
     const auto goOn = [&](auto&& self, const Point& from, const Foot& last, const Point& to, const Foot& next,
                           int halvings) -> void {
@@ -335,10 +413,10 @@ std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlace
         }
         if (next.isBeyond) {
             // The border is reached before that.
-            if (!last.isBeyond) ways.back().push_back(next), ways.emplace_back();
+            if (!last.isBeyond) ways.back().push_back(borderBetween(from, to, next)), ways.emplace_back();
             return;
         }
-        if (last.isBeyond && ways.back().empty()) ways.back().push_back(last);
+        if (last.isBeyond && ways.back().empty()) ways.back().push_back(borderBetween(to, from, last));
         ways.back().push_back(next);
     };
     std::optional<Foot> last;

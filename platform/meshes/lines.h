@@ -9,9 +9,9 @@
 namespace qxGeom {
 
 /// Where the line meets the mesh when it moves along a direction, forwards or back. Where that is in several layers, the one
-/// nearest to the line.
+/// nearest to the line. Right over borders and sharp edges it may lie a little aside.
 std::vector<MeshLine> meshLinesAlong(const SortedMesh& mesh, std::span<const qxLinear::Point> line,
-                                     const qxLinear::Vector& direction);
+                                     const qxLinear::Vector& direction, double aside = 0);
 
 /// The places whose normals lead to the line; of several, the nearest ones. Where the mesh ends before that, a part is missing.
 /// Normals turn evenly over each triangle.

@@ -3,7 +3,11 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <map>
+#include <numeric>
 #include <optional>
+#include <set>
+#include <utility>
 
 #include "base/finite.h"
 
@@ -65,6 +69,66 @@ std::optional<qxLinear::Point> readPlace(Words& words) {
     return place;
 }
 
+/// The corners of all faces, one behind the other.
+struct Faces {
+    std::vector<int32_t> corners;
+    std::vector<size_t> starts = {0};  ///< of each face, and where the last one ends
+
+    size_t count() const { return starts.size() - 1; }
+    std::span<int32_t> cornersOf(size_t face) {
+        return std::span(corners).subspan(starts[face], starts[face + 1] - starts[face]);
+    }
+};
+
+/// Along some edges more than two faces meet, as where bodies touch. Those that hang together elsewhere get vertices of their own
+/// there. False where there are no such edges.
+bool partBodies(Faces& faces, std::vector<std::optional<qxLinear::Point>>& places) {
+    struct Side {
+        int32_t low, high;
+        size_t face;
+    };
+    std::vector<Side> sides;
+    for (size_t face = 0; face < faces.count(); ++face) {
+        const std::span<const int32_t> corners = faces.cornersOf(face);
+        for (size_t i = 0; i < corners.size(); ++i) {
+            const auto [low, high] = std::minmax(corners[i], corners[(i + 1) % corners.size()]);
+            if (low >= 0 && low < high) sides.push_back({low, high, face});
+        }
+    }
+    const auto edgeOf = [](const Side& side) { return std::pair(side.low, side.high); };
+    std::ranges::stable_sort(sides, {}, edgeOf);
+
+    std::vector<size_t> up(faces.count());
+    std::iota(up.begin(), up.end(), size_t(0));
+    const auto bodyOf = [&](size_t face) {
+        while (up[face] != face) face = up[face] = up[up[face]];
+        return face;
+    };
+    std::vector<int32_t> crowded;
+    for (auto first = sides.begin(); first != sides.end();) {
+        const auto last = std::find_if(first, sides.end(),
+                                       [&](const Side& side) { return edgeOf(side) != edgeOf(*first); });
+        if (last - first == 2) up[bodyOf(first[0].face)] = bodyOf(first[1].face);
+        if (last - first > 2) crowded.insert(crowded.end(), {first->low, first->high});
+        first = last;
+    }
+    if (crowded.empty()) return false;
+    std::ranges::sort(crowded);
+    std::map<std::pair<int32_t, size_t>, int32_t> ofBody;
+    std::set<int32_t> taken;
+    for (size_t face = 0; face < faces.count(); ++face)
+        for (int32_t& corner : faces.cornersOf(face)) {
+            if (!std::ranges::binary_search(crowded, corner)) continue;
+            const auto [own, isNew] = ofBody.try_emplace({corner, bodyOf(face)}, corner);
+            if (isNew && !taken.insert(corner).second) {
+                own->second = int32_t(places.size());
+                places.push_back(places[corner]);
+            }
+            corner = own->second;
+        }
+    return true;
+}
+
 /// As the file has it; else turned round; else beside its neighbours, with vertices of its own.
 bool addFace(SubdivControlCage& cage, std::vector<int32_t>& corners, bool& isRepaired) {
     const size_t count = corners.size();
@@ -87,8 +151,7 @@ bool addFace(SubdivControlCage& cage, std::vector<int32_t>& corners, bool& isRep
 ObjRead readObj(std::string_view text, double scale) {
     ObjRead read;
     std::vector<std::optional<qxLinear::Point>> places;
-    std::vector<int32_t> corners;     // of all faces
-    std::vector<size_t> faces = {0};  // where each begins
+    Faces faces;
     Words words(text);
     do {
         const std::string_view kind = words.next();
@@ -100,22 +163,24 @@ ObjRead readObj(std::string_view text, double scale) {
                 const int64_t vertex = *number > 0   ? *number - 1
                                        : *number < 0 ? int64_t(places.size()) + *number
                                                      : -1;
-                corners.push_back(vertex >= 0 && vertex < INT32_MAX ? int32_t(vertex) : -1);
+                faces.corners.push_back(vertex >= 0 && vertex < INT32_MAX ? int32_t(vertex) : -1);
             }
-            faces.push_back(corners.size());
+            faces.starts.push_back(faces.corners.size());
         }
     } while (words.nextLine());
 
+    for (int32_t& corner : faces.corners)
+        if (corner >= int32_t(places.size())) corner = -1;
+    read.isRepaired = partBodies(faces, places);
     for (const auto& place : places) {
         qxLinear::Vector at(place.value_or(qxLinear::Point()));
         read.cage.addVertex(qxLinear::Point(at * scale));
     }
-    std::vector<int32_t> face;
-    for (size_t i = 1; i < faces.size(); ++i) {
-        face.assign(corners.begin() + faces[i - 1], corners.begin() + faces[i]);
-        const bool isSound = std::ranges::all_of(face, [&](int32_t corner) {
-            return corner >= 0 && size_t(corner) < places.size() && places[corner];
-        });
+    for (size_t i = 0; i < faces.count(); ++i) {
+        const std::span<const int32_t> corners = faces.cornersOf(i);
+        std::vector<int32_t> face(corners.begin(), corners.end());
+        const bool isSound =
+            std::ranges::all_of(face, [&](int32_t corner) { return corner >= 0 && places[corner]; });
         if (!isSound || !addFace(read.cage, face, read.isRepaired)) read.isRepaired = true;
     }
     return read;

@@ -46,6 +46,21 @@ TEST_F(SubdivFiles, EachPartBecomesABody) {
     EXPECT_EQ(bodyCount(), 4);
 }
 
+TEST_F(SubdivFiles, BodiesThatTouchStayWhole) {
+    // Another cube at the edge from vertex 3 to 7
+    EXPECT_TRUE(read(kCube +
+                     "v 2 1 0\nv 2 2 0\nv 1 2 0\nv 2 1 1\nv 2 2 1\nv 1 2 1\nf 11 10 9 3\nf 7 12 13 14\n"
+                     "f 3 9 12 7\nf 9 10 13 12\nf 10 11 14 13\nf 11 3 7 14\n"));
+    EXPECT_EQ(message,
+              "File contained non-manifold geometry, some geometry has been modified to repair issues");
+    ASSERT_EQ(bodyCount(), 2);
+    DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) {
+        if (const qxDMD::Subdiv* body = qxDMD::Subdiv::get(node)) {
+            EXPECT_EQ(body->getControlCage().faceCount(), 6);
+        }
+    });
+}
+
 TEST_F(SubdivFiles, TellWhyTheyCantBeRead) {
     EXPECT_FALSE(qxDMD::importObjAsSubdiv("", 1, message));
     EXPECT_EQ(message, "");

@@ -354,6 +354,52 @@ TEST_F(MeshCommands, CollarsGoOnFromPlatesOfTwoTriangles) {
     }
 }
 
+TEST_F(MeshCommands, CollarsOfAHoleInAScanAreAsSmoothAsItsShape) {
+    const auto height = [](double x, double y) { return 20 * std::sin(x / 100) * std::cos(y / 150); };
+    std::mt19937 random(3);
+    std::normal_distribution<double> noise(0, 0.03);
+    Dag_node* scan = add(sheetMesh(150, 150, [&](double u, double v) {
+        const double x = 150 * u, y = 150 * v;
+        return Point(x, y, height(x, y)) + qxLinear::Vector(noise(random), noise(random), noise(random));
+    }));
+    ProjectOnMesh& projection = project(scan, {circle({80, 70, 60}, 25)});
+    ASSERT_TRUE(MO_cut_mesh(scan, {{projection.groups[0]}}, {{Point(80, 70, height(80, 70))}}, false));
+    auto made = std::make_unique<GrowCollar>();
+    made->mesh = scan;
+    made->ends.emplace_back(
+        new qxDMD::Point(new qxDMD::MeshPoint(DagNodeInstance(scan), Point(55, 70, height(55, 70)))));
+    made->takesWholeLine = true;
+    made->length = 5;
+    const GrowCollar& collar = install(std::move(made));
+    const ZqOwned<zq_surface> surface = MO_copy_world_surface(collar.collar);
+    EXPECT_LT(surface->u.spans, 30);
+    double squares = 0;
+    for (int i = 0; i < 200; ++i) {
+        Point at;
+        qxLinear::Vector along, across;
+        zq_eval2_1(i / 200., 0, surface.get(), at.data(), along.data(), across.data());
+        EXPECT_NEAR(std::hypot(at[0] - 80, at[1] - 70), 25, 0.05);
+        EXPECT_NEAR(at[2], height(at[0], at[1]), 0.05);
+        const qxLinear::Vector up(-std::cos(at[0] / 100) * std::cos(at[1] / 150) / 5,
+                                  std::sin(at[0] / 100) * std::sin(at[1] / 150) / 7.5, 1);
+        const double off = angle(cross(along, across), up);
+        squares += std::pow(qxLinear::toDegrees(std::min(off, M_PI - off)), 2) / 200;
+    }
+    EXPECT_LT(std::sqrt(squares), 0.3);
+}
+
+TEST_F(MeshCommands, CutsPassWhereEarlierOnesLeftNarrowTriangles) {
+    Dag_node* sheet = add(sheetMesh(20, 20, [](double x, double y) { return Point(100 * x, 100 * y, 0); }));
+    for (const auto& [x, y, radius] : {std::array{55., 45., 10.}, {75., 60., 15.}, {90., 30., 12.5}}) {
+        ProjectOnMesh& projection = project(sheet, {circle({x, y, 50}, radius)});
+        ASSERT_TRUE(MO_cut_mesh(sheet, {{projection.groups[0]}}, {{Point(x, y, 0)}}, false));
+        const qxGeom::CompactMesh& mesh = DAG_get_mesh(sheet)->mesh;
+        EXPECT_TRUE(meshCheckGoodTriangles(mesh)) << x;
+        const qxGeom::MeshPlaces places(mesh);
+        EXPECT_EQ(meshBoundaries(meshJoined(mesh, places)).size(), meshBoundaries(mesh).size()) << x;
+    }
+}
+
 TEST_F(MeshCommands, FarFromTheOriginCutsLeaveSoundMeshes) {
     // As far as vehicles are long
     for (const double far : {1e3, 4e3, 1e4}) {
@@ -473,6 +519,7 @@ TEST_F(MeshCommands, EdgesThatAreSharpAlreadyAreFoundWhereTheyAre) {
             Point at;
             zq_eval_bs_0(std::lerp(curve->start(), curve->end(), i / 20.), curve.get(), at.data());
             EXPECT_LT(std::hypot(at[1] - 50, at[2] - 50), 1e-3) << squares << ' ' << at[0];
+            EXPECT_LT(std::abs(at[0]), 40.1) << squares;
         }
     }
 }

@@ -4,6 +4,8 @@
 
 #include "../nurbs/surface_fixtures.h"
 #include "../scene/scene.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/closest/pullback.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
@@ -147,6 +149,28 @@ TEST(OffsetOnSurface, PolylinesTellHowFarTheirSidesAreOff) {
     ASSERT_TRUE(MO_cos_offset_spline(side.get(), *sphere, {.distance = 0.5}, &off));
     EXPECT_GT(off, 1e-3);
     EXPECT_LT(off, 0.3);
+}
+
+TEST(OffsetOnSurface, TellsHowNearItComesWhereItIsCut) {
+    // It bends too sharply at its end. What is left there stands a bit longer than it should.
+    const Surface sphere(zq_srf_sph(O, 10));
+    const ZqOwned<zq_spline> curve(zq_bld_bs_kn(2, nullptr, nullptr, 0, 3, 3, 0, ZQ_FORM_OPEN, 1));
+    const double points[] = {1.04086, 0.186069, 1.49769, 0.0854548, 2.28774, 0.311673,
+                             2.79808, 0.49725,  3.25795, -0.475502, 3.21178, -0.30495};
+    std::ranges::copy(points, curve->cvs.begin());
+    double off = 0, uv[2], end[3];
+    const auto made =
+        MO_cos_offset_spline(curve.get(), *sphere, {.distance = 0.271, .tolerance = 0.002}, &off);
+    ASSERT_TRUE(made);
+    zq_spline* inSpace = nullptr;
+    ASSERT_EQ(rma_pushforward(sphere.get(), curve.get(), 1e-5, &inSpace), 0);
+    const ZqOwned<zq_spline> owned(inSpace);
+    zq_eval_bs_0(made->first->end(), made->first, uv);
+    zq_eval_srf_0(uv[0], uv[1], sphere.get(), end);
+    nurbs::CurvePoint nearest;
+    ASSERT_TRUE(nurbs::CurveSearch(inSpace).closest(end, nearest));
+    EXPECT_LE(0.271 - nearest.distance, off + 1e-4);
+    EXPECT_LT(off, 0.05);
 }
 
 class CosOffset : public scene_test::Scene {};

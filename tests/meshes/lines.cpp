@@ -75,6 +75,39 @@ TEST(LinesOnMeshes, NormalsLeadToTheLine) {
     EXPECT_NEAR(parts[0].back().point[0], 10, 1e-4);
 }
 
+TEST(LinesOnMeshes, RightOverBordersAndWallsNothingIsMissing) {
+    for (const double size : {0.2, 20., 2e4}) {
+        const Laid box{boxMesh(1, {-size, -size, -size}, {size, size, size})};
+        const auto lengthBelow = [&](std::initializer_list<std::array<double, 2>> corners) {
+            std::vector<Point> line;
+            for (const auto& [x, y] : corners) line.emplace_back(x * size, y * size, 1.5 * size);
+            const auto parts = meshLinesAlong(box.sorted(), line, {0, 0, -1}, 1e-3);
+            return parts.size() == 1 ? lengthOf(parts[0]) / size : -1;
+        };
+        EXPECT_NEAR(lengthBelow({{-1, -1}, {1, -1}, {1, 1}, {-1, 1}, {-1, -1}}), 8, 0.05) << size;
+        for (const double side : {-1, 1}) {
+            EXPECT_NEAR(lengthBelow({{side, -2}, {side, 2}}), 2, 0.02) << size;
+            EXPECT_NEAR(lengthBelow({{-2, side}, {2, side}}), 2, 0.02) << size;
+        }
+    }
+}
+
+TEST(LinesOnMeshes, NormalsLeadToEachPlaceOfAStraightLine) {
+    const Laid half{sheetMesh(100, 40, [](double x, double y) {
+        return Point(10 * std::cos(std::numbers::pi * x), 10 * std::sin(std::numbers::pi * x), 40 * y - 20);
+    })};
+    // Past the ends of the cylinder, and far above it
+    const Point from(-20, 12, -25), to(20, 12, 25);
+    const auto parts = meshLinesByNormals(half.sorted(), half.places, std::vector{from, to});
+    ASSERT_EQ(parts.size(), 1u);
+    EXPECT_NEAR(parts[0].front().point[2], -20, 0.05);
+    EXPECT_NEAR(parts[0].back().point[2], 20, 0.05);
+    for (const MeshCoordinate& each : parts[0]) {
+        const Point at = from + (to - from) * ((each.point[2] + 25) / 50);
+        EXPECT_NEAR(std::atan2(each.point[1], each.point[0]), std::atan2(at[1], at[0]), 0.005);
+    }
+}
+
 TEST(LinesOnMeshes, CutsNeedNothingButTheirCurve) {
     const Laid sheet{sheetMesh(
         30, 20, [](double x, double y) { return Point(10 * x, 10 * y, std::sin(6 * x) * std::cos(5 * y)); })};

@@ -98,6 +98,21 @@ TEST(Collars, LeaveBendsThatAreNarrowerThanManyTriangles) {
     }
 }
 
+TEST(Collars, GoStraightOnFromLongTriangles) {
+    // As cylinders have them that were surfaces
+    const qxGeom::CompactMesh mesh = sheetMesh(40, 1, [](double x, double y) {
+        return Point(10 * std::cos(M_PI * x), 50 * y, 10 * std::sin(M_PI * x));
+    });
+    std::vector<Point> end;
+    for (int i = 0; i <= 40; ++i) end.emplace_back(mesh.vertices[i].data());
+    const auto collar = grow(mesh, end, 5);
+    ASSERT_TRUE(collar);
+    for (const double u : {0., 0.3, 0.5, 1.}) {
+        const auto [at, far] = endsAt(*collar, u);
+        EXPECT_LT(distance(far, at - Vector(0, 5, 0)), 0.02) << u;
+    }
+}
+
 TEST(Collars, AreMitredAtCorners) {
     const qxGeom::CompactMesh mesh =
         sheetMesh(50, 30, [](double x, double y) { return Point(100 * x, 60 * y, 0); });

@@ -43,6 +43,7 @@ constexpr struct {
     {"project along normals", "line along z", "cone with a tip"},
     {"project along normals", "line along a tube", "ball cut at its seam"},
     {"project along normals", "line above", "quarter of a torus"},
+    {"project along normals", "ring", "lying tube"},
     {"project along normals", "wave", "half a ball"},
     {"project along normals", "upright ring", "ball aside"},
     {"project along normals", "line along y, beside", "extruded square"},

@@ -141,8 +141,8 @@ class Feet {
     }
 
     /// The distance tells a foot to half of all digits only. Where it stands upright tells the rest: Newton steps inside the
-    /// borders, as long as they shrink. On a border or a crease, where the way to the point leans, that parameter stays, and the
-    /// other one goes on along it.
+    /// domain, as long as they shrink. On a border or a crease, where the way to the point leans, that parameter stays, and the
+    /// other one goes on along it. So it does on a seam: what runs along it must not change sides.
     void polish(const double* point, double* uv) const {
         double at[2] = {uv[0], uv[1]}, nearest = HUGE_VAL, last = HUGE_VAL;
         bool held[2] = {};
@@ -165,10 +165,10 @@ class Feet {
             }
             if (!(a > 0 && c > 0 && det > kSteps * a * c) || (held[0] && held[1])) return;
             double du = held[0] ? 0 : (b * gv - c * gu) / det, dv = held[1] ? 0 : (b * gu - a * gv) / det;
-            if (const double most = m_surface.upToBorder(at[0], du, 0); held[0] || most != du)
-                du = most, dv = m_surface.upToBorder(at[1], -(gv + b * du) / c, 1);
-            else if (const double mostV = m_surface.upToBorder(at[1], dv, 1); held[1] || mostV != dv)
-                dv = mostV, du = m_surface.upToBorder(at[0], -(gu + b * dv) / a, 0);
+            if (const double most = m_surface.insideDomain(at[0], du, 0); held[0] || most != du)
+                du = most, dv = m_surface.insideDomain(at[1], -(gv + b * du) / c, 1);
+            else if (const double mostV = m_surface.insideDomain(at[1], dv, 1); held[1] || mostV != dv)
+                dv = mostV, du = m_surface.insideDomain(at[0], -(gu + b * dv) / a, 0);
             const double size = std::hypot(du * lengths[0], dv * lengths[1]);
             if (!(size < 0.5 * last)) return;
             at[0] += du, at[1] += dv, last = size;

@@ -14,9 +14,8 @@ class Unrolled {
     bool at(const double* uv, int order, double* out) const;
     /// Where parameters that have gone round lie in the domain.
     std::array<double, 2> rolledUp(const double* uv) const;
-    /// As much of a step in u (0) or v (1) as a border leaves.
-    double upToBorder(double from, double step, int direction) const {
-        if (m_period[direction] > 0) return step;
+    /// As much of a step in u (0) or v (1) as the domain leaves.
+    double insideDomain(double from, double step, int direction) const {
         return std::clamp(step, m_start[direction] - from, m_end[direction] - from);
     }
     /// Whether u (0) or v (1) can't go on there.

@@ -50,42 +50,67 @@ bool moveTo(zq_spline& spline, const std::vector<double>& samples, const std::ve
     return zq_bs_lsq_fit_1(&spline, int(points.size()), values.data(), samples.data(), ends, 1e-12) == 0;
 }
 
-/// From 0 to 1 by the way along the line. Spans are halved where it is too far off: many where the line turns, few elsewhere.
-ZqOwned<zq_spline> edgeAlong(const BorderLine& line, const CollarOptions& options, double tolerance) {
-    const int degree = std::clamp(options.degree, 1, 9);
-    std::vector<double> stops;
-    const int least = std::max(options.spans, 1);
-    for (int i = 0; i <= least; ++i) stops.push_back(double(i) / least);
-    ZqOwned<zq_spline> edge;
-    for (constexpr size_t kMost = 200;;) {
-        edge.reset(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, int(stops.size()) - 1, 0, ZQ_FORM_OPEN, 1));
-        if (!edge) return nullptr;
-        edge->knots.assign(degree - 1, 0);
-        edge->knots.insert(edge->knots.end(), stops.begin(), stops.end());
-        edge->knots.insert(edge->knots.end(), degree - 1, 1);
-        const std::vector<double> samples = samplesOf(*edge);
-        std::vector<Point> points;
-        for (const double share : samples)
-            points.push_back(share < 1 ? line.at(share * line.length()) : line.points().back());
-        if (!moveTo(*edge, samples, points)) return nullptr;
-        const size_t each = (samples.size() - 1) / (stops.size() - 1);
-        std::vector<double> off(stops.size());
-        for (size_t i = 1; i < stops.size(); ++i)
-            for (size_t k = (i - 1) * each; k <= i * each; ++k) {
-                Point on;
-                zq_eval_bs_0(samples[k], edge.get(), on.data());
-                off[i] = std::max(off[i], distance(on, points[k]));
-            }
-        // Beside the worst ones others follow by themselves.
-        const double most = std::max(tolerance, std::ranges::max(off) / 3);
-        std::vector<double> next{0};
-        for (size_t i = 1; i < stops.size(); ++i) {
-            if (off[i] > most) next.push_back((stops[i - 1] + stops[i]) / 2);
-            next.push_back(stops[i]);
-        }
-        if (next.size() == stops.size() || next.size() > kMost) return edge;
-        stops = std::move(next);
+/// A spline near a line, by the way along that from 0 to 1.
+struct LineFit {
+    ZqOwned<zq_spline> spline;
+    std::vector<double> off;  ///< for each span
+};
+
+LineFit fitOn(const BorderLine& line, int degree, const std::vector<double>& stops) {
+    const int spans = int(stops.size()) - 1;
+    LineFit fit{ZqOwned<zq_spline>(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, spans, 0, ZQ_FORM_OPEN, 1)),
+                {}};
+    if (!fit.spline) return fit;
+    std::vector<double>& knots = fit.spline->knots;
+    knots.assign(degree - 1, 0);
+    knots.insert(knots.end(), stops.begin(), stops.end());
+    knots.insert(knots.end(), degree - 1, 1);
+    const std::vector<double> samples = samplesOf(*fit.spline);
+    std::vector<Point> points;
+    for (const double share : samples)
+        points.push_back(share < 1 ? line.at(share * line.length()) : line.points().back());
+    if (!moveTo(*fit.spline, samples, points)) return {};
+    fit.off.resize(spans);
+    const size_t each = (samples.size() - 1) / fit.off.size();
+    for (size_t i = 0; i < samples.size(); ++i) {
+        Point on;
+        zq_eval_bs_0(samples[i], fit.spline.get(), on.data());
+        double& off = fit.off[std::min(i / each, fit.off.size() - 1)];
+        off = std::max(off, distance(on, points[i]));
     }
+    return fit;
+}
+
+/// Spans are halved where it is too far off, and those that turn out needless join their neighbours: there are many where the line
+/// turns, and few elsewhere.
+ZqOwned<zq_spline> edgeAlong(const BorderLine& line, const CollarOptions& options, double tolerance) {
+    constexpr size_t kMost = 200;
+    const int degree = std::clamp(options.degree, 1, 9), least = std::max(options.spans, 1);
+    std::vector<double> stops;
+    for (int i = 0; i <= least; ++i) stops.push_back(double(i) / least);
+    LineFit fit = fitOn(line, degree, stops);
+    while (fit.spline && std::ranges::max(fit.off) > tolerance) {
+        // Beside the worst ones others follow by themselves.
+        const double most = std::max(tolerance, std::ranges::max(fit.off) / 3);
+        std::vector<double> next{0};
+        for (size_t i = 0; i < fit.off.size(); ++i) {
+            if (fit.off[i] > most) next.push_back((stops[i] + stops[i + 1]) / 2);
+            next.push_back(stops[i + 1]);
+        }
+        if (next.size() > kMost) return std::move(fit.spline);
+        stops = std::move(next);
+        fit = fitOn(line, degree, stops);
+    }
+    for (size_t i = 1; fit.spline && i + 1 < stops.size() && int(stops.size()) > least + 1;) {
+        std::vector<double> next = stops;
+        next.erase(next.begin() + ptrdiff_t(i));
+        LineFit fewer = fitOn(line, degree, next);
+        if (fewer.spline && std::ranges::max(fewer.off) <= tolerance)
+            fit = std::move(fewer), stops = std::move(next);
+        else
+            ++i;
+    }
+    return std::move(fit.spline);
 }
 
 Vector wayOf(const zq_spline& edge, double t) {
@@ -179,7 +204,10 @@ ZqOwned<zq_surface> MS_grow_collar(const qxGeom::SortedMesh& mesh, const qxGeom:
         next.length = part.length();
         next.ground = reader.along(part);
         if (next.ground.empty()) return nullptr;
-        next.edge = edgeAlong(part, options, std::max(tolerance, kNoise * noise));
+        const BorderLine calm = MS_line_on_ground(part, next.ground, reader.noise());
+        // What is left of the noise isn't worth following.
+        const double left = calm.points() == part.points() ? 0 : reader.noise();
+        next.edge = edgeAlong(calm, options, std::max({tolerance, kNoise * calm.raggedness(), left}));
         if (!next.edge) return nullptr;
     }
     for (const int end : {0, 1}) {

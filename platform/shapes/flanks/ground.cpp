@@ -36,6 +36,38 @@ Vector MS_normal_at(const std::vector<Ground>& ground, double way) {
     return unit(ground[i - 1].normal + (ground[i].normal - ground[i - 1].normal) * std::clamp(share, 0., 1.));
 }
 
+double Ground::heightOver(const Point& point) const {
+    const Vector away = (point - at) / reach;
+    const double x = dot(away, along), y = dot(away, left);
+    const double its = heights[0] + heights[1] * x + heights[2] * y + heights[3] * x * x +
+                       heights[4] * x * y + heights[5] * y * y;
+    return (its - dot(away, up)) * reach;
+}
+
+BorderLine MS_line_on_ground(const BorderLine& line, const std::vector<Ground>& ground, double noise) {
+    std::vector<Point> points = line.points();
+    double sum = 0, squares = 0;
+    for (size_t i = 0; i < points.size(); ++i) {
+        const double way = line.wayTo(i);
+        const size_t next = std::clamp<size_t>(
+            std::ranges::upper_bound(ground, way, {}, &Ground::way) - ground.begin(), 1, ground.size() - 1);
+        const Ground &a = ground[next - 1], &b = ground[next];
+        const double share = std::clamp((way - a.way) / (b.way - a.way), 0., 1.),
+                     height = std::lerp(a.heightOver(points[i]), b.heightOver(points[i]), share);
+        // So far up is no noise: there the ground bends otherwise.
+        constexpr double kMost = 4;
+        const double by = height / (1 + std::pow(height / (kMost * noise), 4));
+        if (!std::isfinite(by)) continue;
+        sum += by, squares += by * by;
+        points[i] += unit(a.up * (1 - share) + b.up * share) * by;
+    }
+    constexpr double kToOneSide = 0.5;
+    const double count = double(points.size());
+    if (std::abs(sum / count) > kToOneSide * std::sqrt(squares / count)) return line;
+    if (line.isClosed()) points.back() = points.front();
+    return BorderLine(std::move(points));
+}
+
 GroundReader::GroundReader(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
                            const BorderLine& line)
     : m_mesh(mesh), m_places(places) {
@@ -46,9 +78,17 @@ GroundReader::GroundReader(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPla
     for (int i = 0; i < kPlaces; ++i) {
         qxGeom::MeshCoordinate foot;
         if (!meshClosestPoint(mesh.mesh, mesh.tree, line.at(wayOf(i)).data(), HUGE_VAL, foot)) return;
-        for (int k = 0; k < 3; ++k)
-            m_side += distance(corner(foot.triangle, k), corner(foot.triangle, (k + 1) % 3)) / (3 * kPlaces);
-        turns.push_back(turnAt(foot.triangle));
+        // Cuts leave narrow triangles beside them: by their areas they hardly count.
+        double sum = 0, squares = 0, most = 0;
+        int32_t largest = foot.triangle;
+        for (const int32_t each : trianglesNear(foot.triangle)) {
+            const double area = areaOf(each);
+            sum += area, squares += area * area;
+            if (area > most) most = area, largest = each;
+        }
+        constexpr double kSideOfArea = 1.6;
+        if (sum > 0) m_side += kSideOfArea * std::sqrt(squares / sum) / kPlaces;
+        turns.push_back(turnAt(largest));
     }
     // Noise turns each triangle.
     m_sharp = kSharp + 3 * medianOf(turns);
@@ -72,6 +112,18 @@ Point GroundReader::corner(int32_t triangle, int k) const {
 Vector GroundReader::normalOf(int32_t triangle) const {
     const Point from = corner(triangle, 0);
     return unit(cross(corner(triangle, 1) - from, corner(triangle, 2) - from));
+}
+double GroundReader::areaOf(int32_t triangle) const {
+    const Point from = corner(triangle, 0);
+    return cross(corner(triangle, 1) - from, corner(triangle, 2) - from).length() / 2;
+}
+std::vector<int32_t> GroundReader::trianglesNear(int32_t first) const {
+    constexpr size_t kEnough = 80;
+    std::vector<int32_t> found{first};
+    for (size_t i = 0; i < found.size() && found.size() < kEnough; ++i)
+        for (const int32_t next : m_places.across[found[i]])
+            if (next >= 0 && std::ranges::find(found, next) == found.end()) found.push_back(next);
+    return found;
 }
 double GroundReader::distance2To(int32_t triangle, const Point& at) const {
     const Point from = corner(triangle, 0);
@@ -114,22 +166,25 @@ std::vector<GroundReader::Sample> GroundReader::samplesAround(const Point& at, i
     if (first < 0) return {};
     std::vector<int32_t> found{first};
     std::unordered_set<int32_t> known{first};
+    const auto hangTogether = [&](int32_t a, int32_t b) {
+        constexpr double kNarrow = 0.02;  // they turn with any noise
+        return std::min(areaOf(a), areaOf(b)) < kNarrow * m_side * m_side ||
+               angle(normalOf(a), normalOf(b)) <= m_sharp;
+    };
     for (size_t i = 0; i < found.size(); ++i)
         for (const int32_t next : m_places.across[found[i]])
             if (next >= 0 && known.insert(next).second && distance2To(next, at) <= reach * reach &&
-                angle(normalOf(found[i]), normalOf(next)) <= m_sharp)
+                hangTogether(found[i], next))
                 found.push_back(next);
     constexpr size_t kFew = 60;
-    constexpr int kMost = 12;
-    constexpr double kDense = 3;
+    constexpr double kLeast = 12, kMost = 40, kDense = 3;
     std::vector<Sample> samples;
     for (const int32_t triangle : found) {
         const Vector from = corner(triangle, 0) - at, second = corner(triangle, 1) - at - from,
                      third = corner(triangle, 2) - at - from, normal = normalOf(triangle);
         const double longest = std::max({second.length(), third.length(), (third - second).length()}),
                      near = std::max(std::sqrt(distance2To(triangle, at)), m_side / kDense);
-        const int steps =
-            found.size() < kFew ? kMost : int(std::clamp(kDense * longest / near, 1., double(kMost)));
+        const int steps = int(std::clamp(kDense * longest / near, found.size() < kFew ? kLeast : 1., kMost));
         const double weight = cross(second, third).length() / double((steps + 1) * (steps + 2));
         for (int i = 0; i <= steps; ++i)
             for (int j = 0; i + j <= steps; ++j) {
@@ -166,8 +221,10 @@ bool GroundReader::lay(const std::vector<Sample>& samples, const Vector& way, do
     matrix.diagonal().array() += kCalm * sum;
     const Row found = matrix.ldlt().solve(heights);
     if (!found.allFinite()) return false;
+    form.along = along, form.left = left, form.up = form.normal, form.reach = reach;
+    std::copy_n(found.data(), 6, form.heights.begin());
     form.normal = unit(form.normal - along * found[1] - left * found[2]);
-    form.bend = 2 * std::max(std::abs(found[5]), std::abs(found[3]) / 2);
+    form.bend = 2 * std::max(std::abs(found[5]), std::abs(found[3]));
     form.rest = reach * std::sqrt(std::max(squares - found.dot(heights), 0.) / sum);
     return true;
 }
@@ -187,7 +244,7 @@ std::optional<GroundReader::Form> GroundReader::formOf(const std::vector<Sample>
 }
 
 /// The wider it is read, the less noise counts, until the mesh bends otherwise.
-std::optional<Vector> GroundReader::normalBeside(const Point& at, const Vector& way) const {
+std::optional<Ground> GroundReader::groundBeside(const Point& at, const Vector& way) const {
     const std::vector<Sample> samples = samplesAround(at, triangleBeside(at, way), m_reach);
     constexpr double kLeast = 0.25, kWider = 1.5, kMostBend = 0.3, kFlat = 3e-5, kMoreNoise = 1.25;
     const auto bendsMore = [&](const Form& form, double reach) {
@@ -205,7 +262,8 @@ std::optional<Vector> GroundReader::normalBeside(const Point& at, const Vector& 
         if (!next || bendsMore(*next, reach) || next->rest > kMoreNoise * m_noise + kFlat * reach) break;
         best = next;
     }
-    return best->normal;
+    best->at = at;
+    return *best;
 }
 
 std::vector<Ground> GroundReader::along(const BorderLine& line) const {
@@ -228,15 +286,16 @@ std::vector<Ground> GroundReader::along(const BorderLine& line) const {
     }
     if (end - stops.back() > least) stops.push_back(end);
 
-    std::vector<std::optional<Vector>> normals(stops.size());
+    std::vector<std::optional<Ground>> found(stops.size());
     qxUtil::parallelFor(stops.size(), 4, [&](size_t i) {
         // Its direction over some triangles: borders may be ragged.
         const Vector way = line.directionAt(stops[i], std::min(m_side, length / 20));
-        normals[i] = normalBeside(line.at(stops[i]), way);
+        found[i] = groundBeside(line.at(stops[i]), way);
+        if (found[i]) found[i]->way = stops[i];
     });
     std::vector<Ground> ground;
-    for (size_t i = 0; i < stops.size(); ++i)
-        if (normals[i]) ground.push_back({stops[i], *normals[i]});
+    for (const std::optional<Ground>& each : found)
+        if (each) ground.push_back(*each);
     if (ground.size() < 2 || ground.size() < stops.size() * 3 / 4) return {};
     return ground;
 }

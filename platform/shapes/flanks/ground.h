@@ -1,5 +1,6 @@
 // How a mesh lies beside a line on it: its tangent planes, without the noise.
 #pragma once
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -8,13 +9,24 @@
 #include "meshes/places.h"
 #include "shapes/flanks/border_line.h"
 
+/// The surface that the mesh stands for around a place: a parabola in both directions.
 struct Ground {
     double way = 0;  ///< along the line
     qxLinear::Vector normal;
+
+    qxLinear::Point at;
+    qxLinear::Vector along, left, up;
+    double reach = 1;
+    std::array<double, 6> heights = {};
+
+    /// How far up the surface lies from a point that is near.
+    double heightOver(const qxLinear::Point& point) const;
 };
 
 /// Between two of them it turns evenly.
 qxLinear::Vector MS_normal_at(const std::vector<Ground>& ground, double way);
+/// The line without the mesh's noise, which jumps about the ground. What lies to one side of it, as corners of coarse meshes do, stays.
+BorderLine MS_line_on_ground(const BorderLine& line, const std::vector<Ground>& ground, double noise);
 
 class GroundReader {
  public:
@@ -33,14 +45,15 @@ class GroundReader {
         qxLinear::Vector normal;
         double weight, distance2;
     };
-    struct Form {
-        qxLinear::Vector normal;
+    struct Form : Ground {
         double bend = 0, rest = 0;
     };
 
     qxLinear::Point corner(int32_t triangle, int k) const;
     qxLinear::Vector normalOf(int32_t triangle) const;
     double distance2To(int32_t triangle, const qxLinear::Point& at) const;
+    double areaOf(int32_t triangle) const;
+    std::vector<int32_t> trianglesNear(int32_t first) const;
     double turnAt(int32_t triangle) const;
     int32_t triangleBeside(const qxLinear::Point& at, const qxLinear::Vector& way) const;
     std::vector<Sample> samplesAround(const qxLinear::Point& at, int32_t first, double reach) const;
@@ -48,8 +61,7 @@ class GroundReader {
                     Form& form);
     static std::optional<Form> formOf(const std::vector<Sample>& samples, const qxLinear::Vector& way,
                                       double reach);
-    std::optional<qxLinear::Vector> normalBeside(const qxLinear::Point& at,
-                                                 const qxLinear::Vector& way) const;
+    std::optional<Ground> groundBeside(const qxLinear::Point& at, const qxLinear::Vector& way) const;
 
     const qxGeom::SortedMesh m_mesh;
     const qxGeom::MeshPlaces& m_places;

@@ -78,39 +78,51 @@ std::vector<Station> stationsAlong(const zq_spline& guide, const std::function<d
     return all;
 }
 
-/// The mesh has a side without a neighbour near the straight way from one station to the other.
-bool isBorderBetween(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places, const Station& from,
+/// How much of the straight way from one station to the other leads along the band before the mesh ends. 0 where it doesn't end.
+double shareToBorder(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places, const Station& from,
                      const Station& to) {
     const Vector way = to.frame.origin - from.frame.origin;
     const double radius = from.radius;
     qx::Box box;
     for (const Point& end : {from.frame.origin, to.frame.origin})
         for (const double off : {-radius, radius}) box.include(end + Vector(off, off, off));
-    const auto isNear = [&](const Point& at) {
-        const double share = dot(at - from.frame.origin, way) / way.length2();
-        return share >= 0 && share <= 1 && distance(at, from.frame.origin + way * share) <= radius;
-    };
-    const auto hasBorder = [&](int32_t triangle) {
+    double least = HUGE_VAL;
+    const auto look = [&](int32_t triangle) {
         const qxGeom::Triangle& t = mesh.mesh.triangles[triangle];
         for (int k = 0; k < 3; ++k) {
             if (places.across[triangle][k] >= 0) continue;
             const Point start(mesh.mesh.vertices[t[k]].data()),
                 end(mesh.mesh.vertices[t[(k + 1) % 3]].data());
             const int steps = 1 + int(2 * distance(start, end) / radius);
-            for (int i = 0; i <= steps; ++i)
-                if (isNear(start + (end - start) * (double(i) / steps))) return true;
+            for (int i = 0; i <= steps; ++i) {
+                const Point at = start + (end - start) * (double(i) / steps);
+                const double share = dot(at - from.frame.origin, way) / way.length2();
+                if (share > 0 && share <= 1 && distance(at, from.frame.origin + way * share) <= radius)
+                    least = std::min(least, share);
+            }
         }
         return false;
     };
-    return mesh.tree.find([&](const qx::Box& cell) { return distance2(cell, box) <= 0; }, hasBorder);
+    mesh.tree.find([&](const qx::Box& cell) { return distance2(cell, box) <= 0; }, look);
+    return least < HUGE_VAL ? least : 0;
 }
 
 /// Beyond the guide's ends an edge goes on up to the mesh's border. Where there is none ahead, the band may end in a corner.
-void dropNeedless(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
+void endAtBorders(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
                   std::vector<Station>& stations) {
-    if (!isBorderBetween(mesh, places, stations.end()[-1 - kStepsBeyond], stations.back()))
+    const auto bring = [&](auto end, auto last) {
+        constexpr double kWithin = 0.98;
+        const double share = kWithin * shareToBorder(mesh, places, *end, *last);
+        for (auto each = end; share > 0 && each != last;) {
+            ++each;
+            each->frame.origin = end->frame.origin + (each->frame.origin - end->frame.origin) * share;
+            each->t = std::lerp(end->t, each->t, share);
+        }
+        return share > 0;
+    };
+    if (!bring(stations.end() - 1 - kStepsBeyond, stations.end() - 1))
         stations.resize(stations.size() - kStepsBeyond);
-    if (!isBorderBetween(mesh, places, stations[kStepsBeyond], stations[0]))
+    if (!bring(stations.rbegin() + ptrdiff_t(stations.size()) - 1 - kStepsBeyond, stations.rend() - 1))
         stations.erase(stations.begin(), stations.begin() + kStepsBeyond);
 }
 
@@ -469,7 +481,7 @@ std::vector<EdgeSection> MS_find_sharp_edge(const qxGeom::SortedMesh& mesh, cons
     std::vector<Station> stations = stationsAlong(guide, radiusAt, isClosed);
     if (std::ranges::any_of(stations, [](const Station& station) { return !(station.radius > 0); }))
         return {};
-    if (!isClosed) dropNeedless(mesh, places, stations);
+    if (!isClosed) endAtBorders(mesh, places, stations);
     std::vector<Section> sections = sectionsOf(mesh, stations);
     improve(mesh, places, stations, sections, isClosed);
     std::vector<EdgeSection> result;

@@ -384,6 +384,8 @@ ZqOwned<zq_curve> offsetBy(const zq_spline* spline, const MC_Offset& offset, con
         for (ZqOwned<zq_spline>& piece : pieces)
             std::ranges::move(MC_trim_offset(std::move(piece), isClosed, *check, offset.cornerRadius),
                               std::back_inserter(standing));
+        for (const ZqOwned<zq_spline>& piece : standing)
+            if (deviation) *deviation = std::max(*deviation, check->nearnessOfEnds(*piece));
         return curveOf(standing, spline->dim);
     }
     for (const ZqOwned<zq_spline>& piece : pieces)

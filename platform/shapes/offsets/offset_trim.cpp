@@ -72,6 +72,19 @@ bool MC_OffsetCheck::hasRoom(const Vector& place) const {
     return !m_search.closest(low.data(), nearest, std::abs(m_distance) - m_slack);
 }
 
+double MC_OffsetCheck::nearnessOfEnds(const zq_spline& standing) const {
+    double most = 0;
+    for (const double t : {standing.start(), standing.end()}) {
+        const auto back = m_wayBack(standing, t);
+        nurbs::CurvePoint nearest;
+        if (!back) continue;
+        const double distance = (back->place - back->foot).length();
+        if (!m_search.closest(back->place.data(), nearest, distance)) continue;
+        if (const double off = distance - nearest.distance; off <= 1.01 * m_slack) most = std::max(most, off);
+    }
+    return most;
+}
+
 bool MC_OffsetCheck::isOnCurve(const Vector& foot) const {
     constexpr double kNear = 0.1;
     nurbs::CurvePoint nearest;

@@ -39,6 +39,9 @@ class MC_OffsetCheck {
     bool hasRoom(const qxLinear::Vector& place) const;
     /// Whether all of an offset that never meets itself stands, as most do. False where that takes a closer look.
     bool isWhole(const zq_spline& moved) const;
+    /// By how much the ends of what stands are nearer to the curve than the distance: where something was cut off, it stands as far as
+    /// that can't be told from the deviation. Other turns that it may pass don't count.
+    double nearnessOfEnds(const zq_spline& standing) const;
     /// A stretch between places where the offset meets itself.
     std::vector<Part> parts(const zq_spline& moved, const CurveStretch& stretch) const;
     /// Above 0 where the offset, at t, comes out from below a corner that it passes there, too, and below 0 where it goes in. 0 where

@@ -405,11 +405,14 @@ UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface, do
     // The longest ones that begin together come first: what runs along a seam lies on its other side, too.
     std::ranges::sort(
         parts, {}, [](const UvCurve& part) { return std::pair(part.spline->start(), -part.spline->end()); });
+    // Where rounding leads it over the seam and back, each side has more of it than the other for a while.
     double reached = -HUGE_VAL;
-    std::erase_if(parts, [&, slack = 1e-6 * length](const UvCurve& part) {
-        const bool isNew = part.spline->end() > reached + slack;
-        reached = std::max(reached, part.spline->end());
-        return !isNew;
+    std::erase_if(parts, [&, slack = 1e-6 * length](UvCurve& part) {
+        const double start = part.spline->start(), end = part.spline->end();
+        if (end <= reached + slack) return true;
+        if (start < reached - slack) part.spline.reset(zq_bs_trim(reached, end, part.spline.get()));
+        reached = end;
+        return !part.spline;
     });
     return parts;
 }

@@ -190,8 +190,11 @@ bool MO_cut_mesh(Dag_node* mesh, std::span<Dag_node* const> curves, std::span<co
                  bool keepsPicked) {
     const MO_Mesh* own = DAG_get_mesh(mesh);
     if (!own) return false;
+    const CutMesh* known = cutOf(mesh);
+    // What the first cut finds out about the mesh serves all that come when its curves move.
+    auto uncut = known ? nullptr : std::make_unique<CompactMesh>(own->mesh);
     const Cutting cutting(mesh);
-    const qxGeom::MeshCut cut = cutting.cut(own->mesh, cutting.curvesOf(curves));
+    const qxGeom::MeshCut cut = cutting.cut(uncut ? *uncut : own->mesh, cutting.curvesOf(curves));
     MeshCutStep step{int32_t(curves.size()), keepsPicked, piecesOf(cut)};
     const qx::BoxTree tree = meshOctree(cut.mesh);
     for (const Point& pick : picks) {
@@ -203,13 +206,13 @@ bool MO_cut_mesh(Dag_node* mesh, std::span<Dag_node* const> curves, std::span<co
 
     // A new command for all cuts: one that is elder than what draws its curves wouldn't follow that.
     std::unique_ptr<CutMesh> made;
-    if (CutMesh* known = cutOf(mesh)) {
+    if (known) {
         made = std::make_unique<CutMesh>(*known);
         MO_cmd_delete(known->command());
     } else {
         made = std::make_unique<CutMesh>();
         made->mesh = mesh;
-        made->uncut = std::make_unique<CompactMesh>(own->mesh);
+        made->uncut = std::move(uncut);
     }
     made->curves.insert(made->curves.end(), curves.begin(), curves.end());
     made->steps.push_back(std::move(step));

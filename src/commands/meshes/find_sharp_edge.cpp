@@ -54,16 +54,20 @@ ZqOwned<zq_spline> smoothNear(const std::vector<Point>& points, int degree, int 
 std::vector<Point> wayAlongBend(const MeshInput& input, const std::vector<Point>& points, double radius) {
     const qxGeom::MeshBending bending(input.mesh(), input.places(), 0.4 * radius);
     std::vector<int32_t> corners;
+    std::vector<Point> feet;
     for (const Point& point : points) {
         qxGeom::MeshCoordinate place;
         if (!meshClosestPoint(input.mesh(), input.sorted().tree, point.data(), HUGE_VAL, place)) return {};
         const auto corner = std::ranges::max_element(place.weights) - place.weights;
         corners.push_back(input.mesh().triangles[place.triangle][corner]);
+        feet.emplace_back(place.point);
     }
-    std::vector<Point> way;
+    // It leads over the points themselves: corners of large triangles are far from them.
+    std::vector<Point> way{feet[0]};
     for (size_t i = 1; i < corners.size(); ++i) {
         const std::vector<Point> part = bending.wayAlong(corners[i - 1], corners[i], 2 / radius);
-        way.insert(way.end(), part.begin() + (way.empty() || part.empty() ? 0 : 1), part.end());
+        if (part.size() > 2) way.insert(way.end(), part.begin() + 1, part.end() - 1);
+        if (!part.empty()) way.push_back(feet[i]);
     }
     return way;
 }

@@ -1,8 +1,10 @@
 #include "commands/meshes/project_on_mesh.h"
 
+#include "application/tolerances.h"
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
 #include "display/entities/displayables.h"
+#include "scene/places/world_matrices.h"
 
 namespace {
 
@@ -13,7 +15,8 @@ using Points = std::vector<qxLinear::Point>;
 
 std::vector<qxGeom::MeshLine> laid(ProjectOnMesh& command, const MeshInput& mesh, const Points& points) {
     if (command.vector) (*command.vector)->direction(command.direction);
-    return meshLinesAlong(mesh.sorted(), points, command.direction * mesh.toMesh());
+    const double aside = MO_matrix_scale_length(mesh.toMesh(), get_crv_fit_tolerance() / 10, false);
+    return meshLinesAlong(mesh.sorted(), points, command.direction * mesh.toMesh(), aside);
 }
 std::vector<qxGeom::MeshLine> laid(ProjectOnMeshNormal&, const MeshInput& mesh, const Points& points) {
     return meshLinesByNormals(mesh.sorted(), mesh.places(), points);
