@@ -131,7 +131,7 @@ void MO_copy_world_faces(const DagNodeInstance& instance, std::vector<zq_face*>&
     while (ZqOwnedFaces face =
                MO_copy_world_face(instance.node(), static_cast<int>(faces.size() - before), instance.path()))
         faces.push_back(face.release());
-    if (faces.size() == before)
+    if (faces.size() == before && !DAG_is_trimmed_away(instance.node()))
         if (ZqOwned<zq_surface> surface = MO_copy_world_surface(instance.node(), instance.path()))
             faces.push_back(zq_face_srf(surface.release()));
     for (size_t i = before; i < faces.size(); ++i)

@@ -85,8 +85,13 @@ TEST_F(Blends, FourFilletsRoundARectangle) {
     expectRounded(15, 2);
     move(lines[1], {0, 0, 0});
     expectRounded(20, 2);
-    for (CurveFillet* fillet : fillets) change(fillet, &CurveFillet::radii, {3., 3.});
-    MSG_send_update();
+    for (const double radius : {3., 5., 3.}) {  // with 5 nothing is left of two sides
+        for (CurveFillet* fillet : fillets) change(fillet, &CurveFillet::radii, {radius, radius});
+        MSG_send_update();
+        expectAt(end(fillets[0]->fillet, true), {20, radius, 0});
+        expectAt(end(fillets[1]->fillet, false), {20, 10 - radius, 0});
+        for (CurveFillet* fillet : fillets) EXPECT_EQ(fillet->command()->status, 0);
+    }
     expectRounded(20, 3);
     for (CurveFillet* fillet : fillets) MO_cmd_undo(fillet->command());
     for (int i = 0; i < 4; ++i)

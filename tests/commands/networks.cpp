@@ -5,6 +5,8 @@
 
 #include "../scene/scene.h"
 #include "commands/commands.h"
+#include "commands/fillets/surface_fillet.h"
+#include "commands/history.h"
 #include "commands/surfaces/curve_network.h"
 #include "construction/points/points_in_space.h"
 #include "events/events.h"
@@ -14,6 +16,7 @@
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -162,6 +165,40 @@ TEST_F(Networks, PatchworksFollowTheirCurves) {
     move(net.curves[5]->node(), 0);
     EXPECT_EQ(net.surfaces.size(), 4u);
     EXPECT_EQ(net.surfaces[0].value, first);
+}
+
+/// A curve in the middle is out of reach for a while: what others have made of the patches waits for it.
+TEST_F(Networks, PatchesThatOthersGoOnFromWait) {
+    auto made = std::make_unique<CurveNet>();
+    for (const double x : {0., 40., 80.}) {
+        made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
+        made->curves.push_back(line({0, x, 0}, {80, x, 0}));
+    }
+    CurveNet& net = run(std::move(made));
+    const double corner[] = {0, 0, -30}, up[] = {0, 0, 30}, along[] = {80, 0, -30};
+    Dag_node* const wall = DAG_new_surface_node(zq_srf_pln(corner, up, along), "wall");
+    DAG_insert_below(VO_getWorld(), wall);
+    auto round = std::make_unique<FilletSrf>();
+    for (Dag_node* patch : net.surfaces) round->first.push_back(patch);
+    round->second = {wall};
+    round->settings.radius = 5, round->settings.trim = EndTrim::Surfaces;
+    FilletSrf& fillet = run(std::move(round));
+    const auto shown = [&] {
+        return std::ranges::count_if(net.surfaces, [](Dag_node* node) { return !DAG_is_trimmed_away(node); });
+    };
+    const auto trimmed = [&] {
+        return std::ranges::count_if(net.surfaces,
+                                     [](Dag_node* node) { return DAG_get_first_trim_region(node); });
+    };
+    for (const int curve : {2, 3}) {
+        move(net.curves[curve]->node(), 20);
+        EXPECT_EQ(shown(), 2);
+        EXPECT_EQ(fillet.command()->status, 0);
+        move(net.curves[curve]->node(), 0);
+        EXPECT_EQ(shown(), 4);
+        EXPECT_EQ(trimmed(), 2);
+    }
+    ASSERT_TRUE(MO_cmd_find_by_type(FilletSrf::kNumber));
 }
 
 }  // namespace

@@ -298,6 +298,49 @@ TEST_F(Rounds, LeaveOutThoseInTheWay) {
     EXPECT_NEAR(run(Round::HasNoRoom), 240000 - along(320, 20) + 4 * around(20) / pi, 50);
     EXPECT_EQ(round->fillets.size(), 4u);
 }
+/// Two rims meet in the middle of the walls, and nothing of these is left. They come back when there is room again.
+TEST_F(Rounds, TakeAwayWhatIsBetweenThem) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0);
+    prism(foot, 40);
+    rim(foot, 15), rim(lifted(foot, 40), 15);
+    const auto wanted = [](double r) { return 240000 - 2 * along(320, r) + 8 * around(r) / pi; };
+    EXPECT_NEAR(run(), wanted(15), 10);
+    for (const double radius : {20., 19.95, 20., 12.}) {
+        setRadius(radius);
+        EXPECT_EQ(round->command()->status, 0);
+        EXPECT_NEAR(volume(), wanted(radius), 15) << radius;
+        for (size_t i = 2; i < faces.size(); ++i) EXPECT_EQ(DAG_is_trimmed_away(faces[i]), radius == 20);
+    }
+    setRadius(20);
+    lift(faces[1], 5);  // the upper rim has parted
+    EXPECT_FALSE(DAG_is_trimmed_away(faces[2]));
+}
+/// As far as the next one, or else one and a half radii.
+TEST_F(Rounds, GoOnBeyondTheirEdges) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0);
+    prism(foot, 40);
+    edge({0, 0, 40}, {100, 0, 40}, 4), edge({100, 0, 40}, {100, 60, 40}, 4);
+    const double before = run();
+    const auto toggle = [&] {
+        bool isOn = false;
+        MO_cmd_edit(round->command(), [&](BaseCommand& command) {
+            return isOn = static_cast<Round&>(command).toggleExtension(0), true;
+        });
+        MSG_send_update();
+        return isOn;
+    };
+    const auto expectFrom = [&](double x) {
+        const zq_mmbox* box = zq_box(DAG_get_zq_surface(round->fillets[0]));
+        EXPECT_NEAR(box->min[0], x, 0.1);
+        EXPECT_NEAR(box->max[0], 100, 0.1);
+    };
+    expectFrom(0);
+    EXPECT_TRUE(toggle());
+    expectFrom(-6);
+    EXPECT_FALSE(toggle());
+    expectFrom(0);
+    EXPECT_NEAR(volume(), before, 1e-3);
+}
 TEST_F(Rounds, RunAllAroundABossAndFollowTheirRadius) {
     const Outline plate = rectangle(0, 0, 100, 80, 0), foot = rectangle(20, 20, 80, 60, 10);
     face({plate}), face({lifted(plate, 10), foot}), face({lifted(foot, 20)});

@@ -14,6 +14,7 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/offsets/calm_extension.h"
 #include "shapes/regions/uv_clip.h"
 
 using qxLinear::Point;
@@ -42,6 +43,36 @@ Point pointOn(const zq_surface& fillet, int side, double share) {
 }
 
 }  // namespace
+
+bool Rounding::meetsAnother(size_t number, bool atStart) const {
+    const auto isCap = [=](const Cap& cap) { return cap.atStart == atStart; };
+    if ((atStart ? m_ends[number].start : m_ends[number].end) && std::ranges::none_of(m_caps[number], isCap))
+        return true;
+    const zq_surface& fillet = *m_rounds.edges[number].fillet.surface;
+    return std::ranges::any_of(m_rounds.corners, [&](const Rounds::Corner& corner) {
+        return MS_is_near_start(fillet, corner.at) == atStart &&
+               std::ranges::any_of(corner.edges,
+                                   [&](int edge) { return m_lead[edge] == static_cast<int>(number); });
+    });
+}
+
+void Rounding::goBeyond(size_t number) {
+    Rounds::Edge& edge = m_rounds.edges[number];
+    const double way = m_tasks[number].runsOn;
+    if (!(way > 0) || !edge.fillet.surface || edge.fillet.isClosed || edge.rest) return;
+    zq_surface& fillet = *edge.fillet.surface;
+    for (const bool atStart : {true, false}) {
+        if (meetsAnother(number, atStart)) continue;
+        const double from = atStart ? fillet.v.start() : fillet.v.end();
+        double P[4], across[4], along[4];
+        if (zq_eval2_1(std::midpoint(fillet.u.start(), fillet.u.end()), from, &fillet, P, across, along) !=
+                0 ||
+            Vector(across).length() * (fillet.u.end() - fillet.u.start()) < m_options.gap)  // it fades out
+            continue;
+        const double far = way / Vector(along).length();
+        MS_extend_calmly(fillet, true, !atStart, atStart ? from - far : from + far);
+    }
+}
 
 void Rounding::endOnLine(const EndLine& end) {
     Rounds::Edge& edge = m_rounds.edges[end.edge];

@@ -111,6 +111,10 @@ class Rounding {
     /// The fillet ends beside a face. What closes it there goes on from that, and may end inside one of those that the fillet leans on.
     void closeEnd(Rounds::Edge& edge, const Cap& cap, const zq_spline& section);
 
+    /// What is to stand out beyond the edge.
+    void goBeyond(size_t edge);
+    bool meetsAnother(size_t edge, bool atStart) const;
+
     void endOnLine(const EndLine& end);
     /// Where radii differ at an edge that stays sharp: the wider fillet ends on the other one, and then on the face beside that.
     void endWider(Rounds::Corner& corner, const Mitre& mitre);

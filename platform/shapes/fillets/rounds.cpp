@@ -121,6 +121,7 @@ Rounds Rounding::run() {
         if (m_mitres[i] && m_mitres[i]->wider >= 0) endWider(m_rounds.corners[i], *m_mitres[i]);
     for (size_t i = 0; i < m_tasks.size(); ++i) drawCaps(i);
     qxUtil::parallelFor(m_rounds.corners.size(), 1, [&](size_t i) { fill(m_rounds.corners[i]); });
+    for (size_t i = 0; i < m_tasks.size(); ++i) goBeyond(i);
     for (Rounds::Edge& edge : m_rounds.edges)
         for (auto& contacts : edge.fillet.contacts)
             std::erase_if(contacts, [&](const FilletContact& contact) {

@@ -14,6 +14,7 @@ struct RoundEdge {
     const zq_spline* curve = nullptr;  ///< the edge in space
     double radius = 1;
     std::function<double(double share)> law = {};  ///< multiplies the radius along the curve
+    double runsOn = 0;  ///< so far its fillet goes on beyond ends of the edge where it meets no other
 };
 
 enum class RoundStatus : int {

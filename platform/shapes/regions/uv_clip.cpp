@@ -5,6 +5,7 @@
 #include <numeric>
 #include <span>
 
+#include "nurbs/boxes.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -167,8 +168,13 @@ void addMeetings(const zq_spline& curve, const zq_face& face, double tolerance, 
             const Curve moved(zq_crv_bs(zq_bs_copy(&curve)));
             const double way[] = {du, dv};
             zq_tr_bs_trn(moved->first, way);
+            zq_mmbox reach = *own;
+            for (const int c : {0, 1})
+                reach.min[c] += way[c] - 2 * tolerance, reach.max[c] += way[c] + 2 * tolerance;
             for (const auto& loop : loops.all())
                 for (const zq_tedge* edge : loop) {
+                    const zq_mmbox* box = zq_box(edge);
+                    if (box && !zq_box_box_meet(box, &reach, 2)) continue;
                     const auto meetings = zq_bld_ccxh_eps(moved.get(), edge->pedge, tolerance);
                     if (!meetings || zq_x_crv_crv_eps(meetings.get()) != 0) continue;
                     for (const zq_ccxd& place : meetings->hits) {

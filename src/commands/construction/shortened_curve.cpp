@@ -6,6 +6,7 @@
 #include "application/tolerances.h"
 #include "geometry/reshape.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
@@ -77,7 +78,17 @@ Spline ShortenedCurve::partOf(const MoContact& curve, double t, bool keepsStart)
     const bool isSameEnd = m_cut == (keepsStart ? 1 : -1);
     const double from = isSameEnd ? std::max(all.start(), now->start()) : all.start(),
                  to = isSameEnd ? std::min(all.end(), now->end()) : all.end();
+    // Where two commands meet, as with two arcs that leave nothing between them, it is as short as can be.
+    double P[4], way[4];
+    const double length = zq_eval_bs_1(t, &all, P, way) == 0 ? qxLinear::Vector(way).length() : 0;
+    const double least = length > 0 ? get_crv_fit_tolerance() / length : 0;
+    if (keepsStart && t > from - least) t = std::max(t, std::min(from + least, all.end()));
+    if (!keepsStart && t < to + least) t = std::min(t, std::max(to - least, all.start()));
     return Spline(keepsStart ? zq_bs_trim(from, t, &all) : zq_bs_trim(t, to, &all));
+}
+
+bool ShortenedCurve::canShorten(const MoContact& curve, double t, bool keepsStart) const {
+    return m_whole && curve.isFreeCurve() && partOf(curve, t, keepsStart);
 }
 
 bool ShortenedCurve::shorten(const MoContact& curve, double t, bool keepsStart) {

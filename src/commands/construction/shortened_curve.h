@@ -11,6 +11,7 @@ class ShortenedCurve {
     ZqOwned<zq_spline> inWorld(const MoContact& curve) const;
     /// False, and no change, where nothing would be left.
     bool shorten(const MoContact& curve, double t, bool keepsStart);
+    bool canShorten(const MoContact& curve, double t, bool keepsStart) const;
     const zq_spline* whole() const { return m_whole.get(); }
     /// It gets the end back that was cut off.
     void restore(const MoContact& curve);

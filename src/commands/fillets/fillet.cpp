@@ -102,6 +102,13 @@ int Fillet::run() {
     if (distance(qxLinear::Point(box->min), qxLinear::Point(box->max)) < kNoLength) return HasNoFillet;
     const bool keepsStart[] = {MO_fillet_keeps_start(sides[0], *made, false),
                                MO_fillet_keeps_start(sides[1], *made, true)};
+    if (trims)
+        for (const int i : {0, 1}) {
+            const MoContact& input = i ? *second : *first;
+            if (input.isFreeCurve() &&
+                !(i ? secondCurve : firstCurve).canShorten(input, sides[i].t, keepsStart[i]))
+                return HasNoFillet;
+        }
 
     // Its parameter is the angle, and it can be edited as an arc, also where it may have no weights and is only next to one.
     ArcAttributes* arc = nullptr;

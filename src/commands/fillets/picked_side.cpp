@@ -4,13 +4,17 @@
 #include <numeric>
 
 #include "application/tolerances.h"
+#include "commands/trim/absent.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -20,6 +24,7 @@ using qxLinear::Vector;
 PickedFaces::PickedFaces(const std::vector<Input<Dag_node*>>& surfaces,
                          const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
     for (Dag_node* node : surfaces) {
+        if (MO_is_absent(node)) continue;
         std::vector<Output<MO_Curve_on_Surface*>> own;
         std::ranges::copy_if(drawn, std::back_inserter(own),
                              [&](const auto& curve) { return curve.value && curve->surfaceNode == node; });
@@ -95,8 +100,10 @@ ZqOwned<zq_spline> wayOut(const zq_face& face, const zq_spline& line, bool atEnd
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
                      int side) {
     // What stays lies a little way behind the line.
-    if (const auto place = MS_behind_fillet(contact, fillet, side)) m_ends[surface].behind.push_back(*place);
-    Line line{surface, &face, std::move(contact.line), {}, {}};
+    const auto place = MS_behind_fillet(contact, fillet, side);
+    const ZqOwned<zq_spline> rim(zq_bs_srf_u(side ? fillet.u.end() : fillet.u.start(), &fillet));
+    Line line{surface, &face, std::move(contact.line), {}, {}, place, nullptr};
+    if (rim) line.rim.reset(zq_bs_trim(line.curve->start(), line.curve->end(), rim.get()));
     for (const int atEnd : {0, 1}) {
         const double v = atEnd ? line.curve->end() : line.curve->start();
         double first[4], second[4];
@@ -109,8 +116,7 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
                      const std::pair<double, double>& behind) {
-    m_ends[surface].behind.push_back(behind);
-    Line end{surface, &face, std::move(line), {0, 0}, {}};
+    Line end{surface, &face, std::move(line), {0, 0}, {}, behind, nullptr};
     for (const int atEnd : {0, 1}) {
         double uv[3], P[4] = {};
         zq_eval_bs_0(atEnd ? end.curve->end() : end.curve->start(), end.curve.get(), uv);
@@ -130,7 +136,43 @@ bool FilletEnds::meetsAnother(size_t line, bool atEnd) const {
     return false;
 }
 
+std::optional<std::pair<double, double>> FilletEnds::placeBehind(size_t number) const {
+    const Line& own = m_lines[number];
+    if (!own.behind || !own.rim) return own.behind;
+    const zq_surface& ground = *own.face->surface;
+    const double wanted[] = {own.behind->first, own.behind->second}, least = get_topological_G0();
+    double from[3], P[4] = {}, Q[4] = {};
+    zq_eval_bs_0(std::midpoint(own.curve->start(), own.curve->end()), own.curve.get(), from);
+    zq_eval_srf_0(from[0], from[1], &ground, P);
+    double room = 1e300;  // until another line
+    for (const Line& line : m_lines) {
+        nurbs::CurvePoint near;
+        if (&line != &own && line.rim && line.face == own.face &&
+            nurbs::CurveSearch(line.rim.get()).closest(P, near))
+            room = std::min(room, near.distance);
+    }
+    if (room < least) return std::nullopt;
+    for (double share = 1;; share /= 2) {
+        double uv[2];
+        for (const int c : {0, 1}) {
+            const auto& way = c ? ground.v : ground.u;
+            const double period = way.end() - way.start();
+            uv[c] = std::lerp(from[c], wanted[c], share);
+            if (way.form > ZQ_FORM_OPEN) uv[c] -= period * std::floor((uv[c] - way.start()) / period);
+        }
+        const auto isWithin = [](double t, const auto& way) { return t > way.start() && t < way.end(); };
+        const bool isInside = isWithin(uv[0], ground.u) && isWithin(uv[1], ground.v) &&
+                              ZQI_isParameterValueActive(own.face, uv[0], uv[1]) == 1;
+        zq_eval_srf_0(uv[0], uv[1], &ground, Q);
+        const double away = distance(Point(P), Point(Q));
+        if (isInside && away < room) return std::pair(uv[0], uv[1]);
+        if (away < least / 2) return std::nullopt;
+    }
+}
+
 SurfaceEnds FilletEnds::take() {
+    for (size_t i = 0; i < m_lines.size(); ++i)
+        if (const auto place = placeBehind(i)) m_ends[m_lines[i].surface].behind.push_back(*place);
     for (size_t i = 0; i < m_lines.size(); ++i)
         for (const bool atEnd : {false, true})
             if (!meetsAnother(i, atEnd))

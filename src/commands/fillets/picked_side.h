@@ -60,8 +60,12 @@ class FilletEnds {
         ZqOwned<zq_spline> curve;
         double widths[2];  ///< of the fillet at both ends
         qxLinear::Point ends[2];
+        std::optional<std::pair<double, double>> behind;  ///< a place of what stays, if anything does
+        ZqOwned<zq_spline> rim;                           ///< the line in space, where a fillet begins
     };
     bool meetsAnother(size_t line, bool atEnd) const;
+    /// Nothing where another fillet begins at the line, or the face ends there.
+    std::optional<std::pair<double, double>> placeBehind(size_t line) const;
 
     SurfaceEnds m_ends;
     std::vector<Line> m_lines;

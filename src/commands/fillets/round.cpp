@@ -106,6 +106,14 @@ void RoundOf<Kind>::addEdge(const MoContact& edge, double radius) {
 }
 
 template <class Kind>
+bool RoundOf<Kind>::toggleExtension(int32_t edge) {
+    if (edge < 0 || edge >= static_cast<int32_t>(edges.size()) || std::erase(extended, edge) > 0)
+        return false;
+    extended.push_back(edge);
+    return true;
+}
+
+template <class Kind>
 int RoundOf<Kind>::run() {
     this->leaveTrimEdges();
     const PickedFaces faces(surfaces, contacts);
@@ -125,6 +133,11 @@ int RoundOf<Kind>::run() {
         task.radius = law.samples.empty() ? 1 : 0;
         for (const auto& sample : law.samples) task.radius = std::max(task.radius, sample.value);
         if (!(task.radius > 0)) continue;  // it stays sharp
+        if (std::ranges::count(extended, static_cast<int32_t>(i)) > 0) {
+            double sum = law.samples.empty() ? task.radius : 0;
+            for (const auto& sample : law.samples) sum += sample.value;
+            task.runsOn = 1.5 * sum / std::max<size_t>(law.samples.size(), 1);
+        }
         const auto isOther = [&](const auto& sample) { return sample.value != task.radius; };
         if (std::ranges::any_of(law.samples, isOther))
             task.law = [values = law.buildSpline(false), radius = task.radius](double share) {

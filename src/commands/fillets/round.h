@@ -18,6 +18,8 @@ struct RoundOf : CommandOf<Kind> {
     std::vector<Output<MO_Curve_on_Surface*>> contacts;
     EndTrim trim = EndTrim::Curves;
     double tolerance = 0.001;
+    std::vector<int32_t>
+        extended;  ///< numbers of edges whose fillets go on beyond free ends, by one and a half radii
 
     template <class Io>
     void fields(Io& io) {
@@ -30,6 +32,7 @@ struct RoundOf : CommandOf<Kind> {
         io("contacts", contacts);
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("tolerance", tolerance, FitTolerance);
+        io("extended", extended, Since(2));
     }
 
     /// What a run answers, beside 0. The other edges are rounded.
@@ -38,6 +41,8 @@ struct RoundOf : CommandOf<Kind> {
     int run() override;
 
     void addEdge(const MoContact& edge, double radius);
+    /// Whether the edge's fillet is extended from now on.
+    bool toggleExtension(int32_t edge);
 };
 
 struct Round final : RoundOf<Round> {

@@ -8,6 +8,7 @@
 
 #include "application/tolerances.h"
 #include "commands/registry.h"
+#include "commands/trim/absent.h"
 #include "geometry/joint_neighbours.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -264,9 +265,15 @@ int CurveNet::run() {
     for (const NetworkFace& face : faces) moved.push_back(face.surface.get());
     const bool isPulled = pulling.empty() || MS_sculpt_patchwork(moved, pulling, tolerance) >= 0;
 
-    std::vector<ZqOwned<zq_surface>> made;
-    for (NetworkFace& face : faces) made.push_back(std::move(face.surface));
-    showAll(surfaces, std::move(made), "network");
+    // Patches that others go on from wait until there are as many again.
+    size_t count = surfaces.size();
+    while (count > faces.size() && !MO_is_built_on(surfaces[count - 1])) --count;
+    keepFirst(count, surfaces);
+    surfaces.resize(std::max(count, faces.size()));
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        if (i < faces.size()) show(surfaces[i], faces[i].surface.release(), "network");
+        MO_set_absent(surfaces[i], i >= faces.size());
+    }
     gather(group, {surfaces.begin(), surfaces.end()}, "CurveNetwork");
     return isPulled ? 0 : 2;
 }

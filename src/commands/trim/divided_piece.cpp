@@ -1,9 +1,13 @@
 #include "commands/trim/divided_piece.h"
 
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
+#include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/history.h"
+#include "commands/trim/trim_surface.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
@@ -22,6 +26,35 @@ bool isSame(const Shape& a, const Shape& b) {
 
 }  // namespace
 
+/// What a command draws on the source may meet it in more places than before: it trims the piece there as well.
+bool DividedPiece::followNewCurves() {
+    std::vector<std::pair<MO_Curve_on_Surface*, const MO_Curve_on_Surface*>>
+        found;  // and one from the same command
+    std::unordered_set<const MO_Curve_on_Surface*> known(curves.begin(), curves.end());
+    for (size_t i = 0; i < std::min(curves.size(), counterparts.size()); ++i) {
+        const MO_Curve_on_Surface *its = curves[i], *own = counterparts[i];
+        if (!its || !own || !MO_cos_is_trim_boundary(its) || !MO_cos_is_trim_boundary(own) ||
+            its->trimStage != own->trimStage)
+            continue;
+        for (const MO_Command* drawer : MO_cmd_users(its, NodeUse::Made))
+            for (const MO_CmdReference* made = drawer->targets; made; made = made->next)
+                if (MO_Curve_on_Surface* curve = made->curve; curve && curve->surfaceNode == source.value)
+                    if (MO_cos_is_trim_boundary(curve) && curve->trimStage == its->trimStage &&
+                        known.insert(curve).second)
+                        found.emplace_back(curve, own);
+    }
+    for (const auto& [curve, sibling] : found) {
+        MO_Curve_on_Surface* made = DAG_create_curve_on_surface(piece, zq_copy(curve->spline));
+        if (!made) continue;
+        MO_cos_set_inside(made, MO_cos_inside(curve));
+        made->flags |= COS_TRIM_CURVE;
+        made->trimStage = sibling->trimStage;
+        curves.emplace_back(curve);
+        counterparts.emplace_back(made);
+    }
+    return !found.empty();
+}
+
 int DividedPiece::run() {
     const zq_surface *its = DAG_get_zq_surface(source), *own = DAG_get_zq_surface(piece);
     if (!its || !own) return 1;
@@ -34,7 +67,30 @@ int DividedPiece::run() {
         if (areThere && !isSame(*curve->spline, *counterpart->spline))
             DAG_replace_curve_on_surface(counterpart, zq_copy(curve->spline), MO_cos_inside(curve));
     }
+    if (followNewCurves()) MO_trim_cmd_ensure(piece);
     return 0;
+}
+
+bool DividedPiece::onCosDeleted(MO_Curve_on_Surface* curve) {
+    if (VO_undo_is_active()) return true;
+    MO_Curve_on_Surface* orphan = nullptr;
+    for (size_t i = 0; i < std::min(curves.size(), counterparts.size()); ++i)
+        if (curves[i].value == curve) orphan = counterparts[i];
+    const bool goesOn = MO_cmd_edit(command(), [=](BaseCommand& object) {
+        object.forget(curve);
+        return true;
+    });
+    if (orphan) DAG_delete_curve_on_surface(orphan);
+    return goesOn;
+}
+
+void DividedPiece::forget(const void* record) {
+    CommandOf::forget(record);
+    for (size_t i = std::min(curves.size(), counterparts.size()); i-- > 0;)
+        if (!curves[i].value || !counterparts[i].value) {
+            curves.erase(curves.begin() + static_cast<ptrdiff_t>(i));
+            counterparts.erase(counterparts.begin() + static_cast<ptrdiff_t>(i));
+        }
 }
 
 void MO_follow_source(Dag_node* source, Dag_node* piece) {

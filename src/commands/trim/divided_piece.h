@@ -24,8 +24,12 @@ struct DividedPiece final : CommandOf<DividedPiece> {
     int run() override;
     int undo() override { return 0; }  // they aren't its own
     /// It goes on with the others.
-    bool onCosDeleted(MO_Curve_on_Surface*) override { return true; }
+    bool onCosDeleted(MO_Curve_on_Surface* curve) override;
     bool replace(const CommandThing&, const CommandThing&) override { return false; }
+    void forget(const void* record) override;
+
+ private:
+    bool followNewCurves();
 };
 
 /// The piece is a copy that was made of the source, curves and all.

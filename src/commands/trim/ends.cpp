@@ -22,6 +22,7 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
         for (MO_Curve_on_Surface* curve : drawn)
             if (curve && curve->surfaceNode == surface) wish.curves.push_back(curve);
         if (wish.curves.empty()) continue;
+        if (wish.points.empty()) wish.mayTakeAll = true, wish.owner = MO_new_trim_owner();
         const auto own = std::ranges::find_if(wish.curves, [&, surface = surface](const auto* curve) {
             return MO_is_trimmed_along(surface, curve);
         });
@@ -32,8 +33,12 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
             const bool isPatch = qxDMD::MultiSurfacePatch::isMultiSurfacePatch(surface);
             const int stage = isPatch ? last + 1 : vacantTrimStage(surface);
             replaceTrimStages(surface, stage, stage <= last, {&wish, 1});
-        } else if (count != before.end() && (count->second > 1 || wish.curves.size() > 1)) {
-            replaceTrimStages(surface, static_cast<int>((*own)->trimStage) + 1, 1, {&wish, 1});
+        } else {
+            const int stage = static_cast<int>((*own)->trimStage) + 1;
+            const bool wasThere = !MO_trims_leave_nothing(DAG_get_trim_face(surface), stage);
+            const bool areSeveral = count != before.end() && (count->second > 1 || wish.curves.size() > 1);
+            if (areSeveral || wish.points.empty() || !wasThere)
+                replaceTrimStages(surface, stage, 1, {&wish, 1});
         }
     }
 }

@@ -15,8 +15,9 @@ struct Output;
 enum class EndTrim : int32_t { None, Curves, Surfaces };  ///< what is left on them
 
 struct SurfaceEnd {
-    UvCurves curves;                                ///< where others take over
-    std::vector<std::pair<double, double>> behind;  ///< places that stay
+    UvCurves curves;  ///< where others take over
+    std::vector<std::pair<double, double>>
+        behind;  ///< places that stay; none where others take over all of it
 };
 /// What `BaseCommand::showEnds` draws, and trims.
 using SurfaceEnds = std::map<Dag_node*, SurfaceEnd>;

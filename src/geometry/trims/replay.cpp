@@ -174,7 +174,11 @@ bool TrimReplay::cutAgain(int stage) {
         return isWhole;
     };
     if (leavesNothing() || !isCut(its)) return done(true);
-    if (its.side == TrimSide::Keep && its.picks.empty()) return setFaces(nullptr), done(true);
+    if (its.side == TrimSide::Keep && its.picks.empty()) {
+        const bool isLost = its.owner != 0 && MO_trim_boundaries(m_surface, stage).empty();
+        if (!isLost) setFaces(nullptr);
+        return done(!isLost);
+    }
 
     std::vector<MO_Curve_on_Surface*> curves = MO_trim_boundaries(m_surface, stage);
     for (trim_selector& pick : its.picks) {
@@ -257,10 +261,17 @@ struct TrimReplay::HoleStage {
 
 /// The stages from this one on that discard what their curves enclose, each in a place of its own.
 std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) const {
-    constexpr double kMargin = 0.005;  // lest one reaches for its neighbour to close a gap
+    constexpr double kMargin = 0.005;  // lest one reaches for its neighbour to close a gap: rings have none
+    constexpr double kRingMargin = 1e-6;
     double d[4];
     if (stage > last || leavesNothing() || zq_domain(surface(), d) != 0) return {};
-    const double margin = kMargin * std::min(d[2] - d[0], d[3] - d[1]);
+    const double size = std::min(d[2] - d[0], d[3] - d[1]);
+    const auto isRing = [=](const MO_Curve_on_Surface* curve) {
+        double start[4] = {}, end[4] = {};
+        zq_eval_bs_0(curve->spline->start(), curve->spline, start);
+        zq_eval_bs_0(curve->spline->end(), curve->spline, end);
+        return std::hypot(end[0] - start[0], end[1] - start[1]) <= kRingMargin * size;
+    };
     std::vector<std::vector<MO_Curve_on_Surface*>> curves(last + 1);
     for (MO_Curve_on_Surface* curve : MO_trim_boundaries(m_surface))
         if (static_cast<int>(curve->trimStage) < last) curves[curve->trimStage + 1].push_back(curve);
@@ -276,6 +287,7 @@ std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) co
         zq_set_box_init(&next.box, 2);
         for (const MO_Curve_on_Surface* curve : next.curves)
             zq_box_box_join(&next.box, zq_box(curve->spline), &next.box, 2);
+        const double margin = size * (std::ranges::all_of(next.curves, isRing) ? kRingMargin : kMargin);
         for (const int axis : {0, 1}) next.box.min[axis] -= margin, next.box.max[axis] += margin;
         const auto reachesTo = [&](const HoleStage& other) {
             return zq_box_box_meet(&other.box, &next.box, 2) != 0;

@@ -75,6 +75,9 @@ CutStage cutStage(const zq_surface& surface, const TrimFaces* before, const Trim
     if (before && !before->ring) return failed(TrimStatus::NothingCutOff);
     if (wish.side == TrimSide::Keep && wish.points.empty()) {
         made.stage = {.side = TrimSide::Keep, .owner = wish.owner};
+        for (MO_Curve_on_Surface* curve : wish.curves)
+            made.roles.push_back(
+                {curve, (curve->flags & ~COS_TRIM_EDGE) | COS_TRIM_CURVE, uint32_t(number - 1)});
         return made;
     }
 
@@ -136,8 +139,10 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
             replay.cutTo(stage);
             continue;
         }
-        if (wish.curves.empty() && i < count) wish.curves = MO_trim_boundaries(surface, stage);
-        if (wish.curves.empty()) wish.curves = MO_curves_active_at_stage(surface, stage);
+        if (wish.side != TrimSide::Keep || !wish.points.empty()) {
+            if (wish.curves.empty() && i < count) wish.curves = MO_trim_boundaries(surface, stage);
+            if (wish.curves.empty()) wish.curves = MO_curves_active_at_stage(surface, stage);
+        }
         CutStage made = cutStage(*DAG_get_zq_surface(surface), replay.share().get(), wish, stage);
         if (made.status != TrimStatus::Done) return made.status;
         replay.accept(stage, std::move(made.stage), std::move(made.left), made.roles);
@@ -173,10 +178,10 @@ int vacantTrimStage(const Dag_node* surface) {
     };
     for (int stage = last; stage > 0; --stage) {
         const TrimStage& its = *MO_trim_record_stage(trims, stage);
-        const bool keepsAll = its.side == TrimSide::Discard && its.picks.empty();
-        if (its.isForGood || its.owner != 0 || its.side >= TrimSide::AllClosed) continue;
-        if ((keepsAll || (!its.picks.empty() && std::ranges::all_of(its.picks, isLost))) &&
-            MO_trim_boundaries(surface, stage).empty())
+        const bool takesAll =
+            its.side == TrimSide::Keep && its.picks.empty();  // while it has curves, if it is owned
+        if (its.isForGood || (its.owner != 0) != takesAll || its.side >= TrimSide::AllClosed) continue;
+        if (std::ranges::all_of(its.picks, isLost) && MO_trim_boundaries(surface, stage).empty())
             return stage;
     }
     return last + 1;

@@ -21,7 +21,8 @@ struct TrimWish {
     /// and one that was there its own.
     std::vector<MO_Curve_on_Surface*> curves = {};
     uint64_t owner = 0;
-    /// A patch among others may go altogether, or stay whole. Without points, Keep and Discard mean that.
+    /// It may go altogether, or stay whole, as a patch among others. Without points, Keep and Discard mean that. What an owner takes
+    /// along curves is there again when these have gone.
     bool mayTakeAll = false;
 };
 
