@@ -138,14 +138,20 @@ class Rounds : public WithCommands {
     Round* round = nullptr;
 };
 
+/// Up to half its height, where nothing is left of walls and upright edges.
 TEST_F(Rounds, CloseAroundABoxOfAMetre) {
     const Outline foot = rectangle(0, 0, 1000, 600, 0);
     prism(foot, 400);
     rim(foot, 80), rim(lifted(foot, 400), 80), uprights(foot, 400, 80);
-    const double r = 80, a = 840, b = 440, c = 240;
-    const double wanted =
-        a * b * c + 2 * r * (a * b + b * c + a * c) + pi * r * r * (a + b + c) + 4 * pi / 3 * r * r * r;
-    EXPECT_NEAR(run(), wanted, 1e-4 * wanted);
+    const auto wanted = [](double r) {
+        const double a = 1000 - 2 * r, b = 600 - 2 * r, c = 400 - 2 * r;
+        return a * b * c + 2 * r * (a * b + b * c + a * c) + pi * r * r * (a + b + c) +
+               4 * pi / 3 * r * r * r;
+    };
+    EXPECT_NEAR(run(), wanted(80), 1e-4 * wanted(80));
+    setRadius(200);
+    EXPECT_EQ(round->command()->status, 0);
+    EXPECT_NEAR(volume(), wanted(200), 5e-4 * wanted(200));
 }
 
 /// At the inner corner of an L fillets meet beyond the ends of their walls. With that edge rounded, too, a ball rolls round it.
