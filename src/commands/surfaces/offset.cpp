@@ -87,14 +87,14 @@ bool Offset::offsetOnSurface(size_t input) {
 }
 
 bool Offset::offsetSurface(size_t input) {
-    const Dag_node* node = surfaces[input - curves.size()];
+    Dag_node* const node = surfaces[input - curves.size()];
     const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
     if (!surface) return false;
     const ZqOwnedFaces faces = MO_copy_world_node_geometry(node, false);
     PiecewiseOffset how;
     how.distance = distanceOf(input), how.tolerance = tolerance, how.spanFactor = spanFactor;
     // The offset of a mirror image is the offset's mirror image, though normals point to the other side there.
-    if (DagNodeInstance(const_cast<Dag_node*>(node)).isMirrored()) how.distance = -how.distance;
+    if (DagNodeInstance(node).isMirrored()) how.distance = -how.distance;
     how.cutCreases = cutCreases, how.cutFacets = cutFacets;
     if (faces) TR_setFaceSurface(faces.get(), surface.get());
     std::vector<OffsetPiece> pieces = MS_offset_pieces(*surface, faces.get(), how);
