@@ -29,12 +29,10 @@ bool visitScene(Visit visit) {
     return false;
 }
 
-NodeIndex<int>& nodesByLayer() {
-    static auto& instance =
-        *new NodeIndex<int>(  // until the process ends: scenes may go after static objects
-            [](const Dag_node* node) { return int(node->layer); });
-    return instance;
+int layerOf(const Dag_node* node) {
+    return node->layer;
 }
+using NodesByLayer = NodeIndex<layerOf>;
 
 }  // namespace
 
@@ -91,14 +89,9 @@ void layer_assign_new_node(Dag_node* node) {
 
 void LY_listen() {
     DAG_signal_new_node().connect(layer_assign_new_node);
-    const auto change = [](int, Dag_node* node, auto...) { nodesByLayer().noteChange(node); };
-    MSG_connect_dag_inserted(change);
-    MSG_connect_dag_undeleted(change);
-    MSG_connect_layer_assign_dag(change);
-    MSG_connect_dag_destroyed([](int, Dag_node* node) { nodesByLayer().forget(node); });
-    const auto clear = [](int, VO_Universe*, auto...) { nodesByLayer().clear(); };
-    MSG_connect_universe_merged(clear);
-    MSG_connect_universe_deleted(clear);
+    NodesByLayer::listen();
+    MSG_connect_layer_assign_dag(
+        [](int, Dag_node* node, auto...) { NodesByLayer::instance().noteChange(node); });
 }
 
 void layer_assign_creation_layer_from(Dag_node* node) {
@@ -120,16 +113,16 @@ void layer_group_from_children(Dag_node* group) {
 
 std::vector<Dag_node*> layer_nodes_on(int number) {
     std::vector<Dag_node*> nodes;
-    std::ranges::copy_if(nodesByLayer().with(number), std::back_inserter(nodes), [=](const Dag_node* node) {
-        return node->layer == number && !DAG_get_state_0040(node);
-    });
+    std::ranges::copy_if(
+        NodesByLayer::instance().with(number), std::back_inserter(nodes),
+        [=](const Dag_node* node) { return node->layer == number && !DAG_get_state_0040(node); });
     return nodes;
 }
 
 void layer_move_nodes_to_default(std::span<const int> layers) {
     const LayerTable* table = VO_getLayerData();
     const bool quiet = table && table->loading;
-    if (quiet) nodesByLayer().clear();  // nothing is heard of nodes while a file is read
+    if (quiet) NodesByLayer::instance().clear();  // nothing is heard of nodes while a file is read
     const nesting::Postponed messages;
     std::vector<Dag_node*> reflected;
     for (const int layer : layers)

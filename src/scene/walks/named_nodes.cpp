@@ -9,13 +9,11 @@
 
 namespace {
 
-/// By their names as texts spell them.
-NodeIndex<std::string>& names() {
-    static auto& instance =
-        *new NodeIndex<std::string>(  // until the process ends: scenes may go after static objects
-            [](const Dag_node* node) { return Ir_sdl_clean_name(node->name); });
-    return instance;
+/// As texts spell it.
+std::string nameOf(const Dag_node* node) {
+    return Ir_sdl_clean_name(node->name);
 }
+using NodesByName = NodeIndex<nameOf>;
 
 /// Of two in one row. It looks both ways at once: searches mostly begin near an end.
 bool isBehind(const Dag_node* node, const Dag_node* first) {
@@ -43,7 +41,7 @@ bool isMetFrom(const Dag_node* first, const Dag_node* node) {
 
 Dag_node* DAG_find_named(Dag_node* first, const std::string& name) {
     if (!first || !VO_getWorld()) return nullptr;
-    for (Dag_node* node : names().with(Ir_sdl_clean_name(name)))
+    for (Dag_node* node : NodesByName::instance().with(Ir_sdl_clean_name(name)))
         if (node->name == name && !DAG_get_state_0040(node) && isMetFrom(first, node)) return node;
     return nullptr;
 }
@@ -51,7 +49,7 @@ Dag_node* DAG_find_named(Dag_node* first, const std::string& name) {
 Dag_node* DAG_find_spelt(const std::string& name) {
     if (!VO_getWorld()) return nullptr;
     Dag_node* spelt = nullptr;
-    for (Dag_node* node : names().with(name)) {
+    for (Dag_node* node : NodesByName::instance().with(name)) {
         if (DAG_get_state_0040(node)) continue;
         if (node->name == name) return node;
         if (!spelt) spelt = node;
@@ -60,12 +58,7 @@ Dag_node* DAG_find_spelt(const std::string& name) {
 }
 
 void DAG_listen_for_names() {
-    const auto change = [](int, Dag_node* node, auto...) { names().noteChange(node); };
-    MSG_connect_dag_inserted(change);
-    MSG_connect_dag_undeleted(change);
-    MSG_connect_dag_name_modified(change);
-    MSG_connect_dag_destroyed([](int, Dag_node* node) { names().forget(node); });
-    const auto clear = [](int, VO_Universe*, auto...) { names().clear(); };
-    MSG_connect_universe_merged(clear);
-    MSG_connect_universe_deleted(clear);
+    NodesByName::listen();
+    MSG_connect_dag_name_modified(
+        [](int, Dag_node* node, auto...) { NodesByName::instance().noteChange(node); });
 }

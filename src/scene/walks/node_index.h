@@ -7,14 +7,31 @@
 #include <utility>
 #include <vector>
 
+#include "events/events.h"
 #include "scene/flags.h"
 #include "scene/node.h"
 #include "universe/universe.h"
 
-template <class Key>
+/// `keyOf` is a function, which answers the empty key for nodes that nobody looks for.
+template <auto keyOf>
 class NodeIndex {
  public:
-    explicit NodeIndex(Key (*keyOf)(const Dag_node* node)) : m_keyOf(keyOf) {}
+    using Key = decltype(keyOf(static_cast<const Dag_node*>(nullptr)));
+
+    static NodeIndex& instance() {
+        static auto& its = *new NodeIndex;  // until the process ends: scenes may go after static objects
+        return its;
+    }
+    /// To nodes that come and go. Changes of their keys are to be told by `noteChange`.
+    static void listen() {
+        const auto comes = [](int, Dag_node* node, auto...) { instance().noteChange(node); };
+        MSG_connect_dag_inserted(comes);
+        MSG_connect_dag_undeleted(comes);
+        MSG_connect_dag_destroyed([](int, Dag_node* node) { instance().forget(node); });
+        const auto clear = [](int, VO_Universe*, auto...) { instance().clear(); };
+        MSG_connect_universe_merged(clear);
+        MSG_connect_universe_deleted(clear);
+    }
 
     /// Deleted ones among them.
     std::span<Dag_node* const> with(const Key& key) {
@@ -35,10 +52,6 @@ class NodeIndex {
     void noteChange(Dag_node* node) {
         if (m_scene && m_scene == VO_getUniverse()) m_changed.insert(node);
     }
-    void forget(Dag_node* node) {
-        m_changed.erase(node);
-        remove(node);
-    }
     void clear() {
         m_scene = nullptr;
         m_nodes.clear();
@@ -52,11 +65,17 @@ class NodeIndex {
         size_t number;  ///< among those with the key
     };
 
+    NodeIndex() = default;
+
+    void forget(Dag_node* node) {
+        m_changed.erase(node);
+        remove(node);
+    }
     void addBelow(Dag_node* top) {
         DAG_for_each_below(top, [this](Dag_node* node) { add(node); });
     }
     void add(Dag_node* node) {
-        Key key = m_keyOf(node);
+        Key key = keyOf(node);
         const auto known = m_places.find(node);
         if (known != m_places.end() && known->second.key == key) return;
         remove(node);
@@ -81,7 +100,6 @@ class NodeIndex {
         if (others.empty()) m_nodes.erase(entry);
     }
 
-    Key (*const m_keyOf)(const Dag_node* node);  ///< the empty key for nodes that nobody looks for
     const VO_Universe* m_scene = nullptr;
     std::unordered_map<Key, std::vector<Dag_node*>> m_nodes;
     std::unordered_map<const Dag_node*, Place> m_places;
