@@ -31,7 +31,7 @@ void layer_assign_creation_layer_from(Dag_node* node);
 /// Puts a group on the layer that all its children share, or on the default layer.
 void layer_group_from_children(Dag_node* group);
 
-/// By their own numbers, each instance for itself.
+/// By their own numbers, each instance for itself. None for the default layer: nobody keeps count of all that lies there.
 std::vector<Dag_node*> layer_nodes_on(int number);
 void layer_move_nodes_to_default(std::span<const int> layers);
 bool layer_assign_all_to_default();
