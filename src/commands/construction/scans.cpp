@@ -103,6 +103,29 @@ int RefitSurfaces::undo() {
     return CommandOf::undo();
 }
 
+/// The surface itself, or its copy. It may have been told otherwise before.
+bool RefitSurfaces::takeResult(size_t i) {
+    Output<Dag_node*>& result = results[i];
+    const bool isCopy = std::ranges::find(surfaces, result.value, &Input<Dag_node*>::value) == surfaces.end();
+    if (isInPlace) {
+        Dag_node* const copy = isCopy ? result.value : nullptr;
+        result.value = surfaces[i].value;
+        if (copy) {
+            declare();  // else a result would seem to be deleted
+            command_fields::remove(copy);
+        }
+        return true;
+    }
+    if (!isCopy) result.value = nullptr;
+    if (result) return true;
+    Dag_node* const copy = DAG_copy_node(surfaces[i]);  // with its trims
+    if (!copy) return false;
+    DAG_set_name(copy, "Refit Surfaces");
+    showNew(result, copy);
+    DU_show_node(copy);
+    return true;
+}
+
 int RefitSurfaces::run() {
     const MeshInput input(mesh, cuts);
     if (!input) return 1;
@@ -123,23 +146,7 @@ int RefitSurfaces::run() {
     results.resize(surfaces.size());
     if (isInPlace) showSurfaces(true);
     for (size_t i = 0; i < surfaces.size(); ++i) {
-        // It may have been told otherwise before.
-        const bool isOwn =
-            std::ranges::find(surfaces, results[i].value, &Input<Dag_node*>::value) == surfaces.end();
-        if (Dag_node* const copy = isInPlace && isOwn ? results[i].value : nullptr) {
-            results[i].value = surfaces[i].value;
-            declare();  // else a result would seem to be deleted
-            command_fields::remove(copy);
-        }
-        if (!isInPlace && !isOwn) results[i].value = nullptr;
-        if (isInPlace) results[i] = surfaces[i].value;
-        if (!results[i]) {
-            Dag_node* copy = DAG_copy_node(surfaces[i]);  // with its trims
-            if (!copy) return 1;
-            DAG_set_name(copy, "Refit Surfaces");
-            showNew(results[i], copy);
-            DU_show_node(copy);
-        }
+        if (!takeResult(i)) return 1;
         show(results[i], shapes[i].release());
     }
     if (!isInPlace) showSurfaces(false);

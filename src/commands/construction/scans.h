@@ -82,6 +82,7 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
 
  private:
     void showSurfaces(bool areShown);
+    bool takeResult(size_t i);
 };
 
 /// Surfaces near points of any kind: the vertices of meshes, the control points of curves. They begin as other surfaces, or as one
