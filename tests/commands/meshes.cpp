@@ -606,6 +606,25 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     EXPECT_NEAR(edge(refit.results[0]), edge(flat), 1e-9);
 }
 
+TEST_F(MeshCommands, CurvesWithWeightsAreScansLikeOthers) {
+    const auto cornerAt = [](double x, double y) {
+        return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::SpacePoint({x, y, 0})));
+    };
+    auto made = std::make_unique<FitScan>();
+    for (int i = 1; i <= 40; ++i) made->scans.emplace_back(circle({0, 0, 1}, i / 4.));
+    made->corners = {cornerAt(-4, -4), cornerAt(4, -4), cornerAt(4, 4), cornerAt(-4, 4)};
+    made->spans = 1;
+    const FitScan& fit = install(std::move(made));
+    ASSERT_EQ(fit.results.size(), 1u);
+    const ZqOwned<zq_surface> surface = MO_copy_world_surface(fit.results[0]);
+    for (const double u : {0.1, 0.5, 0.9})
+        for (const double v : {0.1, 0.5, 0.9}) {
+            Point at;
+            zq_eval2_0(u, v, surface.get(), at.data());
+            EXPECT_NEAR(at[2], 1, 0.01) << u << ' ' << v;
+        }
+}
+
 TEST_F(MeshCommands, RandomStepsComeBack) {
     for (unsigned seed = 0; seed < 6; ++seed) {
         std::mt19937 random(seed);

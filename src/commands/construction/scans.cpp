@@ -10,6 +10,7 @@
 #include "geometry/meshes.h"
 #include "geometry/transforms.h"
 #include "geometry/world_copies.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
@@ -185,7 +186,7 @@ int FitScan::run() {
             if (const MO_Mesh* mesh = DAG_get_mesh(walk.current()))
                 addPoints(mesh->mesh, MO_true_global_affine(walk.current(), true), points);
             else if (const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current()))
-                for (int i = 0; i < curve->cvCount(); ++i) points.emplace_back(curve->cv(i));
+                for (int i = 0; i < curve->cvCount(); ++i) points.push_back(nurbs::controlPoint(*curve, i));
         }
     std::vector<ZqOwned<zq_surface>> shapes;
     for (Dag_node* start : starts)
