@@ -2,8 +2,10 @@
 #include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/history.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/project.h"
+#include "commands/trim/divided_piece.h"
 #include "commands/trim/trim_surface.h"
 #include "events/events.h"
 #include "geometry/parameter_edits.h"
@@ -417,6 +419,11 @@ TEST_F(Holes, MayLieOnALineThatDivides) {
         EXPECT_NEAR(areaOf(pieces[0]), 10 * (5 - y) - hole * M_PI, 1e-2) << y;
         EXPECT_NEAR(areaOf(sheet), 10 * (5 + y) - (1 - hole) * M_PI, 1e-2) << y;
     }
+    // Files leave commands out that stand on something lost.
+    const MO_Command* following = MO_cmd_find(sheet, NodeUse::Read, DividedPiece::kNumber);
+    ASSERT_TRUE(following);
+    for (const MO_CmdReference* its = following->constructors; its; its = its->next)
+        EXPECT_TRUE(!its->curve || its->curve->surfaceNode == sheet);
     for (int i = 0; i < 4; ++i) undo();
     EXPECT_NEAR(areaOf(pieces[0]) + areaOf(sheet), 100 - M_PI, 1e-2);
 }
