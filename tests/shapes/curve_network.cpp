@@ -235,4 +235,25 @@ TEST(CurveNetworks, BulgeRoundly) {
     EXPECT_LT(high, 3.03);
 }
 
+/// However large the patchwork is, a curve over one corner costs what is around it.
+TEST(CurveNetworks, StayAsTheyAreFarFromAPull) {
+    Curves lines, pull;
+    for (int i = 0; i <= 6; ++i) {
+        lines.add([=](double t) { return Point(50 * i, 300 * t, 0); });
+        lines.add([=](double t) { return Point(300 * t, 50 * i, 0); });
+    }
+    pull.add([](double t) { return Point(60 + 30 * t, 75, 3); });
+    const auto faces = MS_curve_network(lines.all);
+    std::vector<zq_surface*> surfaces;
+    std::vector<int> spans;
+    for (const NetworkFace& face : faces)
+        surfaces.push_back(face.surface.get()), spans.push_back(face.surface->u.spans);
+    EXPECT_GE(MS_sculpt_patchwork(surfaces, {&pull.all[0].curve, 1}, 1e-3), 0);
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        const zq_mmbox* box = zq_box(surfaces[i]);
+        const bool isFar = box->min[0] > 199 || box->min[1] > 199;
+        EXPECT_EQ(surfaces[i]->u.spans == spans[i], isFar);
+    }
+}
+
 }  // namespace

@@ -42,11 +42,15 @@ struct Shared {
 
 class Sculpting {
  public:
-    Sculpting(std::span<zq_surface* const> surfaces, double gap) : m_surfaces(surfaces), m_gap(gap) {
+    Sculpting(std::span<zq_surface* const> surfaces, double gap)
+        : m_surfaces(surfaces.begin(), surfaces.end()), m_gap(gap) {
         findJoints();
     }
 
     double run(std::span<const zq_spline* const> curves) {
+        std::vector<Pull> pulls = pullsOf(curves);
+        if (pulls.empty()) return -1;
+        leaveOutFar(pulls);
         refine();
         std::vector<zq_ob*> objects(m_surfaces.begin(), m_surfaces.end());
         const auto model = zq_mvls_obs(objects);
@@ -57,8 +61,7 @@ class Sculpting {
             for (int edge = 0; edge < 4; ++edge) rows[edge] = m_isJoined[i][edge] ? 0 : kHeldRows;
             zq_mvls_con_srf_bnd_1(model.get(), static_cast<int>(i), rows[0], rows[1], rows[2], rows[3]);
         }
-        const std::vector<Pull> pulls = pullsOf(curves);
-        if (pulls.empty() || zq_mvls_fix(model.get()) != 0) return -1;
+        if (zq_mvls_fix(model.get()) != 0) return -1;
         for (const Shared& joint : m_joints) keep(*model, joint);
         double most = 0;
         for (const Pull& pull : pulls) most = std::max(most, pull.way);
@@ -141,7 +144,6 @@ class Sculpting {
 
     void findJoints() {
         const int count = static_cast<int>(m_surfaces.size());
-        m_isJoined.assign(count, {});
         struct End {
             Point middle;
             int surface, edge;
@@ -165,9 +167,40 @@ class Sculpting {
                 for (const bool isReversed : {false, true})
                     if (isSame(a, b, isReversed)) {
                         m_joints.push_back({{a.surface, b.surface}, {a.edge, b.edge}, isReversed});
-                        m_isJoined[a.surface][a.edge] = m_isJoined[b.surface][b.edge] = true;
                         break;
                     }
+            }
+    }
+
+    /// The pull fades within a face: those behind the second one stay.
+    void leaveOutFar(std::vector<Pull>& pulls) {
+        constexpr double kFar = 1.5;  // diagonals of the face that is pulled
+        const auto isNearTo = [&](const Pull& pull, const zq_surface* surface) {
+            const zq_mmbox *own = zq_box(m_surfaces[pull.surface]), *box = zq_box(surface);
+            Point nearest;
+            for (int c = 0; c < 3; ++c) nearest[c] = std::clamp(pull.to[c], box->min[c], box->max[c]);
+            return distance(nearest, pull.to) < kFar * distance(Point(own->min), Point(own->max)) + pull.way;
+        };
+        std::vector<char> isNear;
+        for (const zq_surface* surface : m_surfaces)
+            isNear.push_back(
+                std::ranges::any_of(pulls, [&](const Pull& pull) { return isNearTo(pull, surface); }));
+        std::vector<zq_surface*> near;
+        std::vector<int> numbers(m_surfaces.size());
+        for (size_t i = 0; i < m_surfaces.size(); ++i) {
+            numbers[i] = static_cast<int>(near.size());
+            if (isNear[i]) near.push_back(m_surfaces[i]);
+        }
+        m_surfaces = std::move(near);
+        for (Pull& pull : pulls) pull.surface = numbers[pull.surface];
+        std::erase_if(m_joints, [&](const Shared& joint) {
+            return !isNear[joint.surfaces[0]] || !isNear[joint.surfaces[1]];
+        });
+        m_isJoined.assign(m_surfaces.size(), {});
+        for (Shared& joint : m_joints)
+            for (int side = 0; side < 2; ++side) {
+                joint.surfaces[side] = numbers[joint.surfaces[side]];
+                m_isJoined[joint.surfaces[side]][joint.edges[side]] = true;
             }
     }
 
@@ -190,19 +223,26 @@ class Sculpting {
 
     std::vector<Pull> pullsOf(std::span<const zq_spline* const> curves) const {
         std::vector<nurbs::SurfaceSearch> searches;
-        double size = 0;
+        double size = 0, sum = 0;
         for (const zq_surface* surface : m_surfaces) {
             searches.emplace_back(surface);
             const zq_mmbox* box = zq_box(surface);
-            size = std::max(size, distance(Point(box->min), Point(box->max)));
+            const double own = distance(Point(box->min), Point(box->max));
+            size = std::max(size, own), sum += own;
         }
+        const double mean = sum / static_cast<double>(m_surfaces.size());
         std::vector<Pull> pulls;
-        constexpr int kPerCurve = 60;
+        constexpr double kPerFace = 40, kLeast = 60, kMost = 4000;
         constexpr double kNear = 0.25;  // of the largest surface
-        for (const zq_spline* curve : curves)
-            for (int k = 0; k <= kPerCurve; ++k) {
+        for (const zq_spline* curve : curves) {
+            double length = 0;
+            for (int i = 1; i < curve->cvCount(); ++i)
+                length += distance(Point(curve->cv(i - 1)), Point(curve->cv(i)));
+            const int count =
+                static_cast<int>(std::clamp(kPerFace * length / std::max(mean, m_gap), kLeast, kMost));
+            for (int k = 0; k <= count; ++k) {
                 Point to;
-                if (zq_eval_bs_0(std::lerp(curve->start(), curve->end(), double(k) / kPerCurve), curve,
+                if (zq_eval_bs_0(std::lerp(curve->start(), curve->end(), double(k) / count), curve,
                                  to.data()) != 0)
                     continue;
                 std::optional<Pull> best;
@@ -214,6 +254,7 @@ class Sculpting {
                         within = nearest.distance;
                 if (best) pulls.push_back(*best);
             }
+        }
         return pulls;
     }
 
@@ -221,7 +262,7 @@ class Sculpting {
     /// runs along it and v off it. a to d are read off once; then all of it is linear in the control points.
     void keep(zq_mvls& model, const Shared& joint) const {
         constexpr int kPlaces = 40;
-        constexpr double kWeight = 1e6;
+        constexpr double kWeight = 1e7;
         for (int k = 0; k <= kPlaces; ++k) {
             const double share = double(k) / kPlaces;
             const zq_surface &R = *m_surfaces[joint.surfaces[0]], &S = *m_surfaces[joint.surfaces[1]];
@@ -279,10 +320,10 @@ class Sculpting {
         }
     }
 
-    const std::span<zq_surface* const> m_surfaces;
+    std::vector<zq_surface*> m_surfaces;
     const double m_gap;
     std::vector<Shared> m_joints;
-    std::vector<std::array<bool, 4>> m_isJoined;
+    std::vector<std::array<bool, 4>> m_isJoined;  ///< the other edges stay
 };
 
 }  // namespace
