@@ -11,6 +11,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/least_squares.h"
+#include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "shapes/joints/joints.h"
@@ -59,11 +60,18 @@ class Sculpting {
         const std::vector<Pull> pulls = pullsOf(curves);
         if (pulls.empty() || zq_mvls_fix(model.get()) != 0) return -1;
         for (const Shared& joint : m_joints) keep(*model, joint);
-        constexpr double kPull = 1, kCalm = 1e-4;
-        for (const Pull& pull : pulls)
+        double most = 0;
+        for (const Pull& pull : pulls) most = std::max(most, pull.way);
+        constexpr double kPull = 1e4;
+        bool isPulled = false;
+        for (const Pull& pull : pulls) {
+            // Beside a border that stays, little moves: asked for more than that can give, it would fly off.
+            if (pull.way > 2 * most * freedom(pull, kHeldRows)) continue;
             zq_mvls_at_pt_s(model.get(), {pull.surface, pull.u, pull.v}, pull.to.data(), kPull);
-        for (size_t i = 0; i < m_surfaces.size(); ++i)
-            zq_mvls_haze_same(model.get(), static_cast<int>(i), kCalm);
+            isPulled = true;
+        }
+        if (!isPulled) return -1;
+        for (size_t i = 0; i < m_surfaces.size(); ++i) calm(*model, static_cast<int>(i));
         if (zq_mvls_solve(model.get()) != 0) return -1;
         double off = 0;
         for (const Pull& pull : pulls) {
@@ -79,7 +87,49 @@ class Sculpting {
         int surface;
         double u, v;
         Point to;
+        double way;  ///< from the surface to there
     };
+
+    /// The share that control points have in a place which aren't held.
+    double freedom(const Pull& pull, int heldRows) const {
+        const zq_surface& s = *m_surfaces[pull.surface];
+        const auto& joined = m_isJoined[pull.surface];
+        const auto along = [&](const zq_surface::Direction& d, double t, bool startMoves, bool endMoves) {
+            double basis[nurbs::kMaxDegree + 1];
+            const int span = nurbs::findSpan(d.knots.data(), d.degree, d.spans, t);
+            nurbs::basisValues(d.knots.data(), d.degree, span, t, basis);
+            double sum = 0;
+            for (int i = 0; i <= d.degree; ++i)
+                if ((startMoves || span + i >= heldRows) &&
+                    (endMoves || span + i < d.spans + d.degree - heldRows))
+                    sum += basis[i];
+            return sum;
+        };
+        return along(s.u, pull.u, joined[3], joined[1]) * along(s.v, pull.v, joined[0], joined[2]);
+    }
+
+    /// The way d that the surface moves is to be smooth and to fade within a face: (1 - l² ∇²)² d = 0, whose solution (1 + x / l)
+    /// exp(-x / l) has neither a ridge under the curve nor a dent beside it.
+    void calm(zq_mvls& model, int surface) const {
+        constexpr int kPlaces = 20;
+        constexpr double kCalm = 1, kReach = 0.2;  // l, of a face
+        const zq_surface& s = *m_surfaces[surface];
+        const double reachU = kReach * (s.u.end() - s.u.start()), reachV = kReach * (s.v.end() - s.v.start());
+        for (int i = 0; i < kPlaces; ++i)
+            for (int j = 0; j < kPlaces; ++j) {
+                const double u = std::lerp(s.u.start(), s.u.end(), (i + 0.5) / kPlaces),
+                             v = std::lerp(s.v.start(), s.v.end(), (j + 0.5) / kPlaces);
+                double P[6][3];
+                zq_eval2_2(u, v, &s, P[0], P[1], P[2], P[3], P[4], P[5]);
+                const auto stays = [&](int du, int dv, const double* value, double factor) {
+                    zq_mvls_sc_dp(&model, {surface, u, v, du, dv}, value,
+                                  factor * kCalm / (kPlaces * kPlaces) * std::pow(reachU, 2 * du) *
+                                      std::pow(reachV, 2 * dv));
+                };
+                stays(0, 0, P[0], 1), stays(1, 0, P[1], 2), stays(0, 1, P[2], 2);
+                stays(2, 0, P[3], 1), stays(1, 1, P[4], 2), stays(0, 2, P[5], 1);
+            }
+    }
 
     Point pointOn(int surface, int edge, double share) const {
         const zq_surface& s = *m_surfaces[surface];
@@ -160,7 +210,8 @@ class Sculpting {
                 double within = kNear * size;
                 for (size_t i = 0; i < searches.size(); ++i)
                     if (searches[i].closest(to.data(), nearest, within))
-                        best = Pull{static_cast<int>(i), nearest.u, nearest.v, to}, within = nearest.distance;
+                        best = Pull{static_cast<int>(i), nearest.u, nearest.v, to, nearest.distance},
+                        within = nearest.distance;
                 if (best) pulls.push_back(*best);
             }
         return pulls;
