@@ -8,6 +8,7 @@
 #include <optional>
 #include <unordered_map>
 
+#include "base/groups.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
@@ -223,22 +224,6 @@ void addCurve(const zq_spline* uvCurve, int number, const zq_surface& surface, c
 
 // ---- Regions of several faces
 
-/// Which of many things belong together.
-class Groups {
- public:
-    explicit Groups(size_t count) : m_parent(count) {
-        std::iota(m_parent.begin(), m_parent.end(), size_t{0});
-    }
-    size_t of(size_t i) {
-        while (m_parent[i] != i) i = m_parent[i] = m_parent[m_parent[i]];
-        return i;
-    }
-    void join(size_t a, size_t b) { m_parent[of(a)] = of(b); }
-
- private:
-    std::vector<size_t> m_parent;
-};
-
 /// Faces that lie on both sides of a closed surface's seam are one region, and their edges there are twins. Where one of them has been
 /// cut at a place where the other hasn't, edges have several neighbours and no twin.
 std::vector<UvRegion> joinedAcrossSeams(const zq_surface& surface, const std::vector<zq_face*>& faces,
@@ -248,7 +233,7 @@ std::vector<UvRegion> joinedAcrossSeams(const zq_surface& surface, const std::ve
         size_t face;
         zq_tedge* edge;
     };
-    Groups groups(faces.size());
+    qx::Groups<size_t> groups(faces.size());
     int forms[2] = {};
     zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
     for (const bool v : {false, true}) {
@@ -269,7 +254,7 @@ std::vector<UvRegion> joinedAcrossSeams(const zq_surface& surface, const std::ve
         const std::vector<Edge> starts = edgesAlong(d.start()), ends = edgesAlong(d.end());
         for (auto start = starts.begin(), end = ends.begin(); start != starts.end() && end != ends.end();) {
             if (std::min(start->to, end->to) - std::max(start->from, end->from) > slack) {
-                groups.join(start->face, end->face);
+                groups.joinTo(start->face, end->face);
                 if (std::abs(start->from - end->from) <= slack && std::abs(start->to - end->to) <= slack)
                     start->edge->twin = end->edge;
             }
@@ -500,8 +485,8 @@ ZqOwnedFaces MO_join_uv_regions(std::vector<UvRegion> regions) {
         zq_for_face_edges(face, [&](zq_tedge* edge) { (goes(edge) ? leaving : staying).push_back(edge); });
     if (leaving.empty()) return ringOf(faces);
 
-    Groups groups(faces.size());
-    for (const zq_tedge* edge : leaving) groups.join(numberOf(edge), numberOf(edge->twin));
+    qx::Groups<size_t> groups(faces.size());
+    for (const zq_tedge* edge : leaving) groups.joinTo(numberOf(edge), numberOf(edge->twin));
     std::unordered_map<zq_tedge*, zq_tedge*> next;
     std::vector<std::pair<size_t, zq_tedge*>> starts;
     for (zq_tedge* edge : staying) {
