@@ -27,13 +27,23 @@ double medianOf(std::vector<double>& values) {
     return values[values.size() / 2];
 }
 
+/// A place between two at which the ground is known.
+struct Between {
+    const Ground &before, &behind;
+    double share;  ///< of the way from one to the other
+};
+Between between(const std::vector<Ground>& ground, double way) {
+    const size_t next = std::clamp<size_t>(
+        std::ranges::upper_bound(ground, way, {}, &Ground::way) - ground.begin(), 1, ground.size() - 1);
+    const Ground &a = ground[next - 1], &b = ground[next];
+    return {a, b, std::clamp((way - a.way) / (b.way - a.way), 0., 1.)};
+}
+
 }  // namespace
 
 Vector MS_normal_at(const std::vector<Ground>& ground, double way) {
-    const size_t i = std::clamp<size_t>(
-        std::ranges::upper_bound(ground, way, {}, &Ground::way) - ground.begin(), 1, ground.size() - 1);
-    const double share = (way - ground[i - 1].way) / (ground[i].way - ground[i - 1].way);
-    return unit(ground[i - 1].normal + (ground[i].normal - ground[i - 1].normal) * std::clamp(share, 0., 1.));
+    const auto [a, b, share] = between(ground, way);
+    return unit(a.normal + (b.normal - a.normal) * share);
 }
 
 double Ground::heightOver(const Point& point) const {
@@ -48,12 +58,8 @@ BorderLine MS_line_on_ground(const BorderLine& line, const std::vector<Ground>& 
     std::vector<Point> points = line.points();
     double sum = 0, squares = 0;
     for (size_t i = 0; i < points.size(); ++i) {
-        const double way = line.wayTo(i);
-        const size_t next = std::clamp<size_t>(
-            std::ranges::upper_bound(ground, way, {}, &Ground::way) - ground.begin(), 1, ground.size() - 1);
-        const Ground &a = ground[next - 1], &b = ground[next];
-        const double share = std::clamp((way - a.way) / (b.way - a.way), 0., 1.),
-                     height = std::lerp(a.heightOver(points[i]), b.heightOver(points[i]), share);
+        const auto [a, b, share] = between(ground, line.wayTo(i));
+        const double height = std::lerp(a.heightOver(points[i]), b.heightOver(points[i]), share);
         // So far up is no noise: there the ground bends otherwise.
         constexpr double kMost = 4;
         const double by = height / (1 + std::pow(height / (kMost * noise), 4));

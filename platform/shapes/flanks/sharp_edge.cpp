@@ -371,10 +371,9 @@ ZqOwned<zq_spline> drawn(const std::vector<Flat>& side, const Station& station,
     }
     if (points.size() < 2) return nullptr;
     MO_FitRecord how;
-    how.method = options.smoothFlanks ? FIT_HULL : FIT_CUBIC;
+    how.method = FIT_HULL;
     how.degree = options.smoothFlanks ? options.flankDegree : 1;
     how.mostSpans = options.smoothFlanks ? std::max(options.flankSpans, 1) : kSteps;
-    if (!options.smoothFlanks) how.method = FIT_HULL;
     return MO_fit_curve_geometry(points, how).curve;
 }
 
