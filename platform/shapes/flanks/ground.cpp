@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "base/os/tasks.h"
+#include "nurbs/numbers/median.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -19,12 +20,6 @@ constexpr double kReach = 15, kNear = 4;
 Vector unit(Vector v) {
     v.normalize();
     return v;
-}
-
-double medianOf(std::vector<double>& values) {
-    if (values.empty()) return 0;
-    std::ranges::nth_element(values, values.begin() + std::ptrdiff_t(values.size() / 2));
-    return values[values.size() / 2];
 }
 
 /// A place between two at which the ground is known.
@@ -97,7 +92,7 @@ GroundReader::GroundReader(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPla
         turns.push_back(turnAt(largest));
     }
     // Noise turns each triangle.
-    m_sharp = kSharp + 3 * medianOf(turns);
+    m_sharp = kSharp + 3 * nurbs::median(turns);
     std::vector<double> rests;
     for (int i = 0; i < kPlaces; ++i) {
         const Point at = line.at(wayOf(i));
@@ -107,7 +102,7 @@ GroundReader::GroundReader(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPla
         if (const auto form = formOf(samplesAround(at, first, reach), way, reach))
             rests.push_back(form->rest);
     }
-    m_noise = medianOf(rests);
+    m_noise = nurbs::median(rests);
     constexpr double kEnough = 3000, kMost = 50;
     m_reach = std::clamp(std::sqrt(kEnough * m_noise * m_side), kReach * m_side, kMost * m_side);
 }

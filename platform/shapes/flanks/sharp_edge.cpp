@@ -10,6 +10,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/median.h"
 #include "shapes/curves/point_fit.h"
 #include "shapes/curves/rail_frames.h"
 
@@ -396,10 +397,8 @@ ZqOwned<zq_spline> steadyThrough(std::vector<Point> points, std::vector<double> 
             zq_eval_bs_0(shares[i], curve.get(), on.data());
             off.push_back(distance(on, points[i]));
         }
-        std::vector<double> sorted = off;
-        std::ranges::nth_element(sorted, sorted.begin() + ptrdiff_t(sorted.size() / 2));
         // As it would be with more points
-        rest = sorted[sorted.size() / 2] *
+        rest = nurbs::median(std::vector<double>(off)) *
                std::sqrt(double(points.size()) / double(points.size() - curve->cvCount()));
         size_t kept = 0;
         for (size_t i = 0; i < points.size(); ++i)
