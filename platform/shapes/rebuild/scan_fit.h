@@ -40,8 +40,8 @@ struct ScanRegion {
 };
 
 struct ScanSurface {
-    ZqOwned<zq_surface>
-        surface;  ///< null where the region has no outline, or not four corners. Its domain is [0, 1] x [0, 1]
+    /// Null where the region has no outline, or not four corners. Its domain is [0, 1] x [0, 1].
+    ZqOwned<zq_surface> surface;
     std::vector<qxLinear::Point> corners;
     ScanFit fit;
 };

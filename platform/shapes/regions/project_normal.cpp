@@ -33,8 +33,8 @@ struct Foot {
     double uv[2];
 };
 
-/// The share of a curve on which a foot that goes somewhere else leaps. Around a centre of curvature it runs as fast as one likes, and where it
-/// is within rounding, all directions are as near.
+/// The share of a curve on which a foot that goes somewhere else leaps. Around a centre of curvature it runs as fast as one likes, and
+/// where it is within rounding, all directions are as near.
 constexpr double kLeap = 1e-7;
 
 /// Finds the stretches of a curve on which the foot moves without a leap: over a valley it goes from one side to the other at
@@ -45,8 +45,8 @@ class Normals {
         double from, to;
         double uv[2];  ///< the first foot
         Point first;
-        double
-            reach;  ///< how far others are away from that: from the centre of a ball a line leads to one place
+        /// How far others are away from that: from the centre of a ball a line leads to one place.
+        double reach;
     };
 
     Normals(const zq_spline& curve, const zq_surface& surface, double tolerance)
