@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/linear/shapes.h"
+#include "warps/drivers.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -51,7 +52,8 @@ void DrivenPlaces::add(const std::vector<Point>& from, const std::vector<Point>&
     samples += from.size();
 }
 
-void DrivenPlaces::addBeside(const std::vector<Point>& from, const std::vector<Point>& to, double distance) {
+void DrivenPlaces::addBeside(const std::vector<Point>& from, const std::vector<Point>& to, double distance,
+                             const qxLinear::AffineMatrix& turn) {
     for (size_t i = 0; i < from.size(); ++i) {
         // On both sides, or space would be calmer on one of them; so every other place is enough.
         if (i % 2 != 0 && i + 1 < from.size()) continue;
@@ -60,11 +62,11 @@ void DrivenPlaces::addBeside(const std::vector<Point>& from, const std::vector<P
         if (!y.normalize()) y = Vector(0, 1, 0);
         for (const Vector& side : {x, -x, y, -y}) {
             rest.push_back(from[i] + side * distance);
-            goals.push_back(to[i] + turned(side, along, now) * distance);
+            goals.push_back(to[i] + turned(side * turn, along * turn, now) * distance);
         }
         if (along.length2() > 0) continue;
         for (const Vector& side : {Vector(0, 0, distance), Vector(0, 0, -distance)})
-            rest.push_back(from[i] + side), goals.push_back(to[i] + side);
+            rest.push_back(from[i] + side), goals.push_back(to[i] + side * turn);
     }
 }
 
@@ -81,6 +83,23 @@ void DrivenPlaces::addPair(std::vector<Point> sources, std::vector<Point> to, do
     if (isRing || leadsToRing) to = matched(sources, to);
     add(sources, to);
     addBeside(sources, to, beside);
+}
+
+qxLinear::AffineMatrix turnOf(const std::vector<Point>& from, const std::vector<Point>& to) {
+    constexpr double kStraight = 1e-3;
+    if (from.empty() || from.size() != to.size()) return {};
+    const auto distanceTo = [](const Point& place) {
+        return [&](const Point& each) { return distance2(place, each); };
+    };
+    const Point end = *std::ranges::max_element(from, {}, distanceTo(from[0]));
+    const Vector along = *std::ranges::max_element(from, {}, distanceTo(end)) - end;
+    const bool isInLine = std::ranges::all_of(from, [&](const Point& place) {
+        return cross(along, place - end).length() <= kStraight * along.length2();
+    });
+    if (isInLine) return {};
+    qxLinear::AffineMatrix turn = nearestRigid(from, to);
+    turn.setTranslation({0, 0, 0});
+    return turn;
 }
 
 }  // namespace qxWarp

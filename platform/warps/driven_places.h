@@ -2,7 +2,7 @@
 #pragma once
 #include <vector>
 
-#include "base/linear/points.h"
+#include "base/linear.h"
 
 namespace qxWarp {
 
@@ -11,11 +11,16 @@ struct DrivenPlaces {
     size_t samples = 0;  ///< those that were given, without what was put beside them
 
     void add(const std::vector<qxLinear::Point>& from, const std::vector<qxLinear::Point>& to);
-    /// Places beside a curve, or a point, move as it does.
+    /// Places beside a curve, or a point, move as it does. It can't tell how space turns about it, where it is straight: that is what
+    /// `turn` is for.
     void addBeside(const std::vector<qxLinear::Point>& from, const std::vector<qxLinear::Point>& to,
-                   double distance);
+                   double distance, const qxLinear::AffineMatrix& turn = {});
     /// Curves that go to others, with what lies beside them. Two rings may begin anywhere and run either way.
     void addPair(std::vector<qxLinear::Point> sources, std::vector<qxLinear::Point> goals, double beside);
 };
+
+/// How places turn that have gone to others, as a whole. Those in a line, which could turn about it, don't.
+qxLinear::AffineMatrix turnOf(const std::vector<qxLinear::Point>& from,
+                              const std::vector<qxLinear::Point>& to);
 
 }  // namespace qxWarp

@@ -194,7 +194,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, Z
     const Trim_info* trims = isThere(output) ? DAG_get_trim_face(output) : nullptr;
     const TrimStage* first = MO_trim_record_stage(trims, 1);
     const bool isUsers = MO_trim_cmd_find(output),
-               wasGiven = trims && (!isUsers || (first && first->isForGood));
+               wasGiven = trims && (!isUsers || (first && first->isForGood && !first->isStencil));
     if (wasGiven && isUsers) {
         faces.reset(zq_face_srf(surface.get()));
         if (!faces->outer && (faces->outer = zq_bld_srf_bnd(surface.get(), 1)))

@@ -24,6 +24,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
@@ -143,6 +144,32 @@ TEST_F(DeformRigs, SurfacesFollowTheirDriversAndStayJoined) {
     deform.setShown(true, false);
     EXPECT_TRUE(DAG_get_disp_invisible(deform.results[0]));
     EXPECT_FALSE(DAG_get_templated(panel[0]));
+}
+
+TEST_F(DeformRigs, TurnsWithAllItsDrivers) {
+    const std::vector<Dag_node*> panel = patches();
+    const Point corners[] = {{0, 0, 0}, {400, 0, 0}, {400, 200, 0}, {0, 200, 0}};
+    std::vector<Dag_node*> border;
+    auto made = std::make_unique<Deform>();
+    for (int i = 0; i < 4; ++i) {
+        border.push_back(line(corners[i], corners[(i + 1) % 4]));
+        ASSERT_TRUE(made->addDriver(MoContact(DagNodeInstance(border.back())), {}));
+    }
+    Deform& deform = install(std::move(made), panel);
+    // A straight driver on the axis doesn't move, and still has to turn.
+    qxLinear::AffineMatrix turn;
+    turn.rotateX(0.3);
+    edit([&] {
+        for (Dag_node* driver : border) {
+            MO_set_transform_from_affine(turn, driver);
+            MSG_send_dag_modified(driver);
+        }
+        MSG_send_update();
+    });
+    EXPECT_EQ(deform.command()->status, 0);
+    for (const double u : {0.2, 0.5, 1.})
+        for (const double v : {0., 0.3, 0.8})
+            EXPECT_LT(distance(at(deform.results[0], u, v), at(panel[0], u, v) * turn), 0.2);
 }
 
 TEST_F(DeformRigs, EndsWithWhatTheUserWants) {

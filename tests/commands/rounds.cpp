@@ -138,14 +138,20 @@ class Rounds : public WithCommands {
     Round* round = nullptr;
 };
 
+/// Up to half its height, where nothing is left of walls and upright edges.
 TEST_F(Rounds, CloseAroundABoxOfAMetre) {
     const Outline foot = rectangle(0, 0, 1000, 600, 0);
     prism(foot, 400);
     rim(foot, 80), rim(lifted(foot, 400), 80), uprights(foot, 400, 80);
-    const double r = 80, a = 840, b = 440, c = 240;
-    const double wanted =
-        a * b * c + 2 * r * (a * b + b * c + a * c) + pi * r * r * (a + b + c) + 4 * pi / 3 * r * r * r;
-    EXPECT_NEAR(run(), wanted, 1e-4 * wanted);
+    const auto wanted = [](double r) {
+        const double a = 1000 - 2 * r, b = 600 - 2 * r, c = 400 - 2 * r;
+        return a * b * c + 2 * r * (a * b + b * c + a * c) + pi * r * r * (a + b + c) +
+               4 * pi / 3 * r * r * r;
+    };
+    EXPECT_NEAR(run(), wanted(80), 1e-4 * wanted(80));
+    setRadius(200);
+    EXPECT_EQ(round->command()->status, 0);
+    EXPECT_NEAR(volume(), wanted(200), 5e-4 * wanted(200));
 }
 
 /// At the inner corner of an L fillets meet beyond the ends of their walls. With that edge rounded, too, a ball rolls round it.
@@ -314,6 +320,22 @@ TEST_F(Rounds, TakeAwayWhatIsBetweenThem) {
     setRadius(20);
     lift(faces[1], 5);  // the upper rim has parted
     EXPECT_FALSE(DAG_is_trimmed_away(faces[2]));
+}
+/// The rims of a housing run round its wide upright edges, up to a full round.
+TEST_F(Rounds, RollRoundMuchWiderOnes) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0);
+    prism(foot, 20);
+    uprights(foot, 20, 20), rim(foot, 3), rim(lifted(foot, 20), 3);
+    const auto wanted = [](double wide, double r) {
+        const double area = 6000 - 4 * (1 - pi / 4) * wide * wide, length = 320 - (8 - 2 * pi) * wide;
+        return 20 * area - 2 * along(length, r) + 2 * around(r);
+    };
+    EXPECT_NEAR(run(), wanted(20, 3), 5);
+    EXPECT_EQ(round->fillets.size(), 6u);
+    std::vector<std::pair<double, double>> radii(12, {3, 3});
+    std::fill_n(radii.begin(), 4, std::pair(30., 30.));
+    setRadii(radii);
+    EXPECT_NEAR(volume(), wanted(30, 3), 5);
 }
 /// As far as the next one, or else one and a half radii.
 TEST_F(Rounds, GoOnBeyondTheirEdges) {

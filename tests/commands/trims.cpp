@@ -2,8 +2,10 @@
 #include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/history.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/project.h"
+#include "commands/trim/divided_piece.h"
 #include "commands/trim/trim_surface.h"
 #include "events/events.h"
 #include "geometry/parameter_edits.h"
@@ -166,6 +168,41 @@ TEST_F(Holes, GoOnWithoutALaterOneThatWasUndone) {
     edit([&] { widen(hole.ring, 2); });  // the second curve can't come back any more
     widen(hole.ring, 3);
     EXPECT_NEAR(area(), 100 - 3 * M_PI, 1e-2);
+}
+
+TEST_F(Holes, StayWhenTheirCurveIsDeletedAndOthersAreFollowed) {
+    constexpr double kCentres[][2] = {{-3, 0}, {0, 0}, {0, 3}, {0, -3}, {3, 0}};
+    std::vector<Hole> holes = {cut(-3, 0, 1), cut(0, 0, 1), draw(0, 3, 1), draw(0, -3, 1)};
+    const zq_surface& plane = *DAG_get_zq_surface(sheet);
+    const double u = std::midpoint(plane.u.start(), plane.u.end());
+    const std::pair<double, double> both[] = {std::pair(u, std::lerp(plane.v.start(), plane.v.end(), 0.8)),
+                              std::pair(u, std::lerp(plane.v.start(), plane.v.end(), 0.2))};
+    ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, both));
+    holes.push_back(cut(3, 0, 1));
+    MSG_send_update();
+
+    const auto halveRings = [&] {
+        for (size_t i = 0; i < holes.size(); ++i)
+            transform(holes[i].ring, [&](DagTransform& its) {
+                for (const int axis : {0, 1}) its.scale[axis] = 0.5, its.translation[axis] = kCentres[i][axis] / 2;
+            });
+    };
+    for (size_t gone = 0; gone < holes.size(); ++gone) {
+        edit([&] {
+            DAG_delete_curve_on_surface(holes[gone].project.results[0]);
+            MSG_send_update();
+        });
+        EXPECT_NEAR(area(), 100 - 5 * M_PI, 1e-2) << gone;
+        edit(halveRings);
+        EXPECT_NEAR(area(), 100 - 2 * M_PI, 1e-2) << gone;
+        undo(), undo(), redo(), redo();
+        EXPECT_NEAR(area(), 100 - 2 * M_PI, 1e-2) << gone;
+        undo(), undo();
+        EXPECT_NEAR(area(), 100 - 5 * M_PI, 1e-2) << gone;
+        edit(halveRings);  // the curve is back
+        EXPECT_NEAR(area(), 100 - 1.25 * M_PI, 1e-2) << gone;
+        undo();
+    }
 }
 
 TEST_F(Holes, StayWhenTheSheetOrTheirCurveIsTurned) {
@@ -382,6 +419,11 @@ TEST_F(Holes, MayLieOnALineThatDivides) {
         EXPECT_NEAR(areaOf(pieces[0]), 10 * (5 - y) - hole * M_PI, 1e-2) << y;
         EXPECT_NEAR(areaOf(sheet), 10 * (5 + y) - (1 - hole) * M_PI, 1e-2) << y;
     }
+    // Files leave commands out that stand on something lost.
+    const MO_Command* following = MO_cmd_find(sheet, NodeUse::Read, DividedPiece::kNumber);
+    ASSERT_TRUE(following);
+    for (const MO_CmdReference* its = following->constructors; its; its = its->next)
+        EXPECT_TRUE(!its->curve || its->curve->surfaceNode == sheet);
     for (int i = 0; i < 4; ++i) undo();
     EXPECT_NEAR(areaOf(pieces[0]) + areaOf(sheet), 100 - M_PI, 1e-2);
 }

@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <chrono>
 #include <cmath>
 #include <functional>
 #include <sstream>
+#include <vector>
 
 #include "meeting_fixtures.h"
 #include "nurbs/curves/measure.h"
@@ -43,6 +45,15 @@ Surface squareTube(double width, double from, double to) {
     const double corners[5][3] = {{-h, -h, from}, {h, -h, from}, {h, h, from}, {-h, h, from}, {-h, -h, from}};
     for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 3, outline->cv(i));
     return Surface(zq_srf_extr_bs(outline.get(), up, to - from, 0, 1));
+}
+
+/// Over a curve in the plane, along the z axis.
+Surface wall(int degree, const std::vector<std::array<double, 2>>& points, double height) {
+    const double up[3] = {0, 0, 1};
+    const int spans = static_cast<int>(points.size()) - degree;
+    Spline outline(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, spans, 0, ZQ_FORM_OPEN, 1));
+    for (size_t i = 0; i < points.size(); ++i) std::copy_n(points[i].data(), 2, outline->cv(int(i)));
+    return Surface(zq_srf_extr_bs(outline.get(), up, height, 0, 1));
 }
 
 std::string listed(const zq_Hsegs& header) {
@@ -121,6 +132,9 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
         {"a square tube through a round one", squareTube(1, -4, 4), tilted(makeTube(2, -4, 4), pi / 2), 2, 0,
          2 * (2 + 4 * std::asin(0.25) * 2)},
         {"square tubes that cross", squareTube(1, -4, 4), tilted(squareTube(2, -4, 4), pi / 2), 2, 0, 8},
+        {"a wave and its tangent where it turns round",
+         wall(3, {{-10, 0}, {-6, 6}, {-2, -6}, {2, 6}, {6, -6}, {10, 0}}, 8), wall(1, {{-6, -6}, {6, 6}}, 8),
+         1, 0, 8},
         {"spheres, across a seam", makeSphere(2), moved(makeSphere(2), 2, 0, 0), 2, 0, 2 * pi * std::sqrt(3)},
     };
     for (const auto& c : cases) {

@@ -90,6 +90,24 @@ PairPlace SurfacePair::along(const PairPlace& x, const Vector3& direction) const
 }
 
 SurfacePair::Parting SurfacePair::partingAt(const PairPlace& x) const {
+    const Parting here = bendsAt(x);
+    constexpr double kNothing = 1e-9, kAside = 1e-3;
+    if (std::abs(here.rates[0]) * m_size > kNothing) return here;
+    // Along an inflection they don't part yet. Beside it they do, and tell the way.
+    Parting most = here;
+    for (const Vector3& way : here.directions)
+        for (const double side : {kAside, -kAside}) {
+            const PairPlace change = along(x, way);
+            PairPlace beside;
+            for (int i = 0; i < 4; ++i)
+                beside[i] = std::clamp(x[i] + side * m_size * change[i], m_from[i], m_to[i]);
+            const Parting there = bendsAt(beside);
+            if (std::abs(there.rates[0]) > std::abs(most.rates[0])) most = there;
+        }
+    return most;
+}
+
+SurfacePair::Parting SurfacePair::bendsAt(const PairPlace& x) const {
     const Surroundings surfaces[2] = {localAt(0, x), localAt(1, x)};
     const Vector3 normal = surfaces[0].normal;
     const Vector3 any = std::abs(normal[0]) < 0.7 ? Vector3{1, 0, 0} : Vector3{0, 1, 0};

@@ -43,6 +43,7 @@ class SurfacePair : public Locus {
     }
 
  private:
+    Parting bendsAt(const PairPlace& x) const;  ///< as the surfaces bend in the place itself
     bool evaluateAt(int i, const PairPlace& x, int order, double* out) const;
 
     SurfaceView m_surfaces[2];

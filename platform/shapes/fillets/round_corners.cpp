@@ -245,6 +245,17 @@ void Rounding::closeTips(size_t number) {
     }
 }
 
+bool Rounding::meet(const zq_surface& fillet, const FilletEnd& start, const FilletEnd& end) const {
+    for (const int side : {0, 1}) {
+        double P[4], across[4], along[4];
+        if (zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), start.at[side], &fillet, P, across, along) !=
+                0 ||
+            std::abs(end.at[side] - start.at[side]) * Vector(along).length() > m_options.gap)
+            return false;
+    }
+    return true;
+}
+
 void Rounding::cut(size_t number) {
     Rounds::Edge& edge = m_rounds.edges[number];
     Ends& ends = m_ends[number];
@@ -261,6 +272,14 @@ void Rounding::cut(size_t number) {
         }
     const FilletEnd start = ends.start.value_or(FilletEnd::straight(whole, from, from)),
                     end = ends.end.value_or(FilletEnd::straight(whole, to, to));
+    if (meet(whole, start, end)) {  // others run past it there, or its corners touch
+        const auto isIts = [&](const Rounds::Corner& corner) {
+            return std::ranges::count(corner.edges, static_cast<int>(number)) > 0;
+        };
+        m_isTight[number] = std::ranges::any_of(m_rounds.corners, isIts);
+        edge.fillet = {};
+        return;
+    }
     if (!MS_cut_fillet(edge.fillet, start, end, m_options)) {  // both corners take more than there is
         edge.status = RoundStatus::HasNoRoom;
         edge.fillet = {};

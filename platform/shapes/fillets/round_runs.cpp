@@ -40,13 +40,22 @@ std::optional<bool> agree(const RoundCourse& a, const RoundCourse& b) {
     return std::nullopt;
 }
 
-/// The one of three that disagrees with the others.
+/// The edge's fillet is so much wider than those of the others that a corner between all three would stand out over it.
+bool isWide(const RoundCourse& edge, const RoundCourse& a, const RoundCourse& b) {
+    constexpr double kWide = 2;
+    return a.radius > 0 && std::abs(a.radius - b.radius) <= 1e-9 * a.radius &&
+           edge.radius >= kWide * a.radius;
+}
+
+/// The one of three that disagrees with the others, or is much wider.
 std::optional<int> oddOf(std::span<const RoundCourse> edges, const Corner& corner) {
     if (corner.ends.size() != 3) return std::nullopt;
     for (int odd = 0; odd < 3; ++odd) {
         const RoundCourse &own = edges[corner.ends[odd].edge], &a = edges[corner.ends[(odd + 1) % 3].edge],
                           &b = edges[corner.ends[(odd + 2) % 3].edge];
-        if (agree(a, b) == true && agree(own, a) == false && agree(own, b) == false) return odd;
+        const auto alike = agree(own, a);
+        if (agree(a, b) == true && alike && alike == agree(own, b) && (!*alike || isWide(own, a, b)))
+            return odd;
     }
     return std::nullopt;
 }

@@ -1,6 +1,6 @@
 // Which edges of a body one fillet rounds together. Where one of three edges at a corner lies inside and the others stand out, or the
 // other way round, that odd one comes first: its fillet joins the faces beside it, and a ball rolls on round it from one of the others to
-// the next.
+// the next. So does one with a much larger radius, as the upright edge of a housing with a narrow rim.
 #pragma once
 #include <array>
 #include <span>
@@ -13,6 +13,7 @@ struct RoundCourse {
     int faces[2] = {0, 0};
     bool isInside[2] = {};  ///< its ball lies behind the face
     qxLinear::Point ends[2];
+    double radius = 0;        ///< 0 where it varies
     bool hasCorners = false;  ///< false for closed edges, and those that can't be rounded
 };
 

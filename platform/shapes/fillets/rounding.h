@@ -21,6 +21,8 @@ class Rounding {
         : m_faces(faces), m_tasks(edges), m_options(options) {}
 
     Rounds run();
+    /// After a run: corners touch, so that nothing is left of an edge between them.
+    bool isTight() const { return std::ranges::count(m_isTight, 0) < static_cast<int>(m_isTight.size()); }
 
  private:
     enum class State { Waiting, Rolling, Done };
@@ -96,6 +98,7 @@ class Rounding {
     bool shareAFace(int a, int b) const;
     void join(Rounds::Corner& corner);
     void cut(size_t edge);
+    bool meet(const zq_surface& fillet, const FilletEnd& start, const FilletEnd& end) const;
     /// Where a radius goes down to 0 the fillet ends in a point.
     void closeTips(size_t edge);
     void fill(Rounds::Corner& corner) const;
@@ -138,8 +141,9 @@ class Rounding {
     std::vector<qxLinear::Point> m_middles;
     std::vector<RoundRun> m_runs;
     std::vector<State> m_states;
-    std::vector<int> m_lead;                   ///< the edge that has the fillet of each one
-    std::vector<Ends> m_ends;                  ///< of each fillet, where others meet it
+    std::vector<int> m_lead;   ///< the edge that has the fillet of each one
+    std::vector<Ends> m_ends;  ///< of each fillet, where others meet it
+    std::vector<char> m_isTight;
     std::vector<char> m_extends;               ///< of each fillet: it goes on beyond its faces
     std::vector<std::vector<Cap>> m_caps;      ///< of each fillet: what it ends on
     std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges

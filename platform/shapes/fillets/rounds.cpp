@@ -96,6 +96,7 @@ Rounds Rounding::run() {
     m_rounds.edges.resize(m_tasks.size());
     m_ends.resize(m_tasks.size());
     m_extends.resize(m_tasks.size());
+    m_isTight.resize(m_tasks.size());
     m_caps.resize(m_tasks.size());
     for (size_t i = 0; i < m_tasks.size(); ++i) {
         m_courses.push_back(courseOf(m_tasks[i], m_rounds.edges[i].status));
@@ -133,6 +134,7 @@ Rounds Rounding::run() {
 RoundCourse Rounding::courseOf(const RoundEdge& task, RoundStatus& status) {
     RoundCourse course;
     std::copy_n(task.faces, 2, course.faces);
+    course.radius = task.law ? 0 : task.radius;
     const zq_spline& curve = *task.curve;
     status = RoundStatus::HasNoRoom;
     Point& middle = m_middles.emplace_back();
@@ -374,5 +376,11 @@ bool Rounding::follows(const FilletEnd& end, const zq_surface& fillet, const zq_
 
 Rounds MS_round_edges(std::span<const zq_face* const> faces, std::span<const RoundEdge> edges,
                       const FilletOptions& options) {
-    return Rounding(faces, edges, options).run();
+    Rounding rounding(faces, edges, options);
+    Rounds rounds = rounding.run();
+    if (!rounding.isTight()) return rounds;
+    // A full round, as with half a box's height: a hair's breadth between corners lets them close.
+    std::vector<RoundEdge> narrower(edges.begin(), edges.end());
+    for (RoundEdge& edge : narrower) edge.radius = std::max(edge.radius - 2 * options.gap, edge.radius / 2);
+    return Rounding(faces, narrower, options).run();
 }

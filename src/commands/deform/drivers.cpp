@@ -1,5 +1,6 @@
 // Space that follows what its drivers do: sampled at rest when they were added, and again at the same shares of their domains.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 
@@ -121,6 +122,11 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
     qxWarp::DrivenPlaces said;
     std::map<int32_t, std::array<std::vector<Point>, 2>> pairs;
     bool isComplete = true, isAnyHeld = false;
+    struct Beside {
+        std::vector<Point> rest, now;
+        bool isHeld;
+    };
+    std::vector<Beside> stiff;
     const auto take = [&](const DeformDriver& driver, std::vector<Point> now, bool isCurve) {
         isComplete &= !now.empty();
         if (now.empty()) return;
@@ -135,7 +141,7 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
         const std::vector<Point> rest = isHeld ? now : everyNth(driver.rest, every);
         said.add(rest, now);
         isAnyHeld |= isHeld;
-        if (driver.isStiff) said.addBeside(rest, now, kBeside * size);
+        if (driver.isStiff) stiff.push_back({rest, now, isHeld});
     };
     for (size_t i = 0; i < curves.size(); ++i)
         take(curveDrivers[i], placesOn(curves[i]->xyzCurve(true), curveDrivers[i].shares), true);
@@ -145,6 +151,16 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
         driver.isStiff = false;  // a surface says itself how space beside it turns
         take(driver, placesOn(surfaces[i], driver.shares), false);
     }
+    // What is held doesn't turn. The others turn about themselves as all of them do.
+    std::array<std::vector<Point>, 2> moved;
+    for (const Beside& each : stiff)
+        if (!each.isHeld) {
+            moved[0].insert(moved[0].end(), each.rest.begin(), each.rest.end());
+            moved[1].insert(moved[1].end(), each.now.begin(), each.now.end());
+        }
+    const qxLinear::AffineMatrix turn = qxWarp::turnOf(moved[0], moved[1]);
+    for (const Beside& each : stiff)
+        said.addBeside(each.rest, each.now, kBeside * size, each.isHeld ? qxLinear::AffineMatrix() : turn);
     for (auto& [number, sides] : pairs) {
         auto& [sources, goals] = sides;
         if (sources.empty() || sources.size() != goals.size()) return {};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <iterator>
 #include <optional>
 #include <unordered_set>
@@ -57,6 +58,7 @@ void MO_trim_again(Dag_node* surface, ZqOwnedFaces first) {
     TrimStage given = before ? *before : TrimStage();
     given.faces = std::make_shared<const TrimFaces>(std::move(first));
     given.isForGood = true;
+    given.isStencil = false;
     replay.replace(1, std::move(given));
     replay.cutTo(DAG_get_trim_face_count(surface));
     replay.install();
@@ -68,11 +70,14 @@ void TrimSurface::findCurves() {
     curves.assign(found.begin(), found.end());
 }
 
-/// The command that drew it may do with fewer by now.
-bool TrimSurface::onCosDeleted(MO_Curve_on_Surface*) {
-    if (!MO_cmd_current()) return false;
-    command()->touch();  // the run looks for those that are left, and an undo brings this one back
-    return true;
+/// The command that drew it may do with fewer by now: what it cut closes, and waits. What users delete leaves its cut.
+bool TrimSurface::onCosDeleted(MO_Curve_on_Surface* curve) {
+    if (VO_undo_is_active() || !curve->surfaceNode) return true;
+    if (!MO_cmd_current() && !keepCutOf(curve)) return false;
+    return MO_cmd_edit(command(), [=](BaseCommand& object) {
+        object.forget(curve);
+        return true;
+    });
 }
 
 void TrimSurface::forget(const void* record) {
@@ -138,7 +143,59 @@ bool areAlike(const zq_face* again, const zq_face* given) {
     return a.count == b.count && std::abs(a.area - b.area) <= 0.02 * b.area;
 }
 
+/// The stage without some of its curves, whose cut is a part of its stencil from now on. Nothing where these don't cut by themselves.
+std::optional<TrimStage> withoutCurves(const zq_surface* surface, TrimStage stage,
+                                       const std::vector<MO_Curve_on_Surface*>& gone) {
+    if (stage.picks.empty() || (stage.isForGood && !stage.isStencil)) return std::nullopt;
+    TrimCut cut(surface, stage.isStencil ? stage.faces->ring.get() : nullptr, gone);
+    const auto isGone = [&](const trim_selector::Edge& edge) {
+        return std::ranges::find(gone, edge.curve) != gone.end();
+    };
+    std::vector<bool> isPicked(cut.regions.size(), false);
+    std::vector<trim_selector> others;
+    for (trim_selector& pick : stage.picks) {
+        trim_selector its = pick;
+        std::erase_if(its.edges, std::not_fn(isGone));
+        pick.asPicked = nullptr;
+        const bool isWhole = std::erase_if(pick.edges, isGone) == 0;
+        if (!pick.edges.empty() || isWhole) others.push_back(std::move(pick));
+        if (!its.edges.empty())
+            for (const size_t number : cut.regionsOf(its)) isPicked[number] = true;
+    }
+    std::vector<UvRegion> left;
+    for (size_t i = 0; i < cut.regions.size(); ++i)
+        if (isPicked[i] == (stage.side == TrimSide::Keep)) left.push_back(std::move(cut.regions[i]));
+    if (left.empty()) return std::nullopt;
+    stage.picks = std::move(others);
+    if (stage.picks.empty()) stage.side = TrimSide::Discard;
+    ZqOwnedFaces faces = MO_join_uv_regions(std::move(left));
+    zq_for_ring_edges(faces.get(), [](zq_tedge* edge) { edge->mark = 0; });
+    stage.faces = std::make_shared<const TrimFaces>(std::move(faces));
+    stage.isForGood = stage.isStencil = true;
+    return stage;
+}
+
 }  // namespace
+
+bool TrimSurface::keepCutOf(MO_Curve_on_Surface* curve) const {
+    const Trim_info* trims = DAG_get_trim_face(surface);
+    const int number = static_cast<int>(curve->trimStage) + 1;
+    const TrimStage* stage = MO_trim_record_stage(trims, number);
+    std::vector<MO_Curve_on_Surface*> all = MO_trim_boundaries(surface, number);
+    if (!stage || !trims->face || MO_trim_boundaries(surface).empty()) return false;
+    all.push_back(curve);
+    for (const auto& gone : {std::vector{curve}, all}) {
+        std::optional<TrimStage> its = withoutCurves(DAG_get_zq_surface(surface), *stage, gone);
+        if (!its) continue;
+        TrimReplay replay(surface);
+        replay.replace(number, std::move(*its));
+        if (!replay.cutTo(trims->currentStage) || !replay.faces() || !areAlike(replay.faces(), trims->face))
+            continue;
+        replay.install();
+        return true;
+    }
+    return false;
+}
 
 void MO_trim_cmd_follow(Dag_node* surface) {
     Trim_info* trims = DAG_get_trim_face(surface);

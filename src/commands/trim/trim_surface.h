@@ -29,6 +29,10 @@ struct TrimSurface final : CommandOf<TrimSurface> {
 
     /// Those that the surface is trimmed along.
     void findCurves();
+
+ private:
+    /// The curve has gone, and the trims stay as they are while they follow the others. False, with nothing changed, where they can't.
+    bool keepCutOf(MO_Curve_on_Surface* curve) const;
 };
 
 /// The surface has been trimmed, and follows the curves of all that can be made again. One of them may be drawn in what earlier stages

@@ -52,6 +52,7 @@ class TrimReplay {
     struct HoleStage;
     void start(int last);
     void setFaces(ZqOwnedFaces faces);
+    void cutOut(const TrimFaces& stencil);
     bool cutAgain(int stage);
     std::vector<HoleStage> holesFrom(int stage, int last) const;
     bool cutTogether(std::span<HoleStage> stages, int first);

@@ -157,12 +157,13 @@ void MO_trim_record_set_stage_faces(Trim_info* trims, int stage) {
     TrimStage its = before ? *before : TrimStage();
     its.faces = copyOf(trims->face);
     its.isForGood = true;
+    its.isStencil = false;
     MO_trim_record_set_stage(trims, stage, std::move(its));
 }
 
 zq_face* MO_trim_record_stage_faces(const Trim_info* trims, int stage) {
     const TrimStage* its = MO_trim_record_stage(trims, stage);
-    return its && its->faces ? its->faces->ring.get() : nullptr;
+    return its && its->faces && !its->isStencil ? its->faces->ring.get() : nullptr;
 }
 
 TrimStage MO_trim_stage_copy(const TrimStage& stage) {

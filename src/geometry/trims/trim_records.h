@@ -68,6 +68,9 @@ struct TrimStage {
     uint64_t owner = 0;  ///< the command whose stage it is, by a number that both know; 0: the user's
     std::shared_ptr<const TrimFaces> faces = nullptr;  ///< null: to be cut again when somebody needs them
     bool isForGood = false;                            ///< nobody can cut the faces again
+    /// These faces, for good, are what curves that are gone have left of the whole surface. The stage cuts along them, and then along
+    /// the curves that it still has.
+    bool isStencil = false;
     uint64_t cutAlong = 0;  ///< how all curves up to this stage ran when the faces were cut
 
     bool leavesNothing() const { return faces && !faces->ring; }

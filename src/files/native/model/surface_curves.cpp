@@ -120,6 +120,10 @@ void readTrims(hpfReadInterface& read) {
     if (read.io.chunk()) read.io(filed);
     std::vector<uint8_t> spareIslands;
     if (read.io.chunk()) read.io(spareIslands);
+    std::vector<uint8_t> areStencils;
+    if (read.io.chunk()) read.io(areStencils);
+    for (size_t i = 0; i < std::min(stages.size(), areStencils.size()); ++i)
+        stages[i].isStencil = areStencils[i] && stages[i].faces;
     for (size_t i = 0; i < std::min(picks.size(), spareIslands.size()); ++i)
         picks[i].pick.sparesIslands = spareIslands[i];
     for (const FiledPick& pick : picks) count = std::max(count, pick.stage < INT32_MAX ? pick.stage + 1 : 0);
@@ -159,8 +163,9 @@ void writeTrims(hpfWriteInterface& out, const Trim_info& info) {
     }
     out.io(false);
     std::vector<FiledStage> filed;
-    std::vector<uint8_t> spareIslands;
+    std::vector<uint8_t> spareIslands, areStencils;
     for (const auto& stage : info.stages) {
+        areStencils.push_back(stage->isStencil);
         for (const trim_selector& pick : stage->picks) {
             spareIslands.push_back(pick.sparesIslands);
             FiledPick its{pick, stage->side, static_cast<int32_t>(filed.size())};
@@ -173,6 +178,8 @@ void writeTrims(hpfWriteInterface& out, const Trim_info& info) {
     out.io(filed);
     out.io.chunk();
     out.io(spareIslands);
+    out.io.chunk();
+    out.io(areStencils);
     out.io.endPacket();
 }
 
