@@ -409,6 +409,26 @@ ZqOwned<zq_spline> steadyThrough(std::vector<Point> points, std::vector<double> 
     return curve;
 }
 
+/// With as many spans as bring it nearer, up to where that is enough.
+ZqOwned<zq_spline> steadyThrough(const std::vector<Point>& points, const std::vector<double>& shares,
+                                 double enough) {
+    ZqOwned<zq_spline> best;
+    double least = HUGE_VAL;
+    int idle = 0;  // how many times more spans have brought nothing
+    for (const int spans : {1, 2, 3, 4, 6, 8, 12, 16, 24, 32, 48}) {
+        double rest = 0;
+        ZqOwned<zq_spline> next = steadyThrough(points, shares, spans, rest);
+        if (!next) break;
+        constexpr double kNearer = 0.8;
+        if (rest < kNearer * least)
+            best = std::move(next), least = rest, idle = 0;
+        else if (++idle == 2)
+            break;
+        if (least < enough) break;
+    }
+    return best;
+}
+
 }  // namespace
 
 ZqOwned<zq_spline> MS_middle_of_band(const qxGeom::SortedMesh& mesh, const zq_spline& guide,
@@ -433,20 +453,8 @@ ZqOwned<zq_spline> MS_middle_of_band(const qxGeom::SortedMesh& mesh, const zq_sp
     if (isClosed) add(0, kOverlap, 1);
     if (corners.size() < stations.size() / 2) return nullptr;
 
-    ZqOwned<zq_spline> best;
-    double least = HUGE_VAL;
-    int idle = 0;  // how many times more spans have brought nothing
-    for (const int spans : {1, 2, 3, 4, 6, 8, 12, 16, 24, 32, 48}) {
-        double rest = 0;
-        ZqOwned<zq_spline> next = steadyThrough(corners, shares, spans, rest);
-        if (!next) break;
-        constexpr double kNearer = 0.8, kEnough = 1e-3;
-        if (rest < kNearer * least)
-            best = std::move(next), least = rest, idle = 0;
-        else if (++idle == 2)
-            break;
-        if (least < kEnough * stations[0].radius) break;
-    }
+    constexpr double kEnough = 1e-3;
+    const ZqOwned<zq_spline> best = steadyThrough(corners, shares, kEnough * stations[0].radius);
     if (!best) return nullptr;
     // Down to the band
     const int count = 4 * (best->spans + 6);
