@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
@@ -66,6 +67,23 @@ void addSpans(const std::vector<const zq_tedge*>& loop, std::vector<SpanRef>& sp
 std::vector<SpanRef> spansOf(const FaceLoops& loops) {
     std::vector<SpanRef> spans;
     for (const auto& loop : loops.all()) addSpans(loop, spans);
+    return spans;
+}
+
+/// A ray from a place in the box crosses the others an even number of times.
+std::vector<SpanRef> spansOfLoopsAt(const zq_mmbox& box, const FaceLoops& loops) {
+    std::vector<SpanRef> spans;
+    for (const auto& loop : loops.all()) {
+        zq_mmbox its;
+        zq_set_box_init(&its, 2);
+        bool isKnown = true;
+        for (const zq_tedge* edge : loop) {
+            const zq_mmbox* const part = zq_box(edge);
+            isKnown = isKnown && part;
+            if (part) zq_box_box_join(&its, part, &its, 2);
+        }
+        if (!isKnown || zq_box_box_meet(&its, &box, 2)) addSpans(loop, spans);
+    }
     return spans;
 }
 
@@ -212,6 +230,17 @@ Region::Region(const zq_face* face) {
             m_points.insert(m_points.end(), {from[0], from[1], 1, to[0], to[1], 1});
         }
     }
+    index();
+}
+
+Region::Region(const zq_face* face, const zq_mmbox& around) {
+    const bool isClosed = face && face->surface &&
+                          (SurfaceView(*face->surface).periodicU || SurfaceView(*face->surface).periodicV);
+    if (!face || !face->outer || isClosed) {
+        *this = Region(face);
+        return;
+    }
+    add(spansOfLoopsAt(around, FaceLoops(face)));
     index();
 }
 

@@ -19,6 +19,8 @@ class Region {
  public:
     /// Copies the curves. A face without boundaries is the whole domain of its surface.
     explicit Region(const zq_face* face);
+    /// For questions about places in this box alone: boundaries beside it are left out, which saves time where there are many.
+    Region(const zq_face* face, const zq_mmbox& around);
     explicit Region(const zq_boundary* boundaries);
 
     /// Also true on the boundary, within the tolerance. On a periodic surface boundaries may run on beyond the domain:

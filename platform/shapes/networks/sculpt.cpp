@@ -11,6 +11,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/least_squares.h"
+#include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "shapes/joints/joints.h"
@@ -41,11 +42,15 @@ struct Shared {
 
 class Sculpting {
  public:
-    Sculpting(std::span<zq_surface* const> surfaces, double gap) : m_surfaces(surfaces), m_gap(gap) {
+    Sculpting(std::span<zq_surface* const> surfaces, double gap)
+        : m_surfaces(surfaces.begin(), surfaces.end()), m_gap(gap) {
         findJoints();
     }
 
     double run(std::span<const zq_spline* const> curves) {
+        std::vector<Pull> pulls = pullsOf(curves);
+        if (pulls.empty()) return -1;
+        leaveOutFar(pulls);
         refine();
         std::vector<zq_ob*> objects(m_surfaces.begin(), m_surfaces.end());
         const auto model = zq_mvls_obs(objects);
@@ -56,14 +61,20 @@ class Sculpting {
             for (int edge = 0; edge < 4; ++edge) rows[edge] = m_isJoined[i][edge] ? 0 : kHeldRows;
             zq_mvls_con_srf_bnd_1(model.get(), static_cast<int>(i), rows[0], rows[1], rows[2], rows[3]);
         }
-        const std::vector<Pull> pulls = pullsOf(curves);
-        if (pulls.empty() || zq_mvls_fix(model.get()) != 0) return -1;
+        if (zq_mvls_fix(model.get()) != 0) return -1;
         for (const Shared& joint : m_joints) keep(*model, joint);
-        constexpr double kPull = 1, kCalm = 1e-4;
-        for (const Pull& pull : pulls)
+        double most = 0;
+        for (const Pull& pull : pulls) most = std::max(most, pull.way);
+        constexpr double kPull = 1e4;
+        bool isPulled = false;
+        for (const Pull& pull : pulls) {
+            // Beside a border that stays, little moves: asked for more than that can give, it would fly off.
+            if (pull.way > 2 * most * freedom(pull, kHeldRows)) continue;
             zq_mvls_at_pt_s(model.get(), {pull.surface, pull.u, pull.v}, pull.to.data(), kPull);
-        for (size_t i = 0; i < m_surfaces.size(); ++i)
-            zq_mvls_haze_same(model.get(), static_cast<int>(i), kCalm);
+            isPulled = true;
+        }
+        if (!isPulled) return -1;
+        for (size_t i = 0; i < m_surfaces.size(); ++i) calm(*model, static_cast<int>(i));
         if (zq_mvls_solve(model.get()) != 0) return -1;
         double off = 0;
         for (const Pull& pull : pulls) {
@@ -79,7 +90,49 @@ class Sculpting {
         int surface;
         double u, v;
         Point to;
+        double way;  ///< from the surface to there
     };
+
+    /// The share that control points have in a place which aren't held.
+    double freedom(const Pull& pull, int heldRows) const {
+        const zq_surface& s = *m_surfaces[pull.surface];
+        const auto& joined = m_isJoined[pull.surface];
+        const auto along = [&](const zq_surface::Direction& d, double t, bool startMoves, bool endMoves) {
+            double basis[nurbs::kMaxDegree + 1];
+            const int span = nurbs::findSpan(d.knots.data(), d.degree, d.spans, t);
+            nurbs::basisValues(d.knots.data(), d.degree, span, t, basis);
+            double sum = 0;
+            for (int i = 0; i <= d.degree; ++i)
+                if ((startMoves || span + i >= heldRows) &&
+                    (endMoves || span + i < d.spans + d.degree - heldRows))
+                    sum += basis[i];
+            return sum;
+        };
+        return along(s.u, pull.u, joined[3], joined[1]) * along(s.v, pull.v, joined[0], joined[2]);
+    }
+
+    /// The way d that the surface moves is to be smooth and to fade within a face: (1 - l² ∇²)² d = 0, whose solution (1 + x / l)
+    /// exp(-x / l) has neither a ridge under the curve nor a dent beside it.
+    void calm(zq_mvls& model, int surface) const {
+        constexpr int kPlaces = 20;
+        constexpr double kCalm = 1, kReach = 0.2;  // l, of a face
+        const zq_surface& s = *m_surfaces[surface];
+        const double reachU = kReach * (s.u.end() - s.u.start()), reachV = kReach * (s.v.end() - s.v.start());
+        for (int i = 0; i < kPlaces; ++i)
+            for (int j = 0; j < kPlaces; ++j) {
+                const double u = std::lerp(s.u.start(), s.u.end(), (i + 0.5) / kPlaces),
+                             v = std::lerp(s.v.start(), s.v.end(), (j + 0.5) / kPlaces);
+                double P[6][3];
+                zq_eval2_2(u, v, &s, P[0], P[1], P[2], P[3], P[4], P[5]);
+                const auto stays = [&](int du, int dv, const double* value, double factor) {
+                    zq_mvls_sc_dp(&model, {surface, u, v, du, dv}, value,
+                                  factor * kCalm / (kPlaces * kPlaces) * std::pow(reachU, 2 * du) *
+                                      std::pow(reachV, 2 * dv));
+                };
+                stays(0, 0, P[0], 1), stays(1, 0, P[1], 2), stays(0, 1, P[2], 2);
+                stays(2, 0, P[3], 1), stays(1, 1, P[4], 2), stays(0, 2, P[5], 1);
+            }
+    }
 
     Point pointOn(int surface, int edge, double share) const {
         const zq_surface& s = *m_surfaces[surface];
@@ -91,7 +144,6 @@ class Sculpting {
 
     void findJoints() {
         const int count = static_cast<int>(m_surfaces.size());
-        m_isJoined.assign(count, {});
         struct End {
             Point middle;
             int surface, edge;
@@ -115,9 +167,40 @@ class Sculpting {
                 for (const bool isReversed : {false, true})
                     if (isSame(a, b, isReversed)) {
                         m_joints.push_back({{a.surface, b.surface}, {a.edge, b.edge}, isReversed});
-                        m_isJoined[a.surface][a.edge] = m_isJoined[b.surface][b.edge] = true;
                         break;
                     }
+            }
+    }
+
+    /// The pull fades within a face: those behind the second one stay.
+    void leaveOutFar(std::vector<Pull>& pulls) {
+        constexpr double kFar = 1.5;  // diagonals of the face that is pulled
+        const auto isNearTo = [&](const Pull& pull, const zq_surface* surface) {
+            const zq_mmbox *own = zq_box(m_surfaces[pull.surface]), *box = zq_box(surface);
+            Point nearest;
+            for (int c = 0; c < 3; ++c) nearest[c] = std::clamp(pull.to[c], box->min[c], box->max[c]);
+            return distance(nearest, pull.to) < kFar * distance(Point(own->min), Point(own->max)) + pull.way;
+        };
+        std::vector<char> isNear;
+        for (const zq_surface* surface : m_surfaces)
+            isNear.push_back(
+                std::ranges::any_of(pulls, [&](const Pull& pull) { return isNearTo(pull, surface); }));
+        std::vector<zq_surface*> near;
+        std::vector<int> numbers(m_surfaces.size());
+        for (size_t i = 0; i < m_surfaces.size(); ++i) {
+            numbers[i] = static_cast<int>(near.size());
+            if (isNear[i]) near.push_back(m_surfaces[i]);
+        }
+        m_surfaces = std::move(near);
+        for (Pull& pull : pulls) pull.surface = numbers[pull.surface];
+        std::erase_if(m_joints, [&](const Shared& joint) {
+            return !isNear[joint.surfaces[0]] || !isNear[joint.surfaces[1]];
+        });
+        m_isJoined.assign(m_surfaces.size(), {});
+        for (Shared& joint : m_joints)
+            for (int side = 0; side < 2; ++side) {
+                joint.surfaces[side] = numbers[joint.surfaces[side]];
+                m_isJoined[joint.surfaces[side]][joint.edges[side]] = true;
             }
     }
 
@@ -140,19 +223,26 @@ class Sculpting {
 
     std::vector<Pull> pullsOf(std::span<const zq_spline* const> curves) const {
         std::vector<nurbs::SurfaceSearch> searches;
-        double size = 0;
+        double size = 0, sum = 0;
         for (const zq_surface* surface : m_surfaces) {
             searches.emplace_back(surface);
             const zq_mmbox* box = zq_box(surface);
-            size = std::max(size, distance(Point(box->min), Point(box->max)));
+            const double own = distance(Point(box->min), Point(box->max));
+            size = std::max(size, own), sum += own;
         }
+        const double mean = sum / static_cast<double>(m_surfaces.size());
         std::vector<Pull> pulls;
-        constexpr int kPerCurve = 60;
+        constexpr double kPerFace = 40, kLeast = 60, kMost = 4000;
         constexpr double kNear = 0.25;  // of the largest surface
-        for (const zq_spline* curve : curves)
-            for (int k = 0; k <= kPerCurve; ++k) {
+        for (const zq_spline* curve : curves) {
+            double length = 0;
+            for (int i = 1; i < curve->cvCount(); ++i)
+                length += distance(Point(curve->cv(i - 1)), Point(curve->cv(i)));
+            const int count =
+                static_cast<int>(std::clamp(kPerFace * length / std::max(mean, m_gap), kLeast, kMost));
+            for (int k = 0; k <= count; ++k) {
                 Point to;
-                if (zq_eval_bs_0(std::lerp(curve->start(), curve->end(), double(k) / kPerCurve), curve,
+                if (zq_eval_bs_0(std::lerp(curve->start(), curve->end(), double(k) / count), curve,
                                  to.data()) != 0)
                     continue;
                 std::optional<Pull> best;
@@ -160,9 +250,11 @@ class Sculpting {
                 double within = kNear * size;
                 for (size_t i = 0; i < searches.size(); ++i)
                     if (searches[i].closest(to.data(), nearest, within))
-                        best = Pull{static_cast<int>(i), nearest.u, nearest.v, to}, within = nearest.distance;
+                        best = Pull{static_cast<int>(i), nearest.u, nearest.v, to, nearest.distance},
+                        within = nearest.distance;
                 if (best) pulls.push_back(*best);
             }
+        }
         return pulls;
     }
 
@@ -170,7 +262,7 @@ class Sculpting {
     /// runs along it and v off it. a to d are read off once; then all of it is linear in the control points.
     void keep(zq_mvls& model, const Shared& joint) const {
         constexpr int kPlaces = 40;
-        constexpr double kWeight = 1e6;
+        constexpr double kWeight = 1e7;
         for (int k = 0; k <= kPlaces; ++k) {
             const double share = double(k) / kPlaces;
             const zq_surface &R = *m_surfaces[joint.surfaces[0]], &S = *m_surfaces[joint.surfaces[1]];
@@ -228,10 +320,10 @@ class Sculpting {
         }
     }
 
-    const std::span<zq_surface* const> m_surfaces;
+    std::vector<zq_surface*> m_surfaces;
     const double m_gap;
     std::vector<Shared> m_joints;
-    std::vector<std::array<bool, 4>> m_isJoined;
+    std::vector<std::array<bool, 4>> m_isJoined;  ///< the other edges stay
 };
 
 }  // namespace

@@ -192,6 +192,7 @@ class OtherSide {
         : m_directions{&surface.u, &surface.v}, m_tolerance(tolerance) {
         zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &m_forms[0], &m_forms[1]);
     }
+    bool isAny() const { return m_forms[0] != ZQ_FORM_OPEN || m_forms[1] != ZQ_FORM_OPEN; }
     /// Of a parameter; one that isn't on a seam stays.
     double of(int c, double t) const {
         if (m_forms[c] == ZQ_FORM_OPEN) return t;
@@ -212,16 +213,18 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
         zq_for_face_edges(face, [&](const zq_tedge* edge) { tolerance = std::max(tolerance, edge->tol2d); });
     const Spline flat(MC_copy_to_xy(uvCurve));
     std::vector<double> cuts;
+    const OtherSide otherSide(*faces[0]->surface, tolerance);
+    zq_mmbox around = *zq_box(flat.get());
+    for (const int c : {0, 1}) around.min[c] -= 2 * tolerance, around.max[c] += 2 * tolerance;
     std::vector<nurbs::Region> regions;
     for (const zq_face* face : faces) {
         addMeetings(*flat, *face, tolerance, cuts);
-        regions.emplace_back(face);
+        regions.push_back(otherSide.isAny() ? nurbs::Region(face) : nurbs::Region(face, around));
     }
     const auto isInside = [&](double u, double v) {
         return std::ranges::any_of(
             regions, [&](const nurbs::Region& region) { return region.contains(u, v, tolerance); });
     };
-    const OtherSide otherSide(*faces[0]->surface, tolerance);
     auto inside = stretchesBetween(std::move(cuts), *uvCurve, [&](const double* uv) {
         const double u = otherSide.of(0, uv[0]), v = otherSide.of(1, uv[1]);
         return isInside(uv[0], uv[1]) || (u != uv[0] && isInside(u, uv[1])) ||

@@ -2,10 +2,12 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <filesystem>
 #include <memory>
 #include <numbers>
 #include <numeric>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "../surfaces.h"
@@ -101,6 +103,33 @@ TEST_F(FollowedTrims, HolesGoWhereTheirCurvesGo) {
     }
     first.place(8, 8, 2);
     EXPECT_NEAR(area(), 97, 1e-3);
+}
+
+TEST_F(FollowedTrims, StayInFilesWithoutTheirCurve) {
+    {
+        const Stamp first(*sheet, 2, 5), second(*sheet, 5, 5), last(*sheet, 8, 5);
+        for (const double x : {2, 5, 8}) ASSERT_EQ(trim(x, 5), kSuccess);
+        const std::unique_ptr<VoCurveOnSurface> curve(sheet->firstCurveOnSurface());
+        ASSERT_EQ(curve->deleteObject(), kSuccess);
+    }
+    const std::string file = testing::TempDir() + "followed trims.wire";
+    ASSERT_EQ(VoUniverse::store(file.c_str()), kSuccess);
+    ASSERT_EQ(VoUniverse::deleteAll(), kSuccess);
+    ASSERT_EQ(VoUniverse::retrieve(file.c_str()), kSuccess);
+    std::filesystem::remove(file);
+    std::vector<std::unique_ptr<VoDagNode>> rings;
+    for (std::unique_ptr<VoDagNode> each(VoUniverse::firstDagNode()); each;) {
+        std::unique_ptr<VoDagNode> next(each->nextNode());
+        if (const VoSurfaceNode* its = each->asSurfaceNodePtr())
+            sheet.reset(its->surface());
+        else
+            rings.push_back(std::move(each));
+        each = std::move(next);
+    }
+    ASSERT_EQ(rings.size(), 3);
+    EXPECT_NEAR(area(), 97, 1e-3);
+    for (const auto& ring : rings) ring->setScale(1, 2, 1);
+    EXPECT_NEAR(area(), 95, 1e-3) << "two of them are followed";
 }
 
 TEST_F(FollowedTrims, GoOnAfterDivisionsThatCutNothing) {
