@@ -1,5 +1,6 @@
 // The offset of hills beside the approximation that Open CASCADE makes of its exact one, both as bicubics. Asked for a thousandth it
-// comes much nearer, so it is asked for less than ours, and both are off by about the same. The counters tell how many control points each takes, and how far it is off at most.
+// comes much nearer, so it is asked for less than ours, and both are off by about the same. The counters tell how many control points
+// each takes, and how far it is off at most.
 #include <benchmark/benchmark.h>
 
 #include <GeomConvert_ApproxSurface.hxx>

@@ -1,5 +1,5 @@
-// Tubes along rails and skins through rings beside Open CASCADE's. The notes tell how many rows of control points each takes along the rail, and how
-// far it is off the tube's radius.
+// Tubes along rails and skins through rings beside Open CASCADE's. The notes tell how many rows of control points each takes along the
+// rail, and how far it is off the tube's radius.
 #include <benchmark/benchmark.h>
 
 #include <BRepAdaptor_Surface.hxx>

@@ -1,6 +1,6 @@
-// Triangles from surfaces: 200 faces of 20 by 20 bicubic points at a chord of 0.01, beside Open CASCADE's mesher on the
-// first ten of them, which takes it long enough. `deviation` is the largest distance found on dense samples, `triangles` what one face takes on average.
-// The second argument is how wavy the faces are, in tenths: 0 for styled panels, 20 for crumpled ones.
+// Triangles from surfaces: 200 faces of 20 by 20 bicubic points at a chord of 0.01, beside Open CASCADE's mesher on the first ten of
+// them, which takes it long enough. `deviation` is the largest distance found on dense samples, `triangles` what one face takes on
+// average. The second argument is how wavy the faces are, in tenths: 0 for styled panels, 20 for crumpled ones.
 #include <benchmark/benchmark.h>
 
 #include <BRepBuilderAPI_MakeFace.hxx>

@@ -7,8 +7,8 @@ namespace qxGeom {
 /// Of a surface of second order through all vertices around one. A ball's bend is one over its radius, seen from outside.
 struct MeshBend {
     double most = 0, least = 0;
-    qxLinear::Vector mostWay,
-        leastWay;  ///< the directions in which it bends so, of length 1; 0 where nobody can tell
+    /// The directions in which it bends so, of length 1; 0 where nobody can tell.
+    qxLinear::Vector mostWay, leastWay;
     qxLinear::Vector normal;
 };
 

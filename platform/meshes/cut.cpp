@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "base/groups.h"
 #include "nurbs/numbers/triangulation.h"
 
 namespace qxGeom {
@@ -32,23 +33,6 @@ struct Node {
     Weights weights = {};  ///< in the triangle
     Point at;
     int32_t vertex = -1;
-};
-
-/// Numbers that hang together.
-class Groups {
- public:
-    explicit Groups(size_t count) : m_up(count) { std::iota(m_up.begin(), m_up.end(), 0); }
-    int32_t of(int32_t i) {
-        while (m_up[i] != i) i = m_up[i] = m_up[m_up[i]];
-        return i;
-    }
-    void join(int32_t a, int32_t b) {
-        a = of(a), b = of(b);
-        m_up[std::max(a, b)] = std::min(a, b);
-    }
-
- private:
-    std::vector<int32_t> m_up;
 };
 
 /// Closer together, vertices are one place: see MeshPlaces. What a cut adds is rounded to floats besides.
@@ -384,7 +368,7 @@ class Cutter {
         for (size_t first = 0, last; first < corners.size(); first = last) {
             const int32_t vertex = corners[first].vertex;
             for (last = first; last < corners.size() && corners[last].vertex == vertex;) ++last;
-            Groups groups(last - first);
+            qx::Groups groups(last - first);
             std::unordered_map<int32_t, int32_t> across;  // of a side, by its other end
             for (size_t i = first; i < last; ++i)
                 for (const int32_t other : m_joined.triangles[corners[i].triangle]) {
@@ -410,7 +394,7 @@ class Cutter {
     /// Pieces are numbered by their first triangle. Where a cut has one on both sides, it closes again.
     void findPieces(MeshCut& cut) {
         std::vector<Triangle>& triangles = m_joined.triangles;
-        Groups groups(m_joined.vertices.size());
+        qx::Groups groups(m_joined.vertices.size());
         for (const Triangle& t : triangles) groups.join(t[0], t[1]), groups.join(t[0], t[2]);
         joinCrumbs(groups);
         std::vector<char> hasCopies(m_origins.size());
@@ -430,7 +414,7 @@ class Cutter {
     }
 
     /// What lies between lines that should be one, or between a line and the border, isn't a piece that anybody wants.
-    void joinCrumbs(Groups& groups) const {
+    void joinCrumbs(qx::Groups<>& groups) const {
         struct Size {
             double area = 0, cut = 0;  ///< how long its sides along the cut are
         };
@@ -546,7 +530,7 @@ void meshTogglePiece(const CompactMesh& mesh, const MeshPlaces& places, int32_t 
                      std::vector<char>& isSelected) {
     isSelected.resize(mesh.triangles.size());
     if (triangle < 0 || size_t(triangle) >= mesh.triangles.size()) return;
-    Groups groups(mesh.vertices.size());
+    qx::Groups groups(mesh.vertices.size());
     for (const Triangle& each : mesh.triangles) {
         const Triangle t = places.corners(each);
         groups.join(t[0], t[1]), groups.join(t[0], t[2]);

@@ -14,9 +14,9 @@ struct MeshCut {
     int32_t gaps = 0;  ///< places where a line left the mesh
 };
 
-/// Places within the tolerance of a corner or a side, or the rounding of floats, move there. Pieces narrower than it, or than the least width, go with a
-/// neighbour. What is stored several times in one place hangs together. The first triangles are those of the mesh, as far as they
-/// are left.
+/// Places within the tolerance of a corner or a side, or the rounding of floats, move there. Pieces narrower than it, or than the
+/// least width, go with a neighbour. What is stored several times in one place hangs together. The first triangles are those of the
+/// mesh, as far as they are left.
 MeshCut meshCut(const CompactMesh& mesh, const MeshPlaces& places, std::span<const MeshLine> lines,
                 double tolerance, double leastWidth = 0);
 

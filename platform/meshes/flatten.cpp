@@ -1,9 +1,9 @@
 #include <Eigen/SparseCholesky>
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "base/finite.h"
+#include "base/groups.h"
 #include "meshes/flat.h"
 
 using qxLinear::Normal;
@@ -46,16 +46,11 @@ class Net {
     }
 
     bool hangsTogether() const {
-        std::vector<int32_t> group(m_points.size());
-        std::iota(group.begin(), group.end(), 0);
-        const auto groupOf = [&](int32_t i) {
-            while (group[i] != i) i = group[i] = group[group[i]];
-            return i;
-        };
+        qx::Groups groups(m_points.size());
         for (const Piece& piece : m_pieces)
-            for (const int k : {1, 2}) group[groupOf(piece.corners[k])] = groupOf(piece.corners[0]);
+            for (const int k : {1, 2}) groups.join(piece.corners[0], piece.corners[k]);
         return std::ranges::all_of(m_pieces, [&](const Piece& piece) {
-            return groupOf(piece.corners[0]) == groupOf(m_pieces[0].corners[0]);
+            return groups.of(piece.corners[0]) == groups.of(m_pieces[0].corners[0]);
         });
     }
 

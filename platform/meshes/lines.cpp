@@ -367,7 +367,8 @@ std::vector<MeshLine> meshLinesAlong(const SortedMesh& mesh, std::span<const Poi
     for (size_t i = 1; i < points.size(); ++i) wanted.add(up, points[i] - points[i - 1]);
     for (const double side : {-1., 1.}) {
         constexpr double kMore = 1e-3, kSteep = 1.4, kShorter = 0.9;
-        const bool isMissing = most.seen<(1 - kMore) * wanted.seen, isSteep = most.whole> kSteep * most.seen;
+        const bool isMissing = most.seen < (1 - kMore) * wanted.seen;
+        const bool isSteep = most.whole > kSteep * most.seen;
         if (!isMissing && !isSteep) break;
         std::vector<MeshLine> next = linesAt(movedAside(points, up, side * std::max(aside, least)));
         const Lengths its = lengthsOf(up, next);

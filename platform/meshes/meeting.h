@@ -17,8 +17,8 @@ struct SortedMesh {
 struct MeshChain {
     struct Point {
         MeshCoordinate first, second;  ///< each in its mesh's own space
-        bool
-            isOnSideOfFirst;  ///< a side of the first mesh pierces the second one there, else the other way round
+        /// A side of the first mesh pierces the second one there, else the other way round.
+        bool isOnSideOfFirst;
     };
     std::vector<Point> points;
     bool isClosed = false;  ///< the last point is the first one again

@@ -4,12 +4,12 @@
 #include <charconv>
 #include <cmath>
 #include <map>
-#include <numeric>
 #include <optional>
 #include <set>
 #include <utility>
 
 #include "base/finite.h"
+#include "base/groups.h"
 
 namespace qxDGD {
 
@@ -98,17 +98,12 @@ bool partBodies(Faces& faces, std::vector<std::optional<qxLinear::Point>>& place
     const auto edgeOf = [](const Side& side) { return std::pair(side.low, side.high); };
     std::ranges::stable_sort(sides, {}, edgeOf);
 
-    std::vector<size_t> up(faces.count());
-    std::iota(up.begin(), up.end(), size_t(0));
-    const auto bodyOf = [&](size_t face) {
-        while (up[face] != face) face = up[face] = up[up[face]];
-        return face;
-    };
+    qx::Groups<size_t> bodies(faces.count());
     std::vector<int32_t> crowded;
     for (auto first = sides.begin(); first != sides.end();) {
         const auto last = std::find_if(first, sides.end(),
                                        [&](const Side& side) { return edgeOf(side) != edgeOf(*first); });
-        if (last - first == 2) up[bodyOf(first[0].face)] = bodyOf(first[1].face);
+        if (last - first == 2) bodies.join(first[0].face, first[1].face);
         if (last - first > 2) crowded.insert(crowded.end(), {first->low, first->high});
         first = last;
     }
@@ -119,7 +114,7 @@ bool partBodies(Faces& faces, std::vector<std::optional<qxLinear::Point>>& place
     for (size_t face = 0; face < faces.count(); ++face)
         for (int32_t& corner : faces.cornersOf(face)) {
             if (!std::ranges::binary_search(crowded, corner)) continue;
-            const auto [own, isNew] = ofBody.try_emplace({corner, bodyOf(face)}, corner);
+            const auto [own, isNew] = ofBody.try_emplace({corner, bodies.of(face)}, corner);
             if (isNew && !taken.insert(corner).second) {
                 own->second = int32_t(places.size());
                 places.push_back(places[corner]);

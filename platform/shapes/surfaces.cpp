@@ -8,6 +8,7 @@
 #include "base/linear/points.h"
 #include "base/linear/shapes.h"
 #include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/basis.h"
@@ -24,10 +25,7 @@ using nurbs::directionOf;
 double MS_hull_size(const zq_surface& surface) {
     qxLinear::Range3d box;
     for (int j = 0; j < surface.v.cvCount(); ++j)
-        for (int i = 0; i < surface.u.cvCount(); ++i) {
-            const double* cv = surface.cv(i, j);
-            box.include(qxLinear::Point(qxLinear::Vector(cv) / surface.weightOf(cv)));
-        }
+        for (int i = 0; i < surface.u.cvCount(); ++i) box.include(nurbs::controlPoint(surface, i, j));
     return distance(box.min(), box.max());
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <random>
 
 #include "../meshes/bodies.h"
@@ -141,7 +142,7 @@ TEST(Scans, PlanesBendToFarHills) {
     for (Point& point : points) point[2] += hill(point[0], point[1]);
     const double corners[][3] = {{-15, -15, 0}, {15, -15, 0}, {-15, 15, 0}};
     const ZqOwned<zq_surface> plane(zq_srf_pln(corners[0], corners[1], corners[2]));
-    ASSERT_TRUE(MS_fit_to_scan(*plane, points, {0.01}));
+    ASSERT_TRUE(MS_fit_all_to_scan(std::array{plane.get()}, points, {0.01})[0]);
     EXPECT_EQ(plane->u.degree, 3);
     for (int i = 0; i <= 20; ++i)
         for (int j = 0; j <= 20; ++j) {
@@ -167,7 +168,7 @@ TEST(Scans, SurfacesFindTheirOwnInABody) {
         }
     const double corners[][3] = {{0, 0, 0}, {60, 0, 0}, {0, 60, 0}};
     const ZqOwned<zq_surface> panel(zq_srf_pln(corners[0], corners[1], corners[2]));
-    ASSERT_TRUE(MS_fit_to_scan(*panel, points, {0.01}));
+    ASSERT_TRUE(MS_fit_all_to_scan(std::array{panel.get()}, points, {0.01})[0]);
     for (int i = 0; i <= 20; ++i)
         for (int j = 0; j <= 20; ++j)
             EXPECT_NEAR(nurbs::pointAt(*panel, std::lerp(panel->u.start(), panel->u.end(), i / 20.),

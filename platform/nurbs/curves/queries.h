@@ -2,9 +2,8 @@
 #pragma once
 #include "nurbs/records.h"
 
-/// 0: not planar within `ZQ_tol_dist`; 1: planar, with its unit normal, about which it runs
-/// counter-clockwise; 2: straight, with one of its normals. Plane
-/// curves of dimension 2 have the z axis.
+/// 0: not planar within `ZQ_tol_dist`; 1: planar, with its unit normal, about which it runs counter-clockwise; 2: straight, with one of
+/// its normals. Plane curves of dimension 2 have the z axis.
 int zq_q_bs_planar(const zq_spline* spline, double* normal);
 int zq_q_crv_planar(const zq_curve* curve, double* normal);
 

@@ -263,6 +263,20 @@ void closePoles(zq_surface& s, const zq_surface& like) {
         }
 }
 
+using WarpedEdges = std::array<std::optional<WarpedLine>, 4>;
+/// Those that there are.
+WarpedEdges warpedEdges(const zq_surface& s, const Warp& warp, bool mayDivide, double tolerance) {
+    WarpedEdges edges;
+    for (int e = 0; e < 4; ++e) {
+        if ((e % 2 ? s.u : s.v).form == ZQ_FORM_PERIODIC) continue;
+        const ZqOwned<zq_spline> edge(zq_bs_srf_e(&s, e));
+        if (edge)
+            edges[e] =
+                warpedLine(polygonOf(*edge), neededKnots(*edge, tolerance), warp, mayDivide, tolerance / 2);
+    }
+    return edges;
+}
+
 /// Where a shape lies, if that is so far away that its own numbers would suffer.
 std::optional<qxLinear::Vector> farAway(const std::vector<double>& cvs, int stride) {
     const auto at = [&](size_t i) { return qxLinear::Vector(&cvs[i]) / (stride == 4 ? cvs[i + 3] : 1); };
@@ -281,12 +295,7 @@ ZqOwned<Shape> fitNearOrigin(const Shape& shape, const qxLinear::Vector& place, 
     zq_translate(near.get(), (-place).data());
     const Warp there = [&](std::span<qxLinear::Point> points) {
         for (qxLinear::Point& point : points) point += place;
-        constexpr size_t kTogether = 512;
-        std::atomic<bool> hasPlaces = true;
-        qxUtil::parallelFor(points.size(), kTogether, [&](size_t begin, size_t end) {
-            if (hasPlaces && !warp(std::span(points).subspan(begin, end - begin))) hasPlaces = false;
-        });
-        if (!hasPlaces) return false;
+        if (!warp(points)) return false;
         for (qxLinear::Point& point : points) point -= place;
         return true;
     };
@@ -302,26 +311,15 @@ ZqOwned<zq_surface> nurbs::fitWarped(const zq_surface& s, const Warp& warp, Warp
     if (!isSound(&s) || s.dim != 3 || s.rational < 0 || !(tolerance > 0)) return nullptr;
     if (const auto place = farAway(s.cvs, s.stride()))
         return fitNearOrigin(s, *place, warp, knots, tolerance, deviation);
-    // Where the warp has an edge, which no knots can follow, more of them would only take long.
-    const auto edgesOf = [&](bool mayDivide) {
-        std::array<std::optional<WarpedLine>, 4> edges;
-        for (int e = 0; e < 4; ++e) {
-            if ((e % 2 ? s.u : s.v).form == ZQ_FORM_PERIODIC) continue;
-            const ZqOwned<zq_spline> edge(zq_bs_srf_e(&s, e));
-            if (edge)
-                edges[e] = warpedLine(polygonOf(*edge), neededKnots(*edge, tolerance), warp, mayDivide,
-                                      tolerance / 2);
-        }
-        return edges;
-    };
     const auto isHopeless = [&](const std::optional<WarpedLine>& edge) {
         constexpr double kHopeless = 10;
         return edge && edge->deviation > kHopeless * tolerance;
     };
-    std::array<std::optional<WarpedLine>, 4> edges;
-    if (knots != WarpKnots::Own) edges = edgesOf(true);
+    WarpedEdges edges;
+    if (knots != WarpKnots::Own) edges = warpedEdges(s, warp, true, tolerance);
+    // Where the warp has an edge, which no knots can follow, more of them would only take long.
     const bool hasEdge = std::ranges::any_of(edges, isHopeless);
-    if (hasEdge) edges = edgesOf(false);
+    if (hasEdge) edges = warpedEdges(s, warp, false, tolerance);
 
     Division u(polygonOf(s, false), s.u.form == ZQ_FORM_PERIODIC),
         v(polygonOf(s, true), s.v.form == ZQ_FORM_PERIODIC);

@@ -15,8 +15,8 @@ struct SmoothParts {
 
     bool isWhole() const { return parts.empty(); }  ///< there are no edges, and the surface is its only part
     std::vector<ZqOwned<zq_surface>> parts;
-    std::vector<double>
-        cuts[2];  ///< their borders in u and v, from the surface's first parameter to its last
+    /// Their borders in u and v, from the surface's first parameter to its last.
+    std::vector<double> cuts[2];
 };
 
 /// Puts together what the parts of two surfaces have in common: branches that run on over an edge become one, with a piece of their

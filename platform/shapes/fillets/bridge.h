@@ -14,8 +14,8 @@ struct BridgeOptions {
 };
 
 struct TouchingFillet {
-    ZqOwned<zq_surface>
-        surface;  ///< u from the first side to the second, v along it; null where no ball touches all three
+    /// Null where no ball touches all three. u leads from the first side to the second, v along it.
+    ZqOwned<zq_surface> surface;
     std::vector<FaceLine> contacts[2];  ///< where it leaves the sides, over its v
     ZqOwned<zq_spline> bridge;          ///< where it touches the third one
     double radii[2] = {};               ///< the smallest and the largest

@@ -18,19 +18,6 @@ using qxLinear::Vector;
 
 namespace {
 
-/// Along the line, on its own knots. What takes too many spans isn't what was asked for any more.
-SectionFit fitAlong(const FramedLine& line, Sections& sections, double gap, const FlangeOptions& options) {
-    const ZqOwned<zq_spline> rail = line.knots(options);
-    sections.from = options.from, sections.to = options.to;
-    sections.closed = options.isClosed && line.runsOn();
-    sections.rail = rail.get();
-    SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans);
-    constexpr double kMost = 2;
-    return !made.surface || made.deviation > kMost * options.gap || MS_runs_back(*made.surface)
-               ? SectionFit()
-               : std::move(made);
-}
-
 /// How far the roll turns. With a direction: until the sheet has that angle to it.
 std::optional<double> turnAt(const LineFrame& start, double turn, const Vector& down,
                              const std::optional<Vector>& direction) {
@@ -44,6 +31,34 @@ std::optional<double> turnAt(const LineFrame& start, double turn, const Vector& 
     return left;
 }
 
+/// An arc that leaves its surface, across the line.
+struct Roll {
+    LineFrame start;
+    Vector down;
+    double radius, turn;
+
+    Vector leaving() const { return std::cos(turn) * start.outwards + std::sin(turn) * down; }
+    Point end() const {
+        return start.at + radius * std::sin(turn) * start.outwards + radius * (1 - std::cos(turn)) * down;
+    }
+    ZqOwned<zq_spline> circle(int spans) const { return circle(radius, spans, turn); }
+    static ZqOwned<zq_spline> circle(double radius, int spans, double turn) {
+        return ZqOwned<zq_spline>(
+            MO_circle_bs(radius, spans, 0, std::min(turn, 1.99 * std::numbers::pi), kDegree));
+    }
+    /// Writes where the control points of its circle lie, which starts on x: that leads from the centre to the edge.
+    void place(const zq_spline& circle, double* points) const {
+        const Point centre = start.at + radius * down;
+        for (int i = 0; i < circle.cvCount(); ++i) {
+            const double weight = circle.weight(i), x = circle.cv(i)[0] / weight,
+                         y = circle.cv(i)[1] / weight;
+            const Point place = centre - x * down + y * start.outwards;
+            std::copy_n(place.data(), 3, points + 3 * i);
+        }
+    }
+    static constexpr int kDegree = 5;
+};
+
 }  // namespace
 
 RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const FlangeLaw& turn,
@@ -52,15 +67,6 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
     RolledEdge rolled;
     FramedLine way(line, options.side);
     if (!way.measure()) return rolled;
-    struct Roll {
-        LineFrame start;
-        Vector down;
-        double radius, turn;
-        Vector leaving() const { return std::cos(turn) * start.outwards + std::sin(turn) * down; }
-        Point end() const {
-            return start.at + radius * std::sin(turn) * start.outwards + radius * (1 - std::cos(turn)) * down;
-        }
-    };
     const auto rollAt = [&](double share) -> std::optional<Roll> {
         const auto start = way.at(share);
         if (!start) return std::nullopt;
@@ -74,35 +80,26 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
         return Roll{*start, down, r, *angle};
     };
     double most = 0, leg = HUGE_VAL;
-    constexpr int kLooks = 20, kDegree = 5;
+    constexpr int kLooks = 20;
     for (int i = 0; i <= kLooks; ++i)
         if (const auto roll = rollAt(std::lerp(options.from, options.to, double(i) / kLooks)))
-            most = std::max(most, roll->turn), leg = std::min(leg, roll->radius * roll->turn / kDegree);
+            most = std::max(most, roll->turn), leg = std::min(leg, roll->radius * roll->turn / Roll::kDegree);
     if (!(most > 0)) return rolled;
 
     // As many spans as the longest arc takes: a sixth of a turn each.
     const int spans = std::max(1, static_cast<int>(std::ceil(most / (std::numbers::pi / 3) - 1e-9)));
-    const ZqOwned<zq_spline> section(
-        MO_circle_bs(1, spans, 0, std::min(most, 1.99 * std::numbers::pi), kDegree));
+    const ZqOwned<zq_spline> section = Roll::circle(1, spans, most);
     if (!section) return rolled;
-    Sections sections{
-        *section, [&](double share, double* points) {
-            const auto roll = rollAt(share);
-            if (!roll) return false;
-            const ZqOwned<zq_spline> arc(
-                MO_circle_bs(roll->radius, spans, 0, std::min(roll->turn, 1.99 * std::numbers::pi), kDegree));
-            if (!arc || arc->cvCount() != section->cvCount()) return false;
-            const Point centre = roll->start.at + roll->radius * roll->down;
-            for (int i = 0; i < arc->cvCount();
-                 ++i) {  // the arc starts on x, which leads from the centre to the edge
-                const double weight = arc->weight(i), x = arc->cv(i)[0] / weight, y = arc->cv(i)[1] / weight;
-                const Point place = centre - x * roll->down + y * roll->start.outwards;
-                std::copy_n(place.data(), 3, points + 3 * i);
-            }
-            return true;
-        }};
+    Sections sections{*section, [&](double share, double* points) {
+                          const auto roll = rollAt(share);
+                          if (!roll) return false;
+                          const ZqOwned<zq_spline> arc = roll->circle(spans);
+                          if (!arc || arc->cvCount() != section->cvCount()) return false;
+                          roll->place(*arc, points);
+                          return true;
+                      }};
     // A row beside the edge that is off by a little turns the joint by that over its distance.
-    SectionFit fit = fitAlong(way, sections, std::min(options.gap, options.angle * leg / spans), options);
+    SectionFit fit = MS_fit_along(way, sections, std::min(options.gap, options.angle * leg / spans), options);
     rolled.roll = std::move(fit.surface), rolled.deviation = fit.deviation;
     if (!rolled.roll || !(length(options.from) > 0)) return rolled;
 
@@ -115,7 +112,7 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
                        return true;
                    }};
     const double exact = MS_gap_of_sheet(options.gap, options.angle, length(0.5));
-    rolled.sheet = fitAlong(way, sheet, exact, options).surface;
+    rolled.sheet = MS_fit_along(way, sheet, exact, options).surface;
     return rolled;
 }
 
@@ -190,6 +187,46 @@ class WallSideOf {
     std::optional<FaceSide> m_side;
 };
 
+/// With the part of the wall that the fillet passes there.
+const FilletContact& contactAt(const std::vector<FilletContact>& contacts, double way) {
+    const auto found =
+        std::ranges::find_if(contacts, [&](const auto& its) { return way <= its.line->end(); });
+    return found == contacts.end() ? contacts.back() : *found;
+}
+
+/// From where the fillet ends, straight up the wall.
+ZqOwned<zq_surface> flangeBehind(const SurfaceFillet& fillet, const zq_surface& wall,
+                                 const WallSideOf& stands, const FlangeLaw& length,
+                                 const FilletOptions& options) {
+    const std::vector<FilletContact>& contacts = fillet.contacts[1];
+    const auto straight = MS_empty_section(1);
+    Sections sections{*straight, [&](double way, double* points) {
+                          double uv[2], top[3], P[3];
+                          Foot foot;
+                          const FilletContact& contact = contactAt(contacts, way);
+                          const zq_surface& part = stands.part(contact.face);
+                          if (zq_eval_bs_0(way, contact.line.get(), uv) != 0 ||
+                              !stands.side().footAt(contact.face, uv, foot))
+                              return false;
+                          zq_eval_srf_0(part.u.end(), uv[1], &part, top);
+                          zq_eval_srf_0(uv[0], uv[1], &part, P);
+                          Vector up = Point(top) - Point(P);
+                          const double share = (uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start());
+                          if (!up.normalize()) return false;
+                          const Point high = foot.at + length(share) * up;
+                          std::copy_n(foot.at.data(), 3, points), std::copy_n(high.data(), 3, points + 3);
+                          return true;
+                      }};
+    sections.from = contacts.front().line->start(), sections.to = contacts.back().line->end();
+    sections.closed = fillet.isClosed;
+    std::vector<Crossing> joints;
+    for (size_t i = 1; i < contacts.size(); ++i) joints.push_back({contacts[i].line->start(), 1});
+    const ZqOwned<zq_spline> rail = MS_rail_with_joints(sections.from, sections.to, joints);
+    sections.rail = rail.get();
+    const double exact = MS_gap_of_sheet(options.gap, options.angle, length(0.5));
+    return fitSections(sections, {exact, 0, 0, 0}, options.mostSpans).surface;
+}
+
 /// Fillets run along the product of both sides' normals: here against the wall's v.
 bool runsBack(const FaceSide& panel, const Foot& onWall) {
     Foot onPanel;
@@ -232,38 +269,8 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
     });
     if (fillets.empty()) return std::nullopt;
     FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, sizeOf)), nullptr};
-    const std::vector<FilletContact>& contacts = made.fillet.contacts[1];  // one for each part that it passes
-    if (contacts.empty() || !(length(0) > 0)) return made;
-
-    // From where the fillet ends, straight up the wall.
-    const auto straight = MS_empty_section(1);
-    Sections sections{*straight, [&](double way, double* points) {
-                          double uv[2], top[3], P[3];
-                          Foot foot;
-                          const auto found = std::ranges::find_if(
-                              contacts, [&](const auto& its) { return way <= its.line->end(); });
-                          const FilletContact& contact = found == contacts.end() ? contacts.back() : *found;
-                          const zq_surface& part = stands.part(contact.face);
-                          if (zq_eval_bs_0(way, contact.line.get(), uv) != 0 ||
-                              !stands.side().footAt(contact.face, uv, foot))
-                              return false;
-                          zq_eval_srf_0(part.u.end(), uv[1], &part, top);
-                          zq_eval_srf_0(uv[0], uv[1], &part, P);
-                          Vector up = Point(top) - Point(P);
-                          const double share = (uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start());
-                          if (!up.normalize()) return false;
-                          const Point high = foot.at + length(share) * up;
-                          std::copy_n(foot.at.data(), 3, points), std::copy_n(high.data(), 3, points + 3);
-                          return true;
-                      }};
-    sections.from = contacts.front().line->start(), sections.to = contacts.back().line->end();
-    sections.closed = made.fillet.isClosed;
-    std::vector<Crossing> joints;
-    for (size_t i = 1; i < contacts.size(); ++i) joints.push_back({contacts[i].line->start(), 1});
-    const ZqOwned<zq_spline> rail = MS_rail_with_joints(sections.from, sections.to, joints);
-    sections.rail = rail.get();
-    const double exact = MS_gap_of_sheet(options.gap, options.angle, length(0.5));
-    made.flange = fitSections(sections, {exact, 0, 0, 0}, options.mostSpans).surface;
+    if (made.fillet.contacts[1].empty() || !(length(0) > 0)) return made;
+    made.flange = flangeBehind(made.fillet, wall, stands, length, options);
     return made;
 }
 
@@ -310,11 +317,8 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
     if (!middle || fillet.contacts[1].empty()) return std::nullopt;
     const auto alongWall = [&](double share) {
         const double way = std::lerp(arcs.v.start(), arcs.v.end(), share);
-        const auto& contacts = fillet.contacts[1];
-        const auto found =
-            std::ranges::find_if(contacts, [&](const auto& its) { return way <= its.line->end(); });
         double uv[2] = {0, 0};
-        zq_eval_bs_0(way, (found == contacts.end() ? contacts.back() : *found).line.get(), uv);
+        zq_eval_bs_0(way, contactAt(fillet.contacts[1], way).line.get(), uv);
         return (uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start());
     };
     const auto followed = [&](const auto& law) -> std::decay_t<decltype(law)> {
@@ -384,5 +388,5 @@ ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, d
                           }
                           return true;
                       }};
-    return fitAlong(way, sections, options.gap, options).surface;
+    return MS_fit_along(way, sections, options.gap, options).surface;
 }

@@ -1,5 +1,5 @@
-// Sheets and tubes along a line on other surfaces: rolled edges with their flanges, and fillets onto walls. u leads away from the line, v runs
-// along it, by length.
+// Sheets and tubes along a line on other surfaces: rolled edges with their flanges, and fillets onto walls. u leads away from the line, v
+// runs along it, by length.
 #pragma once
 #include <optional>
 

@@ -4,13 +4,35 @@
 #include <cmath>
 
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {
+
 constexpr double kStep = 1e-6;
+
+/// Where lines cross that lean into a narrow bend, some of them run against the others.
+bool runsBack(const zq_surface& alongLine) {
+    const auto &u = alongLine.u, &v = alongLine.v;
+    constexpr int kLooks = 50, kRows = 4;
+    for (int i = 0; i <= kLooks; ++i) {
+        Vector first, way, up;
+        Point place;
+        for (int row = 0; row <= kRows; ++row) {
+            if (zq_eval2_1(std::lerp(u.start(), u.end(), double(row) / kRows),
+                           std::lerp(v.start(), v.end(), double(i) / kLooks), &alongLine, place.data(),
+                           up.data(), way.data()) != 0)
+                return true;
+            if (row == 0) first = way;
+            if (dot(first, way) < 0) return true;
+        }
+    }
+    return false;
 }
+
+}  // namespace
 
 std::optional<Vector> FramedLine::directionAt(double t) const {
     Point at[3];
@@ -146,22 +168,16 @@ std::optional<LineFrame> FramedLine::at(double share) const {
     return frame;
 }
 
-bool MS_runs_back(const zq_surface& alongLine) {
-    const auto &u = alongLine.u, &v = alongLine.v;
-    constexpr int kLooks = 50, kRows = 4;
-    for (int i = 0; i <= kLooks; ++i) {
-        Vector first, way, up;
-        Point place;
-        for (int row = 0; row <= kRows; ++row) {
-            if (zq_eval2_1(std::lerp(u.start(), u.end(), double(row) / kRows),
-                           std::lerp(v.start(), v.end(), double(i) / kLooks), &alongLine, place.data(),
-                           up.data(), way.data()) != 0)
-                return true;
-            if (row == 0) first = way;
-            if (dot(first, way) < 0) return true;
-        }
-    }
-    return false;
+SectionFit MS_fit_along(const FramedLine& line, Sections& sections, double gap,
+                        const FlangeOptions& options) {
+    const ZqOwned<zq_spline> rail = line.knots(options);
+    sections.from = options.from, sections.to = options.to;
+    sections.closed = options.isClosed && line.runsOn();
+    sections.rail = rail.get();
+    SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans);
+    constexpr double kMost = 2;  // gaps
+    return !made.surface || made.deviation > kMost * options.gap || runsBack(*made.surface) ? SectionFit()
+                                                                                            : std::move(made);
 }
 
 double MS_gap_of_sheet(double gap, double angle, double height) {

@@ -9,6 +9,9 @@
 #include "shapes/fillets/walls.h"
 #include "shapes/joints/joints.h"
 
+struct Sections;
+struct SectionFit;
+
 /// A spline of degree 5 with these joints inside, at which so many derivatives go on: for fits of what is no smoother there. Only its knots
 /// count.
 ZqOwned<zq_spline> MS_rail_with_joints(double from, double to, std::span<const Crossing> joints);
@@ -50,7 +53,8 @@ class FramedLine {
     mutable double m_side;           ///< 1 or -1, once somebody asked
 };
 
-/// Where lines cross that lean into a narrow bend, some of them run against the others.
-bool MS_runs_back(const zq_surface& alongLine);
+/// The surface through sections along the line, on the line's own knots. Null where it takes too many spans, which isn't what was asked
+/// for, or folds in a narrow bend.
+SectionFit MS_fit_along(const FramedLine& line, Sections& sections, double gap, const FlangeOptions& options);
 /// Within the gap, a sheet of this height may still turn too much: what is off by a little turns it by a part of that over its height.
 double MS_gap_of_sheet(double gap, double angle, double height);

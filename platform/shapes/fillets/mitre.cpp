@@ -11,6 +11,7 @@
 #include "nurbs/curves/bezier.h"
 #include "nurbs/curves/points.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/fitting/fit.h"
@@ -18,6 +19,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/face_side.h"
 
+using nurbs::pointAt;
 using qxLinear::Point;
 using qxLinear::Vector;
 
@@ -25,11 +27,6 @@ namespace {
 
 double sideOf(const zq_surface& fillet, int side) {
     return side ? fillet.u.end() : fillet.u.start();
-}
-Point pointAt(const zq_surface& surface, double u, double v) {
-    double P[3] = {};
-    zq_eval_srf_0(u, v, &surface, P);
-    return Point(P);
 }
 
 constexpr int kPlaces = 9;

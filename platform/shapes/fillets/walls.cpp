@@ -36,9 +36,7 @@ class Wall {
         }
     }
     bool measure() { return m_line.measure(); }
-    ZqOwned<zq_spline> knots(const FlangeOptions& options) const { return m_line.knots(options); }
-    bool runsOn() const { return m_line.runsOn(); }
-    double railLength() const { return m_line.length(); }
+    const FramedLine& rail() const { return m_line; }
     const WallTask& task() const { return m_task; }
 
     std::optional<WallLine> lineAt(double share) const { return lineOf(m_line.at(share), share); }
@@ -166,7 +164,7 @@ double heightOf(const WallTask& task, int i) {
 
 /// The line that the end of one wall and the start of another have in common. False, and no change, where they don't meet.
 bool meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
-    const double lengths[2] = {first.railLength(), second.railLength()};
+    const double lengths[2] = {first.rail().length(), second.rail().length()};
     Slant found[2];
     Eigen::Vector4d x(0, 0, 0, 0);  // both slides in lengths, both heights
     double before = 0;
@@ -228,71 +226,91 @@ const Eigen::Matrix<double, kHeights + 1, kHeights + 1>& controlsOfPlaces() {
     return inverse;
 }
 
-ZqOwned<zq_surface> fitted(const Wall& wall, const Slant* start, const Slant* end,
-                           const FlangeOptions& options) {
-    const WallTask& task = wall.task();
-    const auto placesAt = [&](double share, Point* places) {
+/// A wall whose ends corners may have moved.
+class WallBetweenCorners {
+ public:
+    /// Null where an end stays as it is.
+    WallBetweenCorners(const Wall& wall, const Slant* start, const Slant* end)
+        : m_wall(wall), m_start(start), m_end(end), m_isStraight(!wall.task().crown) {}
+
+    /// False where hardly anything is left of the rail, or the wall can't be followed.
+    bool measure(double gap) {
+        if (!isSlanted()) return true;
         for (int i = 0; i <= kHeights; ++i) {
-            const double slide =
-                             (start ? (1 - share) * start->slide[i] : 0) + (end ? share * end->slide[i] : 0),
-                         lift = (start ? (1 - share) * start->lift[i] : 0) + (end ? share * end->lift[i] : 0);
-            const auto place = wall.at(share + slide, heightOf(task, i) + lift);
+            constexpr double kLeast = 0.02;  // of the rail
+            if (1 + (m_end ? m_end->slide[i] : 0) - (m_start ? m_start->slide[i] : 0) < kLeast) return false;
+        }
+        for (const double share : {0., 0.5, 1.}) {
+            Point places[kHeights + 1];
+            if (!m_isStraight) break;
+            if (!placesAt(share, places)) return false;
+            for (int i = 1; i < kHeights; ++i) {
+                const Point even = places[0] + double(i) / kHeights * (places[kHeights] - places[0]);
+                m_isStraight &= distance(even, places[i]) < 0.1 * gap;
+            }
+        }
+        return true;
+    }
+
+    int degree() const { return m_isStraight ? 1 : Wall::kCrowned; }
+    /// Writes the control points of a section.
+    bool at(double share, Point* controls) const {
+        const WallTask& task = m_wall.task();
+        if (!isSlanted()) {
+            const auto line = m_wall.lineAt(share);
+            if (!line) return false;
+            if (task.crown) return m_wall.crownedAt(*line, controls);
+            controls[0] = line->at(task.lowest), controls[1] = line->at(task.highest);
+            return true;
+        }
+        Point places[kHeights + 1];
+        if (!placesAt(share, places)) return false;
+        if (m_isStraight) {
+            controls[0] = places[0], controls[1] = places[kHeights];
+            return true;
+        }
+        for (int i = 0; i <= kHeights; ++i) {
+            Vector sum;
+            for (int k = 0; k <= kHeights; ++k) sum += controlsOfPlaces()(i, k) * (places[k] - places[0]);
+            controls[i] = places[0] + sum;
+        }
+        return true;
+    }
+
+ private:
+    bool isSlanted() const { return m_start || m_end; }
+    /// A section's, at even heights.
+    bool placesAt(double share, Point* places) const {
+        for (int i = 0; i <= kHeights; ++i) {
+            const double slide = (m_start ? (1 - share) * m_start->slide[i] : 0) +
+                                 (m_end ? share * m_end->slide[i] : 0),
+                         lift = (m_start ? (1 - share) * m_start->lift[i] : 0) +
+                                (m_end ? share * m_end->lift[i] : 0);
+            const auto place = m_wall.at(share + slide, heightOf(m_wall.task(), i) + lift);
             if (!place) return false;
             places[i] = *place;
         }
         return true;
-    };
-    bool isSlanted = start || end, isStraight = !task.crown;
-    for (int i = 0; isSlanted && i <= kHeights; ++i) {
-        constexpr double kLeast = 0.02;  // of the rail has to be left
-        if (1 + (end ? end->slide[i] : 0) - (start ? start->slide[i] : 0) < kLeast) return nullptr;
-    }
-    for (const double share : {0., 0.5, 1.}) {
-        Point places[kHeights + 1];
-        if (!isSlanted || !isStraight) break;
-        if (!placesAt(share, places)) return nullptr;
-        for (int i = 1; i < kHeights; ++i) {
-            const Point even = places[0] + double(i) / kHeights * (places[kHeights] - places[0]);
-            isStraight &= distance(even, places[i]) < 0.1 * options.gap;
-        }
     }
 
-    const ZqOwned<zq_spline> section = MS_empty_section(isStraight ? 1 : Wall::kCrowned);
+    const Wall& m_wall;
+    const Slant *const m_start, *const m_end;
+    bool m_isStraight;
+};
+
+ZqOwned<zq_surface> fitted(const Wall& wall, const Slant* start, const Slant* end,
+                           const FlangeOptions& options) {
+    WallBetweenCorners part(wall, start, end);
+    if (!part.measure(options.gap)) return nullptr;
+    const ZqOwned<zq_spline> section = MS_empty_section(part.degree());
     Sections sections{*section, [&](double share, double* points) {
-                          Point* const controls = reinterpret_cast<Point*>(points);
-                          if (!isSlanted) {
-                              const auto line = wall.lineAt(share);
-                              if (!line) return false;
-                              if (task.crown) return wall.crownedAt(*line, controls);
-                              controls[0] = line->at(task.lowest), controls[1] = line->at(task.highest);
-                              return true;
-                          }
-                          Point places[kHeights + 1];
-                          if (!placesAt(share, places)) return false;
-                          if (isStraight) {
-                              controls[0] = places[0], controls[1] = places[kHeights];
-                              return true;
-                          }
-                          for (int i = 0; i <= kHeights; ++i) {
-                              Vector sum;
-                              for (int k = 0; k <= kHeights; ++k)
-                                  sum += controlsOfPlaces()(i, k) * (places[k] - places[0]);
-                              controls[i] = places[0] + sum;
-                          }
-                          return true;
+                          return part.at(share, reinterpret_cast<Point*>(points));
                       }};
-    sections.from = options.from, sections.to = options.to;
-    sections.closed = options.isClosed && wall.runsOn();
-    const ZqOwned<zq_spline> rail = wall.knots(options);
-    sections.rail = rail.get();
+    const WallTask& task = wall.task();
     const auto middle = wall.lineAt(0.5);
-    const double height = middle ? middle->up.length() * std::abs(task.highest - task.lowest) : 0,
-                 gap = MS_gap_of_sheet(options.gap, options.angle, height);
-    SectionFit made = fitSections(sections, {gap, 0, 0, 0}, options.mostSpans);
-    constexpr double kMost = 2;  // gaps: what took too many spans isn't the wall any more
-    return !made.surface || made.deviation > kMost * options.gap || MS_runs_back(*made.surface)
-               ? nullptr
-               : std::move(made.surface);
+    const double height = middle ? middle->up.length() * std::abs(task.highest - task.lowest) : 0;
+    const double gap = MS_gap_of_sheet(options.gap, options.angle, height);
+    return MS_fit_along(wall.rail(), sections, gap, options).surface;
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstddef>
 
+#include "nurbs/numbers/median.h"
+
 using qxLinear::Point;
 using qxLinear::Vector;
 
@@ -41,8 +43,7 @@ double BorderLine::raggedness() const {
     }
     constexpr size_t kFewest = 8;
     if (jumps.size() < kFewest || turns < jumps.size() / 2) return 0;
-    std::ranges::nth_element(jumps, jumps.begin() + std::ptrdiff_t(jumps.size() / 2));
-    return 0.8 * jumps[jumps.size() / 2];
+    return 0.8 * nurbs::median(jumps);
 }
 
 /// Borders turn from triangle to triangle, and bends turn over a while: a corner does so at once, and for good.

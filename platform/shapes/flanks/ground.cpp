@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "base/os/tasks.h"
+#include "nurbs/numbers/median.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -21,19 +22,23 @@ Vector unit(Vector v) {
     return v;
 }
 
-double medianOf(std::vector<double>& values) {
-    if (values.empty()) return 0;
-    std::ranges::nth_element(values, values.begin() + std::ptrdiff_t(values.size() / 2));
-    return values[values.size() / 2];
+/// A place between two at which the ground is known.
+struct Between {
+    const Ground &before, &behind;
+    double share;  ///< of the way from one to the other
+};
+Between between(const std::vector<Ground>& ground, double way) {
+    const size_t next = std::clamp<size_t>(
+        std::ranges::upper_bound(ground, way, {}, &Ground::way) - ground.begin(), 1, ground.size() - 1);
+    const Ground &a = ground[next - 1], &b = ground[next];
+    return {a, b, std::clamp((way - a.way) / (b.way - a.way), 0., 1.)};
 }
 
 }  // namespace
 
 Vector MS_normal_at(const std::vector<Ground>& ground, double way) {
-    const size_t i = std::clamp<size_t>(
-        std::ranges::upper_bound(ground, way, {}, &Ground::way) - ground.begin(), 1, ground.size() - 1);
-    const double share = (way - ground[i - 1].way) / (ground[i].way - ground[i - 1].way);
-    return unit(ground[i - 1].normal + (ground[i].normal - ground[i - 1].normal) * std::clamp(share, 0., 1.));
+    const auto [a, b, share] = between(ground, way);
+    return unit(a.normal + (b.normal - a.normal) * share);
 }
 
 double Ground::heightOver(const Point& point) const {
@@ -48,12 +53,8 @@ BorderLine MS_line_on_ground(const BorderLine& line, const std::vector<Ground>& 
     std::vector<Point> points = line.points();
     double sum = 0, squares = 0;
     for (size_t i = 0; i < points.size(); ++i) {
-        const double way = line.wayTo(i);
-        const size_t next = std::clamp<size_t>(
-            std::ranges::upper_bound(ground, way, {}, &Ground::way) - ground.begin(), 1, ground.size() - 1);
-        const Ground &a = ground[next - 1], &b = ground[next];
-        const double share = std::clamp((way - a.way) / (b.way - a.way), 0., 1.),
-                     height = std::lerp(a.heightOver(points[i]), b.heightOver(points[i]), share);
+        const auto [a, b, share] = between(ground, line.wayTo(i));
+        const double height = std::lerp(a.heightOver(points[i]), b.heightOver(points[i]), share);
         // So far up is no noise: there the ground bends otherwise.
         constexpr double kMost = 4;
         const double by = height / (1 + std::pow(height / (kMost * noise), 4));
@@ -91,7 +92,7 @@ GroundReader::GroundReader(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPla
         turns.push_back(turnAt(largest));
     }
     // Noise turns each triangle.
-    m_sharp = kSharp + 3 * medianOf(turns);
+    m_sharp = kSharp + 3 * nurbs::median(turns);
     std::vector<double> rests;
     for (int i = 0; i < kPlaces; ++i) {
         const Point at = line.at(wayOf(i));
@@ -101,7 +102,7 @@ GroundReader::GroundReader(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPla
         if (const auto form = formOf(samplesAround(at, first, reach), way, reach))
             rests.push_back(form->rest);
     }
-    m_noise = medianOf(rests);
+    m_noise = nurbs::median(rests);
     constexpr double kEnough = 3000, kMost = 50;
     m_reach = std::clamp(std::sqrt(kEnough * m_noise * m_side), kReach * m_side, kMost * m_side);
 }

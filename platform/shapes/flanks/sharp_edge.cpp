@@ -10,6 +10,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/median.h"
 #include "shapes/curves/point_fit.h"
 #include "shapes/curves/rail_frames.h"
 
@@ -371,10 +372,9 @@ ZqOwned<zq_spline> drawn(const std::vector<Flat>& side, const Station& station,
     }
     if (points.size() < 2) return nullptr;
     MO_FitRecord how;
-    how.method = options.smoothFlanks ? FIT_HULL : FIT_CUBIC;
+    how.method = FIT_HULL;
     how.degree = options.smoothFlanks ? options.flankDegree : 1;
     how.mostSpans = options.smoothFlanks ? std::max(options.flankSpans, 1) : kSteps;
-    if (!options.smoothFlanks) how.method = FIT_HULL;
     return MO_fit_curve_geometry(points, how).curve;
 }
 
@@ -397,10 +397,8 @@ ZqOwned<zq_spline> steadyThrough(std::vector<Point> points, std::vector<double> 
             zq_eval_bs_0(shares[i], curve.get(), on.data());
             off.push_back(distance(on, points[i]));
         }
-        std::vector<double> sorted = off;
-        std::ranges::nth_element(sorted, sorted.begin() + ptrdiff_t(sorted.size() / 2));
         // As it would be with more points
-        rest = sorted[sorted.size() / 2] *
+        rest = nurbs::median(std::vector<double>(off)) *
                std::sqrt(double(points.size()) / double(points.size() - curve->cvCount()));
         size_t kept = 0;
         for (size_t i = 0; i < points.size(); ++i)
@@ -409,6 +407,26 @@ ZqOwned<zq_spline> steadyThrough(std::vector<Point> points, std::vector<double> 
         points.resize(kept), shares.resize(kept);
     }
     return curve;
+}
+
+/// With as many spans as bring it nearer, up to where that is enough.
+ZqOwned<zq_spline> steadyThrough(const std::vector<Point>& points, const std::vector<double>& shares,
+                                 double enough) {
+    ZqOwned<zq_spline> best;
+    double least = HUGE_VAL;
+    int idle = 0;  // how many times more spans have brought nothing
+    for (const int spans : {1, 2, 3, 4, 6, 8, 12, 16, 24, 32, 48}) {
+        double rest = 0;
+        ZqOwned<zq_spline> next = steadyThrough(points, shares, spans, rest);
+        if (!next) break;
+        constexpr double kNearer = 0.8;
+        if (rest < kNearer * least)
+            best = std::move(next), least = rest, idle = 0;
+        else if (++idle == 2)
+            break;
+        if (least < enough) break;
+    }
+    return best;
 }
 
 }  // namespace
@@ -435,20 +453,8 @@ ZqOwned<zq_spline> MS_middle_of_band(const qxGeom::SortedMesh& mesh, const zq_sp
     if (isClosed) add(0, kOverlap, 1);
     if (corners.size() < stations.size() / 2) return nullptr;
 
-    ZqOwned<zq_spline> best;
-    double least = HUGE_VAL;
-    int idle = 0;  // how many times more spans have brought nothing
-    for (const int spans : {1, 2, 3, 4, 6, 8, 12, 16, 24, 32, 48}) {
-        double rest = 0;
-        ZqOwned<zq_spline> next = steadyThrough(corners, shares, spans, rest);
-        if (!next) break;
-        constexpr double kNearer = 0.8, kEnough = 1e-3;
-        if (rest < kNearer * least)
-            best = std::move(next), least = rest, idle = 0;
-        else if (++idle == 2)
-            break;
-        if (least < kEnough * stations[0].radius) break;
-    }
+    constexpr double kEnough = 1e-3;
+    const ZqOwned<zq_spline> best = steadyThrough(corners, shares, kEnough * stations[0].radius);
     if (!best) return nullptr;
     // Down to the band
     const int count = 4 * (best->spans + 6);

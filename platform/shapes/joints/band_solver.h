@@ -28,7 +28,7 @@ class BandSolver {
 
     int m_rows = 0, m_reach = 0, m_stride = 0;
     std::vector<Entry> m_entries;
-    std::vector<double>
-        m_factors;  ///< of each row what lies up to `reach` to the left and twice that to the right
+    /// Of each row what lies up to `reach` to the left and twice that to the right.
+    std::vector<double> m_factors;
     std::vector<int> m_pivots;
 };

@@ -13,6 +13,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 
+using nurbs::controlPoint;
 using qxLinear::Point;
 using qxLinear::Vector;
 
@@ -85,9 +86,10 @@ bool MS_blend_boundary_displacement(zq_surface& changed, const zq_surface& uncha
               freeColumns = columns - reach[2].fixed - reach[3].fixed;
     if (!haveSameMake(changed, unchanged) || freeRows <= 0 || freeColumns <= 0) return false;
 
-    const auto place = [](const zq_surface& s, int i, int j) { return nurbs::controlPoint(s, i, j); };
     const ZqOwned<zq_surface> before(zq_copy(&changed));
-    const auto moved = [&](int i, int j) { return place(*before, i, j) - place(unchanged, i, j); };
+    const auto moved = [&](int i, int j) {
+        return controlPoint(*before, i, j) - controlPoint(unchanged, i, j);
+    };
     /// What two opposite edges do to a row or column: the innermost ones that belong to them, and their shares.
     struct Pull {
         int from[2];
@@ -114,7 +116,7 @@ bool MS_blend_boundary_displacement(zq_surface& changed, const zq_surface& uncha
                 for (const int b : {0, 1})  // both edges of a corner have brought its own way along
                     way -= moved(inU.from[b], inV.from[a]) * (inV.share[a] * inU.share[b]);
             }
-            const qxLinear::Point now = place(unchanged, i, j) + way;
+            const qxLinear::Point now = controlPoint(unchanged, i, j) + way;
             double* cv = changed.cv(i, j);
             for (int k = 0; k < 3; ++k) cv[k] = now[k] * changed.weightOf(cv);
         }

@@ -12,8 +12,8 @@ struct MS_BreakLimits {
     std::optional<double> tangents;   ///< the angle between the parameter lines that cross the knot
     std::optional<double> curvature;  ///< see `MO_G2_deviation_across`
     std::optional<double> speed;  ///< how many times faster a parameter may run on one side than on the other
-    std::optional<double>
-        evenness;  ///< how many times larger than elsewhere along the knot that factor may be
+    /// How many times larger than elsewhere along the knot that factor may be.
+    std::optional<double> evenness;
 
     // Where to look
     int inSpan = 5;   ///< places within each span along the knot, besides its ends; -1 for its middle alone

@@ -30,8 +30,8 @@ Range inwards(const zq_surface::Direction& d, double t) {
 constexpr int kDegree = 7, kTerms = (kDegree + 1) * (kDegree + 2) / 2 - 1;
 
 struct Fit {
-    Eigen::Matrix2d
-        stretch;  ///< makes the part of the plane in which it was sought as wide as long, about 1 each
+    /// Makes the part of the plane in which it was sought as wide as long, about 1 each.
+    Eigen::Matrix2d stretch;
     Eigen::VectorXd terms;  ///< the coefficients of x, y, xx, xy, yy, xxx and so on of what was stretched
 
     Eigen::Matrix2d second() const {

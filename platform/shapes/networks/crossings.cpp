@@ -262,72 +262,76 @@ void dissolve(Graph& graph, double tolerance) {
     graph.edges = std::move(left);
 }
 
-}  // namespace
-
-Graph graphOf(const std::vector<Source>& whole, double gap) {
-    Graph graph;
-    const double fine = gap / 10;
-    // A frame drawn as one curve has corners: those are crossings.
+/// Curves from corner to corner: a frame drawn as one has crossings there.
+struct SmoothSources {
     std::vector<Source> sources;
-    std::vector<int> numbers;
+    std::vector<int> numbers;  ///< of each, which curve it belongs to
     std::vector<Spline> parts;
-    for (size_t i = 0; i < whole.size(); ++i) {
-        const zq_spline& curve = *whole[i].curve;
-        std::vector<double> cuts = nurbs::kinks(&curve, kStraight);
-        if (!cuts.empty()) cuts.push_back(curve.end());
-        double from = curve.start();
-        for (const double to : cuts) {
-            parts.emplace_back(MC_bs_segment(from, to, &curve));
-            sources.push_back({parts.back().get(), whole[i].neighbour, whole[i].isCrease}), from = to;
-        }
-        if (cuts.empty()) sources.push_back(whole[i]);
-        numbers.resize(sources.size(), static_cast<int>(i));
-    }
 
-    std::vector<Spline> curves(sources.size());
-    std::vector<ZqOwned<zq_curve>> wholes(sources.size());
-    qxUtil::parallelFor(sources.size(), 1, [&](size_t i) {
-        curves[i] = asQuintic(*sources[i].curve, fine);
-        wholes[i].reset(zq_crv_bs(zq_bs_copy(curves[i].get())));
-        zq_box(wholes[i].get());  // kept there: threads only read it
-    });
+    explicit SmoothSources(const std::vector<Source>& whole) {
+        for (size_t i = 0; i < whole.size(); ++i) {
+            const zq_spline& curve = *whole[i].curve;
+            std::vector<double> cuts = nurbs::kinks(&curve, kStraight);
+            if (!cuts.empty()) cuts.push_back(curve.end());
+            double from = curve.start();
+            for (const double to : cuts) {
+                parts.emplace_back(MC_bs_segment(from, to, &curve));
+                sources.push_back({parts.back().get(), whole[i].neighbour, whole[i].isCrease}), from = to;
+            }
+            if (cuts.empty()) sources.push_back(whole[i]);
+            numbers.resize(sources.size(), static_cast<int>(i));
+        }
+    }
+};
+
+/// What two curves have in common.
+struct Meeting {
+    int a, b;
+    std::vector<zq_ccxd> hits;
+};
+std::vector<Meeting> meetingsOf(const std::vector<Spline>& curves, double gap) {
     std::vector<qx::Box> boxes;
+    std::vector<ZqOwned<zq_curve>> wholes;
     for (const Spline& curve : curves) {
+        wholes.emplace_back(zq_crv_bs(zq_bs_copy(curve.get())));
+        zq_box(wholes.back().get());  // kept there: threads only read it
         zq_mmbox box;
         zq_box_get(curve.get(), &box);
         boxes.emplace_back(Point(box.min[0] - gap, box.min[1] - gap, box.min[2] - gap),
                            Point(box.max[0] + gap, box.max[1] + gap, box.max[2] + gap));
     }
-
-    Places places(graph, 2 * gap);
-    std::vector<std::vector<Break>> breaks(curves.size());
-    const auto note = [&](int curve, double t, int vertex) {
-        const auto isHere = [&](const Break& b) { return b.vertex == vertex && std::abs(b.t - t) < kSame; };
-        if (std::ranges::none_of(breaks[curve], isHere)) breaks[curve].push_back({t, vertex});
-    };
     std::vector<std::pair<int, int>> pairs;
     qx::BoxTree(boxes).forPairs([](const qx::Box& a, const qx::Box& b) { return a.overlaps(b); },
                                 [&](int a, int b) {
                                     pairs.push_back({a, b});
                                 });
     std::ranges::sort(pairs);
-    std::vector<std::vector<zq_ccxd>> hits(pairs.size());
+    std::vector<Meeting> meetings(pairs.size());
     qxUtil::parallelFor(pairs.size(), 16, [&](size_t i) {
         const auto& [a, b] = pairs[i];
-        const auto meetings = zq_bld_ccxh_eps(wholes[a].get(), wholes[b].get(), 2 * gap);
-        if (meetings && zq_x_crv_crv_eps(meetings.get()) == 0) hits[i] = std::move(meetings->hits);
+        meetings[i] = {a, b, {}};
+        const auto found = zq_bld_ccxh_eps(wholes[a].get(), wholes[b].get(), 2 * gap);
+        if (found && zq_x_crv_crv_eps(found.get()) == 0) meetings[i].hits = std::move(found->hits);
     });
-    for (size_t i = 0; i < pairs.size(); ++i) {
-        const auto& [a, b] = pairs[i];
-        for (const zq_ccxd& hit : hits[i]) {
+    return meetings;
+}
+
+/// Of each curve, where it passes a crossing.
+std::vector<std::vector<Break>> breaksOf(const std::vector<Spline>& curves, Graph& graph, double gap) {
+    Places places(graph, 2 * gap);
+    std::vector<std::vector<Break>> breaks(curves.size());
+    const auto note = [&](int curve, double t, int vertex) {
+        const auto isHere = [&](const Break& b) { return b.vertex == vertex && std::abs(b.t - t) < kSame; };
+        if (std::ranges::none_of(breaks[curve], isHere)) breaks[curve].push_back({t, vertex});
+    };
+    for (const auto& [a, b, hits] : meetingsOf(curves, gap))
+        for (const zq_ccxd& hit : hits) {
             const int vertex = places.at(Point(hit.point));
             note(a, hit.t1, vertex), note(b, hit.t2, vertex);
             if (!hit.overlap) continue;
             const int end = places.at(Point(hit.endPoint));
             note(a, hit.end1, end), note(b, hit.end2, end);
         }
-    }
-
     for (size_t i = 0; i < curves.size(); ++i) {  // a loop with a corner begins and ends there
         const zq_spline& curve = *curves[i];
         if (curve.form == ZQ_FORM_PERIODIC || breaks[i].empty() || !isClosed(curve, gap)) continue;
@@ -336,6 +340,19 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
         const int vertex = places.at(Point(P));
         note(static_cast<int>(i), curve.start(), vertex), note(static_cast<int>(i), curve.end(), vertex);
     }
+    return breaks;
+}
+
+}  // namespace
+
+Graph graphOf(const std::vector<Source>& whole, double gap) {
+    Graph graph;
+    const double fine = gap / 10;
+    const SmoothSources smooth(whole);
+    const std::vector<Source>& sources = smooth.sources;
+    std::vector<Spline> curves(sources.size());
+    qxUtil::parallelFor(sources.size(), 1, [&](size_t i) { curves[i] = asQuintic(*sources[i].curve, fine); });
+    std::vector<std::vector<Break>> breaks = breaksOf(curves, graph, gap);
 
     std::vector<std::vector<Edge>> pieces(curves.size());
     qxUtil::parallelFor(curves.size(), 1,
@@ -343,7 +360,7 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     std::vector<std::vector<int>> at(graph.vertices.size());
     for (size_t i = 0; i < curves.size(); ++i)
         for (Edge& edge : pieces[i]) {
-            edge.source = numbers[i], edge.neighbour = sources[i].neighbour,
+            edge.source = smooth.numbers[i], edge.neighbour = sources[i].neighbour,
             edge.isCrease = sources[i].isCrease;
             if (isThere(graph, at, edge, gap)) continue;
             for (const int v : edge.vertices) at[v].push_back(static_cast<int>(graph.edges.size()));

@@ -1,12 +1,11 @@
 // Which edges of a curve network enclose faces, and where it folds.
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <map>
 #include <numbers>
-#include <numeric>
 #include <set>
 
+#include "base/groups.h"
 #include "shapes/networks/graph.h"
 
 using qxLinear::Vector;
@@ -83,16 +82,12 @@ void cutCreases(Graph& graph, double angle) {
     // Corners that hang together over edges that are no creases share a crossing afterwards.
     std::vector<int> first{0};
     for (const Face& face : graph.faces) first.push_back(first.back() + static_cast<int>(face.sides.size()));
-    std::vector<int> groups(first.back());
-    std::iota(groups.begin(), groups.end(), 0);
-    const std::function<int(int)> rootOf = [&](int corner) {
-        return groups[corner] == corner ? corner : groups[corner] = rootOf(groups[corner]);
-    };
+    qx::Groups<int> groups(first.back());
     struct Use {
         int face, side;
     };
     std::vector<std::vector<Use>> uses(graph.edges.size());
-    std::vector<Vector> normals(groups.size());
+    std::vector<Vector> normals(first.back());
     for (int f = 0; f < static_cast<int>(graph.faces.size()); ++f) {
         const std::vector<Side>& sides = graph.faces[f].sides;
         for (size_t i = 0; i < sides.size(); ++i) {
@@ -123,7 +118,7 @@ void cutCreases(Graph& graph, double angle) {
             isAny = true;
         else
             for (const bool end : {false, true})
-                groups[rootOf(cornerAt(uses[e][0], end))] = rootOf(cornerAt(uses[e][1], end));
+                groups.join(cornerAt(uses[e][0], end), cornerAt(uses[e][1], end));
     }
     if (!isAny) return;
 
@@ -131,7 +126,7 @@ void cutCreases(Graph& graph, double angle) {
     std::vector<Vertex> vertices;
     std::vector<Edge> edges;
     const auto vertexOf = [&](int corner, int old) {
-        const auto [name, isNew] = names.insert({rootOf(corner), static_cast<int>(vertices.size())});
+        const auto [name, isNew] = names.insert({groups.of(corner), static_cast<int>(vertices.size())});
         if (isNew) vertices.emplace_back().at = graph.vertices[old].at;
         return name->second;
     };

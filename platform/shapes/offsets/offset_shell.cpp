@@ -114,6 +114,7 @@ class Shell {
                 for (const double share : {0., 0.2, 0.5, 0.7, 1.}) {
                     const auto uv = edges.at(m_loops[i].stretches[k],
                                              std::lerp(reaches[i][k].from, reaches[i][k].to, share));
+                    if (!uv) return false;
                     for (const int c : {0, 1}) {
                         isOn[c] &= std::abs((*uv)[c] - from[c]) <= kOn * (to[c] - from[c]);
                         isOn[2 + c] &= std::abs((*uv)[c] - to[c]) <= kOn * (to[c] - from[c]);

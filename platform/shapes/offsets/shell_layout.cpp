@@ -61,6 +61,8 @@ Vector placeFarOff(const std::vector<ShellGround>& pieces) {
     constexpr double kFar = 10;
     return middle.length() > kFar * distance(box.min(), box.max()) ? middle : Vector();
 }
+
+/// Gives it faces with boundaries.
 void layOut(ShellGround& piece) {
     zq_surface* const surface = piece.shape.surface.get();
     if (piece.shape.faces) {

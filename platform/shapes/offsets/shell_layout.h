@@ -46,15 +46,12 @@ class ShellLayout {
     ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset);
 
     const std::vector<ShellGround>& pieces() const { return m_pieces; }
-    const std::vector<ShellLoop>& loops() const {
-        return m_loops;
-    }  ///< in the order of pieces, faces and boundaries
-    bool isTurned(size_t piece) const {
-        return m_isTurned[piece] != 0;
-    }  ///< its normals are on the other side
-    const qxLinear::Vector& away() const {
-        return m_away;
-    }  ///< by which all of it has been moved to the origin
+    /// In the order of pieces, faces and boundaries.
+    const std::vector<ShellLoop>& loops() const { return m_loops; }
+    /// Its normals are on the other side.
+    bool isTurned(size_t piece) const { return m_isTurned[piece] != 0; }
+    /// By this all of it has been moved to the origin.
+    const qxLinear::Vector& away() const { return m_away; }
     OffsetEdges edgesAt(double distance) const;
 
  private:

@@ -155,11 +155,6 @@ std::optional<ScanFit> fitToScan(zq_surface& surface, std::span<const Point> poi
 
 }  // namespace
 
-std::optional<ScanFit> MS_fit_to_scan(zq_surface& surface, std::span<const Point> points,
-                                      const ScanFitTask& task, const zq_face* faces) {
-    return fitToScan(surface, points, task, faces, {});
-}
-
 std::vector<std::optional<ScanFit>> MS_fit_all_to_scan(std::span<zq_surface* const> surfaces,
                                                        std::span<const Point> points, const ScanFitTask& task,
                                                        std::span<const zq_face* const> faces) {

@@ -21,12 +21,9 @@ struct ScanFit {
     double deviation = 0;  ///< of the surface from the middle of the points around a place, at most
 };
 
-/// The surface goes from where it is to the points. Those beyond its edges don't count, nor do strays, and of several layers the
-/// farther ones. Where faces trim it, only they are pulled. Nothing, and no change, where too few lie near it.
-std::optional<ScanFit> MS_fit_to_scan(zq_surface& surface, std::span<const qxLinear::Point> points,
-                                      const ScanFitTask& task, const zq_face* faces = nullptr);
-
-/// The same for several. Edges that met go on meeting, with a common tangent plane where they had one.
+/// Each surface goes from where it is to the points. Those beyond its edges don't count, nor do strays, and of several layers the
+/// farther ones. Where faces trim it, only they are pulled. Nothing, and no change, where too few lie near it. Edges that met go on
+/// meeting, with a common tangent plane where they had one.
 std::vector<std::optional<ScanFit>> MS_fit_all_to_scan(std::span<zq_surface* const> surfaces,
                                                        std::span<const qxLinear::Point> points,
                                                        const ScanFitTask& task,
@@ -43,8 +40,8 @@ struct ScanRegion {
 };
 
 struct ScanSurface {
-    ZqOwned<zq_surface>
-        surface;  ///< null where the region has no outline, or not four corners. Its domain is [0, 1] x [0, 1]
+    /// Null where the region has no outline, or not four corners. Its domain is [0, 1] x [0, 1].
+    ZqOwned<zq_surface> surface;
     std::vector<qxLinear::Point> corners;
     ScanFit fit;
 };

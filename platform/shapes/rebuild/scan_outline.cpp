@@ -9,6 +9,7 @@
 
 #include "base/linear/points.h"
 #include "meshes/flat.h"
+#include "nurbs/numbers/median.h"
 
 using qxGeom::Triangle;
 using qxLinear::Point;
@@ -75,10 +76,7 @@ class OutlineWays {
             for (int c = 0; c < 3; ++c) places[c][i] = at[c];
         }
         Point middle;
-        for (int c = 0; c < 3; ++c) {
-            std::nth_element(places[c], places[c] + kPlaces / 2, places[c] + kPlaces);
-            middle[c] = places[c][kPlaces / 2];
-        }
+        for (int c = 0; c < 3; ++c) middle[c] = nurbs::median(places[c]);
         return middle;
     }
 

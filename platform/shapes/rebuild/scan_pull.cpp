@@ -8,6 +8,7 @@
 #include "nurbs/closest/surface_walk.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/pull.h"
+#include "nurbs/numbers/median.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "shapes/surfaces.h"
 
@@ -141,12 +142,6 @@ void ScanPull::place() {
     });
 }
 
-double medianOf(std::span<float> values) {
-    const auto middle = values.begin() + values.size() / 2;
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
-
 /// A stray is one that its neighbours contradict, not one that the surface hasn't reached yet.
 bool ScanPull::weigh() {
     constexpr double kStray = 4.685, kDeviation = 1.4826;  // Tukey's; of a median of distances
@@ -158,15 +153,15 @@ bool ScanPull::weigh() {
     std::vector<double> middles(heights.size()), spreads(heights.size());
     qxUtil::parallelFor(heights.size(), 1, [&](size_t i) {
         if (heights[i].empty()) return;
-        middles[i] = medianOf(heights[i]);
+        middles[i] = nurbs::median(heights[i]);
         for (float& height : heights[i]) height = std::abs(height - float(middles[i]));
-        spreads[i] = medianOf(heights[i]);
+        spreads[i] = nurbs::median(heights[i]);
     });
     std::vector<float> all;
     for (size_t i = 0; i < heights.size(); ++i)
         if (heights[i].size() > 8) all.push_back(float(spreads[i]));
     if (all.empty()) return false;
-    const double usual = medianOf(all);
+    const double usual = nurbs::median(all);
     m_noise = kDeviation * usual;
     double squares = 0, weights = 0;
     for (ScanPoint& point : m_points) {
@@ -257,13 +252,44 @@ struct HeightsInPart {
     }
 };
 
+constexpr int kMostParts = 8;
+/// The parts of a span, by rows.
+using SpanHeights = std::array<std::array<HeightsInPart, kMostParts>, kMostParts>;
+constexpr double kFewPoints = 4;  // in a part
+
+/// A quarter of all parts have less. Where points are few, bends of the surface pass for noise in many parts, but not in all.
+double usualNoise2(const std::vector<SpanHeights>& blocks) {
+    std::vector<float> noises;
+    for (const SpanHeights& block : blocks)
+        for (const auto& row : block)
+            for (const HeightsInPart& part : row)
+                if (part.weight > 2 * kFewPoints) noises.push_back(float(part.noise2()));
+    if (noises.empty()) return 0;
+    const auto quarter = noises.begin() + noises.size() / 4;
+    std::nth_element(noises.begin(), quarter, noises.end());
+    return *quarter;
+}
+
+/// How much the means of columns (0) and rows (1) are off.
+std::array<double, 2> changesOf(const SpanHeights& block) {
+    HeightsInPart sums[2][kMostParts];
+    for (int j = 0; j < kMostParts; ++j)
+        for (int i = 0; i < kMostParts; ++i)
+            for (HeightsInPart* sum : {&sums[0][i], &sums[1][j]})
+                sum->sum += block[j][i].sum, sum->weight += block[j][i].weight;
+    std::array<double, 2> changes = {};
+    for (const int direction : {0, 1})
+        for (const HeightsInPart& sum : sums[direction])
+            if (sum.weight > 0) changes[direction] += std::pow(sum.sum / sum.weight, 2);
+    return changes;
+}
+
 double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const {
-    // With few spans, a fit can have nothing left in the mean of as many parts as it has control points.
-    constexpr int kMostParts = 8, kFewSpans = 2;
-    using Part = HeightsInPart;
     const int countU = m_surface.u.spans, countV = m_surface.v.spans;
+    // With few spans, a fit can have nothing left in the mean of as many parts as it has control points.
+    constexpr int kFewSpans = 2;
     const int parts = std::min(countU, countV) <= kFewSpans ? kMostParts : kMostParts / 2;
-    std::vector<std::array<std::array<Part, kMostParts>, kMostParts>> blocks(size_t(countU) * countV);
+    std::vector<SpanHeights> blocks(size_t(countU) * countV);
     const auto placeIn = [&](const zq_surface::Direction& d, double t) {
         const int span = spanOf(d, t);
         const double from = d.knots[d.degree - 1 + span], to = d.knots[d.degree + span];
@@ -276,17 +302,7 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
         const int i = partAt(x), j = partAt(y);
         blocks[blockOf(point)][j][i].add(point.weight, x - i - 0.5, y - j - 0.5, point.height);
     }
-    constexpr double kFewPoints = 4;
-    std::vector<float> noises;
-    for (const auto& block : blocks)
-        for (const auto& row : block)
-            for (const Part& part : row)
-                if (part.weight > 2 * kFewPoints) noises.push_back(float(part.noise2()));
-    if (noises.empty()) noises.push_back(0);
-    // Where points are few, bends of the surface pass for noise in many parts, but not in all.
-    const auto quarter = noises.begin() + noises.size() / 4;
-    std::nth_element(noises.begin(), quarter, noises.end());
-    const double usual2 = *quarter;
+    const double usual2 = usualNoise2(blocks);
     // So many deviations of a mean none of so many parts is off by chance.
     const double sure = 1 + std::sqrt(2 * std::log(double(blocks.size()) * parts * parts));
     // A surface is off most where it ends, beyond the middle of its last parts. On an outline its noise tells where that is.
@@ -299,12 +315,10 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
     std::vector<char> isCut[2] = {std::vector<char>(countU), std::vector<char>(countV)};
     double worst = 0;
     for (size_t number = 0; number < blocks.size(); ++number) {
-        double most = 0, along[2] = {};
-        Part sums[2][kMostParts];
+        double most = 0;
         for (int j = 0; j < parts; ++j)
             for (int i = 0; i < parts; ++i) {
-                const Part& part = blocks[number][j][i];
-                for (Part* sum : {&sums[0][i], &sums[1][j]}) sum->sum += part.sum, sum->weight += part.weight;
+                const HeightsInPart& part = blocks[number][j][i];
                 if (part.weight <= kFewPoints) continue;
                 const double spread = std::max(part.noise2(), usual2);
                 most =
@@ -315,9 +329,7 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
             }
         worst = std::max(worst, most);
         if (most <= tolerance) continue;
-        for (const int direction : {0, 1})
-            for (const Part& sum : std::span(sums[direction], size_t(parts)))
-                if (sum.weight > 0) along[direction] += std::pow(sum.sum / sum.weight, 2);
+        const std::array<double, 2> along = changesOf(blocks[number]);
         if (along[0] >= along[1] / 2) isCut[0][number % countU] = 1;
         if (along[1] >= along[0] / 2) isCut[1][number / countU] = 1;
     }

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "base/groups.h"
 #include "base/linear/shapes.h"
 #include "nurbs/boxes.h"
 #include "nurbs/surfaces/surface_forms.h"
@@ -19,24 +20,15 @@ using Part = ScanPart;
 
 /// The triangles that hang together with most others, their vertices numbered anew.
 Part largestPart(const ScanRegion& region) {
-    std::vector<int32_t> up(region.points.size());
-    std::iota(up.begin(), up.end(), 0);
-    const auto rootOf = [&](int32_t i) {
-        while (up[i] != i) i = up[i] = up[up[i]];
-        return i;
-    };
-    for (const qxGeom::Triangle& t : region.triangles)
-        for (const int k : {1, 2}) {
-            const auto [low, high] = std::minmax({rootOf(t[0]), rootOf(t[k])});
-            up[high] = low;
-        }
-    std::vector<int32_t> counts(up.size());
-    for (const qxGeom::Triangle& t : region.triangles) ++counts[rootOf(t[0])];
+    qx::Groups groups(region.points.size());
+    for (const qxGeom::Triangle& t : region.triangles) groups.join(t[0], t[1]), groups.join(t[0], t[2]);
+    std::vector<int32_t> counts(region.points.size());
+    for (const qxGeom::Triangle& t : region.triangles) ++counts[groups.of(t[0])];
     const int32_t largest = int32_t(std::ranges::max_element(counts) - counts.begin());
     Part part;
-    std::vector<int32_t> numbers(up.size(), -1);
+    std::vector<int32_t> numbers(region.points.size(), -1);
     for (qxGeom::Triangle t : region.triangles) {
-        if (rootOf(t[0]) != largest) continue;
+        if (groups.of(t[0]) != largest) continue;
         for (int32_t& corner : t) {
             int32_t& number = numbers[corner];
             if (number < 0)

@@ -6,11 +6,11 @@
 #include <cmath>
 #include <cstdint>
 #include <numbers>
-#include <numeric>
 #include <optional>
 #include <unordered_map>
 #include <utility>
 
+#include "base/groups.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/faces/faces.h"
@@ -310,16 +310,10 @@ class Net {
     }
 
     /// Which places hang together.
-    std::vector<int> groups() const {
-        std::vector<int> group(m_places.size());
-        std::iota(group.begin(), group.end(), 0);
-        const auto rootOf = [&](int place) {
-            while (group[place] != place) place = group[place] = group[group[place]];
-            return place;
-        };
-        for (const Part& part : m_parts) group[rootOf(part.ends[0])] = rootOf(part.ends[1]);
-        for (int i = 0; i < static_cast<int>(group.size()); ++i) group[i] = rootOf(i);
-        return group;
+    qx::Groups<int> groups() const {
+        qx::Groups<int> groups(m_places.size());
+        for (const Part& part : m_parts) groups.join(part.ends[0], part.ends[1]);
+        return groups;
     }
 
     std::vector<zq_face*> build() {
@@ -339,8 +333,8 @@ class Net {
             adopt(faces.back(), outline->boundary);
         }
         // A hole belongs to the smallest outline around it; those that it touches lie on its other side.
-        const std::vector<int> group = groups();
-        const auto groupOf = [&](const Loop& loop) { return group[m_parts[loop.ways[0].part].ends[0]]; };
+        qx::Groups<int> places = groups();
+        const auto groupOf = [&](const Loop& loop) { return places.of(m_parts[loop.ways[0].part].ends[0]); };
         for (const Loop& loop : m_loops) {
             if (loop.area > 0) continue;
             const Point& place = m_places[m_parts[loop.ways[0].part].ends[0]];

@@ -13,8 +13,8 @@ struct AcceleratedOptions {
 };
 
 struct Accelerated {
-    ZqOwned<zq_surface>
-        surface;  ///< null where the curve doesn't lie on the surface, or one of its places has no normal
+    /// Null where the curve doesn't lie on the surface, or one of its places has no normal.
+    ZqOwned<zq_surface> surface;
     /// Where it leaves, in the ground's parameters. Behind it, seen from the new surface, the ground goes on as before.
     ZqOwned<zq_spline> start;
     double behind[2] = {};  ///< a place of what goes on, beside the middle of that

@@ -50,7 +50,7 @@ class ProfileTarget {
     std::vector<nurbs::SurfaceSearch> m_surfaces;
     FollowedRoot m_root;             ///< an angle or a size, or the curve's parameter
     ZqOwned<zq_spline> m_alongRail;  ///< the target, running as the rail does
-    std::unique_ptr<const RailPairs>
-        m_pairs;  ///< in place of the root, where sections lean to reach the target
+    /// In place of the root, where sections lean to reach the target.
+    std::unique_ptr<const RailPairs> m_pairs;
     bool m_isReached = false;
 };

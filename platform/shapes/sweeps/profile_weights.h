@@ -20,8 +20,8 @@ class ProfileWeights {
  private:
     const std::vector<double> m_places;
     const ProfileReach m_reach;
-    std::vector<double>
-        m_bends;  ///< row by row: how the second derivative at a place depends on each profile
+    /// Row by row: how the second derivative at a place depends on each profile.
+    std::vector<double> m_bends;
 };
 
 /// A cubic from 0 to 1 that never turns back, and is 1/2 at the ratio: any from 0.17 to 0.83.

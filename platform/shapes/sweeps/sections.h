@@ -26,6 +26,7 @@ struct SectionFit {
     double deviation = 0;         ///< at most, beside the way that the sections take
 };
 
-/// Within the gap; on a rail that would take more spans it comes as near as those allow. Where there is an angle, the surface also leaves both edges (the first and the last control point's) as the
-/// sections do, within that and the share of curvature. An angle of 0 leaves the edges free.
+/// Within the gap; on a rail that would take more spans it comes as near as those allow. Where there is an angle, the surface also leaves
+/// both edges (the first and the last control point's) as the sections do, within that and the share of curvature. An angle of 0 leaves
+/// the edges free.
 SectionFit fitSections(const Sections& sections, const JointDeviation& tolerances, int mostSpans = 4000);

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "api/scene/graph.h"
+#include "base/groups.h"
 #include "base/linear/matrix.h"
 #include "bodies/subdiv_edits.h"
 
@@ -54,16 +55,7 @@ bool separateFaces(SubdivInput& input, std::vector<double>& vertices) {
     // Every corner stands for itself at first. Edges that two faces share as they should join theirs.
     std::vector<size_t> first(1, 0);
     for (const auto& face : input.faces) first.push_back(first.back() + face.size());
-    std::vector<size_t> leader(first.back());
-    for (size_t i = 0; i < leader.size(); ++i) leader[i] = i;
-    const auto leaderOf = [&](size_t i) {
-        while (leader[i] != i) i = leader[i] = leader[leader[i]];
-        return i;
-    };
-    const auto join = [&](size_t a, size_t b) {
-        a = leaderOf(a), b = leaderOf(b);
-        leader[std::max(a, b)] = std::min(a, b);
-    };
+    qx::Groups<size_t> corners(first.back());
     struct Side {
         size_t from, to;  ///< corners
         bool isAscending;
@@ -81,8 +73,8 @@ bool separateFaces(SubdivInput& input, std::vector<double>& vertices) {
     for (const auto& [ends, sides] : edges) {
         if (sides.size() == 1) continue;
         if (sides.size() == 2 && sides[0].isAscending != sides[1].isAscending) {
-            join(sides[0].from, sides[1].to);
-            join(sides[0].to, sides[1].from);
+            corners.join(sides[0].from, sides[1].to);
+            corners.join(sides[0].to, sides[1].from);
         } else {
             comesApart[ends.first] = comesApart[ends.second] = 1;
         }
@@ -94,7 +86,7 @@ bool separateFaces(SubdivInput& input, std::vector<double>& vertices) {
     for (size_t f = 0; f < input.faces.size(); ++f)
         for (size_t i = 0; i < input.faces[f].size(); ++i) {
             int32_t& v = input.faces[f][i];
-            const auto [at, isNew] = numbers.try_emplace(leaderOf(first[f] + i), v);
+            const auto [at, isNew] = numbers.try_emplace(corners.of(first[f] + i), v);
             if (isNew && isTaken[v]) {
                 if (!comesApart[v]) return false;
                 at->second = int32_t(vertices.size() / 3);

@@ -1,0 +1,314 @@
+// Curves brought onto a surface along its normals.
+#include "shapes/regions/project.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/closest/pullback.h"
+#include "nurbs/closest/unrolled.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/meeting/far_shapes.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/transform.h"
+#include "shapes/reading/curvature.h"
+#include "shapes/regions/insides.h"
+#include "shapes/regions/uv_clip.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// The nearest place of the surface. Where that is an edge and not the foot of a perpendicular, the curve misses.
+struct Foot {
+    double t;
+    bool hits;
+    Point from, place;
+    double uv[2];
+};
+
+/// The share of a curve on which a foot that goes somewhere else leaps. Around a centre of curvature it runs as fast as one likes, and
+/// where it is within rounding, all directions are as near.
+constexpr double kLeap = 1e-7;
+
+/// Finds the stretches of a curve on which the foot moves without a leap: over a valley it goes from one side to the other at
+/// once.
+class Normals {
+ public:
+    struct Stretch {
+        double from, to;
+        double uv[2];  ///< the first foot
+        Point first;
+        /// How far others are away from that: from the centre of a ball a line leads to one place.
+        double reach;
+    };
+
+    Normals(const zq_spline& curve, const zq_surface& surface, double tolerance)
+        : m_curve(curve),
+          m_surface(surface),
+          m_unrolled(surface),
+          m_search(&surface),
+          m_tolerance(tolerance),
+          m_range(curve.end() - curve.start()) {}
+
+    /// Leaps that are no longer than a few steps from sample to sample may stay unseen.
+    std::vector<Stretch> stretches(const Stretch& part, int samples) {
+        m_found.clear();
+        Foot last = at(part.from, part.uv);
+        begin(last);
+        for (int i = 1; i <= samples; ++i) {
+            const Foot next = at(std::lerp(part.from, part.to, static_cast<double>(i) / samples), last.uv);
+            follow(last, next);
+            last = next;
+        }
+        end(last);
+        return m_found;
+    }
+
+ private:
+    /// Where the surface lies on itself, the search stays on the sheet on which it starts.
+    Foot at(double t, const double* start) const {
+        double point[4], place[4], normal[4];
+        zq_eval1_0(t, &m_curve, point);
+        Foot foot{t, false, Point(point), {}, {}};
+        nurbs::SurfacePoint nearest;
+        if (!m_search.closest(point, nearest, HUGE_VAL, start)) return foot;
+        foot.uv[0] = nearest.u, foot.uv[1] = nearest.v;
+        zq_eval2_0normal(nearest.u, nearest.v, &m_surface, place, normal);
+        foot.place = Point(place);
+        const Vector way = foot.from - foot.place;
+        const double length = way.length();
+        // Beyond an edge the nearest place stays there, and the way to it leans more and more.
+        constexpr double kRounding = 1e-8;
+        const double near = 0.1 * m_tolerance, height = dot(way, Vector(normal)),
+                     aside = cross(way, Vector(normal)).length();
+        foot.hits = length <= near || (aside <= near + kRounding * length && !isCentre(foot, height));
+        return foot;
+    }
+
+    /// Whether the surface bends about a place that far above a foot, as a tube does about its axis. All feet around are as near then, and
+    /// rounding alone chooses one.
+    bool isCentre(const Foot& foot, double height) const {
+        constexpr double kRounding = 1e-6;  // as it makes feet move
+        double bends[2];
+        if (zq_curva_srf(foot.uv[0], foot.uv[1], &m_surface, &bends[0], &bends[1]) != 0) {
+            const SurfaceCurvatures beside = MS_curvatures_at(&m_surface, foot.uv[0], foot.uv[1]);  // a pole
+            bends[0] = beside.values[static_cast<int>(CurvatureKind::Least)];
+            bends[1] = beside.values[static_cast<int>(CurvatureKind::Most)];
+        }
+        return std::ranges::any_of(bends,
+                                   [&](double bend) { return std::abs(1 - height * bend) < kRounding; });
+    }
+
+    bool areTogether(const Foot& a, const Foot& b) const {
+        constexpr double kFast = 4;
+        if (a.hits != b.hits || !a.hits) return a.hits == b.hits;
+        return m_unrolled.wayBetween(a.uv, b.uv) <= kFast * distance(a.from, b.from) + m_tolerance;
+    }
+
+    /// Whether feet run fast, as they do beside a centre of curvature, but evenly: no quarter of the way takes most of it.
+    bool isSteady(const Foot& from, const Foot& middle, const Foot& to) const {
+        if (!from.hits || !middle.hits || !to.hits) return false;
+        constexpr double kMost = 0.4;
+        const Foot before = at(std::midpoint(from.t, middle.t), from.uv),
+                   behind = at(std::midpoint(middle.t, to.t), middle.uv);
+        if (!before.hits || !behind.hits) return false;
+        double all = 0, most = 0;
+        for (const auto& [a, b] :
+             {std::pair(&from, &before), {&before, &middle}, {&middle, &behind}, {&behind, &to}}) {
+            const double way = m_unrolled.wayBetween(a->uv, b->uv);
+            all += way, most = std::max(most, way);
+        }
+        return most <= kMost * all;
+    }
+
+    /// Notes what happens between two places.
+    void follow(const Foot& from, const Foot& to) {
+        if (areTogether(from, to)) return goOn(to);
+        if (to.t - from.t > kLeap * m_range) {
+            const Foot middle = at(std::midpoint(from.t, to.t), from.uv);
+            if (isSteady(from, middle, to)) return goOn(middle), goOn(to);
+            follow(from, middle);
+            follow(middle, to);
+        } else {
+            end(from);
+            begin(to);
+        }
+    }
+    void goOn(const Foot& to) {
+        if (to.hits)
+            m_found.back().reach = std::max(m_found.back().reach, distance(m_found.back().first, to.place));
+    }
+    void begin(const Foot& foot) {
+        if (foot.hits) m_found.push_back({foot.t, foot.t, {foot.uv[0], foot.uv[1]}, foot.place, 0});
+    }
+    void end(const Foot& foot) {
+        if (foot.hits) m_found.back().to = foot.t;
+    }
+
+    const zq_spline& m_curve;
+    const zq_surface& m_surface;
+    const nurbs::Unrolled m_unrolled;
+    const nurbs::SurfaceSearch m_search;
+    const double m_tolerance, m_range;
+    std::vector<Stretch> m_found;
+};
+
+/// By how much a way that has gone round in a closed direction has to come back: once for each time that it meets the domain.
+std::vector<double> waysBack(const zq_surface::Direction& direction, bool closes, double least, double most) {
+    const double start = direction.start(), period = direction.end() - start;
+    if (!closes) return {0};
+    std::vector<double> ways;
+    const double last = std::floor((most - start) / period - ZQ_tol_knot);
+    for (double k = std::floor((least - start) / period + ZQ_tol_knot); k <= last; ++k)
+        ways.push_back(k * period);
+    if (ways.empty()) ways.push_back(std::floor((least - start) / period) * period);
+    return ways;
+}
+
+/// Feet lie on the surface, so what a way leaves it by along an edge, it does so only within the tolerance.
+void keepWithinEdges(zq_spline& way, const zq_surface& surface, const int (&forms)[2], double tolerance) {
+    for (int i = 0; i < way.cvCount(); ++i) {
+        double* const uv = way.cv(i);
+        for (const int c : {0, 1}) {
+            const zq_surface::Direction& direction = c ? surface.v : surface.u;
+            const double inside = std::clamp(uv[c], direction.start(), direction.end());
+            if (forms[c] != ZQ_FORM_OPEN || inside == uv[c]) continue;
+            const double nearest[] = {std::clamp(uv[0], surface.u.start(), surface.u.end()),
+                                      std::clamp(uv[1], surface.v.start(), surface.v.end())};
+            double P[3], Pu[3], Pv[3];
+            if (zq_eval2_1(nearest[0], nearest[1], &surface, P, Pu, Pv) == 0 &&
+                Vector(c ? Pv : Pu).length() * std::abs(uv[c] - inside) <= tolerance)
+                uv[c] = inside;
+        }
+    }
+    zq_boxdel(&way);
+}
+
+/// The parts of a way over the seams of a closed surface, each in the domain, and in order.
+UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface, double tolerance) {
+    int forms[2] = {};  // of its shape: it may say less of itself
+    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    keepWithinEdges(*way, surface, forms, tolerance);
+    const zq_mmbox* box = zq_box(way.get());
+    const double length = way->end() - way->start();
+    UvCurves parts;
+    if (!box) return parts;
+    const auto backU = waysBack(surface.u, forms[0] != ZQ_FORM_OPEN, box->min[0], box->max[0]);
+    const auto backV = waysBack(surface.v, forms[1] != ZQ_FORM_OPEN, box->min[1], box->max[1]);
+    if (backU == std::vector{0.} && backV == std::vector{0.}) {
+        parts.push_back({std::move(way)});
+        return parts;
+    }
+    for (const double u : backU)
+        for (const double v : backV) {
+            const ZqOwned<zq_spline> moved(zq_bs_copy(way.get()));
+            const double back[] = {-u, -v, 0};
+            zq_tr_bs_trn(moved.get(), back);
+            for (const CurveStretch& part : MO_uv_stretches_in_domain(moved.get(), &surface))
+                if (ZqOwned<zq_spline> inside{zq_bs_trim(part.from, part.to, moved.get())})
+                    parts.push_back({std::move(inside)});
+        }
+    // The longest ones that begin together come first: what runs along a seam lies on its other side, too.
+    std::ranges::sort(
+        parts, {}, [](const UvCurve& part) { return std::pair(part.spline->start(), -part.spline->end()); });
+    // Where rounding leads it over the seam and back, each side has more of it than the other for a while.
+    double reached = -HUGE_VAL;
+    std::erase_if(parts, [&, slack = 1e-6 * length](UvCurve& part) {
+        const double start = part.spline->start(), end = part.spline->end();
+        if (end <= reached + slack) return true;
+        if (start < reached - slack) part.spline.reset(zq_bs_trim(reached, end, part.spline.get()));
+        reached = end;
+        return !part.spline;
+    });
+    return parts;
+}
+
+/// False for what stays in one place: the centre's side of a ball, or a line across a tube's axis.
+bool leadsSomewhere(const zq_spline& uvCurve, const zq_surface& surface, double tolerance) {
+    constexpr int kSamples = 16;
+    Point first;
+    for (int i = 0; i <= kSamples; ++i) {
+        double uv[4], at[4];
+        zq_eval1_0(std::lerp(uvCurve.start(), uvCurve.end(), static_cast<double>(i) / kSamples), &uvCurve,
+                   uv);
+        zq_eval_srf_0(uv[0], uv[1], &surface, at);
+        if (i == 0) first = Point(at);
+        if (distance(first, Point(at)) > tolerance) return true;
+    }
+    return false;
+}
+
+UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
+    UvCurves found;
+    if (curve.spans < 1 || curve.dim != 3) return found;
+    Normals normals(curve, surface, tolerance);
+    const int spans = curve.spans + surface.u.spans + surface.v.spans;
+    // Far more than a way needs on which feet are sure
+    const int mostSpans = 1000 + 8 * spans;
+    const auto thrown = [&](double from, const double* uv, double to) {
+        zq_spline* part = nullptr;
+        rma_pullback(&surface, &curve, from, uv, nullptr, to, nullptr, nullptr, tolerance, mostSpans, &part);
+        return ZqOwned<zq_spline>(part);
+    };
+    // Up to where the foot leaps unseen, or where many places are as near, and on from there
+    const auto throwInParts = [&](Normals::Stretch part) {
+        const double shortest = kLeap * (curve.end() - curve.start());
+        // Where nothing can be thrown, as beside a centre, twice as much is left out each time.
+        double gap = shortest;
+        for (const double* uv = part.uv; part.to - part.from > shortest; uv = nullptr) {
+            ZqOwned<zq_spline> longest = thrown(part.from, uv, part.to);
+            double end = longest ? part.to : part.from, beyond = part.to;
+            while (beyond - end > (longest ? shortest : gap)) {
+                const double middle = std::midpoint(end, beyond);
+                if (ZqOwned<zq_spline> longer = thrown(part.from, uv, middle))
+                    longest = std::move(longer), end = middle;
+                else
+                    beyond = middle;
+            }
+            if (longest) found.push_back({std::move(longest)});
+            gap = end - part.from > gap ? shortest : 2 * gap;
+            part.from = beyond;
+        }
+    };
+    constexpr int kMostSamples = 4096;
+    const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples) -> void {
+        for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
+            if (!(stretch.to > stretch.from && stretch.reach > tolerance)) continue;
+            if (ZqOwned<zq_spline> whole = thrown(stretch.from, stretch.uv, stretch.to))
+                found.push_back({std::move(whole)});
+            else if (samples < kMostSamples)
+                again(again, stretch, 4 * samples);  // there is a leap that wasn't seen
+            else
+                throwInParts(stretch);
+        }
+    };
+    throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}, {}, 0},
+              std::clamp(16 * spans, 256, kMostSamples));
+    const double least = 4 * tolerance;  // beside a centre feet are no better than that
+    UvCurves parts;
+    for (UvCurve& way : found)
+        for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface, least))
+            if (leadsSomewhere(*part.spline, surface, least)) parts.push_back(std::move(part));
+    for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
+    return parts;
+}
+
+}  // namespace
+
+UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
+    const zq_mmbox *around = zq_box(&curve), *below = zq_box(&surface);
+    const nurbs::Vector3 way = around && below ? nurbs::wayToFarShapes(*around, *below) : nurbs::Vector3{};
+    if (way == nurbs::Vector3{}) return projectNormal(curve, surface, tolerance);
+    const ZqOwned<zq_spline> nearCurve(zq_bs_copy(&curve));
+    const ZqOwned<zq_surface> nearSurface(zq_srf_copy(&surface));
+    const Vector back = Vector(way.data()) * -1;
+    zq_translate(nearCurve.get(), back.data()), zq_translate(nearSurface.get(), back.data());
+    return projectNormal(*nearCurve, *nearSurface, tolerance);
+}

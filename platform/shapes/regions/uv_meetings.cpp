@@ -1,0 +1,163 @@
+#include "shapes/regions/uv_meetings.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <iterator>
+#include <numeric>
+
+#include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/meeting/intersect.h"
+#include "nurbs/surfaces/surfaces.h"
+
+namespace uvnet {
+namespace {
+
+const zq_mmbox& boxOf(const UvCutter& cutter) {
+    return *zq_box(cutter.curve.get());
+}
+
+/// Calls for each two curves whose boxes are no further apart than the margin.
+template <class Visit>
+void forNeighbours(const std::vector<UvCutter>& cutters, double margin, Visit visit) {
+    std::vector<size_t> order(cutters.size());
+    std::iota(order.begin(), order.end(), size_t{0});
+    std::ranges::sort(order, {}, [&](size_t i) { return boxOf(cutters[i]).min[0]; });
+    std::vector<size_t> open;
+    for (const size_t i : order) {
+        const zq_mmbox& box = boxOf(cutters[i]);
+        std::erase_if(open, [&](size_t j) { return boxOf(cutters[j]).max[0] < box.min[0] - margin; });
+        for (const size_t j : open)
+            if (boxOf(cutters[j]).min[1] <= box.max[1] + margin &&
+                box.min[1] <= boxOf(cutters[j]).max[1] + margin)
+                visit(i, j);
+        open.push_back(i);
+    }
+}
+
+/// Where an end may go to.
+struct Target {
+    UvCutter* cutter;
+    double t;
+    double wide;    ///< how far it is, in space
+    double course;  ///< 1 straight ahead, -1 back
+};
+/// The one straight ahead, unless another is ten times nearer.
+const Target* meantOf(const std::vector<Target>& targets) {
+    if (targets.empty()) return nullptr;
+    const double least = std::ranges::min(targets, {}, &Target::wide).wide;
+    const Target* meant = nullptr;
+    for (const Target& target : targets)
+        if (target.wide <= 10 * least &&
+            (!meant || target.course > meant->course + 1e-6 ||
+             (target.course > meant->course - 1e-6 && target.wide < meant->wide)))
+            meant = &target;
+    return meant;
+}
+
+/// The direction in which a curve leaves its end.
+Point aheadOf(const zq_spline& curve, double end) {
+    double P[4] = {}, D[4] = {};
+    if (zq_eval_bs_1(end, &curve, P, D) != 0) return {};
+    const double length = std::hypot(D[0], D[1]) * (end == curve.start() ? -1 : 1);
+    return length != 0 ? Point{D[0] / length, D[1] / length} : Point{};
+}
+
+}  // namespace
+
+void findMeetings(std::vector<UvCutter>& cutters, double tolerance) {
+    const auto asCurve = [](const UvCutter& cutter) {
+        return ZqOwned<zq_curve>(zq_crv_bs(zq_bs_copy(cutter.curve.get())));
+    };
+    forNeighbours(cutters, tolerance, [&](size_t i, size_t j) {
+        UvCutter &a = cutters[i], &b = cutters[j];
+        if (a.isBoundary && b.isBoundary) return;  // they meet at their ends
+        const auto first = asCurve(a), second = asCurve(b);
+        const auto found = zq_bld_ccxh_eps(first.get(), second.get(), tolerance);
+        if (!found || zq_x_crv_crv_eps(found.get()) != 0) return;
+        for (const zq_ccxd& place : found->hits) {
+            a.meetings.push_back(place.t1);
+            b.meetings.push_back(place.t2);
+            if (!place.overlap) continue;
+            a.meetings.push_back(place.end1);
+            b.meetings.push_back(place.end2);
+        }
+    });
+    for (UvCutter& cutter : cutters) {
+        if (cutter.isBoundary) continue;
+        const auto curve = asCurve(cutter);
+        const auto found = zq_bld_ccxh_eps(curve.get(), curve.get(), tolerance);
+        if (!found || zq_x_crv_self(found.get()) != 0) continue;
+        for (const zq_ccxd& place : found->hits)
+            cutter.meetings.insert(cutter.meetings.end(), {place.t1, place.t2});
+    }
+}
+
+double reachAt(const Point& uv, const zq_surface* surface, double gap) {
+    double domain[4], P[3], Pu[3], Pv[3];
+    if (zq_domain(surface, domain) != 0 || zq_eval2_1(uv[0], uv[1], surface, P, Pu, Pv) != 0) return HUGE_VAL;
+    const double a = std::inner_product(Pu, Pu + 3, Pu, 0.), b = std::inner_product(Pu, Pu + 3, Pv, 0.),
+                 c = std::inner_product(Pv, Pv + 3, Pv, 0.);
+    const double slowest = (a + c - std::hypot(a - c, 2 * b)) / 2;  // the square of the least speed
+    const double widest = 0.1 * std::max(domain[2] - domain[0], domain[3] - domain[1]);
+    return slowest > 0 ? std::min(widest, 2 * gap / std::sqrt(slowest)) : widest;
+}
+
+void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double gap, double tolerance) {
+    const auto inSpace = [surface](const Point& uv) {
+        std::array<double, 3> place{};
+        zq_eval_srf_0(uv[0], uv[1], surface, place.data());
+        return place;
+    };
+    const auto meets = [&](const UvCutter& cutter, double end) {
+        const Point place = pointAt(*cutter.curve, end);
+        return std::ranges::any_of(cutter.meetings, [&](double t) {
+            return distance(pointAt(*cutter.curve, t), place) <= tolerance;
+        });
+    };
+    std::vector<UvCutter> bridges;
+    for (size_t i = 0; i < cutters.size(); ++i) {
+        const zq_spline& curve = *cutters[i].curve;
+        if (cutters[i].isBoundary ||
+            distance(pointAt(curve, curve.start()), pointAt(curve, curve.end())) <= tolerance)
+            continue;
+        for (const double end : {curve.start(), curve.end()}) {
+            if (meets(cutters[i], end)) continue;
+            const Point from = pointAt(curve, end);
+            const std::array<double, 3> place = inSpace(from);
+            const double reach = reachAt(from, surface, gap);
+            const auto isFar = [&](const UvCutter& other) {
+                const zq_mmbox& box = boxOf(other);
+                return from[0] < box.min[0] - reach || from[0] > box.max[0] + reach ||
+                       from[1] < box.min[1] - reach || from[1] > box.max[1] + reach;
+            };
+            const Point ahead = aheadOf(curve, end);
+            std::vector<Target> targets;
+            for (size_t j = 0; j < cutters.size(); ++j) {
+                double t = curve.start() + curve.end() - end;  // of itself, the other end
+                const double target[3] = {from[0], from[1], 0};
+                if (i != j && (isFar(cutters[j]) || !zq_cls_pt_bs(cutters[j].curve.get(), target, &t)))
+                    continue;
+                const Point uv = pointAt(*cutters[j].curve, t);
+                const std::array<double, 3> there = inSpace(uv);
+                const double wide = std::hypot(there[0] - place[0], there[1] - place[1], there[2] - place[2]);
+                const double way = distance(from, uv);
+                const double turn = (uv[0] - from[0]) * ahead[0] + (uv[1] - from[1]) * ahead[1];
+                if (wide <= gap) targets.push_back({&cutters[j], t, wide, way > 0 ? turn / way : 1});
+            }
+            const Target* const target = meantOf(targets);
+            if (!target) continue;
+            UvCutter* const nearest = target->cutter;
+            const double at = target->t;
+            const Point to = pointAt(*nearest->curve, at);
+            if (distance(from, to) <= tolerance) continue;
+            nearest->meetings.push_back(at);
+            bridges.push_back({ZqOwned<zq_spline>(zq_bs_line_2pt(from.data(), to.data(), 2)), false, {}});
+        }
+    }
+    std::ranges::move(bridges, std::back_inserter(cutters));
+}
+
+}  // namespace uvnet
