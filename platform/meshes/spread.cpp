@@ -254,6 +254,7 @@ class Net {
 
 std::vector<FlatPoint> solved(const Means& means) {
     const int32_t count = means.size();
+    if (count == 0) return {};
     std::vector<Eigen::Triplet<double>> entries;
     Eigen::MatrixX2d held(count, 2);
     for (int32_t i = 0; i < count; ++i) {

@@ -108,6 +108,13 @@ TEST(FlatNets, WhatBendsWithoutStretchingKeepsItsLengths) {
     }
 }
 
+TEST(FlatNets, OneSquareHasNoInside) {
+    const Net net(1, [](double x, double y) { return Point(x, y, 0); });
+    const std::vector<FlatPoint> places = meshSpread(net.task(), net.border);
+    ASSERT_EQ(places.size(), 4U);
+    for (const auto& [vertex, place] : net.border) EXPECT_EQ(places[vertex], place);
+}
+
 TEST(FlatNets, WhatCantBeLaidFlatIsToldSo) {
     Net net(4, [](double x, double y) { return Point(x, y, 0); });
     EXPECT_TRUE(qxGeom::meshSpread({}, {}).empty());

@@ -34,11 +34,11 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     for (int i = 0; i < 4; ++i) {
         sides[i] = i < 2 ? face.sides[i] : face.sides[i].turned();
         curves[i] = graph.curveOf(sides[i]);
-        joinShortSpans(*curves[i]);
     }
     NetworkFace made;
     made.sides = face.sidesBefore;
     if (std::ranges::any_of(curves, [](const auto& curve) { return !curve; })) return made;
+    for (const auto& curve : curves) joinShortSpans(*curve);
     made.surface.reset(zq_srf_4bs(curves[0].get(), curves[1].get(), curves[2].get(), curves[3].get()));
     if (!made.surface) return made;
 
