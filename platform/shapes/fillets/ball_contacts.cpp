@@ -205,10 +205,9 @@ class Roll {
                 step /= 2;
                 continue;
             }
-            // On both sides at once, as people draw them, or one after the other
-            if (went == Went::Over && next.faces[0] != here.faces[0] && next.faces[1] != here.faces[1] &&
-                step != toBorder) {
-                step = toBorder = std::min(step, whereFacesEnd(here, step) + 1e-5 * size);
+            const double border = went == Went::Over ? whereFacesEnd(here, step) : 0;
+            if (went == Went::Over && step != toBorder && passesMore(here, next, border)) {
+                step = toBorder = std::min(step, border + 1e-5 * size);
                 continue;
             }
             if (went == Went::End) {
@@ -226,24 +225,28 @@ class Roll {
                 if (by > 1e-6 * size) path.stops.push_back({way + distance(last.middle, here.middle), last});
                 break;
             }
-            const auto along = [](double chord, double cosine) {
-                return chord * (1 + (1 - std::min(1., cosine)) / 12);  // an arc's length
-            };
             const double left = dot(m_start.middle - here.middle, here.ahead);
             if (direction > 0 && way > 2 * step && left > 0 && left <= step &&
                 distance(m_start.middle, next.middle) < 1.01 * step && dot(next.ahead, startsTo) > 0.9) {
-                way += along(distance(m_start.middle, here.middle), dot(startsTo, here.ahead));
-                path.stops.push_back({way, startBeside(here)});
+                const BallContact start = startBeside(here);
+                if (!std::ranges::equal(start.faces, here.faces))
+                    addChange(path, here, start, way, whereFacesEnd(here, left));
+                way += arcBetween(here, start);
+                path.stops.push_back({way, start});
                 path.isClosed = true;
                 break;
             }
-            if (went == Went::Over) addChange(path, here, next, way, step);
-            way += along(moved, turn);
+            if (went == Went::Over) addChange(path, here, next, way, border);
+            way += arcBetween(here, next);
             path.stops.push_back({way, next});
             here = next;
             if (turn > kSmooth) step *= 1.5;
         }
         return path;
+    }
+
+    static double arcBetween(const BallContact& a, const BallContact& b) {
+        return distance(a.middle, b.middle) * (1 + (1 - std::min(1., dot(a.ahead, b.ahead))) / 12);
     }
 
     /// The start again. On closed surfaces parameters have gone on by whole periods.
@@ -269,13 +272,18 @@ class Roll {
             return settleAfter(here, middle, there) && isInside(m_task, there);
         });
     }
-    void addChange(BallPath& path, const BallContact& here, const BallContact& next, double way,
-                   double step) {
-        const auto at = [&](double by, BallContact& contact) { return settleAfter(here, by, contact); };
-        const double by = whereFacesEnd(here, step);
+    /// On both sides at once, as people draw them, or one after the other; or a narrow face lies between both.
+    bool passesMore(const BallContact& here, const BallContact& next, double border) const {
+        if (next.faces[0] != here.faces[0] && next.faces[1] != here.faces[1]) return true;
+        BallContact there = next;
+        return settleAfter(here, border, there) &&
+               std::max(beyond(m_task, there, 0), beyond(m_task, there, 1)) > m_task.reach;
+    }
+    void addChange(BallPath& path, const BallContact& here, const BallContact& next, double way, double by) {
         BallContact before = here, after = next;
-        if (at(by, before) && at(by, after))
-            path.changes.push_back({way + by, angleBetween(before, after), before, after});
+        if (settleAfter(here, by, before) && settleAfter(here, by, after))
+            path.changes.push_back(
+                {way + arcBetween(here, before), angleBetween(before, after), before, after});
     }
 
     const BallTask& m_task;

@@ -32,7 +32,7 @@ bool Foot::hasRoomFor(double radius) const {
     const double E = dot(du, du), F = dot(du, dv), G = dot(dv, dv), D = E * G - F * F;
     const double mean = (E * vv - 2 * F * uv + G * uu) / (2 * D), gauss = (uu * vv - uv * uv) / D;
     const double strongest = mean + std::sqrt(std::max(0., mean * mean - gauss));
-    constexpr double kLeastRoom = 0.05;  // nearer to a full bend contacts run wild
+    constexpr double kLeastRoom = -1e-9;
     return 1 - radius * strongest > kLeastRoom;
 }
 

@@ -42,7 +42,7 @@ std::optional<bool> agree(const RoundCourse& a, const RoundCourse& b) {
 
 /// The edge's fillet is so much wider than those of the others that a corner between all three would stand out over it.
 bool isWide(const RoundCourse& edge, const RoundCourse& a, const RoundCourse& b) {
-    constexpr double kWide = 2;
+    constexpr double kWide = 1.001;
     return a.radius > 0 && std::abs(a.radius - b.radius) <= 1e-9 * a.radius &&
            edge.radius >= kWide * a.radius;
 }

@@ -51,6 +51,8 @@ class FilletEnds {
     /// A line that ends on the face's border by itself.
     void add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
              const std::pair<double, double>& behind);
+    /// Nothing is left of the face, though no line lies on it: it gets one, for the trim to follow.
+    void addGone(Dag_node* surface, const zq_face& face);
     SurfaceEnds take();
 
  private:
@@ -64,6 +66,8 @@ class FilletEnds {
         ZqOwned<zq_spline> rim;                           ///< the line in space, where a fillet begins
     };
     bool meetsAnother(size_t line, bool atEnd) const;
+    /// So far away from its middle, the place has another part of the line next to it: a small ring lies between both.
+    static bool isBeyond(const Line& line, const qxLinear::Point& place, double away);
     /// Nothing where another fillet begins at the line, or the face ends there.
     std::optional<std::pair<double, double>> placeBehind(size_t line) const;
 
