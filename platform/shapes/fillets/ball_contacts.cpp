@@ -206,7 +206,10 @@ class Roll {
                 continue;
             }
             const double border = went == Went::Over ? whereFacesEnd(here, step) : 0;
-            if (went == Went::Over && step != toBorder && passesMore(here, next, border)) {
+            // A stop at the border tells what lies before it from what lies behind, as a wall from a round.
+            constexpr double kStraight = 0.99999;
+            if (went == Went::Over && step != toBorder &&
+                (turn < kStraight || passesMore(here, next, border))) {
                 step = toBorder = std::min(step, border + 1e-5 * size);
                 continue;
             }

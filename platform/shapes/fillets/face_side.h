@@ -28,7 +28,7 @@ struct Foot {
     std::array<double, 2> along(const qxLinear::Vector& tangent) const;
     /// Positive where the surface bends towards the fillet.
     double bendAlong(const qxLinear::Vector& tangent) const;
-    /// A ball of this radius lies on the surface here without filling its bend.
+    /// A ball of this radius lies on the surface here. It may fill its bend, as that of a dome does.
     bool hasRoomFor(double radius) const;
 };
 

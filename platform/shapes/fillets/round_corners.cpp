@@ -271,9 +271,8 @@ void Rounding::vanish(size_t number, FilletEnd start, FilletEnd end) {
         }
         const zq_surface& whole = *fillet.surface;
         const double from = whole.v.start(), to = whole.v.end();
-        m_beyond[number] = {
-            MS_fillet_between(whole, start, FilletEnd::straight(whole, to, to), m_options),
-            MS_fillet_between(whole, FilletEnd::straight(whole, from, from), end, m_options)};
+        m_beyond[number] = {MS_fillet_between(whole, start, FilletEnd::straight(whole, to, to), m_options),
+                            MS_fillet_between(whole, FilletEnd::straight(whole, from, from), end, m_options)};
     }
     fillet = {};
 }

@@ -347,7 +347,8 @@ std::optional<std::pair<double, double>> MS_behind_fillet(const FilletContact& c
         return std::nullopt;
     constexpr double kStep = 0.005;
     const zq_mmbox& box = ground.box(0);
-    const auto step = foot.along(near * (side ? kStep : -kStep) * distance(Point(box.min), Point(box.max)) * into);
+    const auto step =
+        foot.along(near * (side ? kStep : -kStep) * distance(Point(box.min), Point(box.max)) * into);
     return std::pair(uv[0] + step[0], uv[1] + step[1]);
 }
 

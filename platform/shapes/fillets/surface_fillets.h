@@ -46,7 +46,7 @@ struct SurfaceFillet {
     std::vector<FilletContact> contacts[2];  ///< in the order of v
     /// Without lines: faces that it only touches in one point, as a dome does where its top was. Nothing is left of them inside it.
     std::vector<FilletContact> points[2];
-    double deviation = 0;                    ///< from the exact sections, at most
+    double deviation = 0;  ///< from the exact sections, at most
     bool isClosed = false;
     bool isWhole = true;  ///< false where the radius fits in a part of the way alone
 };

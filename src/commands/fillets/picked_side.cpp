@@ -144,11 +144,6 @@ bool FilletEnds::meetsAnother(size_t line, bool atEnd) const {
     return false;
 }
 
-bool FilletEnds::isBeyond(const Line& line, const Point& place, double away) {
-    nurbs::CurvePoint near;
-    return nurbs::CurveSearch(line.rim.get()).closest(place.data(), near) && near.distance < 0.9 * away;
-}
-
 std::optional<std::pair<double, double>> FilletEnds::placeBehind(size_t number) const {
     const Line& own = m_lines[number];
     if (!own.behind || !own.rim) return own.behind;
@@ -165,6 +160,9 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(size_t number) 
             room = std::min(room, near.distance);
     }
     if (room < least) return std::nullopt;
+    const zq_mmbox& box = *zq_box(own.rim.get());
+    room = std::min(
+        room, distance(Point(box.min), Point(box.max)) / 4);  // what a small ring encloses lies within that
     for (double share = 1;; share /= 2) {
         double uv[2];
         for (const int c : {0, 1}) {
@@ -178,7 +176,7 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(size_t number) 
                               ZQI_isParameterValueActive(own.face, uv[0], uv[1]) == 1;
         zq_eval_srf_0(uv[0], uv[1], &ground, Q);
         const double away = distance(Point(P), Point(Q));
-        if (isInside && away < room && !isBeyond(own, Point(Q), away)) return std::pair(uv[0], uv[1]);
+        if (isInside && away < room) return std::pair(uv[0], uv[1]);
         if (away < least / 2) return std::nullopt;
     }
 }

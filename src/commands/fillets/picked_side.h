@@ -66,8 +66,6 @@ class FilletEnds {
         ZqOwned<zq_spline> rim;                           ///< the line in space, where a fillet begins
     };
     bool meetsAnother(size_t line, bool atEnd) const;
-    /// So far away from its middle, the place has another part of the line next to it: a small ring lies between both.
-    static bool isBeyond(const Line& line, const qxLinear::Point& place, double away);
     /// Nothing where another fillet begins at the line, or the face ends there.
     std::optional<std::pair<double, double>> placeBehind(size_t line) const;
 
