@@ -191,6 +191,12 @@ void FaceSide::look(int face, const Point& point, double within, std::optional<P
         best = Place{face, {found.u, found.v}, found.distance};
 }
 
+bool FaceSide::isOn(int face, const Point& point, double within) const {
+    std::optional<Place> place;
+    look(face, point, within, place);
+    return place.has_value();
+}
+
 double FaceSide::beyond(int face, const double uv[2], const Foot& foot) const {
     const Data& data = m_faces[face];
     constexpr double kInside = 1e-7;

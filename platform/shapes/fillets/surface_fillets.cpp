@@ -10,7 +10,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/transform.h"
-#include "shapes/fillets/ball_contacts.h"
+#include "shapes/fillets/ball_paths.h"
 #include "shapes/fillets/fillet_ends.h"
 #include "shapes/regions/uv_clip.h"
 #include "shapes/sweeps/sections.h"
