@@ -130,8 +130,8 @@ int CrossSections::run() {
             return true;
         });
     }
-    if (makesPolylines)
-        for (Dag_node* curve : curves) DAG_set_scan_data(curve, true);
+    for (Dag_node* curve : curves)
+        if (DAG_get_scan_data(curve) != makesPolylines) DAG_set_scan_data(curve, makesPolylines);
     gather(group, {curves.begin(), curves.end()}, "xsec_group");
     return areAllWhole ? 0 : 1;
 }
