@@ -11,9 +11,9 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/fitting/function_fit.h"
-#include "shapes/joints/patchwork.h"
 #include "shapes/networks/dragged_curve.h"
 #include "shapes/networks/sculpt.h"
+#include "shapes/patchworks/patchwork.h"
 
 namespace {
 
