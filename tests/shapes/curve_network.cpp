@@ -12,10 +12,10 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/primitives.h"
-#include "shapes/joints/patchwork.h"
 #include "shapes/networks/dragged_curve.h"
 #include "shapes/networks/patchwork_ways.h"
 #include "shapes/networks/sculpt.h"
+#include "shapes/patchworks/patchwork.h"
 
 namespace {
 
