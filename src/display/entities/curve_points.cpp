@@ -85,6 +85,7 @@ class CosPoint final : public PointOnCurve {
     DISP_Kind kind() const override { return DISP_COS_POINT; }
     const char* kindName() const override { return "CosPoint"; }
     const zq_spline* shape() const override { return curve->spline; }
+    const zq_surface* under() const override { return DAG_get_zq_surface(node); }
 
     bool position(double point[3]) const override {
         double uv[3] = {}, local[3];
