@@ -43,6 +43,7 @@ class Bulge {
         findMoving();
         findBorders();
         holdBorders(width);
+        findYielding();
     }
 
     bool make() const {
@@ -116,6 +117,7 @@ class Bulge {
         std::vector<std::pair<Place, const Border*>> places;
         for (const Border& border : m_borders) {
             constexpr int kSteps = 24;
+            constexpr double kFelt = 1.3;  // borders nearer by hand it on
             const zq_surface& s = *m_task.surfaces[border.part.surface];
             Place last, place;
             for (int i = 0; i <= kSteps; ++i, last = place) {
@@ -126,7 +128,7 @@ class Bulge {
                     const double away = distanceToSegment(from, i == 0 ? place.at : last.at, place.at);
                     m_away[k] = std::min(m_away[k], away), nearest = std::min(nearest, away);
                 }
-                if (nearest < m_reach) places.emplace_back(place, &border);
+                if (nearest < kFelt * m_reach) places.emplace_back(place, &border);
             }
         }
         // A wide bulge right beside a border would rise on behind the curve.
@@ -150,16 +152,30 @@ class Bulge {
         }
     }
 
+    /// What leaves too little room gives way: right beside a border, and where curves contradict each other, a surface would have to rise
+    /// like a wall, and go on rising behind it.
+    void findYielding() {
+        const auto slackOf = [&](double height, double away, double most) {
+            constexpr double kRoom = 0.2;  // of the reach
+            const double steep = kRoom * m_reach * height / std::max(m_highest * away, 1e-300);
+            return std::min(1e-7 * std::pow(std::min(steep, 1e3), 16), most);
+        };
+        for (size_t i = 0; i < m_pulls.size(); ++i) {
+            const BulgePull& pull = m_pulls[i];
+            const Vector way = pull.to - pull.from.at;
+            double slack = 0;
+            for (const BulgePull& other : m_pulls)
+                if (other.curve != pull.curve)
+                    slack = std::max(slack, slackOf((other.to - other.from.at - way).length(),
+                                                    distance(other.from.at, pull.from.at), 1));
+            m_yielding.push_back(slack + slackOf(way.length(), m_away[i], 1e9));
+        }
+    }
+
     PulledSpace spaceWith(double slack) const {
         std::vector<SpacePull> pulls = m_held;
-        for (size_t i = 0; i < m_pulls.size(); ++i) {
-            const Vector way = m_pulls[i].to - m_pulls[i].from.at;
-            // Right beside a border a surface would have to rise like a wall, and go on rising behind the curve: what leaves no room for
-            // anything else gives way.
-            constexpr double kRoom = 0.2;  // of the reach
-            const double steep = kRoom * m_reach * way.length() / std::max(m_highest * m_away[i], 1e-300);
-            pulls.push_back({m_pulls[i].from.at, way, slack + 1e-7 * std::pow(std::min(steep, 10.), 16)});
-        }
+        for (size_t i = 0; i < m_pulls.size(); ++i)
+            pulls.push_back({m_pulls[i].from.at, m_pulls[i].to - m_pulls[i].from.at, slack + m_yielding[i]});
         return {std::move(pulls), m_reach};
     }
 
@@ -277,6 +293,7 @@ class Bulge {
     std::vector<Border> m_borders;
     std::vector<double> m_away;  ///< of each pull, from the nearest border
     std::vector<SpacePull> m_held;
+    std::vector<double> m_yielding;  ///< what each pull has for slack of its own
 };
 
 }  // namespace

@@ -101,8 +101,8 @@ class Sculpting {
     double run(std::span<const zq_spline* const> curves) {
         std::vector<Group> groups;
         PatchworkSearch search(m_all);
-        for (const zq_spline* curve : curves)
-            if (Group group = pullsOf(*curve, search); !group.pulls.empty())
+        for (size_t i = 0; i < curves.size(); ++i)
+            if (Group group = pullsOf(*curves[i], static_cast<int>(i), search); !group.pulls.empty())
                 groups.push_back(std::move(group));
         const std::vector<zq_surface*> near = surfacesNear(groups);
         const PatchworkEdges edges = edgesOf(near, m_gap);
@@ -128,7 +128,7 @@ class Sculpting {
         return pointsAlong(curve, std::max(m_mean / kPerSurface, m_gap));
     }
 
-    Group pullsOf(const zq_spline& curve, PatchworkSearch& search) const {
+    Group pullsOf(const zq_spline& curve, int number, PatchworkSearch& search) const {
         constexpr double kNear = 0.25;  // of the largest surface
         Group group;
         const std::vector<Point> points = pointsOf(curve);
@@ -136,7 +136,7 @@ class Sculpting {
             const auto foot = search.closest(points[i], kNear * m_largest);
             if (!foot) continue;
             const zq_surface& s = *m_all[foot->surface];
-            BulgePull pull{{foot->surface, {}}, points[i]};
+            BulgePull pull{{foot->surface, {}}, points[i], number};
             Vector u, v;
             if (zq_eval2_1(foot->u, foot->v, &s, pull.from.at.data(), u.data(), v.data()) != 0) continue;
             const Vector along = points[std::min(i + 1, points.size() - 1)] - points[i > 0 ? i - 1 : 0];
