@@ -48,7 +48,7 @@ class Bulge {
 
     bool make() const {
         const PulledSpace space = calmestSpace();
-        return space && longestWay(space) > tolerance() && bend(space);
+        return space && bend(space);
     }
 
  private:
@@ -117,7 +117,6 @@ class Bulge {
         std::vector<std::pair<Place, const Border*>> places;
         for (const Border& border : m_borders) {
             constexpr int kSteps = 24;
-            constexpr double kFelt = 1.3;  // borders nearer by hand it on
             const zq_surface& s = *m_task.surfaces[border.part.surface];
             Place last, place;
             for (int i = 0; i <= kSteps; ++i, last = place) {
@@ -128,7 +127,7 @@ class Bulge {
                     const double away = distanceToSegment(from, i == 0 ? place.at : last.at, place.at);
                     m_away[k] = std::min(m_away[k], away), nearest = std::min(nearest, away);
                 }
-                if (nearest < kFelt * m_reach) places.emplace_back(place, &border);
+                if (nearest < 2 * m_reach) places.emplace_back(place, &border);  // as far as anything moves
             }
         }
         // A wide bulge right beside a border would rise on behind the curve.
@@ -167,7 +166,7 @@ class Bulge {
             for (const BulgePull& other : m_pulls)
                 if (other.curve != pull.curve)
                     slack = std::max(slack, slackOf((other.to - other.from.at - way).length(),
-                                                    distance(other.from.at, pull.from.at), 1));
+                                                    distance(other.from.at, pull.from.at), 0.01));
             m_yielding.push_back(slack + slackOf(way.length(), m_away[i], 1e9));
         }
     }
@@ -182,9 +181,16 @@ class Bulge {
     /// The more slack there is, the calmer are the surfaces, and the fewer spans they take.
     PulledSpace calmestSpace() const {
         constexpr double kFirst = 1e-4, kLeast = 1e-10, kMost = 1e3;
+        /// Nothing goes much further than pulls do, or the other way.
         const auto isWild = [&](const PulledSpace& space) {
-            constexpr double kHigher = 1.5;
-            return longestWay(space) > kHigher * m_highest;
+            constexpr double kMuch = 0.25;
+            return largest([&](const Point& at) {
+                       const Point there = at + space.wayAt(at);
+                       double off = HUGE_VAL;
+                       for (const BulgePull& pull : m_pulls)
+                           off = std::min(off, distanceToSegment(there, at, at + (pull.to - pull.from.at)));
+                       return off;
+                   }) > kMuch * m_highest;
         };
         const auto missed = [&](const PulledSpace& space) {
             double most = 0;
@@ -205,7 +211,9 @@ class Bulge {
         return space;
     }
 
-    static double longestWay(const PulledSpace& space, const zq_surface& s) {
+    /// Of a value at many places of a surface.
+    template <class Value>
+    static double largest(const Value& value, const zq_surface& s) {
         constexpr int kSteps = 12;
         double most = 0;
         for (int i = 0; i <= kSteps; ++i)
@@ -213,25 +221,28 @@ class Bulge {
                 Point at;
                 zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), double(i) / kSteps),
                               std::lerp(s.v.start(), s.v.end(), double(j) / kSteps), &s, at.data());
-                most = std::max(most, space.wayAt(at).length());
+                most = std::max(most, value(at));
             }
         return most;
     }
-    double longestWay(const PulledSpace& space) const {
-        std::vector<double> ways(m_moving.size());
-        qxUtil::parallelFor(ways.size(), 1,
-                            [&](size_t i) { ways[i] = longestWay(space, *m_task.surfaces[m_moving[i]]); });
-        return std::ranges::max(ways);
+    template <class Value>
+    double largest(const Value& value) const {
+        std::vector<double> each(m_moving.size());
+        qxUtil::parallelFor(each.size(), 1,
+                            [&](size_t i) { each[i] = largest(value, *m_task.surfaces[m_moving[i]]); });
+        return std::ranges::max(each);
     }
 
     // ---- The surfaces follow
 
     bool bend(const PulledSpace& space) const {
         std::vector<ZqOwned<zq_surface>> bent(m_moving.size());
-        std::vector<char> fails(m_moving.size(), false);
+        enum : char { Stays, Follows, Fails };
+        std::vector<char> results(m_moving.size(), Stays);
         qxUtil::parallelFor(m_moving.size(), 1, [&](size_t i) {
             const zq_surface& surface = *m_task.surfaces[m_moving[i]];
-            if (longestWay(space, surface) < tolerance()) return;
+            if (largest([&](const Point& at) { return space.wayAt(at).length(); }, surface) < tolerance())
+                return;
             constexpr int kDegree = 5;
             const ZqOwned<zq_surface> raised(zq_copy(&surface));
             zq_srf_up_mu_mv(raised.get(), std::max(kDegree, surface.u.degree),
@@ -242,12 +253,12 @@ class Bulge {
             };
             double off;
             bent[i] = nurbs::fitWarped(*raised, warp, nurbs::WarpKnots::AsNeeded, tolerance(), off);
-            fails[i] = !bent[i];
+            results[i] = bent[i] ? Follows : Fails;
         });
-        if (std::ranges::find(fails, true) != fails.end()) return false;
+        if (std::ranges::find(results, Fails) != results.end()) return false;
         for (size_t i = 0; i < bent.size(); ++i)
             if (bent[i]) follow(m_moving[i], *bent[i]);
-        return true;
+        return std::ranges::find(results, Follows) != results.end();
     }
 
     /// The surface takes over the other one's control points, but for those of its borders: these stay to the last digit.

@@ -57,7 +57,7 @@ class PatchworkSearch {
 };
 
 /// Points of a curve by its length, denser towards its ends: there the surface leaves it.
-std::vector<Point> pointsAlong(const zq_spline& curve, double step) {
+std::vector<Point> pointsAlong(const zq_spline& curve, double step, double least) {
     const int fine = std::max(400, 16 * curve.spans);
     std::vector<Point> points;
     std::vector<double> lengths;
@@ -68,8 +68,8 @@ std::vector<Point> pointsAlong(const zq_spline& curve, double step) {
         lengths.push_back(points.empty() ? 0 : lengths.back() + distance(points.back(), point));
         points.push_back(point);
     }
-    constexpr double kLeast = 24, kMost = 1000;
-    const int count = static_cast<int>(std::clamp(lengths.back() / step, kLeast, kMost));
+    constexpr double kMost = 1000;
+    const int count = static_cast<int>(std::clamp(lengths.back() / step, least, kMost));
     std::vector<Point> result;
     for (int i = 0; i <= count; ++i) {
         const double even = double(i) / count, dense = (1 - std::cos(std::numbers::pi * even)) / 2,
@@ -123,15 +123,10 @@ class Sculpting {
         double reach() const { return bulgeReach(width); }
     };
 
-    std::vector<Point> pointsOf(const zq_spline& curve) const {
-        constexpr double kPerSurface = 40;
-        return pointsAlong(curve, std::max(m_mean / kPerSurface, m_gap));
-    }
-
     Group pullsOf(const zq_spline& curve, int number, PatchworkSearch& search) const {
-        constexpr double kNear = 0.25;  // of the largest surface
+        constexpr double kNear = 0.5;  // of the largest surface: beyond that it would have to stand up
         Group group;
-        const std::vector<Point> points = pointsOf(curve);
+        const std::vector<Point> points = pointsAlong(curve, std::max(m_mean / 20, m_gap), 24);
         for (size_t i = 0; i < points.size(); ++i) {
             const auto foot = search.closest(points[i], kNear * m_largest);
             if (!foot) continue;
@@ -209,11 +204,12 @@ class Sculpting {
                                    [&](const BulgePull& pull) { return behind[pull.from.surface]; });
     }
 
+    /// Also between the places that pull.
     double farthest(std::span<const zq_spline* const> curves) const {
         PatchworkSearch search(m_all);
         double most = 0;
         for (const zq_spline* curve : curves)
-            for (const Point& point : pointsOf(*curve))
+            for (const Point& point : pointsAlong(*curve, std::max(m_mean / 50, m_gap), 61))
                 if (const auto foot = search.closest(point, HUGE_VAL)) most = std::max(most, foot->distance);
         return most;
     }
