@@ -38,15 +38,14 @@ double distanceToSegment(const Point& point, const Point& a, const Point& b) {
 class Bulge {
  public:
     Bulge(const BulgeTask& task, std::span<const BulgePull> pulls, double width)
-        : m_task(task), m_pulls(pulls), m_reach(bulgeReach(width)) {
+        : m_task(task), m_pulls(pulls), m_reach(bulgeReach(width)), m_narrowest(m_reach / 3) {
         for (const BulgePull& pull : pulls) m_highest = std::max(m_highest, distance(pull.from.at, pull.to));
         findMoving();
         findBorders();
-        holdBorders(width);
-        findYielding();
+        holdBorders();
     }
 
-    bool make() const {
+    bool make() {
         const PulledSpace space = calmestSpace();
         return space && bend(space);
     }
@@ -112,7 +111,7 @@ class Bulge {
 
     // ---- Where to
 
-    void holdBorders(double width) {
+    void holdBorders() {
         m_away.assign(m_pulls.size(), HUGE_VAL);
         std::vector<std::pair<Place, const Border*>> places;
         for (const Border& border : m_borders) {
@@ -130,10 +129,10 @@ class Bulge {
                 if (nearest < 2 * m_reach) places.emplace_back(place, &border);  // as far as anything moves
             }
         }
-        // A wide bulge right beside a border would rise on behind the curve.
+        // A curve all along a border leaves room for a narrow bulge only.
         double mean = 0;
-        for (const double away : m_away) mean += std::min(away, width) / static_cast<double>(m_away.size());
-        m_reach = std::clamp(5 * mean, m_reach / 3, m_reach);
+        for (const double away : m_away) mean += std::min(away, m_reach) / static_cast<double>(m_away.size());
+        m_reach = std::clamp(5 * mean, m_narrowest, m_reach);
 
         const auto hold = [&](const Point& at) {
             constexpr double kFirmly = 1e-9;
@@ -154,6 +153,7 @@ class Bulge {
     /// What leaves too little room gives way: right beside a border, and where curves contradict each other, a surface would have to rise
     /// like a wall, and go on rising behind it.
     void findYielding() {
+        m_yielding.clear();
         const auto slackOf = [&](double height, double away, double most) {
             constexpr double kRoom = 0.2;  // of the reach
             const double steep = kRoom * m_reach * height / std::max(m_highest * away, 1e-300);
@@ -178,37 +178,47 @@ class Bulge {
         return {std::move(pulls), m_reach};
     }
 
-    /// The more slack there is, the calmer are the surfaces, and the fewer spans they take.
-    PulledSpace calmestSpace() const {
-        constexpr double kFirst = 1e-4, kLeast = 1e-10, kMost = 1e3;
-        /// Nothing goes much further than pulls do, or the other way.
-        const auto isWild = [&](const PulledSpace& space) {
-            constexpr double kMuch = 0.25;
-            return largest([&](const Point& at) {
-                       const Point there = at + space.wayAt(at);
-                       double off = HUGE_VAL;
-                       for (const BulgePull& pull : m_pulls)
-                           off = std::min(off, distanceToSegment(there, at, at + (pull.to - pull.from.at)));
-                       return off;
-                   }) > kMuch * m_highest;
-        };
-        const auto missed = [&](const PulledSpace& space) {
-            double most = 0;
-            for (const BulgePull& pull : m_pulls)
-                most = std::max(most, distance(pull.from.at + space.wayAt(pull.from.at), pull.to));
-            return most;
-        };
-        double slack = kFirst;
-        PulledSpace space = spaceWith(slack);
-        while (space && slack < kMost && isWild(space)) space = spaceWith(slack *= 10);  // they contradict
-        if (!space || slack > kFirst) return space;
-        for (double off = missed(space); off > m_task.gap / 2 && slack > kLeast;) {
-            PulledSpace nearer = spaceWith(slack /= 10);
-            const double its = nearer ? missed(nearer) : HUGE_VAL;
-            if (its > off / 2 || isWild(nearer)) break;
-            space = std::move(nearer), off = its;
+    /// Where something goes much further than pulls do, or the other way.
+    bool isWild(const PulledSpace& space) const {
+        constexpr double kMuch = 0.2;
+        return largest([&](const Point& at) {
+                   const Point there = at + space.wayAt(at);
+                   double off = HUGE_VAL;
+                   for (const BulgePull& pull : m_pulls)
+                       off = std::min(off, distanceToSegment(there, at, at + (pull.to - pull.from.at)));
+                   return off;
+               }) > kMuch * m_highest;
+    }
+    double missed(const PulledSpace& space) const {
+        double most = 0;
+        for (const BulgePull& pull : m_pulls)
+            most = std::max(most, distance(pull.from.at + space.wayAt(pull.from.at), pull.to));
+        return most;
+    }
+
+    /// The more slack there is, the calmer are the surfaces, and the fewer spans they take. What rises steeply would go on rising behind the
+    /// curves: there bulges are narrower.
+    PulledSpace calmestSpace() {
+        constexpr double kFirst = 1e-4, kLeast = 1e-10, kMost = 1e3, kNarrower = 0.7;
+        for (;; m_reach *= kNarrower) {
+            findYielding();
+            const bool mayNarrow = kNarrower * m_reach > m_narrowest;
+            double slack = kFirst;
+            PulledSpace space = spaceWith(slack);
+            if (space && isWild(space)) {
+                if (mayNarrow) continue;
+                while (space && slack < kMost && isWild(space)) space = spaceWith(slack *= 10);
+                return space;
+            }
+            bool getsWild = false;
+            for (double off = space ? missed(space) : 0; off > m_task.gap / 2 && slack > kLeast;) {
+                PulledSpace nearer = spaceWith(slack /= 10);
+                const double its = nearer ? missed(nearer) : HUGE_VAL;
+                if (its > off / 2 || (getsWild = isWild(nearer))) break;
+                space = std::move(nearer), off = its;
+            }
+            if (!getsWild || !mayNarrow) return space;
         }
-        return space;
     }
 
     /// Of a value at many places of a surface.
@@ -298,7 +308,9 @@ class Bulge {
 
     const BulgeTask& m_task;
     const std::span<const BulgePull> m_pulls;
-    double m_reach, m_highest = 0;
+    double m_reach;
+    const double m_narrowest;  ///< reach
+    double m_highest = 0;
     std::vector<char> m_isBehind;
     std::vector<int> m_moving;
     std::vector<Border> m_borders;
