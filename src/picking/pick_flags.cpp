@@ -30,8 +30,8 @@ std::unordered_set<const Dag_node*> goneNodes;
 constinit bool isPending = false;
 constinit bool isRunning = false;
 constinit bool isAllOld = false;  ///< more is wrong with the marks than what was picked and unpicked since
-/// Instances, or what follows picked things, have marks that come from several picks.
-constinit bool haveSharedMarks = false;
+// Marks that come from several picks: of instances, and of what follows picked things.
+constinit bool haveInstanceMarks = false, haveRelatedMarks = false;
 
 bool hasPartMarks(const Dag_node* node) {
     return DAG_test_state(node, DAG_STATE_PICK_CHANGED);
@@ -57,7 +57,8 @@ void note(Dag_node* node) {
     node->pickWord |= kIsNoted;
 }
 void mark(Dag_node* node, uint32_t bits) {
-    if (bits & (PICK_INSTANCE | PICK_RELATED | PICK_ABOVE_RELATED)) haveSharedMarks = true;
+    if (bits & PICK_INSTANCE) haveInstanceMarks = true;
+    if (bits & (PICK_RELATED | PICK_ABOVE_RELATED)) haveRelatedMarks = true;
     note(node);
     node->pickWord |= bits;
 }
@@ -295,7 +296,7 @@ void Marking::markRelated(Dag_node* node) {
 }
 
 void Marking::markMembers(Dag_node* cluster) {
-    haveSharedMarks = true;
+    haveRelatedMarks = true;
     for (DagCVWalker at(cluster); at.notAtEnd(); at.next()) {
         markAsHoldingParts(at.currentNode());
         if (const zq_cnode* cv = at.currentZqSplineCV()) {
@@ -326,8 +327,16 @@ void takeMarksAway() {
         node->state &= ~DAG_STATE_PICK_CHANGED;
     }
     goneNodes.clear();
-    haveSharedMarks = false;
+    haveInstanceMarks = haveRelatedMarks = false;
     clearPartMarks();
+}
+
+/// One is above it, or below.
+bool isAmongInstances(Dag_node* node) {
+    bool isFound = false;
+    for (const Dag_node* above = node; above; above = above->parent) isFound |= DAG_is_instanced(above);
+    if (!isFound) DAG_for_each_below(node, [&](const Dag_node* each) { isFound |= DAG_is_instanced(each); });
+    return isFound;
 }
 
 /// Undoes `addNode`, where no marks are shared.
@@ -383,7 +392,12 @@ const PickChanges* changesToMark() {
     if (!changes) return nullptr;
     const bool areAllPicked = changes->unpicked.empty() && changes->unpickedParts.empty();
     if (areAllPicked) return changes->first || changes->isMore ? changes : nullptr;
-    return !haveSharedMarks && std::ranges::all_of(changes->unpickedParts, areMarksCounted) ? changes : nullptr;
+    const bool canBeTakenAway =
+        !haveRelatedMarks &&
+        (!haveInstanceMarks || (changes->unpickedParts.empty() &&
+                                std::ranges::none_of(changes->unpicked, isAmongInstances))) &&
+        std::ranges::all_of(changes->unpickedParts, areMarksCounted);
+    return canBeTakenAway ? changes : nullptr;
 }
 
 /// Picking and unpicking one thing after the other costs what the marks of each cost. False when all have to be worked out.

@@ -325,6 +325,7 @@ TEST_F(Picks, ShowTheSameHoweverTheyCame) {
     std::vector<Dag_node*> nodes{VO_getWorld()};
     std::mt19937 engine(3);
     for (int i = 0; i < 60; ++i) nodes.push_back(make("node", nodes[engine() % nodes.size()]));
+    for (int i = 40; i < 44; ++i) DAG_insert_instance(nodes[i], nodes.emplace_back(DAG_new_node("instance")));
     const auto words = [&] {
         std::vector<uint32_t> all;
         for (const Dag_node* node : nodes) all.push_back(node->pickWord);
