@@ -7,7 +7,7 @@
 #include "commands/commands.h"
 #include "commands/deform/deform.h"
 #include "events/events.h"
-#include "geometry/node_transforms.h"
+#include "geometry/edits/node_transforms.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
