@@ -8,7 +8,7 @@
 #include "bodies/subdiv_looks.h"
 #include "bodies/subdiv_patchwork.h"
 #include "events/events.h"
-#include "geometry/parameter_edits.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/transforms.h"
 #include "modelling/limit_surface.h"
 #include "nurbs/build.h"
