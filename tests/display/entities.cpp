@@ -113,6 +113,7 @@ TEST_F(Entities, PlanesStandSquare) {
                  {{1, 1, 1}, {3, 1, 1}, {9, 1, 1}, {1, 0, 0}, {0, 0, 1}},  // in a line
                  {{1, 1, 1}, {1, 1, 5}, {1, 1, 2}, {0, 0, 1}, {0, 1, 0}},
                  {{1, 1, 1}, {1, 1, 1}, {1, 1, 1}, {1, 0, 0}, {0, 0, 1}},
+                 {{1, 1, 1}, {1, 1, 1 + 1e-15}, {1, 1 - 1e-15, 1}, {1, 0, 0}, {0, 0, 1}},  // but for rounding
                  {{1e7, 0, 0}, {1e7, 1e-3, 0}, {1e7, 0, 1e-3}, {0, 1, 0}, {1, 0, 0}}};
     for (const auto& c : cases) {
         const AffineMatrix plane = planeOf(add(DISP_plane_create_three_points(
