@@ -301,6 +301,16 @@ TEST_F(Entities, PointsAreDuplicatedAlongWhatTheyLieOn) {
     EXPECT_THAT(places(onLine, {.count = 9, .step = 1.5, .way = DISP_Row::Way::Backwards}),
                 ElementsAre(DoubleNear(0.5, 1e-6)));
 
+    const double centre[] = {0, 0, 0}, axis[] = {0, 0, 1};
+    Dag_node* const ring = show(DAG_new_spline_node(zq_bs_cir_CrN(centre, 8, axis), "ring"));
+    VO_Displayable* const onRing = add(DISP_create_curve_point(ring, DAG_get_zq_spline(ring)->start()));
+    Point before = at(onRing);
+    for (const VO_Displayable* copy : DISP_duplicate_along(onRing, {.count = 3})) {
+        EXPECT_NEAR(distance(at(copy), before), 8 * std::sqrt(2), 1e-3) << "a quarter on";
+        before = at(copy);
+    }
+    EXPECT_NEAR(distance(at(onRing), before), 8 * std::sqrt(2), 1e-3);
+
     Dag_node* const sheet = show(DAG_new_surface_node(newSurface(2), "sheet"));
     const zq_surface* surface = DAG_get_zq_surface(sheet);
     VO_Displayable* const onEdge =
