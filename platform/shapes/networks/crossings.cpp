@@ -42,19 +42,14 @@ bool runsOnAtItsEnd(const zq_spline& curve, double tolerance) {
             dot(Vector(start), Vector(end)) > kCosine * Vector(start).length() * Vector(end).length());
 }
 
-/// Third derivatives leap at a cubic's knots, and the fields with them. A circle's speed leaps where its arcs meet: those go by length.
+/// Third derivatives leap at a cubic's knots, and the fields with them. At an even speed only the curve's shape counts for these.
 Spline asQuintic(const zq_spline& curve, double tolerance) {
     nurbs::FittedFunction function;
-    function.value = [&](double t, double* out) { return zq_eval_bs_0(t, &curve, out) == 0; };
-    function.from = curve.start(), function.to = curve.end();
-    std::optional<EvenSpeed> speed;
-    if (curve.rational > 0) speed.emplace(curve);
-    if (speed && speed->length() > 0) {
-        function.value = [&](double share, double* out) {
-            return zq_eval_bs_0(speed->parameterAt(share * speed->length()), &curve, out) == 0;
-        };
-        function.from = 0, function.to = 1;
-    }
+    const EvenSpeed speed(curve);
+    if (!(speed.length() > 0)) return Spline(zq_bs_copy(&curve));
+    function.value = [&](double share, double* out) {
+        return zq_eval_bs_0(speed.parameterAt(share * speed.length()), &curve, out) == 0;
+    };
     function.periodic = runsOnAtItsEnd(curve, tolerance);
     function.degree = 5;
     constexpr int kMostSpans = 400;
