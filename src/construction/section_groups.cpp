@@ -15,7 +15,7 @@
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/walks/walkers.h"
-#include "shapes/curves/polylines.h"
+#include "shapes/drawn/polylines.h"
 #include "universe/universe.h"
 
 using qxLinear::Normal;

@@ -230,15 +230,11 @@ constexpr PartRule kPartRules[] = {
     {ITEM_SUBDIV_FACE, true, true, true, markPartOfCage},
 };
 
-bool isWithoutMarks(int32_t kind) {
-    return kind == DAG_POLYSET || kind == ITEM_IMAGE_PLANE || kind == ITEM_DISPLAYABLE;
-}
-
 void Marking::add(const Pick_item& item) {
     if (item.kind() == ITEM_NODE) return addNode(item, PICK_ACTIVE, PICK_BELOW_ACTIVE);
     if (item.kind() == ITEM_CAMERA) return addCamera(item);
     if (item.kind() & ITEM_ISO_KINDS) return addIsoparm(item);
-    if (!isWithoutMarks(item.kind())) addPart(item);
+    if (DAG_pick_has_marks(item.kind())) addPart(item);
 }
 
 void Marking::addPart(const Pick_item& item) {
@@ -362,7 +358,7 @@ void settleControlNodes(const Pick_item* from) {
 /// Null when all marks have to be worked out.
 const PickChanges* changesToMark() {
     const PickChanges* changes = isAllOld ? nullptr : PK_unmarked_changes();
-    if (!changes || (!changes->first && changes->unpicked.empty())) return nullptr;
+    if (!changes || (!changes->first && changes->unpicked.empty() && !changes->isMore)) return nullptr;
     return changes->unpicked.empty() || !haveSharedMarks ? changes : nullptr;
 }
 
@@ -414,6 +410,10 @@ void renewMarks() {
 }
 
 }  // namespace
+
+bool DAG_pick_has_marks(int32_t kind) {
+    return kind != DAG_POLYSET && kind != ITEM_IMAGE_PLANE && kind != ITEM_DISPLAYABLE;
+}
 
 void dag_send_pick_flags_modified() {
     isPending = true;

@@ -118,7 +118,9 @@ bool mayJoin(const PickList& list, const Pick_item& item) {
 }
 
 void noteUnpicked(const Pick_item& item) {
-    if (state.mode != PickListMode::Active || isPart(&item))
+    if (!DAG_pick_has_marks(item.kind()))
+        unmarked.isMore = true;
+    else if (state.mode != PickListMode::Active || isPart(&item))
         areChangesPlain = false;
     else if (item.order <= lastMarked)
         unmarked.unpicked.push_back(item.dagNode());

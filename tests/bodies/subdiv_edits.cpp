@@ -1,7 +1,7 @@
 #include "bodies/subdiv_edits.h"
 
 #include "bodies.h"
-#include "geometry/node_transforms.h"
+#include "geometry/edits/node_transforms.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 

@@ -12,7 +12,7 @@
 #include "commands/commands.h"
 #include "commands/surfaces/project.h"
 #include "events/events.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"

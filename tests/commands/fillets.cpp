@@ -25,7 +25,7 @@
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
-#include "shapes/curves/builders.h"
+#include "shapes/drawn/builders.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

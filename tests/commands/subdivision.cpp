@@ -9,7 +9,7 @@
 #include "commands/subdiv/retopology.h"
 #include "commands/subdiv/symmetry.h"
 #include "construction/blends/blend_curves.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"

@@ -13,8 +13,8 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/meeting/sections.h"
 #include "nurbs/surfaces/primitives.h"
-#include "shapes/curves/pieces.h"
-#include "shapes/curves/refit.h"
+#include "shapes/chains/pieces.h"
+#include "shapes/rebuild/refit.h"
 #include "shapes/regions/insides.h"
 
 using qxLinear::Point;

@@ -10,7 +10,7 @@
 #include "construction/contacts/contact_chain.h"
 #include "display/entities/duplicates.h"
 #include "events/events.h"
-#include "geometry/copied_shapes.h"
+#include "geometry/edits/copied_shapes.h"
 #include "geometry/world_copies.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"

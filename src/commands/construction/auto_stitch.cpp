@@ -11,7 +11,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/surface_blends.h"
-#include "shapes/joints/facing.h"
+#include "shapes/patchworks/facing.h"
 
 using qxLinear::Point;
 

@@ -4,7 +4,7 @@
 
 #include "commands/registry.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "shapes/joints/blend_curve.h"
+#include "shapes/blends/blend_curve.h"
 
 using qxLinear::Vector;
 

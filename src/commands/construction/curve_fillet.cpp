@@ -7,7 +7,7 @@
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "display/entities/displayables.h"
-#include "geometry/reshape.h"
+#include "geometry/edits/reshape.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/places.h"

@@ -5,7 +5,7 @@
 
 #include "commands/command.h"
 #include "commands/editors/align.h"
-#include "shapes/joints/align.h"
+#include "shapes/blends/align.h"
 
 /// What is asked of one of the two.
 struct AlignPartner {

@@ -9,8 +9,8 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/curves/refit.h"
 #include "shapes/curves/segments.h"
+#include "shapes/rebuild/refit.h"
 
 namespace {
 

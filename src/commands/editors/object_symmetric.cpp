@@ -6,7 +6,7 @@
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
 #include "construction/blends/blend_curves.h"
-#include "geometry/reshape.h"
+#include "geometry/edits/reshape.h"
 #include "scene/layers/layers.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/joints/joined_rows.h"

@@ -4,14 +4,14 @@
 
 #include "commands/commands.h"
 #include "commands/history.h"
-#include "geometry/reshape.h"
+#include "geometry/edits/reshape.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/curves/held_places.h"
 #include "shapes/joints/joints.h"
+#include "shapes/rebuild/held_places.h"
 
 using qxLinear::Vector;
 

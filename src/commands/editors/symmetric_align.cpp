@@ -7,7 +7,7 @@
 #include "base/rounding.h"
 #include "commands/commands.h"
 #include "commands/history.h"
-#include "geometry/reshape.h"
+#include "geometry/edits/reshape.h"
 #include "nurbs/transform.h"
 #include "scene/layers/layers.h"
 #include "scene/shapes/geometry.h"

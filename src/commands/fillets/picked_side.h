@@ -5,7 +5,7 @@
 
 #include "commands/command.h"
 #include "shapes/fillets/surface_fillets.h"
-#include "shapes/joints/patchwork.h"
+#include "shapes/patchworks/patchwork.h"
 
 /// The faces of picked surfaces in the world, as they were before a command drew these curves on them.
 class PickedFaces {

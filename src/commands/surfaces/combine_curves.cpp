@@ -1,8 +1,8 @@
 #include "commands/surfaces/combine_curves.h"
 
 #include "commands/registry.h"
-#include "shapes/curves/construction_messages.h"
-#include "shapes/curves/two_drawings.h"
+#include "shapes/drawn/two_drawings.h"
+#include "shapes/sweeps/construction_messages.h"
 #include "system/user_messages.h"
 
 namespace {

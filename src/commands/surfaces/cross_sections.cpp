@@ -11,7 +11,7 @@
 #include "display/entities/displayables.h"
 #include "scene/flags.h"
 #include "scene/walks/walkers.h"
-#include "shapes/curves/polylines.h"
+#include "shapes/drawn/polylines.h"
 
 namespace {
 

@@ -241,6 +241,38 @@ int CurveNet::validate() const {
     return curves.empty() ? -1 : CommandOf::validate();
 }
 
+namespace {
+
+/// Whether the faces go through all shape curves.
+bool pull(const std::vector<NetworkFace>& faces, const CurveNet& command,
+          const std::vector<NetworkCurve>& net) {
+    if (command.shapeCurves.empty()) return true;
+    std::vector<const zq_spline*> pulling;
+    for (const MoContact& contact : command.shapeCurves)
+        if (const zq_spline* curve = contact.xyzCurve(true)) pulling.push_back(curve);
+    std::vector<zq_surface*> moved;
+    double size = 0;
+    for (const NetworkFace& face : faces) {
+        const zq_mmbox* box = zq_box(moved.emplace_back(face.surface.get()));
+        size = std::max(size, distance(Point(box->min), Point(box->max)));
+    }
+    std::vector<const zq_surface*> neighbours;
+    for (const NetworkCurve& curve : net)
+        if (curve.neighbour) neighbours.push_back(curve.neighbour);
+    const double off = MS_sculpt_patchwork(moved, pulling, command.tolerance, neighbours);
+    constexpr double kExactly = 1e-6;  // of a surface: no fit is nearer
+    if (pulling.size() == command.shapeCurves.size() && off >= 0 &&
+        off <= std::max(command.tolerance, kExactly * size))
+        return true;
+    if (off < 0)
+        api_prompt_printf("The surfaces can't follow the shape curves.");
+    else
+        api_prompt_printf("The surfaces miss the shape curves by up to %g.", off);
+    return false;
+}
+
+}  // namespace
+
 int CurveNet::run() {
     std::vector<NetworkCurve> all;
     const auto add = [&](const std::vector<Input<MoContact>>& contacts, bool isCrease) {
@@ -256,14 +288,9 @@ int CurveNet::run() {
     std::vector<NetworkFace> faces = MS_curve_network(all, options);
     if (faces.empty()) {
         api_prompt_printf("The curves enclose no surface.");
-        return 1;
+        return HasNoSurface;
     }
-    std::vector<const zq_spline*> pulling;
-    for (const MoContact& contact : shapeCurves)
-        if (const zq_spline* curve = contact.xyzCurve(true)) pulling.push_back(curve);
-    std::vector<zq_surface*> moved;
-    for (const NetworkFace& face : faces) moved.push_back(face.surface.get());
-    const bool isPulled = pulling.empty() || MS_sculpt_patchwork(moved, pulling, tolerance) >= 0;
+    const bool isPulled = pull(faces, *this, all);
 
     // Patches that others go on from wait until there are as many again.
     size_t count = surfaces.size();
@@ -275,5 +302,5 @@ int CurveNet::run() {
         MO_set_absent(surfaces[i], i >= faces.size());
     }
     gather(group, {surfaces.begin(), surfaces.end()}, "CurveNetwork");
-    return isPulled ? 0 : 2;
+    return isPulled ? 0 : MissesShapeCurves;
 }

@@ -63,6 +63,8 @@ struct CurveNet final : CommandOf<CurveNet> {
         io("meetsNeighbours", meetsNeighbours);
         io("tolerance", tolerance, FitTolerance);
     }
+    /// What a run answers, beside 0. Surfaces are built all the same for `MissesShapeCurves`.
+    enum Status : int { HasNoSurface = 1, MissesShapeCurves = 2 };
     int validate() const override;
     int run() override;
 };

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
-#include "geometry/offset_on_surface.h"
+#include "geometry/on_surfaces/offset_on_surface.h"
 #include "shapes/offsets/offset_pieces.h"
 #include "shapes/offsets/offset_sides.h"
 

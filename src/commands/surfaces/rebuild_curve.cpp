@@ -8,8 +8,8 @@
 #include "scene/places/pivots.h"
 #include "scene/places/world_matrices.h"
 #include "shapes/curves/samples.h"
+#include "shapes/knots/spline_knots.h"
 #include "shapes/regions/project.h"
-#include "shapes/spline_knots.h"
 #include "system/user_messages.h"
 
 namespace {

@@ -9,13 +9,15 @@ class DISP_ShapePoint : public VO_Displayable {
  public:
     const ShapePlace& place() const { return m_place; }
     /// The parameters may be any. Whoever calls it tells of the change.
-    void moveTo(double u, double v = 0) { m_place = ShapePlace(shape(), u, v); }
+    void moveTo(double u, double v = 0) { m_place = ShapePlace(shape(), u, v, under()); }
 
     void prepareReplacement(bool sameRange) override { m_correspondsToNext = sameRange; }
     bool followGeometry() override;
 
  protected:
     virtual const zq_ob* shape() const = 0;
+    /// Of a curve on surface: the surface.
+    virtual const zq_surface* under() const { return nullptr; }
 
  private:
     ShapePlace m_place;

@@ -9,7 +9,12 @@
 #include "vorel/VoConstructionVector.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveExt.h"
+#include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoCurveOnSurfacePoint.h"
 #include "vorel/VoSpacePoint.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceNode.h"
+#include "vorel/VoUndo.h"
 
 namespace {
 
@@ -49,6 +54,32 @@ TEST_F(ConstructionEntities, FollowEachOtherAndGoTogether) {
     EXPECT_EQ(plane.setOrigin(1, 1, 1), kSuccess);
     EXPECT_EQ(plane.origin(x, y, z), kSuccess);
     EXPECT_EQ(y, 1);
+}
+
+TEST_F(ConstructionEntities, StayWhereTheyAreWhenTheirSurfaceIsTurnedRound) {
+    const double corners[][4] = {{0, 0, 0, 1}, {0, 4, 0, 1}, {1, 0, 0, 1}, {1, 4, 0, 1}}, knots[] = {0, 1};
+    const double across[][4] = {{0, 0.5, 0, 1}, {1, 0.5, 0, 1}};
+    VoSurface plate;
+    VoSurfaceNode node;
+    VoCurveOnSurface middle;
+    VoCurveOnSurfacePoint on;
+    ASSERT_EQ(plate.create(1, 1, kOpen, kOpen, 2, 2, knots, knots, 2, 2, corners), kSuccess);
+    ASSERT_EQ(node.create(&plate), kSuccess);
+    ASSERT_EQ(middle.create(1, kOpen, 2, knots, 2, across), kSuccess);
+    ASSERT_EQ(plate.addCurveOnSurface(&middle), kSuccess);
+    ASSERT_EQ(on.create(&middle, 0.25), kSuccess);
+    const auto x = [&] {
+        double x = NAN, y, z;
+        on.worldPosition(x, y, z);
+        return x;
+    };
+    {
+        const VoUndoStep step("Turn round");
+        ASSERT_EQ(plate.reverseDirection(true, false), kSuccess);
+    }
+    EXPECT_NEAR(x(), 0.25, 1e-9);
+    EXPECT_EQ(middle.reverse(), kSuccess);
+    EXPECT_NEAR(x(), 0.25, 1e-9);
 }
 
 TEST_F(ConstructionEntities, RefuseWhatMakesNone) {
