@@ -184,8 +184,13 @@ TEST_F(Entities, GoOnWhileWhatTheyRestOnIsAway) {
     VO_Displayable* const start = add(DISP_create_curve_point(ground, 1));
     VO_Displayable* const other = point(1, 5, 0);
     VO_Displayable* const plane = add(DISP_plane_create_two_points_normal(start, other, {0, 0, 1}));
+    VO_Displayable* const along =
+        add(DISP_plane_create_three_points(add(DISP_create_curve_point(ground, 0.5)), start, other));
     const Point origin = planeOf(plane).translation();
+    lift(ground, 1);
+    lift(ground, 0);  // nobody asks where they are in between
     edit([&] { DAG_delete_node(ground); });
+    EXPECT_THAT(planeOf(along).axis(0), Near(Vector(1, 0, 0)));
     ASSERT_TRUE(DISP_point_set_position(other, origin + Vector(-3, 0, 0)));
     EXPECT_THAT(planeOf(plane).axis(0), Near(Vector(-1, 0, 0)));
     EXPECT_THAT(at(plane), Near(origin));

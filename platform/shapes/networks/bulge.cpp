@@ -38,16 +38,16 @@ double distanceToSegment(const Point& point, const Point& a, const Point& b) {
 class Bulge {
  public:
     Bulge(const BulgeTask& task, std::span<const BulgePull> pulls, double width)
-        : m_task(task), m_pulls(pulls), m_reach(bulgeReach(width)) {
+        : m_task(task), m_pulls(pulls), m_reach(bulgeReach(width)), m_narrowest(m_reach / 3) {
         for (const BulgePull& pull : pulls) m_highest = std::max(m_highest, distance(pull.from.at, pull.to));
         findMoving();
         findBorders();
-        holdBorders(width);
+        holdBorders();
     }
 
-    bool make() const {
+    bool make() {
         const PulledSpace space = calmestSpace();
-        return space && longestWay(space) > tolerance() && bend(space);
+        return space && bend(space);
     }
 
  private:
@@ -111,7 +111,7 @@ class Bulge {
 
     // ---- Where to
 
-    void holdBorders(double width) {
+    void holdBorders() {
         m_away.assign(m_pulls.size(), HUGE_VAL);
         std::vector<std::pair<Place, const Border*>> places;
         for (const Border& border : m_borders) {
@@ -126,13 +126,13 @@ class Bulge {
                     const double away = distanceToSegment(from, i == 0 ? place.at : last.at, place.at);
                     m_away[k] = std::min(m_away[k], away), nearest = std::min(nearest, away);
                 }
-                if (nearest < m_reach) places.emplace_back(place, &border);
+                if (nearest < 2 * m_reach) places.emplace_back(place, &border);  // as far as anything moves
             }
         }
-        // A wide bulge right beside a border would rise on behind the curve.
+        // A curve all along a border leaves room for a narrow bulge only.
         double mean = 0;
-        for (const double away : m_away) mean += std::min(away, width) / static_cast<double>(m_away.size());
-        m_reach = std::clamp(5 * mean, m_reach / 3, m_reach);
+        for (const double away : m_away) mean += std::min(away, m_reach) / static_cast<double>(m_away.size());
+        m_reach = std::clamp(5 * mean, m_narrowest, m_reach);
 
         const auto hold = [&](const Point& at) {
             constexpr double kFirmly = 1e-9;
@@ -150,46 +150,80 @@ class Bulge {
         }
     }
 
+    /// What leaves too little room gives way: right beside a border, and where curves contradict each other, a surface would have to rise
+    /// like a wall, and go on rising behind it.
+    void findYielding() {
+        m_yielding.clear();
+        const auto slackOf = [&](double height, double away, double most) {
+            constexpr double kRoom = 0.2;  // of the reach
+            const double steep = kRoom * m_reach * height / std::max(m_highest * away, 1e-300);
+            return std::min(1e-7 * std::pow(std::min(steep, 1e3), 16), most);
+        };
+        for (size_t i = 0; i < m_pulls.size(); ++i) {
+            const BulgePull& pull = m_pulls[i];
+            const Vector way = pull.to - pull.from.at;
+            double slack = 0;
+            for (const BulgePull& other : m_pulls)
+                if (other.curve != pull.curve)
+                    slack = std::max(slack, slackOf((other.to - other.from.at - way).length(),
+                                                    distance(other.from.at, pull.from.at), 0.01));
+            m_yielding.push_back(slack + slackOf(way.length(), m_away[i], 1e9));
+        }
+    }
+
     PulledSpace spaceWith(double slack) const {
         std::vector<SpacePull> pulls = m_held;
-        for (size_t i = 0; i < m_pulls.size(); ++i) {
-            const Vector way = m_pulls[i].to - m_pulls[i].from.at;
-            // Right beside a border a surface would have to rise like a wall, and go on rising behind the curve: what leaves no room for
-            // anything else gives way.
-            constexpr double kRoom = 0.2;  // of the reach
-            const double steep = kRoom * m_reach * way.length() / std::max(m_highest * m_away[i], 1e-300);
-            pulls.push_back({m_pulls[i].from.at, way, slack + 1e-7 * std::pow(std::min(steep, 10.), 16)});
-        }
+        for (size_t i = 0; i < m_pulls.size(); ++i)
+            pulls.push_back({m_pulls[i].from.at, m_pulls[i].to - m_pulls[i].from.at, slack + m_yielding[i]});
         return {std::move(pulls), m_reach};
     }
 
-    /// The more slack there is, the calmer are the surfaces, and the fewer spans they take.
-    PulledSpace calmestSpace() const {
-        constexpr double kFirst = 1e-4, kLeast = 1e-10, kMost = 1e3;
-        const auto isWild = [&](const PulledSpace& space) {
-            constexpr double kHigher = 1.5;
-            return longestWay(space) > kHigher * m_highest;
-        };
-        const auto missed = [&](const PulledSpace& space) {
-            double most = 0;
-            for (const BulgePull& pull : m_pulls)
-                most = std::max(most, distance(pull.from.at + space.wayAt(pull.from.at), pull.to));
-            return most;
-        };
-        double slack = kFirst;
-        PulledSpace space = spaceWith(slack);
-        while (space && slack < kMost && isWild(space)) space = spaceWith(slack *= 10);  // they contradict
-        if (!space || slack > kFirst) return space;
-        for (double off = missed(space); off > m_task.gap / 2 && slack > kLeast;) {
-            PulledSpace nearer = spaceWith(slack /= 10);
-            const double its = nearer ? missed(nearer) : HUGE_VAL;
-            if (its > off / 2 || isWild(nearer)) break;
-            space = std::move(nearer), off = its;
-        }
-        return space;
+    /// Where something goes much further than pulls do, or the other way.
+    bool isWild(const PulledSpace& space) const {
+        constexpr double kMuch = 0.2;
+        return largest([&](const Point& at) {
+                   const Point there = at + space.wayAt(at);
+                   double off = HUGE_VAL;
+                   for (const BulgePull& pull : m_pulls)
+                       off = std::min(off, distanceToSegment(there, at, at + (pull.to - pull.from.at)));
+                   return off;
+               }) > kMuch * m_highest;
+    }
+    double missed(const PulledSpace& space) const {
+        double most = 0;
+        for (const BulgePull& pull : m_pulls)
+            most = std::max(most, distance(pull.from.at + space.wayAt(pull.from.at), pull.to));
+        return most;
     }
 
-    static double longestWay(const PulledSpace& space, const zq_surface& s) {
+    /// The more slack there is, the calmer are the surfaces, and the fewer spans they take. What rises steeply would go on rising behind the
+    /// curves: there bulges are narrower.
+    PulledSpace calmestSpace() {
+        constexpr double kFirst = 1e-4, kLeast = 1e-10, kMost = 1e3, kNarrower = 0.7;
+        for (;; m_reach *= kNarrower) {
+            findYielding();
+            const bool mayNarrow = kNarrower * m_reach > m_narrowest;
+            double slack = kFirst;
+            PulledSpace space = spaceWith(slack);
+            if (space && isWild(space)) {
+                if (mayNarrow) continue;
+                while (space && slack < kMost && isWild(space)) space = spaceWith(slack *= 10);
+                return space;
+            }
+            bool getsWild = false;
+            for (double off = space ? missed(space) : 0; off > m_task.gap / 2 && slack > kLeast;) {
+                PulledSpace nearer = spaceWith(slack /= 10);
+                const double its = nearer ? missed(nearer) : HUGE_VAL;
+                if (its > off / 2 || (getsWild = isWild(nearer))) break;
+                space = std::move(nearer), off = its;
+            }
+            if (!getsWild || !mayNarrow) return space;
+        }
+    }
+
+    /// Of a value at many places of a surface.
+    template <class Value>
+    static double largest(const Value& value, const zq_surface& s) {
         constexpr int kSteps = 12;
         double most = 0;
         for (int i = 0; i <= kSteps; ++i)
@@ -197,25 +231,28 @@ class Bulge {
                 Point at;
                 zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), double(i) / kSteps),
                               std::lerp(s.v.start(), s.v.end(), double(j) / kSteps), &s, at.data());
-                most = std::max(most, space.wayAt(at).length());
+                most = std::max(most, value(at));
             }
         return most;
     }
-    double longestWay(const PulledSpace& space) const {
-        std::vector<double> ways(m_moving.size());
-        qxUtil::parallelFor(ways.size(), 1,
-                            [&](size_t i) { ways[i] = longestWay(space, *m_task.surfaces[m_moving[i]]); });
-        return std::ranges::max(ways);
+    template <class Value>
+    double largest(const Value& value) const {
+        std::vector<double> each(m_moving.size());
+        qxUtil::parallelFor(each.size(), 1,
+                            [&](size_t i) { each[i] = largest(value, *m_task.surfaces[m_moving[i]]); });
+        return std::ranges::max(each);
     }
 
     // ---- The surfaces follow
 
     bool bend(const PulledSpace& space) const {
         std::vector<ZqOwned<zq_surface>> bent(m_moving.size());
-        std::vector<char> fails(m_moving.size(), false);
+        enum : char { Stays, Follows, Fails };
+        std::vector<char> results(m_moving.size(), Stays);
         qxUtil::parallelFor(m_moving.size(), 1, [&](size_t i) {
             const zq_surface& surface = *m_task.surfaces[m_moving[i]];
-            if (longestWay(space, surface) < tolerance()) return;
+            if (largest([&](const Point& at) { return space.wayAt(at).length(); }, surface) < tolerance())
+                return;
             constexpr int kDegree = 5;
             const ZqOwned<zq_surface> raised(zq_copy(&surface));
             zq_srf_up_mu_mv(raised.get(), std::max(kDegree, surface.u.degree),
@@ -226,12 +263,12 @@ class Bulge {
             };
             double off;
             bent[i] = nurbs::fitWarped(*raised, warp, nurbs::WarpKnots::AsNeeded, tolerance(), off);
-            fails[i] = !bent[i];
+            results[i] = bent[i] ? Follows : Fails;
         });
-        if (std::ranges::find(fails, true) != fails.end()) return false;
+        if (std::ranges::find(results, Fails) != results.end()) return false;
         for (size_t i = 0; i < bent.size(); ++i)
             if (bent[i]) follow(m_moving[i], *bent[i]);
-        return true;
+        return std::ranges::find(results, Follows) != results.end();
     }
 
     /// The surface takes over the other one's control points, but for those of its borders: these stay to the last digit.
@@ -271,12 +308,15 @@ class Bulge {
 
     const BulgeTask& m_task;
     const std::span<const BulgePull> m_pulls;
-    double m_reach, m_highest = 0;
+    double m_reach;
+    const double m_narrowest;  ///< reach
+    double m_highest = 0;
     std::vector<char> m_isBehind;
     std::vector<int> m_moving;
     std::vector<Border> m_borders;
     std::vector<double> m_away;  ///< of each pull, from the nearest border
     std::vector<SpacePull> m_held;
+    std::vector<double> m_yielding;  ///< what each pull has for slack of its own
 };
 
 }  // namespace

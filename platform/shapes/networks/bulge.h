@@ -9,6 +9,7 @@
 struct BulgePull {
     PatchworkPlace from;
     qxLinear::Point to;
+    int curve;  ///< pulls of one agree with each other
 };
 struct BulgeTask {
     std::span<zq_surface* const> surfaces;  ///< at least those within the reach of two bulges

@@ -57,7 +57,7 @@ class PatchworkSearch {
 };
 
 /// Points of a curve by its length, denser towards its ends: there the surface leaves it.
-std::vector<Point> pointsAlong(const zq_spline& curve, double step) {
+std::vector<Point> pointsAlong(const zq_spline& curve, double step, double least) {
     const int fine = std::max(400, 16 * curve.spans);
     std::vector<Point> points;
     std::vector<double> lengths;
@@ -68,8 +68,8 @@ std::vector<Point> pointsAlong(const zq_spline& curve, double step) {
         lengths.push_back(points.empty() ? 0 : lengths.back() + distance(points.back(), point));
         points.push_back(point);
     }
-    constexpr double kLeast = 24, kMost = 1000;
-    const int count = static_cast<int>(std::clamp(lengths.back() / step, kLeast, kMost));
+    constexpr double kMost = 1000;
+    const int count = static_cast<int>(std::clamp(lengths.back() / step, least, kMost));
     std::vector<Point> result;
     for (int i = 0; i <= count; ++i) {
         const double even = double(i) / count, dense = (1 - std::cos(std::numbers::pi * even)) / 2,
@@ -101,8 +101,8 @@ class Sculpting {
     double run(std::span<const zq_spline* const> curves) {
         std::vector<Group> groups;
         PatchworkSearch search(m_all);
-        for (const zq_spline* curve : curves)
-            if (Group group = pullsOf(*curve, search); !group.pulls.empty())
+        for (size_t i = 0; i < curves.size(); ++i)
+            if (Group group = pullsOf(*curves[i], static_cast<int>(i), search); !group.pulls.empty())
                 groups.push_back(std::move(group));
         const std::vector<zq_surface*> near = surfacesNear(groups);
         const PatchworkEdges edges = edgesOf(near, m_gap);
@@ -123,20 +123,15 @@ class Sculpting {
         double reach() const { return bulgeReach(width); }
     };
 
-    std::vector<Point> pointsOf(const zq_spline& curve) const {
-        constexpr double kPerSurface = 40;
-        return pointsAlong(curve, std::max(m_mean / kPerSurface, m_gap));
-    }
-
-    Group pullsOf(const zq_spline& curve, PatchworkSearch& search) const {
-        constexpr double kNear = 0.25;  // of the largest surface
+    Group pullsOf(const zq_spline& curve, int number, PatchworkSearch& search) const {
+        constexpr double kNear = 0.5;  // of the largest surface: beyond that it would have to stand up
         Group group;
-        const std::vector<Point> points = pointsOf(curve);
+        const std::vector<Point> points = pointsAlong(curve, std::max(m_mean / 20, m_gap), 24);
         for (size_t i = 0; i < points.size(); ++i) {
             const auto foot = search.closest(points[i], kNear * m_largest);
             if (!foot) continue;
             const zq_surface& s = *m_all[foot->surface];
-            BulgePull pull{{foot->surface, {}}, points[i]};
+            BulgePull pull{{foot->surface, {}}, points[i], number};
             Vector u, v;
             if (zq_eval2_1(foot->u, foot->v, &s, pull.from.at.data(), u.data(), v.data()) != 0) continue;
             const Vector along = points[std::min(i + 1, points.size() - 1)] - points[i > 0 ? i - 1 : 0];
@@ -209,11 +204,12 @@ class Sculpting {
                                    [&](const BulgePull& pull) { return behind[pull.from.surface]; });
     }
 
+    /// Also between the places that pull.
     double farthest(std::span<const zq_spline* const> curves) const {
         PatchworkSearch search(m_all);
         double most = 0;
         for (const zq_spline* curve : curves)
-            for (const Point& point : pointsOf(*curve))
+            for (const Point& point : pointsAlong(*curve, std::max(m_mean / 50, m_gap), 61))
                 if (const auto foot = search.closest(point, HUGE_VAL)) most = std::max(most, foot->distance);
         return most;
     }

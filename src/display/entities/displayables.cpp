@@ -144,18 +144,17 @@ void goAway(const std::vector<VO_Displayable*>& first) {
     std::vector<VO_Displayable*> going;
     const auto go = [&](VO_Displayable* each) {
         if (each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) return;
+        each->position(each->leftAt.data());
         each->flags |= DISP_INVISIBLE_FOR_DELETE_UNDO;
         going.push_back(each);
     };
     std::ranges::for_each(first, go);
-    for (size_t i = 0; i < going.size(); ++i) {
-        going[i]->position(going[i]->leftAt.data());
+    for (size_t i = 0; i < going.size(); ++i)
         for (VO_Displayable* dependent : going[i]->dependents)
             if (dependent->canDoWithout(*going[i]))
                 DISP_settle(dependent);  // what it rests on may be gone for good when it is asked next
             else
                 go(dependent);
-    }
     for (VO_Displayable* each : going) {
         if (!each->list) continue;
         tellOfEnd(each);
@@ -288,9 +287,10 @@ VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
     if (!displayable || !VO_getUniverse()) return nullptr;
     displayable->uuid = qxOS::Uuid::generate();
     displayable->layer = LY_current_layer_number();
-    displayable->name = displayable->kindName();
+    // Helpers leave the names that users see to those that they see.
+    displayable->name = displayable->flags & DISP_HELPER ? "Helper" : displayable->kindName();
     if (!(displayable->flags & DISP_INVISIBLE_FOR_DELETE_UNDO))
-        VO_makeUniqueShaderName(displayable->kindName(), &displayable->name);
+        VO_makeUniqueShaderName(std::string(displayable->name).c_str(), &displayable->name);
     VO_Displayable* added = displayable.get();
     DISP_add_stored(std::move(displayable));
     if (isShownNow(*added)) MSG_send_displayable_added(added);
