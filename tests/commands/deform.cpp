@@ -197,7 +197,7 @@ TEST_F(DeformRigs, EndsWithWhatTheUserWants) {
         EXPECT_TRUE(DAG_get_disp_invisible(panel[0]));
         EXPECT_FALSE(DAG_get_disp_invisible(result));
         EXPECT_THAT(DAG_get_name(result), testing::StartsWith("df_panel"));
-        EXPECT_EQ(deform.results[0], result) << "the rig goes on with it";
+        EXPECT_EQ(deform.results[0].value, result) << "the rig goes on with it";
     }
 }
 
