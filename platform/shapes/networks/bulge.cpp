@@ -46,6 +46,7 @@ class Bulge {
     }
 
     bool make() {
+        if (m_highest <= tolerance()) return false;
         const PulledSpace space = calmestSpace();
         return space && bend(space);
     }
@@ -69,7 +70,7 @@ class Bulge {
         std::vector<PatchworkPlace> places;
         for (const BulgePull& pull : m_pulls) places.push_back(pull.from);
         constexpr double kFelt = 0.8;  // the rest hardly moves
-        m_isBehind = surfacesBehind(m_task.surfaces, m_task.edges, places, kFelt * m_reach);
+        m_isBehind = m_task.ways.surfacesBehind(places, kFelt * m_reach);
         for (size_t i = 0; i < m_task.surfaces.size(); ++i) {
             const zq_mmbox* box = zq_box(m_task.surfaces[i]);
             const qxLinear::Range3d own(Point(box->min), Point(box->max));
