@@ -163,13 +163,15 @@ class Sculpting {
 
     /// Pulls lie on these from now on.
     std::vector<zq_surface*> surfacesNear(std::vector<Group>& groups) const {
+        double reach = 0;
+        for (const Group& group : groups) reach = std::max(reach, group.reach());
         std::vector<zq_surface*> near;
         std::vector<int> numbers(m_all.size());
         for (size_t i = 0; i < m_all.size(); ++i) {
             numbers[i] = static_cast<int>(near.size());
             const qx::Box own = boxOf(m_all[i]);
             if (std::ranges::any_of(groups, [&](const Group& group) {
-                    return distance2(own, group.box) < 4 * group.reach() * group.reach();
+                    return distance2(own, group.box) < 4 * reach * reach;
                 }))
                 near.push_back(m_all[i]);
         }
