@@ -201,7 +201,8 @@ class BaseCommand {
     /// One output for each; those that are too many go. Without any, false, and all stay.
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                  const char* name);
-    bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves);
+    bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves,
+                 const char* name = "curve");
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwnedFaces> faces, const char* name);
     /// The same with curves in the parameters of the node's surface, as far as the node shows it. Those that it is trimmed along lie on
     /// all of it.
@@ -225,6 +226,8 @@ class BaseCommand {
 
  private:
     friend struct MO_Command;
+    /// A result that is of another kind by now.
+    void leave(Output<Dag_node*>& output);
     template <class Shape, class Show>
     bool showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<Shape> shapes, Show showOne);
     MO_Command* m_command = nullptr;

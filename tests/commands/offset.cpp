@@ -5,6 +5,7 @@
 #include "application/change.h"
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/history.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
@@ -74,6 +75,30 @@ TEST_F(Offsets, EachInputKeepsItsOwnResults) {
     undo();
     MSG_send_update();
     EXPECT_EQ(offset.results.size(), 4u);
+}
+
+TEST_F(Offsets, LookLikeWhatTheyWereMadeOf) {
+    const double centre[] = {0, 0, 0};
+    Dag_node *const ring = circle(2, 0), *const ball = addSurface(zq_srf_sph(centre, 3));
+    DAG_set_disp_draw_cvs(ring, true);
+    DAG_set_patch_precision(ball, 12);
+    auto made = std::make_unique<Offset>();
+    made->curves = {on(ring)}, made->surfaces = {ball};
+    made->ownDistances = {-0.5};
+    Offset& offset = install(std::move(made));
+    EXPECT_TRUE(DAG_get_disp_draw_cvs(offset.results[0]));
+    EXPECT_EQ(DAG_get_patch_precision(offset.results[1]), 12);
+    EXPECT_TRUE(offset.results[1]->name.starts_with("surface"));
+    DAG_set_disp_draw_cvs(offset.results[0], false);
+
+    auto other = std::make_unique<Offset>();
+    other->surfaces = {ball};
+    other->distance = 0.25;
+    EXPECT_TRUE(MO_cmd_copy_settings(install(std::move(other)).command(), offset.command()));
+    MSG_send_update();
+    expectDistance(ball, offset.results[1], 0.25);
+    EXPECT_EQ(offset.ownDistances, std::vector{-0.25}) << "on its own side";
+    EXPECT_FALSE(DAG_get_disp_draw_cvs(offset.results[0])) << "users have changed that";
 }
 
 /// Drawn from the front, from the side and straight up: planes that stand upright to the normal.

@@ -94,6 +94,7 @@ TEST_F(ShapeEditors, SurfacesTurnToNormalsAndHoldEdges) {
     EditPoint& point = made->addPoint(3, 3, true);
     point.position = {4, 4, 1};
     point.direction = {0, 0.6, 0.8};
+    point.strength = 1.5;
     made->heldAtStartU = 2;
     ShapeEditor& editor = install(std::move(made));
     double values[3][4];
@@ -103,6 +104,9 @@ TEST_F(ShapeEditors, SurfacesTurnToNormalsAndHoldEdges) {
     Vector normal = cross(Vector(values[1]), Vector(values[2]));
     normal.normalize();
     EXPECT_LT((normal - Vector(0, 0.6, 0.8)).length(), 1e-9);
+    double plain[3][4];
+    zq_eval2_1(3, 3, before.get(), plain[0], plain[1], plain[2]);
+    for (int k : {1, 2}) EXPECT_NEAR(Vector(values[k]).length(), 1.5 * Vector(plain[k]).length(), 1e-9);
     for (int i : {0, 1})
         for (int j = 0; j < 9; ++j)
             for (int c = 0; c < 3; ++c) EXPECT_EQ(after.cv(i, j)[c], before->cv(i, j)[c]);

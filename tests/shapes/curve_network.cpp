@@ -12,6 +12,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "shapes/networks/dragged_curve.h"
 #include "shapes/networks/patchwork_ways.h"
 #include "shapes/networks/sculpt.h"
@@ -84,6 +85,81 @@ TEST(CurveNetworks, CloseBodiesWithThreeSidedFaces) {
     }
     check(MS_curve_network(circles.all), 24, 0.02, 0.1,
           [](const Point& p) { return distance(p, Point()) - 100; });
+}
+
+/// Without neighbours only its corners tell how a face bends. Between great circles it is a part of the ball.
+TEST(CurveNetworks, BendAsTheirCornersSuggest) {
+    const auto onBall = [](const Point& p) { return distance(p, Point()) - 100; };
+    const std::vector<Point> loops[] = {
+        {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}},
+        {{1, 1, 1}, {-1, 1, 1}, {-1, -1, 1}, {1, -1, 1}},
+        {{1, 0, 1}, {0.3, 0.9, 1}, {-0.8, 0.6, 1}, {-0.8, -0.6, 1}, {0.3, -1, 1}}};
+    for (const std::vector<Point>& corners : loops) {
+        Curves curves;
+        const size_t count = corners.size();
+        for (size_t i = 0; i < count; ++i)
+            curves.add([&](double t) {
+                const Point& from = corners[i];
+                qxLinear::Vector v = from + t * (corners[(i + 1) % count] - from) - Point();
+                v.normalize();
+                return Point() + 100 * v;
+            });
+        check(MS_curve_network(curves.all), count == 4 ? 1 : count, 0.02, 0.1, onBall);
+    }
+    // Uneven sides, passed at uneven speeds.
+    Curves curves;
+    const double corners[][2] = {{70, 10}, {5, 50}, {-60, 15}, {-40, -45}, {30, -60}};
+    for (int i = 0; i < 5; ++i)
+        curves.add([&](double t) {
+            const double s = t * (1.5 - 0.5 * t), x = std::lerp(corners[i][0], corners[(i + 1) % 5][0], s),
+                         y = std::lerp(corners[i][1], corners[(i + 1) % 5][1], s);
+            return Point(x, y, (x * x + y * y) / 200);
+        });
+    check(MS_curve_network(curves.all), 5, 0.02, 1,
+          [](const Point& p) { return p[2] - (p[0] * p[0] + p[1] * p[1]) / 200; });
+}
+
+/// Closed curves that one line divides.
+TEST(CurveNetworks, HaveFacesWithTwoSides) {
+    const double up[] = {0, 0, 1}, x[] = {100, 0, 0};
+    const auto circle = [&] { return Spline(zq_bs_carc_ang(Point().data(), up, 100, x, 0, 2 * pi)); };
+    const auto isFilled = [](const std::vector<NetworkFace>& faces, double area) {
+        double sum = 0;
+        for (const NetworkFace& face : faces) sum += zq_area_srf(face.surface.get(), 1e-4);
+        EXPECT_NEAR(sum, area, 1e-3 * area);
+    };
+    for (const double height : {0., 60., 95.}) {  // flat corners, too
+        Curves disc;
+        disc.add(circle());
+        disc.add([&](double t) { return Point(240 * t - 120, height, 0); });
+        const auto faces = MS_curve_network(disc.all);
+        check(faces, 12, 0.01, 1e-6, [](const Point& p) { return p[2]; });
+        isFilled(faces, pi * 1e4);
+    }
+    Curves dome;
+    dome.add(circle());
+    dome.add([](double t) { return Point(100 * std::cos(pi * t), 0, 100 * std::sin(pi * t)); });
+    const auto faces = MS_curve_network(dome.all);
+    check(faces, 12, 0.02, 0.1, [](const Point& p) { return distance(p, Point()) - 100; });
+    isFilled(faces, 2 * pi * 1e4);
+}
+
+/// A side may be drawn as several curves, also where these meet at a slight angle or a line runs into an arc.
+TEST(CurveNetworks, FollowSidesOfSeveralCurves) {
+    for (const double share : {0.02, 0.47, 0.5})
+        for (const double out : {0., 0.4, 4.}) {
+            Curves curves;
+            const Point corners[] = {{0, 0, 0}, {100, 0, 0}, {50, 80, 0}};
+            const Point kink(100 * share, -out * std::min(1., 4 * share), 0);
+            const auto line = [&](const Point& from, const Point& to) {
+                curves.add(Spline(zq_bs_line_2pt(from.data(), to.data())));
+            };
+            line(corners[0], kink), line(kink, corners[1]);
+            line(corners[1], corners[2]), line(corners[2], corners[0]);
+            const auto faces = MS_curve_network(curves.all);
+            check(faces, 3, 0.01, 1e-6, [](const Point& p) { return p[2]; });
+            for (const NetworkFace& face : faces) EXPECT_LT(face.left.gap, 1e-3) << share << " " << out;
+        }
 }
 
 /// Circles begin where a line crosses them, as they do when they are drawn.

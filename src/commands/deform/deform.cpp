@@ -302,6 +302,7 @@ std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, c
 }
 
 int Deform::run() {
+    goAlong();
     std::string problem = "Warp could not be computed.";
     const std::vector<DeformMove> all = moves(problem);
     const std::vector<DeformShape> rest = shapes();

@@ -229,6 +229,7 @@ int ShapeEditor::editSurface() {
         if (axis.normalize())
             for (Vector* tangent : {&at.alongU, &at.alongV})
                 *tangent = rotate(*tangent, qxLinear::Normal(axis), angle);
+        at.alongU *= point.strength, at.alongV *= point.strength;
         pull->setTangentU(i, at.alongU.data());
         pull->setTangentV(i, at.alongV.data());
     }

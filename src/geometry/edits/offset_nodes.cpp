@@ -16,9 +16,7 @@
 #include "shapes/regions/face_split.h"
 #include "system/user_messages.h"
 
-namespace {
-
-void report(const Dag_node* node, const SurfaceOffset& offset, const OffsetSurface& made) {
+void MS_report_offset(const Dag_node* node, const SurfaceOffset& offset, const OffsetSurface& made) {
     if (!made.surface) {
         api_prompt_printf("Offset of '%s' failed due to geometry problems.", DAG_get_name(node));
         return;
@@ -29,8 +27,6 @@ void report(const Dag_node* node, const SurfaceOffset& offset, const OffsetSurfa
                       achieved);
 }
 
-}  // namespace
-
 std::vector<Dag_node*> MS_offset_surface_node(Dag_node* node, const PiecewiseOffset& offset, int* failed) {
     std::vector<Dag_node*> made;
     int failures = 0;
@@ -38,7 +34,7 @@ std::vector<Dag_node*> MS_offset_surface_node(Dag_node* node, const PiecewiseOff
     if (failed) *failed = surface ? 0 : 1;
     if (!nurbs::isSound(surface)) return made;
     for (OffsetPiece& piece : MS_offset_pieces(*surface, DAG_get_first_trim_region(node), offset)) {
-        report(node, offset, piece.made);
+        MS_report_offset(node, offset, piece.made);
         zq_surface* const its = piece.made.surface.release();
         if (!its) {
             ++failures;

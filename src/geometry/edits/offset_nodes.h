@@ -10,3 +10,6 @@ struct Dag_node;
 /// is told how near each one is. Pieces that can't be offset are left out, and `failed` (may be null) counts them.
 std::vector<Dag_node*> MS_offset_surface_node(Dag_node* node, const PiecewiseOffset& offset,
                                               int* failed = nullptr);
+
+/// Tells the user how near the offset of a node is, or that there is none.
+void MS_report_offset(const Dag_node* node, const SurfaceOffset& offset, const OffsetSurface& made);
