@@ -8,6 +8,7 @@
 #include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
 #include "commands/surfaces/curve_network.h"
+#include "commands/surfaces/square.h"
 #include "construction/points/points_in_space.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
