@@ -47,6 +47,8 @@ class Bulge {
 
     bool make() {
         if (m_highest <= m_tolerance) return false;
+        constexpr double kShare = 0.001;  // small pulls are met as well
+        m_enough = std::min(m_task.gap / 2, kShare * m_highest);
         findSpaces();
         const auto way = [this](const Point& point) { return wayAt(point); };
         for (; !m_spaces.empty(); m_spaces.pop_back())  // what is too sharp goes
@@ -224,7 +226,7 @@ class Bulge {
                 way = m_pulls[pull].to - from - wayAt(from);
                 most = std::max(most, way.length());
             }
-            if (most < m_task.gap / 2) break;
+            if (most < m_enough) break;
             addSpace(missing, false);
         }
     }
@@ -236,7 +238,7 @@ class Bulge {
         std::vector<Point> moved;
         for (const auto& [pull, way] : missing) {
             highest = std::max(highest, way.length());
-            if (way.length() > m_task.gap / 4) moved.push_back(m_pulls[pull].from.at);
+            if (way.length() > m_enough / 2) moved.push_back(m_pulls[pull].from.at);
         }
         std::vector<SpacePull> pulls;
         for (const Missing& one : missing)
@@ -259,13 +261,13 @@ class Bulge {
         PulledSpace best = spaceWith(slack);
         while (isFirst && best && slack < kMost && isWild(best)) best = spaceWith(slack *= 10);
         double missed = best ? missedBy(best) : 0;
-        while (slack <= kSlack && slack > kLeast && missed > m_task.gap / 2) {
+        while (slack <= kSlack && slack > kLeast && missed > m_enough) {
             PulledSpace nearer = spaceWith(slack /= 10);
             const double its = nearer ? missedBy(nearer) : HUGE_VAL;
             if (its > missed / 2 || isWild(nearer)) break;
             best = std::move(nearer), missed = its;
         }
-        if (!best || (!isFirst && (missed > m_task.gap || isWild(best)))) return;
+        if (!best || (!isFirst && (missed > 2 * m_enough || isWild(best)))) return;
         m_spaces.push_back(std::move(best));
         m_tolerance = kFine * m_reach;
     }
@@ -275,6 +277,7 @@ class Bulge {
     double m_reach;
     const double m_narrowest;  ///< reach
     double m_highest = 0, m_tolerance = 0;
+    double m_enough = 0;  ///< so near to a curve is on it
     std::vector<char> m_isBehind;
     std::vector<int> m_moving;
     std::vector<HeldEdge> m_borders;

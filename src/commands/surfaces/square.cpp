@@ -16,6 +16,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
+#include "shapes/blends/align.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/seams.h"
 #include "system/user_messages.h"
@@ -77,13 +78,65 @@ class Outline {
         zq_bs_set_end_der(curve.get(), !atEnd, (atEnd ? way : -way).data());
     }
 
+    /// By which angle a free curve leaves the plane of a side at its corner. No surface can be smooth there.
+    double slant(int side, bool atEnd) const {
+        const auto corner = cornerAt(side, atEnd);
+        return corner && !hasGround((side + (atEnd ? 1 : 3)) % 4)
+                   ? std::atan2(std::abs(corner->up), std::hypot(corner->out, corner->aside))
+                   : 0;
+    }
+
+    /// The free curve beside a corner leaves what the side lies on smoothly.
+    void smoothen(int side, bool atEnd, JointOrder order) {
+        const int next = (side + (atEnd ? 1 : 3)) % 4;
+        if (!m_parts[next] || hasGround(next)) return;
+        const MoContact& contact = m_square.sides[side];
+        const MO_SurfaceContact ground{contact.surface(true), contact.uvCurve(),
+                                       MO_SurfaceContact::AS_IT_DOES};
+        const int least = order > JointOrder::Tangent ? 5 : 3;  // or the other end moves, too
+        ZqOwned<zq_spline> curve(zq_bs_copy(m_parts[next].get()));
+        while (curve && curve->degree < least) curve.reset(zq_bs_deg_up(curve.get()));
+        if (!curve) return;
+        for (int k = 1; k <= static_cast<int>(order); ++k)
+            if (MO_align_crv_to_contact(curve.get(), !atEnd, ground, k) != ALIGN_DONE) return;
+        m_parts[next] = std::move(curve);
+    }
+    /// How far a side has left the curve that was picked.
+    double leftBehind(int side) const {
+        constexpr int kPlaces = 32;
+        double most = 0;
+        if (!m_parts[side] || hasGround(side)) return most;
+        for (int i = 1; i < kPlaces; ++i) {
+            Point place, nearest;
+            double t;
+            zq_eval_bs_0(MC_param_at_share(*m_parts[side], double(i) / kPlaces), m_parts[side].get(),
+                         place.data());
+            if (zq_cls_pt_bs(m_curves[side], place.data(), &t) == 1 &&
+                zq_eval_bs_0(t, m_curves[side], nearest.data()) == 0)
+                most = std::max(most, distance(place, nearest));
+        }
+        return most;
+    }
+
     Joint jointOf(int side) const {
         if (!m_parts[side]) return {};
         if (!hasGround(side))
             return jointOnCurve(*m_parts[side], m_parts[side]->start(), m_parts[side]->end());
         const zq_spline& curve = *m_curves[side];
         const auto share = [&](double t) { return (t - curve.start()) / (curve.end() - curve.start()); };
-        return jointPart(contactAsNeighbour(m_square.sides[side]), share(m_from[side]), share(m_to[side]));
+        Joint joint =
+            jointPart(contactAsNeighbour(m_square.sides[side]), share(m_from[side]), share(m_to[side]));
+        const double doubts[] = {slant(side, false), slant(side, true)};
+        if (doubts[0] > 0 || doubts[1] > 0)
+            joint.at = [at = std::move(joint.at), doubts](double share, JointOrder order) {
+                std::optional<JointGround> ground = at(share, order);
+                constexpr double kFades = 0.3;  // of the side
+                for (const int end : {0, 1})
+                    if (const double near = 1 - (end ? 1 - share : share) / kFades; ground && near > 0)
+                        ground->doubt.angle += near * near * doubts[end];
+                return ground;
+            };
+        return joint;
     }
     bool hasGround(int side) const {
         return side < static_cast<int>(m_square.sides.size()) && m_square.sides[side]->isOnSurface();
@@ -203,16 +256,24 @@ void Square::measureAngles() {
 int Square::run() {
     Outline outline(*this);
     if (outline.status() != 0) return outline.status();
+    const auto orderOf = [&](int side) {
+        return static_cast<JointOrder>(std::clamp(continuity[side], 0, 2));
+    };
     for (int i = 0; i < 4; ++i)
-        for (const bool atEnd : {false, true})
-            if (keepsAngles[i]) outline.bend(i, atEnd, angles[2 * i + atEnd]);
+        for (const bool atEnd : {false, true}) {
+            const int next = (i + (atEnd ? 1 : 3)) % 4;
+            if (keepsAngles[i])
+                outline.bend(i, atEnd, angles[2 * i + atEnd]);
+            else if (outline.hasGround(i) && orderOf(i) > JointOrder::Position && continuity[next] > 0 &&
+                     (orderOf(i) > JointOrder::Tangent ||
+                      outline.slant(i, atEnd) > get_continuity_angle_tolerance()))
+                outline.smoothen(i, atEnd, orderOf(i));
+        }
     PatchTask task;
     const zq_spline* curves[4];
     for (int i = 0; i < 4; ++i) {
         curves[i] = outline[i];
-        task.neighbours[i] = {outline.jointOf(i),
-                              outline.hasGround(i) ? static_cast<JointOrder>(std::clamp(continuity[i], 0, 2))
-                                                   : JointOrder::Position};
+        task.neighbours[i] = {outline.jointOf(i), outline.hasGround(i) ? orderOf(i) : JointOrder::Position};
     }
     task.tolerances = {get_crv_fit_tolerance(), get_continuity_angle_tolerance(), 0.01, 0};
     task.mostSpans = mostSpans;
@@ -223,6 +284,7 @@ int Square::run() {
         left.gap = std::max(left.gap, joint.gap), left.angle = std::max(left.angle, joint.angle);
         left.curvature = std::max(left.curvature, joint.curvature);
     }
+    for (int i = 0; i < 4; ++i) left.gap = std::max(left.gap, outline.leftBehind(i));
     const bool isSmooth = patch.closed;
     show(surface, patch.surface.release(), "square");
     return isSmooth ? 0 : IsNotSmooth;

@@ -14,8 +14,9 @@ struct Square final : CommandOf<Square>, SquareShape {
     /// a curve over two points, or four.
     std::vector<Input<qx::Reference<qxDMD::Point>>> corners;
     Output<Dag_node*> surface;
-    std::array<int, 4> continuity = {1, 1, 1,
-                                     1};  ///< with what each side lies on: 0 position, 1 tangent, 2 curvature
+    /// With what each side lies on: 0 position, 1 tangent, 2 curvature. With 0 a free curve stays as it is. Else its ends turn where the
+    /// surface couldn't be smooth beside the next side.
+    std::array<int, 4> continuity = {1, 1, 1, 1};
     /// Free curves beside such a side leave what that lies on at these angles, in degrees. Each side has two: at its start, and at its end.
     std::array<bool, 4> keepsAngles = {};
     std::array<double, 8> angles = {};
@@ -44,5 +45,5 @@ struct Square final : CommandOf<Square>, SquareShape {
     int validate() const override;
     int run() override;
 
-    JointDeviation left;  ///< by the last run: how far it is from what lies beside it
+    JointDeviation left;  ///< by the last run: how far it is from what lies beside it, and from free curves
 };
