@@ -14,8 +14,8 @@ struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
     double length = 10;
     double turn = 20;       ///< in degrees, by how much more than the ground
     bool isTurned = false;  ///< to the other side of the curves: back over a surface that ends there
-    EndTrim trim =
-        EndTrim::None;  ///< where they leave before the curves; only curves once a user has untrimmed one
+    /// Where they leave before the curves. Once a user has untrimmed one of the others, only curves are left.
+    EndTrim trim = EndTrim::None;
     double tolerance = get_crv_fit_tolerance();
 
     Output<Dag_node*> group;
