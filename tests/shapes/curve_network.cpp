@@ -344,8 +344,8 @@ std::vector<zq_surface*> surfacesOf(const std::vector<NetworkFace>& faces) {
 }
 
 /// All along the edges that surfaces share, also where one runs beside several.
-JointDeviation largestAtJoints(const std::vector<zq_surface*>& surfaces, size_t count) {
-    const PatchworkEdges edges = edgesOf(surfaces, 0.01);
+JointDeviation largestAtJoints(const std::vector<zq_surface*>& surfaces, size_t count, double gap = 0.01) {
+    const PatchworkEdges edges = edgesOf(surfaces, gap);
     EXPECT_EQ(edges.joined.size(), count);
     JointDeviation most;
     const auto shares = [&](const EdgePart& part) {
@@ -386,31 +386,38 @@ std::pair<double, double> aboveDome(const std::vector<zq_surface*>& surfaces) {
     return {lowest, highest};
 }
 
-/// Cross curves end on the middle lines: the long edges there lie against several.
+/// Cross curves end on the middle lines: the long edges there lie against several. From a millimetre to a hundred metres.
 TEST(CurveNetworks, ArePulledOverEdgesThatLieAgainstSeveral) {
     const struct {
         const char* what;
+        double size;
         Point from, to;
-    } cases[] = {{"along the edge", {20, 33, 3}, {80, 33, 3}},
-                 {"across it", {50, 15, 3}, {50, 85, 3}},
-                 {"ending on it", {45, 50, 15}, {45, 66, 15}},
-                 {"over two of them", {30, 25, 3}, {75, 75, 3}}};
-    for (const auto& [what, from, to] : cases) {
+    } cases[] = {{"along the edge", 1, {20, 33, 3}, {80, 33, 3}},
+                 {"across it", 1000, {50, 15, 3}, {50, 85, 3}},
+                 {"ending on it", 1, {45, 50, 15}, {45, 66, 15}},
+                 {"over two of them", 0.01, {30, 25, 3}, {75, 75, 3}}};
+    for (const auto& [what, size, from, to] : cases) {
         SCOPED_TRACE(what);
         Curves lines, pull;
-        for (const double y : {0., 33., 66., 100.}) lines.add([=](double t) { return onDome(100 * t, y); });
-        for (const double x : {0., 100.}) lines.add([=](double t) { return onDome(x, 100 * t); });
-        lines.add([](double t) { return onDome(40, 66 * t); });
-        lines.add([](double t) { return onDome(70, 33 + 67 * t); });
-        const auto faces = MS_curve_network(lines.all);
+        const auto at = [size = size](double x, double y, double above = 0) {
+            const Point p = onDome(x, y, above);
+            return Point(size * p[0], size * p[1], size * p[2]);
+        };
+        for (const double y : {0., 33., 66., 100.}) lines.add([=](double t) { return at(100 * t, y); });
+        for (const double x : {0., 100.}) lines.add([=](double t) { return at(x, 100 * t); });
+        lines.add([=](double t) { return at(40, 66 * t); });
+        lines.add([=](double t) { return at(70, 33 + 67 * t); });
+        NetworkOptions options;
+        options.gap = 1e-3 * size;
+        const auto faces = MS_curve_network(lines.all, options);
         const std::vector<zq_surface*> surfaces = surfacesOf(faces);
         pull.add([&](double t) {
-            return onDome(std::lerp(from[0], to[0], t), std::lerp(from[1], to[1], t), from[2]);
+            return at(std::lerp(from[0], to[0], t), std::lerp(from[1], to[1], t), from[2]);
         });
-        const double off = MS_sculpt_patchwork(surfaces, {&pull.all[0].curve, 1}, 0.01);
-        EXPECT_TRUE(off >= 0 && off < 0.01) << off;
-        const JointDeviation joints = largestAtJoints(surfaces, 10);
-        EXPECT_LT(joints.gap, 1e-4);
+        const double off = MS_sculpt_patchwork(surfaces, {&pull.all[0].curve, 1}, 0.01 * size);
+        EXPECT_TRUE(off >= 0 && off < 0.01 * size) << off;
+        const JointDeviation joints = largestAtJoints(surfaces, 10, 0.01 * size);
+        EXPECT_LT(joints.gap, 1e-4 * size);
         EXPECT_LT(joints.angle * 180 / pi, 0.01);
         EXPECT_LT(joints.curvature, 0.01);
     }
