@@ -304,7 +304,10 @@ struct Drivers::Data {
     KernelSum& sum(size_t i) {
         if (i == sums.size()) {
             constexpr double kOfFirst[] = {1, 0.2, 0};
-            sums.push_back(std::make_unique<KernelSum>(rest, kOfFirst[i] * softness * size, tolerance));
+            // Surfaces that meet see how uneven space is between the places: it has to be even there.
+            constexpr double kFiner = 0.1;
+            sums.push_back(
+                std::make_unique<KernelSum>(rest, kOfFirst[i] * softness * size, kFiner * tolerance));
         }
         return *sums[i];
     }
