@@ -10,8 +10,9 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
     enum Status : int { NoFirst = 2, NoSecond = 4, NoBridge = 5, NoFillet = 12 };
 
     std::vector<Input<Dag_node*>> first, second, bridge;
-    bool isFlipped = false;     ///< the ball lies on the other side of the bridge
-    double from = 0, to = 1;    ///< the part of its way, in shares; only all of it cuts the sides
+    bool isFlipped = false;  ///< the ball lies on the other side of the bridge
+    /// The part of its way, in shares. Beyond its ends it goes on as it bends there; only all of it cuts the sides.
+    double from = 0, to = 1;
     bool showsContact = false;  ///< the curve along which it touches the bridge
     EndTrim trim = EndTrim::None;
     Bridge shown = Bridge::Stays;
@@ -28,8 +29,8 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
         io("second", second);
         io("bridge", bridge);
         io("isFlipped", isFlipped);
-        io("from", from, Range(0., 1.));
-        io("to", to, Range(0., 1.));
+        io("from", from, Range(-0.25, 1.));
+        io("to", to, Range(0., 1.25));
         io("showsContact", showsContact);
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("shown", shown, Range(Bridge::Stays, Bridge::Template));
@@ -46,5 +47,6 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
     void onLeaving() override { drawBridge(Bridge::Stays); }
 
  private:
+    int build();
     void drawBridge(Bridge how);
 };

@@ -65,10 +65,8 @@ int CornerBlend::run() {
         end.curves.push_back({std::move(cut.line)});
         end.behind.emplace_back(cut.behind[0], cut.behind[1]);
     }
-    showOnEach(cuts, takeCurves(ends));
-    showOnEach(baseCuts, takeCurves(baseEnds));
-    if (trim >= Trim::Surfaces) MO_trim_ends(ends, cuts);
-    if (baseTrim == EndTrim::Surfaces) MO_trim_ends(baseEnds, baseCuts);
+    showEnds(cuts, std::move(ends), trim == Trim::Shorten ? EndTrim::Surfaces : EndTrim(trim));
+    showEnds(baseCuts, std::move(baseEnds), baseTrim);
     return isSmooth ? 0 : NotSmooth;
 }
 

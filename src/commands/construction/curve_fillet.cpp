@@ -69,7 +69,10 @@ int CurveFillet::run() {
     if (!rests[0] || !rests[1] || !show(fillet, zq_copy(made.get()), "fillet")) return NoFillet;
     if (trim == Trim::Copies) {
         for (const int i : {0, 1}) curve(i).restore(input(i));
-        return showAll(copies, std::move(rests)) ? 0 : NoFillet;
+        for (const int i : {1, 0})  // what lies on a surface is never cut
+            if (!input(i).isFreeCurve()) rests.erase(rests.begin() + i);
+        if (!showAll(copies, std::move(rests), "trim_curve")) keepFirst(0, copies);
+        return 0;
     }
     keepFirst(0, copies);
     for (const int i : {0, 1}) {

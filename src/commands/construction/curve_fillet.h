@@ -28,7 +28,7 @@ struct CurveFillet final : CommandOf<CurveFillet> {
     Trim trim = Trim::None;
 
     Output<Dag_node*> fillet;
-    std::vector<Output<Dag_node*>> copies;  ///< what stays of the curves, one for each or none
+    std::vector<Output<Dag_node*>> copies;  ///< what stays of each curve in space, or none
     ShortenedCurve firstCurve, secondCurve;
 
     template <class Io>
