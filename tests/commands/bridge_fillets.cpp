@@ -80,6 +80,13 @@ TEST_F(BridgeFillets, ReplaceTheTopOfARib) {
     MSG_send_update();
     EXPECT_TRUE(isThere(a, -1));
 
+    Dag_node* other = sheet({0, 0, -1}, {100, 0, -1}, {0, 20, -1});
+    change(&fillet, &BridgeFillet::bridge, std::vector<Input<Dag_node*>>{other});
+    MSG_send_update();
+    EXPECT_TRUE(DU_is_unselectable(other) && !DU_is_unselectable(top));
+    change(&fillet, &BridgeFillet::bridge, std::vector<Input<Dag_node*>>{top});
+    MSG_send_update();
+
     // Without a ball that touches all, the last one stays, and what it was to replace is seen again.
     const auto shape = DAG_get_zq_surface(fillet.fillet)->cvs;
     lift(top, 200);

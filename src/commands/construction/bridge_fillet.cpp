@@ -27,14 +27,17 @@ SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines) {
 
 /// Who has hidden it otherwise keeps it so.
 void BridgeFillet::drawBridge(Bridge how) {
-    if (how == drawn) return;
-    const auto set = [&](Bridge mode, int isOn) {
-        if (mode == Bridge::Stays) return;
-        for (Dag_node* node : bridge)
-            DU_set_dagnode_display_type(node, mode == Bridge::Hides ? DU_INVISIBLE : DU_TEMPLATE, isOn);
+    std::vector<Dag_node*> now;
+    if (how != Bridge::Stays) now.assign(bridge.begin(), bridge.end());
+    if (how == drawn && now == drawnSo) return;
+    const auto set = [&](int isOn) {
+        if (drawn == Bridge::Stays) return;
+        for (Dag_node* node : drawnSo)
+            DU_set_dagnode_display_type(node, drawn == Bridge::Hides ? DU_INVISIBLE : DU_TEMPLATE, isOn);
     };
-    set(drawn, 0);
-    set(drawn = how, 1);
+    set(0);
+    drawn = how, drawnSo = std::move(now);
+    set(1);
 }
 
 int BridgeFillet::run() {
@@ -72,6 +75,11 @@ int BridgeFillet::build() {
     for (const int i : {0, 1})
         showEnds(i ? onSecond : onFirst, isCut ? endsOn(sides[i], made.contacts[i]) : SurfaceEnds(), trim);
     return 0;
+}
+
+void BridgeFillet::forget(const void* record) {
+    CommandOf::forget(record);
+    std::erase_if(drawnSo, [=](const Dag_node* node) { return node == record; });
 }
 
 int BridgeFillet::undo() {

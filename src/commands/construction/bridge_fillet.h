@@ -22,6 +22,7 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
     std::vector<Output<Dag_node*>> contact;  ///< one or none
     std::vector<Output<MO_Curve_on_Surface*>> onFirst, onSecond;
     Bridge drawn = Bridge::Stays;  ///< as the last run left it
+    std::vector<Dag_node*> drawnSo;
 
     template <class Io>
     void fields(Io& io) {
@@ -41,9 +42,11 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
         io("onFirst", onFirst);
         io("onSecond", onSecond);
         io("drawn", drawn, NotCopied);
+        io("drawnSo", drawnSo, Since(2));
     }
     int run() override;
     int undo() override;
+    void forget(const void* record) override;
     void onLeaving() override { drawBridge(Bridge::Stays); }
 
  private:

@@ -34,6 +34,12 @@ void CornerBlend::declare() {
 
 int CornerBlend::run() {
     if (blends.size() + base.size() != 4 || base.size() > 1) return WrongCount;
+    for (size_t i = 0; i < std::min(former.size(), shortened.size()); ++i) {
+        if (i < blends.size() && former[i] == blends[i].value) continue;
+        shortened[i].takeOver(former[i]), shortened[i].restore(former[i]);
+        shortened[i] = {};
+    }
+    former.assign(blends.begin(), blends.end());
     shortened.resize(blends.size());
     std::vector<ZqOwned<zq_surface>> shapes;
     for (size_t i = 0; i < blends.size(); ++i) {
@@ -68,6 +74,12 @@ int CornerBlend::run() {
     showEnds(cuts, std::move(ends), trim == Trim::Shorten ? EndTrim::Surfaces : EndTrim(trim));
     showEnds(baseCuts, std::move(baseEnds), baseTrim);
     return isSmooth ? 0 : NotSmooth;
+}
+
+void CornerBlend::forget(const void* record) {
+    CommandOf::forget(record);
+    std::ranges::replace_if(
+        former, [=](const Dag_node* node) { return node == record; }, nullptr);
 }
 
 int CornerBlend::undo() {
