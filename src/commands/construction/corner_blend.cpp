@@ -35,7 +35,7 @@ void CornerBlend::declare() {
 int CornerBlend::run() {
     if (blends.size() + base.size() != 4 || base.size() > 1) return WrongCount;
     for (size_t i = 0; i < std::min(former.size(), shortened.size()); ++i) {
-        if (i < blends.size() && former[i] == blends[i].value) continue;
+        if (!former[i] || (i < blends.size() && former[i] == blends[i].value)) continue;
         shortened[i].takeOver(former[i]), shortened[i].restore(former[i]);
         shortened[i] = {};
     }
