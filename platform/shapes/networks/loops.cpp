@@ -129,19 +129,19 @@ void cutCreases(Graph& graph, double angle) {
     bool isAny = false;
     for (size_t e = 0; e < uses.size(); ++e) {
         if (uses[e].size() != 2) continue;
-        isCrease[e] = graph.edges[e].isCrease;
+        const bool isAsked = graph.edges[e].isCrease;
+        isCrease[e] = isAsked;
         for (const bool end : {false, true}) {
-            const Vector &a = normals[cornerAt(uses[e][0], end)], &b = normals[cornerAt(uses[e][1], end)];
+            const int one = cornerAt(uses[e][0], end), other = cornerAt(uses[e][1], end);
+            const Vector &a = normals[one], &b = normals[other];
             constexpr double kNoPlane = 0.1;  // both sides run on into each other there
             if (a.length() > kNoPlane && b.length() > kNoPlane &&
                 cross(a, b).length() > std::sin(angle) * a.length() * b.length())
                 isCrease[e] = true;
+            else if (!isAsked)  // a crease may fade out
+                groups.join(one, other);
         }
-        if (isCrease[e])
-            isAny = true;
-        else
-            for (const bool end : {false, true})
-                groups.join(cornerAt(uses[e][0], end), cornerAt(uses[e][1], end));
+        isAny |= isCrease[e];
     }
     if (!isAny) return;
 
