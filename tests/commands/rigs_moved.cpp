@@ -165,6 +165,28 @@ TEST_F(RigsMoved, StayAsTheyAre) {
         }
 }
 
+TEST_F(RigsMoved, StayAsTheyAreBehindOtherCommands) {
+    // What another rig makes moves by its shape, and its node stays where it is.
+    Dag_node *target = plate(VO_getWorld()), *about = curve(VO_getWorld(), straight(20)),
+             *along = curve(VO_getWorld(), arc());
+    const auto rigOf = [](DeformRig kind, Dag_node* node, Dag_node* axis) -> Deform& {
+        auto made = std::make_unique<Deform>();
+        made->targets = {DagNodeInstance(node)}, made->rig = kind, made->axis = {on(axis)};
+        made->twist = {{0, 0}, {1, 1}};
+        return install(std::move(made));
+    };
+    Deform& twisted = rigOf(DeformRig::Twist, target, about);
+    Deform& bent = rigOf(DeformRig::Bend, twisted.results[0], along);
+    const std::vector<Point> before = placesOf(bent);
+    AffineMatrix move;
+    move.translate(70, -30, 500), move.rotate(Normal(1, 2, 3), 2.1);
+    edit([&] {
+        for (Dag_node* node : {target, about, along}) place(node, move);
+        MSG_send_update();
+    });
+    EXPECT_LT(farthest(before, move, placesOf(bent)), 0.02);
+}
+
 TEST_F(RigsMoved, TargetsAloneGoElsewhereOnTheAxis) {
     Dag_node* target = plate(VO_getWorld());
     auto made = std::make_unique<Deform>();

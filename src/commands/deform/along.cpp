@@ -1,81 +1,112 @@
 // Rigs that move as a whole: as a group that holds them, or with all that was picked.
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
+#include "application/tolerances.h"
 #include "application/undo.h"
-#include "base/rounding.h"
 #include "commands/commands.h"
 #include "commands/deform/deform.h"
 #include "commands/history.h"
 #include "display/entities/displayables.h"
 #include "events/events.h"
+#include "geometry/meshes/meshes.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
+#include "warps/drivers.h"
 
 using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
-/// For points. They turn with nothing.
-AffineMatrix placeAt(const Point& point) {
-    AffineMatrix place(0.);
-    place.setTranslation(point);
+DeformPlace placeOf(const DagNodeInstance& node) {
+    DeformPlace place{node.worldMatrix()};
+    if (const zq_surface* surface = node.isSurface() ? DAG_get_zq_surface(node.node()) : nullptr) {
+        for (const double u : {surface->u.start(), surface->u.end()})
+            for (const double v : {surface->v.start(), surface->v.end()})
+                place.marks.push_back(nurbs::pointAt(*surface, u, v));
+    } else if (const zq_spline* curve = DAG_get_zq_spline(node.node())) {
+        for (const double t : {curve->start(), std::midpoint(curve->start(), curve->end()), curve->end()})
+            place.marks.push_back(nurbs::pointAt(*curve, t));
+    } else if (node.hasMesh()) {
+        const auto& vertices = DAG_get_mesh(node.node())->mesh.vertices;
+        constexpr size_t kParts = 3;
+        for (size_t i = 0; i <= kParts && !vertices.empty(); ++i)
+            place.marks.emplace_back(vertices[(vertices.size() - 1) * i / kParts].data());
+    }
+    for (Point& mark : place.marks) mark = mark * place.matrix;
     return place;
 }
-AffineMatrix placeOf(Dag_node* node) {
-    return DagNodeInstance(node).worldMatrix();
+DeformPlace placeOf(const MoContact& contact) {
+    DeformPlace place;
+    if (contact.node()) place.matrix = contact.instance().worldMatrix();
+    if (const zq_spline* curve = contact.xyzCurve(true))
+        for (const double t : {curve->start(), std::midpoint(curve->start(), curve->end()), curve->end()})
+            place.marks.push_back(nurbs::pointAt(*curve, t));
+    return place;
 }
-AffineMatrix placeOf(const DagNodeInstance& node) {
-    return node.worldMatrix();
+DeformPlace placeOf(const qx::Reference<qxDMD::Point>& point) {
+    return {.marks = {point->position()}};
 }
-AffineMatrix placeOf(const MoContact& contact) {
-    return contact.node() ? contact.instance().worldMatrix() : AffineMatrix();
-}
-AffineMatrix placeOf(const qx::Reference<qxDMD::Point>& point) {
-    return placeAt(point->position());
-}
-AffineMatrix placeOf(const VO_Displayable* displayable) {
+DeformPlace placeOf(const VO_Displayable* displayable) {
     Point at;
     displayable->position(at.data());
-    return placeAt(at);
+    return {.marks = {at}};
+}
+DeformPlace placeOf(Dag_node* body, const DeformBody& rest) {
+    DeformPlace place{DagNodeInstance(body).worldMatrix()};
+    constexpr size_t kParts = 3;
+    for (size_t i = 0; i <= kParts && !rest.rest.empty(); ++i)
+        place.marks.push_back(rest.rest[(rest.rest.size() - 1) * i / kParts] * place.matrix);
+    return place;
 }
 
-bool isSamePlace(const AffineMatrix& a, const AffineMatrix& b) {
-    const double reach = 1 + Vector(a.translation()).length();
-    for (const int i : {0, 1, 2})
-        if (!((a.axis(i) - b.axis(i)).length() <= qx::kNothing * std::max(1.0, a.axis(i).length())))
-            return false;
-    return distance(a.translation(), b.translation()) <= qx::kNothing * reach;
+/// What may have moved all: that of the first node that has moved, or else what brings the marks together.
+AffineMatrix moveBetween(const std::vector<DeformPlace>& before, const std::vector<DeformPlace>& now) {
+    std::vector<Point> from, to;
+    for (size_t i = 0; i < before.size(); ++i) {
+        if (const auto back = before[i].matrix.inverse(); back && !(before[i].matrix == now[i].matrix))
+            return *back * now[i].matrix;
+        from.insert(from.end(), before[i].marks.begin(), before[i].marks.end());
+        to.insert(to.end(), now[i].marks.begin(), now[i].marks.end());
+    }
+    return from == to || from.size() != to.size() ? AffineMatrix() : qxWarp::nearestRigid(from, to);
+}
+
+/// All marks have gone along, but for how closely commands work, which is nothing beside the move.
+bool hasMovedAll(const AffineMatrix& move, const std::vector<DeformPlace>& before,
+                 const std::vector<DeformPlace>& now) {
+    constexpr double kBesideMove = 1e-4;
+    double way = 0, off = 0;
+    for (size_t i = 0; i < before.size(); ++i) {
+        if (before[i].marks.size() != now[i].marks.size()) return false;
+        for (size_t k = 0; k < before[i].marks.size(); ++k) {
+            way = std::max(way, distance(before[i].marks[k], now[i].marks[k]));
+            off = std::max(off, distance(before[i].marks[k] * move, now[i].marks[k]));
+        }
+    }
+    return way > 0 && off <= std::min(kBesideMove * way, get_max_continuity_gap());
 }
 
 }  // namespace
 
-/// Calls `visit(thing)` with all that it reads, and with its bodies.
-template <class Visit>
-static void eachRead(const Deform& deform, const Visit& visit) {
-    command_fields::eachThingOf(const_cast<Deform&>(deform), [&]<class T>(const T& thing) {
-        if constexpr (command_fields::isInput<T>) visit(thing.value);
+std::vector<DeformPlace> Deform::currentPlaces() const {
+    std::vector<DeformPlace> now;
+    command_fields::eachThingOf(self(), [&]<class T>(const T& thing) {
+        if constexpr (command_fields::isInput<T>) now.push_back(placeOf(thing.value));
     });
-    for (Dag_node* body : deform.bodies) visit(body);
-}
-
-std::vector<AffineMatrix> Deform::currentPlaces() const {
-    std::vector<AffineMatrix> now;
-    eachRead(*this, [&](const auto& thing) { now.push_back(placeOf(thing)); });
+    for (size_t i = 0; i < bodies.size(); ++i) now.push_back(placeOf(bodies[i], restBodies[i]));
     return now;
 }
 
 void Deform::goAlong() {
-    std::vector<AffineMatrix> now = currentPlaces();
-    const std::vector<AffineMatrix> before = std::exchange(places, std::move(now));
+    const std::vector<DeformPlace> before = std::exchange(places, currentPlaces());
     if (before.empty()) settleDrivers();
     if (before.size() != places.size()) return;
-    const auto from = std::ranges::find_if(before, &AffineMatrix::isInvertible);
-    if (from == before.end()) return;
-    const AffineMatrix move = *from->inverse() * places[from - before.begin()];
-    if (!move.isInvertible() || isSamePlace(move, AffineMatrix())) return;
-    for (size_t i = 0; i < before.size(); ++i)
-        if (!isSamePlace(before[i] * move, places[i])) return;
-    moveRest(move);
+    const AffineMatrix move = moveBetween(before, places);
+    if (move.isInvertible() && hasMovedAll(move, before, places)) moveRest(move);
 }
 
 void Deform::moveRest(const AffineMatrix& move) {
@@ -100,13 +131,6 @@ void Deform::moveRest(const AffineMatrix& move) {
 }
 
 void Deform::onContentsMoved(const Dag_node* node, const AffineMatrix& move) {
-    const std::optional<AffineMatrix> back = move.inverse();
-    size_t i = 0;
-    eachRead(*this, [&](const auto& thing) {
-        if (i < places.size() && CommandThing(thing).node == node)
-            places[i] = back ? *back * places[i] : AffineMatrix(0.);
-        ++i;
-    });
     // What was a mirror image by its place is one by its shape now: see `placementOn`.
     const auto isGoal = [=](const auto& inputs) { return !inputs.empty() && inputs[0]->node() == node; };
     if (move.det3x3() < 0 && (isGoal(axis) || isGoal(onto))) {

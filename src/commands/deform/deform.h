@@ -59,12 +59,27 @@ void fields(Io& io, DeformBody& body) {
 /// How much a twist has turned at a share of the axis, in radians.
 struct DeformTurn {
     double share = 0, angle = 0;
+    bool operator==(const DeformTurn&) const = default;
 };
 
 template <class Io>
 void fields(Io& io, DeformTurn& turn) {
     io("share", turn.share, Range(0., 1.));
     io("angle", turn.angle);
+}
+
+/// Where a thing that a rig reads was when it ran last.
+struct DeformPlace {
+    qxLinear::AffineMatrix matrix = {};  ///< of its node
+    std::vector<qxLinear::Point> marks =
+        {};  ///< places on it, in the world: what another command makes moves by its shape alone
+    bool operator==(const DeformPlace&) const = default;
+};
+
+template <class Io>
+void fields(Io& io, DeformPlace& place) {
+    io("matrix", place.matrix);
+    io("marks", place.marks);
 }
 
 /// Where there are several results for each target, all of the first place come first.
@@ -131,8 +146,7 @@ struct Deform final : CommandOf<Deform> {
     bool showsTargets = false;
     bool showsBoth = false;
 
-    /// Where all that it reads stood when it ran last, and what it changes in place: see `goAlong`.
-    std::vector<qxLinear::AffineMatrix> places;
+    std::vector<DeformPlace> places;  ///< of all that it reads, and of bodies: see `goAlong`
     /// From the space that drivers are at rest in: that of the first target, as it was drawn.
     qxLinear::AffineMatrix driverSpace;
 
@@ -213,8 +227,7 @@ struct Deform final : CommandOf<Deform> {
     void goAlong();
     void moveRest(const qxLinear::AffineMatrix& move);
     void settleDrivers();
-    /// For each thing that it reads.
-    std::vector<qxLinear::AffineMatrix> currentPlaces() const;
+    std::vector<DeformPlace> currentPlaces() const;
 
     // Nothing where the rig has no warp; the text says why.
     std::vector<DeformMove> moves(std::string& problem);
