@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <unordered_map>
 
 #include "base/linear/shapes.h"
 #include "base/os/tasks.h"
@@ -120,6 +121,7 @@ class PartMaker {
         m_faces.sort();
         m_vertices.sort();
         for (const int32_t v : m_vertices.all()) part.points.push_back(cage.vertex(v));
+        for (const int32_t v : m_vertices.all()) partFans(v);
         part.isWanted.assign(m_faces.all().size(), 0);
         for (const int32_t f : m_faces.all()) addFace(f);
         for (const int32_t f : wanted) part.isWanted[place(f)] = 1;
@@ -134,7 +136,7 @@ class PartMaker {
             m_cage.eachSide(f, [&](int32_t e) {
                 if (m_cage.twin(e) != kNone || !isOn(mirror, m_cage.from(e)) || !isOn(mirror, m_cage.to(e)))
                     return;
-                for (const int32_t v : {m_cage.from(e), m_cage.to(e)}) image[m_vertices[v]] = m_vertices[v];
+                for (const int v : {pointAt(e), pointAt(m_cage.next(e))}) image[v] = v;
             });
         if (std::all_of(image.begin(), image.end(), [](int i) { return i == kNone; })) return;
         for (int i = 0; i < count; ++i) {
@@ -183,7 +185,7 @@ class PartMaker {
         };
         for (const int32_t e : chain) {
             const int32_t twin = m_cage.twin(e);
-            const int a = m_vertices[m_cage.from(e)], b = m_vertices[m_cage.to(e)];
+            const int a = pointAt(e), b = pointAt(m_cage.next(e));
             std::erase_if(part.creases, [&](const CagePart::Crease& c) {
                 return (c.from == a && c.to == b) || (c.from == b && c.to == a);
             });
@@ -200,6 +202,23 @@ class PartMaker {
     CagePart part;
 
  private:
+    /// Faces that touch in a vertex alone know nothing of each other: each fan has a point of its own.
+    void partFans(int32_t v) {
+        int all = 0, first = 0;
+        m_cage.eachFrom(v, [&](int32_t) { ++all; });
+        m_cage.eachInFan(m_cage.anyFrom(v), [&](int32_t) { ++first; });
+        if (first == all) return;
+        const std::vector<int32_t> fans = m_cage.fans(v);
+        for (size_t i = 1; i < fans.size(); ++i) {
+            m_cage.eachInFan(fans[i], [&](int32_t e) { m_parted[e] = int(part.points.size()); });
+            part.points.push_back(m_cage.vertex(v));
+        }
+    }
+    /// Where a half-edge starts.
+    int pointAt(int32_t e) const {
+        const auto parted = m_parted.empty() ? m_parted.end() : m_parted.find(e);
+        return parted == m_parted.end() ? m_vertices[m_cage.from(e)] : parted->second;
+    }
     bool isOn(const CageMirror& mirror, int32_t v) const {
         return std::abs(mirror.plane.eval(m_cage.vertex(v))) <= mirror.tolerance;
     }
@@ -217,19 +236,19 @@ class PartMaker {
         int sides = 0;
         m_cage.eachSide(f, [&](int32_t e) {
             ++sides;
-            const int from = m_vertices[m_cage.from(e)];
-            part.corners.push_back(from);
+            part.corners.push_back(pointAt(e));
             const int32_t twin = m_cage.twin(e);
             const bool isFirst = twin == kNone || twin > e || m_faces[m_cage.faceOf(twin)] == kNone;
             if (isFirst && m_cage.edge(e) > 0)
                 part.creases.push_back(
-                    {from, m_vertices[m_cage.to(e)], std::min(m_cage.edge(e).sharpness, qxDGD::kSharp)});
+                    {pointAt(e), pointAt(m_cage.next(e)), std::min(m_cage.edge(e).sharpness, qxDGD::kSharp)});
         });
         part.sides.push_back(sides);
     }
 
     const SubdivControlCage& m_cage;
     Renumbering m_faces, m_vertices;
+    std::unordered_map<int32_t, int> m_parted;  ///< half-edges that start at such a point
 };
 
 /// How the control points of one spline follow from the pieces of a square. Squares whose pieces lie alike share it.
