@@ -223,7 +223,8 @@ void DISP_place_copy(VO_Displayable*& copy, const VO_Displayable* original, cons
     if (copy->kind() == DISP_PLANE) {
         const Vector x = state.axes.axis(0) * place, y = state.axes.axis(1) * place, z = cross(x, y);
         state.size[0] *= x.length(), state.size[1] *= y.length();
-        state.axes.setFrame({0, 0, 0}, x / x.length(), y / y.length(), z / z.length());
+        if (z.length2() > 0)  // else it has shrunk to a point, and keeps its axes
+            state.axes.setFrame({0, 0, 0}, x / x.length(), y / y.length(), z / z.length());
     }
     putInto(copy, state);
 }
