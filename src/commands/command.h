@@ -157,7 +157,7 @@ class BaseCommand {
     virtual bool onCosDeleted(MO_Curve_on_Surface* curve) { return false; }
     virtual bool onDisplayableDeleted(VO_Displayable* displayable) { return false; }
 
-    /// Another thing takes the place of an input. False when there is no such input, or it can't be that.
+    /// Another thing takes the place of an input, wherever that is one. False when there is no such input, or it can't be that.
     virtual bool replace(const CommandThing& input, const CommandThing& replacement) { return false; }
     /// The node's instance stands for it from now on.
     virtual void onInstanced(Dag_node* node, Dag_node* instance) {}
@@ -401,8 +401,8 @@ class CommandOf : public BaseCommand {
         bool isDone = false;
         command_fields::eachThingOf(self(), [&]<class T>(T& thing) {
             if constexpr (command_fields::isInput<T>)
-                if (!isDone && CommandThing(thing.value) == input)
-                    isDone = command_fields::take(thing.value, replacement);
+                if (CommandThing(thing.value) == input)
+                    isDone |= command_fields::take(thing.value, replacement);
         });
         return isDone;
     }

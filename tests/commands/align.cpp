@@ -276,6 +276,17 @@ TEST_F(Alignments, ThrowAnEdgeOntoASurface) {
     };
     for (const double u : {0., 0.4, 1.}) lands(u);
     ASSERT_EQ(align.projected.size(), 1);
+
+    // Its edge is still the user's, who pulls a corner to the side.
+    const double leg = align.leg(0, 1, true);
+    zq_surface* pulled = zq_srf_copy(DAG_get_zq_surface(slave));
+    pulled->cv(0, 0)[1] -= 0.5 * pulled->weight(0, 0);
+    DAG_replace_zq_surface(slave, pulled);
+    MSG_send_update();
+    double corner[4];
+    zq_eval_srf_0(0, DAG_get_zq_surface(slave)->v.start(), DAG_get_zq_surface(slave), corner);
+    EXPECT_NEAR(corner[1], 0, 1e-9);
+    EXPECT_NEAR(align.leg(0, 1, true), leg, 1e-3 * leg);
     EXPECT_EQ(align.projected[0]->surfaceNode, ground);
 
     // Where it runs off the surface, all stays as it is.
@@ -333,6 +344,35 @@ TEST_F(Alignments, CurvesRunOnIntoCurvesAndSurfaces) {
         EXPECT_LT(off(0), 1e-9);
         EXPECT_GT(off(-0.1), 1e-6);
         EXPECT_NEAR(std::log2(off(-0.1) / off(-0.05)), 4, 0.5);
+    }
+}
+
+TEST_F(Alignments, CurvesStayWhereTheyAreOnAnotherMaster) {
+    const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
+        Dag_node* node = DAG_new_spline_node(zq_bs_line_t2pt(0, 1, from.data(), to.data()), "line");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    Dag_node *const slave = line({2, 1, 0}, {3, 8, 0}), *const master = line({0, 0, 0}, {10, 0, 0});
+    // The same way backwards, and further
+    Dag_node* const other = line({10, 0, 1}, {-10, 0, 1});
+    auto made = std::make_unique<Align>();
+    for (const int end : {0, 1}) {
+        made->setSlave(DagNodeInstance(slave), end);
+        ASSERT_TRUE(made->setMasters(end, {MoContact(DagNodeInstance(master))}));
+    }
+    Align& align = install(std::move(made));
+    ASSERT_EQ(MO_cmd_execute(align.command()), 0);
+    ASSERT_TRUE(MO_cmd_replace(align.command(), MoContact(DagNodeInstance(master)),
+                               MoContact(DagNodeInstance(other))));
+    DAG_delete_node(master);
+    MSG_send_update();
+    ASSERT_TRUE(align.command()->isThere());
+    for (const int end : {0, 1}) {
+        double P[4];
+        zq_eval_bs_0(end, DAG_get_zq_spline(slave), P);
+        EXPECT_NEAR(P[0], 2 + end, 1e-6);
+        EXPECT_NEAR(P[2], 1, 1e-6);
     }
 }
 

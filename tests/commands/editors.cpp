@@ -10,6 +10,7 @@
 #include "commands/editors/symmetric_align.h"
 #include "construction/blends/blend_curves.h"
 #include "events/events.h"
+#include "geometry/edits/parameter_edits.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -247,6 +248,15 @@ TEST_F(Editors, CurvesMeetASurfaceSomewhereAlong) {
     expectMet(0);
     move(sphere, 0, 0, 4);
     expectMet(4);
+    double place[4], now[4];
+    zq_eval_bs_0(2.5, DAG_get_zq_spline(curve), place);
+    edit([&] {
+        EXPECT_TRUE(mo_srf_node_reverse_dir(sphere, UvChange::ReverseU));
+        EXPECT_TRUE(mo_srf_node_reverse_dir(sphere, UvChange::Swap));
+    });
+    MSG_send_update();
+    zq_eval_bs_0(2.5, DAG_get_zq_spline(curve), now);
+    for (int c = 0; c < 3; ++c) EXPECT_NEAR(now[c], place[c], 1e-9) << "whatever its parameters are called";
 
     // What can't be met leaves the curve as it was.
     Dag_node* other = wave(6);

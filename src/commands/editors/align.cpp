@@ -10,6 +10,7 @@
 #include "geometry/edits/reshape.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -80,8 +81,9 @@ std::vector<JoinedRows> AlignOf<Kind>::joinedRows() const {
     const auto asked = orders();
     for (size_t i = 0; i < sides.size(); ++i)
         if (sides[i].isComplete())
-            rows.push_back(
-                {edgeOf(sides[i]), asked[i], sides[i].calmRows, sides[i].way == AlignSide::Way::Along});
+            rows.push_back({edgeOf(sides[i]), asked[i], sides[i].calmRows,
+                            sides[i].way == AlignSide::Way::Along,
+                            sides[i].way == AlignSide::Way::Projected});
     return rows;
 }
 
@@ -151,13 +153,26 @@ bool AlignOf<Kind>::setMasters(int side, const std::vector<MoContact>& chain) {
     }
     const std::vector<int32_t> before = std::exchange(sides[side].masters, numbers);
     for (auto number = before.rbegin(); number != before.rend(); ++number) dropMaster(*number);
-    if (isCurve()) {
-        const ZqOwned<zq_surface> shape = shapeNow();
-        transform(*shape, (*slave)->worldMatrix());
-        const Joint joint = chainAsNeighbour(chain);
-        if (joint) sides[side].place = shareNearest(joint, endOf(*shape, sides[side].boundary));
-    }
+    findPlace(sides[side], false);
     return true;
+}
+
+/// Next to where the slave is: a curve's end, or the ends of an edge that keeps to a part of the masters.
+template <class Kind>
+void AlignOf<Kind>::findPlace(AlignSide& side, bool keepsEnd) const {
+    const ZqOwned<zq_surface> shape = shapeNow();
+    const Joint joint = shape ? chainAsNeighbour(mastersOf(side)) : Joint();
+    if (!joint) return;
+    transform(*shape, (*slave)->worldMatrix());
+    if (isCurve()) {
+        const bool wasAtEnd = side.place == 0 || side.place == 1;
+        side.place = shareNearest(joint, endOf(*shape, side.boundary));
+        if (keepsEnd && wasAtEnd) side.place = std::round(side.place);
+    } else if (side.from != 0 || side.to != 1) {
+        const ZqOwned<zq_spline> edge(zq_bs_srf_e(shape.get(), side.boundary));
+        side.from = shareNearest(joint, nurbs::pointAt(*edge, edge->start()));
+        side.to = shareNearest(joint, nurbs::pointAt(*edge, edge->end()));
+    }
 }
 
 /// Unless a checkpoint needs it
@@ -297,7 +312,14 @@ template <class Kind>
 bool AlignOf<Kind>::replace(const CommandThing& input, const CommandThing& replacement) {
     // The slave goes on as itself, and never as its own master.
     if (slave && (input == CommandThing(slave->value) || replacement.node == (*slave)->node())) return false;
-    return CommandOf<Kind>::replace(input, replacement);
+    std::vector<bool> areReplaced;
+    for (const auto& master : masters) areReplaced.push_back(CommandThing(*master) == input);
+    if (!CommandOf<Kind>::replace(input, replacement)) return false;
+    if (replacement.node == input.node) return true;  // the same place, by other parameters
+    for (AlignSide& side : sides)
+        if (std::ranges::any_of(side.masters, [&](int32_t number) { return areReplaced[number]; }))
+            findPlace(side, true);
+    return true;
 }
 
 // ---- What it can do without

@@ -183,6 +183,7 @@ struct AlignOf : CommandOf<Kind> {
     void rebuild();
     qxLinear::Vector directionOf(const AlignSide& side) const;
     std::vector<MoContact> mastersOf(const AlignSide& side) const;
+    void findPlace(AlignSide& side, bool keepsEnd) const;
     int findGoal(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const;
     int project(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const;
     void takeMasterLegs(const AlignSide& side, const JoinedRows& rows, zq_surface& inWorld) const;

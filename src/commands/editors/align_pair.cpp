@@ -221,6 +221,14 @@ int AlignPair::joinBoundaries() {
     return ALIGN_DONE;
 }
 
+bool AlignPair::copySettings(const BaseCommand& from) {
+    const std::vector<AlignPartner> own = partners;
+    if (!CommandOf::copySettings(from)) return false;
+    for (const int i : {0, 1}) partners[i].at = own[i].at, partners[i].share = own[i].share;
+    picked.reset();
+    return true;
+}
+
 /// The direction stays as it was.
 bool AlignPair::onDisplayableDeleted(VO_Displayable* displayable) {
     if (VO_undo_is_active()) return true;

@@ -76,6 +76,8 @@ struct AlignPair final : CommandOf<AlignPair> {
     }
     void declare() override;
     int run() override;
+    /// Where the two meet is their own.
+    bool copySettings(const BaseCommand& from) override;
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
 
  private:

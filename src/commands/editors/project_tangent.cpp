@@ -1,6 +1,7 @@
 #include "commands/editors/project_tangent.h"
 
 #include <cmath>
+#include <utility>
 
 #include "commands/commands.h"
 #include "commands/history.h"
@@ -36,7 +37,33 @@ void ProjectTangent::declare() {
     command_fields::Things things;
     command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
     things.targets.push_back(curve->node());
+    things.constructors.push_back(MoContact(*surface, MO_CmdContact::AtU, uv[0], {uv[1], uv[1]}));
     MO_cmd_set_references(command(), things.constructors, things.targets);
+}
+
+bool ProjectTangent::replace(const CommandThing& input, const CommandThing& replacement) {
+    const auto isPlace = [](const CommandThing& thing) {
+        return thing.contact && thing.contact->contact().isLine() &&
+               thing.contact->contact().min == thing.contact->contact().max;
+    };
+    if (!isPlace(input)) return CommandOf::replace(input, replacement);
+    if (!isPlace(replacement)) return false;
+    const MO_CmdContact& place = replacement.contact->contact();
+    uv = {place.value, place.min};
+    if (place.type == MO_CmdContact::AtV) std::swap(uv[0], uv[1]);
+    surface = replacement.contact->instance();
+    return true;
+}
+
+/// A curve on the surface takes the place along.
+void ProjectTangent::stayOnContact() {
+    const zq_spline* line = contact && (*contact)->contact().curve ? (*contact)->uvCurve() : nullptr;
+    if (!line) return;
+    double t = 0, place[4] = {};
+    const double last[4] = {uv[0], uv[1]};
+    zq_cls_pt_bs(line, last, &t);
+    zq_eval_bs_0(t, line, place);
+    uv = {place[0], place[1]};
 }
 
 std::optional<Vector> ProjectTangent::tangentOf(const Vector& now, const zq_surface& inWorld,
@@ -78,6 +105,7 @@ int ProjectTangent::run() {
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface->node(), surface->path());
     const zq_spline* own = DAG_get_zq_spline(curve->node());
     if (!inWorld || !own || own->spans < 1) return NoPlace;
+    stayOnContact();
     const auto ground = groundOn(*inWorld, uv.data(), JointOrder::Curvature);
     if (!ground) return NoPlace;
 

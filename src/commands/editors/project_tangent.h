@@ -19,7 +19,7 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
 
     Input<DagNodeInstance> curve;
     Input<DagNodeInstance> surface;
-    std::optional<Input<MoContact>> contact;  ///< on the surface, where it was picked on one
+    std::optional<Input<MoContact>> contact;  ///< on the surface, where it was picked on one: the place stays there
     std::array<double, 2> uv{};               ///< the place on the surface
     double t = 0;                             ///< the curve's parameter there
     Way way = Way::InPlane;
@@ -43,11 +43,14 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
     void declare() override;
     int run() override;
     int undo() override { return 0; }  // the curve is the user's
+    /// Also the place, which has other parameters when the surface gets some.
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
 
     /// The last one that holds the curve at this parameter.
     static MO_Command* find(const Dag_node* curve, double t);
 
  private:
+    void stayOnContact();
     std::optional<qxLinear::Vector> tangentOf(const qxLinear::Vector& now, const zq_surface& inWorld,
                                               const qxLinear::Vector& normal) const;
 };
