@@ -42,6 +42,7 @@
 #include "shapes/regions/uv_curve.h"
 
 struct MO_Command;
+struct NewParameters;
 
 /// Behind the field for how far a result may be from the exact shape.
 inline constexpr AtLeast FitTolerance(1e-6);
@@ -159,6 +160,9 @@ class BaseCommand {
 
     /// Another thing takes the place of an input, wherever that is one. False when there is no such input, or it can't be that.
     virtual bool replace(const CommandThing& input, const CommandThing& replacement) { return false; }
+    /// A curve or surface that it reads has other parameters. Contacts follow by themselves; other places that it holds in them are its own
+    /// affair. False where there are none.
+    virtual bool onNewParameters(Dag_node* node, const NewParameters& parameters) { return false; }
     /// The node's instance stands for it from now on.
     virtual void onInstanced(Dag_node* node, Dag_node* instance) {}
     /// A record that it names is being freed: nothing may point to it any more.

@@ -8,6 +8,7 @@
 #include "commands/commands.h"
 #include "commands/editors/align_pair.h"
 #include "events/events.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -17,6 +18,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -130,6 +132,28 @@ TEST_F(Alignments, HoldWhenEitherIsEdited) {
         MSG_send_update();
         expectJoined(slave, master, order);
         EXPECT_NEAR(align.leg(0, 1, true), 1.5 * leg, 0.01 * leg) << "legs are";
+    }
+}
+
+/// Whoever turns a surface round means its normals, not its joints.
+TEST_F(Alignments, KeepTheirEdgeWhateverItIsCalled) {
+    for (const UvChange change : {UvChange::ReverseV, UvChange::ReverseU, UvChange::Swap}) {
+        SCOPED_TRACE(static_cast<int>(change));
+        Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
+        Align& align = joined(slave, master, JointOrder::Tangent);
+        const ZqOwned<zq_surface> before(zq_srf_copy(DAG_get_zq_surface(slave)));
+        const auto expectSame = [&](bool isTurned) {
+            ZqOwned<zq_surface> now(zq_srf_copy(DAG_get_zq_surface(slave)));
+            if (isTurned) MO_turn_surface(now.get(), change);
+            for (size_t i = 0; i < before->cvs.size(); ++i) ASSERT_NEAR(now->cvs[i], before->cvs[i], 1e-9);
+        };
+        edit([&] { ASSERT_TRUE(mo_srf_node_reverse_dir(slave, change)); });
+        MSG_send_update();
+        expectSame(true);
+        lift(master, 1);
+        lift(master, 0);
+        EXPECT_EQ(align.command()->status, 0);
+        expectSame(true);
     }
 }
 
@@ -363,6 +387,10 @@ TEST_F(Alignments, CurvesStayWhereTheyAreOnAnotherMaster) {
     }
     Align& align = install(std::move(made));
     ASSERT_EQ(MO_cmd_execute(align.command()), 0);
+    edit([&] {
+        for (Dag_node* const node : {slave, master})
+            ASSERT_TRUE(MO_reverse_curve(DAG_get_spline_surface(node)));
+    });
     ASSERT_TRUE(MO_cmd_replace(align.command(), MoContact(DagNodeInstance(master)),
                                MoContact(DagNodeInstance(other))));
     DAG_delete_node(master);
@@ -371,7 +399,7 @@ TEST_F(Alignments, CurvesStayWhereTheyAreOnAnotherMaster) {
     for (const int end : {0, 1}) {
         double P[4];
         zq_eval_bs_0(end, DAG_get_zq_spline(slave), P);
-        EXPECT_NEAR(P[0], 2 + end, 1e-6);
+        EXPECT_NEAR(P[0], 3 - end, 1e-6) << "it runs backwards by now";
         EXPECT_NEAR(P[2], 1, 1e-6);
     }
 }

@@ -18,6 +18,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/layers/layers.h"
 #include "scene/places/transform.h"
@@ -200,9 +201,12 @@ TEST_F(Editors, JoinsWithTheMirrorImageStandUpright) {
     moveVertex(curve, 1, {0, 0, 3});
     expectUpright();
     EXPECT_NEAR(vertex(curve, 0)[2], edge[2] + 3, 1e-9) << "the end has followed";
-    const auto cvs = DAG_get_zq_spline(curve)->cvs;
-    EXPECT_EQ(MO_cmd_execute(command), 0);
-    EXPECT_EQ(DAG_get_zq_spline(curve)->cvs, cvs);
+    for (const bool isTurned : {false, true}) {
+        if (isTurned) edit([&] { MO_reverse_curve(DAG_get_spline_surface(curve)); });
+        const auto cvs = DAG_get_zq_spline(curve)->cvs;
+        EXPECT_EQ(MO_cmd_execute(command), 0);
+        EXPECT_EQ(DAG_get_zq_spline(curve)->cvs, cvs) << isTurned;
+    }
 }
 
 TEST_F(Editors, CagesJoinTheirMirrorImage) {

@@ -6,6 +6,7 @@
 
 #include "application/tolerances.h"
 #include "commands/commands.h"
+#include "commands/new_parameters.h"
 #include "display/entities/displayables.h"
 #include "geometry/edits/reshape.h"
 #include "geometry/joint_neighbours.h"
@@ -319,6 +320,37 @@ bool AlignOf<Kind>::replace(const CommandThing& input, const CommandThing& repla
     for (AlignSide& side : sides)
         if (std::ranges::any_of(side.masters, [&](int32_t number) { return areReplaced[number]; }))
             findPlace(side, true);
+    return true;
+}
+
+/// A slave that is turned round is joined where it was.
+template <class Kind>
+bool AlignOf<Kind>::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    const bool isSlave = slave && node == (*slave)->node();
+    const auto followSide = [&](AlignSide& side) {
+        if (isSlave && side.isUsed())
+            side.boundary = isCurve() ? side.boundary ^ int(parameters.isReversed(false))
+                                      : parameters.edge(side.boundary);
+        const bool isMaster = side.masters.size() == 1 && masters[side.masters[0]]->isFreeCurve() &&
+                              masters[side.masters[0]]->node() == node;
+        if (isMaster && parameters.isReversed(false))
+            side.place = 1 - side.place, side.from = 1 - side.from, side.to = 1 - side.to;
+    };
+    const auto follow = [&](std::vector<AlignSide>& its, AlignShapes& kept, AlignStructure& asked) {
+        for (AlignSide& side : its) followSide(side);
+        if (!isSlave) return;
+        for (OwnShape<zq_surface>* shape : {&kept.original, &kept.free, &kept.joined}) {
+            if (!isCurve() || !*shape)
+                *shape = parameters.shape(*shape);
+            else if (const auto curve = parameters.shape(OwnShape<zq_spline>(curveOf(**shape))))
+                *shape = sheetOf(*curve);
+        }
+        if (!parameters.areSwapped) return;
+        std::swap(asked.degreeU, asked.degreeV), std::swap(asked.spansU, asked.spansV);
+    };
+    follow(sides, shapes, structure);
+    for (AlignCheckpoint& checkpoint : checkpoints)
+        follow(checkpoint.sides, checkpoint.shapes, checkpoint.structure);
     return true;
 }
 

@@ -170,6 +170,7 @@ struct AlignOf : CommandOf<Kind> {
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onDagDeleted(Dag_node* node) override;
     bool onCosDeleted(MO_Curve_on_Surface* curve) override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
  private:
     struct Goal;

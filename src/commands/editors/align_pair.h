@@ -79,6 +79,7 @@ struct AlignPair final : CommandOf<AlignPair> {
     /// Where the two meet is their own.
     bool copySettings(const BaseCommand& from) override;
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
  private:
     bool moves(int partner) const;

@@ -1,10 +1,10 @@
 #include "commands/editors/project_tangent.h"
 
 #include <cmath>
-#include <utility>
 
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/new_parameters.h"
 #include "geometry/edits/reshape.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -37,21 +37,12 @@ void ProjectTangent::declare() {
     command_fields::Things things;
     command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
     things.targets.push_back(curve->node());
-    things.constructors.push_back(MoContact(*surface, MO_CmdContact::AtU, uv[0], {uv[1], uv[1]}));
     MO_cmd_set_references(command(), things.constructors, things.targets);
 }
 
-bool ProjectTangent::replace(const CommandThing& input, const CommandThing& replacement) {
-    const auto isPlace = [](const CommandThing& thing) {
-        return thing.contact && thing.contact->contact().isLine() &&
-               thing.contact->contact().min == thing.contact->contact().max;
-    };
-    if (!isPlace(input)) return CommandOf::replace(input, replacement);
-    if (!isPlace(replacement)) return false;
-    const MO_CmdContact& place = replacement.contact->contact();
-    uv = {place.value, place.min};
-    if (place.type == MO_CmdContact::AtV) std::swap(uv[0], uv[1]);
-    surface = replacement.contact->instance();
+bool ProjectTangent::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    if (node == surface->node()) uv = parameters.place(uv[0], uv[1]);
+    if (node == curve->node()) t = parameters.place(t)[0];
     return true;
 }
 

@@ -19,9 +19,10 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
 
     Input<DagNodeInstance> curve;
     Input<DagNodeInstance> surface;
-    std::optional<Input<MoContact>> contact;  ///< on the surface, where it was picked on one: the place stays there
-    std::array<double, 2> uv{};               ///< the place on the surface
-    double t = 0;                             ///< the curve's parameter there
+    std::optional<Input<MoContact>>
+        contact;                 ///< on the surface, where it was picked on one: the place stays there
+    std::array<double, 2> uv{};  ///< the place on the surface
+    double t = 0;                ///< the curve's parameter there
     Way way = Way::InPlane;
     double angle = 0;
     int32_t mostPoints = 4;  ///< of the curve, that may move
@@ -43,8 +44,7 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
     void declare() override;
     int run() override;
     int undo() override { return 0; }  // the curve is the user's
-    /// Also the place, which has other parameters when the surface gets some.
-    bool replace(const CommandThing& input, const CommandThing& replacement) override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
     /// The last one that holds the curve at this parameter.
     static MO_Command* find(const Dag_node* curve, double t);

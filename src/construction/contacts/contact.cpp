@@ -114,8 +114,7 @@ void MoContact::setLine(MO_CmdContact::Type atUOrV, double value, const std::arr
     const auto& [low, high] = domain->along(atUOrV);
     const auto& [start, end] = domain->across(atUOrV);
     const bool isOnSurface = value >= low - qxLinear::epsilonTol && value <= high + qxLinear::epsilonTol;
-    const bool isPlace = part[0] == part[1] && part[0] >= start && part[0] <= end;
-    if (!isOnSurface || (!isPlace && (!(part[0] < end) || !(part[1] > start)))) return;
+    if (!isOnSurface || !(part[0] < end) || !(part[1] > start)) return;
     m_contact.type = atUOrV;
     m_contact.value = std::clamp(value, low, high);
     m_contact.min = std::clamp(part[0], start, end);

@@ -57,8 +57,7 @@ class MoContact {
     explicit MoContact(const DagNodeInstance& curve, int curveNumber = 1);
     MoContact(const DagNodeInstance& surface, MO_Curve_on_Surface* curve);
     MoContact(const DagNodeInstance& surface, zq_tedge* edge);
-    /// A line of constant u or v, along all of the surface or a part, which without length is a place. Invalid where it would leave the
-    /// surface.
+    /// A line of constant u or v, along all of the surface or a part. Invalid where it would leave the surface.
     MoContact(const DagNodeInstance& surface, MO_CmdContact::Type atUOrV, double value);
     MoContact(const DagNodeInstance& surface, MO_CmdContact::Type atUOrV, double value,
               const std::array<double, 2>& part);
