@@ -7,6 +7,9 @@
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/editors/align_pair.h"
+#include "commands/history.h"
+#include "display/entities/displayables.h"
+#include "display/entities/vectors.h"
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/world_copies.h"
@@ -322,6 +325,23 @@ TEST_F(Alignments, ThrowAnEdgeOntoASurface) {
     MSG_send_update();
     EXPECT_EQ(align.command()->status, NoMaster);
     EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, before);
+}
+
+TEST_F(Alignments, GoWithTheVectorThatLeadsThem) {
+    Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
+    Align& align = joined(slave, master, JointOrder::Tangent);
+    VO_Displayable *other = DISP_vector_from_two_positions({0, 0, 0}, {0, 0, 1}),
+                   *leading = DISP_vector_from_two_positions({0, 0, 0}, {0, 1, 1});
+    for (VO_Displayable* const each : {other, leading})
+        MO_cmd_edit(align.command(), [=](BaseCommand& object) {
+            return static_cast<Align&>(object).setDirection(0, AlignSide::Way::Along, {}, each);
+        });
+    MSG_send_update();
+    DISP_free(&other);
+    ASSERT_TRUE(align.command()->isThere()) << "it was replaced";
+    EXPECT_EQ(align.picked[align.sides[0].picked].value, leading);
+    DISP_free(&leading);
+    EXPECT_FALSE(MO_cmd_node_has_history(slave));
 }
 
 TEST_F(Alignments, CurvesRunOnIntoCurvesAndSurfaces) {

@@ -306,6 +306,20 @@ TEST_F(Editors, CurvesAreFittedPieceByPiece) {
     expectFit(0, 0, 2e-3);
     move(circle, 0, 0, 3);
     for (const int i : {0, 1}) expectFit(i, 3, 0.02);
+
+    // A curve that its user rebuilds has told its setting; one that runs backwards by now keeps its segments.
+    Dag_node* const second = fit.curves[1];
+    edit([&] {
+        zq_spline* rebuilt = zq_copy(DAG_get_zq_spline(second));
+        zq_set_deg_bs(rebuilt, 5);
+        DAG_replace_zq_spline(second, rebuilt);
+        MO_reverse_curve(DAG_get_spline_surface(circle));
+        MSG_send_update();
+    });
+    EXPECT_EQ(fit.curves[0].value, second);
+    EXPECT_EQ(fit.segments[0].degree, 5);
+    for (const int i : {0, 1}) expectFit(i, 3, 0.02);
+    undo();
     edit([&] {
         DAG_delete_node(fit.curves[0]);
         MSG_send_update();

@@ -291,6 +291,15 @@ int AlignOf<Kind>::undo() {
     return CommandOf<Kind>::undo();
 }
 
+/// As what was picked tells it now
+template <class Kind>
+void AlignOf<Kind>::keepDirection(AlignSide& side) const {
+    if (side.picked < 0) return;
+    side.direction.vector = directionOf(side);
+    side.direction.preset = MO_VectorPlacement::Vector;
+    side.picked = -1;
+}
+
 /// What it joins, and to what, is its own.
 template <class Kind>
 bool AlignOf<Kind>::copySettings(const BaseCommand& from) {
@@ -298,12 +307,8 @@ bool AlignOf<Kind>::copySettings(const BaseCommand& from) {
     structure = other.structure;
     for (size_t i = 0; i < sides.size() && i < other.sides.size(); ++i) {
         AlignSide side = other.sides[i];
-        if (side.picked >= 0) {
-            side.direction.preset = MO_VectorPlacement::Vector;
-            side.direction.vector = other.directionOf(other.sides[i]);
-        }
+        other.keepDirection(side);
         side.boundary = sides[i].boundary, side.masters = sides[i].masters, side.place = sides[i].place;
-        side.picked = -1;
         sides[i] = std::move(side);
     }
     return true;
@@ -372,6 +377,29 @@ bool AlignOf<Kind>::onCosDeleted(MO_Curve_on_Surface* curve) {
             return std::erase_if(drawn, [=](const auto& each) { return each.value == curve; }) > 0;
         });
     return dropUnneeded([=](const MoContact& master) { return master.contact().curve == curve; });
+}
+
+template <class Kind>
+bool AlignOf<Kind>::onDisplayableDeleted(VO_Displayable* displayable) {
+    if (VO_undo_is_active()) return true;
+    return MO_cmd_edit(command(), [=](BaseCommand& object) {
+        auto& align = static_cast<AlignOf&>(object);
+        const auto gone = std::ranges::find(align.picked, displayable, &Input<VO_Displayable*>::value) -
+                          align.picked.begin();
+        if (gone == std::ssize(align.picked)) return false;
+        const auto leads = [=](const AlignSide& side) { return side.picked == gone; };
+        if (Kind::kGoesWithDirection && std::ranges::any_of(align.sides, leads)) return false;
+        const auto letGo = [&](std::vector<AlignSide>& sides) {
+            for (AlignSide& side : sides) {
+                if (leads(side)) align.keepDirection(side);
+                side.picked -= side.picked > gone;
+            }
+        };
+        letGo(align.sides);
+        for (AlignCheckpoint& checkpoint : align.checkpoints) letGo(checkpoint.sides);
+        align.picked.erase(align.picked.begin() + gone);
+        return true;
+    });
 }
 
 /// Masters that only checkpoints know take these along.
