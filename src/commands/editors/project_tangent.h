@@ -33,8 +33,8 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
         io("curve", curve);
         io("surface", surface);
         io("contact", contact);
-        io("uv", uv);
-        io("t", t);
+        io("uv", uv, NotCopied);
+        io("t", t, NotCopied);
         io("way", way, Range(Way::InPlane, Way::AcrossContact));
         io("angle", angle);
         io("mostPoints", mostPoints, Range(1, 32));

@@ -25,7 +25,7 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
     template <class Io>
     void fields(Io& io) {
         io("node", node);
-        io("boundary", boundary, Range(0, 3));
+        io("boundary", boundary, Range(0, 3), NotCopied);
         io("cage", cage);
         io("movesOntoPlane", movesOntoPlane);
         io("boundaryLeads", boundaryLeads, NotCopied);
