@@ -176,6 +176,32 @@ TEST_F(Arrays, CopyConstructionEntities) {
     EXPECT_EQ(DISP_next_shown(vector), nullptr);
     redo();
     EXPECT_THAT(shownAt(), ElementsAre(0, 0, 10, 10, 20, 20, 30, 30));
+
+    // Copies are of the kinds that their originals have now.
+    const auto kinds = [&] {
+        std::vector<int> found;
+        for (const VO_Displayable* copy : array->entityCopies)
+            if (DISP_is_there(copy)) found.push_back(copy->kind());
+        return found;
+    };
+    const auto copyThese = [&](const std::vector<VO_Displayable*>& originals) {
+        edit([&] {
+            MO_cmd_edit(array->command(), [&](BaseCommand& object) {
+                static_cast<PathArray&>(object).entities.assign(originals.begin(), originals.end());
+                return true;
+            });
+            MO_cmd_modified(array->command());
+            MSG_send_update();
+        });
+    };
+    copyThese({vector});
+    EXPECT_THAT(kinds(), ElementsAre(DISP_VECTOR, DISP_VECTOR, DISP_VECTOR, DISP_VECTOR));
+    undo();
+    EXPECT_THAT(kinds(), ElementsAre(DISP_POINT, DISP_VECTOR, DISP_POINT, DISP_VECTOR, DISP_POINT,
+                                     DISP_VECTOR, DISP_POINT, DISP_VECTOR));
+    PathArray ofItself(*array);
+    ofItself.entities.emplace_back(array->entityCopies[1].value);
+    EXPECT_NE(ofItself.validate(), 0);
 }
 
 TEST_F(Arrays, StandUprightOnSurfaces) {

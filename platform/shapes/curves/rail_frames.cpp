@@ -52,8 +52,8 @@ RailFrame RailFrames::carried(const RailFrame& from, double t, nurbs::Side side)
     constexpr double kBack = -0.995;
     if (dot(to.along, from.along) < kBack) to.along = to.along * -1;
     const Vector step = to.origin - from.origin;
-    // Where it stands still, at a corner, only the direction changes.
-    if (!(step.length2() > 0)) {
+    // Where it stands still, as at a knot, only the direction changes. What is left of a step then points anywhere.
+    if (step.length() <= qx::kNoise * std::max(1.0, Vector(to.origin - Point()).length())) {
         to.x = turned(from.x, from.along, to.along);
     } else {
         const Vector x = mirrored(from.x, step), along = mirrored(from.along, step), rest = to.along - along;

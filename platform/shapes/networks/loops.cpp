@@ -21,6 +21,23 @@ Vector wayAt(const Graph& graph, const Part& part, bool atEnd) {
     return part.isReversed ? -way : way;
 }
 
+/// How far an edge turns to the left in the surface.
+double turningOf(const Graph& graph, const Part& part) {
+    constexpr int kSteps = 40;
+    const Edge& edge = graph.edges[part.edge];
+    Vector normal = graph.vertices[edge.vertices[part.isReversed]].normal, before;
+    double turning = 0;
+    for (int k = 0; k <= kSteps; ++k) {
+        Vector way = derivativesAt(*edge.curve, part.parameterAt(double(k) / kSteps))[1];
+        way.normalize();
+        if (part.isReversed) way = -way;
+        if (k > 0) turning += dot(normal, cross(before, way));
+        normal -= dot(normal, way) * way, normal.normalize();
+        before = way;
+    }
+    return turning;
+}
+
 }  // namespace
 
 /// From edge to edge, always the next one round the crossing. Crossings may call opposite sides up: the side is taken along.
@@ -42,16 +59,19 @@ void findFaces(Graph& graph) {
     }
     std::set<std::array<int, 3>> isDone;  // an edge, where the way on it begins, and the side
     constexpr size_t kMostSides = 1000;
+    constexpr double kCorner = 0.1;  // rims have none, however round they are
     for (int first = 0; first < static_cast<int>(graph.edges.size()); ++first)
         for (const int begin : {0, 1})
             for (const int above : {0, 1}) {
                 Face face;
                 double inwards = 0;
+                std::vector<bool> isAbove;
                 int edge = first, from = begin, side = above;
                 while (face.sides.size() < kMostSides && isDone.insert({edge, from, side}).second) {
                     const int after = graph.edges[edge].sign < 0 ? 1 - side : side;
                     isDone.insert({edge, 1 - from, 1 - after});  // the same loop the other way round
                     face.sides.push_back({{{edge, from == 1}}});
+                    isAbove.push_back(side);
                     const auto& darts = round[graph.edges[edge].vertices[1 - from]];
                     const size_t count = darts.size();
                     const size_t at =
@@ -67,13 +87,16 @@ void findFaces(Graph& graph) {
                     face.turns.push_back(kPi - angle);
                     edge = next.edge, from = next.isEnd, side = after;
                 }
-                if (inwards < kPi / 2 || face.sides.size() < 3 || face.sides.size() >= kMostSides)
-                    continue;  // a rim
+                if (face.sides.size() < 2 || face.sides.size() >= kMostSides || inwards < kCorner) continue;
+                if (inwards < kPi / 2) {  // between flat corners round sides turn inwards
+                    for (size_t i = 0; i < face.sides.size(); ++i)
+                        inwards += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
+                    if (inwards < kPi) continue;
+                }
                 for (const Side& its : face.sides) {
                     int* faces = graph.edges[its.parts[0].edge].faces;
                     faces[faces[0] < 0 ? 0 : 1] = static_cast<int>(graph.faces.size());
                 }
-                face.sidesBefore = static_cast<int>(face.sides.size());
                 graph.faces.push_back(std::move(face));
             }
 }

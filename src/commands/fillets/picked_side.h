@@ -51,6 +51,8 @@ class FilletEnds {
     /// A line that ends on the face's border by itself.
     void add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
              const std::pair<double, double>& behind);
+    /// Nothing is left of the face, though no line lies on it: it gets one, for the trim to follow.
+    void addGone(Dag_node* surface, const zq_face& face);
     SurfaceEnds take();
 
  private:
