@@ -45,7 +45,8 @@ bool runsOnAtItsEnd(const zq_spline& curve, double tolerance) {
 /// Third derivatives leap at a cubic's knots, and the fields with them. Fields are calmest at an even speed. But round a wing's nose a
 /// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet.
 Spline asQuintic(const zq_spline& curve, double tolerance) {
-    const EvenSpeed speed(curve);
+    constexpr double kEven = 1e-6;  // what is left of its waves would take knots to follow
+    const EvenSpeed speed(curve, kEven);
     if (!(speed.length() > 0)) return Spline(zq_bs_copy(&curve));
     nurbs::FittedFunction function;
     function.periodic = runsOnAtItsEnd(curve, tolerance);

@@ -49,6 +49,8 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
 
     std::vector<JointTask> tasks;
     bool hasRims = false;
+    const auto isRim = [&](const Part& part) { return graph.edges[part.edge].isRim(); };
+    constexpr double kAnything = 1e6;
     for (int i = 0; i < 4; ++i) {
         // Reflections show curvature even where only tangent planes were asked for.
         JointTask task{kEdges[i], {}, JointOrder::Curvature};
@@ -56,14 +58,21 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
             return std::optional(graph.groundAt(side, share, asked));
         };
         task.joint.degree = curves[i]->degree, task.joint.breaks = breaks[i];
-        hasRims |= graph.isRim(sides[i], 0.5);
+        hasRims |= std::ranges::any_of(sides[i].parts, isRim);
         tasks.push_back(std::move(task));
     }
     const JointDeviation tolerances{options.gap, options.angle, options.curvature, 0};
     if (hasRims) {  // what their corners tell about them is where the face starts from, no more
         closeJoints(*made.surface, tasks, tolerances, 0);
-        for (int i = 0; i < 4; ++i)
-            if (graph.isRim(sides[i], 0.5)) tasks[i].order = JointOrder::Position;
+        for (int i = 0; i < 4; ++i) {
+            if (std::ranges::none_of(sides[i].parts, isRim)) continue;
+            if (std::ranges::all_of(sides[i].parts, isRim)) tasks[i].order = JointOrder::Position;
+            tasks[i].joint.at = [&graph, side = sides[i], isRim](double share, JointOrder asked) {
+                std::optional ground = graph.groundAt(side, share, asked);
+                if (isRim(side.partAt(share))) ground->doubt = {0, kAnything, kAnything, kAnything};
+                return ground;
+            };
+        }
     }
     made.left = closeJoints(*made.surface, tasks, tolerances, options.mostSpans).left;
     return made;
@@ -82,6 +91,7 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
     cutCreases(graph, options.creaseAngle);
     joinSides(graph);
     graph.findShapes();
+    cutFaces(graph);
     addMiddles(graph);
     std::vector<NetworkFace> faces(graph.faces.size());
     qxUtil::parallelFor(faces.size(), 1,

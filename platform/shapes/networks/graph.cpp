@@ -279,7 +279,7 @@ void Graph::findPlanes() {
         for (const auto& end : vertex.ends)
             vertex.misfit =
                 std::max(vertex.misfit, std::asin(std::min(1., std::abs(dot(vertex.normal, leaving(end))))));
-        constexpr double kNoPlane = 0.4;  // the curves leave to all sides: the plane lies across their sum
+        constexpr double kNoPlane = 0.25;  // the curves leave to all sides: the plane lies across their sum
         if (vertex.misfit > kNoPlane && sum.length() > 0.5) {
             const Vector up = unit(sum);
             setPlane(vertex, up, up.orthogonalVector());

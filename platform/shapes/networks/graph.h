@@ -107,7 +107,6 @@ struct Graph {
     JointGround groundAt(const Side& side, double share, JointOrder order) const;
     /// Where it is cut in two: at a break near its middle, or a span would be too short to bend.
     double middleOf(const Side& side) const;
-    bool isRim(const Side& side, double share) const { return edges[side.partAt(share).edge].isRim(); }
 };
 
 /// What curves are cut into where they cross. Ends that only go on into each other are no crossing.
@@ -122,8 +121,10 @@ void findFaces(Graph& graph);
 /// Cuts it open along creases: where they are asked for, and where corners on both sides of an edge lie in planes that differ by more
 /// than the angle. Each sheet between them is smooth by itself.
 void cutCreases(Graph& graph, double angle);
-/// Edges that run straight through a corner of a face are one side of it.
+/// Sides that run straight through a corner of a face are one. For faces that know how their corners turn, which they forget then.
 void joinSides(Graph& graph);
+/// Divides faces with two sides, and those with corners that turn outwards.
+void cutFaces(Graph& graph);
 /// Faces with other than four sides get a middle, and spokes from there.
 void addMiddles(Graph& graph);
 

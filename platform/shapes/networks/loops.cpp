@@ -129,19 +129,19 @@ void cutCreases(Graph& graph, double angle) {
     bool isAny = false;
     for (size_t e = 0; e < uses.size(); ++e) {
         if (uses[e].size() != 2) continue;
-        isCrease[e] = graph.edges[e].isCrease;
+        const bool isAsked = graph.edges[e].isCrease;
+        isCrease[e] = isAsked;
         for (const bool end : {false, true}) {
-            const Vector &a = normals[cornerAt(uses[e][0], end)], &b = normals[cornerAt(uses[e][1], end)];
+            const int one = cornerAt(uses[e][0], end), other = cornerAt(uses[e][1], end);
+            const Vector &a = normals[one], &b = normals[other];
             constexpr double kNoPlane = 0.1;  // both sides run on into each other there
             if (a.length() > kNoPlane && b.length() > kNoPlane &&
                 cross(a, b).length() > std::sin(angle) * a.length() * b.length())
                 isCrease[e] = true;
+            else if (!isAsked)  // a crease may fade out
+                groups.join(one, other);
         }
-        if (isCrease[e])
-            isAny = true;
-        else
-            for (const bool end : {false, true})
-                groups.join(cornerAt(uses[e][0], end), cornerAt(uses[e][1], end));
+        isAny |= isCrease[e];
     }
     if (!isAny) return;
 
@@ -176,6 +176,12 @@ void cutCreases(Graph& graph, double angle) {
 
 void joinSides(Graph& graph) {
     constexpr double kStraight = 0.3;  // radians
+    const auto speedAt = [&](const Part& part, bool atEnd) {
+        return derivativesAt(*graph.edges[part.edge].curve,
+                             part.parameterAt(atEnd ? part.end : part.start))[1]
+                   .length() *
+               (part.to - part.from) / (part.end - part.start);
+    };
     for (Face& face : graph.faces) {
         const size_t count = face.sides.size();
         const auto isStraight = [&](size_t after) { return std::abs(face.turns[after % count]) < kStraight; };
@@ -183,27 +189,28 @@ void joinSides(Graph& graph) {
         while (first < count && isStraight(first + count - 1)) ++first;
         if (first == count) continue;
         std::vector<Side> sides;
+        std::vector<double> turns;
         for (size_t k = 0; k < count; ++k) {
             const size_t i = (first + k) % count;
+            if (!isStraight(i)) turns.push_back(face.turns[i]);
             if (k == 0 || !isStraight(i + count - 1)) {
                 sides.push_back(face.sides[i]);
                 continue;
             }
-            // Parameters run on at the speed with which the parts meet.
-            Side& side = sides.back();
-            const Part& before = side.parts.back();
-            Part part = face.sides[i].parts[0];
-            const double arriving =
-                             derivativesAt(*graph.edges[before.edge].curve, !before.isReversed)[1].length(),
-                         leaving = derivativesAt(*graph.edges[part.edge].curve, part.isReversed)[1].length();
-            part.start = before.end, part.end = before.end + (before.end - before.start) * leaving / arriving;
-            side.parts.push_back(part);
+            // Parameters run on at the speed with which the sides meet.
+            std::vector<Part>& parts = sides.back().parts;
+            const double end = parts.back().end,
+                         pace = speedAt(face.sides[i].parts[0], false) / speedAt(parts.back(), true);
+            for (Part part : face.sides[i].parts) {
+                part.start = end + pace * part.start, part.end = end + pace * part.end;
+                parts.push_back(part);
+            }
         }
         for (Side& side : sides) {
             const double whole = side.parts.back().end;
             for (Part& part : side.parts) part.start /= whole, part.end /= whole;
         }
-        face.sides = std::move(sides);
+        face.sides = std::move(sides), face.turns = std::move(turns);
     }
 }
 

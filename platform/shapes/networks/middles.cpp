@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "shapes/networks/graph.h"
+#include "shapes/networks/lines.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -130,78 +130,6 @@ class PolygonMap {
     Eigen::MatrixXd m_factors;  ///< of each power, three numbers
 };
 
-/// Where a line into a face begins, on one of its sides. What the side's field tells there is given.
-Vertex startOn(const Graph& graph, const Side& side, double share) {
-    const JointGround ground = graph.groundAt(side, share, JointOrder::Change);
-    const Part& part = side.partAt(share);
-    const Vector along = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(share))[1];
-    Vertex vertex;
-    vertex.at = ground.place, vertex.normal = ground.normal;
-    vertex.x = along - dot(along, ground.normal) * ground.normal;
-    vertex.x.normalize();
-    vertex.y = cross(vertex.normal, vertex.x);
-    const Vector x2 = ground.height.second(vertex.x), y2 = ground.height.second(vertex.y),
-                 x3 = ground.height.third(vertex.x), y3 = ground.height.third(vertex.y);
-    vertex.shape = {dot(x2, vertex.x), dot(x2, vertex.y), dot(y2, vertex.y), dot(x3, vertex.x),
-                    dot(x3, vertex.y), dot(y3, vertex.x), dot(y3, vertex.y)};
-    vertex.isFixed = true;
-    return vertex;
-}
-
-double bendOf(const Shape& s, const Flat& p, const Flat& q) {
-    return s[0] * p[0] * q[0] + s[1] * (p[0] * q[1] + p[1] * q[0]) + s[2] * p[1] * q[1];
-}
-
-/// A line's end and its derivatives there.
-struct LineEnd {
-    Point at;
-    Vector first, second;
-};
-/// It runs in the side's field.
-LineEnd endOn(const Vertex& start, Vector first, Vector second) {
-    first -= dot(start.normal, first) * start.normal;
-    const Flat flat = start.flat(first);
-    return {start.at, first,
-            second + (bendOf(start.shape, flat, flat) - dot(start.normal, second)) * start.normal};
-}
-
-/// An edge from one new crossing to another one.
-int addLine(Graph& graph, int from, int to, const LineEnd& start, const LineEnd& end) {
-    const Point points[] = {start.at,
-                            start.at + start.first / 5,
-                            start.at + 2 * start.first / 5 + start.second / 20,
-                            end.at - 2 * end.first / 5 + end.second / 20,
-                            end.at - end.first / 5,
-                            end.at};
-    std::shared_ptr<zq_spline> curve(zq_bld_bs(3, nullptr, nullptr, 0, 5, 1, 0, ZQ_FORM_OPEN), ZqDelete());
-    curve->knots = {0, 0, 0, 0, 0, 1, 1, 1, 1, 1};
-    for (int k = 0; k < 6; ++k) std::copy_n(points[k].data(), 3, curve->cv(k));
-    Edge line;
-    line.vertices[0] = from, line.vertices[1] = to;
-    for (const int atEnd : {0, 1}) {  // the last number of a side's change follows from the line
-        Vertex& vertex = graph.vertices[line.vertices[atEnd]];
-        const auto d = derivativesAt(*curve, atEnd);
-        const Flat p = vertex.flat(d[1]), q = vertex.flat(d[2]);
-        constexpr double kAlong = 1e-3;  // it hardly leaves the side
-        if (!vertex.isFixed || std::abs(p[1]) < kAlong * d[1].length()) continue;
-        Shape& s = vertex.shape;
-        s[6] = (dot(vertex.normal, d[3]) - 3 * bendOf(s, p, q) - s[3] * p[0] * p[0] * p[0] -
-                3 * s[4] * p[0] * p[0] * p[1] - 3 * s[5] * p[0] * p[1] * p[1]) /
-               (p[1] * p[1] * p[1]);
-    }
-    line.curve = std::move(curve);
-    graph.edges.push_back(std::move(line));
-    return static_cast<int>(graph.edges.size()) - 1;
-}
-int addVertex(Graph& graph, Vertex vertex) {
-    graph.vertices.push_back(std::move(vertex));
-    return static_cast<int>(graph.vertices.size()) - 1;
-}
-/// New edges lie between two parts of a face.
-void setFaces(Edge& edge, size_t one, size_t other) {
-    edge.faces[0] = static_cast<int>(one), edge.faces[1] = static_cast<int>(other);
-}
-
 void addMiddle(Graph& graph, const Face& face, std::vector<Face>& faces) {
     const PolygonMap map(graph, face);
     const Flat origin{0, 0};
@@ -220,8 +148,8 @@ void addMiddle(Graph& graph, const Face& face, std::vector<Face>& faces) {
         const Vertex start = startOn(graph, face.sides[i], middles[i]);
         spokes.push_back(addLine(graph, addVertex(graph, start), centre,
                                  endOn(start, map.at(place, way, 1), map.at(place, way, 2)),
-                                 {middle.at, map.at(origin, way, 1), map.at(origin, way, 2)}));
-        setFaces(graph.edges[spokes.back()], faces.size() + (i + count - 1) % count, faces.size() + i);
+                                 {middle.at, map.at(origin, way, 1), map.at(origin, way, 2)},
+                                 faces.size() + (i + count - 1) % count, faces.size() + i));
     }
     for (int i = 0; i < count; ++i) {
         const int next = (i + 1) % count;
@@ -235,74 +163,19 @@ void addMiddle(Graph& graph, const Face& face, std::vector<Face>& faces) {
     }
 }
 
-/// Two sides: a line from one to the other leaves a face with three on both sides.
-void cutAcross(Graph& graph, const Face& face, std::vector<Face>& faces) {
-    const double middles[] = {graph.middleOf(face.sides[0]), graph.middleOf(face.sides[1])};
-    const Vertex ends[] = {startOn(graph, face.sides[0], middles[0]),
-                           startOn(graph, face.sides[1], middles[1])};
-    const Vector chord = ends[1].at - ends[0].at;
-    LineEnd line[2];
-    double length = 0;  // of an arc that leaves both ends in their planes
-    for (const int i : {0, 1}) {
-        const double rises = std::asin(std::min(1., std::abs(dot(ends[i].normal, chord)) / chord.length()));
-        length += chord.length() / 2 * (rises > 0 ? rises / std::sin(rises) : 1);
-    }
-    for (const int i : {0, 1}) {
-        Vector way = chord - dot(ends[i].normal, chord) * ends[i].normal;
-        if (!way.normalize()) way = ends[i].y;
-        line[i] = endOn(ends[i], length * way, {});
-    }
-    const int from = addVertex(graph, ends[0]), to = addVertex(graph, ends[1]),
-              across = addLine(graph, from, to, line[0], line[1]);
-    setFaces(graph.edges[across], faces.size(), faces.size() + 1);
-    for (const bool second : {false, true}) {
-        Face part;
-        part.sidesBefore = face.sidesBefore;
-        part.sides = {face.sides[second].between(middles[second], 1),
-                      face.sides[!second].between(0, middles[!second]),
-                      {{{across, !second}}}};
-        faces.push_back(std::move(part));
-    }
-}
-
-/// Only what is new gets its shape: the rest stays.
-void findNewShapes(Graph& graph, size_t oldVertices, size_t oldEdges) {
-    if (graph.edges.size() == oldEdges) return;
-    Graph added;
-    added.vertices.assign(graph.vertices.begin() + oldVertices, graph.vertices.end());
-    added.edges.assign(graph.edges.begin() + oldEdges, graph.edges.end());
-    for (Edge& edge : added.edges)
-        for (int& vertex : edge.vertices) vertex -= static_cast<int>(oldVertices);
-    std::vector<bool> isFixed;
-    for (Vertex& vertex : added.vertices) isFixed.push_back(std::exchange(vertex.isFixed, true));
-    added.findPlanes();  // theirs are known
-    for (size_t i = 0; i < isFixed.size(); ++i) added.vertices[i].isFixed = isFixed[i];
-    added.findShapes();
-    for (size_t i = 0; i < added.edges.size(); ++i) {
-        for (int& vertex : added.edges[i].vertices) vertex += static_cast<int>(oldVertices);
-        graph.edges[oldEdges + i] = std::move(added.edges[i]);
-    }
-    std::ranges::move(added.vertices, graph.vertices.begin() + oldVertices);
-}
-
 }  // namespace
 
 void addMiddles(Graph& graph) {
-    for (Face& face : graph.faces) face.sidesBefore = static_cast<int>(face.sides.size());
-    for (const bool hasTwo : {true, false}) {  // what these leave has three
-        const size_t oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
-        std::vector<Face> faces;
-        for (Face& face : graph.faces) {
-            if (hasTwo && face.sides.size() == 2)
-                cutAcross(graph, face, faces);
-            else if (!hasTwo && face.sides.size() != 4)
-                addMiddle(graph, face, faces);
-            else
-                faces.push_back(std::move(face));
-        }
-        graph.faces = std::move(faces);
-        findNewShapes(graph, oldVertices, oldEdges);
+    const size_t oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
+    std::vector<Face> faces;
+    for (Face& face : graph.faces) {
+        if (face.sides.size() == 4)
+            faces.push_back(std::move(face));
+        else
+            addMiddle(graph, face, faces);
     }
+    graph.faces = std::move(faces);
+    findNewShapes(graph, oldVertices, oldEdges);
 }
 
 }  // namespace curvenet
