@@ -14,6 +14,9 @@ struct BlendOf : CommandOf<Kind> {
     std::vector<Input<MoContact>> first, second;
     std::vector<Output<Dag_node*>> surfaces;
     FilletSettings settings;
+    Output<Dag_node*> group;
+    std::vector<Output<MO_Curve_on_Surface*>> onFirst,
+        onSecond;  ///< where it leaves surfaces in their middle
 
     template <class Io>
     void blendFields(Io& io) {
@@ -21,6 +24,12 @@ struct BlendOf : CommandOf<Kind> {
         io("second", second);
         io("surfaces", surfaces);
         io("settings", settings);
+    }
+    template <class Io>
+    void laterFields(Io& io) {
+        io("group", group, Since(2));
+        io("onFirst", onFirst, Since(2));
+        io("onSecond", onSecond, Since(2));
     }
     int validate() const override;
 
@@ -41,6 +50,7 @@ struct FreeformBlend final : BlendOf<FreeformBlend> {
         io("movesLines", movesLines);
         io("firstLine", firstLine, Range(0., 1.));
         io("secondLine", secondLine, Range(0., 1.));
+        laterFields(io);
     }
     int run() override;
 };
@@ -54,6 +64,7 @@ struct ProfileBlend final : BlendOf<ProfileBlend> {
     void fields(Io& io) {
         blendFields(io);
         io("profiles", profiles);
+        laterFields(io);
     }
     int validate() const override;
     int run() override;
