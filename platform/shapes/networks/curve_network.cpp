@@ -17,7 +17,7 @@ constexpr SurfaceEdge kEdges[] = {{true, false}, {false, true}, {true, true}, {f
 
 /// A cut right beside a knot leaves a span too short to bend. The patch finds its edges anew, so these needn't stay where they are.
 void joinShortSpans(zq_spline& curve) {
-    constexpr double kShort = 0.05;
+    constexpr double kShort = 0.02;
     const double least = kShort * (curve.end() - curve.start());
     for (int i = 1; i < curve.spans;) {
         const double* ends = &curve.knots[curve.degree - 1];
