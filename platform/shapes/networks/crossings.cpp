@@ -58,6 +58,8 @@ Spline asQuintic(const zq_spline& curve, double tolerance) {
     };
     auto quintic = nurbs::fitFunction(function, tolerance, kMostSpans);
     if (curve.rational <= 0 && (!quintic || quintic->spans > 2)) {
+        function.joints.clear();
+        for (const Crossing& its : breaksOf(curve)) function.joints.push_back(its.share);
         function.value = [&](double share, double* out) {
             return zq_eval_bs_0(std::lerp(curve.start(), curve.end(), share), &curve, out) == 0;
         };
