@@ -23,7 +23,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
-#include "shapes/fillets/ball_contacts.h"
+#include "shapes/fillets/ball_paths.h"
 #include "shapes/fillets/rounds.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <benchmark/benchmark.h>
 
 #include "../tests/nurbs/face_fixtures.h"
-#include "geometry/branch_polygons.h"
-#include "geometry/tessellation.h"
+#include "geometry/meshes/branch_polygons.h"
+#include "geometry/meshes/tessellation.h"
 #include "meshes/polyset.h"
 #include "meshes/polyset_checks.h"
 #include "scene/edits.h"

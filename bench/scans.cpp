@@ -8,7 +8,7 @@
 
 #include "../tests/meshes/bodies.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "shapes/rebuild/scan_fit.h"
+#include "shapes/scans/scan_fit.h"
 
 namespace {
 

@@ -14,7 +14,7 @@
 #include "base/os/tasks.h"
 #include "construction/cross_sections.h"
 #include "construction/section_cutting.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"

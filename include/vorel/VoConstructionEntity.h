@@ -1,7 +1,8 @@
 // What users put onto a scene to measure and build by: points, vectors and planes. Construction entities aren't nodes; they rest
 // on nodes or on each other, follow these and go with them.
 //
-// Operations answer kInvalidWrapper, null or false when the entity is gone. Nothing here can be undone.
+// Operations answer kInvalidWrapper, null or false when the entity is gone. That it is deleted, and its layer, can be undone; nothing
+// else can.
 #pragma once
 #include "vorel/VoObject.h"
 #include "vorel/VoPickable.h"

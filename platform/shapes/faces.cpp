@@ -10,7 +10,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "shapes/spline_knots.h"
+#include "shapes/knots/spline_knots.h"
 
 void TR_setFaceSurface(zq_face* ring, zq_surface* surface) {
     zq_for_ring(ring, [&](zq_face* face) {

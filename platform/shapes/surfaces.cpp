@@ -18,7 +18,7 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surfaces.h"
-#include "shapes/spline_knots.h"
+#include "shapes/knots/spline_knots.h"
 
 using nurbs::directionOf;
 

@@ -2,7 +2,7 @@
 #include "base/undo.h"
 #include "events/deletions.h"
 #include "events/events.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
 #include "scene/hanging/hangers.h"

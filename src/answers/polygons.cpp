@@ -1,5 +1,5 @@
 // Who answers what is asked about polysets and meshes.
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/shapes/polysets.h"
 

@@ -11,7 +11,7 @@
 #include "display/entities/shown.h"
 #include "display/views/camera_list.h"
 #include "display/views/windows.h"
-#include "geometry/node_transforms.h"
+#include "geometry/edits/node_transforms.h"
 #include "geometry/trims/trim_curves.h"
 #include "scene/layers/categories.h"
 #include "scene/sets/sets.h"

@@ -8,7 +8,7 @@
 
 #include "base/linear.h"
 #include "checks/named_pairs.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/world_copies.h"
 #include "meshes/closest.h"
 #include "nurbs/build.h"

@@ -11,11 +11,11 @@
 #include "commands/trim/trim_surface.h"
 #include "display/entities/duplicates.h"
 #include "events/events.h"
-#include "geometry/cos_shapes.h"
-#include "geometry/parameter_edits.h"
+#include "geometry/edits/parameter_edits.h"
+#include "geometry/edits/uv_remap.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/transforms.h"
 #include "geometry/trims/trim_records.h"
-#include "geometry/uv_remap.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
@@ -127,9 +127,16 @@ void makePlain(zq_surface* surface, CommandSurfaces kind) {
 
 }  // namespace
 
+void BaseCommand::leave(Output<Dag_node*>& output) {
+    Dag_node* const node = std::exchange(output.value, nullptr);
+    declare();  // else a result would seem to be deleted
+    command_fields::remove(node);
+}
+
 bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const char* name) {
     if (!surface) return false;
     makePlain(surface, command()->surfaces);
+    if (isThere(output) && DAG_get_zq_spline(output)) leave(output);
     if (isThere(output)) {
         double toNode[4][4];
         MO_get_true_inverse_global_matrix(output.value, toNode, true);
@@ -151,6 +158,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
 
 bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* name) {
     if (!curve) return false;
+    if (isThere(output) && DAG_get_zq_surface(output)) leave(output);
     if (isThere(output)) {
         double toNode[4][4];
         MO_get_true_inverse_global_matrix(output.value, toNode, true);
@@ -230,9 +238,10 @@ bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<Z
     return showEach(outputs, std::move(surfaces),
                     [&](auto& output, auto surface) { return show(output, surface.release(), name); });
 }
-bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves) {
+bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves,
+                          const char* name) {
     return showEach(outputs, std::move(curves),
-                    [&](auto& output, auto curve) { return show(output, curve.release()); });
+                    [&](auto& output, auto curve) { return show(output, curve.release(), name); });
 }
 bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwnedFaces> faces,
                           const char* name) {

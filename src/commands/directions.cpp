@@ -6,7 +6,7 @@
 
 #include "base/os/memory.h"
 #include "commands/history.h"
-#include "geometry/parameter_edits.h"
+#include "geometry/edits/parameter_edits.h"
 #include "nurbs/build.h"
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/geometry.h"

@@ -1,7 +1,7 @@
 // Surfaces that commands make keep the directions that users have given them: what was turned round, or had u and v exchanged,
 // is so again after each run.
 #pragma once
-#include "geometry/uv_remap.h"
+#include "geometry/edits/uv_remap.h"
 
 struct Dag_node;
 struct zq_face;

@@ -10,7 +10,7 @@
 #include "nurbs/build.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/joints/matching_edges.h"
+#include "shapes/patchworks/matching_edges.h"
 
 using qxLinear::Point;
 

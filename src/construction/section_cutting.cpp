@@ -9,7 +9,7 @@
 
 #include "base/os/tasks.h"
 #include "base/progress.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/transforms.h"
 #include "meshes/mesh_cache.h"
 #include "nurbs/boxes.h"

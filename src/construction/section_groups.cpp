@@ -15,7 +15,7 @@
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/walks/walkers.h"
-#include "shapes/curves/polylines.h"
+#include "shapes/drawn/polylines.h"
 #include "universe/universe.h"
 
 using qxLinear::Normal;
@@ -89,9 +89,13 @@ qxLinear::Range3d xsec_node_section_range(const DagNodeInstance& node, const Vec
     return {low, high};
 }
 
+const char* xsec_curve_name(int axis) {
+    constexpr const char* kNames[] = {"arbit", "xsecX", "xsecY", "xsecZ"};
+    return kNames[axis + 1];
+}
+
 std::vector<NamedPlanes> xsec_planes_of(const XSectionData& settings, const DagNodeInstance& node) {
     constexpr int kFromMiddle = 1;
-    constexpr const char* kNames[] = {"xsecX", "xsecY", "xsecZ"};
     std::vector<NamedPlanes> all;
     const auto range =
         xsec_node_section_range(node, {settings.axes[0].step, settings.axes[1].step, settings.axes[2].step});
@@ -103,10 +107,10 @@ std::vector<NamedPlanes> xsec_planes_of(const XSectionData& settings, const DagN
         // Whole multiples of the step that the node may reach.
         if (axis.fromOrigin)
             from = std::floor(range.min()[i] / axis.step - 1) * axis.step, to = range.max()[i] + axis.step;
-        all.push_back({kNames[i], xsec_planes_across(i, from, to, axis.step)});
+        all.push_back({xsec_curve_name(i), xsec_planes_across(i, from, to, axis.step)});
     }
-    if (settings.arbitraryOn) all.push_back({"arbit", settings.arbitrary});
-    if (settings.radialOn) all.push_back({"arbit", settings.radial});
+    if (settings.arbitraryOn) all.push_back({xsec_curve_name(-1), settings.arbitrary});
+    if (settings.radialOn) all.push_back({xsec_curve_name(-1), settings.radial});
     return all;
 }
 

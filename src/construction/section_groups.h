@@ -33,6 +33,9 @@ qxLinear::Range3d xsec_node_section_range(const DagNodeInstance& node, const qxL
 
 // ---- What they cut
 
+/// How curves are named that planes across an axis cut out, or planes around it; those of others with -1.
+const char* xsec_curve_name(int axis);
+
 /// Planes whose curves have a name.
 struct NamedPlanes {
     const char* name;

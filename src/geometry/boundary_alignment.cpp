@@ -10,8 +10,8 @@
 #include "base/report.h"
 #include "construction/contacts/contact.h"
 #include "construction/contacts/edge_samples.h"
+#include "geometry/edits/reshape.h"
 #include "geometry/joint_neighbours.h"
-#include "geometry/reshape.h"
 #include "geometry/transforms.h"
 #include "geometry/world_copies.h"
 #include "nurbs/build.h"
@@ -26,8 +26,8 @@
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/curves/picked_places.h"
-#include "shapes/curves/refit.h"
 #include "shapes/joints/boundary_rows.h"
+#include "shapes/rebuild/refit.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

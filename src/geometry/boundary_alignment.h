@@ -4,7 +4,7 @@
 // that touch already keep the places where they do. What gives way is an edge of a surface, a part of one, or a whole curve
 // (in position only); the other contact may be any. Nodes change undoably.
 #pragma once
-#include "shapes/joints/align.h"
+#include "shapes/blends/align.h"
 #include "shapes/joints/edge_parts.h"
 
 class MoContact;

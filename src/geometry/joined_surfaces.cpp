@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "geometry/tessellation.h"
+#include "geometry/meshes/tessellation.h"
 #include "geometry/world_copies.h"
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/faces/faces.h"

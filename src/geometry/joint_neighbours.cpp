@@ -17,7 +17,7 @@
 #include "nurbs/transform.h"
 #include "scene/records.h"
 #include "scene/shapes/surface_curves.h"
-#include "shapes/curves/refit.h"
+#include "shapes/rebuild/refit.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

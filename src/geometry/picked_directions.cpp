@@ -4,7 +4,7 @@
 
 #include "base/linear.h"
 #include "events/events.h"
-#include "geometry/parameter_edits.h"
+#include "geometry/edits/parameter_edits.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
 #include "options/global.h"

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "base/linear/points.h"
-#include "geometry/uv_remap.h"
+#include "geometry/edits/uv_remap.h"
 
 struct Dag_node;
 struct MO_Curve_on_Surface;

@@ -7,7 +7,7 @@
 #include "base/report.h"
 #include "options/global.h"
 #include "scene/places/world_matrices.h"
-#include "shapes/curves/weights.h"
+#include "shapes/rebuild/unweighted.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "application/tolerances.h"
-#include "geometry/cos_shapes.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/transforms.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"

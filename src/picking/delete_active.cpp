@@ -27,8 +27,7 @@ void deleteCurveOnSurface(const Pick_item& item) {
 }
 
 void deleteDisplayable(const Pick_item& item) {
-    VO_Displayable* displayable = item.asKind72();
-    DISP_free(&displayable);
+    DISP_delete(item.asKind72());
 }
 
 void deleteNode(const Pick_item& item) {

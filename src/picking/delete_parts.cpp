@@ -10,7 +10,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
-#include "shapes/curves/taking_out.h"
+#include "shapes/knots/taking_out.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "picking/part_marks.h"
 
 #include <algorithm>
+#include <array>
 #include <unordered_map>
 #include <vector>
 
@@ -14,9 +15,32 @@ struct Isoparms {
     std::vector<int32_t> u, v;
 };
 
+constinit int step = 1;  ///< -1 while marks are taken away
+
+/// Marks, each with the number of picks that it is there for.
+class CountedMarks {
+ public:
+    void add(uint8_t marks) {
+        for (int bit = 0; marks >> bit; ++bit) {
+            if (!(marks >> bit & 1) || (step < 0 && m_counts[bit] == 0)) continue;
+            m_counts[bit] = static_cast<uint16_t>(m_counts[bit] + step);
+            m_marks = static_cast<uint8_t>(m_counts[bit] ? m_marks | 1 << bit : m_marks & ~(1 << bit));
+        }
+    }
+    uint8_t marks() const { return m_marks; }
+
+ private:
+    std::array<uint16_t, 8> m_counts{};
+    uint8_t m_marks = 0;
+};
+struct CountedMarksUV {
+    CountedMarks u, v;
+};
+
 std::unordered_map<const void*, uint32_t> countOfPart;
-std::unordered_map<const zq_cnode*, uint8_t> marksOfCurves;
-std::unordered_map<const zq_snode*, PickMarksUV> marksOfSurfaces;
+std::unordered_map<const Dag_node*, uint32_t> partsOfNodes;
+std::unordered_map<const zq_cnode*, CountedMarks> marksOfCurves;
+std::unordered_map<const zq_snode*, CountedMarksUV> marksOfSurfaces;
 std::unordered_map<const zq_snode*, Isoparms> isoparms;
 std::unordered_map<const Dag_node*, PickedOfCage> partsOfCages;
 
@@ -28,15 +52,29 @@ typename Map::mapped_type lookUp(const Map& map, Key key) {
 
 void add(const zq_snode* cv, uint8_t u, uint8_t v) {
     if (!cv) return;
-    PickMarksUV& marks = marksOfSurfaces[cv];
-    marks.u |= u;
-    marks.v |= v;
+    CountedMarksUV& marks = marksOfSurfaces[cv];
+    marks.u.add(u);
+    marks.v.add(v);
+}
+template <class Key>
+uint32_t countIn(std::unordered_map<Key, uint32_t>& counts, Key key) {
+    uint32_t& count = counts[key];
+    if (step > 0 || count > 0) count += step;
+    return count;
 }
 
 }  // namespace
 
+TakingMarksAway::TakingMarksAway() {
+    step = -1;
+}
+TakingMarksAway::~TakingMarksAway() {
+    step = 1;
+}
+
 void clearPartMarks() {
     countOfPart.clear();
+    partsOfNodes.clear();
     marksOfCurves.clear();
     marksOfSurfaces.clear();
     isoparms.clear();
@@ -44,7 +82,10 @@ void clearPartMarks() {
 }
 
 void countPart(const void* part) {
-    ++countOfPart[part];
+    countIn(countOfPart, part);
+}
+uint32_t countPartOf(const Dag_node* node) {
+    return countIn(partsOfNodes, node);
 }
 uint32_t DAG_get_part_pick_count(const void* part) {
     return lookUp(countOfPart, part);
@@ -61,7 +102,7 @@ PickedOfCage DAG_get_picked_of_cage(const Dag_node* body) {
 }
 
 void markVertex(const zq_cnode* cv, uint8_t marks) {
-    if (cv) marksOfCurves[cv] |= marks;
+    if (cv) marksOfCurves[cv].add(marks);
 }
 void markVertex(const zq_snode* cv, uint8_t marks) {
     add(cv, marks, marks);
@@ -71,10 +112,11 @@ void markWholeSpline(zq_spline* spline, uint8_t marks) {
 }
 
 uint8_t DAG_get_pick_marks(const zq_cnode* cv) {
-    return lookUp(marksOfCurves, cv);
+    return lookUp(marksOfCurves, cv).marks();
 }
 PickMarksUV DAG_get_pick_marks(const zq_snode* cv) {
-    return lookUp(marksOfSurfaces, cv);
+    const CountedMarksUV marks = lookUp(marksOfSurfaces, cv);
+    return {marks.u.marks(), marks.v.marks()};
 }
 
 // ---- Curves. Neighbours with equal knots share their knot's place.

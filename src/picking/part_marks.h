@@ -9,8 +9,20 @@ struct Dag_node;
 
 void clearPartMarks();
 
+/// While one lives, marks go by what sets them otherwise: each is there as often as there are picks for it. Those on cages and
+/// isoparametric curves aren't counted.
+class TakingMarksAway {
+ public:
+    TakingMarksAway();
+    ~TakingMarksAway();
+    TakingMarksAway(const TakingMarksAway&) = delete;
+    TakingMarksAway& operator=(const TakingMarksAway&) = delete;
+};
+
 /// One more pick of a part that isn't a control vertex.
 void countPart(const void* part);
+/// One more of parts that a node draws. Answers how many there are.
+uint32_t countPartOf(const Dag_node* node);
 
 /// Of a subdivision body's cage, by the item's kind and number.
 void markCagePart(const Dag_node* body, int32_t kind, int32_t number);

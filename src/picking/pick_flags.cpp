@@ -18,6 +18,8 @@
 #include "scene/walks/iterators.h"
 #include "universe/universe.h"
 
+using qxDMD::PickItem;
+
 namespace {
 
 /// Nodes that got marks since all were last worked out. Those that have left the scene may not exist any more.
@@ -28,8 +30,8 @@ std::unordered_set<const Dag_node*> goneNodes;
 constinit bool isPending = false;
 constinit bool isRunning = false;
 constinit bool isAllOld = false;  ///< more is wrong with the marks than what was picked and unpicked since
-/// Instances, or what follows picked things, have marks that come from several picks.
-constinit bool haveSharedMarks = false;
+// Marks that come from several picks: of instances, and of what follows picked things.
+constinit bool haveInstanceMarks = false, haveRelatedMarks = false;
 
 bool hasPartMarks(const Dag_node* node) {
     return DAG_test_state(node, DAG_STATE_PICK_CHANGED);
@@ -55,7 +57,8 @@ void note(Dag_node* node) {
     node->pickWord |= kIsNoted;
 }
 void mark(Dag_node* node, uint32_t bits) {
-    if (bits & (PICK_INSTANCE | PICK_RELATED | PICK_ABOVE_RELATED)) haveSharedMarks = true;
+    if (bits & PICK_INSTANCE) haveInstanceMarks = true;
+    if (bits & (PICK_RELATED | PICK_ABOVE_RELATED)) haveRelatedMarks = true;
     note(node);
     node->pickWord |= bits;
 }
@@ -69,6 +72,7 @@ void unmark(Dag_node* node, uint32_t bits, uint32_t picks) {
 }
 void markAsHoldingParts(Dag_node* node) {
     note(node);
+    countPartOf(node);
     node->state |= DAG_STATE_PICK_CHANGED;
 }
 
@@ -164,27 +168,27 @@ struct PartRule {
     bool hasMarks;      ///< the node draws them
     bool hasRelations;  ///< others follow the part
     bool isBound;       ///< it can be picked at one place alone
-    void (*mark)(const Pick_item& item);
+    void (*mark)(const PickItem& item);
 };
 
-zq_cnode* curveVertex(const Pick_item& item) {
+zq_cnode* curveVertex(const PickItem& item) {
     return static_cast<zq_cnode*>(item.object());
 }
-zq_snode* surfaceVertex(const Pick_item& item) {
+zq_snode* surfaceVertex(const PickItem& item) {
     return static_cast<zq_snode*>(item.object());
 }
-void markObject(const Pick_item& item) {
+void markObject(const PickItem& item) {
     countPart(item.object());
 }
-void markNothing(const Pick_item&) {}
+void markNothing(const PickItem&) {}
 /// In place of an object such items hold the number, counted from 1.
-void markPartOfCage(const Pick_item& item) {
+void markPartOfCage(const PickItem& item) {
     markCagePart(item.owner(), item.kind(), int32_t(reinterpret_cast<intptr_t>(item.object()) - 1));
 }
 
 constexpr PartRule kPartRules[] = {
     {DAG_CURVE, true, false, true,
-     [](const Pick_item& item) { markWholeSpline(DAG_get_zq_spline(item.owner()), MARK_SPAN); }},
+     [](const PickItem& item) { markWholeSpline(DAG_get_zq_spline(item.owner()), MARK_SPAN); }},
     {DAG_FACE, false, false, true, markNothing},
     {DAG_CURVE_2, false, false, true, markNothing},
     {DAG_LIGHT, false, false, false, markNothing},
@@ -192,26 +196,26 @@ constexpr PartRule kPartRules[] = {
     {DAG_TEXTURE, false, false, false, markNothing},
     {DAG_HANDLE, false, false, false, markNothing},
     {ITEM_CURVE_EDIT_POINT, true, true, true,
-     [](const Pick_item& item) {
+     [](const PickItem& item) {
          markVertex(curveVertex(item), MARK_EDIT_POINT);
          markSpansAround(curveVertex(item));
      }},
     {ITEM_SURFACE_EDIT_POINT, true, false, true,
-     [](const Pick_item& item) { markVertex(surfaceVertex(item), MARK_EDIT_POINT); }},
+     [](const PickItem& item) { markVertex(surfaceVertex(item), MARK_EDIT_POINT); }},
     {ITEM_CURVE_CV, true, true, true,
-     [](const Pick_item& item) {
+     [](const PickItem& item) {
          markVertex(curveVertex(item), MARK_VERTEX);
          markHull(curveVertex(item));
      }},
     {ITEM_SURFACE_CV, true, true, true,
-     [](const Pick_item& item) {
+     [](const PickItem& item) {
          markVertex(surfaceVertex(item), MARK_VERTEX);
          markHull(surfaceVertex(item));
      }},
     {ITEM_CURVE_PART, true, false, true, markObject},
     {ITEM_CURVE_ON_SURFACE, true, false, true, markObject},
     {ITEM_CURVE_ON_SURFACE_CV, true, false, true,
-     [](const Pick_item& item) {
+     [](const PickItem& item) {
          markVertex(curveVertex(item), MARK_EDIT_POINT);
          countPart(DAG_find_curve_on_surface(item.owner(), curveVertex(item)));
      }},
@@ -221,7 +225,7 @@ constexpr PartRule kPartRules[] = {
     {ITEM_POLYGON, true, false, true, markObject},
     {ITEM_MESH_VERTEX, true, false, true, markObject},
     {ITEM_BLEND_CURVE, true, true, true,
-     [](const Pick_item& item) {
+     [](const PickItem& item) {
          countPart(item.object());
          markWholeSpline(DAG_get_zq_spline(item.owner()), MARK_SPAN | MARK_VERTEX | MARK_EDIT_POINT);
      }},
@@ -230,20 +234,21 @@ constexpr PartRule kPartRules[] = {
     {ITEM_SUBDIV_FACE, true, true, true, markPartOfCage},
 };
 
-bool isWithoutMarks(int32_t kind) {
-    return kind == DAG_POLYSET || kind == ITEM_IMAGE_PLANE || kind == ITEM_DISPLAYABLE;
+const PartRule* ruleOf(int32_t kind) {
+    const PartRule* rule = std::ranges::find(kPartRules, kind, &PartRule::kind);
+    return rule == std::end(kPartRules) ? nullptr : rule;
 }
 
 void Marking::add(const Pick_item& item) {
     if (item.kind() == ITEM_NODE) return addNode(item, PICK_ACTIVE, PICK_BELOW_ACTIVE);
     if (item.kind() == ITEM_CAMERA) return addCamera(item);
     if (item.kind() & ITEM_ISO_KINDS) return addIsoparm(item);
-    if (!isWithoutMarks(item.kind())) addPart(item);
+    if (DAG_pick_has_marks(item.kind())) addPart(item);
 }
 
 void Marking::addPart(const Pick_item& item) {
-    const PartRule* rule = std::ranges::find(kPartRules, item.kind(), &PartRule::kind);
-    if (rule == std::end(kPartRules))
+    const PartRule* rule = ruleOf(item.kind());
+    if (!rule)
         return rptError("Invalid type of item in dag_set_pick_item_flags(): 0x%x\n",
                         static_cast<unsigned>(item.kind()));
     if (rule->hasRelations) followRelations(item.owner());
@@ -291,7 +296,7 @@ void Marking::markRelated(Dag_node* node) {
 }
 
 void Marking::markMembers(Dag_node* cluster) {
-    haveSharedMarks = true;
+    haveRelatedMarks = true;
     for (DagCVWalker at(cluster); at.notAtEnd(); at.next()) {
         markAsHoldingParts(at.currentNode());
         if (const zq_cnode* cv = at.currentZqSplineCV()) {
@@ -322,8 +327,16 @@ void takeMarksAway() {
         node->state &= ~DAG_STATE_PICK_CHANGED;
     }
     goneNodes.clear();
-    haveSharedMarks = false;
+    haveInstanceMarks = haveRelatedMarks = false;
     clearPartMarks();
+}
+
+/// One is above it, or below.
+bool isAmongInstances(Dag_node* node) {
+    bool isFound = false;
+    for (const Dag_node* above = node; above; above = above->parent) isFound |= DAG_is_instanced(above);
+    if (!isFound) DAG_for_each_below(node, [&](const Dag_node* each) { isFound |= DAG_is_instanced(each); });
+    return isFound;
 }
 
 /// Undoes `addNode`, where no marks are shared.
@@ -335,6 +348,18 @@ void takeMarksAwayOf(Dag_node* picked) {
     });
 }
 
+/// The same for `addPart`.
+void takeMarksAwayOf(const PickItem& part) {
+    const PartRule* rule = ruleOf(part.kind());
+    for (Dag_node* above = part.owner(); above; above = above->parent) unmark(above, 0, 1);
+    const TakingMarksAway away;
+    rule->mark(part);
+    if (rule->hasMarks && countPartOf(part.owner()) == 0) part.owner()->state &= ~DAG_STATE_PICK_CHANGED;
+}
+bool areMarksCounted(const PickItem& part) {
+    return ruleOf(part.kind()) && ruleOf(part.kind())->mark != markPartOfCage;
+}
+
 bool isSurfaceVertex(int32_t kind) {
     return kind == ITEM_SURFACE_CV || kind == ITEM_SURFACE_EDIT_POINT || (kind & ITEM_ISO_KINDS);
 }
@@ -344,16 +369,18 @@ bool isCurveVertex(int32_t kind) {
 
 /// An edited spline lets go of control nodes, picked ones too, when somebody next asks for its nodes. That may not happen
 /// while the lists are walked.
-void settleControlNodes(const Pick_item* from) {
+void settleControlNodes(const Pick_item* from, const std::vector<PickItem>& unpicked = {}) {
     std::vector<zq_spline*> splines;
     std::vector<zq_surface*> surfaces;
     const auto add = [](auto& list, auto* object) {
         if (list.empty() || list.back() != object) list.push_back(object);
     };
-    for (const Pick_item* item = from; item; item = item->next) {
-        if (isCurveVertex(item->kind())) add(splines, curveVertex(*item)->spline);
-        if (isSurfaceVertex(item->kind())) add(surfaces, surfaceVertex(*item)->surface);
-    }
+    const auto addOf = [&](const PickItem& item) {
+        if (isCurveVertex(item.kind())) add(splines, curveVertex(item)->spline);
+        if (isSurfaceVertex(item.kind())) add(surfaces, surfaceVertex(item)->surface);
+    };
+    for (const Pick_item* item = from; item; item = item->next) addOf(*item);
+    std::ranges::for_each(unpicked, addOf);
     for (zq_spline* spline : splines)
         zq_cv_node(spline, 0);  // who asks for an end of all nodes compares all knots
     std::ranges::for_each(surfaces, zq_corner_node);
@@ -362,16 +389,25 @@ void settleControlNodes(const Pick_item* from) {
 /// Null when all marks have to be worked out.
 const PickChanges* changesToMark() {
     const PickChanges* changes = isAllOld ? nullptr : PK_unmarked_changes();
-    if (!changes || (!changes->first && changes->unpicked.empty())) return nullptr;
-    return changes->unpicked.empty() || !haveSharedMarks ? changes : nullptr;
+    if (!changes) return nullptr;
+    const bool areAllPicked = changes->unpicked.empty() && changes->unpickedParts.empty();
+    if (areAllPicked) return changes->first || changes->isMore ? changes : nullptr;
+    const bool canBeTakenAway =
+        !haveRelatedMarks &&
+        (!haveInstanceMarks || (changes->unpickedParts.empty() &&
+                                std::ranges::none_of(changes->unpicked, isAmongInstances))) &&
+        std::ranges::all_of(changes->unpickedParts, areMarksCounted);
+    return canBeTakenAway ? changes : nullptr;
 }
 
 /// Picking and unpicking one thing after the other costs what the marks of each cost. False when all have to be worked out.
 bool changeMarks() {
-    if (const PickChanges* changes = changesToMark()) settleControlNodes(changes->first);
+    if (const PickChanges* changes = changesToMark())
+        settleControlNodes(changes->first, changes->unpickedParts);
     const PickChanges* changes = changesToMark();
     if (!changes) return false;
-    std::ranges::for_each(changes->unpicked, takeMarksAwayOf);
+    for (Dag_node* node : changes->unpicked) takeMarksAwayOf(node);
+    for (const PickItem& part : changes->unpickedParts) takeMarksAwayOf(part);
     const Pick_item* first = changes->first;
     PK_note_marked();
     Marking marking;
@@ -414,6 +450,10 @@ void renewMarks() {
 }
 
 }  // namespace
+
+bool DAG_pick_has_marks(int32_t kind) {
+    return kind != DAG_POLYSET && kind != ITEM_IMAGE_PLANE && kind != ITEM_DISPLAYABLE;
+}
 
 void dag_send_pick_flags_modified() {
     isPending = true;
@@ -468,6 +508,11 @@ void DAG_pick_flags_listen() {
     MSG_connect_undo_called(whenEnded);
     MSG_connect_redo_called(whenEnded);
     MSG_connect_pre_refresh([](int) { catchUp(); });
+    // What a vertex marks goes by the knots around it.
+    MSG_connect_dag_modified_geometry([](int, Dag_node* node) { isAllOld |= hasPartMarks(node); });
+    MSG_connect_cos_modified([](int, MO_Curve_on_Surface* curve) {
+        isAllOld |= curve->surfaceNode && hasPartMarks(curve->surfaceNode);
+    });
 }
 
 // ---- The kinds of things that may be picked

@@ -18,6 +18,8 @@ void DAG_refresh_all_pick_flags();
 /// Announces changes of the active list, once for all since the last time.
 bool DAG_flush_pick_list_modified();
 
+/// False for kinds of things that mark nothing when they are picked.
+bool DAG_pick_has_marks(int32_t kind);
 /// Marks are out of date: they are worked out with the next notice, at the end of an undo, or before a refresh.
 void DAG_pick_flags_pending();
 /// The node leaves the scene, and has no marks any more.

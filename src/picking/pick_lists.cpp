@@ -118,9 +118,15 @@ bool mayJoin(const PickList& list, const Pick_item& item) {
 }
 
 void noteUnpicked(const Pick_item& item) {
-    if (state.mode != PickListMode::Active || isPart(&item))
+    if (!DAG_pick_has_marks(item.kind()))
+        unmarked.isMore = true;
+    else if (state.mode != PickListMode::Active)
         areChangesPlain = false;
-    else if (item.order <= lastMarked)
+    else if (item.order > lastMarked)
+        return;
+    else if (isPart(&item))
+        unmarked.unpickedParts.push_back(item);
+    else
         unmarked.unpicked.push_back(item.dagNode());
 }
 
@@ -411,7 +417,7 @@ bool forget(PickIndex PickList::*index, const void* key, Test test) {
         for (PickList& list : selection->picked) found |= removeFrom(list);
         for (PickList& list : selection->unpicked) removeFrom(list);
     }
-    if (found) areChangesPlain = false;
+    if (found || !unmarked.unpickedParts.empty()) areChangesPlain = false;
     return found;
 }
 

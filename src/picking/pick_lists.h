@@ -123,6 +123,8 @@ void PK_set_pick_state(const PickState& state);
 struct PickChanges {
     const Pick_item* first = nullptr;  ///< of those picked since
     std::vector<Dag_node*> unpicked;   ///< whole nodes that have marks
+    std::vector<qxDMD::PickItem> unpickedParts;  ///< that have marks
+    bool isMore = false;               ///< something was unpicked that marks nothing
 };
 /// Null when more has happened than can be told so.
 const PickChanges* PK_unmarked_changes();

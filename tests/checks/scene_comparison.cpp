@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "../scene/shapes.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/flags.h"

@@ -97,6 +97,24 @@ TEST_F(Sections, FansAndPlanesOfTheScene) {
     lift(torus, 1);
     EXPECT_EQ(sections.command()->status, 0);
     EXPECT_NEAR(byHeight(sections).rbegin()->first, 4, 1) << "what lies below a group counts";
+    const auto ofPlane = [&] { return std::ranges::count(sections.curvesOf, 2); };
+    const auto before = ofPlane();
+    EXPECT_GT(before, 0);
+    edit([&] {
+        DISP_delete(plane);
+        MSG_send_update();
+    });
+    EXPECT_EQ(ofPlane(), 0);
+    undo();
+    ASSERT_EQ(sections.planes.size(), 1u);
+    EXPECT_EQ(ofPlane(), before);
+    ASSERT_TRUE(DISP_plane_set_origin(plane, {0, 0, 3}));
+    MSG_send_update();
+    EXPECT_NEAR(height(sections.curves[std::ranges::find(sections.curvesOf, 2) - sections.curvesOf.begin()]), 3,
+                1e-6);
+    redo();
+    EXPECT_EQ(ofPlane(), 0);
+    undo();
     VO_Displayable* gone = plane;
     DISP_free(&gone);
     MSG_send_update();

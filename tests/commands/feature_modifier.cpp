@@ -72,6 +72,16 @@ TEST_F(ModifiedFeatures, FollowTheirReferencesAndStayJoined) {
     change(&modifier, &FeatureModifier::replacements, twice);
     MSG_send_update();
     EXPECT_NE(modifier.command()->status, 0);
+
+    // A curve takes a surface's place.
+    change(&modifier, &FeatureModifier::replacements, modifier.references);
+    change(&modifier, &FeatureModifier::entities,
+           {DagNodeInstance(line({{{0, 5, 0}}, {{9, 5, 0}}})), DagNodeInstance(right)});
+    MSG_send_update();
+    ASSERT_EQ(modifier.results.size(), 2u);
+    EXPECT_EQ(modifier.command()->status, 0);
+    EXPECT_TRUE(DAG_get_zq_spline(modifier.results[0]));
+    EXPECT_TRUE(DAG_get_zq_surface(modifier.results[1]));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "application/change.h"
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/history.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
@@ -76,6 +77,30 @@ TEST_F(Offsets, EachInputKeepsItsOwnResults) {
     EXPECT_EQ(offset.results.size(), 4u);
 }
 
+TEST_F(Offsets, LookLikeWhatTheyWereMadeOf) {
+    const double centre[] = {0, 0, 0};
+    Dag_node *const ring = circle(2, 0), *const ball = addSurface(zq_srf_sph(centre, 3));
+    DAG_set_disp_draw_cvs(ring, true);
+    DAG_set_patch_precision(ball, 12);
+    auto made = std::make_unique<Offset>();
+    made->curves = {on(ring)}, made->surfaces = {ball};
+    made->ownDistances = {-0.5};
+    Offset& offset = install(std::move(made));
+    EXPECT_TRUE(DAG_get_disp_draw_cvs(offset.results[0]));
+    EXPECT_EQ(DAG_get_patch_precision(offset.results[1]), 12);
+    EXPECT_TRUE(offset.results[1]->name.starts_with("surface"));
+    DAG_set_disp_draw_cvs(offset.results[0], false);
+
+    auto other = std::make_unique<Offset>();
+    other->surfaces = {ball};
+    other->distance = 0.25;
+    EXPECT_TRUE(MO_cmd_copy_settings(install(std::move(other)).command(), offset.command()));
+    MSG_send_update();
+    expectDistance(ball, offset.results[1], 0.25);
+    EXPECT_EQ(offset.ownDistances, std::vector{-0.25}) << "on its own side";
+    EXPECT_FALSE(DAG_get_disp_draw_cvs(offset.results[0])) << "users have changed that";
+}
+
 /// Drawn from the front, from the side and straight up: planes that stand upright to the normal.
 TEST_F(Offsets, OfMirrorImagesAreMirrorImages) {
     const double from[] = {0, 0, 0}, to[] = {0, 0, 5};
@@ -103,6 +128,31 @@ TEST_F(Offsets, OfMirrorImagesAreMirrorImages) {
     MSG_send_dag_modified(tube);
     MSG_send_update();
     for (const int i : {0, 1}) EXPECT_NEAR(radii()[i], before[i], 1e-6);
+}
+
+TEST_F(Offsets, OfCurvesGoAlongWithTheirPlace) {
+    Dag_node* const ring = circle(3, 0);
+    auto first = std::make_unique<Offset>();
+    auto second = std::make_unique<CurveOffsetTool>();
+    first->curves = {on(ring)}, second->curves = {on(ring)};
+    first->distance = second->distance = 1;
+    const Offset& offset = install(std::move(first));
+    const CurveOffsetTool& tool = install(std::move(second));
+    const auto radius = [](const Dag_node* node) {
+        double at[4];
+        zq_eval_bs_0(DAG_get_zq_spline(node)->start(), DAG_get_zq_spline(node), at);
+        return std::hypot(at[0], at[1]);
+    };
+    const double before = radius(offset.results[0]);
+    for (const std::array<double, 2> place : {std::array{-1., 0.}, {1., 180.}, {-1., 180.}, {1., 0.}}) {
+        DagTransform transform;
+        transform.scale[1] = place[0], transform.rotation[0] = place[1];
+        DAG_transform_set(ring, transform);
+        MSG_send_dag_modified(ring);
+        MSG_send_update();
+        for (const Dag_node* result : {offset.results[0].value, tool.results[0].value})
+            EXPECT_NEAR(radius(result), before, 1e-6) << place[0] << " " << place[1];
+    }
 }
 
 TEST_F(Offsets, StayOnTheirSideWhenCurvesAreTurned) {

@@ -8,7 +8,7 @@
 #include "commands/playback.h"
 #include "commands/trace.h"
 #include "events/events.h"
-#include "geometry/parameter_edits.h"
+#include "geometry/edits/parameter_edits.h"
 #include "kinds.h"
 #include "scene/copies/instances.h"
 #include "scene/edits.h"

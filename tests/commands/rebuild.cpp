@@ -1,10 +1,13 @@
 // Curves and surfaces on other knots.
+#include <cstdarg>
+
 #include "application/change.h"
 #include "application/tolerances.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/rebuild_curve.h"
 #include "commands/surfaces/rebuild_surface.h"
 #include "geometry/trims/stages.h"
+#include "geometry/world_copies.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
@@ -15,14 +18,29 @@
 #include "scene/shapes/trim_edits.h"
 #include "shapes/curves/samples.h"
 #include "shapes/regions/project.h"
+#include "system/user_messages.h"
 #include "with_commands.h"
 
 using namespace scene_test;
 
 namespace {
 
+std::string said;
+void hear(const char* format, ...) {
+    va_list list;
+    va_start(list, format);
+    char line[500];
+    vsnprintf(line, sizeof line, format, *va_arg(list, va_list*));
+    va_end(list);
+    said += std::string(line) + '\n';
+}
+
 class RebuildCommands : public WithCommands {
  protected:
+    void TearDown() override {
+        api_set_message_function(nullptr);
+        WithCommands::TearDown();
+    }
     /// A cubic wave with a double knot in the middle.
     static Dag_node* wave() {
         zq_spline* wave = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 8, 0, ZQ_FORM_OPEN, 1);
@@ -51,7 +69,7 @@ TEST_F(RebuildCommands, CurvesInSpace) {
     made->curve = on(curve);
     RebuildCurve& rebuild = install(std::move(made));
     EXPECT_EQ(DAG_get_zq_spline(rebuild.result)->cvCount(), DAG_get_zq_spline(curve)->cvCount());
-    EXPECT_EQ(rebuild.result->name, "rebuildcurve");
+    EXPECT_EQ(rebuild.result->name, "rebuildCurve");
 
     const auto now = [&](CurveRebuildWay way, double count) {
         change(&rebuild, &RebuildCurve::way, way);
@@ -98,6 +116,7 @@ TEST_F(RebuildCommands, CurvesOnSurfacesStayThereOrLeave) {
     made->curve = contact;
     made->way = CurveRebuildWay::Curvature;
     made->spans = 1000;
+    made->tolerance = 0.01;
     RebuildCurve& rebuild = install(std::move(made));
     ASSERT_EQ(rebuild.onSurface.size(), 1u);
     const MoContact rebuilt(DagNodeInstance(tube), rebuild.onSurface[0]);
@@ -113,6 +132,56 @@ TEST_F(RebuildCommands, CurvesOnSurfacesStayThereOrLeave) {
     MSG_send_update();
     EXPECT_FALSE(rebuild.result);
     EXPECT_EQ(rebuild.onSurface.size(), 1u);
+}
+
+TEST_F(RebuildCommands, UsersAreToldWhatCameOut) {
+    Dag_node* const curve = wave();
+    auto made = std::make_unique<RebuildCurve>();
+    made->curve = on(curve);
+    made->spans = 4;
+    RebuildCurve& rebuild = install(std::move(made));
+    const auto now = [&](auto field, auto value) {
+        said.clear();
+        api_set_message_function(hear);
+        change(&rebuild, field, value);
+        MSG_send_update();
+        api_set_message_function(nullptr);
+        return said;
+    };
+    EXPECT_EQ(now(&RebuildCurve::way, CurveRebuildWay::Copy),
+              "Rebuild on curve curve (no rebuild):\n  Resulting curve spans unchanged (8).\n");
+    EXPECT_TRUE(now(&RebuildCurve::way, CurveRebuildWay::Reduce)
+                    .starts_with("Rebuild on curve curve (reduce spans), requested tolerance (0.0010):\n"));
+    EXPECT_EQ(now(&RebuildCurve::way, CurveRebuildWay::Curvature),
+              "Rebuild failed on curve curve (curvature).  Previous result was kept.\n");
+
+    Dag_node* const tube = pipe();
+    const double middle =
+        std::midpoint(DAG_get_zq_surface(tube)->u.start(), DAG_get_zq_surface(tube)->u.end());
+    rebuild.way = CurveRebuildWay::Uniform;
+    now(&RebuildCurve::curve, Input(MoContact(DagNodeInstance(tube), MO_CmdContact::AtU, middle)));
+    EXPECT_EQ(now(&RebuildCurve::degree, 2),
+              "Curve on surface has to be degree 1 or 3\n"
+              "Rebuild failed on U isoparam on pipe (uniform).  Previous result was kept.\n");
+}
+
+TEST_F(RebuildCommands, SurfacesStandBesideWhatTheyCameFrom) {
+    Dag_node *const group = DAG_new_node("car"), *const sheet = pipe();
+    DAG_insert_below(VO_getWorld(), group);
+    DAG_insert_below(group, sheet);
+    DagTransform place = DAG_transform_get(sheet);
+    place.translation[0] = 7, place.rotation[1] = 30, place.scale[2] = 2;
+    DAG_transform_set(sheet, place);
+    lift(group, 3);
+    auto made = std::make_unique<RebuildSurface>();
+    made->surface = sheet;
+    made->way = SurfaceRebuildWay::Reduce;
+    const RebuildSurface& rebuild = install(std::move(made));
+    EXPECT_EQ(rebuild.result->parent, group);
+    EXPECT_EQ(DAG_transform_get(rebuild.result), place);
+    lift(group, 5);
+    const auto was = MO_copy_world_surface(sheet), is = MO_copy_world_surface(rebuild.result);
+    EXPECT_LE(MS_apart_at_most(*was, *is).distance, rebuild.tolerance);
 }
 
 TEST_F(RebuildCommands, SurfacesHoldTheirTolerances) {

@@ -138,20 +138,62 @@ class Rounds : public WithCommands {
     Round* round = nullptr;
 };
 
-/// Up to half its height, where nothing is left of walls and upright edges.
-TEST_F(Rounds, CloseAroundABoxOfAMetre) {
-    const Outline foot = rectangle(0, 0, 1000, 600, 0);
-    prism(foot, 400);
-    rim(foot, 80), rim(lifted(foot, 400), 80), uprights(foot, 400, 80);
-    const auto wanted = [](double r) {
-        const double a = 1000 - 2 * r, b = 600 - 2 * r, c = 400 - 2 * r;
-        return a * b * c + 2 * r * (a * b + b * c + a * c) + pi * r * r * (a + b + c) +
-               4 * pi / 3 * r * r * r;
+/// Up to half their height, where nothing is left of walls and edges, and a cube becomes a ball.
+TEST_F(Rounds, CloseAroundBoxesUpToFullOnes) {
+    for (const auto& [x, y, z] : {Place{1000, 600, 400}, {100, 20, 20}, {20, 20, 20}}) {
+        const auto wanted = [=](double r) {
+            const double a = x - 2 * r, b = y - 2 * r, c = z - 2 * r;
+            return a * b * c + 2 * r * (a * b + b * c + a * c) + pi * r * r * (a + b + c) +
+                   4 * pi / 3 * r * r * r;
+        };
+        const Outline foot = rectangle(0, 0, x, y, 0);
+        faces.clear(), edges.clear();
+        prism(foot, z);
+        rim(foot, z / 5), rim(lifted(foot, z), z / 5), uprights(foot, z, z / 5);
+        EXPECT_NEAR(run(), wanted(z / 5), 2e-4 * wanted(z / 5));
+        for (const double radius : {z / 2, z / 4, z / 2 - 0.01, z / 2 - 0.001}) {
+            setRadius(radius);
+            EXPECT_EQ(round->command()->status, 0);
+            EXPECT_NEAR(volume(), wanted(radius), 2e-4 * wanted(radius)) << x << " " << radius;
+        }
+    }
+    for (const Output<Dag_node*>& corner : round->corners)
+        for (const double u : {0.2, 0.5, 0.8})
+            for (const double v : {0.2, 0.5, 0.8}) {
+                const auto [x, y, z] = at(corner, u, v);
+                EXPECT_NEAR(std::hypot(x - 10, y - 10, z - 10), 10, 0.002);
+            }
+}
+/// A knob's rim: nothing is left of its top, and a ball fills the cylinder.
+TEST_F(Rounds, MakeDomes) {
+    const double R = 10, h = 20, up[] = {0, 0, 1};
+    const auto circle = [&](double z) {
+        const double centre[] = {0, 0, z}, x[] = {R, 0, z};
+        return zq_bs_carc_ang(centre, up, R, x, 0, 2 * pi);
     };
-    EXPECT_NEAR(run(), wanted(80), 1e-4 * wanted(80));
-    setRadius(200);
-    EXPECT_EQ(round->command()->status, 0);
-    EXPECT_NEAR(volume(), wanted(200), 5e-4 * wanted(200));
+    face({}, {circle(0)}), face({}, {circle(h)});
+    show(zq_srf_extr_bs(ZqOwned<zq_spline>(circle(0)).get(), up, h, 0, h));
+    edge(circle(h), R);
+    const auto wanted = [=](double r) { return pi * R * R * h - along(2 * pi * R, r) + around(r); };
+    EXPECT_NEAR(run(), wanted(R), 2);
+    EXPECT_TRUE(DAG_is_trimmed_away(faces[1]));
+    for (const double radius : {9.99, 5., 9.8, 10.}) {
+        setRadius(radius);
+        EXPECT_EQ(round->command()->status, 0);
+        EXPECT_NEAR(volume(), wanted(radius), 2) << radius;
+    }
+    setRadius(10.5);
+    EXPECT_EQ(round->command()->status, Round::HasNoRoom);
+}
+/// The top of a bar with sharp edges: fillets end in points and lines there.
+TEST_F(Rounds, MeetInARoof) {
+    for (const double x : {20., 40.}) {
+        const Outline foot = rectangle(0, 0, x, 20, 0);
+        faces.clear(), edges.clear();
+        prism(foot, 50);
+        rim(lifted(foot, 50), 10);
+        EXPECT_NEAR(run(), 1000 * x - along(2 * x + 40, 10) + 4 * around(10) / pi, 2);
+    }
 }
 
 /// At the inner corner of an L fillets meet beyond the ends of their walls. With that edge rounded, too, a ball rolls round it.
@@ -321,8 +363,8 @@ TEST_F(Rounds, TakeAwayWhatIsBetweenThem) {
     lift(faces[1], 5);  // the upper rim has parted
     EXPECT_FALSE(DAG_is_trimmed_away(faces[2]));
 }
-/// The rims of a housing run round its wide upright edges, up to a full round.
-TEST_F(Rounds, RollRoundMuchWiderOnes) {
+/// The rims of a housing run round its wider upright edges, up to a full round.
+TEST_F(Rounds, RollRoundWiderOnes) {
     const Outline foot = rectangle(0, 0, 100, 60, 0);
     prism(foot, 20);
     uprights(foot, 20, 20), rim(foot, 3), rim(lifted(foot, 20), 3);
@@ -332,10 +374,20 @@ TEST_F(Rounds, RollRoundMuchWiderOnes) {
     };
     EXPECT_NEAR(run(), wanted(20, 3), 5);
     EXPECT_EQ(round->fillets.size(), 6u);
-    std::vector<std::pair<double, double>> radii(12, {3, 3});
-    std::fill_n(radii.begin(), 4, std::pair(30., 30.));
-    setRadii(radii);
-    EXPECT_NEAR(volume(), wanted(30, 3), 5);
+    for (const auto& [wide, r] : {std::pair(30., 3.), {30, 10}, {30, 9.9}, {11, 10}, {29.95, 3}}) {
+        std::vector<std::pair<double, double>> radii(12, {r, r});
+        std::fill_n(radii.begin(), 4, std::pair(wide, wide));
+        setRadii(radii);
+        EXPECT_NEAR(volume(), wanted(wide, r), 5) << wide << " " << r;
+    }
+}
+/// A square bar becomes a rod, with nothing left of its walls, and the ball rolls from one round to the next.
+TEST_F(Rounds, RunRoundARod) {
+    const Outline foot = rectangle(0, 0, 20, 20, 0);
+    prism(foot, 50);
+    uprights(foot, 50, 10), rim(lifted(foot, 50), 3);
+    EXPECT_NEAR(run(), pi * 5000 - along(20 * pi, 3) + around(3), 2);
+    EXPECT_EQ(round->fillets.size(), 5u);
 }
 /// As far as the next one, or else one and a half radii.
 TEST_F(Rounds, GoOnBeyondTheirEdges) {

@@ -5,7 +5,7 @@
 #include "application/change.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
-#include "geometry/cos_shapes.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/look/render_info.h"
 #include "scene/places/placement.h"

@@ -8,7 +8,7 @@
 #include "commands/trim/divided_piece.h"
 #include "commands/trim/trim_surface.h"
 #include "events/events.h"
-#include "geometry/parameter_edits.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/build.h"
@@ -176,7 +176,7 @@ TEST_F(Holes, StayWhenTheirCurveIsDeletedAndOthersAreFollowed) {
     const zq_surface& plane = *DAG_get_zq_surface(sheet);
     const double u = std::midpoint(plane.u.start(), plane.u.end());
     const std::pair<double, double> both[] = {std::pair(u, std::lerp(plane.v.start(), plane.v.end(), 0.8)),
-                              std::pair(u, std::lerp(plane.v.start(), plane.v.end(), 0.2))};
+                                              std::pair(u, std::lerp(plane.v.start(), plane.v.end(), 0.2))};
     ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, both));
     holes.push_back(cut(3, 0, 1));
     MSG_send_update();
@@ -184,7 +184,8 @@ TEST_F(Holes, StayWhenTheirCurveIsDeletedAndOthersAreFollowed) {
     const auto halveRings = [&] {
         for (size_t i = 0; i < holes.size(); ++i)
             transform(holes[i].ring, [&](DagTransform& its) {
-                for (const int axis : {0, 1}) its.scale[axis] = 0.5, its.translation[axis] = kCentres[i][axis] / 2;
+                for (const int axis : {0, 1})
+                    its.scale[axis] = 0.5, its.translation[axis] = kCentres[i][axis] / 2;
             });
     };
     for (size_t gone = 0; gone < holes.size(); ++gone) {

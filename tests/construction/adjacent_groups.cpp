@@ -15,7 +15,7 @@
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/joints/matching_edges.h"
+#include "shapes/patchworks/matching_edges.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

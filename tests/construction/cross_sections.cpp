@@ -10,7 +10,7 @@
 #include "../scene/shapes.h"
 #include "construction/contacts/contact.h"
 #include "construction/contacts/pick_item.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/edits.h"

@@ -23,6 +23,7 @@
 #include "scene/copies/duplicate.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
+#include "scene/layers/layers.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
@@ -112,6 +113,7 @@ TEST_F(Entities, PlanesStandSquare) {
                  {{1, 1, 1}, {3, 1, 1}, {9, 1, 1}, {1, 0, 0}, {0, 0, 1}},  // in a line
                  {{1, 1, 1}, {1, 1, 5}, {1, 1, 2}, {0, 0, 1}, {0, 1, 0}},
                  {{1, 1, 1}, {1, 1, 1}, {1, 1, 1}, {1, 0, 0}, {0, 0, 1}},
+                 {{1, 1, 1}, {1, 1, 1 + 1e-15}, {1, 1 - 1e-15, 1}, {1, 0, 0}, {0, 0, 1}},  // but for rounding
                  {{1e7, 0, 0}, {1e7, 1e-3, 0}, {1e7, 0, 1e-3}, {0, 1, 0}, {1, 0, 0}}};
     for (const auto& c : cases) {
         const AffineMatrix plane = planeOf(add(DISP_plane_create_three_points(
@@ -178,6 +180,68 @@ TEST_F(Entities, ComeBackAsAWholeChain) {
     EXPECT_EQ(static_cast<DISP_SpacePoint*>(held)->hold(), DISP_Hold::None);
 }
 
+TEST_F(Entities, GoOnWhileWhatTheyRestOnIsAway) {
+    Dag_node* const ground = line();
+    VO_Displayable* const start = add(DISP_create_curve_point(ground, 1));
+    VO_Displayable* const other = point(1, 5, 0);
+    VO_Displayable* const plane = add(DISP_plane_create_two_points_normal(start, other, {0, 0, 1}));
+    VO_Displayable* const along =
+        add(DISP_plane_create_three_points(add(DISP_create_curve_point(ground, 0.5)), start, other));
+    const Point origin = planeOf(plane).translation();
+    lift(ground, 1);
+    lift(ground, 0);  // nobody asks where they are in between
+    edit([&] { DAG_delete_node(ground); });
+    EXPECT_THAT(planeOf(along).axis(0), Near(Vector(1, 0, 0)));
+    ASSERT_TRUE(DISP_point_set_position(other, origin + Vector(-3, 0, 0)));
+    EXPECT_THAT(planeOf(plane).axis(0), Near(Vector(-1, 0, 0)));
+    EXPECT_THAT(at(plane), Near(origin));
+    undo();
+    lift(ground, 4);
+    EXPECT_THAT(planeOf(plane).axis(0), Near(Vector(-3, 0, -4) / 5));
+
+    edit([&] { DAG_delete_node(ground); });
+    ASSERT_TRUE(DISP_plane_set_origin(plane, {0, 0, 9}));
+    undo();
+    EXPECT_THAT(at(plane), Near(Point(0, 0, 9))) << "it was put elsewhere";
+}
+
+TEST_F(Entities, ComeBackWhenTheirDeletionIsUndone) {
+    Dag_node* const ground = line();
+    VO_Displayable* const start = add(DISP_create_curve_point(ground, 1));
+    VO_Displayable* const vector = add(DISP_create_vector_from_direction(start, {0, 0, 1}));
+    VO_Displayable* const plane = add(DISP_plane_create_point_axes(start, {1, 0, 0}, {0, 0, 1}));
+    const std::string name = start->name;
+    edit([&] { DISP_delete(start); });
+    EXPECT_FALSE(isThere(start) || isThere(vector));
+    VO_Displayable* const next = add(DISP_create_curve_point(ground, 0));
+    EXPECT_EQ(next->name, name) << "it is free again";
+    edit([&] { DAG_delete_node(ground); });
+    undo();
+    EXPECT_FALSE(isThere(start) || isThere(vector)) << "they weren't deleted with the node";
+    undo();
+    EXPECT_TRUE(isThere(start) && isThere(vector));
+    EXPECT_NE(start->name, name);
+    lift(ground, 2);
+    EXPECT_EQ(at(plane)[2], 2);
+
+    redo();
+    edit([&] { DISP_delete(plane); });
+    const size_t count = VO_getDisplayableList()->all.size();
+    qxUndo::getInstalledManager()->clear();
+    EXPECT_LT(VO_getDisplayableList()->all.size(), count);
+    EXPECT_FALSE(isThere(plane));
+}
+
+TEST_F(Entities, AreOnTheirLayerAgainWhenItsDeletionIsUndone) {
+    VO_Displayable* const on = point(0, 0, 0);
+    const int layer = LY_create(false);
+    ASSERT_TRUE(DISP_set_layer(on, layer));
+    edit([&] { LY_delete_layer_of(layer); });
+    EXPECT_EQ(on->layer, 0);
+    undo();
+    EXPECT_EQ(on->layer, layer);
+}
+
 TEST_F(Entities, GoWithWhatTheyCantDoWithout) {
     VO_Displayable* start = point(0, 0, 0);
     VO_Displayable* const other = add(DISP_create_vector(point(0, 5, 1), point(5, 0, 1)));
@@ -237,6 +301,16 @@ TEST_F(Entities, PointsAreDuplicatedAlongWhatTheyLieOn) {
     EXPECT_THAT(places(onLine, {.count = 9, .step = 1.5, .way = DISP_Row::Way::Backwards}),
                 ElementsAre(DoubleNear(0.5, 1e-6)));
 
+    const double centre[] = {0, 0, 0}, axis[] = {0, 0, 1};
+    Dag_node* const ring = show(DAG_new_spline_node(zq_bs_cir_CrN(centre, 8, axis), "ring"));
+    VO_Displayable* const onRing = add(DISP_create_curve_point(ring, DAG_get_zq_spline(ring)->start()));
+    Point before = at(onRing);
+    for (const VO_Displayable* copy : DISP_duplicate_along(onRing, {.count = 3})) {
+        EXPECT_NEAR(distance(at(copy), before), 8 * std::sqrt(2), 1e-3) << "a quarter on";
+        before = at(copy);
+    }
+    EXPECT_NEAR(distance(at(onRing), before), 8 * std::sqrt(2), 1e-3);
+
     Dag_node* const sheet = show(DAG_new_surface_node(newSurface(2), "sheet"));
     const zq_surface* surface = DAG_get_zq_surface(sheet);
     VO_Displayable* const onEdge =
@@ -253,10 +327,10 @@ TEST_F(Entities, PointsAreDuplicatedAlongWhatTheyLieOn) {
     EXPECT_NEAR(distance(at(onEdge), at(copies[0])), distance(at(copies[0]), at(copies[1])), 1e-6);
 }
 
-TEST_F(Entities, HideWithWhatNobodyElseNeeds) {
+TEST_F(Entities, HideAndAreShownAgain) {
     VO_Displayable *a = point(0, 0, 0), *b = point(1, 0, 0), *c = point(0, 1, 0);
     VO_Displayable* ab = add(DISP_create_vector(a, b));
-    VO_Displayable* ac = add(DISP_create_vector(a, c));
+    VO_Displayable* ac = add(DISP_create_vector_from_direction(c, {0, 0, 3}));
     ASSERT_TRUE(ab && ac);
     EXPECT_EQ(DISP_pick_all(), 5);
     PK_unpick_all();
@@ -264,11 +338,15 @@ TEST_F(Entities, HideWithWhatNobodyElseNeeds) {
     EXPECT_TRUE(PK_pick_item(ITEM_DISPLAYABLE, ab, nullptr));
     EXPECT_THAT(DISP_picked(DISP_VECTOR), ElementsAre(ab));
     EXPECT_TRUE(DISP_hide_picked());
-    EXPECT_TRUE(DISP_is_hidden(ab) && DISP_is_hidden(b));
-    EXPECT_FALSE(DISP_is_hidden(a) || DISP_is_hidden(c) || DISP_is_hidden(ac));
+    EXPECT_TRUE(DISP_is_hidden(ab));
+    EXPECT_FALSE(DISP_is_hidden(b)) << "the user has put that there by itself";
     EXPECT_EQ(DISP_unpick_unavailable(), 1);
     EXPECT_TRUE(DISP_picked().empty());
-    EXPECT_EQ(DISP_box_of_all(), qxLinear::Range3d(Point(0, 0, 0), Point(0, 1, 0)));
+    DISP_hide(b);
+    EXPECT_EQ(DISP_box_of_all(), qxLinear::Range3d(Point(0, 0, 0), Point(0, 1, 3))) << "with the arrow's end";
+    DISP_show(b);
+    DISP_show(ab);
+    EXPECT_FALSE(DISP_is_hidden(ab));
 
     // A point that rests on nothing leaves the lists with the scene, too.
     EXPECT_TRUE(PK_pick_item(ITEM_DISPLAYABLE, a, nullptr));
@@ -409,7 +487,13 @@ class RandomEntities : public Entities {
                 DISP_vector_set_direction(one, {model.number(), 0, 1});
                 break;
             case 4:
-                if (model.below(3) == 0) DISP_free(&one);
+                if (model.below(3) == 0) {
+                    DISP_free(&one);
+                } else {
+                    edit([&] { DISP_delete(one); });
+                    check();
+                    undo();
+                }
                 break;
             case 5:
                 edit([&] { DAG_delete_node(node); });

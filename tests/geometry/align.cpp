@@ -1,9 +1,9 @@
-#include "shapes/joints/align.h"
+#include "shapes/blends/align.h"
 
 #include "../nurbs/fixtures.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/transform.h"
-#include "shapes/curves/continuity.h"
+#include "shapes/chains/continuity.h"
 
 using enum Kind::Ends;
 using qxLinear::Vector;

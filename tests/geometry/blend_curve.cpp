@@ -1,4 +1,4 @@
-#include "shapes/joints/blend_curve.h"
+#include "shapes/blends/blend_curve.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
-#include "geometry/branch_polygons.h"
+#include "geometry/meshes/branch_polygons.h"
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"

@@ -1,4 +1,4 @@
-#include "shapes/curves/builders.h"
+#include "shapes/drawn/builders.h"
 
 #include <numbers>
 

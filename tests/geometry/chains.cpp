@@ -1,4 +1,4 @@
-#include "shapes/curves/chains.h"
+#include "shapes/chains/chains.h"
 
 #include <gtest/gtest.h>
 

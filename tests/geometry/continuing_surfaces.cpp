@@ -1,4 +1,4 @@
-#include "shapes/joints/continuing_surfaces.h"
+#include "shapes/patchworks/continuing_surfaces.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "shapes/curves/continuity.h"
+#include "shapes/chains/continuity.h"
 
 #include "../nurbs/fixtures.h"
 #include "nurbs/numbers/vectors.h"

@@ -1,4 +1,4 @@
-#include "geometry/curve_cuts.h"
+#include "geometry/edits/curve_cuts.h"
 
 #include "../scene/scene.h"
 #include "nurbs/build.h"

@@ -1,4 +1,4 @@
-#include "shapes/curves/curve_ends.h"
+#include "shapes/chains/curve_ends.h"
 
 #include <random>
 
@@ -8,7 +8,7 @@
 #include "nurbs/curves/measure.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 #include "shapes/curves/value_law.h"
 
 using qxLinear::Point;

@@ -8,7 +8,7 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/transform.h"
 #include "scene/described/described_curves.h"
-#include "shapes/curves/point_fit.h"
+#include "shapes/drawn/point_fit.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

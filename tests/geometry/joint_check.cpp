@@ -15,7 +15,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/curves/continuity.h"
+#include "shapes/chains/continuity.h"
 #include "shapes/joints/joints.h"
 #include "shapes/joints/knot_breaks.h"
 #include "universe/universe.h"

@@ -1,4 +1,4 @@
-#include "shapes/joints/leaving_angle.h"
+#include "shapes/blends/leaving_angle.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "geometry/node_cuts.h"
+#include "geometry/edits/node_cuts.h"
 
 #include <cmath>
 #include <numbers>

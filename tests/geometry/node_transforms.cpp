@@ -1,4 +1,4 @@
-#include "geometry/node_transforms.h"
+#include "geometry/edits/node_transforms.h"
 
 #include <array>
 #include <map>

@@ -1,4 +1,4 @@
-#include "geometry/offset_nodes.h"
+#include "geometry/edits/offset_nodes.h"
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"

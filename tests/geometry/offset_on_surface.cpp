@@ -1,4 +1,4 @@
-#include "geometry/offset_on_surface.h"
+#include "geometry/on_surfaces/offset_on_surface.h"
 
 #include <span>
 

@@ -5,7 +5,7 @@
 #include "../nurbs/fixtures.h"
 #include "../scene/scene.h"
 #include "base/linear/points.h"
-#include "geometry/cos_shapes.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -15,9 +15,9 @@
 #include "scene/described/described_curves.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/curves/refit.h"
+#include "shapes/blends/align.h"
 #include "shapes/curves/segments.h"
-#include "shapes/joints/align.h"
+#include "shapes/rebuild/refit.h"
 #include "universe/universe.h"
 
 using enum Kind::Ends;

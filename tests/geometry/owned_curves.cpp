@@ -1,4 +1,4 @@
-#include "geometry/owned_curves.h"
+#include "geometry/on_surfaces/owned_curves.h"
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"

@@ -1,4 +1,4 @@
-#include "shapes/curves/polylines.h"
+#include "shapes/drawn/polylines.h"
 
 #include "../nurbs/fixtures.h"
 #include "nurbs/closest/closest.h"

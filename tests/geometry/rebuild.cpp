@@ -1,4 +1,4 @@
-#include "shapes/curves/curvature_rebuild.h"
+#include "shapes/rebuild/curvature_rebuild.h"
 
 #include "../nurbs/fixtures.h"
 #include "nurbs/curves/conics.h"

@@ -1,4 +1,4 @@
-#include "shapes/curves/refit.h"
+#include "shapes/rebuild/refit.h"
 
 #include "../nurbs/fixtures.h"
 #include "nurbs/curves/conics.h"

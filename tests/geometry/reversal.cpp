@@ -1,4 +1,4 @@
-#include "geometry/reversal.h"
+#include "geometry/edits/reversal.h"
 
 #include <vector>
 
@@ -6,8 +6,8 @@
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "base/linear.h"
-#include "geometry/meshes.h"
-#include "geometry/parameter_edits.h"
+#include "geometry/edits/parameter_edits.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/picked_directions.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/evaluate/evaluate.h"

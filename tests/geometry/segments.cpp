@@ -1,14 +1,14 @@
 #include "shapes/curves/segments.h"
 
 #include "../nurbs/fixtures.h"
-#include "geometry/cos_shapes.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
-#include "shapes/curves/control_points.h"
-#include "shapes/curves/end_knots.h"
 #include "shapes/curves/picked_places.h"
+#include "shapes/drawn/control_points.h"
+#include "shapes/knots/end_knots.h"
 
 using enum Kind::Ends;
 

@@ -1,4 +1,4 @@
-#include "shapes/curves/split_knots.h"
+#include "shapes/knots/split_knots.h"
 
 #include <gtest/gtest.h>
 

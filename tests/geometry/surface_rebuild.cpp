@@ -4,7 +4,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
-#include "shapes/joints/join_surfaces.h"
+#include "shapes/patchworks/join_surfaces.h"
 #include "shapes/rebuild/plain_cubic.h"
 #include "shapes/weights.h"
 

@@ -4,7 +4,7 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
-#include "geometry/cos_shapes.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"

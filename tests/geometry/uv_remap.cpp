@@ -1,4 +1,4 @@
-#include "geometry/uv_remap.h"
+#include "geometry/edits/uv_remap.h"
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"

@@ -1,10 +1,10 @@
-#include "shapes/curves/weights.h"
+#include "shapes/rebuild/unweighted.h"
 
 #include <cmath>
 #include <utility>
 
 #include "../nurbs/fixtures.h"
-#include "geometry/offset_matrix.h"
+#include "base/linear/offset_matrix.h"
 #include "geometry/tolerance_record.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"

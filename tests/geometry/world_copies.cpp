@@ -2,7 +2,7 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"

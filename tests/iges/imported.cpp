@@ -9,7 +9,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "scene/flags.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "../nurbs/bodies.h"
 #include "../scene/shapes.h"
 #include "fixture.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"

@@ -22,7 +22,7 @@
 #include "files/native/entry.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"

@@ -12,7 +12,7 @@
 #include "display/entities/shown.h"
 #include "display/entities/surface_points.h"
 #include "display/views/windows.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/trims/trim_records.h"
 #include "meshes/polyset.h"
 #include "motion.h"

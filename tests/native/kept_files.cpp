@@ -9,7 +9,7 @@
 #include "display/views/windows.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/trims/trim_records.h"
 #include "looks.h"
 #include "meshes/polyset.h"

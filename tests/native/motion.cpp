@@ -5,7 +5,7 @@
 #include "files/native/interfaces.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "picking/pick_lists.h"
 #include "scene/flags.h"

@@ -7,7 +7,7 @@
 #include "construction/points/points_on_sections.h"
 #include "files/native/registry.h"
 #include "fixture.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "nurbs/curves/curves.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"

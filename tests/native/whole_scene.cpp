@@ -11,7 +11,7 @@
 #include "files/scenes/merge.h"
 #include "fixture.h"
 #include "full_scene.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/trims/trim_records.h"
 #include "meshes/polyset.h"
 #include "nurbs/build.h"

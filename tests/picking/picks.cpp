@@ -325,6 +325,7 @@ TEST_F(Picks, ShowTheSameHoweverTheyCame) {
     std::vector<Dag_node*> nodes{VO_getWorld()};
     std::mt19937 engine(3);
     for (int i = 0; i < 60; ++i) nodes.push_back(make("node", nodes[engine() % nodes.size()]));
+    for (int i = 40; i < 44; ++i) DAG_insert_instance(nodes[i], nodes.emplace_back(DAG_new_node("instance")));
     const auto words = [&] {
         std::vector<uint32_t> all;
         for (const Dag_node* node : nodes) all.push_back(node->pickWord);
@@ -354,6 +355,48 @@ TEST_F(Picks, ShowTheSameHoweverTheyCame) {
         DAG_pick_flags_pending();
         announced();
         ASSERT_EQ(grown, words()) << round;
+    }
+}
+
+TEST_F(Picks, OfPartsShowTheSameHoweverTheyCame) {
+    Dag_node* const curve = show(DAG_new_spline_node(newSpline(3, 6), "curve"));
+    Dag_node* const sheet = show(DAG_new_surface_node(newSurface(5), "sheet"));
+    zq_spline* const spline = DAG_get_zq_spline(curve);
+    zq_surface* const surface = DAG_get_zq_surface(sheet);
+    const auto marks = [&] {
+        std::vector<uint32_t> all = {curve->pickWord, sheet->pickWord, VO_getWorld()->pickWord, curve->state,
+                                     sheet->state};
+        for (const zq_cnode* cv = zq_first_cv_node(spline); cv; cv = cv->next)
+            all.push_back(DAG_get_pick_marks(cv));
+        for (int i = 0; i < surface->u.cvCount(); ++i)
+            for (int j = 0; j < surface->v.cvCount(); ++j) {
+                const PickMarksUV its = DAG_get_pick_marks(zq_cv_node(surface, i, j));
+                all.push_back(its.u | its.v << 8);
+            }
+        return all;
+    };
+    std::mt19937 engine(5);
+    for (int round = 0; round < 3000; ++round) {
+        const int i = engine() % 8, j = engine() % 2;
+        struct {
+            int32_t kind;
+            void* object;
+            Dag_node* node;
+        } const things[] = {{ITEM_CURVE_CV, zq_cv_node(spline, i), curve},
+                            {ITEM_CURVE_EDIT_POINT, zq_cv_node(spline, 2 + i % 5), curve},
+                            {ITEM_SURFACE_CV, zq_cv_node(surface, i, j), sheet},
+                            {ITEM_SURFACE_EDIT_POINT, zq_cv_node(surface, 2 + i % 5, j), sheet},
+                            {ITEM_ISO_V_AT_CV | i, zq_cv_node(surface, 3, 0), sheet},
+                            {ITEM_NODE, curve, VO_getWorld()}};
+        const auto& [kind, object, node] = things[engine() % (round % 300 < 200 ? 4 : 6)];
+        engine() % 2 ? PK_pick_item(kind, object, node) : PK_unpick_item(kind, object, node);
+        if (engine() % 3) announced();
+        if (engine() % 5) continue;
+        announced();
+        const std::vector<uint32_t> grown = marks();
+        DAG_pick_flags_pending();
+        announced();
+        ASSERT_EQ(grown, marks()) << round;
     }
 }
 

@@ -3,7 +3,7 @@
 #include <sstream>
 
 #include "base/linear.h"
-#include "geometry/node_transforms.h"
+#include "geometry/edits/node_transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"

@@ -6,7 +6,7 @@
 #include "application/change.h"
 #include "base/os/memory.h"
 #include "events/events.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "scene.h"
 #include "scene/copies/copies.h"

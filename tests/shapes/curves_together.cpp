@@ -11,7 +11,7 @@
 #include "nurbs/transform.h"
 #include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/samples.h"
-#include "shapes/curves/two_drawings.h"
+#include "shapes/drawn/two_drawings.h"
 #include "shapes/rebuild/common_knots.h"
 
 using qxLinear::Point, qxLinear::Vector;

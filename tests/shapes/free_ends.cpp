@@ -1,4 +1,4 @@
-#include "shapes/curves/free_ends.h"
+#include "shapes/chains/free_ends.h"
 
 #include <gtest/gtest.h>
 

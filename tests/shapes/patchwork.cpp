@@ -1,4 +1,4 @@
-#include "shapes/joints/patchwork.h"
+#include "shapes/patchworks/patchwork.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "shapes/rebuild.h"
+#include "shapes/rebuild/curve_rebuild.h"
 
 #include "../nurbs/fixtures.h"
 #include "nurbs/curves/measure.h"

@@ -1,4 +1,4 @@
-#include "shapes/rebuild/scan_fit.h"
+#include "shapes/scans/scan_fit.h"
 
 #include <gtest/gtest.h>
 

@@ -7,7 +7,7 @@
 #include "../meshes/bodies.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "shapes/curves/point_fit.h"
+#include "shapes/drawn/point_fit.h"
 #include "shapes/flanks/band_tube.h"
 
 namespace {

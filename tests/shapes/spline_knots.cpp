@@ -1,4 +1,4 @@
-#include "shapes/spline_knots.h"
+#include "shapes/knots/spline_knots.h"
 
 #include "../nurbs/fixtures.h"
 #include "nurbs/curves/conics.h"

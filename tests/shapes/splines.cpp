@@ -6,7 +6,7 @@
 #include "nurbs/curves/points.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/transform.h"
-#include "shapes/spline_knots.h"
+#include "shapes/knots/spline_knots.h"
 #include "shapes/weights.h"
 
 using enum Kind::Ends;

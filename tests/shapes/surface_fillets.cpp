@@ -2,13 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
 #include <numeric>
 
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
-#include "shapes/fillets/ball_contacts.h"
+#include "shapes/fillets/ball_paths.h"
 
 namespace {
 
@@ -69,6 +70,24 @@ TEST(BallContacts, TakeFewStepsOverPatchesThatMeet) {
     EXPECT_NEAR(longest(paths), 10 * kPatches, 1e-4);
     EXPECT_EQ(paths[0].changes.size(), kPatches - 1u);
     EXPECT_LT(paths[0].stops.size(), 8u * kPatches);
+}
+
+/// There they touch both in one place, all over. Whoever looks for lines in that takes half a minute.
+TEST(BallContacts, AreNotFoundBetweenASheetAndItself) {
+    constexpr int kSpans = 16, kDegree = 5;
+    const Surface waves(zq_bld_srf(3, kDegree, kDegree, kSpans, kSpans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    for (auto* way : {&waves->u, &waves->v})
+        for (int i = 0; i < way->knotCount(); ++i) way->knots[i] = std::clamp(i - kDegree + 1, 0, kSpans);
+    for (int i = 0; i < waves->u.cvCount(); ++i)
+        for (int j = 0; j < waves->v.cvCount(); ++j) {
+            double* cv = waves->cv(i, j);
+            cv[0] = 5 * i, cv[1] = 5 * j, cv[2] = 6 * std::sin(i) * std::cos(j);
+        }
+    const Surface copy(zq_copy(waves.get()));
+    const SideFace a{waves.get()}, b{copy.get()};
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(MS_ball_paths({FaceSide({&a, 1}), FaceSide({&b, 1}), 4}).empty());
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
 /// How far the fillet is from a tube about an axis-parallel line or ring, and how far its edges' normals are off, in degrees.

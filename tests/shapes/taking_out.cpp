@@ -1,4 +1,4 @@
-#include "shapes/curves/taking_out.h"
+#include "shapes/knots/taking_out.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "shapes/curves/two_drawings.h"
+#include "shapes/drawn/two_drawings.h"
 
 #include <gtest/gtest.h>
 

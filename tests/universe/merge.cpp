@@ -18,7 +18,7 @@
 #include "files/native/interfaces.h"
 #include "files/scenes/retrieve.h"
 #include "files/translation/dt_options.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/measure.h"

@@ -12,7 +12,7 @@
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/vertices.h"
-#include "shapes/curves/growing.h"
+#include "shapes/drawn/growing.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/vectors.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 #include "shapes/splines.h"
 
 int MO_crv_end_at_param(const zq_spline* curve, double t) {

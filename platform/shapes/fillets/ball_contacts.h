@@ -1,8 +1,6 @@
-// Balls that touch two sides at once, and the lines along which they roll: what fillets are laid through.
+// One ball that touches two sides at once.
 #pragma once
 #include <functional>
-#include <memory>
-#include <vector>
 
 #include "shapes/fillets/face_side.h"
 
@@ -18,6 +16,12 @@ struct BallContact {
     double width() const { return distance(feet[0].at, feet[1].at); }
 };
 
+struct CrossPlane {
+    qxLinear::Point at;
+    qxLinear::Vector normal;
+};
+enum class BallStep { On, Over, End };  ///< on the same faces, on others, or there is no such ball
+
 struct BallTask {
     const FaceSide& first;
     const FaceSide& second;
@@ -31,43 +35,16 @@ struct BallTask {
     double runsOn = 0;       ///< so far it goes on beyond the sides' ends
 
     const FaceSide& side(int i) const { return i ? second : first; }
+    /// What the law says there.
+    double sizeAt(double share) const;
+    /// The same task for balls of one size.
+    BallTask ofSize(double radius, double width) const;
+
+    /// The ball whose middle lies in the plane, from one near it. False where there is none.
+    bool settle(const CrossPlane& plane, double share, BallContact& contact) const;
+    /// The same for one that has room there. Where a foot leaves its face it goes on with the nearest other one.
+    BallStep place(const CrossPlane& plane, double share, BallContact& contact) const;
+    /// How far a foot lies beyond its face.
+    double beyond(const BallContact& contact, int side) const;
+    bool isInside(const BallContact& contact) const;
 };
-
-struct CrossPlane {
-    qxLinear::Point at;
-    qxLinear::Vector normal;
-};
-
-/// The line that the middle between the feet runs along, by its length.
-class BallPath {
- public:
-    struct Stop {
-        double way = 0;
-        BallContact contact;
-    };
-    /// Where a foot passes on to another face.
-    struct Change {
-        double way = 0;
-        double angle = 0;  ///< between both faces
-        BallContact before, after;
-    };
-
-    std::vector<Stop> stops;
-    std::vector<Change> changes;
-    bool isClosed = false;
-    std::shared_ptr<const BallPath> guide;  ///< whose planes it keeps to, where radii vary
-
-    double length() const { return guide ? guide->length() : stops.back().way; }
-    double from() const { return stops.front().way; }
-    double to() const { return stops.back().way; }
-    /// Across the path.
-    CrossPlane planeAt(double way) const;
-    /// The ball there: exact, whatever lies between the stops. False where it has no room.
-    bool contactAt(const BallTask& task, double way, BallContact& contact) const;
-};
-
-/// Every line on which balls of the task's size touch both sides. With a law, each stretch where they fit is a path.
-std::vector<BallPath> MS_ball_paths(const BallTask& task);
-/// The one that starts at a place near both sides, such as a point of the edge where they meet. Nothing where no ball fits
-/// there.
-std::vector<BallPath> MS_ball_paths_from(const BallTask& task, const qxLinear::Point& start);

@@ -32,8 +32,8 @@ bool Foot::hasRoomFor(double radius) const {
     const double E = dot(du, du), F = dot(du, dv), G = dot(dv, dv), D = E * G - F * F;
     const double mean = (E * vv - 2 * F * uv + G * uu) / (2 * D), gauss = (uu * vv - uv * uv) / D;
     const double strongest = mean + std::sqrt(std::max(0., mean * mean - gauss));
-    constexpr double kLeastRoom = 0.05;  // nearer to a full bend contacts run wild
-    return 1 - radius * strongest > kLeastRoom;
+    constexpr double kRounding = 1e-9;
+    return 1 - radius * strongest > -kRounding;
 }
 
 // ---- A side
@@ -189,6 +189,12 @@ void FaceSide::look(int face, const Point& point, double within, std::optional<P
     nurbs::SurfacePoint found;
     if (away2 <= bound * bound && m_faces[face].search->closest(point.data(), found, bound))
         best = Place{face, {found.u, found.v}, found.distance};
+}
+
+bool FaceSide::isOn(int face, const Point& point, double within) const {
+    std::optional<Place> place;
+    look(face, point, within, place);
+    return place.has_value();
 }
 
 double FaceSide::beyond(int face, const double uv[2], const Foot& foot) const {

@@ -28,7 +28,7 @@ struct Foot {
     std::array<double, 2> along(const qxLinear::Vector& tangent) const;
     /// Positive where the surface bends towards the fillet.
     double bendAlong(const qxLinear::Vector& tangent) const;
-    /// A ball of this radius lies on the surface here without filling its bend.
+    /// A ball of this radius lies on the surface here. It may fill its bend, as that of a dome does.
     bool hasRoomFor(double radius) const;
 };
 
@@ -62,6 +62,8 @@ class FaceSide {
     std::optional<Place> nearest(const qxLinear::Point& point, double within, int butFor = -1) const;
     /// The same among some of the faces.
     std::optional<Place> nearestOf(std::span<const int> faces, const qxLinear::Point& point) const;
+    /// The point is that near to the surface, whatever trims have left there.
+    bool isOn(int face, const qxLinear::Point& point, double within) const;
     /// How far the foot lies beyond the face's end: 0 inside, more than 0 where trims have taken the place away.
     double beyond(int face, const double uv[2], const Foot& foot) const;
 

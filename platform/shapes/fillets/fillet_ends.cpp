@@ -112,8 +112,9 @@ bool sectionAlong(const zq_surface& fillet, const FilletEnd& path, int degree, d
     return true;
 }
 
+/// On one side they may come together.
 bool isAhead(const FilletEnd& start, const FilletEnd& end) {
-    return start.at[0] < end.at[0] && start.at[1] < end.at[1];
+    return start.at[0] <= end.at[0] && start.at[1] <= end.at[1] && !std::ranges::equal(start.at, end.at);
 }
 
 ZqOwned<zq_surface> along(const zq_surface& fillet, const WayBetween& way, const FilletOptions& options) {

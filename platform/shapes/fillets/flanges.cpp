@@ -7,7 +7,7 @@
 
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "shapes/curves/builders.h"
+#include "shapes/drawn/builders.h"
 #include "shapes/fillets/framed_line.h"
 #include "shapes/joints/edge_parts.h"
 #include "shapes/sweeps/sections.h"

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "base/os/tasks.h"
 #include "nurbs/boxes.h"
@@ -10,6 +11,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/fillets/ball_patch.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -245,24 +247,43 @@ void Rounding::closeTips(size_t number) {
     }
 }
 
-bool Rounding::meet(const zq_surface& fillet, const FilletEnd& start, const FilletEnd& end) const {
+std::array<double, 2> Rounding::leftBetween(size_t number, const FilletEnd& start,
+                                            const FilletEnd& end) const {
+    const zq_surface& fillet = *m_rounds.edges[number].fillet.surface;
+    std::array<double, 2> left;
     for (const int side : {0, 1}) {
         double P[4], across[4], along[4];
-        if (zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), start.at[side], &fillet, P, across, along) !=
-                0 ||
-            std::abs(end.at[side] - start.at[side]) * Vector(along).length() > m_options.gap)
-            return false;
+        zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), start.at[side], &fillet, P, across, along);
+        left[side] = (end.at[side] - start.at[side]) * Vector(along).length();
     }
-    return true;
+    return left;
 }
 
-void Rounding::cut(size_t number) {
+void Rounding::vanish(size_t number, FilletEnd start, FilletEnd end) {
+    SurfaceFillet& fillet = m_rounds.edges[number].fillet;
+    const bool isBetweenCorners = std::ranges::any_of(m_rounds.corners, [&](const Rounds::Corner& corner) {
+        return corner.edges.size() > 2 && std::ranges::count(corner.edges, static_cast<int>(number)) > 0;
+    });
+    if (isBetweenCorners) {  // else others run past it there
+        for (const int side : {0, 1}) {
+            start.slope[side] = end.slope[side] = std::midpoint(start.slope[side], end.slope[side]);
+            start.bend[side] = end.bend[side] = std::midpoint(start.bend[side], end.bend[side]);
+        }
+        const zq_surface& whole = *fillet.surface;
+        const double from = whole.v.start(), to = whole.v.end();
+        m_beyond[number] = {MS_fillet_between(whole, start, FilletEnd::straight(whole, to, to), m_options),
+                            MS_fillet_between(whole, FilletEnd::straight(whole, from, from), end, m_options)};
+    }
+    fillet = {};
+}
+
+bool Rounding::cut(size_t number) {
     Rounds::Edge& edge = m_rounds.edges[number];
     Ends& ends = m_ends[number];
     if (edge.fillet.surface && m_extends[number])
         for (const Cap& cap : m_caps[number])
             (cap.atStart ? ends.start : ends.end) = MS_end_on(edge.fillet, cap.atStart, *cap.face->surface);
-    if (!edge.fillet.surface || (!ends.start && !ends.end && !m_extends[number])) return;
+    if (!edge.fillet.surface || (!ends.start && !ends.end && !m_extends[number])) return true;
     const zq_surface& whole = *edge.fillet.surface;
     double from = whole.v.start(), to = whole.v.end();
     if (m_extends[number])  // the other end is where it would be without
@@ -270,20 +291,19 @@ void Rounding::cut(size_t number) {
             from = std::max(from, contacts.front().line->start());
             to = std::min(to, contacts.back().line->end());
         }
-    const FilletEnd start = ends.start.value_or(FilletEnd::straight(whole, from, from)),
-                    end = ends.end.value_or(FilletEnd::straight(whole, to, to));
-    if (meet(whole, start, end)) {  // others run past it there, or its corners touch
-        const auto isIts = [&](const Rounds::Corner& corner) {
-            return std::ranges::count(corner.edges, static_cast<int>(number)) > 0;
-        };
-        m_isTight[number] = std::ranges::any_of(m_rounds.corners, isIts);
-        edge.fillet = {};
-        return;
+    FilletEnd start = ends.start.value_or(FilletEnd::straight(whole, from, from)),
+              end = ends.end.value_or(FilletEnd::straight(whole, to, to));
+    const auto left = leftBetween(number, start, end);
+    // Others take less for gone than would be left.
+    const double least = std::min(reach() / 2, 0.01 * m_tasks[number].radius);
+    if (std::max(std::abs(left[0]), std::abs(left[1])) < least) {
+        vanish(number, start, end);
+        return true;
     }
-    if (!MS_cut_fillet(edge.fillet, start, end, m_options)) {  // both corners take more than there is
-        edge.status = RoundStatus::HasNoRoom;
-        edge.fillet = {};
-    }
+    for (const int side : {0, 1})
+        if (std::abs(left[side]) < m_options.gap)
+            start.at[side] = end.at[side] = std::midpoint(start.at[side], end.at[side]);
+    return MS_cut_fillet(edge.fillet, start, end, m_options);
 }
 
 void Rounding::fill(Rounds::Corner& corner) const {
@@ -291,10 +311,13 @@ void Rounding::fill(Rounds::Corner& corner) const {
     const std::vector<bool>& atStart = m_atStart[&corner - m_rounds.corners.data()];
     std::vector<FilletEdge> ends;
     for (size_t i = 0; i < corner.edges.size(); ++i) {
-        const SurfaceFillet& fillet = filletOf(corner.edges[i]);
-        if (!fillet.surface) return;
-        ends.push_back({*fillet.surface, atStart[i]});
+        const int lead = m_lead[corner.edges[i]];
+        const zq_surface* fillet = m_rounds.edges[lead].fillet.surface.get();
+        if (!fillet) fillet = m_beyond[lead][!atStart[i]].get();
+        if (!fillet) return;
+        ends.push_back({*fillet, atStart[i]});
     }
+    if ((corner.surface = MS_ball_patch(ends, m_options))) return;
     CornerPatch patch = MS_corner_between(ends, m_options);
     corner.surface = std::move(patch.surface);
     for (size_t i = 0; i < ends.size(); ++i) {

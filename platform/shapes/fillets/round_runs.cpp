@@ -40,9 +40,9 @@ std::optional<bool> agree(const RoundCourse& a, const RoundCourse& b) {
     return std::nullopt;
 }
 
-/// The edge's fillet is so much wider than those of the others that a corner between all three would stand out over it.
+/// The edge's fillet is wider than those of the others: a ball can roll round it.
 bool isWide(const RoundCourse& edge, const RoundCourse& a, const RoundCourse& b) {
-    constexpr double kWide = 2;
+    constexpr double kWide = 1.001;  // a ball fills one of its own size
     return a.radius > 0 && std::abs(a.radius - b.radius) <= 1e-9 * a.radius &&
            edge.radius >= kWide * a.radius;
 }

@@ -1,6 +1,6 @@
 // Which edges of a body one fillet rounds together. Where one of three edges at a corner lies inside and the others stand out, or the
 // other way round, that odd one comes first: its fillet joins the faces beside it, and a ball rolls on round it from one of the others to
-// the next. So does one with a much larger radius, as the upright edge of a housing with a narrow rim.
+// the next. So does one with a larger radius, as the upright edge of a housing.
 #pragma once
 #include <array>
 #include <span>

@@ -16,13 +16,14 @@
 
 class Rounding {
  public:
+    /// Edges that are left out stay sharp, as those without room.
     Rounding(std::span<const zq_face* const> faces, std::span<const RoundEdge> edges,
-             const FilletOptions& options)
-        : m_faces(faces), m_tasks(edges), m_options(options) {}
+             const FilletOptions& options, const std::vector<char>& leftOut)
+        : m_faces(faces), m_tasks(edges), m_options(options), m_leftOut(leftOut) {}
 
     Rounds run();
-    /// After a run: corners touch, so that nothing is left of an edge between them.
-    bool isTight() const { return std::ranges::count(m_isTight, 0) < static_cast<int>(m_isTight.size()); }
+    /// After a run: edges that turned out to have no room when their neighbours were cut for them already.
+    const std::vector<int>& failed() const { return m_failed; }
 
  private:
     enum class State { Waiting, Rolling, Done };
@@ -44,6 +45,9 @@ class Rounding {
     double reach() const { return std::max(m_options.reach, m_options.gap); }
     SurfaceFillet& filletOf(int edge) { return m_rounds.edges[m_lead[edge]].fillet; }
     const SurfaceFillet& filletOf(int edge) const { return m_rounds.edges[m_lead[edge]].fillet; }
+
+    /// Numbers of faces on which fillets end.
+    std::vector<int> facesUnderFillets() const;
 
     /// How the edge lies between its faces. The ball is to lie between both.
     RoundCourse courseOf(const RoundEdge& task, RoundStatus& status);
@@ -97,8 +101,12 @@ class Rounding {
     void extendIntoCorners();
     bool shareAFace(int a, int b) const;
     void join(Rounds::Corner& corner);
-    void cut(size_t edge);
-    bool meet(const zq_surface& fillet, const FilletEnd& start, const FilletEnd& end) const;
+    /// False where both corners take more than there is.
+    bool cut(size_t edge);
+    /// How long the fillet is between two lines, on both sides. Below 0 where they have passed each other.
+    std::array<double, 2> leftBetween(size_t edge, const FilletEnd& start, const FilletEnd& end) const;
+    /// Nothing is left of a fillet between two corners, which touch there.
+    void vanish(size_t edge, FilletEnd start, FilletEnd end);
     /// Where a radius goes down to 0 the fillet ends in a point.
     void closeTips(size_t edge);
     void fill(Rounds::Corner& corner) const;
@@ -136,14 +144,17 @@ class Rounding {
     const std::span<const zq_face* const> m_faces;
     const std::span<const RoundEdge> m_tasks;
     const FilletOptions& m_options;
+    const std::vector<char>& m_leftOut;
     Rounds m_rounds;
+    std::vector<int> m_failed;
     std::vector<RoundCourse> m_courses;
     std::vector<qxLinear::Point> m_middles;
     std::vector<RoundRun> m_runs;
     std::vector<State> m_states;
     std::vector<int> m_lead;   ///< the edge that has the fillet of each one
     std::vector<Ends> m_ends;  ///< of each fillet, where others meet it
-    std::vector<char> m_isTight;
+    /// Of a fillet that has vanished: how it would go on beyond the corner at its start, and beyond the one at its end.
+    std::vector<std::array<ZqOwned<zq_surface>, 2>> m_beyond;
     std::vector<char> m_extends;               ///< of each fillet: it goes on beyond its faces
     std::vector<std::vector<Cap>> m_caps;      ///< of each fillet: what it ends on
     std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges

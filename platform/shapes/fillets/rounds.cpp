@@ -54,13 +54,30 @@ std::optional<Rim> rimAt(const zq_face& face, const Point& place, const Vector& 
     return rim;
 }
 
-/// What is left of a face behind lines that fillets leave on it, each with a place there. Null where they don't cut it.
-UvRegion partBehind(const zq_face& face, std::span<const zq_spline* const> lines,
-                    std::span<const std::pair<double, double>> behind, double gap) {
-    if (lines.empty()) return nullptr;
-    for (UvRegion& region : MO_uv_regions(&face, lines, gap))
-        if (MO_uv_region_points(region, behind).size() == behind.size()) return std::move(region);
-    return nullptr;
+struct LineOnFace {
+    const FilletContact* contact;
+    const zq_surface* fillet;
+    int side;
+};
+/// What fillets have left of a face behind their lines. False where nothing is; null where they don't cut it.
+bool partBehind(const zq_face& face, std::span<const LineOnFace> lines, double gap, UvRegion& part) {
+    if (lines.empty()) return true;
+    std::vector<const zq_spline*> curves;
+    for (const LineOnFace& line : lines) curves.push_back(line.contact->line.get());
+    std::vector<UvRegion> regions = MO_uv_regions(&face, curves, gap);
+    if (regions.size() < 2) return true;
+    for (const double near : {1., 0.1, 0.01}) {  // two lines may leave a strip between them
+        std::vector<std::pair<double, double>> behind;
+        for (const LineOnFace& line : lines)
+            if (const auto place = MS_behind_fillet(*line.contact, *line.fillet, line.side, near))
+                behind.push_back(*place);
+        for (UvRegion& region : regions)
+            if (MO_uv_region_points(region, behind).size() == behind.size()) {
+                part = std::move(region);
+                return true;
+            }
+    }
+    return false;
 }
 
 /// A line across a fillet, in its parameters, as an end of it. Nothing for one that stops on the way.
@@ -96,10 +113,11 @@ Rounds Rounding::run() {
     m_rounds.edges.resize(m_tasks.size());
     m_ends.resize(m_tasks.size());
     m_extends.resize(m_tasks.size());
-    m_isTight.resize(m_tasks.size());
+    m_beyond.resize(m_tasks.size());
     m_caps.resize(m_tasks.size());
     for (size_t i = 0; i < m_tasks.size(); ++i) {
         m_courses.push_back(courseOf(m_tasks[i], m_rounds.edges[i].status));
+        if (m_leftOut[i]) m_rounds.edges[i].status = RoundStatus::HasNoRoom, m_courses[i].hasCorners = false;
         m_lead.push_back(static_cast<int>(i));
         std::ranges::copy(m_courses[i].isInside, m_rounds.edges[i].isInside);
     }
@@ -115,7 +133,18 @@ Rounds Rounding::run() {
     extendIntoCorners();
     for (size_t i = 0; i < m_tasks.size(); ++i) findCaps(i);
     for (Rounds::Corner& corner : m_rounds.corners) join(corner);
-    qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { cut(i), closeTips(i); });
+    std::vector<int> leanedOn = facesUnderFillets();
+    for (const Rounds::Edge& edge : m_rounds.edges)
+        for (const auto& points : edge.fillet.points)
+            for (const FilletContact& point : points)
+                leanedOn.push_back(static_cast<int>(
+                    std::ranges::find(m_faces, point.surface, &zq_face::surface) - m_faces.begin()));
+    std::ranges::sort(leanedOn);
+    std::vector<char> isCut(m_tasks.size());
+    qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { isCut[i] = cut(i), closeTips(i); });
+    for (size_t i = 0; i < m_tasks.size(); ++i)
+        if (!isCut[m_lead[i]]) m_failed.push_back(static_cast<int>(i));
+    if (!m_failed.empty()) return {};
     for (const EndLine& end : m_endLines) endOnLine(end);
     for (Rounds::Edge& edge : m_rounds.edges) closeNotches(edge);
     for (size_t i = 0; i < m_mitres.size(); ++i)
@@ -128,7 +157,23 @@ Rounds Rounding::run() {
             std::erase_if(contacts, [&](const FilletContact& contact) {
                 return std::ranges::find(m_faces, contact.surface, &zq_face::surface) == m_faces.end();
             });
+    const std::vector<int> left = facesUnderFillets();
+    std::ranges::set_difference(leanedOn, left, std::back_inserter(m_rounds.goneFaces));
     return std::move(m_rounds);
+}
+
+std::vector<int> Rounding::facesUnderFillets() const {
+    std::vector<int> under;
+    for (size_t i = 0; i < m_faces.size(); ++i) {
+        const auto isIt = [&](const auto& line) { return line.surface == m_faces[i]->surface; };
+        if (std::ranges::any_of(m_rounds.edges, [&](const Rounds::Edge& edge) {
+                return std::ranges::any_of(edge.caps, isIt) ||
+                       std::ranges::any_of(edge.fillet.contacts,
+                                           [&](const auto& its) { return std::ranges::any_of(its, isIt); });
+            }))
+            under.push_back(static_cast<int>(i));
+    }
+    return under;
 }
 
 RoundCourse Rounding::courseOf(const RoundEdge& task, RoundStatus& status) {
@@ -226,8 +271,8 @@ Rounding::Ground Rounding::groundOf(const RoundRun& run, bool isWhole) const {
         const int left = at[0] == faces[0] || at[0] == faces[1] ? 1 : 0;  // the other one goes on
         const int there = faces[0] == at[1 - left] ? 1 : 0;
         const SurfaceFillet& odd = filletOf(step.odd);
-        const SideFace& wall =
-            *std::ranges::find(ground.sides[left], m_faces[at[left]]->surface, &SideFace::surface);
+        const RoundCourse& here = m_courses[step.edge];
+        const SideFace wall{m_faces[at[left]]->surface, nullptr, here.isInside[here.faces[1] == at[left]]};
         ground.sides[left].push_back({odd.surface.get(), nullptr, isTurnedBeside(odd, wall)});
         if (next != lead) addFace(run, next, there, ground, left, isWhole);
         at[left] = faces[there];
@@ -240,20 +285,17 @@ void Rounding::addFace(const RoundRun& run, int edge, int which, Ground& ground,
     const zq_face* face = m_faces[m_courses[edge].faces[which]];
     if (std::ranges::find(ground.sides[side], face->surface, &SideFace::surface) != ground.sides[side].end())
         return;
-    std::vector<const zq_spline*> lines;
-    std::vector<std::pair<double, double>> behind;
+    std::vector<LineOnFace> lines;
     for (const RoundRun::Step& step : run.steps) {
         if (step.odd < 0) continue;
         const SurfaceFillet& odd = filletOf(step.odd);
         for (const int i : {0, 1})
-            for (const FilletContact& contact : odd.contacts[i]) {
-                if (contact.surface != face->surface) continue;
-                lines.push_back(contact.line.get());
-                if (const auto place = MS_behind_fillet(contact, *odd.surface, i)) behind.push_back(*place);
-            }
+            for (const FilletContact& contact : odd.contacts[i])
+                if (contact.surface == face->surface) lines.push_back({&contact, odd.surface.get(), i});
     }
     const bool isTurned = m_courses[edge].isInside[which];
-    UvRegion part = partBehind(*face, lines, behind, reach());
+    UvRegion part;
+    if (!partBehind(*face, lines, reach(), part)) return;
     if (!part) {
         ground.sides[side].push_back({face->surface, isWhole && lines.empty() ? nullptr : face, isTurned});
         return;
@@ -376,11 +418,11 @@ bool Rounding::follows(const FilletEnd& end, const zq_surface& fillet, const zq_
 
 Rounds MS_round_edges(std::span<const zq_face* const> faces, std::span<const RoundEdge> edges,
                       const FilletOptions& options) {
-    Rounding rounding(faces, edges, options);
-    Rounds rounds = rounding.run();
-    if (!rounding.isTight()) return rounds;
-    // A full round, as with half a box's height: a hair's breadth between corners lets them close.
-    std::vector<RoundEdge> narrower(edges.begin(), edges.end());
-    for (RoundEdge& edge : narrower) edge.radius = std::max(edge.radius - 2 * options.gap, edge.radius / 2);
-    return Rounding(faces, narrower, options).run();
+    std::vector<char> leftOut(edges.size());
+    while (true) {
+        Rounding rounding(faces, edges, options, leftOut);
+        Rounds rounds = rounding.run();
+        if (rounding.failed().empty()) return rounds;
+        for (const int edge : rounding.failed()) leftOut[edge] = true;
+    }
 }

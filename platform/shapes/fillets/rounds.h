@@ -52,6 +52,7 @@ struct Rounds {
     std::vector<Corner> corners;
     /// What faces lack beside fillets that end beyond them, as at the top of an inner upright edge.
     std::vector<ZqOwned<zq_surface>> patches;
+    std::vector<int> goneFaces;  ///< nothing is left of them, and no fillet ends there
 };
 
 /// Radius and law of the options don't count. Faces keep whole surfaces, however they are trimmed: what the fillets leave of them is for

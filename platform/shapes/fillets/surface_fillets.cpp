@@ -10,7 +10,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/transform.h"
-#include "shapes/fillets/ball_contacts.h"
+#include "shapes/fillets/ball_paths.h"
 #include "shapes/fillets/fillet_ends.h"
 #include "shapes/regions/uv_clip.h"
 #include "shapes/sweeps/sections.h"
@@ -202,7 +202,7 @@ void addWithinSeams(const FaceSide& side, FilletContact contact, std::vector<Fil
                       [](const FilletContact& part) { return part.line->start(); });
 }
 
-/// The line of feet on each face that they lie on, in its parameters.
+/// The line of feet on each face that they lie on, in its parameters. Without a line where they all are in one place.
 std::vector<FilletContact> contactsOf(const BallTask& task, const FilletOptions& options,
                                       const BallPath& path, const std::vector<double>& joints, int side,
                                       const std::array<double, 2>& stretch) {
@@ -214,9 +214,10 @@ std::vector<FilletContact> contactsOf(const BallTask& task, const FilletOptions&
     cuts.push_back(stretch[1]);
     std::vector<FilletContact> contacts;
     for (size_t k = 1; k < cuts.size(); ++k) {
-        const double from = cuts[k - 1], to = cuts[k], inside = 1e-9 * (path.to() - path.from());
+        const double from = cuts[k - 1], to = cuts[k], whole = path.to() - path.from(), inside = 1e-9 * whole;
         BallContact middle;
-        if (!(to - from > 2 * inside) || !path.contactAt(task, (from + to) / 2, middle)) continue;
+        constexpr double kLeast = 1e-6;  // shorter ones are where it started on a border
+        if (!(to - from > kLeast * whole) || !path.contactAt(task, (from + to) / 2, middle)) continue;
         const int face = middle.faces[side];
         const Foot& foot = middle.feet[side];
         const double scales[] = {foot.du.length(),
@@ -234,8 +235,15 @@ std::vector<FilletContact> contactsOf(const BallTask& task, const FilletOptions&
         if (!polygon) continue;
         FilletContact contact{face, task.side(side)[face].surface,
                               ZqOwned<zq_spline>(nurbs::asSpline(std::move(*polygon)))};
+        const zq_mmbox& box = *zq_box(contact.line.get());
+        if (std::max(box.max[0] - box.min[0], box.max[1] - box.min[1]) < options.gap) {
+            contact.line.reset();
+            contacts.push_back(std::move(contact));
+            continue;
+        }
         for (int i = 0; i < contact.line->cvCount(); ++i)
             for (const int c : {0, 1}) contact.line->cv(i)[c] /= scales[c];
+        zq_boxdel(contact.line.get());
         addWithinSeams(task.side(side), std::move(contact), contacts);
     }
     return contacts;
@@ -317,14 +325,16 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
         fillet.isClosed = path.isClosed;
         fillet.isWhole = !path.guide || (path.from() == 0 && path.to() == path.length());
-        for (const int side : {0, 1}) fillet.contacts[side] = std::move(contacts[side]);
+        for (const int side : {0, 1})
+            for (FilletContact& contact : contacts[side])
+                (contact.line ? fillet.contacts : fillet.points)[side].push_back(std::move(contact));
         if (options.slants && !path.isClosed) slantEnds(task, options, path, fillet);
     }
     return fillets;
 }
 
 std::optional<std::pair<double, double>> MS_behind_fillet(const FilletContact& contact,
-                                                          const zq_surface& fillet, int side) {
+                                                          const zq_surface& fillet, int side, double near) {
     const SideFace face{contact.surface};
     const FaceSide ground({&face, 1});
     const double t = std::midpoint(contact.line->start(), contact.line->end());
@@ -337,7 +347,8 @@ std::optional<std::pair<double, double>> MS_behind_fillet(const FilletContact& c
         return std::nullopt;
     constexpr double kStep = 0.005;
     const zq_mmbox& box = ground.box(0);
-    const auto step = foot.along((side ? kStep : -kStep) * distance(Point(box.min), Point(box.max)) * into);
+    const auto step =
+        foot.along(near * (side ? kStep : -kStep) * distance(Point(box.min), Point(box.max)) * into);
     return std::pair(uv[0] + step[0], uv[1] + step[1]);
 }
 

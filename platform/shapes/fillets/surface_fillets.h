@@ -44,7 +44,9 @@ struct FilletContact {
 struct SurfaceFillet {
     ZqOwned<zq_surface> surface;
     std::vector<FilletContact> contacts[2];  ///< in the order of v
-    double deviation = 0;                    ///< from the exact sections, at most
+    /// Without lines: faces that it only touches in one point, as a dome does where its top was. Nothing is left of them inside it.
+    std::vector<FilletContact> points[2];
+    double deviation = 0;  ///< from the exact sections, at most
     bool isClosed = false;
     bool isWhole = true;  ///< false where the radius fits in a part of the way alone
 };
@@ -52,9 +54,10 @@ struct SurfaceFillet {
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
                                            const FilletOptions& options);
 
-/// A place of what stays of a face, a little way behind the line where a fillet leaves it on that side.
+/// A place of what stays of a face, a little way behind the line where a fillet leaves it on that side. `near`: a share of that way.
 std::optional<std::pair<double, double>> MS_behind_fillet(const FilletContact& contact,
-                                                          const zq_surface& fillet, int side);
+                                                          const zq_surface& fillet, int side,
+                                                          double near = 1);
 
 /// The same for balls whose feet on one side are given by a line there, and whatever radius that takes. `isTurned`: the
 /// fillet lies behind that side. One for each stretch where they touch the other side, too.

@@ -11,8 +11,8 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/median.h"
-#include "shapes/curves/point_fit.h"
 #include "shapes/curves/rail_frames.h"
+#include "shapes/drawn/point_fit.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

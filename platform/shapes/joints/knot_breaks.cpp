@@ -14,7 +14,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
-#include "shapes/curves/continuity.h"
+#include "shapes/chains/continuity.h"
 #include "shapes/curves/samples.h"
 #include "shapes/regions/uv_clip.h"
 

@@ -5,7 +5,7 @@
 
 #include "base/linear/points.h"
 #include "nurbs/build.h"
-#include "shapes/curves/connect.h"
+#include "shapes/chains/connect.h"
 
 class MC_OffsetCheck;
 

@@ -19,9 +19,9 @@
 #include "nurbs/transform.h"
 #include "shapes/curves/segments.h"
 #include "shapes/faces.h"
-#include "shapes/joints/continuing_surfaces.h"
-#include "shapes/joints/edges_that_met.h"
 #include "shapes/offsets/shell_layout.h"
+#include "shapes/patchworks/continuing_surfaces.h"
+#include "shapes/patchworks/edges_that_met.h"
 #include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;

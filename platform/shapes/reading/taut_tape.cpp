@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "nurbs/build.h"
-#include "shapes/curves/polylines.h"
+#include "shapes/drawn/polylines.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

@@ -7,8 +7,8 @@
 #include "base/linear/points.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "shapes/curves/curvature_rebuild.h"
-#include "shapes/rebuild.h"
+#include "shapes/rebuild/curvature_rebuild.h"
+#include "shapes/rebuild/curve_rebuild.h"
 
 namespace {
 

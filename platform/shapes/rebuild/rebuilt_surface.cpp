@@ -76,8 +76,9 @@ SurfaceGap largestGap(const zq_surface& from, const zq_surface& to) {
 ZqOwned<zq_surface> MS_rebuilt(const zq_surface& surface, const SurfaceRebuild& how,
                                const zq_surface::Direction* patternU, const zq_surface::Direction* patternV) {
     using enum SurfaceRebuildWay;
-    nurbs::EvenSpans u = evenSpans(surface, false, how.degreeU, how.spansU);
-    nurbs::EvenSpans v = evenSpans(surface, true, how.degreeV, how.spansV);
+    const double unasked = how.way == NonRational ? -1 : 0;  // as many spans, or as many control points
+    nurbs::EvenSpans u = evenSpans(surface, false, how.degreeU, how.spansU == 0 ? unasked : how.spansU);
+    nurbs::EvenSpans v = evenSpans(surface, true, how.degreeV, how.spansV == 0 ? unasked : how.spansV);
     if (how.way == Uniform || how.way == Plain) {
         if (!how.inU) u = {};
         if (!how.inV) v = {};

@@ -4,7 +4,7 @@
 #include "base/linear/shapes.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/meeting/sections.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 #include "shapes/regions/uv_clip.h"
 
 using qxLinear::Point;

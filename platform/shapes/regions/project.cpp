@@ -2,8 +2,8 @@
 
 #include "nurbs/curves/curves.h"
 #include "nurbs/meeting/sections.h"
-#include "shapes/curves/pieces.h"
-#include "shapes/curves/refit.h"
+#include "shapes/chains/pieces.h"
+#include "shapes/rebuild/refit.h"
 
 ZqOwned<zq_spline> MO_uv_curve_in_space(const zq_spline& uvCurve, const zq_surface& surface, double tolerance,
                                         nurbs::EvenSpans wanted) {

@@ -3,32 +3,37 @@
 #include "nurbs/fwd.h"
 
 /// It goes by parameters, of which a curve has only the first, and remembers where it was in space. A value: it knows no shape
-/// but the one that it is asked about.
+/// but the one that it is asked about. Of a curve in a surface's parameters, that surface is told as well: when it is turned round, a
+/// curve across its middle still runs through the same parameters, the other way.
 class ShapePlace {
  public:
     ShapePlace() = default;
     /// The parameters may be any.
-    ShapePlace(const zq_ob* shape, double u, double v = 0);
+    ShapePlace(const zq_ob* shape, double u, double v = 0, const zq_surface* under = nullptr);
 
     double u() const { return m_at[0]; }
     double v() const { return m_at[1]; }
     bool isInDomain() const;
+    /// The shape has the same range, and runs through the place at its parameters.
+    bool isOn(const zq_ob* shape, const zq_surface* under = nullptr) const;
 
     /// Finds its parameters on the shape as it is now. Where that still runs through the place, the place stays in space, also
     /// when parameters run the other way, were exchanged or got another range. Where it doesn't, the parameters stay what they
     /// are in their range, if it is the same one or `corresponds` to it; else the nearest place is taken. False in that last
     /// case, and without a shape, which changes nothing.
-    bool follow(const zq_ob* shape, bool corresponds = false);
+    bool follow(const zq_ob* shape, bool corresponds = false, const zq_surface* under = nullptr);
 
     /// The same place on the same stretch of space.
     bool operator==(const ShapePlace&) const = default;
 
  private:
     bool isNear(const ShapePlace& other) const;
-    ShapePlace along(const zq_ob* shape, const double domain[4], int way) const;
+    ShapePlace along(const zq_ob* shape, const double domain[4], int way, const zq_surface* under) const;
 
     double m_at[2] = {0, 0};
     double m_domain[4] = {0, 0, 0, 0};  ///< smallest u and v, then the largest; of a curve, u alone
     double m_point[3] = {0, 0, 0};
+    double m_onSurface[3] = {0, 0, 0};
     bool m_isKnown = false;  ///< there was a shape
+    bool m_isOnSurface = false;
 };

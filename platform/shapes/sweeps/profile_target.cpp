@@ -8,7 +8,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
-#include "shapes/curves/chains.h"
+#include "shapes/chains/chains.h"
 
 using qxLinear::Point, qxLinear::Vector;
 

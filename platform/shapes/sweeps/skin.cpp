@@ -9,8 +9,8 @@
 #include "nurbs/fitting/skin.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
-#include "shapes/curves/curvature_rebuild.h"
-#include "shapes/rebuild.h"
+#include "shapes/rebuild/curvature_rebuild.h"
+#include "shapes/rebuild/curve_rebuild.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 
 #include "base/linear/points.h"
 #include "nurbs/build.h"
-#include "shapes/curves/construction_messages.h"
 #include "shapes/joints/joints.h"
+#include "shapes/sweeps/construction_messages.h"
 
 /// What leads a section. On two rails the first four tell which of their places belong together.
 enum class SweepMode : int32_t {

@@ -31,7 +31,7 @@ bool VoConstructionEntity::extractType(int& kind, void*& record, void*& parent) 
 VoStatusCode VoConstructionEntity::deleteObject() {
     auto* displayable = recordOf<VO_Displayable>(this);
     if (!displayable) return kInvalidWrapper;
-    DISP_free(&displayable);
+    DISP_delete(displayable);
     return kSuccess;
 }
 

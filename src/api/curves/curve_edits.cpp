@@ -16,7 +16,7 @@
 #include "scene/described/attribute_edits.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/spline_edits.h"
-#include "shapes/curves/growing.h"
+#include "shapes/drawn/growing.h"
 #include "shapes/weights.h"
 #include "vorel/VoCurve.h"
 

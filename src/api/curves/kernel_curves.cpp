@@ -9,7 +9,7 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 #include "vorel/VoCompactSpline.h"
 #include "vorel/VoCompactSurface.h"
 

@@ -3,7 +3,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/transform.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
-#include "shapes/spline_knots.h"
+#include "shapes/knots/spline_knots.h"
 #include "vorel/VoCurve.h"
 
 namespace api {

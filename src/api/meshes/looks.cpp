@@ -2,7 +2,7 @@
 #include "api/core/guards.h"
 #include "api/look/combined.h"
 #include "api/look/worn.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/look/render_info.h"
 #include "scene/shapes/polysets.h"

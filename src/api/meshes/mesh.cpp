@@ -11,7 +11,7 @@
 #include "application/undo.h"
 #include "base/finite.h"
 #include "base/linear/matrix.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/edits.h"
 #include "scene/places/world_matrices.h"

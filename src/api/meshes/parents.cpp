@@ -2,7 +2,7 @@
 // because their node is instanced, the wrappers follow.
 #include "api/core/friend.h"
 #include "api/core/records/dictionary.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/node.h"
 #include "vorel/VoMesh.h"

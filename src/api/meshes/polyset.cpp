@@ -14,7 +14,7 @@
 #include "base/finite.h"
 #include "base/linear/matrix.h"
 #include "base/signals.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/edits.h"
 #include "scene/places/matrices.h"

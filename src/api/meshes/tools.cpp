@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "api/core/guards.h"
-#include "geometry/mesh_nodes.h"
+#include "geometry/meshes/mesh_nodes.h"
 #include "scene/edits.h"
 #include "scene/shapes/polysets.h"
 #include "system/nesting.h"

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "api/core/guards.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/mesh_cache.h"
 #include "modelling/picks.h"
 #include "scene/node.h"

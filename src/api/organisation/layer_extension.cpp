@@ -10,7 +10,7 @@
 #include "api/core/guards.h"
 #include "api/organisation/picks.h"
 #include "base/os/files.h"
-#include "geometry/real_reflections.h"
+#include "geometry/edits/real_reflections.h"
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"
 #include "scene/layers/layers.h"

@@ -46,10 +46,12 @@ VoStatusCode unpickOne(VoPickable* pickable) {
 
 VoStatusCode forAll(VoStatusCode (*change)(VoPickable*), VoPickable** objects, size_t count) {
     if (!objects && count > 0) return kInvalidArgument;
-    for (size_t i = 0; i < count; ++i)
-        if (const VoStatusCode status = change(objects[i])) return status;
-    api::announcePicks();
-    return kSuccess;
+    VoStatusCode status = kSuccess;
+    size_t done = 0;
+    while (done < count && status == kSuccess)
+        if ((status = change(objects[done])) == kSuccess) ++done;
+    if (done > 0 || count == 0) api::announcePicks();
+    return status;
 }
 
 }  // namespace

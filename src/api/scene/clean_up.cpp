@@ -13,7 +13,7 @@
 #include "application/undo.h"
 #include "base/linear/points.h"
 #include "events/events.h"
-#include "geometry/node_cuts.h"
+#include "geometry/edits/node_cuts.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"

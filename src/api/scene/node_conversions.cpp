@@ -14,7 +14,7 @@
 #include "commands/history.h"
 #include "construction/blends/blend_curves.h"
 #include "construction/node_history.h"
-#include "geometry/node_cuts.h"
+#include "geometry/edits/node_cuts.h"
 #include "nurbs/boxes.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/records.h"

@@ -5,7 +5,7 @@
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "api/core/records/blind_data.h"
-#include "geometry/node_transforms.h"
+#include "geometry/edits/node_transforms.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/flags.h"

@@ -8,7 +8,7 @@
 #include "api/core/guards.h"
 #include "base/os/files.h"
 #include "files/scenes/retrieve.h"
-#include "geometry/reversal.h"
+#include "geometry/edits/reversal.h"
 #include "shading/render_options.h"
 #include "system/projects.h"
 #include "vorel/VoUniverse.h"

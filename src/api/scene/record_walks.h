@@ -1,6 +1,7 @@
 // Walks of programs through lists of records: wrappers of the first and the next one, and iterators.
 #pragma once
 #include <memory>
+#include <vector>
 
 #include "api/core/classes.h"
 #include "api/core/guards.h"
@@ -56,8 +57,12 @@ struct RecordWalk {
 
     VoStatusCode deleteAll() const {
         if (!VoUniverse::isInitialized()) return api::noScene();
-        while (const std::unique_ptr<VoObject> owner{seen(first())})
-            if (owner->deleteObject() != kSuccess) return kFailure;
+        // Those that a step deletes stay in the list for an undo: it is walked once.
+        std::vector<std::unique_ptr<VoObject>> all;
+        for (Record* each = firstRecord(); each; each = recordAfter(each))
+            all.emplace_back(seen(construct(each)));
+        for (const auto& each : all)
+            if (VoIsValid(each.get()) && each->deleteObject() != kSuccess) return kFailure;
         return kSuccess;
     }
 

@@ -9,7 +9,7 @@
 #include "display/continuity_checks.h"
 #include "events/events.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/curves/continuity.h"
+#include "shapes/chains/continuity.h"
 #include "vorel/VoContinuityChecker.h"
 #include "vorel/VoSurfaceNode.h"
 

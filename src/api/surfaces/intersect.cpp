@@ -18,7 +18,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/transform.h"
 #include "scene/node.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveExt.h"
 #include "vorel/VoList.h"

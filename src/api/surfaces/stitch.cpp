@@ -7,7 +7,7 @@
 #include "api/core/messages/updates.h"
 #include "api/look/worn.h"
 #include "application/undo.h"
-#include "geometry/stitch.h"
+#include "geometry/edits/stitch.h"
 #include "scene/shapes/geometry.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoShader.h"

@@ -14,7 +14,7 @@
 #include "application/undo.h"
 #include "commands/history.h"
 #include "events/events.h"
-#include "geometry/node_cuts.h"
+#include "geometry/edits/node_cuts.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"

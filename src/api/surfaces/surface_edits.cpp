@@ -15,7 +15,7 @@
 #include "base/finite.h"
 #include "base/rounding.h"
 #include "commands/commands.h"
-#include "geometry/parameter_edits.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/trim_records.h"
 #include "geometry/unmoved_places.h"
 #include "nurbs/build.h"
@@ -26,7 +26,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
-#include "shapes/curves/end_knots.h"
+#include "shapes/knots/end_knots.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceNode.h"
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "api/core/guards.h"
-#include "geometry/tessellation.h"
+#include "geometry/meshes/tessellation.h"
 #include "nurbs/records.h"
 #include "nurbs/triangles/bending.h"
 #include "scene/node.h"

@@ -1,7 +1,7 @@
 // Chains of curves at a distance, on one side or both: in space, or on the surface that a chain lies on.
 #pragma once
 #include "commands/construction/chains.h"
-#include "geometry/offset_on_surface.h"
+#include "geometry/on_surfaces/offset_on_surface.h"
 #include "shapes/offsets/offset_sides.h"
 
 struct CurveOffsetTool final : CommandOf<CurveOffsetTool> {

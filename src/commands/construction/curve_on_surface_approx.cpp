@@ -4,7 +4,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
-#include "shapes/curves/curvature_rebuild.h"
+#include "shapes/rebuild/curvature_rebuild.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
 #include "construction/points/points.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/transforms.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/places.h"
@@ -17,7 +17,7 @@
 #include "scene/look/display_modes.h"
 #include "scene/places/world_matrices.h"
 #include "scene/walks/walkers.h"
-#include "shapes/rebuild/scan_fit.h"
+#include "shapes/scans/scan_fit.h"
 
 using qxLinear::Point;
 

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "application/tolerances.h"
-#include "geometry/reshape.h"
+#include "geometry/edits/reshape.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "application/tolerances.h"
-#include "geometry/reshape.h"
+#include "geometry/edits/reshape.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surfaces.h"

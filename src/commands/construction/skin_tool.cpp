@@ -7,7 +7,7 @@
 #include "geometry/joint_neighbours.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
-#include "shapes/curves/turned_alike.h"
+#include "shapes/chains/turned_alike.h"
 #include "shapes/surfaces.h"
 #include "shapes/sweeps/sweep.h"
 

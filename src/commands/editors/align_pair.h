@@ -5,7 +5,7 @@
 
 #include "commands/command.h"
 #include "commands/editors/align.h"
-#include "shapes/joints/align.h"
+#include "shapes/blends/align.h"
 
 /// What is asked of one of the two.
 struct AlignPartner {
@@ -76,7 +76,10 @@ struct AlignPair final : CommandOf<AlignPair> {
     }
     void declare() override;
     int run() override;
+    /// Where the two meet is their own.
+    bool copySettings(const BaseCommand& from) override;
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
  private:
     bool moves(int partner) const;

@@ -13,9 +13,9 @@
 #include "nurbs/transform.h"
 #include "scene/records.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/curves/refit.h"
-#include "shapes/joints/align.h"
+#include "shapes/blends/align.h"
 #include "shapes/joints/joint_solver.h"
+#include "shapes/rebuild/refit.h"
 #include "shapes/regions/project.h"
 
 using qxLinear::Point;

@@ -90,7 +90,7 @@ int ImpactLines::run() {
     constexpr double kFurthest = 5;  // times the spacing
     for (size_t k = 0; k < lengths.size(); ++k)
         isAny |= command_fields::showFor(int32_t(k), lines, linesOf, [&](auto& its) {
-            return showAll(its, joined(ends[k], kFurthest * spacing, tolerance));
+            return showAll(its, joined(ends[k], kFurthest * spacing, tolerance), "impact");
         });
     if (!isAny) return 1;
     gather(group, {lines.begin(), lines.end()}, "pedpro");

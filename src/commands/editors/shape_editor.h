@@ -18,6 +18,7 @@ struct EditPoint {
     PullPlace place;
     qxLinear::Point position;
     qxLinear::Vector direction;  ///< a curve's derivative, or a surface's normal, where there are tangents
+    double strength = 1;         ///< how long a surface's tangents get, for as long as they were
     // What leads them, by its number among the guides; -1 for nothing
     int32_t positionGuide = -1, directionGuide = -1;
     bool operator==(const EditPoint&) const = default;
@@ -33,6 +34,7 @@ struct EditPoint {
         io("direction", direction);
         io("positionGuide", positionGuide);
         io("directionGuide", directionGuide);
+        io("strength", strength, Since(2));
     }
 };
 
@@ -95,6 +97,7 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
     int undo() override;
     /// What it led stays where it was led.
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
+    bool onNewParameters(Dag_node* changed, const NewParameters& parameters) override;
 
  private:
     const zq_spline* curve() const;

@@ -115,8 +115,8 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
 }
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
-                     const std::pair<double, double>& behind) {
-    Line end{surface, &face, std::move(line), {0, 0}, {}, behind, nullptr};
+                     const std::pair<double, double>& behind, double reach) {
+    Line end{surface, &face, std::move(line), {reach, reach}, {}, behind, nullptr};
     for (const int atEnd : {0, 1}) {
         double uv[3], P[4] = {};
         zq_eval_bs_0(atEnd ? end.curve->end() : end.curve->start(), end.curve.get(), uv);
@@ -124,6 +124,14 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> 
         end.ends[atEnd] = Point(P);
     }
     m_lines.push_back(std::move(end));
+}
+
+void FilletEnds::addGone(Dag_node* surface, const zq_face& face) {
+    const zq_surface& s = *face.surface;
+    double u = std::midpoint(s.u.start(), s.u.end()), v = std::midpoint(s.v.start(), s.v.end());
+    if (face.outer) zq_uv_f_act(&face, &u, &v, 100 * ZQ_tol_knot2);
+    const double from[] = {s.u.start(), v}, to[] = {s.u.end(), v};
+    m_ends[surface].curves.push_back({ZqOwned<zq_spline>(zq_bs_line_2pt(from, to, 2))});
 }
 
 bool FilletEnds::meetsAnother(size_t line, bool atEnd) const {
@@ -140,7 +148,7 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(size_t number) 
     const Line& own = m_lines[number];
     if (!own.behind || !own.rim) return own.behind;
     const zq_surface& ground = *own.face->surface;
-    const double wanted[] = {own.behind->first, own.behind->second}, least = get_topological_G0();
+    const double wanted[] = {own.behind->first, own.behind->second}, least = get_topological_G0() / 4;
     double from[3], P[4] = {}, Q[4] = {};
     zq_eval_bs_0(std::midpoint(own.curve->start(), own.curve->end()), own.curve.get(), from);
     zq_eval_srf_0(from[0], from[1], &ground, P);
@@ -152,6 +160,9 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(size_t number) 
             room = std::min(room, near.distance);
     }
     if (room < least) return std::nullopt;
+    const zq_mmbox& box = *zq_box(own.rim.get());
+    room = std::min(
+        room, distance(Point(box.min), Point(box.max)) / 4);  // what a small ring encloses lies within that
     for (double share = 1;; share /= 2) {
         double uv[2];
         for (const int c : {0, 1}) {

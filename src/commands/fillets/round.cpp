@@ -176,11 +176,13 @@ int RoundOf<Kind>::run() {
         if (!edge.rest) edge.rest.reset(zq_face_srf(edge.fillet.surface.get()));
         along.push_back(std::move(edge.rest));
     }
+    if (trim == EndTrim::Surfaces)
+        for (const int face : rounds.goneFaces) ends.addGone(faces.nodeOf(face), *faces.all()[face]);
     for (Rounds::Corner& corner : rounds.corners)
         if (corner.surface) between.push_back(std::move(corner.surface));
     std::ranges::move(rounds.patches, std::back_inserter(between));
-    if (along.empty()) return HasNoRoom;
-    this->showAll(fillets, std::move(along), "fillet");
+    if (along.empty() && between.empty()) return HasNoRoom;
+    if (!this->showAll(fillets, std::move(along), "fillet")) this->keepFirst(0, fillets);
     if (!this->showAll(corners, std::move(between), "corner")) this->keepFirst(0, corners);
     std::vector<Dag_node*> all(fillets.begin(), fillets.end());
     all.insert(all.end(), corners.begin(), corners.end());

@@ -25,11 +25,14 @@ std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
 
 SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which) {
     FilletEnds ends;
-    for (SurfaceFillet& fillet : fillets)
+    for (SurfaceFillet& fillet : fillets) {
         for (FilletContact& contact : fillet.contacts[which]) {
             const int face = contact.face;
             ends.add(side.nodeOf(face), *side.faces()[face].face, std::move(contact), *fillet.surface, which);
         }
+        for (const FilletContact& point : fillet.points[which])
+            ends.addGone(side.nodeOf(point.face), *side.faces()[point.face].face);
+    }
     return ends.take();
 }
 

@@ -7,14 +7,14 @@
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/history.h"
-#include "geometry/mesh_nodes.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/mesh_nodes.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/world_copies.h"
 #include "meshes/lines.h"
 #include "meshes/mesh_cache.h"
 #include "scene/places/world_matrices.h"
 #include "scene/walks/walkers.h"
-#include "shapes/curves/polylines.h"
+#include "shapes/drawn/polylines.h"
 
 using qxGeom::CompactMesh;
 using qxLinear::AffineMatrix;

@@ -18,7 +18,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/world_matrices.h"
-#include "shapes/curves/point_fit.h"
+#include "shapes/drawn/point_fit.h"
 #include "shapes/flanks/band_tube.h"
 
 using qxLinear::Point;

@@ -6,7 +6,7 @@
 
 #include "application/tolerances.h"
 #include "commands/meshes/cut_mesh.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/mesh_cache.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
@@ -14,7 +14,7 @@
 #include "nurbs/fitting/fit.h"
 #include "scene/node.h"
 #include "scene/places/world_matrices.h"
-#include "shapes/curves/polylines.h"
+#include "shapes/drawn/polylines.h"
 
 using qxGeom::MeshLine;
 using qxLinear::Point;

@@ -7,7 +7,7 @@
 #include "events/events.h"
 #include "geometry/world_copies.h"
 #include "scene/edits.h"
-#include "shapes/joints/blend_curve.h"
+#include "shapes/blends/blend_curve.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/surfaces/surfaces.h"
-#include "shapes/joints/continuing_surfaces.h"
+#include "shapes/patchworks/continuing_surfaces.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "display/entities/displayables.h"
 #include "scene/flags.h"
 #include "scene/walks/walkers.h"
-#include "shapes/curves/polylines.h"
+#include "shapes/drawn/polylines.h"
 
 namespace {
 
@@ -123,13 +123,15 @@ int CrossSections::run() {
     curvesOf.resize(curves.size(), -1);
     follow(places);
     command_fields::showFor(-1, curves, curvesOf, [&](auto& its) { return keepFirst(0, its), true; });
-    for (size_t i = 0; i < found.size(); ++i)
+    for (size_t i = 0; i < found.size(); ++i) {
+        const char* const name = xsec_curve_name(places[i].of < kFirstPlane ? places[i].of % 3 : -1);
         command_fields::showFor(int32_t(i), curves, curvesOf, [&](auto& its) {
-            if (!showAll(its, std::move(found[i]))) keepFirst(0, its);
+            if (!showAll(its, std::move(found[i]), name)) keepFirst(0, its);
             return true;
         });
-    if (makesPolylines)
-        for (Dag_node* curve : curves) DAG_set_scan_data(curve, true);
+    }
+    for (Dag_node* curve : curves)
+        if (DAG_get_scan_data(curve) != makesPolylines) DAG_set_scan_data(curve, makesPolylines);
     gather(group, {curves.begin(), curves.end()}, "xsec_group");
     return areAllWhole ? 0 : 1;
 }

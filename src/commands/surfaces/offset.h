@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
-#include "geometry/offset_on_surface.h"
+#include "geometry/on_surfaces/offset_on_surface.h"
 #include "shapes/offsets/offset_pieces.h"
 #include "shapes/offsets/offset_sides.h"
 
@@ -59,12 +59,16 @@ struct Offset final : CommandOf<Offset> {
     }
     int validate() const override;
     int run() override;
+    /// All inputs take the other's distance, each on its own side. Nothing where only one of them finds planes by itself.
+    bool copySettings(const BaseCommand& from) override;
     /// Without an input it goes on with the others.
     bool onDagDeleted(Dag_node* node) override;
     bool onCosDeleted(MO_Curve_on_Surface* curve) override;
 
  private:
     double distanceOf(size_t input) const;
+    template <class Show>
+    bool showLike(Dag_node* node, size_t input, Show show);
     bool offsetInSpace(size_t input);
     bool offsetOnSurface(size_t input);
     bool offsetSurface(size_t input);

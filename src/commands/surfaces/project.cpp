@@ -7,7 +7,7 @@
 #include "commands/commands.h"
 #include "commands/registry.h"
 #include "display/entities/displayables.h"
-#include "geometry/cos_shapes.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/world_copies.h"
 #include "nurbs/rings.h"
 #include "shapes/regions/uv_clip.h"

@@ -1,5 +1,6 @@
 // A curve on other knots, which follows the first one.
 #pragma once
+#include <string>
 #include <vector>
 
 #include "application/tolerances.h"
@@ -15,7 +16,7 @@ struct RebuildCurve final : CommandOf<RebuildCurve>, CurveRebuild {
     Output<Dag_node*> result;
     std::vector<Output<MO_Curve_on_Surface*>> onSurface;
 
-    RebuildCurve() { tolerance = get_crv_fit_tolerance(); }
+    RebuildCurve() { tolerance = get_trim_crv_fit_tolerance(); }
     template <class Io>
     void fields(Io& io) {
         io("curve", curve);
@@ -33,5 +34,9 @@ struct RebuildCurve final : CommandOf<RebuildCurve>, CurveRebuild {
     int run() override;
 
  private:
-    bool showInSpace(const zq_spline& before, ZqOwned<zq_spline> rebuilt);
+    bool rebuildInSpace();
+    bool rebuildOnSurface();
+    std::string whatFor() const;
+    void report(int spansBefore, int spansNow, const zq_spline* before, const zq_spline* now) const;
+    int fail() const;
 };

@@ -6,12 +6,12 @@
 #include "commands/surfaces/rebuild_name.h"
 #include "commands/trim/trim_surface.h"
 #include "display/views/units.h"
+#include "geometry/edits/uv_remap.h"
 #include "geometry/transforms.h"
-#include "geometry/uv_remap.h"
 #include "geometry/world_copies.h"
+#include "scene/edits.h"
 #include "scene/flags.h"
-#include "scene/places/pivots.h"
-#include "scene/places/world_matrices.h"
+#include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
@@ -45,6 +45,15 @@ const char* wordsFor(SurfaceRebuildWay way) {
     return "";
 }
 
+bool canLeaveDirection(SurfaceRebuildWay way) {
+    using enum SurfaceRebuildWay;
+    return way == Uniform || way == SingleKnots || way == Reduce;
+}
+bool holdsTolerance(SurfaceRebuildWay way) {
+    using enum SurfaceRebuildWay;
+    return way == Reduce || way == NonRational || way == CubicFit || way == CubicHermite;
+}
+
 /// The knots of a curve, or those of a surface in one direction.
 std::optional<zq_surface::Direction> knotsOf(const std::optional<Input<Dag_node*>>& node, bool v) {
     if (!node) return {};
@@ -69,6 +78,15 @@ bool mapOfDomains(const zq_surface& from, const zq_surface& to, qxLinear::Affine
 
 }  // namespace
 
+/// A new result stands beside the surface, and moves and turns about the same points.
+bool RebuildSurface::placeNew(const zq_surface& rebuilt, const std::string& name) {
+    if (!show(result, zq_srf_copy(&rebuilt), name.c_str())) return false;
+    if (!result) return false;  // whoever heard of it has deleted it
+    DAG_group_node_beside(surface, result, false);
+    DAG_copy_transform(surface, result);
+    return true;
+}
+
 /// What the surface has besides its shape goes with a new result.
 void RebuildSurface::dressNew(const zq_surface& before) {
     DAG_copy_display(surface, result);
@@ -80,25 +98,41 @@ void RebuildSurface::dressNew(const zq_surface& before) {
         if (isMapped) MO_cos_list_remap_uv(copy, map);
         if (!DAG_add_curve_on_surface(result, copy)) MO_cos_free(&copy);
     }
-    pivot_set_position(result, Pivot::Rotate, MO_get_world_rotate_pivot(surface));
-    pivot_set_position(result, Pivot::Scale, MO_get_world_scale_pivot(surface));
+}
+
+std::string RebuildSurface::whatFor() const {
+    std::string text = "Rebuild surface " + surface->name + " (" + wordsFor(way);
+    if (canLeaveDirection(way) && inU != inV) text += inU ? " in U" : " in V";
+    return text + ")";
 }
 
 void RebuildSurface::report(const zq_surface& before, const zq_surface& after) const {
-    const char* const name = surface->name.c_str();
+    const std::string what = whatFor();
     if (!reportsDeviation) {
-        api_prompt_printf("Rebuild surface %s (%s) completed.  Deviation not computed.", name, wordsFor(way));
+        api_prompt_printf("%s completed.  Deviation not computed.", what.c_str());
         return;
     }
+    api_prompt_printf("%s:  maximum error computation...", what.c_str());
     SurfaceGap gap = MS_apart_at_most(after, before);
     UNITS_to_display(0, &gap.distance);
+    if (holdsTolerance(way)) {
+        double asked = tolerance;
+        UNITS_to_display(0, &asked);
+        api_prompt_printf("%s, requested tolerance (%6.4f):", what.c_str(), asked);
+    } else {
+        api_prompt_printf("%s completed.", what.c_str());
+    }
+
     const double was = double(before.u.spans) * before.v.spans, is = double(after.u.spans) * after.v.spans;
-    const char* const change = is < was ? "reduced" : is > was ? "increased" : "unchanged";
-    api_prompt_printf(
-        "Rebuild surface %s (%s):  Resulting surface complexity %s (%.0f to %.0f patches).  Max. error %6.4f "
-        "at "
-        "(%6.4f, %6.4f).",
-        name, wordsFor(way), change, was, is, gap.distance, gap.u, gap.v);
+    std::string change = "unchanged";
+    if (is != was)
+        change = (is < was ? "reduced " : "increased ") +
+                 std::to_string(int(100 - 100 * std::min(is, was) / std::max(is, was))) + "%";
+    if (gap.distance > 0)
+        api_prompt_printf("  Resulting surface complexity %s.  Max. error %6.4f at (%6.4f, %6.4f).",
+                          change.c_str(), gap.distance, gap.u, gap.v);
+    else
+        api_prompt_printf("  Resulting surface complexity %s.", change.c_str());
 }
 
 int RebuildSurface::run() {
@@ -108,13 +142,14 @@ int RebuildSurface::run() {
     ZqOwned<zq_surface> rebuilt =
         MS_rebuilt(*before, *this, alongU ? &*alongU : nullptr, alongV ? &*alongV : nullptr);
     if (!rebuilt) {
-        api_prompt_printf("Rebuild surface %s (%s) failed.", surface->name.c_str(), wordsFor(way));
+        api_prompt_printf("%s failed.", whatFor().c_str());
         return 1;
     }
     report(*before, *rebuilt);
 
     const bool isNew = !result;
     const std::string name = nameOfRebuilt(surface, "Surface");
+    if (isNew && !placeNew(*rebuilt, name)) return 1;
     if (ZqOwnedFaces faces = MO_copy_world_node_geometry(surface, false)) {
         qxLinear::AffineMatrix map;
         if (mapOfDomains(*before, *rebuilt, map)) MO_trim_faces_remap_uv(faces.get(), map);

@@ -1,5 +1,6 @@
 // A surface on other knots, which follows the first one and its trims.
 #pragma once
+#include <string>
 #include <vector>
 
 #include "application/tolerances.h"
@@ -36,6 +37,8 @@ struct RebuildSurface final : CommandOf<RebuildSurface>, SurfaceRebuild {
     int run() override;
 
  private:
+    bool placeNew(const zq_surface& rebuilt, const std::string& name);
     void dressNew(const zq_surface& before);
+    std::string whatFor() const;
     void report(const zq_surface& before, const zq_surface& after) const;
 };

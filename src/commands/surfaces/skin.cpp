@@ -1,7 +1,7 @@
 #include "commands/surfaces/skin.h"
 
 #include "commands/commands.h"
-#include "shapes/curves/chains.h"
+#include "shapes/chains/chains.h"
 
 namespace {
 

@@ -27,7 +27,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 #include "shapes/faces.h"
 
 namespace {

@@ -13,7 +13,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/joints/blend_curve.h"
+#include "shapes/blends/blend_curve.h"
 #include "universe/universe.h"
 
 using Pt = MO_Blend_Curve_Pt;

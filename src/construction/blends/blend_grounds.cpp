@@ -5,7 +5,7 @@
 #include "application/tolerances.h"
 #include "construction/contacts/contact.h"
 #include "construction/points/points_on_nodes.h"
-#include "geometry/cos_shapes.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"

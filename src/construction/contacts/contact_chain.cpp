@@ -6,7 +6,7 @@
 #include "application/tolerances.h"
 #include "base/report.h"
 #include "construction/contacts/pick_item.h"
-#include "shapes/curves/curve_ends.h"
+#include "shapes/chains/curve_ends.h"
 
 using qxLinear::Point;
 

@@ -22,7 +22,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 #include "shapes/splines.h"
 
 namespace {

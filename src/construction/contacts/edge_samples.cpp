@@ -12,7 +12,7 @@
 #include "nurbs/numbers/basis.h"
 #include "nurbs/records.h"
 #include "nurbs/surfaces/surface_measure.h"
-#include "shapes/curves/continuity.h"
+#include "shapes/chains/continuity.h"
 #include "shapes/reading/curvature.h"
 
 using qxLinear::Point;

@@ -7,7 +7,7 @@
 
 #include "base/linear/points.h"
 #include "construction/contacts/contact.h"
-#include "shapes/curves/continuity.h"
+#include "shapes/chains/continuity.h"
 
 namespace nurbs {
 class CurveSearch;

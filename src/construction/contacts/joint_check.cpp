@@ -11,7 +11,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/shapes/surface_curves.h"
-#include "shapes/curves/continuity.h"
+#include "shapes/chains/continuity.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

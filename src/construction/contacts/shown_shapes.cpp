@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "application/tolerances.h"
-#include "geometry/tessellation.h"
+#include "geometry/meshes/tessellation.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/records.h"
 #include "scene/edits.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cfloat>
 
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/mesh_cache.h"
 #include "scene/shapes/polysets.h"
 

@@ -167,7 +167,7 @@ void GroundedPoint::placeChanged() {
 
 void ShapePoint::follow() {
     ShapePlace now = place();
-    now.follow(shape());
+    now.follow(shape(), false, under());
     followTo(now);
     placeChanged();
 }
@@ -225,7 +225,8 @@ void SurfacePoint::standAt(const qxLinear::Point& point) {
 
 CurveOnSurfacePoint::CurveOnSurfacePoint(const DagNodeInstance& instance, MO_Curve_on_Surface* curve,
                                          double t, bool undoable)
-    : ShapePoint(ShapePlace(DAG_cos_get_spline(curve), t), instance, undoable, curve) {
+    : ShapePoint(ShapePlace(DAG_cos_get_spline(curve), t, 0, surfaceOf(instance)), instance, undoable,
+                 curve) {
     placeChanged();
 }
 /// A curve can be taken to another surface.
@@ -235,6 +236,9 @@ const zq_spline* CurveOnSurfacePoint::uvCurve() const {
 }
 const zq_ob* CurveOnSurfacePoint::shape() const {
     return uvCurve();
+}
+const zq_surface* CurveOnSurfacePoint::under() const {
+    return surfaceOf(instance());
 }
 PointBase::End CurveOnSurfacePoint::endType() const {
     return endOf(uvCurve(), parameter());

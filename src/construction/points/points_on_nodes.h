@@ -75,6 +75,8 @@ class ShapePoint : public PlacedPoint<ShapePlace, GroundedPoint> {
  protected:
     using PlacedPoint::PlacedPoint;
     virtual const zq_ob* shape() const = 0;
+    /// Of a curve on surface: the surface.
+    virtual const zq_surface* under() const { return nullptr; }
     void follow() final;
 };
 
@@ -119,12 +121,13 @@ class CurveOnSurfacePoint final : public ShapePoint {
     std::optional<qxLinear::Vector> tangent() const override { return spot().direction; }
     End endType() const override;
     double parameter() const { return place().u(); }
-    void setParameter(double t) { moveTo({shape(), t}); }
+    void setParameter(double t) { moveTo({shape(), t, 0, under()}); }
     MO_Curve_on_Surface* curveOnSurface() const { return curve(); }
 
  private:
     const zq_spline* uvCurve() const;
     const zq_ob* shape() const override;
+    const zq_surface* under() const override;
     std::optional<Spot> evaluate() const override;
     qx::Reference<PointBase> makeStandIn() const override;
 };

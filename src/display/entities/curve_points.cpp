@@ -5,8 +5,8 @@
 #include "application/tolerances.h"
 #include "display/entities/shape_points.h"
 #include "events/events.h"
-#include "geometry/cos_shapes.h"
 #include "geometry/frames.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/transforms.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/conics.h"
@@ -85,6 +85,7 @@ class CosPoint final : public PointOnCurve {
     DISP_Kind kind() const override { return DISP_COS_POINT; }
     const char* kindName() const override { return "CosPoint"; }
     const zq_spline* shape() const override { return curve->spline; }
+    const zq_surface* under() const override { return DAG_get_zq_surface(node); }
 
     bool position(double point[3]) const override {
         double uv[3] = {}, local[3];

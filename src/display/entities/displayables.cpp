@@ -7,6 +7,8 @@
 #include <unordered_set>
 #include <utility>
 
+#include "application/undo.h"
+#include "base/linear/shapes.h"
 #include "commands/history.h"
 #include "events/deletions.h"
 #include "events/events.h"
@@ -15,6 +17,8 @@
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
 #include "universe/universe.h"
+
+using qxLinear::Point;
 
 namespace {
 
@@ -89,7 +93,7 @@ void leave(VO_Displayable& displayable) {
 void addDependents(std::vector<VO_Displayable*>& all) {
     static constinit uint64_t lastWalk = 0;
     const uint64_t walk = ++lastWalk;
-    for (VO_Displayable* each : all) each->lastWalk = walk;
+    std::erase_if(all, [=](VO_Displayable* each) { return std::exchange(each->lastWalk, walk) == walk; });
     for (size_t i = 0; i < all.size(); ++i)
         for (VO_Displayable* dependent : all[i]->dependents)
             if (std::exchange(dependent->lastWalk, walk) != walk) all.push_back(dependent);
@@ -121,7 +125,8 @@ bool isThere(const Dag_node* node, const MO_Curve_on_Surface* curve) {
     return !node || (!DAG_get_state_0040(node) && (!curve || curve->surfaceNode));
 }
 bool canBeThere(const VO_Displayable& displayable) {
-    return isThere(displayable.node, displayable.curve) &&
+    return !displayable.isDeleted && !displayable.hasNoPlace &&
+           isThere(displayable.node, displayable.curve) &&
            isThere(displayable.otherNode, displayable.otherCurve) &&
            std::ranges::all_of(displayable.supports, [&](const DISP_Support& support) {
                return !support.on || isShownNow(*support.on) || displayable.canDoWithout(*support.on);
@@ -140,20 +145,22 @@ void goAway(const std::vector<VO_Displayable*>& first) {
     std::vector<VO_Displayable*> going;
     const auto go = [&](VO_Displayable* each) {
         if (each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) return;
+        each->position(each->leftAt.data());
         each->flags |= DISP_INVISIBLE_FOR_DELETE_UNDO;
         going.push_back(each);
     };
     std::ranges::for_each(first, go);
-    for (size_t i = 0; i < going.size(); ++i) {
-        going[i]->position(going[i]->leftAt.data());
+    for (size_t i = 0; i < going.size(); ++i)
         for (VO_Displayable* dependent : going[i]->dependents)
             if (dependent->canDoWithout(*going[i]))
                 DISP_settle(dependent);  // what it rests on may be gone for good when it is asked next
             else
                 go(dependent);
+    for (VO_Displayable* each : going) {
+        if (!each->list) continue;
+        tellOfEnd(each);
+        if (each->list) VO_removeShaderName(each->name.c_str());  // it is free for others, the text stays
     }
-    for (VO_Displayable* each : going)
-        if (each->list) tellOfEnd(each);
 }
 void comeBack(const std::vector<VO_Displayable*>& first) {
     const InUse inUse;
@@ -164,9 +171,16 @@ void comeBack(const std::vector<VO_Displayable*>& first) {
         back.push_back(each);
     };
     std::ranges::for_each(first, come);
-    for (size_t i = 0; i < back.size(); ++i) std::ranges::for_each(back[i]->dependents, come);
+    std::vector<VO_Displayable*> stayed;  // and have done without one meanwhile
+    for (size_t i = 0; i < back.size(); ++i)
+        for (VO_Displayable* dependent : back[i]->dependents) {
+            if (isShownNow(*dependent)) stayed.push_back(dependent);
+            come(dependent);
+        }
+    for (VO_Displayable* each : back) VO_makeUniqueShaderName(std::string(each->name).c_str(), &each->name);
     for (VO_Displayable* each : back)
         if (isShownNow(*each)) MSG_send_displayable_added(each);
+    if (!stayed.empty()) changed(std::move(stayed));
 }
 
 void groundDeleted(int, const void* ground) {
@@ -194,13 +208,20 @@ void nodeMoved(int, Dag_node* node, bool) {
     if (!moved.empty()) changed(std::move(moved));
 }
 void geometryChanged(int, const void* ground) {
-    std::vector<VO_Displayable*> following;
+    const InUse inUse;
+    std::vector<VO_Displayable*> following, leaving;
     followers().forEach(ground, [&](VO_Displayable* each) {
-        if (each->followGeometry())
+        each->hasNoPlace = !each->followGeometry();
+        if (!each->hasNoPlace)
             following.push_back(each);
-        else
-            DISP_free(&each);
+        else if (isShownNow(*each))
+            leaving.push_back(each);
     });
+    if (VO_undo_is_active()) comeBack(following);
+    if (VO_undo_is_active() || qxHearthBase::undoGetGroup())
+        goAway(leaving);
+    else
+        for (VO_Displayable* each : leaving) DISP_free(&each);
     std::erase_if(following, [=](VO_Displayable* each) { return !followers().has(ground, each); });
     if (!following.empty()) changed(std::move(following));
 }
@@ -240,8 +261,9 @@ void VO_mergeDisplayables(VO_Merge& merge) {
     for (const auto& each : into.all) taken.insert(each->uuid);
     for (auto& each : merge.source.displayables->all) {
         if (!each->uuid.valid() || taken.contains(each->uuid)) each->uuid = qxOS::Uuid::generate();
-        const std::string name = std::exchange(each->name, {});
-        VO_makeUniqueShaderName(name.empty() ? "disp" : name.c_str(), &each->name);
+        const std::string name = each->name.empty() ? "disp" : each->name;
+        if (!(each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO))
+            VO_makeUniqueShaderName(name.c_str(), &each->name);
         each->layer = merge.layerOf(each->layer);
         each->list = &into;
         each->number = nextNumber();
@@ -254,6 +276,9 @@ void VO_mergeDisplayables(VO_Merge& merge) {
 
 VO_Displayable::~VO_Displayable() {
     leave(*this);
+}
+void VO_Displayable::addTo(qxLinear::Range3d& box) const {
+    if (Point place; position(place.data())) box.include(place);
 }
 
 void DISP_add_stored(std::unique_ptr<VO_Displayable> displayable) {
@@ -270,7 +295,10 @@ VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
     if (!displayable || !VO_getUniverse()) return nullptr;
     displayable->uuid = qxOS::Uuid::generate();
     displayable->layer = LY_current_layer_number();
-    VO_makeUniqueShaderName(displayable->kindName(), &displayable->name);
+    // Helpers leave the names that users see to those that they see.
+    displayable->name = displayable->flags & DISP_HELPER ? "Helper" : displayable->kindName();
+    if (!(displayable->flags & DISP_INVISIBLE_FOR_DELETE_UNDO))
+        VO_makeUniqueShaderName(std::string(displayable->name).c_str(), &displayable->name);
     VO_Displayable* added = displayable.get();
     DISP_add_stored(std::move(displayable));
     if (isShownNow(*added)) MSG_send_displayable_added(added);
@@ -298,11 +326,12 @@ std::vector<VO_Displayable*> leavingWith(VO_Displayable* first) {
 }
 
 void end(VO_Displayable* displayable) {
-    if (displayable->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)
+    if (displayable->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) {
         MO_cmd_thing_freed(displayable);  // some may wait for the same undo
-    else
+    } else {
         tellOfEnd(displayable);
-    VO_removeShaderName(displayable->name.c_str());
+        VO_removeShaderName(displayable->name.c_str());
+    }
     DisplayableList& list = *displayable->list;
     leave(*displayable);
     InUse::put(std::move(*displayable->place));
@@ -326,6 +355,42 @@ void DISP_free(VO_Displayable** displayable) {
     for (auto each = leaving.rbegin(); each != leaving.rend(); ++each) end(*each);
 }
 
+namespace {
+
+/// It waits out of sight, with those that can't do without it.
+class DeleteCommand final : public qxHearthBase::ModelCommand<DeleteCommand> {
+ public:
+    DeleteCommand(qxUndo::Group* group, VO_Displayable* displayable)
+        : ModelCommand(group), m_displayable(this, displayable) {}
+    ~DeleteCommand() override {
+        VO_Displayable* gone = m_displayable;
+        if (lastWasDoIt()) DISP_free(&gone);
+    }
+    bool apply() override {
+        m_displayable->isDeleted = true;
+        goAway({m_displayable});
+        return true;
+    }
+    bool undo() override {
+        m_displayable->isDeleted = false;
+        comeBack({m_displayable});
+        return true;
+    }
+
+ private:
+    qxHearthBase::Touched<VO_Displayable> m_displayable;
+};
+
+}  // namespace
+
+void DISP_delete(VO_Displayable* displayable) {
+    if (!displayable || displayable->isLeaving || !isShownNow(*displayable)) return;
+    if (qxHearthBase::undoGetGroup())
+        qxHearthBase::runCommand<DeleteCommand>(displayable);
+    else
+        DISP_free(&displayable);
+}
+
 void DISP_free_all() {
     const InUse inUse;
     DisplayableList* list = VO_getDisplayableList();
@@ -340,6 +405,12 @@ void DISP_free_all() {
 
 bool DISP_is_there(const VO_Displayable* displayable) {
     return displayable && isShownNow(*displayable);
+}
+bool DISP_last_place(const VO_Displayable* displayable, Point& place) {
+    if (!displayable) return false;
+    if (!(displayable->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) return displayable->position(place.data());
+    place = displayable->leftAt;
+    return true;
 }
 void DISP_set_there(VO_Displayable* displayable, bool isThere) {
     (isThere ? comeBack : goAway)({displayable});

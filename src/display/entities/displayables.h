@@ -1,6 +1,6 @@
 // Construction entities: what a user puts onto the scene to measure and build by. They aren't nodes. They rest on nodes, on curves
 // on their surfaces, or on each other, follow these and go with them; when those come back by an undo, so do they. Recorded for undo
-// are only the layer that they are on, and copies that commands keep (duplicates.h).
+// are only that they are deleted, the layer that they are on, and copies that commands keep (duplicates.h).
 //
 // A change tells all that rests on the changed thing, down the chain, that it is stale. Each works out where it is when somebody
 // asks.
@@ -77,6 +77,9 @@ struct VO_Displayable {
     /// those of the world.
     virtual bool frame(MO_Frame& frame) const { return false; }
 
+    /// Widens the box to hold all that is drawn of it.
+    virtual void addTo(qxLinear::Range3d& box) const;
+
     /// Each support is there, and of a kind that it can rest on.
     virtual bool isSupported() const { return true; }
 
@@ -113,6 +116,9 @@ struct VO_Displayable {
     bool isStale = true;
     bool isWaiting = false;  ///< to tell of a change: see DISP_set_measures_follow
     bool isLeaving = false;
+    // Until that is undone
+    bool isDeleted = false;   ///< by itself
+    bool hasNoPlace = false;  ///< on what it rests on, for that has changed
     uint64_t lastWalk = 0;  ///< that came by
 
     DisplayableList* list = nullptr;  ///< the scene's, which owns it
@@ -128,12 +134,16 @@ struct VO_Displayable {
 VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable);
 /// Adds it as it was in a file. Its name is taken when the scene of the file joins another one.
 void DISP_add_stored(std::unique_ptr<VO_Displayable> displayable);
-/// Deletes it, with those that can't do without it, and clears the pointer.
+/// With those that can't do without it. Undoable.
+void DISP_delete(VO_Displayable* displayable);
+/// The same for good; clears the pointer.
 void DISP_free(VO_Displayable** displayable);
 /// All of the current scene.
 void DISP_free_all();
 /// It can be gone for a while, with those that can't do without it, and wait for an undo.
 bool DISP_is_there(const VO_Displayable* displayable);
+/// Its place or, while it is gone, where it was. False for null, and where there is none.
+bool DISP_last_place(const VO_Displayable* displayable, qxLinear::Point& place);
 void DISP_set_there(VO_Displayable* displayable, bool isThere);
 
 // ---- What they rest on

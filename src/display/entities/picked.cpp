@@ -63,18 +63,10 @@ int DISP_unpick_unavailable() {
 }
 
 bool DISP_hide_picked() {
-    const auto isShown = [](const VO_Displayable* each) { return !DISP_is_hidden(each); };
     std::vector<VO_Displayable*> hiding = DISP_picked();
     std::erase_if(hiding, [](const VO_Displayable* each) { return each->flags & DISP_INVISIBLE; });
-    const bool any = !hiding.empty();
-    for (size_t i = 0; i < hiding.size(); ++i) {
-        DISP_hide(hiding[i]);
-        for (const DISP_Support& support : hiding[i]->supports)
-            if (support.on && !DISP_is_hidden(support.on) &&
-                std::ranges::none_of(support.on->dependents, isShown))
-                hiding.push_back(support.on);
-    }
-    return any;
+    std::ranges::for_each(hiding, DISP_hide);
+    return !hiding.empty();
 }
 
 bool DISP_set_layer_of_picked(int layer) {
@@ -86,6 +78,6 @@ bool DISP_set_layer_of_picked(int layer) {
 qxLinear::Range3d DISP_box_of_all() {
     qxLinear::Range3d box;
     for (const VO_Displayable* each : allThatCanBePicked())
-        if (qxLinear::Point place; each->position(place.data())) box.include(place);
+        each->addTo(box);
     return box;
 }

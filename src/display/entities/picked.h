@@ -21,10 +21,10 @@ int DISP_pick_on_layer(int layer);
 /// What has been hidden since, or locked with its layer.
 int DISP_unpick_unavailable();
 
-/// With what they rest on, where no other entity that is shown needs it. False when all were hidden.
+/// False when all were hidden.
 bool DISP_hide_picked();
 /// Undoable. False when there is no such layer, or nothing picked.
 bool DISP_set_layer_of_picked(int layer);
 
-/// Round the places of all that can be picked. Unbounded when there are none.
+/// Round all that can be picked, as it is drawn. Unbounded when there are none.
 qxLinear::Range3d DISP_box_of_all();

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/finite.h"
+#include "base/linear/shapes.h"
 #include "base/rounding.h"
 #include "display/entities/space_points.h"
 #include "geometry/frames.h"
@@ -15,14 +16,16 @@ using qxLinear::Vector;
 
 namespace {
 
-bool placeOf(const VO_Displayable* displayable, Point& place) {
-    return displayable && displayable->position(place.data());
-}
-
 /// 0 for what has no direction.
 Vector unit(const Vector& v) {
     const double length = v.length();
     return length > 0 ? v / length : Vector();
+}
+
+/// 0 between places that are the same but for rounding, which would lead anywhere.
+Vector wayBetween(const Point& from, const Point& to) {
+    const Vector way = to - from;
+    return way.length() > qx::kNothing ? way : Vector();
 }
 
 /// At right angles to a direction that is 1 long, and towards the first of these that leads away from it.
@@ -57,7 +60,10 @@ AffineMatrix planeWithNormal(const Point& origin, const Vector& normal, const Ve
 }  // namespace
 
 bool DISP_Plane::position(double point[3]) const {
-    return support(0) && support(0)->position(point);
+    Point place;
+    if (!DISP_last_place(support(0), place)) return false;
+    std::copy_n(place.data(), 3, point);
+    return true;
 }
 bool DISP_Plane::direction(Vector& direction) const {
     DISP_settle(this);
@@ -75,6 +81,13 @@ bool DISP_Plane::frame(MO_Frame& frame) const {
     return true;
 }
 
+void DISP_Plane::addTo(qxLinear::Range3d& box) const {
+    AffineMatrix placed;
+    plane(placed);
+    for (const double x : {-size[0], size[0]})
+        for (const double y : {-size[1], size[1]}) box.include(Point(x, y, 0) * placed);
+}
+
 bool DISP_Plane::isSupported() const {
     const bool hasVector = by == DISP_PlaneBy::VectorNormal || by == DISP_PlaneBy::VectorPoint;
     const bool hasOne = by == DISP_PlaneBy::Axes || by == DISP_PlaneBy::VectorNormal;
@@ -88,10 +101,12 @@ bool DISP_Plane::isSupported() const {
 
 void DISP_Plane::follow() {
     Point origin, second, third;
-    if (!placeOf(support(0), origin)) return;
+    if (!DISP_last_place(support(0), origin)) return;
     MO_Frame ground;
-    const bool isTurned = turnsWithStart && support(0)->frame(ground);
+    const bool isStartThere = DISP_is_there(support(0));
+    const bool isTurned = turnsWithStart && isStartThere && support(0)->frame(ground);
     const auto told = [&](int axis) {
+        if (turnsWithStart && !isStartThere) return m_plane.axis(axis);  // as it was turned last
         return isTurned ? MO_frame_to_world(ground, axes.axis(axis)) : axes.axis(axis);
     };
     Vector along;
@@ -100,12 +115,12 @@ void DISP_Plane::follow() {
             m_plane = planeWithNormal(origin, told(2), told(0));
             return;
         case DISP_PlaneBy::ThreePoints:
-            if (placeOf(support(1), second) && placeOf(support(2), third))
-                m_plane = planeOf(origin, second - origin, third - origin);
+            if (DISP_last_place(support(1), second) && DISP_last_place(support(2), third))
+                m_plane = planeOf(origin, wayBetween(origin, second), wayBetween(origin, third));
             return;
         case DISP_PlaneBy::PointsNormal: {
-            if (!placeOf(support(1), second)) return;
-            const Vector x = unit(second - origin), normal = across(x, {told(2)});
+            if (!DISP_last_place(support(1), second)) return;
+            const Vector x = unit(wayBetween(origin, second)), normal = across(x, {told(2)});
             m_plane = x.length() > 0 && normal.length() > 0 ? planeWithNormal(origin, normal, x)
                                                             : planeWithNormal(origin, kZ, kX);
             return;
@@ -114,11 +129,11 @@ void DISP_Plane::follow() {
             if (support(0)->direction(along)) m_plane = planeWithNormal(origin, along, told(0));
             return;
         case DISP_PlaneBy::VectorPoint:
-            if (support(0)->direction(along) && placeOf(support(1), second))
-                m_plane = planeOf(origin, along, second - origin);
+            if (support(0)->direction(along) && DISP_last_place(support(1), second))
+                m_plane = planeOf(origin, along, wayBetween(origin, second));
             return;
         case DISP_PlaneBy::PointsAndView:
-            if (placeOf(support(1), second)) m_plane = planeOf(origin, told(0), origin - second);
+            if (DISP_last_place(support(1), second)) m_plane = planeOf(origin, told(0), wayBetween(second, origin));
             return;
     }
 }
@@ -128,8 +143,8 @@ bool DISP_Plane::canDoWithout(const VO_Displayable& support) const {
 }
 
 void DISP_Plane::doWithout(VO_Displayable& support) {
-    Point place = support.leftAt;
-    if (!(support.flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) support.position(place.data());
+    Point place;
+    DISP_last_place(&support, place);
     VO_Displayable* const helper = DISP_add_helper_point(place);
     std::vector<DISP_Support> others = supports;
     for (DISP_Support& each : others)
@@ -146,7 +161,7 @@ template <class... Supports>
 std::unique_ptr<VO_Displayable> newPlane(DISP_PlaneBy by, const Vector& x, const Vector& normal,
                                          bool turnsWithStart, Supports*... on) {
     Point place;
-    if (!(placeOf(on, place) && ...) || !qx::areFinite(x.data(), 3) || !qx::areFinite(normal.data(), 3))
+    if (!(DISP_last_place(on, place) && ...) || !qx::areFinite(x.data(), 3) || !qx::areFinite(normal.data(), 3))
         return nullptr;
     auto plane = std::make_unique<DISP_Plane>(by, std::vector<DISP_Support>{{on}...});
     plane->axes = planeWithNormal({0, 0, 0}, normal, x);
@@ -201,7 +216,10 @@ VO_Displayable* DISP_create_plane_at(const Point& origin, const Vector& x, const
 // ---- Changing them
 
 bool DISP_plane_set_origin(VO_Displayable* plane, const Point& to) {
-    return plane && plane->kind() == DISP_PLANE && DISP_point_set_position(plane->support(0), to);
+    if (!plane || plane->kind() != DISP_PLANE || !qx::areFinite(to.data(), 3)) return false;
+    // What it has rested on may come back, but then the plane is elsewhere.
+    if (VO_Displayable* start = plane->support(0); start && !DISP_is_there(start)) plane->doWithout(*start);
+    return DISP_point_set_position(plane->support(0), to);
 }
 
 bool DISP_plane_set_size(VO_Displayable* displayable, double x, double y) {

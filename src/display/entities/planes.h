@@ -24,6 +24,7 @@ class DISP_Plane final : public VO_Displayable {
     bool direction(qxLinear::Vector& direction) const override;
     bool plane(qxLinear::AffineMatrix& plane) const override;
     bool frame(MO_Frame& frame) const override;
+    void addTo(qxLinear::Range3d& box) const override;
     bool isSupported() const override;
     void follow() override;
     /// Points: a hidden one takes their place.

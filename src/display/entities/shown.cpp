@@ -22,12 +22,6 @@ DAG_DisplayablesOnLayer DISP_kinds_on_layer(int layer, const VO_Universe* univer
                                         return each->layer == layer;
                                     })};
 }
-void DISP_leave_layer(int layer) {
-    if (const DisplayableList* list = VO_getDisplayableList())
-        for (const auto& each : list->all)
-            if (each->layer == layer) each->layer = 0;
-}
-
 bool DISP_set_name(VO_Displayable* displayable, const char* name) {
     if (!displayable || !name || displayable->name == name) return false;
     const std::string usable = DAG_usable_name(name);
@@ -45,6 +39,16 @@ void exchangeLayer(int32_t& other, VO_Displayable* displayable) {
 using LayerCommand = qxHearthBase::ExchangeCommand<exchangeLayer>;
 
 }  // namespace
+
+void DISP_leave_layer(int layer) {
+    const DisplayableList* list = VO_getDisplayableList();
+    if (!list) return;
+    std::vector<VO_Displayable*> leaving;  // who hears of the first may delete others
+    for (const auto& each : list->all)
+        if (each->layer == layer) leaving.push_back(each.get());
+    const qxHearthBase::RecordsStay stay;
+    for (VO_Displayable* each : leaving) qxHearthBase::runCommand<LayerCommand>(each, 0);
+}
 
 bool DISP_set_layer(VO_Displayable* displayable, int layer) {
     if (!displayable || !LY_exists(layer)) return false;

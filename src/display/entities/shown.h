@@ -23,7 +23,7 @@ void DISP_show_in_current_view_alone(VO_Displayable* displayable);
 void DISP_show_in_all_views(VO_Displayable* displayable);
 
 DAG_DisplayablesOnLayer DISP_kinds_on_layer(int layer, const VO_Universe* universe);
-/// Those of a layer that is being deleted go to the default one.
+/// Those of a layer that is being deleted go to the default one. Undoable.
 void DISP_leave_layer(int layer);
 
 /// Those that can be picked, in the order of the list. Null behind the last one.

@@ -31,6 +31,13 @@ bool DISP_Vector::frame(MO_Frame& frame) const {
     return start() && start()->frame(frame);
 }
 
+void DISP_Vector::addTo(qxLinear::Range3d& box) const {
+    Point from;
+    if (!position(from.data())) return;
+    box.include(from);
+    box.include(from + way());
+}
+
 const Vector& DISP_Vector::way() const {
     DISP_settle(this);
     return m_way;

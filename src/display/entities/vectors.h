@@ -16,6 +16,7 @@ class DISP_Vector final : public VO_Displayable {
     bool direction(qxLinear::Vector& direction) const override;
     /// The start's.
     bool frame(MO_Frame& frame) const override;
+    void addTo(qxLinear::Range3d& box) const override;
     bool isSupported() const override;
     void follow() override;
 

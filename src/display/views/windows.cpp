@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "display/views/camera_list.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
@@ -65,9 +66,10 @@ void addLayers(VO_Universe& universe, std::vector<std::unique_ptr<Winlayer>> add
 
 namespace {
 
-/// The first camera of the scene but for one.
+/// Any camera of the scene but for one. Those with perspective are listed, and found without a walk.
 AR_camera_info* cameraInsteadOf(const AR_camera_info* camera) {
-    AR_camera_info* found = nullptr;
+    AR_camera_info* found = CAM_next_listed(nullptr);
+    if (found == camera) found = CAM_next_listed(camera);
     for (DagWalker walk(DAG_get_next(VO_getWorld()), true); !found && walk.notAtEnd(); walk.next())
         if (AR_camera_info* other = DAG_get_camera(walk.current()); other != camera) found = other;
     return found;

@@ -7,7 +7,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/vectors.h"
-#include "shapes/spline_knots.h"
+#include "shapes/knots/spline_knots.h"
 
 namespace iges {
 

@@ -13,7 +13,7 @@
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/rings.h"
 #include "nurbs/transform.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 #include "shapes/faces.h"
 #include "shapes/regions/face_split.h"
 

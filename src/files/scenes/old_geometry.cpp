@@ -15,7 +15,7 @@
 #include "application/redraw.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"

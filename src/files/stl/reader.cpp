@@ -6,7 +6,7 @@
 #include <string>
 
 #include "base/report.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "scene/shapes/polysets.h"
 #include "system/user_messages.h"
 

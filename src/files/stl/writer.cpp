@@ -8,8 +8,8 @@
 
 #include "files/native/packet_file.h"
 #include "files/native/safe_save.h"
-#include "geometry/meshes.h"
-#include "geometry/tessellation.h"
+#include "geometry/meshes/meshes.h"
+#include "geometry/meshes/tessellation.h"
 #include "nurbs/records.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"

@@ -7,7 +7,7 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surfaces.h"
-#include "shapes/curves/weights.h"
+#include "shapes/rebuild/unweighted.h"
 #include "shapes/weights.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
-#include "shapes/curves/weights.h"
+#include "shapes/rebuild/unweighted.h"
 #include "shapes/weights.h"
 
 namespace {

@@ -10,7 +10,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/surface_curves.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 
 void MO_record_trim_selectors_from_faces(Dag_node* surface) {
     Trim_info* const trims = DAG_get_trim_face(surface);

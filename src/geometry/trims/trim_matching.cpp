@@ -11,7 +11,7 @@
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/surface_curves.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 #include "shapes/splines.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <random>
 
-#include "geometry/uv_remap.h"
+#include "geometry/edits/uv_remap.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "base/linear.h"
-#include "geometry/cos_shapes.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"

@@ -9,7 +9,14 @@
 #include "vorel/VoConstructionVector.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveExt.h"
+#include "vorel/VoCurveNode.h"
+#include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoCurveOnSurfacePoint.h"
+#include "vorel/VoCurvePoint.h"
 #include "vorel/VoSpacePoint.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceNode.h"
+#include "vorel/VoUndo.h"
 
 namespace {
 
@@ -49,6 +56,61 @@ TEST_F(ConstructionEntities, FollowEachOtherAndGoTogether) {
     EXPECT_EQ(plane.setOrigin(1, 1, 1), kSuccess);
     EXPECT_EQ(plane.origin(x, y, z), kSuccess);
     EXPECT_EQ(y, 1);
+}
+
+TEST_F(ConstructionEntities, StayWhereTheyAreWhenTheirSurfaceIsTurnedRound) {
+    const double corners[][4] = {{0, 0, 0, 1}, {0, 4, 0, 1}, {1, 0, 0, 1}, {1, 4, 0, 1}}, knots[] = {0, 1};
+    const double across[][4] = {{0, 0.5, 0, 1}, {1, 0.5, 0, 1}};
+    VoSurface plate;
+    VoSurfaceNode node;
+    VoCurveOnSurface middle;
+    VoCurveOnSurfacePoint on;
+    ASSERT_EQ(plate.create(1, 1, kOpen, kOpen, 2, 2, knots, knots, 2, 2, corners), kSuccess);
+    ASSERT_EQ(node.create(&plate), kSuccess);
+    ASSERT_EQ(middle.create(1, kOpen, 2, knots, 2, across), kSuccess);
+    ASSERT_EQ(plate.addCurveOnSurface(&middle), kSuccess);
+    ASSERT_EQ(on.create(&middle, 0.25), kSuccess);
+    const auto x = [&] {
+        double x = NAN, y, z;
+        on.worldPosition(x, y, z);
+        return x;
+    };
+    {
+        const VoUndoStep step("Turn round");
+        ASSERT_EQ(plate.reverseDirection(true, false), kSuccess);
+    }
+    EXPECT_NEAR(x(), 0.25, 1e-9);
+    EXPECT_EQ(middle.reverse(), kSuccess);
+    EXPECT_NEAR(x(), 0.25, 1e-9);
+}
+
+TEST_F(ConstructionEntities, AreBackWhereTheyWereWhenAnEditIsUndone) {
+    const double from[] = {0, 0, 0}, to[] = {10, 0, 0};
+    VoCurve line;
+    VoCurveNode node;
+    VoCurvePoint last, inside;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(node.create(&line), kSuccess);
+    double range[2];
+    ASSERT_EQ(VoCurveExt::domain(&line, range), kSuccess);
+    const auto at = [&](double share) { return std::lerp(range[0], range[1], share); };
+    ASSERT_EQ(last.create(&line, at(1)), kSuccess);
+    ASSERT_EQ(inside.create(&line, at(0.25)), kSuccess);
+    const auto x = [](const VoPoint& point) {
+        double x = NAN, y, z;
+        point.worldPosition(x, y, z);
+        return x;
+    };
+    for (const double share : {0.5, 0.4}) {
+        const VoUndoStep step("Shorten");
+        ASSERT_EQ(line.trimCurve(range[0], at(share)), kSuccess);
+        EXPECT_NEAR(x(last), 10 * share, 1e-6) << "it stays on the curve";
+        EXPECT_NEAR(x(inside), 2.5, 1e-6);
+    }
+    VoUndo::undo();
+    EXPECT_NEAR(x(last), 5, 1e-6);
+    VoUndo::undo();
+    EXPECT_NEAR(x(last), 10, 1e-6);
 }
 
 TEST_F(ConstructionEntities, RefuseWhatMakesNone) {

@@ -4,14 +4,14 @@
 #include <functional>
 
 #include "../../nurbs/face_fixtures.h"
+#include "../nodes.h"
 #include "api/core/guards.h"
 #include "base/os/files.h"
 #include "commands/commands.h"
 #include "construction/contacts/contact_chain.h"
 #include "construction/contacts/pick_item.h"
 #include "events/events.h"
-#include "geometry/parameter_edits.h"
-#include "../nodes.h"
+#include "geometry/edits/parameter_edits.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"

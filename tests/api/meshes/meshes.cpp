@@ -6,7 +6,7 @@
 #include "../wrappers.h"
 #include "api/core/friend.h"
 #include "base/undo.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/node.h"
 #include "vorel/VoIterator.h"

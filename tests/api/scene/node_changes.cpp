@@ -3,11 +3,11 @@
 #include <functional>
 #include <vector>
 
+#include "../nodes.h"
 #include "animation/skeletons/joints.h"
 #include "base/undo.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
-#include "../nodes.h"
 #include "nurbs/records.h"
 #include "picking/pick_lists.h"
 #include "scene/places/construction_plane.h"

@@ -10,7 +10,7 @@
 #include "nurbs/build.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/curves/continuity.h"
+#include "shapes/chains/continuity.h"
 #include "vorel/VoContinuityChecker.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoUniverse.h"

@@ -3,7 +3,7 @@
 #include "api/core/friend.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 
 VoPtrTable* VoUniverse::trimCurveTable = new VoPtrTable;
 

@@ -6,7 +6,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/points.h"
 #include "nurbs/surfaces/surfaces.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 #include "vorel/VoSurface.h"
 
 namespace {

@@ -11,8 +11,8 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
-#include "shapes/curves/pieces.h"
-#include "shapes/curves/weights.h"
+#include "shapes/chains/pieces.h"
+#include "shapes/rebuild/unweighted.h"
 #include "shapes/regions/face_split.h"
 
 void api::makeEdgesNonRational(zq_face* faces, const Dag_node* node) {

@@ -57,7 +57,7 @@ void writeSupports(hpfWriteInterface& out, const VO_Displayable& displayable) {
     out.io(static_cast<int32_t>(displayable.supports.size()));
     for (const DISP_Support& support : displayable.supports) {
         qxLinear::Point place;
-        support.on->position(place.data());
+        DISP_last_place(support.on, place);
         out.io.writeReference(out.io.isReferenceDefined(support.on) ? support.on : nullptr);
         out.io(support.isOwn, place);
     }

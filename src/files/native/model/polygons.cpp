@@ -5,7 +5,7 @@
 #include "files/native/model/hangers.h"
 #include "files/native/model/nodes.h"
 #include "files/native/registry.h"
-#include "geometry/meshes.h"
+#include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/shapes/polysets.h"
 

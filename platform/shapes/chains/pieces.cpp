@@ -1,0 +1,122 @@
+#include "shapes/chains/pieces.h"
+
+#include <cmath>
+#include <utility>
+
+#include "base/join.h"
+#include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
+#include "shapes/chains/free_ends.h"
+
+zq_spline* MC_merge_to_single_bspline(const zq_curve* curve) {
+    zq_spline* whole = zq_bs_crv(curve);
+    if (!whole || whole->next == whole) return whole;
+    const double start = whole->start(), end = whole->prev->end();
+    std::vector<zq_spline*> pieces = zq_ring_members(whole);
+    joinNeighbours(std::span(pieces), [](zq_spline* a, zq_spline* b) {
+        zq_set_form_bs_value(a, ZQ_FORM_OPEN);
+        return zq_bs_merge(a, &b) == 0;
+    });
+    if (whole->next != whole) {
+        zq_db_bs_loop(&whole);
+        return nullptr;
+    }
+    zq_bs_chv_ln(whole, start, end);
+    return whole;
+}
+
+zq_curve* DT_closeCurve(zq_spline* pieces) {
+    if (!pieces) return nullptr;
+    constexpr double kGap = 1e-6;
+    zq_spline* piece = pieces;
+    do {
+        zq_spline* next = piece->next;
+        double end[3], start[3];
+        if (zq_set_pt_soe_bs(piece, 1, end) != 0 || zq_set_pt_soe_bs(next, 0, start) != 0) return nullptr;
+        if (zq_v_dist(end, start, piece->dim) > kGap) {
+            zq_spline* bridge = zq_bs_line_2pt(end, start, piece->dim);
+            if (!bridge) return nullptr;
+            if (piece->rational) zq_bs_make_rat(bridge);
+            bridge->prev = piece, bridge->next = next;
+            piece->next = next->prev = bridge;
+        }
+        piece = next;
+    } while (piece != pieces);
+
+    if (pieces->next == pieces) zq_set_form_bs(pieces);  // a scene doesn't note which curves are closed
+    zq_curve* curve = zq_crv_bs(pieces);
+    if (!curve) return nullptr;
+    zq_crv_re_par(pieces->start(), curve);
+    zq_set_form_crv_invalid(curve);
+    if (zq_get_form_crv(curve) > ZQ_FORM_OPEN) return curve;
+    curve->first = nullptr;
+    zq_delete(&curve);
+    return nullptr;
+}
+
+// ---- Chains
+
+void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance) {
+    if (!curve || curve->pieces < 2) return;
+    std::vector<zq_spline*> pieces;
+    std::vector<MC_CurveEnds> ends;
+    for (zq_spline* piece = curve->first->next; piece != curve->first; piece = piece->next) {
+        pieces.push_back(piece);
+        ends.push_back(MC_ends_of(piece));
+    }
+    FreeEnds left(ends);
+    qxLinear::Point end = MC_ends_of(curve->first)[1];
+    zq_leave_ring(curve->first);
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        const FreeEnds::End next = *left.nearest(end, HUGE_VAL, [](const FreeEnds::End&) { return true; });
+        left.take(next.piece);
+        zq_spline* piece = pieces[next.piece];
+        end = ends[next.piece][1 - next.end];
+        zq_leave_ring(piece);
+        if (next.end == 1) zq_bs_rev_dir(piece);
+        zq_join_ring(curve->first, piece);
+    }
+    zq_crv_re_par(curve->first->start(), curve);
+    if (join) {
+        const double before = std::exchange(ZQ_tol_dist2, tolerance * tolerance);
+        zq_crv_bs_merge(curve->first->start(), curve);
+        ZQ_tol_dist2 = before;
+    }
+    zq_boxdel(curve);
+    zq_set_form_crv(curve);
+}
+
+// ---- Loops
+
+double DT_loopArea(const zq_curve* loop) {
+    constexpr int kCorners = 50;
+    double domain[2], area = 0, before[5], point[5];
+    if (!loop || zq_domain(loop, domain) != 0 || zq_eval1_0(domain[1], loop, before) != 0) return NAN;
+    for (int i = 0; i <= kCorners; ++i) {
+        if (zq_eval1_0(std::lerp(domain[0], domain[1], 1.0 * i / kCorners), loop, point) != 0) return NAN;
+        area += (before[0] * point[1] - before[1] * point[0]) / 2;
+        std::copy_n(point, 2, before);
+    }
+    return area;
+}
+
+bool DT_loopHasNoArea(const zq_curve* loop) {
+    constexpr double kNothing = 1e-6;
+    return std::abs(DT_loopArea(loop)) <= kNothing;
+}
+
+bool DT_boxCoversDomain(const zq_mmbox& box, const zq_surface& surface, double tolerance) {
+    return box.min[0] <= surface.u.start() + tolerance && box.max[0] >= surface.u.end() - tolerance &&
+           box.min[1] <= surface.v.start() + tolerance && box.max[1] >= surface.v.end() - tolerance;
+}
+bool DT_boxLeavesDomain(const zq_mmbox& box, const zq_surface& surface, double tolerance) {
+    return box.min[0] < surface.u.start() - tolerance || box.max[0] > surface.u.end() + tolerance ||
+           box.min[1] < surface.v.start() - tolerance || box.max[1] > surface.v.end() + tolerance;
+}

@@ -1,0 +1,128 @@
+#include "shapes/chains/turned_alike.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/transform.h"
+#include "shapes/chains/chains.h"
+#include "shapes/curves/seams.h"
+
+using nurbs::pointAt;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+constexpr int kPlaces = 64;
+
+class Ring {
+ public:
+    explicit Ring(const zq_spline& curve) : m_curve(curve) {
+        std::vector<Vector> places;
+        for (int i = 0; i < kPlaces; ++i) places.emplace_back(pointAt(curve, parameter(i)));
+        for (const Vector& place : places) m_middle += place / kPlaces;
+        for (int i = 0; i < kPlaces; ++i)
+            m_area += cross(places[i] - m_middle, places[(i + 1) % kPlaces] - m_middle);
+    }
+
+    const Vector& area() const { return m_area; }
+    const Vector& middle() const { return m_middle; }
+    bool isCircle() const {
+        constexpr double kRound = 1e-9;
+        const Vector first = Vector(pointAt(m_curve, m_curve.start())) - m_middle;
+        const double radius = first.length(), size = m_area.length();
+        for (int i = 0; i < kPlaces; ++i) {
+            const Vector way = Vector(pointAt(m_curve, parameter(i + 0.3))) - m_middle;
+            if (std::abs(way.length() - radius) > kRound * radius ||
+                std::abs(dot(way, m_area)) > kRound * radius * size)
+                return false;
+        }
+        return true;
+    }
+    Vector towards(double t) const {
+        Vector way = Vector(pointAt(m_curve, t)) - m_middle;
+        way.normalize();
+        return way;
+    }
+    bool beginsAtCorner() const {
+        Vector before = nurbs::wayAt(m_curve, m_curve.end() - 1e-9 * (m_curve.end() - m_curve.start())),
+               behind = nurbs::wayAt(m_curve, m_curve.start());
+        return before.normalize() && behind.normalize() && dot(before, behind) < ZQ_tol_parall;
+    }
+
+    /// The place in this direction from the middle.
+    double parameterTowards(const Vector& way) const {
+        const auto missed = [&](double t) { return (towards(t) - way).length2(); };
+        int best = 0;
+        for (int i = 1; i < kPlaces; ++i)
+            if (missed(parameter(i)) < missed(parameter(best))) best = i;
+        double low = parameter(best - 1), high = parameter(best + 1);
+        constexpr double kGolden = 0.381966;
+        for (int i = 0; i < 80; ++i) {
+            const double a = std::lerp(low, high, kGolden), b = std::lerp(high, low, kGolden);
+            (missed(inside(a)) < missed(inside(b)) ? high : low) =
+                missed(inside(a)) < missed(inside(b)) ? b : a;
+        }
+        double found = inside((low + high) / 2);
+        constexpr double kSame = 1e-6;  // a golden section is no better: a knot there is meant
+        for (const double knot : m_curve.knots)
+            if (std::abs(knot - found) < kSame * (m_curve.end() - m_curve.start())) found = knot;
+        double nearest = found, least = 0.3;  // radians, about
+        std::vector<double> corners = nurbs::kinks(&m_curve, ZQ_tol_parall);
+        if (beginsAtCorner()) corners.push_back(m_curve.start());
+        for (const double corner : corners)
+            if (const double off = std::sqrt(missed(corner)); off < least) least = off, nearest = corner;
+        return nearest;
+    }
+
+ private:
+    double parameter(double i) const { return std::lerp(m_curve.start(), m_curve.end(), i / kPlaces); }
+    double inside(double t) const {
+        const double length = m_curve.end() - m_curve.start();
+        return t < m_curve.start() ? t + length : t > m_curve.end() ? t - length : t;
+    }
+
+    const zq_spline& m_curve;
+    Vector m_middle, m_area;
+};
+
+}  // namespace
+
+void MC_turn_alike(std::span<zq_spline* const> sections) {
+    const auto isClosed = [](zq_spline* curve) { return zq_get_form_bs(curve) != ZQ_FORM_OPEN; };
+    for (size_t i = 1; i < sections.size(); ++i) {
+        zq_spline *const before = sections[i - 1], *const section = sections[i];
+        const bool areRings = isClosed(before) && isClosed(section);
+        if (areRings ? dot(Ring(*before).area(), Ring(*section).area()) < 0
+                     : MC_curves_run_opposite(before, section))
+            zq_bs_dir_rev(section);
+    }
+    if (sections.size() < 2 || !std::ranges::all_of(sections, isClosed)) return;
+    const auto atCorner =
+        std::ranges::find_if(sections, [](const zq_spline* curve) { return Ring(*curve).beginsAtCorner(); });
+    const zq_spline* const leader = atCorner == sections.end() ? sections.front() : *atCorner;
+    const Vector way = Ring(*leader).towards(leader->start());
+    for (zq_spline* section : sections) {
+        if (section == leader) continue;
+        const Ring ring(*section);
+        if (ring.isCircle()) {  // its knots go on lying where those of others do
+            Vector axis = ring.area(), start = ring.towards(section->start());
+            if (!axis.normalize()) continue;
+            const double angle = std::atan2(dot(cross(start, way), axis), dot(start, way));
+            if (std::abs(angle) > 1e-9) zq_rotate(section, ring.middle().data(), axis.data(), angle);
+            continue;
+        }
+        const double t = ring.parameterTowards(way);
+        // Drawn in the same place, give or take what rounding and a golden section leave.
+        constexpr double kSame = 1e-6;
+        const double length = section->end() - section->start();
+        if (t - section->start() > kSame * length && section->end() - t > kSame * length)
+            MO_bs_move_seam(section, t);
+    }
+}

@@ -1,0 +1,131 @@
+#include "shapes/fillets/ball_patch.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/sweeps/sections.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+constexpr int kPlaces = 5;  // on each arc, with its ends
+
+struct Arc {
+    const zq_surface* fillet;
+    double v;
+    std::array<Point, kPlaces> places;
+    std::array<Vector, kPlaces> normals;
+
+    std::optional<Point> at(double share) const {
+        double P[3];
+        if (zq_eval_srf_0(std::lerp(fillet->u.start(), fillet->u.end(), share), v, fillet, P) != 0)
+            return std::nullopt;
+        return Point(P);
+    }
+};
+
+std::optional<Arc> arcOf(const FilletEdge& end) {
+    const zq_surface& s = end.fillet;
+    Arc arc{&s, end.atStart ? s.v.start() : s.v.end(), {}, {}};
+    for (int i = 0; i < kPlaces; ++i) {
+        double P[3];
+        if (zq_eval2_0normal(std::lerp(s.u.start(), s.u.end(), double(i) / (kPlaces - 1)), arc.v, &s, P,
+                             arc.normals[i].data()) != 0)
+            return std::nullopt;
+        arc.places[i] = Point(P);
+    }
+    return arc;
+}
+
+struct Ball {
+    Point centre;
+    double radius;
+
+    Vector to(const Point& place) const {
+        Vector way = place - centre;
+        way.normalize();
+        return way;
+    }
+    bool touches(const Arc& arc, double gap, double angle) const {
+        for (int i = 0; i < kPlaces; ++i)
+            if (std::abs(distance(arc.places[i], centre) - radius) > gap ||
+                cross(to(arc.places[i]), arc.normals[i]).length() > angle)
+                return false;
+        return true;
+    }
+};
+
+/// Where the normals at both ends of the arc meet.
+std::optional<Ball> ballOn(const Arc& arc) {
+    const Vector turn = arc.normals.back() - arc.normals.front();
+    if (!(turn.length2() > 0)) return std::nullopt;
+    const double radius = dot(arc.places.back() - arc.places.front(), turn) / turn.length2();
+    return Ball{arc.places.front() - radius * arc.normals.front(), std::abs(radius)};
+}
+
+/// The arc across from a corner of the triangle, and that corner: the one from which all of it is as far away as can be.
+struct Fan {
+    const Arc* across;
+    Vector tip;
+};
+std::optional<Fan> fanOf(const std::array<Arc, 3>& arcs, const Ball& ball, double tolerance) {
+    std::optional<Fan> best;
+    double least = HUGE_VAL;
+    for (int i = 0; i < 3; ++i) {
+        const Arc &across = arcs[i], &a = arcs[(i + 1) % 3], &b = arcs[(i + 2) % 3];
+        const Point* tip = nullptr;
+        for (const Point* place : {&a.places.front(), &a.places.back()})
+            if (std::min(distance(*place, b.places.front()), distance(*place, b.places.back())) < tolerance)
+                tip = place;
+        if (!tip) return std::nullopt;
+        const Vector way = ball.to(*tip);
+        double low = 1, high = -1;
+        for (const Point& place : across.places) {
+            low = std::min(low, dot(way, ball.to(place))), high = std::max(high, dot(way, ball.to(place)));
+        }
+        if (high - low < least) least = high - low, best = Fan{&across, way};
+    }
+    return best;
+}
+
+}  // namespace
+
+ZqOwned<zq_surface> MS_ball_patch(std::span<const FilletEdge> ends, const FilletOptions& options) {
+    if (ends.size() != 3 || options.order != SectionOrder::Tangent) return nullptr;
+    std::array<Arc, 3> arcs;
+    for (int i = 0; i < 3; ++i) {
+        const auto arc = arcOf(ends[i]);
+        if (!arc) return nullptr;
+        arcs[i] = *arc;
+    }
+    const auto ball = ballOn(arcs[0]);
+    if (!ball) return nullptr;
+    for (const Arc& arc : arcs)
+        if (!ball->touches(arc, options.gap, options.angle / 2)) return nullptr;
+    const auto fan = fanOf(arcs, *ball, std::max(options.gap, options.reach));
+    if (!fan) return nullptr;
+
+    const auto section = MS_empty_section(MS_section_degree(options.order));
+    const Sections sections{*section, [&](double share, double* points) {
+                                const auto place = fan->across->at(share);
+                                if (!place) return false;
+                                const Vector a = fan->tip, b = ball->to(*place);
+                                SectionEnd sides[] = {{ball->centre + ball->radius * a, b, -a},
+                                                      {ball->centre + ball->radius * b, a, -b}};
+                                for (SectionEnd& side : sides) {
+                                    side.into -= dot(side.into, side.normal) * side.normal;
+                                    if (!side.into.normalize()) return false;
+                                }
+                                Point row[8];
+                                if (!MS_round_section(sides, ball->radius, options.order, row)) return false;
+                                for (int i = 0; i < section->cvCount(); ++i)
+                                    std::copy_n(row[i].data(), 3, points + 3 * i);
+                                return true;
+                            }};
+    return fitSections(sections, options.tolerances(), options.mostSpans).surface;
+}

@@ -1,0 +1,364 @@
+#include "shapes/fillets/ball_paths.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "shapes/fillets/ball_search.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+double angleBetween(const BallContact& a, const BallContact& b) {
+    return std::max(cross(a.feet[0].normal, b.feet[0].normal).length(),
+                    cross(a.feet[1].normal, b.feet[1].normal).length());
+}
+
+/// Halves a stretch until both ends are as near; `isGood` holds at the first one.
+template <class IsGood>
+double lastGood(double good, double bad, double exact, const IsGood& isGood) {
+    while (std::abs(bad - good) > exact) {
+        const double middle = (good + bad) / 2;
+        if (middle == good || middle == bad) break;
+        (isGood(middle) ? good : bad) = middle;
+    }
+    return good;
+}
+
+// ---- Rolling
+
+class Roll {
+ public:
+    Roll(const BallTask& task, const BallContact& start) : m_task(task), m_start(start) {}
+
+    BallPath run() {
+        BallPath ahead = half(1);
+        if (ahead.isClosed) return ahead;
+        const BallPath behind = half(-1);
+        BallPath whole;
+        const double way = behind.stops.back().way;
+        for (size_t i = behind.stops.size(); i-- > 1;) {
+            whole.stops.push_back({way - behind.stops[i].way, behind.stops[i].contact});
+            whole.stops.back().contact.ahead = -behind.stops[i].contact.ahead;
+        }
+        for (size_t i = behind.changes.size(); i-- > 0;) {
+            const BallPath::Change& change = behind.changes[i];
+            whole.changes.push_back({way - change.way, change.angle, change.after, change.before});
+        }
+        for (BallPath::Stop stop : ahead.stops) stop.way += way, whole.stops.push_back(stop);
+        for (BallPath::Change change : ahead.changes) change.way += way, whole.changes.push_back(change);
+        return whole;
+    }
+
+ private:
+    static constexpr int kMostStops = 20000;
+
+    BallPath half(int direction) {
+        BallPath path;
+        BallContact here = m_start;
+        here.ahead = direction * m_start.ahead;
+        const Vector startsTo = here.ahead;
+        double way = 0, step = 0.2 * here.width(), toBorder = 0;
+        const double size = here.width();
+        path.stops.push_back({0, here});
+        while (path.stops.size() < kMostStops && step > 1e-7 * size) {
+            const auto planeAfter = [&](double by) {
+                return CrossPlane{here.middle + by * here.ahead, here.ahead};
+            };
+            BallContact next = here;
+            const BallStep went = m_task.place(planeAfter(step), 0, next);
+            const double turn = dot(next.ahead, here.ahead), moved = distance(next.middle, here.middle);
+            constexpr double kRough = 0.995, kSmooth = 0.9988;  // cosines: 0.1 and 0.05 rad
+            const bool isRough = went != BallStep::End && (turn < kRough || moved > 1.3 * step);
+            if (isRough) {
+                step /= 2;
+                continue;
+            }
+            const double border = went == BallStep::Over ? whereFacesEnd(here, step) : 0;
+            // A stop at the border tells what lies before it from what lies behind, as a wall from a round.
+            constexpr double kStraight = 0.99999;
+            if (went == BallStep::Over && step != toBorder &&
+                (turn < kStraight || passesMore(here, next, border))) {
+                step = toBorder = std::min(step, border + 1e-5 * size);
+                continue;
+            }
+            if (went == BallStep::End) {
+                if (step > 0.02 * size) {  // until it is plain that nothing but the border ends it
+                    step /= 2;
+                    continue;
+                }
+                BallContact last = here;
+                const double by = lastGood(0, step, 1e-9 * size, [&](double middle) {
+                    BallContact there = here;
+                    const bool isGood = m_task.place(planeAfter(middle), 0, there) == BallStep::On;
+                    if (isGood) last = there;
+                    return isGood;
+                });
+                if (by > 1e-6 * size) path.stops.push_back({way + distance(last.middle, here.middle), last});
+                break;
+            }
+            const double left = dot(m_start.middle - here.middle, here.ahead);
+            if (direction > 0 && way > 2 * step && left > 0 && left <= step &&
+                distance(m_start.middle, next.middle) < 1.01 * step && dot(next.ahead, startsTo) > 0.9) {
+                const BallContact start = startBeside(here);
+                if (!std::ranges::equal(start.faces, here.faces))
+                    addChange(path, here, start, way, whereFacesEnd(here, left));
+                way += arcBetween(here, start);
+                path.stops.push_back({way, start});
+                path.isClosed = true;
+                break;
+            }
+            if (went == BallStep::Over) addChange(path, here, next, way, border);
+            way += arcBetween(here, next);
+            path.stops.push_back({way, next});
+            here = next;
+            if (turn > kSmooth) step *= 1.5;
+        }
+        return path;
+    }
+
+    static double arcBetween(const BallContact& a, const BallContact& b) {
+        return distance(a.middle, b.middle) * (1 + (1 - std::min(1., dot(a.ahead, b.ahead))) / 12);
+    }
+
+    /// The start again. On closed surfaces parameters have gone on by whole periods.
+    BallContact startBeside(const BallContact& here) const {
+        BallContact start = m_start;
+        for (const int i : {0, 1})
+            for (const int c : {0, 1}) {
+                const FaceSide& side = m_task.side(i);
+                const int face = start.faces[i];
+                if (face != here.faces[i] || !side.isClosed(face, c)) continue;
+                const double period = side.domainEnd(face)[c] - side.domainStart(face)[c];
+                start.uv[i][c] += period * std::round((here.uv[i][c] - start.uv[i][c]) / period);
+            }
+        return start;
+    }
+
+    bool settleAfter(const BallContact& here, double by, BallContact& contact) const {
+        return m_task.settle({here.middle + by * here.ahead, here.ahead}, 0, contact);
+    }
+    double whereFacesEnd(const BallContact& here, double step) const {
+        return lastGood(0, step, 1e-7 * step, [&](double middle) {
+            BallContact there = here;
+            return settleAfter(here, middle, there) && m_task.isInside(there);
+        });
+    }
+    /// On both sides at once, as people draw them, or one after the other; or a narrow face lies between both.
+    bool passesMore(const BallContact& here, const BallContact& next, double border) const {
+        if (next.faces[0] != here.faces[0] && next.faces[1] != here.faces[1]) return true;
+        BallContact there = next;
+        return settleAfter(here, border, there) &&
+               std::max(m_task.beyond(there, 0), m_task.beyond(there, 1)) > m_task.reach;
+    }
+    void addChange(BallPath& path, const BallContact& here, const BallContact& next, double way, double by) {
+        BallContact before = here, after = next;
+        if (settleAfter(here, by, before) && settleAfter(here, by, after))
+            path.changes.push_back(
+                {way + arcBetween(here, before), angleBetween(before, after), before, after});
+    }
+
+    const BallTask& m_task;
+    const BallContact m_start;
+};
+
+// ---- Sizes that vary
+
+/// Balls in the planes of a guide, wherever they fit.
+class Followed {
+ public:
+    Followed(const BallTask& task, std::shared_ptr<const BallPath> guide)
+        : m_task(task), m_guide(std::move(guide)), m_length(m_guide->length()) {}
+
+    std::vector<BallPath> run() {
+        constexpr int kParts = 200;
+        const double step = m_length / kParts;
+        std::vector<BallPath> paths;
+        BallContact last;
+        bool isOpen = false;
+        for (int i = 0; i <= kParts; ++i) {
+            const double way = i == kParts ? m_length : i * step;
+            BallContact here = last;
+            const bool fits = isOpen ? reach(way, here) || start(way, here) : start(way, here);
+            if (fits && !isOpen) {
+                paths.emplace_back().guide = m_guide;
+                if (i > 0) {
+                    BallContact end = here;
+                    const double at = border(way, way - step, end);
+                    if (at < way) paths.back().stops.push_back({at, end});
+                }
+                paths.back().stops.push_back({way, here});
+            } else if (fits) {
+                if (here.faces[0] != last.faces[0] || here.faces[1] != last.faces[1])
+                    addChange(paths.back(), last, here, way - step, way);
+                paths.back().stops.push_back({way, here});
+            } else if (isOpen) {
+                BallContact end = last;
+                const double at = border(way - step, way, end);
+                if (at > way - step) paths.back().stops.push_back({at, end});
+            }
+            isOpen = fits, last = here;
+        }
+        std::erase_if(paths, [](const BallPath& path) { return path.stops.size() < 2; });
+        if (paths.size() == 1 && m_guide->isClosed && paths[0].from() == 0 && paths[0].to() == m_length)
+            paths[0].isClosed = distance(paths[0].stops.front().contact.middle,
+                                         paths[0].stops.back().contact.middle) < 1e-6 * m_length;
+        return paths;
+    }
+
+ private:
+    /// From a ball of another size, in steps.
+    bool reach(double way, BallContact& contact) const {
+        const double share = way / m_length, wanted = m_task.sizeAt(share), before = contact.radius;
+        if (!(wanted > 0)) return false;
+        const double goal = m_task.width > 0 ? before : wanted * m_task.radius;
+        double done = 0, step = 1;
+        while (done < 1) {
+            const double next = std::min(1., done + step);
+            const BallTask task =
+                m_task.ofSize(std::lerp(before, goal, next), next == 1 ? wanted * m_task.width : 0);
+            BallContact there = contact;
+            const BallStep went = task.place(m_guide->planeAt(way), 0, there);
+            const double leap = 0.5 * std::max(there.radius, contact.radius) + 0.1 * m_length;
+            if (went == BallStep::End || distance(there.middle, contact.middle) > leap) {
+                step /= 2;
+                if (step < 1. / 256) return false;
+                continue;
+            }
+            contact = there, done = next;
+        }
+        return true;
+    }
+    bool start(double way, BallContact& contact) const {
+        const auto away = [way](const BallPath::Stop& stop) { return std::abs(stop.way - way); };
+        contact = std::ranges::min_element(m_guide->stops, {}, away)->contact;
+        return reach(way, contact);
+    }
+    double border(double good, double bad, BallContact& contact) const {
+        return lastGood(good, bad, 1e-8 * m_length, [&](double middle) {
+            BallContact there = contact;
+            if (!reach(middle, there)) return false;
+            contact = there;
+            return true;
+        });
+    }
+    void addChange(BallPath& path, const BallContact& last, const BallContact& next, double from,
+                   double to) const {
+        const auto at = [&](double way, BallContact& contact) {
+            return m_task.settle(m_guide->planeAt(way), way / m_length, contact);
+        };
+        const double way = lastGood(from, to, 1e-9 * m_length, [&](double middle) {
+            BallContact there = last;
+            return at(middle, there) && m_task.isInside(there);
+        });
+        BallContact before = last, after = next;
+        if (at(way, before) && at(way, after))
+            path.changes.push_back({way, angleBetween(before, after), before, after});
+    }
+
+    const BallTask& m_task;
+    const std::shared_ptr<const BallPath> m_guide;
+    const double m_length;
+};
+bool isOn(const BallPath& path, const BallContact& contact) {
+    const double size = contact.width();
+    for (size_t i = 1; i < path.stops.size(); ++i) {
+        const Point& from = path.stops[i - 1].contact.middle;
+        const Vector step = path.stops[i].contact.middle - from;
+        const double length = step.length();
+        if (!(length > 0)) continue;
+        const double along = dot(contact.middle - from, step) / length;
+        if (along < -1e-3 * size || along > length + 1e-3 * size) continue;
+        const double way = path.stops[i - 1].way + along;
+        if (distance(path.planeAt(way).at, contact.middle) < 0.05 * size) return true;
+    }
+    return false;
+}
+
+void addPaths(const BallTask& task, const BallContact& start, std::vector<BallPath>& rolled,
+              std::vector<BallPath>& paths) {
+    if (std::ranges::any_of(rolled, [&](const BallPath& path) { return isOn(path, start); })) return;
+    // A law runs along the path, which is known only then: first with the size in its middle.
+    const double size = task.sizeAt(0.5);
+    const BallTask even = task.ofSize(task.radius * size, task.width * size);
+    BallPath path = Roll(even, start).run();
+    if (path.stops.size() < 2) return;
+    rolled.push_back(path);
+    if (!task.law) {
+        paths.push_back(std::move(path));
+        return;
+    }
+    for (BallPath& part : Followed(task, std::make_shared<BallPath>(std::move(path))).run())
+        paths.push_back(std::move(part));
+}
+
+}  // namespace
+
+CrossPlane BallPath::planeAt(double way) const {
+    if (guide) return guide->planeAt(way);
+    const auto after = std::upper_bound(stops.begin() + 1, stops.end() - 1, way,
+                                        [](double w, const Stop& stop) { return w < stop.way; });
+    const BallContact &a = (after - 1)->contact, &b = after->contact;
+    // A cubic through the stops, which runs on beyond the ends.
+    const double step = after->way - (after - 1)->way, x = (way - (after - 1)->way) / step, y = 1 - x;
+    const Vector between = b.middle - a.middle;
+    const Point at = a.middle + x * x * (1 + 2 * y) * between + step * x * y * (y * a.ahead - x * b.ahead);
+    Vector normal = 6 * x * y * between / step + y * (y - 2 * x) * a.ahead + x * (x - 2 * y) * b.ahead;
+    normal.normalize();
+    return {at, normal};
+}
+
+bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact) const {
+    // A start from a stop on the same side of all changes, so that the feet lie on the right faces.
+    double from = -HUGE_VAL, to = HUGE_VAL, away = HUGE_VAL;
+    const auto change = std::ranges::upper_bound(changes, way, {}, &Change::way);
+    if (change != changes.begin()) {
+        const Change& last = *(change - 1);
+        from = last.way, contact = last.after, away = way - from;
+    }
+    if (change != changes.end()) {
+        to = change->way;
+        if (to - way < away) contact = change->before, away = to - way;
+    }
+    const auto next = std::lower_bound(stops.begin(), stops.end(), way,
+                                       [](const Stop& stop, double w) { return stop.way < w; });
+    constexpr int kAround = 3;
+    for (auto stop = next - std::min<ptrdiff_t>(next - stops.begin(), kAround);
+         stop != stops.end() && stop - next < kAround; ++stop)
+        if (stop->way > from && stop->way < to && std::abs(stop->way - way) < away)
+            away = std::abs(stop->way - way), contact = stop->contact;
+    if (!(away < HUGE_VAL)) return false;
+
+    // Between neighbours on the same faces a cubic is so near that one step is left to do.
+    const Stop* around[4];
+    int count = 0;
+    for (auto stop = next - std::min<ptrdiff_t>(next - stops.begin(), 2);
+         stop != stops.end() && stop - next < 2; ++stop)
+        if (stop->way > from && stop->way < to && std::ranges::equal(stop->contact.faces, contact.faces))
+            around[count++] = &*stop;
+    if (count > 1 && way >= around[0]->way && way <= around[count - 1]->way) {
+        std::ranges::fill(contact.uv[0], 0), std::ranges::fill(contact.uv[1], 0);
+        for (int i = 0; i < count; ++i) {
+            double share = 1;
+            for (int k = 0; k < count; ++k)
+                if (k != i) share *= (way - around[k]->way) / (around[i]->way - around[k]->way);
+            for (int c = 0; c < 4; ++c)
+                contact.uv[c / 2][c % 2] += share * around[i]->contact.uv[c / 2][c % 2];
+        }
+    }
+    return task.settle(planeAt(way), way / length(), contact);
+}
+
+std::vector<BallPath> MS_ball_paths(const BallTask& task) {
+    std::vector<BallPath> rolled, paths;
+    if (!(task.radius > 0) || !std::isfinite(task.radius)) return paths;
+    for (const BallContact& start : MS_find_balls(task)) addPaths(task, start, rolled, paths);
+    return paths;
+}
+
+std::vector<BallPath> MS_ball_paths_from(const BallTask& task, const Point& start) {
+    std::vector<BallPath> rolled, paths;
+    if (const auto contact = MS_ball_near(task, start)) addPaths(task, *contact, rolled, paths);
+    return paths;
+}

@@ -1,0 +1,40 @@
+// The lines along which balls roll on two sides: what fillets are laid through.
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "shapes/fillets/ball_contacts.h"
+
+/// The line that the middle between the feet runs along, by its length.
+class BallPath {
+ public:
+    struct Stop {
+        double way = 0;
+        BallContact contact;
+    };
+    /// Where a foot passes on to another face.
+    struct Change {
+        double way = 0;
+        double angle = 0;  ///< between both faces
+        BallContact before, after;
+    };
+
+    std::vector<Stop> stops;
+    std::vector<Change> changes;
+    bool isClosed = false;
+    std::shared_ptr<const BallPath> guide;  ///< whose planes it keeps to, where radii vary
+
+    double length() const { return guide ? guide->length() : stops.back().way; }
+    double from() const { return stops.front().way; }
+    double to() const { return stops.back().way; }
+    /// Across the path.
+    CrossPlane planeAt(double way) const;
+    /// The ball there: exact, whatever lies between the stops. False where it has no room.
+    bool contactAt(const BallTask& task, double way, BallContact& contact) const;
+};
+
+/// Every line on which balls of the task's size touch both sides. With a law, each stretch where they fit is a path.
+std::vector<BallPath> MS_ball_paths(const BallTask& task);
+/// The one that starts at a place near both sides, such as a point of the edge where they meet. Nothing where no ball fits
+/// there.
+std::vector<BallPath> MS_ball_paths_from(const BallTask& task, const qxLinear::Point& start);

@@ -1,0 +1,184 @@
+#include "shapes/fillets/ball_search.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/meeting/sign_net.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// A box around the centres of balls on a face. Between the samples they can lie further out: hence the margin.
+zq_mmbox centresOn(const FaceSide& side, int face, double radius) {
+    constexpr int kSamples = 6;
+    constexpr double kMargin = 0.1;
+    zq_mmbox box;
+    std::fill_n(box.min, 4, HUGE_VAL), std::fill_n(box.max, 4, -HUGE_VAL);
+    for (int i = 0; i <= kSamples; ++i)
+        for (int j = 0; j <= kSamples; ++j) {
+            const double *from = side.domainStart(face), *to = side.domainEnd(face);
+            const double uv[] = {std::lerp(from[0], to[0], double(i) / kSamples),
+                                 std::lerp(from[1], to[1], double(j) / kSamples)};
+            Foot foot;
+            if (!side.footAt(face, uv, foot)) continue;
+            const Point centre = foot.at + radius * foot.normal;
+            for (int c = 0; c < 3; ++c)
+                box.min[c] = std::min(box.min[c], centre[c]), box.max[c] = std::max(box.max[c], centre[c]);
+        }
+    const double margin =
+        kMargin * std::hypot(box.max[0] - box.min[0], box.max[1] - box.min[1], box.max[2] - box.min[2]);
+    for (int c = 0; c < 3; ++c) box.min[c] -= margin, box.max[c] += margin;
+    return box;
+}
+
+/// Over each face of the first side, the height of P + r n above the second one, less r: its zero lines are contact lines.
+class ContactSearch {
+ public:
+    explicit ContactSearch(const BallTask& task) : m_task(task), m_radius(task.radius * task.sizeAt(0.5)) {}
+
+    /// One ball for every stretch where they touch both sides; of some there may be several.
+    std::vector<BallContact> run() {
+        std::vector<zq_mmbox> onSecond;
+        for (int i = 0; i < m_task.second.count(); ++i)
+            onSecond.push_back(centresOn(m_task.second, i, m_radius));
+        for (int i = 0; i < m_task.first.count(); ++i) {
+            const zq_mmbox own = centresOn(m_task.first, i, m_radius);
+            m_near.clear();
+            for (int j = 0; j < m_task.second.count(); ++j)
+                if (overlap(own, onSecond[j]) && !lieOnEachOther(i, j)) m_near.push_back(j);
+            if (!m_near.empty()) search(i);
+        }
+        return std::move(m_found);
+    }
+
+ private:
+    static bool overlap(const zq_mmbox& a, const zq_mmbox& b) {
+        for (int c = 0; c < 3; ++c)
+            if (!(a.min[c] <= b.max[c] && b.min[c] <= a.max[c])) return false;
+        return true;
+    }
+
+    /// As when the same surface is on both sides: balls touch both in one place everywhere.
+    bool lieOnEachOther(int first, int second) const {
+        if (m_task.first[first].lift != m_task.second[second].lift) return false;
+        constexpr double kSame = 1e-6;  // of the radius
+        const double *from = m_task.first.domainStart(first), *to = m_task.first.domainEnd(first);
+        int same = 0;
+        constexpr int kPlaces = 3;
+        for (int i = 0; i < kPlaces; ++i)
+            for (int j = 0; j < kPlaces; ++j) {
+                const double uv[] = {std::lerp(from[0], to[0], (i + 0.5) / kPlaces),
+                                     std::lerp(from[1], to[1], (j + 0.5) / kPlaces)};
+                Foot foot;
+                same += m_task.first.footAt(first, uv, foot) &&
+                        m_task.second.isOn(second, foot.at, kSame * m_radius);
+            }
+        return 2 * same > kPlaces * kPlaces;
+    }
+
+    struct Height {
+        FaceSide::Place place;
+        double off = 0;
+    };
+    std::optional<Height> heightAt(int face, double u, double v) const {
+        const double uv[] = {u, v};
+        Foot foot, other;
+        if (!m_task.first.footAt(face, uv, foot)) return std::nullopt;
+        const Point centre = foot.at + m_radius * foot.normal;
+        const auto place = m_task.second.nearestOf(m_near, centre);
+        if (!place || !m_task.second.footAt(place->face, place->uv, other)) return std::nullopt;
+        return Height{*place, dot(centre - other.at, other.normal) - m_radius};
+    }
+
+    void search(int face) {
+        nurbs::ZeroLineTask task;
+        task.surface = m_task.first[face].surface;
+        task.depth = 1;
+        task.value = [&](double u, double v) {
+            const auto height = heightAt(face, u, v);
+            return height ? height->off : std::nan("");
+        };
+        for (const auto& line : nurbs::SignNet(task).lines()) walk(face, line);
+    }
+
+    /// In steps of half a radius: where the ball leaves a side and comes back there are several paths.
+    void walk(int face, const std::vector<nurbs::UvPoint>& line) {
+        std::vector<BallContact> run;
+        const auto close = [&] {
+            if (!run.empty()) m_found.push_back(run[run.size() / 2]);
+            run.clear();
+        };
+        for (size_t k = 0; k + 1 < line.size(); ++k) {
+            Foot a, b;
+            if (!m_task.first.footAt(face, line[k].data(), a) ||
+                !m_task.first.footAt(face, line[k + 1].data(), b))
+                continue;
+            const int parts = std::clamp(int(distance(a.at, b.at) / (0.5 * m_radius)) + 1, 1, 1000);
+            const bool isLast = k + 2 == line.size();
+            for (int i = 0; i < parts + isLast; ++i) {
+                const double share = double(i) / parts;
+                if (const auto contact = contactAt(face, std::lerp(line[k][0], line[k + 1][0], share),
+                                                   std::lerp(line[k][1], line[k + 1][1], share)))
+                    run.push_back(*contact);
+                else
+                    close();
+            }
+        }
+        close();
+    }
+
+    std::optional<BallContact> contactAt(int face, double u, double v) const {
+        const auto height = heightAt(face, u, v);
+        if (!height) return std::nullopt;
+        BallContact contact;
+        contact.faces[0] = face, contact.faces[1] = height->place.face;
+        contact.uv[0][0] = u, contact.uv[0][1] = v;
+        std::copy_n(height->place.uv, 2, contact.uv[1]);
+        for (const int i : {0, 1})
+            if (!m_task.side(i).footAt(contact.faces[i], contact.uv[i], contact.feet[i])) return std::nullopt;
+        const Foot &a = contact.feet[0], &b = contact.feet[1];
+        Vector ahead = cross(a.normal, b.normal);
+        constexpr double kSameSide = 1e-6;  // the ball would touch both in one place
+        if (!(ahead.length() > kSameSide) || !ahead.normalize()) return std::nullopt;
+        contact.radius = m_radius;
+        if (!m_task.settle({a.at + (b.at - a.at) / 2, ahead}, 0.5, contact) || !m_task.isInside(contact) ||
+            !a.hasRoomFor(contact.radius) || !b.hasRoomFor(contact.radius))
+            return std::nullopt;
+        return contact;
+    }
+
+    const BallTask& m_task;
+    const double m_radius;
+    std::vector<int> m_near;
+    std::vector<BallContact> m_found;
+};
+}  // namespace
+
+std::vector<BallContact> MS_find_balls(const BallTask& task) {
+    return ContactSearch(task).run();
+}
+
+std::optional<BallContact> MS_ball_near(const BallTask& task, const Point& start) {
+    BallContact contact;
+    for (const int i : {0, 1}) {
+        const auto place = task.side(i).nearest(start, HUGE_VAL);
+        if (!place || !task.side(i).footAt(place->face, place->uv, contact.feet[i])) return std::nullopt;
+        contact.faces[i] = place->face;
+        std::copy_n(place->uv, 2, contact.uv[i]);
+    }
+    const Vector &a = contact.feet[0].normal, &b = contact.feet[1].normal;
+    Vector ahead = cross(a, b);
+    const double size = task.radius * task.sizeAt(0.5), open = 1 + dot(a, b);
+    if (!(size > 0) || !(open > 1e-6) || !ahead.normalize()) return std::nullopt;
+    // The ball between the tangent planes, and its feet there.
+    const Point centre = start + size / open * (a + b);
+    for (const int i : {0, 1}) {
+        Foot& foot = contact.feet[i];
+        const auto move = foot.along(centre - size * foot.normal - foot.at);
+        for (const int c : {0, 1}) contact.uv[i][c] += move[c];
+    }
+    contact.radius = size;
+    return task.settle({start, ahead}, 0.5, contact) ? std::optional(contact) : std::nullopt;
+}

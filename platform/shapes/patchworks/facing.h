@@ -1,0 +1,41 @@
+// Where faces lie next to a line: strips that close the gap between both start there.
+#pragma once
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "shapes/joints/joints.h"
+#include "shapes/patchworks/face_lines.h"
+
+/// Reads the faces and the line, which have to stay as they are for as long.
+class FacingFaces {
+ public:
+    /// `setback`: so far before the nearest places, seen from the faces.
+    FacingFaces(std::span<const zq_face* const> faces, const Joint& line, double setback);
+
+    /// How far they are from the line, at most; infinite where there are none.
+    double gap() const { return m_gap; }
+    /// It has to be gone before this is.
+    Joint joint() const;
+    /// Where strips take over, over the line's shares. Empty where that can't be told.
+    std::vector<FaceLine> lines(double tolerance) const;
+
+ private:
+    struct Place {
+        int face = -1;
+        double uv[2] = {};
+        qxLinear::Point at;
+        qxLinear::Vector towards;  ///< the line, along the face
+        bool isHeld = false;       ///< by a border: there is less room than the setback
+    };
+    std::optional<Place> at(double share) const;
+    std::optional<Place> nearest(const qxLinear::Point& point) const;
+    /// Where borders begin or cease to hold them, the places turn off at an angle.
+    std::vector<Crossing> turns() const;
+
+    const std::span<const zq_face* const> m_faces;
+    const Joint& m_line;
+    const double m_setback;
+    double m_gap;
+};

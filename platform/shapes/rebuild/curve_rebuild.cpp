@@ -1,0 +1,97 @@
+#include "shapes/rebuild/curve_rebuild.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/knot_removal.h"
+#include "nurbs/numbers/polygon.h"
+
+namespace {
+
+/// Fits a spline whose knots are set to the curve, domain to domain. Takes it over and answers it, or null.
+zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds) {
+    if (!target) return nullptr;
+    // Each span of either one is looked at often enough to tell all that both can do.
+    const double from = curve.start(), perUnit = (target->end() - target->start()) / (curve.end() - from);
+    std::vector<double> bounds(target->knots.begin() + target->degree - 1,
+                               target->knots.end() - target->degree + 1);
+    for (int i = 1; i < curve.spans; ++i)
+        bounds.push_back(target->start() + perUnit * (curve.knots[curve.degree - 1 + i] - from));
+    std::sort(bounds.begin(), bounds.end());
+    const int inSpan = std::max(curve.degree, target->degree) + 2, dim = curve.dim;
+    std::vector<double> parameters;
+    for (size_t i = 1; i < bounds.size(); ++i)
+        for (int k = 0; k < inSpan && bounds[i] > bounds[i - 1]; ++k)
+            parameters.push_back(bounds[i - 1] + (bounds[i] - bounds[i - 1]) * (k + 0.5) / inSpan);
+
+    std::vector<double> values((parameters.size() + 2) * dim);
+    std::vector<const double*> points;
+    for (size_t i = 0; i < parameters.size(); ++i) {
+        double* point = &values[i * dim];
+        zq_eval_bs_0(from + (parameters[i] - target->start()) / perUnit, &curve, point);
+        points.push_back(point);
+    }
+    double *start = &values[parameters.size() * dim], *end = start + dim;
+    zq_eval_bs_0(from, &curve, start);
+    zq_evalb1_0(curve.end(), &curve, end);
+    const bool held = keepEnds && target->form != ZQ_FORM_PERIODIC;
+    const ZqHeldEnds ends = held ? ZqHeldEnds{start, nullptr, end, nullptr} : ZqHeldEnds{};
+    if (zq_bs_lsq_fit_1(target, static_cast<int>(points.size()), points.data(), parameters.data(), ends) != 0)
+        zq_delete(&target);
+    else if (target->form != ZQ_FORM_PERIODIC)
+        zq_set_form_bs(target);
+    return target;
+}
+
+zq_spline* polyline(const zq_spline& curve, int spans) {
+    constexpr double kLengthTolerance = 1e-4;
+    zq_spline* line = zq_bld_bs_kn(curve.dim, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1);
+    if (!line) return nullptr;
+    const double length = zq_len_bs(&curve, kLengthTolerance);
+    for (int i = 0; i <= spans; ++i)
+        zq_crvp_fs_bs(&curve, length * i / spans, kLengthTolerance, line->cv(i), nullptr);
+    zq_set_form_bs(line);
+    return line;
+}
+
+}  // namespace
+
+zq_spline* MC_rebuild_curve_uniform(const zq_spline* curve, int spans, int degree, bool keepEnds) {
+    if (!nurbs::isSound(curve) || spans < 1 || degree < 1 || degree > nurbs::kMaxDegree) return nullptr;
+    if (degree == 1) return polyline(*curve, spans);
+    const bool periodic = curve->form == ZQ_FORM_PERIODIC && spans >= degree;
+    zq_spline* target = zq_bld_bs_kn(curve->dim, nullptr, nullptr, 0, degree, spans, 0,
+                                     periodic ? ZQ_FORM_PERIODIC : ZQ_FORM_OPEN, 1);
+    zq_set_bs_unif_kn(0, spans, target);
+    return fitted(target, *curve, keepEnds);
+}
+
+zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* reference, bool keepEnds) {
+    if (!nurbs::isSound(curve) || !nurbs::isSound(reference)) return nullptr;
+    const bool periodic = curve->form == ZQ_FORM_PERIODIC && reference->form == ZQ_FORM_PERIODIC;
+    zq_spline* target = zq_bld_bs(curve->dim, nullptr, nullptr, 0, reference->degree, reference->spans, 0,
+                                  periodic ? ZQ_FORM_PERIODIC : ZQ_FORM_OPEN);
+    zq_set_bs_dup_kn(reference, target);
+    if (target && !periodic) zq_bs_mek(target);
+    return fitted(target, *curve, keepEnds);
+}
+
+zq_spline* MC_remove_multiknots(const zq_spline* curve, bool keepEnds) {
+    if (!nurbs::isSound(curve)) return nullptr;
+    if (zq_n_sp_in_bs(curve) == curve->spans) return zq_bs_copy(curve);
+    const std::vector<double> inner = nurbs::innerKnots(nurbs::polygonOf(*curve), 0);
+    zq_spline* target = zq_bld_bs(curve->dim, nullptr, nullptr, 0, curve->degree,
+                                  static_cast<int>(inner.size()) + 1, 0, curve->form);
+    if (!target) return nullptr;
+    std::fill_n(target->knots.begin(), target->degree, curve->start());
+    std::copy(inner.begin(), inner.end(), target->knots.begin() + target->degree);
+    std::fill(target->knots.end() - target->degree, target->knots.end(), curve->end());
+    zq_bsp_end_kn(target);
+    return fitted(target, *curve, keepEnds);
+}

@@ -1,0 +1,412 @@
+#include "shapes/scans/scan_pull.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/linear/shapes.h"
+#include "base/os/tasks.h"
+#include "nurbs/closest/surface_walk.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/pull.h"
+#include "nurbs/numbers/median.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "shapes/surfaces.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// An edge that nothing holds would creep outwards from round to round, to the points beyond it: seen from above, edges stay where they
+/// began.
+std::vector<nurbs::Pull> anchorsOf(const zq_surface& surface) {
+    constexpr int kPlaces = 16;
+    std::vector<nurbs::Pull> anchors;
+    for (const bool v : {false, true})
+        for (const bool atEnd : {false, true})
+            for (int i = 0; i <= kPlaces; ++i) {
+                const zq_surface::Direction &across = v ? surface.v : surface.u,
+                                            &along = v ? surface.u : surface.v;
+                const double on = std::lerp(along.start(), along.end(), double(i) / kPlaces),
+                             edge = atEnd ? across.end() : across.start();
+                Point at;
+                Vector du, dv;
+                nurbs::Pull anchor{v ? on : edge, v ? edge : on, {}, {}, 1, 0};
+                if (zq_eval2_1(anchor.u, anchor.v, &surface, at.data(), du.data(), dv.data()) != 0) continue;
+                anchor.to = at, anchor.normal = qxLinear::Normal(cross(v ? du : dv, cross(du, dv)));
+                if (anchor.normal.length2() > 0) anchors.push_back(anchor);
+            }
+    return anchors;
+}
+
+class ScanPull {
+ public:
+    ScanPull(zq_surface& surface, std::vector<ScanPoint> points, const ScanFitTask& task,
+             std::span<const nurbs::Pull> anchors, std::span<const JointTask> joints)
+        : m_surface(surface),
+          m_points(std::move(points)),
+          m_tolerance(task.tolerance),
+          m_along(task.along),
+          m_anchors(anchors),
+          m_joints(joints),
+          m_size(MS_hull_size(surface)) {}
+
+    /// Rounds until nothing more is gained. False where there is too little to lie on.
+    bool run(int mostRounds) {
+        double before = HUGE_VAL;
+        for (int round = 0; round < mostRounds; ++round) {
+            place();
+            if (!weigh()) return false;
+            constexpr double kSettled = 0.01;
+            if (m_rms > (1 - kSettled) * before) break;
+            before = m_rms;
+            if (!pull(0.01)) return false;
+        }
+        place();
+        return weigh();
+    }
+    /// From parameters that are only rough: all of a distance counts.
+    bool begin() { return pull(1); }
+
+    double noise() const { return m_noise; }
+    std::vector<ScanPoint>& points() { return m_points; }
+
+    /// How far the means of a span's parts are off beyond what noise explains, at most. Spans where that is too much get a
+    /// knot in their middle, in the direction in which it changes.
+    double misfit(double tolerance, std::vector<double> (&knots)[2]) const;
+
+ private:
+    int spanOf(const zq_surface::Direction& d, double t) const {
+        return nurbs::findSpan(d.knots.data(), d.degree, d.spans, t);
+    }
+    size_t blockOf(const ScanPoint& point) const {
+        return size_t(spanOf(m_surface.v, point.v)) * m_surface.u.spans + spanOf(m_surface.u, point.u);
+    }
+
+    void place();
+    bool weigh();
+    bool pull(double aside);
+    std::vector<char> held() const;
+
+    zq_surface& m_surface;
+    std::vector<ScanPoint> m_points;
+    const double m_tolerance;
+    const std::optional<Vector> m_along;  ///< the only way to move
+    const std::span<const nurbs::Pull> m_anchors;
+    const std::span<const JointTask> m_joints;
+    const double m_size;
+    double m_rms = 0, m_noise = 0;
+};
+
+/// Without its heights along a direction.
+ZqOwned<zq_surface> flattened(const zq_surface& surface, const Vector& along) {
+    ZqOwned<zq_surface> flat(zq_srf_copy(&surface));
+    for (int j = 0; j < flat->v.cvCount(); ++j)
+        for (int i = 0; i < flat->u.cvCount(); ++i) {
+            double* cv = flat->cv(i, j);
+            const double height = dot(Vector(cv), along);
+            for (int c = 0; c < 3; ++c) cv[c] -= height * along[c];
+        }
+    return flat;
+}
+
+/// To the nearest place of the surface from where it was, seen along the direction where there is one. Points of an outline stay on
+/// their side.
+void ScanPull::place() {
+    const nurbs::SurfaceView view(m_surface);
+    const ZqOwned<zq_surface> flat = m_along ? flattened(m_surface, *m_along) : nullptr;
+    const nurbs::SurfaceView seen(flat ? *flat : m_surface);
+    const nurbs::Window all{{m_surface.u.start(), m_surface.v.start()},
+                            {m_surface.u.end(), m_surface.v.end()}};
+    qxUtil::parallelFor(m_points.size(), 256, [&](size_t i) {
+        ScanPoint& point = m_points[i];
+        if (point.rim != ScanRim::Corner) {
+            nurbs::Window window = all;
+            if (point.rim == ScanRim::ConstantU) window.from[0] = window.to[0] = point.u;
+            if (point.rim == ScanRim::ConstantV) window.from[1] = window.to[1] = point.v;
+            const Point target = m_along ? point.at - *m_along * dot(Vector(point.at), *m_along) : point.at;
+            const nurbs::SurfacePoint at =
+                nurbs::walkDown(seen, target.data(), window, point.u, point.v, 1e-5 * m_size);
+            point.u = at.u, point.v = at.v;
+        }
+        double derivatives[9];
+        nurbs::evaluate(view, point.u, point.v, 1, derivatives);
+        const Vector off = point.at - Point(derivatives);
+        point.normal =
+            qxLinear::Normal(m_along ? *m_along : cross(Vector(derivatives + 3), Vector(derivatives + 6)));
+        point.height = dot(off, point.normal);
+        const bool isAtEdge =
+            point.u <= all.from[0] || point.v <= all.from[1] || point.u >= all.to[0] || point.v >= all.to[1];
+        const double aside = (off - point.normal * point.height).length();
+        point.isBeyond = point.rim == ScanRim::Inside && isAtEdge && aside > 1e-3 * m_size;
+    });
+}
+
+/// A stray is one that its neighbours contradict, not one that the surface hasn't reached yet.
+bool ScanPull::weigh() {
+    constexpr double kStray = 4.685, kDeviation = 1.4826;  // Tukey's; of a median of distances
+    constexpr double kHarmless = 10;  // tolerances: the top of a hill may look like strays
+    std::vector<std::vector<float>> heights(size_t(m_surface.u.spans) * m_surface.v.spans);
+    for (const ScanPoint& point : m_points)
+        if (!point.isBeyond && point.rim == ScanRim::Inside)
+            heights[blockOf(point)].push_back(float(point.height));
+    std::vector<double> middles(heights.size()), spreads(heights.size());
+    qxUtil::parallelFor(heights.size(), 1, [&](size_t i) {
+        if (heights[i].empty()) return;
+        middles[i] = nurbs::median(heights[i]);
+        for (float& height : heights[i]) height = std::abs(height - float(middles[i]));
+        spreads[i] = nurbs::median(heights[i]);
+    });
+    std::vector<float> all;
+    for (size_t i = 0; i < heights.size(); ++i)
+        if (heights[i].size() > 8) all.push_back(float(spreads[i]));
+    if (all.empty()) return false;
+    const double usual = nurbs::median(all);
+    m_noise = kDeviation * usual;
+    double squares = 0, weights = 0;
+    for (ScanPoint& point : m_points) {
+        if (point.rim != ScanRim::Inside) continue;
+        point.weight = 0;
+        if (point.isBeyond) continue;
+        const size_t block = blockOf(point);
+        const double spread = std::max(kStray * kDeviation * std::max(spreads[block], usual),
+                                       kHarmless * m_tolerance + 1e-12 * m_size);
+        const double off = (point.height - middles[block]) / spread;
+        if (std::abs(off) < 1) point.weight = std::pow(1 - off * off, 2);
+        squares += point.weight * point.height * point.height, weights += point.weight;
+    }
+    m_rms = std::sqrt(squares / std::max(weights, 1e-300));
+    return weights > 0;
+}
+
+/// The rows that its joints ask for.
+std::vector<char> ScanPull::held() const {
+    if (m_joints.empty()) return {};
+    const int columns = m_surface.u.cvCount(), rows = m_surface.v.cvCount();
+    std::vector<char> held(size_t(columns) * rows, 0);
+    for (const JointTask& joint : m_joints)
+        for (int j = 0; j < rows; ++j)
+            for (int i = 0; i < columns; ++i) {
+                const int row = joint.edge.constantV ? j : i,
+                          last = (joint.edge.constantV ? rows : columns) - 1;
+                if ((joint.edge.atEnd ? last - row : row) <= int(joint.order))
+                    held[size_t(j) * columns + i] = 1;
+            }
+    return held;
+}
+
+bool ScanPull::pull(double aside) {
+    constexpr double kCalm = 1e-7;
+    std::vector<nurbs::Pull> pulls;
+    pulls.reserve(m_points.size());
+    for (const ScanPoint& point : m_points)
+        if (point.weight > 0)
+            pulls.push_back({point.u, point.v, point.at, point.normal, point.weight,
+                             point.rim == ScanRim::Inside ? aside : 1});
+    constexpr double kHold = 0.01;
+    const double hold = kHold * double(pulls.size()) / double(std::max<size_t>(m_anchors.size(), 1));
+    for (nurbs::Pull anchor : m_anchors) anchor.weight = hold, pulls.push_back(anchor);
+    const std::vector<double> before = m_along ? m_surface.cvs : std::vector<double>();
+    if (!pullOnto(m_surface, pulls, held(), kCalm)) return false;
+    for (size_t i = 0; i < before.size(); i += m_surface.stride()) {
+        double* cv = m_surface.cvs.data() + i;
+        const Vector was(before.data() + i), is = was + *m_along * dot(Vector(cv) - was, *m_along);
+        std::copy_n(is.data(), 3, cv);
+    }
+    return true;
+}
+
+/// Heights in a small part of a span.
+struct HeightsInPart {
+    double weight = 0, sum = 0, squares = 0;
+    double x = 0, y = 0, xx = 0, xy = 0, yy = 0, xh = 0, yh = 0;
+
+    void add(double weightOfIt, double atX, double atY, double height) {
+        weight += weightOfIt, sum += weightOfIt * height, squares += weightOfIt * height * height;
+        x += weightOfIt * atX, y += weightOfIt * atY, xh += weightOfIt * atX * height;
+        xx += weightOfIt * atX * atX, xy += weightOfIt * atX * atY, yy += weightOfIt * atY * atY;
+        yh += weightOfIt * atY * height;
+    }
+    /// Of the plane through them.
+    std::array<double, 2> slopes() const {
+        const double a = xx - x * x / weight, b = xy - x * y / weight, c = yy - y * y / weight;
+        const double u = xh - x * sum / weight, v = yh - y * sum / weight, area = a * c - b * b;
+        constexpr double kLine = 1e-9;
+        if (!(area > kLine * a * c)) return {};
+        return {(c * u - b * v) / area, (a * v - b * u) / area};
+    }
+    /// Their square about that plane: what the surface is off by slopes, noise doesn't.
+    double noise2() const {
+        const auto [alongX, alongY] = slopes();
+        const double level = squares - sum * sum / weight - alongX * (xh - x * sum / weight) -
+                             alongY * (yh - y * sum / weight);
+        return std::max(0., level) / weight;
+    }
+    /// Of their plane, half a part off the middle along both directions, or not, as far as noise can't explain it.
+    double sureHeight(int toX, int toY, double noise2, double sure) const {
+        const auto [alongX, alongY] = slopes();
+        const double height =
+            (sum + alongX * (toX * weight / 2 - x) + alongY * (toY * weight / 2 - y)) / weight;
+        const double lever = 1 + 3 * (std::abs(toX) + std::abs(toY));  // of points that lie evenly
+        return std::abs(height) - sure * std::sqrt(lever * noise2 / weight);
+    }
+};
+
+constexpr int kMostParts = 8;
+/// The parts of a span, by rows.
+using SpanHeights = std::array<std::array<HeightsInPart, kMostParts>, kMostParts>;
+constexpr double kFewPoints = 4;  // in a part
+
+/// A quarter of all parts have less. Where points are few, bends of the surface pass for noise in many parts, but not in all.
+double usualNoise2(const std::vector<SpanHeights>& blocks) {
+    std::vector<float> noises;
+    for (const SpanHeights& block : blocks)
+        for (const auto& row : block)
+            for (const HeightsInPart& part : row)
+                if (part.weight > 2 * kFewPoints) noises.push_back(float(part.noise2()));
+    if (noises.empty()) return 0;
+    const auto quarter = noises.begin() + noises.size() / 4;
+    std::nth_element(noises.begin(), quarter, noises.end());
+    return *quarter;
+}
+
+/// How much the means of columns (0) and rows (1) are off.
+std::array<double, 2> changesOf(const SpanHeights& block) {
+    HeightsInPart sums[2][kMostParts];
+    for (int j = 0; j < kMostParts; ++j)
+        for (int i = 0; i < kMostParts; ++i)
+            for (HeightsInPart* sum : {&sums[0][i], &sums[1][j]})
+                sum->sum += block[j][i].sum, sum->weight += block[j][i].weight;
+    std::array<double, 2> changes = {};
+    for (const int direction : {0, 1})
+        for (const HeightsInPart& sum : sums[direction])
+            if (sum.weight > 0) changes[direction] += std::pow(sum.sum / sum.weight, 2);
+    return changes;
+}
+
+double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const {
+    const int countU = m_surface.u.spans, countV = m_surface.v.spans;
+    // With few spans, a fit can have nothing left in the mean of as many parts as it has control points.
+    constexpr int kFewSpans = 2;
+    const int parts = std::min(countU, countV) <= kFewSpans ? kMostParts : kMostParts / 2;
+    std::vector<SpanHeights> blocks(size_t(countU) * countV);
+    const auto placeIn = [&](const zq_surface::Direction& d, double t) {
+        const int span = spanOf(d, t);
+        const double from = d.knots[d.degree - 1 + span], to = d.knots[d.degree + span];
+        return (t - from) / (to - from) * parts;
+    };
+    const auto partAt = [=](double place) { return std::clamp(int(place), 0, parts - 1); };
+    for (const ScanPoint& point : m_points) {
+        if (!(point.weight > 0) || point.rim != ScanRim::Inside) continue;
+        const double x = placeIn(m_surface.u, point.u), y = placeIn(m_surface.v, point.v);
+        const int i = partAt(x), j = partAt(y);
+        blocks[blockOf(point)][j][i].add(point.weight, x - i - 0.5, y - j - 0.5, point.height);
+    }
+    const double usual2 = usualNoise2(blocks);
+    // So many deviations of a mean none of so many parts is off by chance.
+    const double sure = 1 + std::sqrt(2 * std::log(double(blocks.size()) * parts * parts));
+    // A surface is off most where it ends, beyond the middle of its last parts. On an outline its noise tells where that is.
+    constexpr double kForSlopes = 50;
+    const bool hasOutline =
+        std::ranges::any_of(m_points, [](const ScanPoint& point) { return point.rim != ScanRim::Inside; });
+    const auto endOf = [=](size_t span, int spans, int part) {
+        return int(span + 1 == size_t(spans) && part + 1 == parts) - int(span == 0 && part == 0);
+    };
+    std::vector<char> isCut[2] = {std::vector<char>(countU), std::vector<char>(countV)};
+    double worst = 0;
+    for (size_t number = 0; number < blocks.size(); ++number) {
+        double most = 0;
+        for (int j = 0; j < parts; ++j)
+            for (int i = 0; i < parts; ++i) {
+                const HeightsInPart& part = blocks[number][j][i];
+                if (part.weight <= kFewPoints) continue;
+                const double spread = std::max(part.noise2(), usual2);
+                most =
+                    std::max(most, std::abs(part.sum / part.weight) - sure * std::sqrt(spread / part.weight));
+                if (hasOutline || part.weight < kForSlopes) continue;
+                const int toX = endOf(number % countU, countU, i), toY = endOf(number / countU, countV, j);
+                if (toX || toY) most = std::max(most, part.sureHeight(toX, toY, spread, sure));
+            }
+        worst = std::max(worst, most);
+        if (most <= tolerance) continue;
+        const std::array<double, 2> along = changesOf(blocks[number]);
+        if (along[0] >= along[1] / 2) isCut[0][number % countU] = 1;
+        if (along[1] >= along[0] / 2) isCut[1][number / countU] = 1;
+    }
+    for (const int direction : {0, 1}) {
+        const zq_surface::Direction& d = direction ? m_surface.v : m_surface.u;
+        for (int span = 0; span < d.spans; ++span)
+            if (isCut[direction][span])
+                knots[direction].push_back((d.knots[d.degree - 1 + span] + d.knots[d.degree + span]) / 2);
+    }
+    return worst;
+}
+
+/// Rounds, and knots between them where they are needed. Nothing where there is too little to lie on. What is off because joints are,
+/// knots can't help: after a few in vain, the surface has those again with which it came nearest.
+std::optional<ScanFit> settle(ScanPull& pull, zq_surface& surface, const ScanFitTask& task, int rounds,
+                              int refinements, bool hasJoints) {
+    std::optional<ScanFit> best;
+    ZqOwned<zq_surface> nearest;
+    for (int i = 0, inVain = 0;; ++i) {
+        if (!pull.run(rounds)) return {};
+        std::vector<double> knots[2];
+        const ScanFit fit{pull.noise(), pull.misfit(task.tolerance, knots)};
+        if (fit.deviation <= task.tolerance) return fit;
+        constexpr double kGain = 0.8;
+        constexpr int kMostInVain = 2;
+        if (hasJoints && best && fit.deviation > kGain * best->deviation) {
+            if (++inVain == kMostInVain || i == refinements) {
+                surface.u = nearest->u, surface.v = nearest->v, surface.cvs = nearest->cvs;
+                return best;
+            }
+        } else if (hasJoints) {
+            best = fit, nearest.reset(zq_srf_copy(&surface)), inVain = 0;
+        }
+        if (i == refinements) return fit;
+        bool isFiner = false;
+        for (const int direction : {0, 1}) {
+            const zq_surface::Direction& d = direction ? surface.v : surface.u;
+            // Knots in a plane would make facets.
+            constexpr int kSmooth = 3;
+            if (!knots[direction].empty() && d.spans == 1 && d.degree < kSmooth) {
+                isFiner |= zq_srf_up_mu_mv(&surface, direction ? surface.u.degree : kSmooth,
+                                           direction ? kSmooth : surface.v.degree) == 0;
+                continue;
+            }
+            for (const double knot : knots[direction])
+                if (d.spans < task.mostSpans) isFiner |= zq_srf_add_kn(knot, 1, direction, &surface, 0) > 0;
+        }
+        if (!isFiner) return fit;
+    }
+}
+
+}  // namespace
+
+std::optional<ScanFit> MS_settle_on_scan(zq_surface& surface, std::vector<ScanPoint> points, bool isRough,
+                                         const ScanFitTask& task, std::span<const JointTask> joints) {
+    constexpr uint32_t kEnough = 20'000;
+    const uint32_t step = std::max(1U, uint32_t(points.size()) / kEnough);
+    std::vector<ScanPoint> some;
+    for (uint32_t i = 0; i < points.size(); ++i) {
+        const uint32_t anywhere =
+            i * 2654435761U >> 8;  // scans come in rows, which an even step might follow
+        if (points[i].rim != ScanRim::Inside || anywhere % step == 0) some.push_back(points[i]);
+    }
+    const ZqOwned<zq_surface> made(zq_srf_copy(&surface));
+    const bool hasOutline =
+        std::ranges::any_of(points, [](const ScanPoint& point) { return point.rim != ScanRim::Inside; });
+    const std::vector<nurbs::Pull> anchors =
+        hasOutline || task.along ? std::vector<nurbs::Pull>() : anchorsOf(surface);
+    ScanPull rough(*made, std::move(some), task, anchors, joints);
+    if (isRough && !rough.begin()) return {};
+    std::optional<ScanFit> result = settle(rough, *made, task, 12, 8, !joints.empty());
+    if (result && step > 1) {
+        ScanPull whole(*made, std::move(points), task, anchors, joints);
+        result = settle(whole, *made, task, 3, 3, !joints.empty());
+    }
+    if (!result) return {};
+    surface.u = made->u, surface.v = made->v;
+    surface.cvs = made->cvs;
+    return result;
+}

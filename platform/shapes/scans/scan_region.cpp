@@ -1,0 +1,188 @@
+#include <Eigen/Eigenvalues>
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "base/groups.h"
+#include "base/linear/shapes.h"
+#include "nurbs/boxes.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "shapes/scans/scan_outline.h"
+#include "shapes/scans/scan_pull.h"
+
+using qxGeom::FlatPoint;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+using Part = ScanPart;
+
+/// The triangles that hang together with most others, their vertices numbered anew.
+Part largestPart(const ScanRegion& region) {
+    qx::Groups groups(region.points.size());
+    for (const qxGeom::Triangle& t : region.triangles) groups.join(t[0], t[1]), groups.join(t[0], t[2]);
+    std::vector<int32_t> counts(region.points.size());
+    for (const qxGeom::Triangle& t : region.triangles) ++counts[groups.of(t[0])];
+    const int32_t largest = int32_t(std::ranges::max_element(counts) - counts.begin());
+    Part part;
+    std::vector<int32_t> numbers(region.points.size(), -1);
+    for (qxGeom::Triangle t : region.triangles) {
+        if (groups.of(t[0]) != largest) continue;
+        for (int32_t& corner : t) {
+            int32_t& number = numbers[corner];
+            if (number < 0)
+                number = int32_t(part.points.size()), part.points.push_back(region.points[corner]);
+            corner = number;
+        }
+        part.triangles.push_back(t);
+    }
+    return part;
+}
+
+/// Of the plane that the outline lies in, more or less: its longer side first.
+std::array<Vector, 2> axesOf(const Part& part, const std::vector<int32_t>& outline) {
+    Eigen::Vector3d middle = Eigen::Vector3d::Zero();
+    Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
+    const auto at = [&](int32_t v) { return Eigen::Vector3d(part.points[v].data()); };
+    for (const int32_t v : outline) middle += at(v) / double(outline.size());
+    for (const int32_t v : outline) spread += (at(v) - middle) * (at(v) - middle).transpose();
+    const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> solver(spread);
+    const auto axis = [&](int i) { return Vector(solver.eigenvectors().col(i).data()); };
+    return {axis(2), axis(1)};
+}
+
+/// Numbers on the outline, in its order or against it.
+std::array<size_t, 4> cornersOn(const Part& part, const std::vector<int32_t>& outline,
+                                std::span<const Point> wanted,
+                                const std::optional<std::array<Vector, 2>>& axes) {
+    std::array<size_t, 4> corners;
+    const auto least = [&](auto&& rank) {
+        return size_t(std::ranges::min_element(outline, {}, [&](int32_t v) { return rank(part.points[v]); }) -
+                      outline.begin());
+    };
+    if (wanted.size() == 4) {
+        for (int i = 0; i < 4; ++i)
+            corners[i] = least([&](const Point& point) { return distance2(point, wanted[i]); });
+        return corners;
+    }
+    const auto [x, y] = axes.value_or(axesOf(part, outline));
+    qxLinear::Range2d box;
+    const auto flat = [x = x, y = y](const Point& p) {
+        return qxLinear::Point2(dot(Vector(p), x), dot(Vector(p), y));
+    };
+    for (const int32_t v : outline) box.include(flat(part.points[v]));
+    for (int i = 0; i < 4; ++i) {
+        const qxLinear::Point2 corner(i == 0 || i == 3 ? box.min()[0] : box.max()[0],
+                                      i < 2 ? box.min()[1] : box.max()[1]);
+        corners[i] = least([&](const Point& point) { return distance2(flat(point), corner); });
+    }
+    const auto sharp = axes ? std::nullopt : MS_sharp_corners(part, outline);
+    if (!sharp) return corners;
+    // The first of them is that next to the first corner of the box, and so on.
+    std::array<size_t, 4> best = *sharp;
+    double nearest = HUGE_VAL;
+    for (const bool isReversed : {false, true})
+        for (size_t first = 0; first < 4; ++first) {
+            std::array<size_t, 4> order;
+            double off = 0;
+            for (size_t i = 0; i < 4; ++i) {
+                order[i] = (*sharp)[(isReversed ? first + 4 - i : first + i) % 4];
+                off += distance2(part.points[outline[order[i]]], part.points[outline[corners[i]]]);
+            }
+            if (off < nearest) nearest = off, best = order;
+        }
+    return best;
+}
+
+/// Both sides of the seam lie on the same points, give or take their noise: they take the mean of each other, and run on.
+void closeSmoothly(zq_surface& surface) {
+    const zq_surface::Direction& d = surface.u;
+    const int last = d.cvCount() - 1;
+    const double first = d.knots[d.degree] - d.start(), end = d.end() - d.knots[d.degree + d.spans - 2];
+    for (int j = 0; j < surface.v.cvCount(); ++j) {
+        const Point rows[] = {Point(surface.cv(0, j)), Point(surface.cv(1, j)),
+                              Point(surface.cv(last - 1, j)), Point(surface.cv(last, j))};
+        const Point seam = rows[0] + (rows[3] - rows[0]) / 2;
+        const Vector speed = ((rows[1] - rows[0]) / first + (rows[3] - rows[2]) / end) / 2;
+        const Point beside[] = {seam + speed * first, seam - speed * end};
+        std::copy_n(seam.data(), 3, surface.cv(0, j)), std::copy_n(seam.data(), 3, surface.cv(last, j));
+        std::copy_n(beside[0].data(), 3, surface.cv(1, j));
+        std::copy_n(beside[1].data(), 3, surface.cv(last - 1, j));
+    }
+    zq_boxdel(&surface);
+    zq_set_formuv(&surface);
+}
+
+}  // namespace
+
+ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans, const ScanFitTask& task) {
+    ScanSurface result;
+    if (region.triangles.empty()) return result;
+    Part part = largestPart(region);
+    const auto seam = region.corners.empty() ? MS_open_tube(part) : std::nullopt;
+    std::vector<int32_t> outline = MS_scan_outline(part);
+    if (outline.size() < 4) return result;
+    std::array<size_t, 4> corners;
+    if (seam)
+        for (int i = 0; i < 4; ++i) corners[i] = std::ranges::find(outline, (*seam)[i]) - outline.begin();
+    else
+        corners = cornersOn(part, outline, region.corners, region.axes);
+    int ascents = 0;
+    for (int i = 0; i < 4; ++i) ascents += corners[(i + 1) % 4] > corners[i];
+    if (ascents == 1) {  // against the outline
+        std::ranges::reverse(outline);
+        for (size_t& corner : corners) corner = outline.size() - 1 - corner;
+        ascents = 3;
+    }
+    std::array<size_t, 4> sorted = corners;
+    std::ranges::sort(sorted);
+    if (ascents != 3 || std::ranges::adjacent_find(sorted) != sorted.end()) return result;
+
+    // The outline goes to the sides of a square, by lengths.
+    constexpr FlatPoint kSquare[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    std::vector<std::pair<int, FlatPoint>> border;
+    std::vector<ScanPoint> points(part.points.size());
+    for (int side = 0; side < 4; ++side) {
+        const FlatPoint &from = kSquare[side], &to = kSquare[(side + 1) % 4];
+        const size_t count = (corners[(side + 1) % 4] + outline.size() - corners[side]) % outline.size();
+        const auto at = [&](size_t i) { return outline[(corners[side] + i) % outline.size()]; };
+        std::vector<double> ways{0};
+        for (size_t i = 1; i <= count; ++i)
+            ways.push_back(ways.back() + distance(part.points[at(i)], part.points[at(i - 1)]));
+        for (size_t i = 0; i < count; ++i) {
+            const double share = ways.back() > 0 ? ways[i] / ways.back() : 0;
+            border.emplace_back(
+                at(i), FlatPoint{std::lerp(from[0], to[0], share), std::lerp(from[1], to[1], share)});
+            points[at(i)].rim = i == 0 ? ScanRim::Corner : side % 2 ? ScanRim::ConstantU : ScanRim::ConstantV;
+        }
+        result.corners.push_back(part.points[at(0)]);
+    }
+    const std::vector<FlatPoint> flat = qxGeom::meshSpread({part.points, part.triangles}, border);
+    if (flat.empty()) return result;
+    for (size_t i = 0; i < points.size(); ++i)
+        points[i].at = part.points[i], points[i].u = flat[i][0], points[i].v = flat[i][1];
+
+    ZqOwned<zq_surface> surface(zq_bld_srf(3, degree, degree, spans, spans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    if (!surface) return result;
+    for (zq_surface::Direction* d : {&surface->u, &surface->v})
+        for (int i = 0; i < d->knotCount(); ++i)
+            d->knots[i] = std::clamp(i - d->degree + 1, 0, spans) / double(spans);
+    // Flat between the corners, to begin with
+    const auto middle = [](const zq_surface::Direction& d, int i) {
+        return std::accumulate(d.knots.begin() + i, d.knots.begin() + i + d.degree, 0.0) / d.degree;
+    };
+    for (int j = 0; j < surface->v.cvCount(); ++j)
+        for (int i = 0; i < surface->u.cvCount(); ++i) {
+            const double u = middle(surface->u, i), v = middle(surface->v, j);
+            for (int k = 0; k < 3; ++k)
+                surface->cv(i, j)[k] = std::lerp(std::lerp(result.corners[0][k], result.corners[1][k], u),
+                                                 std::lerp(result.corners[3][k], result.corners[2][k], u), v);
+        }
+    const std::optional<ScanFit> found = MS_settle_on_scan(*surface, std::move(points), true, task);
+    if (!found) return result;
+    result.fit = *found;
+    if (seam) closeSmoothly(*surface), result.corners.clear();
+    result.surface = std::move(surface);
+    return result;
+}

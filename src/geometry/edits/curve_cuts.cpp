@@ -1,0 +1,94 @@
+#include "geometry/edits/curve_cuts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <vector>
+
+#include "commands/history.h"
+#include "nurbs/build.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/numbers/tolerances.h"
+#include "scene/copies/copies.h"
+#include "scene/edits.h"
+#include "scene/graph.h"
+#include "scene/node.h"
+#include "scene/sets/sets.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/spline_edits.h"
+#include "scene/undo.h"
+#include "system/nesting.h"
+#include "system/user_messages.h"
+
+namespace {
+
+/// Where a vertex is at home in the parameters.
+double placeOf(const zq_spline& spline, int vertex) {
+    const double* knots = &spline.knots[vertex];
+    return std::accumulate(knots, knots + spline.degree, 0.0) / spline.degree;
+}
+
+int vertexNextTo(const zq_spline& spline, double place) {
+    int nearest = 0;
+    for (int i = 1; i < spline.cvCount(); ++i)
+        if (std::abs(placeOf(spline, i) - place) < std::abs(placeOf(spline, nearest) - place)) nearest = i;
+    return nearest;
+}
+
+/// Vertices in a set that lie behind a parameter.
+struct Members {
+    Set* set;
+    std::vector<double> places;
+};
+
+std::vector<Members> membersBehind(Dag_node* curve, double t) {
+    const zq_spline& spline = *DAG_get_zq_spline(curve);
+    std::vector<Members> found;
+    for (Set* set = ST_firstSet(); set; set = ST_nextSet(set)) {
+        Members members{set, {}};
+        for (const SetItem& part : ST_partsInSet(set, curve)) {
+            if (part.type != ST_CURVE_CV) continue;
+            for (int i = 0; i < spline.cvCount(); ++i)
+                if (zq_cv_node(DAG_get_zq_spline(curve), i) == part.item && placeOf(spline, i) > t)
+                    members.places.push_back(placeOf(spline, i));
+        }
+        if (!members.places.empty()) found.push_back(std::move(members));
+    }
+    return found;
+}
+
+}  // namespace
+
+Dag_node* MO_detach_curve_at(Dag_node* curve, double t) {
+    const zq_spline* spline = DAG_get_zq_spline(curve);
+    if (!nurbs::isSound(spline)) return nullptr;
+    ZqOwned<zq_spline> whole(zq_copy(spline));
+    ZqOwned<zq_spline> behind(zq_bs_split_keep(whole.get(), t));
+    if (!behind) return api_error_printf("Can only detach at interior edit points"), nullptr;
+    MO_cmd_delete_history_of(curve, true);
+    const std::vector<Members> members = membersBehind(curve, t);
+    zq_bs_re_par(0, behind.get());
+
+    Dag_node* made = nullptr;
+    {
+        const nesting::Silence silence;
+        const qxHearthBase::Unrecorded unrecorded;
+        made = DAG_new_spline_node(behind.release(), DAG_get_name(curve));
+        DAG_copy_attributes(curve, made);
+    }
+    DAG_edit_zq_spline(DAG_get_spline_surface(curve), Vertices::Follow, [&](zq_spline* changed) {
+        zq_spline* kept = whole.release();
+        return zq_bs_transfer(&kept, changed) == 0;
+    });
+    DAG_record_new_branch({made});
+    DAG_insert_beside(curve, made);
+    zq_spline* its = DAG_get_zq_spline(made);
+    for (const Members& each : members) {
+        std::vector<SetItem> items;
+        for (const double place : each.places)
+            items.push_back({made, zq_cv_node(its, vertexNextTo(*its, place - t)), ST_CURVE_CV});
+        ST_addMembersUndoable(each.set, std::move(items));
+    }
+    return made;
+}

@@ -1,0 +1,15 @@
+// Other parameters for a surface that stays where it is. What lies in them follows, as do the commands that read lines of
+// them. All of it can be undone.
+#pragma once
+#include "geometry/edits/uv_remap.h"
+
+struct Dag_node;
+struct zq_surface;
+
+/// Turns directions round within their range, or exchanges the two, without undo and what lies in the parameters.
+void MO_turn_surface(zq_surface* surface, UvChange change);
+/// The same for what a node shows, with all of that. A command that made it will turn its next results as well. Of a shell or a
+/// mesh the outer side becomes the inner one, whatever the change. False for nodes that have no sides.
+bool mo_srf_node_reverse_dir(Dag_node* node, UvChange change);
+/// The range of u, or else of v, becomes [a, b]. False, and no change, for other nodes and for an empty range.
+bool MO_reparam_surface_node(Dag_node* surface, bool inU, double a, double b);

@@ -1,0 +1,76 @@
+#include "geometry/edits/real_reflections.h"
+
+#include <unordered_map>
+#include <vector>
+
+#include "commands/history.h"
+#include "geometry/edits/node_transforms.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/layers/layers.h"
+#include "scene/symmetry/symmetry_upkeep.h"
+#include "scene/symmetry/symmetry_view.h"
+#include "scene/walks/walkers.h"
+#include "system/nesting.h"
+#include "universe/universe.h"
+
+namespace {
+
+bool isMeant(const MO_Layer* layer) {
+    return LY_layer_effectively_symmetric(layer) && (LY_is_picked(layer) || LY_in_picked_folder(layer));
+}
+
+std::vector<Dag_node*> reflectedLeaves() {
+    std::vector<Dag_node*> leaves;
+    DagEachNodeOnceWalker walk;
+    for (walk.start(DAG_get_next(VO_getWorld()), true); walk.notAtEnd(); walk.nextSkipInstances()) {
+        Dag_node* node = walk.current();
+        if (MO_symm_state(node) == SymmetryState::Whole && isMeant(LY_get_layer(LY_node_layer_number(node))))
+            leaves.push_back(node);
+    }
+    return leaves;
+}
+
+void endSymmetry() {
+    const std::vector<Dag_node*> reflected = reflectedLeaves();  // others may have come since
+    std::vector<int> numbers;
+    for (LayerWalker walk(LY_first_layer(), true); walk.notAtEnd(); walk.next())
+        if (isMeant(walk.current())) numbers.push_back(LY_layer_number(walk.current()));
+    for (const int number : numbers) LY_set_symmetric_of(number, false);
+    for (Dag_node* leaf : reflected)  // programs hear of the layers, and may have deleted it
+        if (!DAG_get_state_0040(leaf)) MO_symm_assign_layer(leaf);
+}
+
+/// Commands make their groups anew, and what others have put there would go.
+Dag_node* groupForCopies(Dag_node* original) {
+    if (MO_cmd_users(original, NodeUse::Made).empty()) return original;
+    Dag_node* group = DAG_new_node((original->name + "_symmetric").c_str());
+    DAG_insert_beside(original, group);
+    return group;
+}
+
+}  // namespace
+
+int MO_symm_make_real_all() {
+    if (!VO_getWorld()) return 0;
+    const nesting::Postponed messages;
+    struct Copy {
+        Dag_node* node;
+        Dag_node* group;  ///< the original's
+    };
+    std::vector<Copy> copies;
+    for (Dag_node* leaf : reflectedLeaves()) {
+        Dag_node* group = MO_symm_parent(leaf);
+        if (Dag_node* copy = MO_symm_create_geometry(leaf)) copies.push_back({copy, group});
+    }
+    endSymmetry();
+
+    std::unordered_map<Dag_node*, Dag_node*> groups;
+    for (const auto& [copy, original] : copies) {
+        if (!original) continue;
+        Dag_node*& group = groups[original];
+        if (!group) group = groupForCopies(original);
+        DAG_group_general(group, copy, true, true);
+    }
+    return static_cast<int>(copies.size());
+}

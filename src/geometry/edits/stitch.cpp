@@ -1,0 +1,91 @@
+#include "geometry/edits/stitch.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+#include <string>
+#include <unordered_set>
+
+#include "application/tolerances.h"
+#include "application/undo.h"
+#include "geometry/world_copies.h"
+#include "nurbs/faces/face_edit.h"
+#include "nurbs/faces/stitch.h"
+#include "nurbs/rings.h"
+#include "nurbs/write.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/look/render_info.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/regions/face_split.h"
+#include "universe/universe.h"
+
+namespace {
+
+zq_face* facesOf(const Dag_node* node) {
+    if (DAG_get_first_trim_region(node)) return MO_copy_world_node_geometry(node).release();
+    const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
+    return surface ? zq_face_srf(surface.get()) : nullptr;
+}
+
+/// For bug reports.
+template <class Objects>
+void write(const char* state, const Objects& objects) {
+    const char* const name = std::getenv("VOREL_STITCH_DEBUG_FILE");
+    if (!name) return;
+    const std::string path = std::string(name) + state;
+    const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path.c_str(), "wb"), std::fclose);
+    if (!file) {
+        std::printf("Unable to open file: %s\n", path.c_str());
+        return;
+    }
+    for (const auto& object : objects) zq_write(&*object, file.get());
+}
+
+}  // namespace
+
+std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, const StitchOptions& options) {
+    const qxHearthBase::RecordsStay stay;  // whoever hears of a shell may delete it, or the surfaces
+    std::vector<zq_face*> faces;
+    std::unordered_set<const zq_face*> turned;  // those of surfaces that show their other side
+    std::unordered_set<Dag_node*> taken;
+    for (Dag_node* node : nodes) {
+        if (!DAG_get_zq_surface(node) || !taken.insert(node).second) continue;
+        zq_face* ring = facesOf(node);
+        zq_empty_ring(ring, [&](zq_face* face) {
+            faces.push_back(face);
+            if (DAG_get_surface_orientation(node)) turned.insert(face);
+        });
+    }
+    if (faces.empty()) return {};
+    for (size_t i = 0, count = faces.size(); i < count; ++i) {
+        if (options.detachSingleCurveBoundaries) MO_face_split_single_boundaries(faces[i]);
+        if (!options.detachPeriodic || MO_face_detach_periodic(faces[i]) < 2) continue;
+        const bool isTurned = turned.contains(faces[i]);
+        for (zq_face* part = faces[i]->next; part != faces[i]; part = part->next) {
+            faces.push_back(part);
+            if (isTurned) turned.insert(part);
+        }
+    }
+    write("-initial", faces);
+
+    const double tolerance = options.useConstructionGap ? get_max_continuity_gap() : options.tolerance;
+    std::vector<Dag_node*> made;
+    std::vector<ZqOwned<zq_shell>> shells = nurbs::stitched(faces, tolerance);
+    write("-final", shells);
+    for (ZqOwned<zq_shell>& shell : shells) {
+        int count = 0, marked = 0;
+        zq_for_ring(shell->first, [&](const zq_face* face) { ++count, marked += turned.contains(face); });
+        ZQI_updateNull3dBoundaries(shell->first);
+        Dag_node* node = DAG_new_shell_node(shell.release(), "shell");
+        if (2 * marked > count) DAG_set_surface_orientation(node, true);
+        DAG_insert_beside(VO_getWorld(), node);
+        made.push_back(node);
+    }
+    if (!options.keepInputs)
+        for (Dag_node* node : taken)
+            if (!DAG_get_state_0040(node)) DAG_delete_node(node);
+    std::erase_if(made, DAG_get_state_0040);
+    return made;
+}

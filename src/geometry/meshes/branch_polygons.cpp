@@ -1,0 +1,261 @@
+#include "geometry/meshes/branch_polygons.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "base/linear/matrix.h"
+#include "base/os/tasks.h"
+#include "base/progress.h"
+#include "geometry/meshes/meshes.h"
+#include "geometry/meshes/tessellation.h"
+#include "meshes/polyset.h"
+#include "nurbs/build.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/triangles/bending.h"
+#include "scene/asks.h"
+#include "scene/copies/copies.h"
+#include "scene/edits.h"
+#include "scene/look/render_info.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/polysets.h"
+#include "tessellation/tessellation.h"
+#include "universe/universe.h"
+
+namespace {
+
+using qxGeom::CompactMesh;
+
+// ---- Meshes for all surfaces of a branch
+
+class Leaves {
+ public:
+    Leaves(Dag_node* top, const PolygonTask& task, qxUtil::Progress& progress)
+        : m_task(task), m_progress(progress) {
+        add(top);
+    }
+
+    /// False where one fails, or there is none.
+    bool tessellate() {
+        if (m_nodes.empty()) return false;
+        switch (m_task.by) {
+            case PolygonTask::By::Tolerance:
+                return tessellateWithin();
+            case PolygonTask::By::Steps:
+                return tessellate([&](const Dag_node*) { return cells(m_task.alongU, m_task.alongV); });
+            case PolygonTask::By::Flatness:
+                return tessellateByFlatness();
+            case PolygonTask::By::Count:
+                return tessellateByCount();
+        }
+        return false;
+    }
+
+    /// Null for nodes without a surface.
+    const CompactMesh* meshOf(const Dag_node* node) const {
+        const auto found = m_places.find(node);
+        return found == m_places.end() ? nullptr : m_meshes[found->second].get();
+    }
+
+ private:
+    using Meshes = std::vector<std::unique_ptr<CompactMesh>>;
+
+    void add(Dag_node* node) {
+        if (MO_shown_geometry(node)) {
+            m_places[node] = m_nodes.size();
+            m_nodes.push_back(node);
+        }
+        for (Dag_node* child = DAG_get_first_child(node); child; child = child->next)
+            if (!DAG_get_prev_instance(child)) add(child);
+    }
+
+    /// Nothing but the cells decides: the surface may lie anywhere between them.
+    static nurbs::MeshLimits cells(int alongU, int alongV) {
+        nurbs::MeshLimits limits;
+        limits.chord = limits.turn = HUGE_VAL;
+        limits.minCellsU = alongU, limits.minCellsV = alongV;
+        limits.maxHalvings = 0;
+        return limits;
+    }
+
+    template <class LimitsOf>
+    bool tessellate(const LimitsOf& limitsOf) {
+        m_meshes = Meshes(m_nodes.size());
+        qxUtil::parallelFor(m_nodes.size(), 1, [&](size_t i) {
+            if (m_progress.cancelled()) return;
+            qxTess::Mesh made = qxTess::tessellate(MO_shown_geometry(m_nodes[i]), limitsOf(m_nodes[i]));
+            if (made.mesh.triangles.empty()) return;
+            if (DAG_get_surface_orientation(m_nodes[i])) meshReverse(made.mesh);
+            m_meshes[i] = std::make_unique<CompactMesh>(std::move(made.mesh));
+        });
+        return areAllThere();
+    }
+    bool areAllThere() const {
+        return std::ranges::all_of(m_meshes, [](const auto& mesh) { return mesh != nullptr; });
+    }
+
+    bool tessellateWithin() {
+        m_meshes = MO_tessellate_nodes(m_nodes, m_task.params, &m_progress);
+        return areAllThere();
+    }
+
+    static double diagonalOf(const CompactMesh& mesh) {
+        double min[3], max[3];
+        meshBoundingBox(mesh, min, max);
+        return std::hypot(max[0] - min[0], max[1] - min[1], max[2] - min[2]);
+    }
+
+    bool tessellateByFlatness() {
+        constexpr double kRoughest = 0.1, kFinest = 1e-6;  // of the diagonal
+        const int least = m_task.leastSteps;
+        if (!tessellate([=](const Dag_node*) { return cells(least, least); })) return false;
+        std::unordered_map<const Dag_node*, double> diagonals;
+        for (size_t i = 0; i < m_nodes.size(); ++i) diagonals[m_nodes[i]] = diagonalOf(*m_meshes[i]);
+        return tessellate([&](const Dag_node* node) {
+            nurbs::MeshLimits limits;
+            limits.chord = diagonals.at(node) * std::max(kRoughest * (1 - m_task.threshold), kFinest);
+            limits.minCellsU = limits.minCellsV = least;
+            limits.maxHalvings = int(std::log2(std::max(m_task.mostSteps / least, 1)));
+            return limits;
+        });
+    }
+
+    int countPolygons() const {
+        std::vector<size_t> counts(m_meshes.size());
+        qxUtil::parallelFor(counts.size(), 1, [&](size_t i) {
+            counts[i] = m_task.quads ? meshQuads(*m_meshes[i]).size() : m_meshes[i]->triangles.size();
+        });
+        size_t sum = 0;
+        for (const size_t count : counts) sum += count;
+        return int(std::min<size_t>(sum, INT32_MAX));
+    }
+
+    /// The number of polygons goes by the tolerance, about as one over it. It comes near in steps that cost little, and each step tells
+    /// better how it goes.
+    bool tessellateByCount() {
+        constexpr double kGrowth = 30, kAim = 0.97, kGood = 0.9, kFirst = 0.05;  // the last one of the size
+        constexpr int kMostTries = 12;
+        const double wanted = m_task.count;
+        Meshes best;
+        double tolerance = 0, bestCount = 0;
+        for (const Dag_node* node : m_nodes) {
+            const double scale =
+                MO_tess_params_in(node, VODTessParams()).tolerance / VODTessParams().tolerance;
+            if (const zq_mmbox* box = zq_box(MO_shown_geometry(node)))
+                tolerance = std::max(tolerance, kFirst * zq_v_dist(box->min, box->max, 3) / scale);
+        }
+        double enough = 0, tooFine = 0, before = 0, countBefore = 0, slope = 1;
+        for (int tries = 0; tries < kMostTries && tolerance > 0; ++tries) {
+            VODTessParams params;
+            params.tolerance = tolerance;
+            const bool isDone = tessellate([&](const Dag_node* node) {
+                nurbs::MeshLimits limits;
+                limits.turn = HUGE_VAL;
+                limits.chord = MO_tess_params_in(node, params).tolerance;
+                return limits;
+            });
+            if (m_progress.cancelled()) return false;
+            const double count = isDone ? countPolygons() : HUGE_VAL;
+            if (count <= wanted || count - wanted <= m_task.countTolerance) {
+                enough = tolerance;
+                if (count >= bestCount) bestCount = count, best = std::move(m_meshes);
+                if (std::abs(count - wanted) <= m_task.countTolerance || count >= kGood * wanted) break;
+            } else {
+                tooFine = tolerance;
+            }
+            if (before > 0 && std::isfinite(count) && count != countBefore)
+                slope = std::clamp(std::log(count / countBefore) / std::log(before / tolerance), 0.3, 2.0);
+            before = tolerance, countBefore = count;
+            double next =
+                std::isfinite(count)
+                    ? tolerance * std::pow(count / std::min(kAim * wanted, kGrowth * count), 1 / slope)
+                    : tolerance * 2;
+            if (tooFine > 0 && enough > 0 && !(next > 1.01 * tooFine && next < 0.99 * enough)) {
+                if (enough < 1.05 * tooFine) break;
+                next = std::sqrt(enough * tooFine);
+            }
+            tolerance = next;
+        }
+        if (best.empty()) return tessellate([](const Dag_node*) { return cells(1, 1); });
+        m_meshes = std::move(best);
+        return true;
+    }
+
+    const PolygonTask& m_task;
+    qxUtil::Progress& m_progress;
+    std::vector<Dag_node*> m_nodes;
+    std::unordered_map<const Dag_node*, size_t> m_places;
+    Meshes m_meshes;
+};
+
+// ---- Nodes for them
+
+class Branch {
+ public:
+    Branch(const Leaves& leaves, const PolygonTask& task) : m_leaves(leaves), m_task(task) {}
+
+    /// Null for a node without surfaces at it and below.
+    Dag_node* copyOf(Dag_node* node) const {
+        if (const CompactMesh* mesh = m_leaves.meshOf(node)) return showMesh(node, *mesh);
+        Dag_node *group = nullptr, *last = nullptr;
+        for (Dag_node* child = DAG_get_first_child(node); child; child = child->next) {
+            Dag_node* made = nullptr;
+            if (!DAG_get_prev_instance(child)) {
+                last = made = copyOf(child);
+            } else if (last) {
+                made = DAG_copy_empty_node(child, nullptr);
+                DAG_insert_instance(last, made);
+                continue;
+            }
+            if (!made) continue;
+            if (!group) group = Dag_copy_node_only(node);
+            DAG_insert_below(group, made);
+        }
+        return group;
+    }
+
+ private:
+    Dag_node* showMesh(Dag_node* source, const CompactMesh& mesh) const {
+        Dag_node* node = nullptr;
+        if (m_task.asMeshes)
+            node = DAG_new_mesh(MO_meshCreate(mesh), "fromNurbs");
+        else
+            node = DAG_new_polyset(
+                m_task.quads ? new PS_Polyset(mesh, meshQuads(mesh)) : new PS_Polyset(mesh), "pset");
+        DAG_copy_attributes(source, node);
+        if (const AR_ObjectInfo* looks = DAG_get_render_info(source, false)) {
+            AR_ObjectInfo* own = sceneAsks.copyRenderInfo(looks);
+            *sceneAsks.orientationIn(own) = 0;  // the triangles are turned already
+            DAG_set_render_info(node, own);
+        }
+        return node;
+    }
+
+    const Leaves& m_leaves;
+    const PolygonTask& m_task;
+};
+
+}  // namespace
+
+bool MO_has_surfaces(const Dag_node* node) {
+    if (!node) return false;
+    if (MO_shown_geometry(node)) return true;
+    const Dag_node* child = DAG_get_first_child(node);
+    while (child && !MO_has_surfaces(child)) child = child->next;
+    return child;
+}
+
+Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Progress* progress) {
+    qxUtil::Progress unseen;
+    if (!node || !VO_getWorld()) return nullptr;
+    Leaves leaves(node, task, progress ? *progress : unseen);
+    if (!leaves.tessellate()) return nullptr;
+    Dag_node* made = Branch(leaves, task).copyOf(node);
+    if (!made) return nullptr;
+    DAG_insert_beside(VO_getWorld(), made);
+    MO_set_transform_from_affine(MO_true_global_affine(node, true), made);
+    return made;
+}

@@ -1,0 +1,99 @@
+#include "geometry/meshes/mesh_nodes.h"
+
+#include <utility>
+
+#include "application/undo.h"
+#include "base/linear/matrix.h"
+#include "events/events.h"
+#include "geometry/meshes/meshes.h"
+#include "geometry/meshes/tessellation.h"
+#include "scene/asks.h"
+#include "scene/edits.h"
+#include "scene/look/render_info.h"
+#include "scene/places/instance.h"
+#include "scene/shapes/polysets.h"
+#include "scene/undo.h"
+#include "universe/universe.h"
+
+std::vector<Dag_node*> qxDMA::makeMeshNodes(std::span<Dag_node* const> nodes, const MeshFromNurbs& how) {
+    std::vector<Dag_node*> sources, made;
+    for (Dag_node* node : nodes)
+        if (MO_shown_geometry(node) && (how.params.tessellateShells || DAG_get_type(node) != DAG_SHELL))
+            sources.push_back(node);
+    auto meshes = MO_tessellate_nodes(sources, how.params);
+    for (size_t i = 0; i < sources.size(); ++i) {
+        if (!meshes[i]) continue;
+        qxGeom::CompactMesh& mesh = *meshes[i];
+        if (how.isBare) mesh.normals.clear(), mesh.uvs.clear();
+        meshCompact(mesh);
+        meshTransform(mesh, DagNodeInstance(sources[i]).worldMatrixFlt());
+        MO_Mesh* record = MO_meshCreate(std::move(mesh));
+        MO_meshEnsureNormals(record);
+        Dag_node* node = DAG_new_mesh(record, "fromNurbs");
+        DAG_insert_beside(VO_getWorld(), node);
+        if (const AR_ObjectInfo* looks = DAG_get_render_info(sources[i], false)) {
+            AR_ObjectInfo* own = sceneAsks.copyRenderInfo(looks);
+            *sceneAsks.orientationIn(own) = 0;  // the triangles are turned already
+            DAG_set_render_info(node, own);
+        }
+        made.push_back(node);
+    }
+    return made;
+}
+
+namespace {
+
+/// Programs that hold the mesh go on doing so.
+class TrianglesCommand final : public qxHearthBase::ModelCommand<TrianglesCommand> {
+ public:
+    TrianglesCommand(qxUndo::Group* group, Dag_node* node, qxGeom::CompactMesh mesh)
+        : ModelCommand(group), m_node(this, node), m_other(std::move(mesh)) {
+        qxHearthBase::Touched(this, node->down);
+    }
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + m_other.sizeInBytes(); }
+
+ private:
+    bool exchange() {
+        std::swap(DAG_get_mesh(m_node)->mesh, m_other);
+        MSG_send_dag_modified_geometry(m_node);
+        MSG_send_mesh_modified_topo(m_node);
+        dag_undo_refresh(m_node);
+        return true;
+    }
+
+    qxHearthBase::Touched<Dag_node> m_node;
+    qxGeom::CompactMesh m_other;
+};
+
+}  // namespace
+
+bool qxDMA::mergeMeshes(Dag_node* target, std::span<Dag_node* const> sources) {
+    const MO_Mesh* own = DAG_get_mesh(target);
+    if (!own) return false;
+    qxGeom::CompactMesh all = own->mesh;
+    const auto toTarget = DagNodeInstance(target).inverseWorldMatrix();
+    bool isAny = false;
+    for (Dag_node* source : sources) {
+        const MO_Mesh* other = DAG_get_mesh(source);
+        if (!other) continue;
+        isAny = true;
+        qxGeom::CompactMesh mesh = other->mesh;
+        meshTransform(mesh, qxLinear::AffineMatrixFlt(DagNodeInstance(source).worldMatrix() * toTarget));
+        if (DAG_get_surface_orientation(source) != DAG_get_surface_orientation(target)) meshReverse(mesh);
+        meshAppend(all, mesh);
+    }
+    if (isAny) replaceTriangles(target, std::move(all));
+    return isAny;
+}
+
+void qxDMA::replaceTriangles(Dag_node* node, qxGeom::CompactMesh triangles) {
+    const MO_Mesh* own = DAG_get_mesh(node);
+    if (!own) return;
+    // It is drawn as it was.
+    if (!own->mesh.normals.empty() && triangles.normals.empty()) meshComputeNormals(triangles);
+    if (!own->mesh.triangleNormals.empty() && triangles.triangleNormals.empty())
+        meshComputeTriangleNormals(triangles);
+    qxHearthBase::runCommand<TrianglesCommand>(node, std::move(triangles));
+}

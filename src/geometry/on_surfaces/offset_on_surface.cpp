@@ -1,0 +1,413 @@
+#include "geometry/on_surfaces/offset_on_surface.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+#include <utility>
+
+#include "geometry/transforms.h"
+#include "nurbs/closest/pullback.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/largest.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/offsets/offset_trim.h"
+#include "shapes/splines.h"
+#include "system/user_messages.h"
+
+using qxLinear::Vector;
+
+namespace {
+
+using Uv = std::array<double, 2>;
+
+/// Ways over a surface that begin at a curve.
+class Walk {
+ public:
+    Walk(const zq_surface& surface, MO_CosOffset::Way way, double distance)
+        : distance(distance), m_surface(surface), m_isStraight(way == MO_CosOffset::Straight) {}
+
+    double distance;
+    int steps = 4;
+
+    /// Where the way ends that leaves a place to the left of a direction in the parameters.
+    std::optional<Uv> end(const Uv& from, const Uv& direction) const {
+        // Half the steps are off by four times as much, which tells where none of it would be left.
+        const auto fine = end(from, direction, steps), coarse = end(from, direction, steps / 2);
+        if (!fine || !coarse) return std::nullopt;
+        return Uv{(4 * (*fine)[0] - (*coarse)[0]) / 3, (4 * (*fine)[1] - (*coarse)[1]) / 3};
+    }
+
+ private:
+    std::optional<Uv> end(const Uv& from, const Uv& direction, int steps) const {
+        auto at = placeAt(from);
+        if (!at) return std::nullopt;
+        const Uv across{-direction[1], direction[0]};
+        Vector way = cross(at->normal, at->Pu * direction[0] + at->Pv * direction[1]);
+        if (!way.normalize()) return std::nullopt;
+        const double step = distance / steps;
+        for (int i = 0; i < steps && at; ++i)
+            at = m_isStraight ? straightOn(*at, way, step) : onLine(*at, across, step);
+        return at ? std::optional(at->uv) : std::nullopt;
+    }
+
+    struct Place {
+        Uv uv;
+        Vector P, Pu, Pv, normal;  ///< not of length 1
+
+        /// The step in the parameters that leads along a vector, as far as it lies in the surface.
+        Uv along(const Vector& way) const {
+            const double area2 = normal.length2();
+            return {dot(cross(way, Pv), normal) / area2, dot(cross(Pu, way), normal) / area2};
+        }
+        Vector laidInto(const Vector& way) const {
+            Vector flat = way - normal * (dot(way, normal) / normal.length2());
+            flat.normalize();
+            return flat;
+        }
+    };
+
+    std::optional<Place> placeAt(const Uv& uv) const {
+        double d[9];
+        if (!nurbs::evaluate(m_surface, uv[0], uv[1], 1, d)) return std::nullopt;
+        const Vector Pu(d + 3), Pv(d + 6);
+        const Place place{uv, Vector(d), Pu, Pv, cross(Pu, Pv)};
+        constexpr double kPole = 1e-10;
+        const bool isPole = !(place.normal.length() > kPole * (Pu.length2() + Pv.length2()));
+        return isPole ? std::nullopt : std::optional(place);
+    }
+
+    /// The place next to a point in space, beginning nearby. Where the parameters change their speed, this doesn't.
+    std::optional<Place> nextTo(const Vector& point, const Place& from) const {
+        constexpr int kCorrections = 3;
+        std::optional<Place> at = from;
+        for (int i = 0; i < kCorrections && at; ++i) {
+            const Uv by = at->along(point - at->P);
+            at = placeAt({at->uv[0] + by[0], at->uv[1] + by[1]});
+        }
+        return at;
+    }
+
+    /// Straight on means to turn only as the surface does: half of it before the middle of the step, half behind.
+    std::optional<Place> straightOn(const Place& from, Vector& way, double step) const {
+        const auto middle = nextTo(from.P + way * (step / 2), from);
+        if (!middle) return std::nullopt;
+        const Vector between = middle->laidInto(way);
+        auto to = nextTo(from.P + between * step, *middle);
+        if (to) way = to->laidInto(between * (2 * dot(way, between)) - way);
+        return to;
+    }
+
+    std::optional<Place> onLine(const Place& from, const Uv& direction, double step) const {
+        double by = step / (from.Pu * direction[0] + from.Pv * direction[1]).length();
+        const auto there = [&] {
+            return placeAt({from.uv[0] + by * direction[0], from.uv[1] + by * direction[1]});
+        };
+        const auto near = there();
+        if (!near) return std::nullopt;
+        by *= std::abs(step) / (near->P - from.P).length();
+        return there();
+    }
+
+    const nurbs::SurfaceView m_surface;
+    const bool m_isStraight;
+};
+
+/// The offset of one smooth stretch of a curve, or of a polyline's corners.
+class OffsetOnSurface {
+ public:
+    OffsetOnSurface(const zq_spline& curve, const zq_surface& surface, const MO_CosOffset& offset)
+        : m_curve(curve),
+          m_surface(surface),
+          m_offset(offset),
+          m_walk(surface, offset.way, offset.distance) {}
+
+    std::optional<Uv> at(double t) const {
+        double d[2 * 5];
+        if (!nurbs::evaluate(nurbs::SplineView(m_curve), t, 1, d,
+                             t < m_curve.end() ? nurbs::Side::Right : nurbs::Side::Left))
+            return std::nullopt;
+        Uv direction{d[m_curve.dim], d[m_curve.dim + 1]};
+        constexpr double kStill = 1e-9;
+        if (std::hypot(direction[0], direction[1]) <= kStill * (1 + std::hypot(d[0], d[1]))) {
+            double place[3], tangent[3];
+            if (!MC_unit_tangent_at(&m_curve, t, t < m_curve.end(), place, tangent)) return std::nullopt;
+            direction = {tangent[0], tangent[1]};
+        }
+        return m_walk.end({d[0], d[1]}, direction);
+    }
+
+    /// From a place of the offset along its own normal. `toUv` makes parameters of its coordinates.
+    std::optional<MC_WayBack> wayBack(const zq_spline& moved, double t, const Uv& toUv) const {
+        double d[2 * 5];
+        MC_WayBack back;
+        if (!nurbs::evaluate(nurbs::SplineView(moved), t, 1, d)) return std::nullopt;
+        for (const int c : {0, 1}) d[c] *= toUv[c], d[moved.dim + c] *= toUv[c];
+        Walk walk = m_walk;
+        walk.distance = -m_offset.distance;
+        const auto foot = walk.end({d[0], d[1]}, {d[moved.dim], d[moved.dim + 1]});
+        if (!foot || zq_eval_srf_0(d[0], d[1], &m_surface, back.place.data()) != 0 ||
+            zq_eval_srf_0((*foot)[0], (*foot)[1], &m_surface, back.foot.data()) != 0)
+            return std::nullopt;
+        return back;
+    }
+
+    /// As many steps on each way as it takes, and how far a unit of each parameter leads in space. False where there is no offset.
+    bool prepare() {
+        constexpr int kPlaces = 12, kMostSteps = 512;
+        m_reach = {0, 0};
+        for (int i = 0; i <= kPlaces; ++i) {
+            const double t = std::lerp(m_curve.start(), m_curve.end(), double(i) / kPlaces);
+            for (auto coarse = at(t);;) {
+                if (!coarse) return false;
+                double P[3], Pu[3], Pv[3];
+                if (zq_eval2_1((*coarse)[0], (*coarse)[1], &m_surface, P, Pu, Pv) != 0) return false;
+                m_reach[0] = std::max(m_reach[0], Vector(Pu).length());
+                m_reach[1] = std::max(m_reach[1], Vector(Pv).length());
+                m_walk.steps *= 2;
+                const auto fine = at(t);
+                if (!fine) return false;
+                constexpr double kShare = 0.02;
+                if (apart(*coarse, *fine) <= kShare * m_offset.tolerance || m_walk.steps >= kMostSteps) {
+                    m_walk.steps /= 2;
+                    break;
+                }
+                coarse = fine;
+            }
+        }
+        return m_reach[0] > 0 && m_reach[1] > 0;
+    }
+
+    ZqOwned<zq_spline> fit(double* deviation) const {
+        // On the scale of space, so that the tolerance means the same in both parameters.
+        nurbs::FittedFunction function;
+        function.value = [&](double t, double* out) {
+            const auto uv = at(t);
+            if (uv) out[0] = (*uv)[0] * m_reach[0], out[1] = (*uv)[1] * m_reach[1];
+            return uv.has_value();
+        };
+        function.from = m_curve.start(), function.to = m_curve.end();
+        function.size = function.dim = 2;
+        function.periodic = m_curve.form == ZQ_FORM_PERIODIC;
+        for (int i = m_curve.degree; i < m_curve.knotCount() - m_curve.degree; ++i)
+            if (m_curve.knots[i] == m_curve.knots[i - 1]) function.joints.push_back(m_curve.knots[i]);
+        constexpr int kFewest = 8, kAttempts = 20;
+        const int most = std::max(kFewest, static_cast<int>(m_offset.spanFactor * m_curve.spans));
+        double tolerance = m_offset.tolerance;
+        std::optional<nurbs::Polygon> polygon;
+        for (int i = 0; i < kAttempts && (!polygon || polygon->spans > most); ++i, tolerance *= 2)
+            polygon = nurbs::fitFunction(function, tolerance, most);
+        if (!polygon) return nullptr;
+        for (int i = 0; i < polygon->cvCount(); ++i)
+            for (const int c : {0, 1}) polygon->cv(i)[c] /= m_reach[c];
+        ZqOwned<zq_spline> made(zq_bld_bs(2, nullptr, nullptr, 0, 3, polygon->spans, 0, m_curve.form));
+        nurbs::setPolygon(*made, std::move(*polygon));
+        if (deviation) *deviation = measured(*made);
+        return made;
+    }
+
+    /// Moves each corner to where its sides meet again.
+    ZqOwned<zq_spline> corners(double& deviation) const {
+        const int count = m_curve.cvCount();
+        const std::vector<Side> sides = sidesOf(m_curve);
+        if (sides.empty()) return nullptr;
+        const bool isClosed = zq_q_bs_clsd(&m_curve);
+        ZqOwned<zq_spline> made(zq_bs_copy(&m_curve));
+        Walk walk(m_surface, m_offset.way, m_offset.distance);
+        walk.steps = 32;
+        for (int i = 0; i < count; ++i) {
+            const Side &before = i > 0      ? sides[i - 1]
+                                 : isClosed ? sides.back()
+                                            : sides.front(),
+                       &behind = i + 1 < count ? sides[i]
+                                 : isClosed    ? sides.front()
+                                               : sides.back();
+            // Half the turn stretches the way; where the sides all but turn back, it would have no end.
+            constexpr double kSharpest = 0.1;
+            const double cosine = std::max(kSharpest, (before.inSpace + behind.inSpace).length() / 2);
+            walk.distance = m_offset.distance / cosine;
+            const auto end =
+                walk.end(cornerOf(m_curve, i), {before.uv[0] + behind.uv[0], before.uv[1] + behind.uv[1]});
+            if (!end) return nullptr;
+            double* cv = made->cv(i);
+            for (const int c : {0, 1}) cv[c] = (*end)[c] * m_curve.weightOf(cv);
+        }
+        zq_boxdel(made.get());
+
+        // A straight side in the parameters has its offset beside the new one, most of all in its middle.
+        walk.distance = m_offset.distance;
+        deviation = 0;
+        for (int i = 0; i + 1 < count; ++i) {
+            const Uv a = cornerOf(m_curve, i), b = cornerOf(m_curve, i + 1);
+            if (const auto middle = walk.end({(a[0] + b[0]) / 2, (a[1] + b[1]) / 2}, sides[i].uv))
+                deviation =
+                    std::max(deviation, fromSide(*middle, cornerOf(*made, i), cornerOf(*made, i + 1)));
+        }
+        return made;
+    }
+
+    /// How far a unit of each parameter leads, at most, where the curve is.
+    const Uv& reach() const { return m_reach; }
+
+ private:
+    /// The direction from a corner to the next one, as long as 1 in space.
+    struct Side {
+        Uv uv;
+        Vector inSpace;
+    };
+
+    static Uv cornerOf(const zq_spline& polyline, int i) {
+        const double* cv = polyline.cv(i);
+        const double weight = polyline.weightOf(cv);
+        return {cv[0] / weight, cv[1] / weight};
+    }
+
+    /// Those without a length go with the one before, or else the one behind. None without any that has one.
+    std::vector<Side> sidesOf(const zq_spline& polyline) const {
+        std::vector<Side> sides;
+        size_t unknown = 0;
+        for (int i = 0; i + 1 < polyline.cvCount(); ++i) {
+            const Uv a = cornerOf(polyline, i), b = cornerOf(polyline, i + 1);
+            double P[3], Pu[3], Pv[3];
+            zq_eval2_1(a[0], a[1], &m_surface, P, Pu, Pv);
+            const Vector way = Vector(Pu) * (b[0] - a[0]) + Vector(Pv) * (b[1] - a[1]);
+            const double length = way.length();
+            if (length > 0) {
+                const Side side{{(b[0] - a[0]) / length, (b[1] - a[1]) / length}, way / length};
+                sides.insert(sides.end(), std::exchange(unknown, 0) + 1, side);
+            } else if (sides.empty()) {
+                ++unknown;
+            } else {
+                sides.push_back(Side(sides.back()));
+            }
+        }
+        return sides;
+    }
+
+    /// How far a place is from a side, in space.
+    double fromSide(const Uv& place, const Uv& a, const Uv& b) const {
+        double point[3], P[3], Pu[3], Pv[3], share = 0.5;
+        if (zq_eval_srf_0(place[0], place[1], &m_surface, point) != 0) return HUGE_VAL;
+        for (int i = 0;; ++i) {
+            if (zq_eval2_1(std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share), &m_surface, P, Pu,
+                           Pv) != 0)
+                return HUGE_VAL;
+            const Vector off = Vector(point) - Vector(P),
+                         along = Vector(Pu) * (b[0] - a[0]) + Vector(Pv) * (b[1] - a[1]);
+            constexpr int kSteps = 6;
+            if (i == kSteps || !(along.length2() > 0)) return off.length();
+            share = std::clamp(share + dot(off, along) / along.length2(), 0.0, 1.0);
+        }
+    }
+
+    double apart(const Uv& a, const Uv& b) const {
+        double P[3], Q[3];
+        if (zq_eval_srf_0(a[0], a[1], &m_surface, P) != 0 || zq_eval_srf_0(b[0], b[1], &m_surface, Q) != 0)
+            return HUGE_VAL;
+        return (Vector(P) - Vector(Q)).length();
+    }
+    double measured(const zq_spline& made) const {
+        constexpr int kInSpan = 8;
+        const auto knots = std::span(made.knots).subspan(made.degree - 1, made.spans + 1);
+        return nurbs::largestOver(knots, kInSpan, [&](double t) {
+            double uv[2];
+            const auto exact = at(t);
+            return exact && zq_eval_bs_0(t, &made, uv) == 0 ? apart(*exact, {uv[0], uv[1]}) : HUGE_VAL;
+        });
+    }
+
+    const zq_spline& m_curve;
+    const zq_surface& m_surface;
+    const MO_CosOffset& m_offset;
+    Walk m_walk;
+    Uv m_reach{};
+};
+
+void stretch(zq_spline& uvCurve, const Uv& by) {
+    for (int i = 0; i < uvCurve.cvCount(); ++i)
+        for (const int c : {0, 1}) uvCurve.cv(i)[c] *= by[c];
+    zq_boxdel(&uvCurve);
+}
+ZqOwned<zq_spline> stretched(const zq_spline& uvCurve, const Uv& by) {
+    ZqOwned<zq_spline> copy(zq_bs_copy(&uvCurve));
+    stretch(*copy, by);
+    return copy;
+}
+
+}  // namespace
+
+ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surface& surface,
+                                       const MO_CosOffset& offset, double* deviation) {
+    if (!nurbs::isSound(uvCurve) || uvCurve->dim < 2 || uvCurve->dim > 3 || !nurbs::isSound(&surface) ||
+        surface.dim != 3 || !std::isfinite(offset.distance) || !(offset.tolerance > 0))
+        return nullptr;
+    MC_Offset inPlane{.distance = offset.distance,
+                      .tolerance = offset.tolerance,
+                      .spanFactor = offset.spanFactor,
+                      .connection = offset.connection,
+                      .cutLoops = offset.cutLoops};
+    if (offset.way == MO_CosOffset::InParameters) return MC_offset_bs(uvCurve, inPlane, deviation);
+
+    OffsetOnSurface whole(*uvCurve, surface, offset);
+    if (uvCurve->degree == 1) {
+        double off = 0;
+        ZqOwned<zq_spline> corners = whole.corners(off);
+        if (deviation) *deviation = off;
+        return corners ? ZqOwned<zq_curve>(zq_crv_bs(corners.release())) : nullptr;
+    }
+    if (!whole.prepare()) return nullptr;
+    // Pieces meet, cross and are joined on the scale of space.
+    const Uv toSpace = whole.reach(), toUv{1 / toSpace[0], 1 / toSpace[1]};
+    const auto move = [&](const zq_spline& segment, double* off) {
+        const ZqOwned<zq_spline> uvSegment = stretched(segment, toUv);
+        OffsetOnSurface exact(*uvSegment, surface, offset);
+        const ZqOwned<zq_spline> moved = exact.prepare() ? exact.fit(off) : nullptr;
+        return moved ? stretched(*moved, toSpace) : nullptr;
+    };
+    const auto check = [&](double off) -> std::unique_ptr<const MC_OffsetCheck> {
+        // Only straight ways lead back to where they came from.
+        zq_spline* inSpace = nullptr;
+        if (offset.way != MO_CosOffset::Straight ||
+            rma_pushforward(&surface, uvCurve, 0.1 * offset.tolerance, &inSpace) != 0)
+            return nullptr;
+        return std::make_unique<const MC_OffsetCheck>(
+            ZqOwned<zq_spline>(inSpace),
+            [&](const zq_spline& moved, double t) { return whole.wayBack(moved, t, toUv); }, inPlane,
+            off + 0.1 * offset.tolerance);
+    };
+    ZqOwned<zq_curve> made =
+        MC_offset_bs(stretched(*uvCurve, toSpace).get(), inPlane, move, check, deviation);
+    if (made) zq_for_ring(made->first, [&](zq_spline* piece) { stretch(*piece, toUv); });
+    return made;
+}
+
+std::vector<MO_Curve_on_Surface*> MO_cos_offset(const MO_Curve_on_Surface* curve, const MO_CosOffset& offset,
+                                                const qxLinear::AffineMatrix& matrix) {
+    std::vector<MO_Curve_on_Surface*> made;
+    Dag_node* node = MO_cos_get_surface_node(curve);
+    const ZqOwned<zq_surface> surface(zq_copy(DAG_get_zq_surface(node)));
+    if (!surface) return made;
+    double m[4][4];
+    matrix.get(m);
+    MO_transform_zq_surface(m, surface.get());
+    const ZqOwned<zq_curve> result = MO_cos_offset_spline(DAG_cos_get_spline(curve), *surface, offset);
+    if (!result) {
+        api_error_printf("CoS offset failed");
+        return made;
+    }
+    zq_for_ring(result->first, [&](const zq_spline* piece) {
+        ZqOwned<zq_spline> copy(zq_bs_copy(piece));
+        if (MO_Curve_on_Surface* on = DAG_create_curve_on_surface(node, copy.get())) {
+            copy.release();
+            made.push_back(on);
+        }
+    });
+    return made;
+}
