@@ -12,7 +12,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "shapes/curves/pieces.h"
+#include "shapes/chains/pieces.h"
 #include "shapes/sweeps/revolve.h"
 #include "shapes/sweeps/skin.h"
 
