@@ -81,18 +81,20 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
 }  // namespace
 
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
-                                          const NetworkOptions& options) {
+                                          const NetworkOptions& options, double* missed) {
     std::vector<Source> sources;
     for (const NetworkCurve& curve : curves)
         if (nurbs::isSound(curve.curve) && curve.curve->dim == 3)
             sources.push_back({curve.curve, curve.neighbour, curve.isCrease});
     Graph graph = graphOf(sources, options.gap);
     findFaces(graph);
+    if (missed) *missed = largestMiss(sources, graph, options.gap);
     cutCreases(graph, options.creaseAngle);
     joinSides(graph);
     graph.findShapes();
     cutFaces(graph);
     addMiddles(graph);
+    turnAlike(graph);
     std::vector<NetworkFace> faces(graph.faces.size());
     qxUtil::parallelFor(faces.size(), 1,
                         [&](size_t i) { faces[i] = closed(graph, graph.faces[i], options); });
