@@ -111,6 +111,14 @@ TEST_F(Blends, FilletsCanLeaveTheirCurves) {
     MSG_send_update();
     EXPECT_TRUE(fillet.copies.empty());
     expectAt(end(a, false), {1, 0, 0});
+    Dag_node* other = line({0, 0, 0}, {10, -2, 0});
+    change(&fillet, &CurveFillet::first, Input(MoContact(DagNodeInstance(other))));
+    MSG_send_update();
+    expectAt(end(a, false), {0, 0, 0});  // it has left that one
+    EXPECT_GT(end(other, false).x(), 0.5);
+    change(&fillet, &CurveFillet::first, Input(MoContact(DagNodeInstance(a))));
+    MSG_send_update();
+    expectAt(end(other, false), {0, 0, 0});
     change(&fillet, &CurveFillet::trim, CurveFillet::Trim::None);
     MSG_send_update();
     expectAt(end(a, false), {0, 0, 0});

@@ -52,6 +52,7 @@ std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const Blend
 }  // namespace
 
 int CurveBlend::run() {
+    ends.resize(2);  // damaged files may have others
     const auto start = pointOf(*first, ends[0]), end = pointOf(*second, ends[1]);
     if (!start || !end) return 1;
     MO_Blend_Geom_Curve blend;
@@ -64,6 +65,8 @@ bool CurveBlend::copySettings(const BaseCommand& from) {
     const auto& other = static_cast<const CurveBlend&>(from);
     const MoContact* const contacts[] = {&*first, &*second};
     for (const int i : {0, 1})
-        if (contacts[i]->isFreeCurve() && other.ends[i].needsSurface()) return false;
+        if (contacts[i]->isFreeCurve() && i < static_cast<int>(other.ends.size()) &&
+            other.ends[i].needsSurface())
+            return false;
     return CommandOf::copySettings(from);
 }

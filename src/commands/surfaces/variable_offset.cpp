@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "commands/new_parameters.h"
 #include "commands/registry.h"
 #include "commands/surfaces/combine_surfaces.h"
 #include "geometry/world_copies.h"
@@ -24,4 +25,15 @@ int VariableSurfaceOffset::run() {
     offset.tolerance = tolerance;
     OffsetSurface made = MS_offset_surface_fit(*ground, offset);
     return made.surface && show(result, made.surface.release(), "varoff") ? 0 : HasNoRoom;
+}
+
+/// Each corner keeps its distance.
+bool VariableSurfaceOffset::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    if (surfaces.size() != 1 || surfaces[0].value != node) return false;
+    if (parameters.areSwapped) std::swap(distances[1], distances[3]);
+    if (parameters.isReversed(false))
+        std::swap(distances[0], distances[1]), std::swap(distances[3], distances[2]);
+    if (parameters.isReversed(true))
+        std::swap(distances[0], distances[3]), std::swap(distances[1], distances[2]);
+    return true;
 }
