@@ -65,7 +65,7 @@ int CurveNet::run() {
     double missed = 0;
     std::vector<NetworkFace> faces = MS_curve_network(all, options, &missed);
     if (missed > 0)
-        api_prompt_printf("Curves miss each other by up to %g: there is no surface beside these places.", missed);
+        api_prompt_printf("Curves miss each other by up to %g.", missed);
     else if (faces.empty())
         api_prompt_printf("The curves enclose no surface.");
     if (faces.empty()) return HasNoSurface;
