@@ -7,6 +7,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/surfaces/primitives.h"
 #include "shapes/networks/graph.h"
+#include "shapes/networks/turns.h"
 
 using namespace curvenet;
 
@@ -94,10 +95,10 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
     graph.findShapes();
     cutFaces(graph);
     addMiddles(graph);
-    turnAlike(graph);
     std::vector<NetworkFace> faces(graph.faces.size());
     qxUtil::parallelFor(faces.size(), 1,
                         [&](size_t i) { faces[i] = closed(graph, graph.faces[i], options); });
+    turnAlike(graph, faces);
     std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
     return faces;
 }

@@ -130,8 +130,5 @@ void joinSides(Graph& graph);
 void cutFaces(Graph& graph);
 /// Faces with other than four sides get a middle, and spokes from there.
 void addMiddles(Graph& graph);
-/// Neighbours show the same side, that of the surfaces around them where there are some. Their parameters run on, as far as all faces
-/// have four sides.
-void turnAlike(Graph& graph);
 
 }  // namespace curvenet

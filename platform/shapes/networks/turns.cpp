@@ -1,33 +1,49 @@
-// Which side the faces of a network show, and how their parameters run.
+#include "shapes/networks/turns.h"
+
 #include <algorithm>
 #include <unordered_map>
 
 #include "nurbs/evaluate/places.h"
-#include "shapes/networks/graph.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
 
 namespace curvenet {
 namespace {
 
-void turnRound(Face& face) {
-    std::ranges::reverse(face.sides);
-    for (Side& side : face.sides) side = side.turned();
-}
+/// The sides of a face are the edges of its surface: along u, along v, back along u, back along v.
+struct Patch {
+    std::vector<Side>& sides;
+    zq_surface* surface;  ///< null where there was none to be made
 
-/// Turns the face so that what it shares with a neighbour's side lies opposite of where that has it. False where it shares nothing.
-bool runOn(const Graph& graph, const Part& shared, size_t place, Face& face) {
-    const size_t count = face.sides.size();
-    for (size_t i = 0; i < count; ++i)
-        for (const Part& part : face.sides[i].parts) {
-            constexpr double kSame = 1e-6;
-            if (graph.edges[part.edge].curve != graph.edges[shared.edge].curve ||
-                std::min(part.to, shared.to) - std::max(part.from, shared.from) < kSame)
-                continue;
-            if (part.isReversed == shared.isReversed) turnRound(face), i = count - 1 - i;
-            std::ranges::rotate(face.sides, face.sides.begin() + (i + count + 2 - place) % count);
-            return true;
-        }
-    return false;
-}
+    void turnRound() {
+        std::ranges::reverse(sides);
+        for (Side& side : sides) side = side.turned();
+        zq_srf_trns(surface);
+    }
+    /// The next side becomes the first one.
+    void turnOn() {
+        std::ranges::rotate(sides, sides.begin() + 1);
+        if (!surface) return;
+        const double from = surface->u.start(), to = surface->u.end();
+        zq_srf_rev_dir_u(surface);
+        zq_srf_chv_lnu(surface, from, to);
+        zq_srf_trns(surface);
+    }
+    /// What it shares with a neighbour's side is to lie opposite of where that has it. False where it shares nothing.
+    bool runOn(const Graph& graph, const Part& shared, size_t place) {
+        for (size_t i = 0; i < sides.size(); ++i)
+            for (const Part& part : sides[i].parts) {
+                constexpr double kSame = 1e-6;
+                if (graph.edges[part.edge].curve != graph.edges[shared.edge].curve ||
+                    std::min(part.to, shared.to) - std::max(part.from, shared.from) < kSame)
+                    continue;
+                if (part.isReversed == shared.isReversed) turnRound(), i = 3 - i;
+                for (; i != (place + 2) % 4; i = (i + 3) % 4) turnOn();
+                return true;
+            }
+        return false;
+    }
+};
 
 /// Above 0 where it shows the side of the surfaces that it runs on into.
 double agreementWithNeighbours(const Graph& graph, const Face& face) {
@@ -49,8 +65,9 @@ double agreementWithNeighbours(const Graph& graph, const Face& face) {
 
 }  // namespace
 
-void turnAlike(Graph& graph) {
+void turnAlike(Graph& graph, std::span<const NetworkFace> surfaces) {
     std::vector<Face>& faces = graph.faces;
+    const auto patch = [&](size_t f) { return Patch{faces[f].sides, surfaces[f].surface.get()}; };
     // Along a crease each face has an edge of its own, but the curve is the same.
     std::unordered_map<const zq_spline*, std::vector<size_t>> users;
     for (size_t f = 0; f < faces.size(); ++f)
@@ -65,12 +82,12 @@ void turnAlike(Graph& graph) {
             for (size_t i = 0; i < faces[together[k]].sides.size(); ++i)
                 for (const Part& part : faces[together[k]].sides[i].parts)
                     for (const size_t other : users[graph.edges[part.edge].curve.get()])
-                        if (!isDone[other] && runOn(graph, part, i, faces[other]))
+                        if (!isDone[other] && patch(other).runOn(graph, part, i))
                             isDone[other] = true, together.push_back(other);
         double agreement = 0;
         for (const size_t f : together) agreement += agreementWithNeighbours(graph, faces[f]);
         if (agreement < 0)
-            for (const size_t f : together) turnRound(faces[f]);
+            for (const size_t f : together) patch(f).turnRound();
     }
 }
 
