@@ -72,7 +72,7 @@ TEST(BallContacts, TakeFewStepsOverPatchesThatMeet) {
     EXPECT_LT(paths[0].stops.size(), 8u * kPatches);
 }
 
-/// There they touch both in one place, all over. Whoever looks for lines in that takes half a minute.
+/// There they touch both in one place, all over. Whoever looks for lines in that takes seconds, or a minute.
 TEST(BallContacts, AreNotFoundBetweenASheetAndItself) {
     constexpr int kSpans = 16, kDegree = 5;
     const Surface waves(zq_bld_srf(3, kDegree, kDegree, kSpans, kSpans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
@@ -87,7 +87,7 @@ TEST(BallContacts, AreNotFoundBetweenASheetAndItself) {
     const SideFace a{waves.get()}, b{copy.get()};
     const auto start = std::chrono::steady_clock::now();
     EXPECT_TRUE(MS_ball_paths({FaceSide({&a, 1}), FaceSide({&b, 1}), 4}).empty());
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
 }
 
 /// How far the fillet is from a tube about an axis-parallel line or ring, and how far its edges' normals are off, in degrees.
