@@ -389,6 +389,57 @@ TEST_F(Rounds, RunRoundARod) {
     EXPECT_NEAR(run(), pi * 5000 - along(20 * pi, 3) + around(3), 2);
     EXPECT_EQ(round->fillets.size(), 5u);
 }
+/// Drafted walls: fillets of upright edges are cut along lines that no section follows, from both ends and near each other.
+TEST_F(Rounds, CutShortUprightsOfDraftedWalls) {
+    const double h = 10, in = h * std::tan(3 * pi / 180), r = 4.5, R = 10;
+    const Outline foot = rectangle(0, 0, 80, 50, 0), top = rectangle(in, in, 80 - in, 50 - in, h);
+    face({foot}), face({top});
+    for (size_t i = 0; i < 4; ++i) {
+        face({{foot[i], foot[(i + 1) % 4], top[(i + 1) % 4], top[i]}});
+        edge(foot[i], top[i], R);
+    }
+    rim(foot, r), rim(top, r);
+    EXPECT_NEAR(run(), 36412, 5);
+    EXPECT_EQ(round->fillets.size(), 6u);
+}
+/// One fillet turns all corners of a cross, inner and outer ones, and has as many spans as that takes.
+TEST_F(Rounds, TurnManyCorners) {
+    const Outline cross{{20, 0, 0},  {40, 0, 0},  {40, 20, 0}, {60, 20, 0}, {60, 40, 0}, {40, 40, 0},
+                        {40, 60, 0}, {20, 60, 0}, {20, 40, 0}, {0, 40, 0},  {0, 20, 0},  {20, 20, 0}};
+    const double r = 3, R = 5, area = 2000 - 4 * R * R * (1 - pi / 4), length = 240 - 12 * R * (2 - pi / 2);
+    prism(cross, 20);
+    uprights(cross, 20, R), rim(lifted(cross, 20), r);
+    EXPECT_NEAR(run(), 20 * area - along(length, r) + around(r), 5);
+    EXPECT_EQ(round->fillets.size(), 13u);
+}
+/// The foot of a rib with sharp edges: fillets go on beyond its narrow ends, and meet there.
+TEST_F(Rounds, MeetBeyondNarrowWalls) {
+    const Outline plate = rectangle(0, 0, 80, 40, 0), foot = rectangle(20, 18, 60, 22, 5);
+    const double r = 3;
+    face({plate}), face({lifted(plate, 5), foot}), face({lifted(foot, 15)});
+    walls(plate, 5), walls(foot, 15);
+    rim(foot, r);
+    EXPECT_NEAR(run(), 16000 + 2400 + along(88, r) + 4 * r * r * r * (5. / 3 - pi / 2), 5);
+}
+TEST_F(Rounds, LeaveHolesAlone) {
+    const Outline plate = rectangle(0, 0, 80, 40, 0);
+    for (const double R : {7., 1.}) {
+        const auto circle = [&](double z) {
+            const double centre[] = {20, R + 2, z}, up[] = {0, 0, 1}, x[] = {20 + R, R + 2, z};
+            return zq_bs_carc_ang(centre, up, R, x, 0, 2 * pi);
+        };
+        faces.clear(), edges.clear();
+        face({plate}, {circle(0)}), face({lifted(plate, 10)}, {circle(10)});
+        walls(plate, 10);
+        const double up[] = {0, 0, 1};
+        show(zq_srf_extr_bs(ZqOwned<zq_spline>(circle(0)).get(), up, 10, 0, 10));
+        edge({0, 0, 10}, {80, 0, 10}, 5), edge({0, 40, 10}, {80, 40, 10}, 2);
+        const double whole = 32000 - pi * R * R * 10;
+        EXPECT_NEAR(run(Round::HasNoRoom), whole - along(80, 2), 2);
+        setRadius(1.5);
+        EXPECT_NEAR(volume(), whole - 2 * along(80, 1.5), 2);
+    }
+}
 /// As far as the next one, or else one and a half radii.
 TEST_F(Rounds, GoOnBeyondTheirEdges) {
     const Outline foot = rectangle(0, 0, 100, 60, 0);

@@ -10,6 +10,8 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/trim_curve.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/ball_patch.h"
 
@@ -49,7 +51,33 @@ bool Rounding::takes(const Strip& strip, const Point& place) const {
         zq_eval_bs_0(across.t, strip.rim.get(), onRim) != 0)
         return false;
     return near.distance < across.distance - reach() &&
-           dot(place - Point(onEdge), Point(onRim) - Point(onEdge)) > 0;
+           dot(place - Point(onEdge), Point(onRim) - Point(onEdge)) > reach() * across.distance;
+}
+
+bool Rounding::takesHoles(const Strip& strip) const {
+    const zq_face& face = **std::ranges::find(m_faces, strip.face, &zq_face::surface);
+    const zq_mmbox& edge = *zq_box(m_tasks[strip.edge].curve);
+    const auto isNear = [&](const Point& place) {
+        for (int c = 0; c < 3; ++c)
+            if (place[c] < edge.min[c] - strip.width || place[c] > edge.max[c] + strip.width) return false;
+        return true;
+    };
+    bool takesOne = false;
+    zq_for_ring(face.outer, [&](const zq_boundary* hole) {
+        if (hole == face.outer || takesOne) return;
+        zq_for_ring(hole->first, [&](const zq_tedge* part) {
+            const nurbs::TrimCurve curve(part);
+            constexpr int kPlaces = 8;
+            for (int i = 0; curve && i < kPlaces && !takesOne; ++i) {
+                double uv[2];
+                Point place;
+                takesOne =
+                    curve.at(std::lerp(curve.start(), curve.end(), double(i) / kPlaces), uv, place.data()) &&
+                    isNear(place) && takes(strip, place);
+            }
+        });
+    });
+    return takesOne;
 }
 
 void Rounding::dropThoseInTheWay() {
@@ -57,6 +85,8 @@ void Rounding::dropThoseInTheWay() {
     for (size_t i = 0; i < m_tasks.size(); ++i)
         for (const int side : {0, 1})
             if (m_rounds.edges[i].fillet.surface) strips.push_back(stripOf(static_cast<int>(i), side));
+    for (const Strip& strip : strips)
+        if (m_rounds.edges[strip.edge].fillet.surface && takesHoles(strip)) dropFillet(strip.edge);
     const auto meet = [&](int a, int b) {
         for (const Point& end : m_courses[a].ends)
             for (const Point& other : m_courses[b].ends)

@@ -95,16 +95,19 @@ void Rounding::endOnLine(const EndLine& end) {
 
 void Rounding::keepBehind(Rounds::Edge& edge, std::span<const zq_spline* const> lines, bool atStart) const {
     const zq_surface& fillet = *edge.fillet.surface;
-    double middle[3];
-    zq_eval_bs_0(lines.back()->start(), lines.back(), middle);
-    const std::pair place(std::midpoint(fillet.u.start(), fillet.u.end()),
-                          std::midpoint(middle[1], atStart ? fillet.v.end() : fillet.v.start()));
+    const zq_spline& last = *lines.back();
+    double on[3];
+    zq_eval_bs_0(lines.size() > 1 ? last.start() : std::midpoint(last.start(), last.end()), &last, on);
     if (!edge.rest) edge.rest.reset(zq_face_srf(&fillet));
-    for (UvRegion& region : MO_uv_regions(edge.rest.get(), lines, m_options.gap))
-        if (!MO_uv_region_points(region, std::span(&place, 1)).empty()) {
-            edge.rest = std::move(region);
-            return;
-        }
+    std::vector<UvRegion> regions = MO_uv_regions(edge.rest.get(), lines, m_options.gap);
+    for (const double away : {0.5, 0.1, 0.01, 0.001}) {  // it may be cut near there from the other end, too
+        const std::pair place(on[0], std::lerp(on[1], atStart ? fillet.v.end() : fillet.v.start(), away));
+        for (UvRegion& region : regions)
+            if (!MO_uv_region_points(region, std::span(&place, 1)).empty()) {
+                edge.rest = std::move(region);
+                return;
+            }
+    }
 }
 
 std::optional<std::array<double, 2>> Rounding::placeOn(const zq_face& face, const Point& point) const {

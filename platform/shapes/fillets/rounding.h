@@ -88,7 +88,9 @@ class Rounding {
     Strip stripOf(int edge, int side) const;
     /// The place is gone with the strip.
     bool takes(const Strip& strip, const qxLinear::Point& place) const;
-    /// Two fillets that lie over each other on a face: the wider one has no room, or the later one.
+    /// A hole in the face lies where the fillet takes it away.
+    bool takesHoles(const Strip& strip) const;
+    /// Those that would run over holes. Of two that lie over each other on a face the wider one has no room, or the later one.
     void dropThoseInTheWay();
     void dropFillet(int lead);
 

@@ -236,6 +236,7 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
     FilletOptions options = m_options;
     options.radius = m_tasks[lead].radius, options.law = lawOf(run);
     options.near = m_middles[lead], options.runsOn = runsOn;
+    options.mostSpans *= static_cast<int>(run.steps.size());  // for each edge
     if (options.law && runsOn > 0)
         options.law =
             lawBeyond(options.law,
