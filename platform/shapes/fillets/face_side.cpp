@@ -207,6 +207,11 @@ double FaceSide::beyond(int face, const double uv[2], const Foot& foot) const {
             away = std::max({away, (data.start[c] - uv[c]) * (c ? foot.dv : foot.du).length(),
                              (uv[c] - data.end[c]) * (c ? foot.dv : foot.du).length()});
     const auto [u, v] = data.inDomain(uv);
-    if (away < kInside && data.region && !data.region->contains(u, v, 1e-9)) return kTrimmed;
-    return away;
+    if (away >= kInside || !data.region || data.region->contains(u, v, 1e-9)) return away;
+    // A foot may run along the trim that another fillet has left. These are no nearer than that to what they follow.
+    constexpr double kFitted = 2e-3;
+    const double du = kFitted / foot.du.length(), dv = kFitted / foot.dv.length();
+    const bool isOnTrim = data.region->contains(u + du, v, 1e-9) || data.region->contains(u - du, v, 1e-9) ||
+                          data.region->contains(u, v + dv, 1e-9) || data.region->contains(u, v - dv, 1e-9);
+    return isOnTrim ? away : kTrimmed;
 }
