@@ -86,7 +86,7 @@ BallTask BallTask::ofSize(double itsRadius, double itsWidth) const {
 }
 
 double BallTask::beyond(const BallContact& contact, int which) const {
-    return side(which).beyond(contact.faces[which], contact.uv[which], contact.feet[which]);
+    return side(which).beyond(contact.faces[which], contact.uv[which], contact.feet[which], contact.ahead);
 }
 
 bool BallTask::isInside(const BallContact& contact) const {

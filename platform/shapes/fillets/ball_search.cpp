@@ -103,7 +103,8 @@ class ContactSearch {
         for (const auto& line : nurbs::SignNet(task).lines()) walk(face, line);
     }
 
-    /// In steps of half a radius: where the ball leaves a side and comes back there are several paths.
+    /// In steps of half a radius: where the ball leaves a side and comes back there are several paths. So there are where both sides touch
+    /// on the way, as pipes of one size do: a path ends there, and the next one runs the other way.
     void walk(int face, const std::vector<nurbs::UvPoint>& line) {
         std::vector<BallContact> run;
         const auto close = [&] {
@@ -119,14 +120,18 @@ class ContactSearch {
             const bool isLast = k + 2 == line.size();
             for (int i = 0; i < parts + isLast; ++i) {
                 const double share = double(i) / parts;
-                if (const auto contact = contactAt(face, std::lerp(line[k][0], line[k + 1][0], share),
-                                                   std::lerp(line[k][1], line[k + 1][1], share)))
-                    run.push_back(*contact);
-                else
-                    close();
+                const auto contact = contactAt(face, std::lerp(line[k][0], line[k + 1][0], share),
+                                               std::lerp(line[k][1], line[k + 1][1], share));
+                if (!contact || (!run.empty() && areOpposed(run.back(), *contact))) close();
+                if (contact) run.push_back(*contact);
             }
         }
         close();
+    }
+
+    static bool areOpposed(const BallContact& a, const BallContact& b) {
+        const Vector step = b.middle - a.middle;
+        return dot(step, a.ahead) * dot(step, b.ahead) < 0;
     }
 
     std::optional<BallContact> contactAt(int face, double u, double v) const {

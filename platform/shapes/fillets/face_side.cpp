@@ -197,7 +197,7 @@ bool FaceSide::isOn(int face, const Point& point, double within) const {
     return place.has_value();
 }
 
-double FaceSide::beyond(int face, const double uv[2], const Foot& foot) const {
+double FaceSide::beyond(int face, const double uv[2], const Foot& foot, const Vector& ahead) const {
     const Data& data = m_faces[face];
     constexpr double kInside = 1e-7;
     constexpr double kTrimmed = 1e-3;  // how far doesn't matter
@@ -208,10 +208,12 @@ double FaceSide::beyond(int face, const double uv[2], const Foot& foot) const {
                              (uv[c] - data.end[c]) * (c ? foot.dv : foot.du).length()});
     const auto [u, v] = data.inDomain(uv);
     if (away >= kInside || !data.region || data.region->contains(u, v, 1e-9)) return away;
-    // A foot may run along the trim that another fillet has left. These are no nearer than that to what they follow.
-    constexpr double kFitted = 2e-3;
-    const double du = kFitted / foot.du.length(), dv = kFitted / foot.dv.length();
-    const bool isOnTrim = data.region->contains(u + du, v, 1e-9) || data.region->contains(u - du, v, 1e-9) ||
-                          data.region->contains(u, v + dv, 1e-9) || data.region->contains(u, v - dv, 1e-9);
-    return isOnTrim ? away : kTrimmed;
+    // Along the trim that another fillet has left a foot is inside here and outside there.
+    constexpr double kAside = 0.005;
+    Vector aside = cross(foot.normal, ahead);
+    if (!aside.normalize()) return kTrimmed;
+    const auto [du, dv] = foot.along(kAside * aside);
+    const bool isAlong =
+        data.region->contains(u + du, v + dv, 1e-9) || data.region->contains(u - du, v - dv, 1e-9);
+    return isAlong ? away : kTrimmed;
 }

@@ -253,7 +253,7 @@ std::vector<FilletContact> contactsOf(const BallTask& task, const FilletOptions&
 std::array<double, 2> stretchOn(const BallTask& task, const BallPath& path, int side) {
     const auto isOn = [&](const BallContact& contact) {
         constexpr double kInside = 1e-7;
-        return task.side(side).beyond(contact.faces[side], contact.uv[side], contact.feet[side]) < kInside;
+        return task.beyond(contact, side) < kInside;
     };
     const auto& stops = path.stops;
     const auto isStopOn = [&](const BallPath::Stop& stop) { return isOn(stop.contact); };
