@@ -63,11 +63,8 @@ class Roll {
         const double size = here.width();
         path.stops.push_back({0, here});
         while (path.stops.size() < kMostStops && step > 1e-7 * size) {
-            const auto planeAfter = [&](double by) {
-                return CrossPlane{here.middle + by * here.ahead, here.ahead};
-            };
             BallContact next = here;
-            const BallStep went = m_task.place(planeAfter(step), 0, next);
+            const BallStep went = rollOn(here, step, next);
             const double turn = dot(next.ahead, here.ahead), moved = distance(next.middle, here.middle);
             constexpr double kRough = 0.995, kSmooth = 0.9988;  // cosines: 0.1 and 0.05 rad
             const bool isRough = went != BallStep::End && (turn < kRough || moved > 1.3 * step);
@@ -91,7 +88,7 @@ class Roll {
                 BallContact last = here;
                 const double by = lastGood(0, step, 1e-9 * size, [&](double middle) {
                     BallContact there = here;
-                    const bool isGood = m_task.place(planeAfter(middle), 0, there) == BallStep::On;
+                    const bool isGood = rollOn(here, middle, there) == BallStep::On;
                     if (isGood) last = there;
                     return isGood;
                 });
@@ -116,6 +113,19 @@ class Roll {
             if (turn > kSmooth) step *= 1.5;
         }
         return path;
+    }
+
+    /// Where both feet come together the fillet ends, as between pipes of one size. Beyond that place lies another one.
+    BallStep rollOn(const BallContact& here, double by, BallContact& next) const {
+        const BallStep went = m_task.place({here.middle + by * here.ahead, here.ahead}, 0, next);
+        constexpr double kLeastWidth = 1e-4;  // of the radius
+        const auto sense = [](const BallContact& contact) {
+            return dot(cross(contact.feet[0].normal, contact.feet[1].normal), contact.ahead);
+        };
+        if (went == BallStep::End || next.width() < kLeastWidth * next.radius ||
+            sense(here) * sense(next) < 0)
+            return BallStep::End;
+        return went;
     }
 
     static double arcBetween(const BallContact& a, const BallContact& b) {

@@ -209,11 +209,15 @@ double FaceSide::beyond(int face, const double uv[2], const Foot& foot, const Ve
     const auto [u, v] = data.inDomain(uv);
     if (away >= kInside || !data.region || data.region->contains(u, v, 1e-9)) return away;
     // Along the trim that another fillet has left a foot is inside here and outside there.
-    constexpr double kAside = 0.005;
+    constexpr double kAside = 0.005, kAlong = 10 * kAside;
     Vector aside = cross(foot.normal, ahead);
     if (!aside.normalize()) return kTrimmed;
-    const auto [du, dv] = foot.along(kAside * aside);
-    const bool isAlong =
-        data.region->contains(u + du, v + dv, 1e-9) || data.region->contains(u - du, v - dv, 1e-9);
-    return isAlong ? away : kTrimmed;
+    const auto isInside = [&](const Vector& way) {
+        const auto [du, dv] = foot.along(way);
+        return data.region->contains(u + du, v + dv, 1e-9);
+    };
+    const auto isAlong = [&](const Vector& way) {
+        return isInside(way) && isInside(way + kAlong * ahead) && isInside(way - kAlong * ahead);
+    };
+    return isAlong(kAside * aside) || isAlong(-kAside * aside) ? away : kTrimmed;
 }
