@@ -8,8 +8,10 @@
 #include <functional>
 #include <numbers>
 
+#include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/faces/stitch.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -411,6 +413,48 @@ TEST_F(Rounds, TurnManyCorners) {
     uprights(cross, 20, R), rim(lifted(cross, 20), r);
     EXPECT_NEAR(run(), 20 * area - along(length, r) + around(r), 5);
     EXPECT_EQ(round->fillets.size(), 13u);
+}
+/// The ball rolls round the fillets of upright edges, though they end on bent faces. What these lack there are pieces of themselves.
+TEST_F(Rounds, GoRoundAWindowInABentPanel) {
+    constexpr double R[] = {300, 296}, bend = 0.3, width = 120, up[] = {0, 1, 0}, centre[] = {0, 0, 0}, r = 1,
+                     S = 6;
+    std::vector<ZqOwned<zq_spline>> rims[2];
+    for (const int inner : {0, 1}) {
+        const double start[] = {0, 0, R[inner]};
+        const ZqOwned<zq_spline> arc(zq_bs_carc_ang(centre, up, R[inner], start, -bend, bend));
+        Dag_node* const sheet = show(zq_srf_extr_bs(arc.get(), up, width, 0, 1));
+        const zq_surface& s = *DAG_get_zq_surface(sheet);
+        const double u[] = {std::lerp(s.u.start(), s.u.end(), 2. / 9),
+                            std::lerp(s.u.start(), s.u.end(), 7. / 9)};
+        const double corners[][2] = {{u[0], 0.25}, {u[1], 0.25}, {u[1], 0.75}, {u[0], 0.75}};
+        for (int i = 0; i < 4; ++i) {
+            zq_spline* const line = zq_bs_line_2pt(corners[i], corners[(i + 1) % 4], 2);
+            const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(line, &s, 1e-5));
+            rims[inner].emplace_back(zq_bs_copy(drawn->first));
+            DAG_create_curve_on_surface(sheet, line);
+        }
+        const std::pair<double, double> stays{s.u.start(), 0};
+        ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Keep, {&stays, 1}));
+        for (int side = 0; side < 4; ++side) rims[inner].emplace_back(zq_bs_srf_e(&s, side));
+    }
+    for (int i = 0; i < 8; ++i) {
+        const zq_spline &outer = *rims[0][i], &inner = *rims[1][i];
+        show(zq_srf_rule(&outer, &inner, 0, 1));
+        if (i >= 4) continue;  // around the panel
+        edge(zq_bs_copy(&outer), r), edge(zq_bs_copy(&inner), r);
+        Place from, to;
+        zq_eval_bs_0(outer.start(), &outer, from.data()), zq_eval_bs_0(inner.start(), &inner, to.data());
+        edge(from, to, S);
+    }
+    Place corner;
+    zq_eval_bs_0(rims[0][0]->start(), rims[0][0].get(), corner.data());
+    const double opens = 2 * std::atan2(std::abs(corner[0]), corner[2]),
+                 area = (R[0] * R[0] - R[1] * R[1]) / 2,
+                 length = 2 * opens * (R[0] + R[1]) + 2 * width - 8 * S * (2 - pi / 2);
+    EXPECT_NEAR(run(),
+                area * (2 * bend * width - opens * width / 2) + 16 * S * S * (1 - pi / 4) - along(length, r),
+                5);
+    EXPECT_EQ(round->fillets.size(), 6u);
 }
 /// The foot of a rib with sharp edges: fillets go on beyond its narrow ends, and meet there.
 TEST_F(Rounds, MeetBeyondNarrowWalls) {

@@ -61,6 +61,10 @@ class Rounding {
     };
     void roll(size_t run);
     bool rollAlong(const RoundRun& run, double runsOn = 0);
+    /// One of its faces goes on beyond an end, as where they end on a bent one.
+    bool endsEarly(const SurfaceFillet& fillet) const;
+    /// The edge's fillet anew, beyond the ends of both faces. False, with the one before, where there is none.
+    bool rollFurther(int edge);
     bool rollOn(const Ground& ground, const RoundRun& run, double runsOn);
     /// Faces above inner edges lack what the fillets there add to them: with `isWhole` all of their surfaces count.
     Ground groundOf(const RoundRun& run, bool isWhole) const;
@@ -139,7 +143,9 @@ class Rounding {
     void closeNotch(const zq_face& face, const FilletContact& contact, double from, double to);
     /// Between a line and the corner of a face that it passes.
     void addPatch(const zq_face& face, const zq_spline& line, const qxLinear::Point& corner);
-    void addPatch(zq_surface* patch);
+    /// What the face lacks between the line and two others that meet in the corner: where it is bent, a piece of its own surface.
+    void addPatch(const zq_face& face, const zq_spline& line, const zq_spline& after, const zq_spline& before,
+                  const qxLinear::Point& corner);
     /// Parameters of the face's place next to a point. Nothing for one that is farther away than the reach, or outside.
     std::optional<std::array<double, 2>> placeOn(const zq_face& face, const qxLinear::Point& point) const;
 
