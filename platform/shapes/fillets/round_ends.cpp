@@ -169,8 +169,7 @@ void Rounding::findCaps(size_t number) {
         // Beside the face, what counts is how that goes on.
         isFlush &= std::abs(dot(middle - Point(P), Vector(N))) < m_options.gap;
     }
-    const bool isFree = !m_ends[number].start && !m_ends[number].end && !m_extends[number] &&
-                        std::ranges::count(m_lead, static_cast<int>(number)) == 1;
+    const bool isFree = !m_ends[number].start && !m_ends[number].end && !m_extends[number];
     if (isFlush || !isFree) return;
     m_extends[number] = rollFurther(static_cast<int>(number));
 }

@@ -255,11 +255,29 @@ bool Rounding::endsEarly(const SurfaceFillet& fillet) const {
 }
 
 bool Rounding::rollFurther(int edge) {
+    const auto isLed = [&](const RoundRun& run) {
+        return run.steps[0].edge == edge && m_lead[run.steps.back().edge] == edge;
+    };
+    const auto found = std::ranges::find_if(m_runs, isLed);
+    const RoundRun run = found != m_runs.end() ? *found : RoundRun{{{edge, false, -1, {}}}, false};
+    const size_t linesBefore = m_endLines.size();
     SurfaceFillet before = std::move(filletOf(edge));
-    if (rollAlong({{{edge, false, -1, {}}}, false}, 2 * m_tasks[edge].radius)) return true;
-    filletOf(edge) = std::move(before);
-    m_rounds.edges[edge].status = RoundStatus::Done;
-    return false;
+    if (!rollAlong(run, 2 * m_tasks[edge].radius)) {
+        filletOf(edge) = std::move(before);
+        m_rounds.edges[edge].status = RoundStatus::Done;
+        return false;
+    }
+    std::vector<EndLine> lines;  // each of those round which it rolls ends on one
+    for (size_t i = 0; i < m_endLines.size(); ++i) {
+        const auto isNewer = [&](const EndLine& line) {
+            return line.edge == m_endLines[i].edge && line.atStart == m_endLines[i].atStart;
+        };
+        if (i >= linesBefore ||
+            std::none_of(m_endLines.begin() + linesBefore, m_endLines.end(), isNewer))
+            lines.push_back(std::move(m_endLines[i]));
+    }
+    m_endLines = std::move(lines);
+    return true;
 }
 
 bool Rounding::rollAlong(const RoundRun& run, double runsOn) {
