@@ -66,13 +66,24 @@ class Roll {
             BallContact next = here;
             const BallStep went = rollOn(here, step, next);
             const double turn = dot(next.ahead, here.ahead), moved = distance(next.middle, here.middle);
+            if(getenv("DBG")) fprintf(stderr,"   %d way %g step %g went %d faces %d %d -> %d %d uv %g %g turn %g moved %g\n",direction,way,step,int(went),here.faces[0],here.faces[1],next.faces[0],next.faces[1],next.uv[1][0],next.uv[1][1],turn,moved);
             constexpr double kRough = 0.995, kSmooth = 0.9988;  // cosines: 0.1 and 0.05 rad
             const bool isRough = went != BallStep::End && (turn < kRough || moved > 1.3 * step);
             if (isRough) {
                 step /= 2;
                 continue;
             }
-            const double border = went == BallStep::Over ? whereFacesEnd(here, step) : 0;
+            // Who may run on beyond the last face still has to pass on to others, which lie nearest at the border.
+            const bool runsOn = went == BallStep::On && m_task.isInside(here) && !m_task.isInside(next);
+            const double border = went == BallStep::Over || runsOn ? whereFacesEnd(here, step) : 0;
+            if (runsOn && step != toBorder) {
+                const double beyond = border + 1e-5 * size;
+                BallContact there = here;
+                if (beyond < step && rollOn(here, beyond, there) == BallStep::Over) {
+                    step = toBorder = beyond;
+                    continue;
+                }
+            }
             // A stop at the border tells what lies before it from what lies behind, as a wall from a round.
             constexpr double kStraight = 0.99999;
             if (went == BallStep::Over && step != toBorder &&
