@@ -391,6 +391,18 @@ TEST_F(Rounds, RunRoundARod) {
     EXPECT_NEAR(run(), pi * 5000 - along(20 * pi, 3) + around(3), 2);
     EXPECT_EQ(round->fillets.size(), 5u);
 }
+/// Three edges of a corner whose faces don't end square: one fillet rolls round the wide one, and on to where both others end.
+TEST_F(Rounds, RollOnToSlantedEnds) {
+    const Outline foot{{0, 0, 0}, {80, 0, 0}, {50, 60, 0}};
+    for (const std::array<double, 3>& radii : {std::array<double, 3>{2, 2, 5}, {5, 2, 2}, {2, 9, 2}}) {
+        faces.clear(), edges.clear();
+        prism(foot, 40);
+        edge({0, 0, 40}, {80, 0, 40}, radii[0]), edge({0, 0, 40}, {50, 60, 40}, radii[1]);
+        edge(foot[0], {0, 0, 40}, radii[2]);
+        EXPECT_GT(run(), 90000);
+        EXPECT_EQ(round->fillets.size(), 2u);
+    }
+}
 /// Drafted walls: fillets of upright edges are cut along lines that no section follows, from both ends and near each other.
 TEST_F(Rounds, CutShortUprightsOfDraftedWalls) {
     const double h = 10, in = h * std::tan(3 * pi / 180), r = 4.5, R = 10;

@@ -66,9 +66,12 @@ class Roll {
             BallContact next = here;
             const BallStep went = rollOn(here, step, next);
             const double turn = dot(next.ahead, here.ahead), moved = distance(next.middle, here.middle);
-            if(getenv("DBG")) fprintf(stderr,"   %d way %g step %g went %d faces %d %d -> %d %d uv %g %g turn %g moved %g\n",direction,way,step,int(went),here.faces[0],here.faces[1],next.faces[0],next.faces[1],next.uv[1][0],next.uv[1][1],turn,moved);
             constexpr double kRough = 0.995, kSmooth = 0.9988;  // cosines: 0.1 and 0.05 rad
-            const bool isRough = went != BallStep::End && (turn < kRough || moved > 1.3 * step);
+            // Where a foot passes from a round to a flat face, or back, its speed leaps, and the way turns at once.
+            constexpr double kKink = 0.8, kAtBorder = 1e-3;
+            const bool mayTurn = went == BallStep::Over && step < kAtBorder * size;
+            const bool isRough =
+                went != BallStep::End && (turn < (mayTurn ? kKink : kRough) || moved > 1.3 * step);
             if (isRough) {
                 step /= 2;
                 continue;

@@ -272,8 +272,7 @@ bool Rounding::rollFurther(int edge) {
         const auto isNewer = [&](const EndLine& line) {
             return line.edge == m_endLines[i].edge && line.atStart == m_endLines[i].atStart;
         };
-        if (i >= linesBefore ||
-            std::none_of(m_endLines.begin() + linesBefore, m_endLines.end(), isNewer))
+        if (i >= linesBefore || std::none_of(m_endLines.begin() + linesBefore, m_endLines.end(), isNewer))
             lines.push_back(std::move(m_endLines[i]));
     }
     m_endLines = std::move(lines);
