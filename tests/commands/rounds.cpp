@@ -391,6 +391,16 @@ TEST_F(Rounds, RunRoundARod) {
     EXPECT_NEAR(run(), pi * 5000 - along(20 * pi, 3) + around(3), 2);
     EXPECT_EQ(round->fillets.size(), 5u);
 }
+/// A wall that falls from 30 to 5: a larger round would leave it on the way.
+TEST_F(Rounds, StayOnTheirFacesToTheEnd) {
+    const Outline foot = rectangle(0, 0, 60, 40, 0), top{{0, 0, 30}, {60, 0, 5}, {60, 40, 5}, {0, 40, 30}};
+    face({foot}), face({top});
+    for (size_t i = 0; i < 4; ++i) face({{foot[i], foot[(i + 1) % 4], top[(i + 1) % 4], top[i]}});
+    edge(foot[0], foot[1], 10), edge(foot[2], foot[3], 4);
+    EXPECT_NEAR(run(Round::HasNoRoom), 42000 - along(60, 4), 2);
+    setRadius(4);
+    EXPECT_NEAR(volume(), 42000 - 2 * along(60, 4), 2);
+}
 /// Three edges of a corner whose faces don't end square: one fillet rolls round the wide one, and on to where both others end.
 TEST_F(Rounds, RollOnToSlantedEnds) {
     const Outline foot{{0, 0, 0}, {80, 0, 0}, {50, 60, 0}};

@@ -300,12 +300,9 @@ bool isOn(const BallPath& path, const BallContact& contact) {
     return false;
 }
 
-void addPaths(const BallTask& task, const BallContact& start, std::vector<BallPath>& rolled,
-              std::vector<BallPath>& paths) {
+void addPaths(const BallTask& task, const BallTask& even, const BallContact& start,
+              std::vector<BallPath>& rolled, std::vector<BallPath>& paths) {
     if (std::ranges::any_of(rolled, [&](const BallPath& path) { return isOn(path, start); })) return;
-    // A law runs along the path, which is known only then: first with the size in its middle.
-    const double size = task.sizeAt(0.5);
-    const BallTask even = task.ofSize(task.radius * size, task.width * size);
     BallPath path = Roll(even, start).run();
     if (path.stops.size() < 2) return;
     rolled.push_back(path);
@@ -315,6 +312,21 @@ void addPaths(const BallTask& task, const BallContact& start, std::vector<BallPa
     }
     for (BallPath& part : Followed(task, std::make_shared<BallPath>(std::move(path))).run())
         paths.push_back(std::move(part));
+}
+
+/// A law runs along the path, which is known only when a ball has rolled: one of the size in its middle, or of half that and so on where it
+/// has no room.
+template <class Starts>
+std::vector<BallPath> pathsFrom(const BallTask& task, const Starts& startsOf) {
+    std::vector<BallPath> rolled, paths;
+    if (!(task.radius > 0) || !std::isfinite(task.radius)) return paths;
+    constexpr int kMostTries = 6;
+    double size = task.sizeAt(0.5);
+    for (int i = 0; i < (task.law ? kMostTries : 1) && rolled.empty(); ++i, size /= 2) {
+        const BallTask even = task.ofSize(task.radius * size, task.width * size);
+        for (const BallContact& start : startsOf(even)) addPaths(task, even, start, rolled, paths);
+    }
+    return paths;
 }
 
 }  // namespace
@@ -375,14 +387,12 @@ bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact)
 }
 
 std::vector<BallPath> MS_ball_paths(const BallTask& task) {
-    std::vector<BallPath> rolled, paths;
-    if (!(task.radius > 0) || !std::isfinite(task.radius)) return paths;
-    for (const BallContact& start : MS_find_balls(task)) addPaths(task, start, rolled, paths);
-    return paths;
+    return pathsFrom(task, [](const BallTask& even) { return MS_find_balls(even); });
 }
 
 std::vector<BallPath> MS_ball_paths_from(const BallTask& task, const Point& start) {
-    std::vector<BallPath> rolled, paths;
-    if (const auto contact = MS_ball_near(task, start)) addPaths(task, *contact, rolled, paths);
-    return paths;
+    return pathsFrom(task, [&](const BallTask& even) {
+        const auto contact = MS_ball_near(even, start);
+        return contact ? std::vector{*contact} : std::vector<BallContact>();
+    });
 }

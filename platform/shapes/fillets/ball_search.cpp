@@ -36,7 +36,7 @@ zq_mmbox centresOn(const FaceSide& side, int face, double radius) {
 /// Over each face of the first side, the height of P + r n above the second one, less r: its zero lines are contact lines.
 class ContactSearch {
  public:
-    explicit ContactSearch(const BallTask& task) : m_task(task), m_radius(task.radius * task.sizeAt(0.5)) {}
+    explicit ContactSearch(const BallTask& task) : m_task(task), m_radius(task.radius) {}
 
     /// One ball for every stretch where they touch both sides; of some there may be several.
     std::vector<BallContact> run() {
@@ -175,7 +175,7 @@ std::optional<BallContact> MS_ball_near(const BallTask& task, const Point& start
     }
     const Vector &a = contact.feet[0].normal, &b = contact.feet[1].normal;
     Vector ahead = cross(a, b);
-    const double size = task.radius * task.sizeAt(0.5), open = 1 + dot(a, b);
+    const double size = task.radius, open = 1 + dot(a, b);
     if (!(size > 0) || !(open > 1e-6) || !ahead.normalize()) return std::nullopt;
     // The ball between the tangent planes, and its feet there.
     const Point centre = start + size / open * (a + b);

@@ -307,13 +307,32 @@ void Rounding::vanish(size_t number, FilletEnd start, FilletEnd end) {
     fillet = {};
 }
 
+bool Rounding::reachesCaps(size_t number) const {
+    const SurfaceFillet& fillet = m_rounds.edges[number].fillet;
+    return std::ranges::all_of(m_caps[number], [&](const Cap& cap) {
+        return std::ranges::all_of(fillet.contacts, [&](const std::vector<FilletContact>& contacts) {
+            if (contacts.empty()) return true;
+            const FilletContact& contact = cap.atStart ? contacts.front() : contacts.back();
+            double uv[3], P[3], Q[3], normal[3], there[2];
+            // Beside the cap what counts is how that goes on.
+            return zq_eval_bs_0(cap.atStart ? contact.line->start() : contact.line->end(), contact.line.get(),
+                                uv) != 0 ||
+                   zq_eval2_0(uv[0], uv[1], contact.surface, P) != 0 ||
+                   zq_cls_pt_srf(cap.face->surface, P, there) != 1 ||
+                   zq_eval2_0normal(there[0], there[1], cap.face->surface, Q, normal) != 0 ||
+                   std::abs(dot(Point(P) - Point(Q), Vector(normal))) < reach();
+        });
+    });
+}
+
 bool Rounding::cut(size_t number) {
     Rounds::Edge& edge = m_rounds.edges[number];
     Ends& ends = m_ends[number];
     if (edge.fillet.surface && m_extends[number])
         for (const Cap& cap : m_caps[number])
             (cap.atStart ? ends.start : ends.end) = MS_end_on(edge.fillet, cap.atStart, *cap.face->surface);
-    if (!edge.fillet.surface || (!ends.start && !ends.end && !m_extends[number])) return true;
+    if (!edge.fillet.surface) return true;
+    if (!ends.start && !ends.end && !m_extends[number]) return reachesCaps(number);
     const zq_surface& whole = *edge.fillet.surface;
     double from = whole.v.start(), to = whole.v.end();
     if (m_extends[number])  // the other end is where it would be without
@@ -333,7 +352,7 @@ bool Rounding::cut(size_t number) {
     for (const int side : {0, 1})
         if (std::abs(left[side]) < m_options.gap)
             start.at[side] = end.at[side] = std::midpoint(start.at[side], end.at[side]);
-    return MS_cut_fillet(edge.fillet, start, end, m_options);
+    return MS_cut_fillet(edge.fillet, start, end, m_options) && reachesCaps(number);
 }
 
 void Rounding::fill(Rounds::Corner& corner) const {

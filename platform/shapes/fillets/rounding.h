@@ -107,8 +107,10 @@ class Rounding {
     void extendIntoCorners();
     bool shareAFace(int a, int b) const;
     void join(Rounds::Corner& corner);
-    /// False where both corners take more than there is.
+    /// False where corners take more than there is, or a face ends before.
     bool cut(size_t edge);
+    /// False where a face is too narrow for the fillet's line on it, which leaves it before the end.
+    bool reachesCaps(size_t edge) const;
     /// How long the fillet is between two lines, on both sides. Below 0 where they have passed each other.
     std::array<double, 2> leftBetween(size_t edge, const FilletEnd& start, const FilletEnd& end) const;
     /// Nothing is left of a fillet between two corners, which touch there.

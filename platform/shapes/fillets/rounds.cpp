@@ -302,7 +302,7 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
         return fillet.surface->v.end() - fillet.surface->v.start();
     };
     const auto longest = std::ranges::max_element(fillets, {}, length);
-    if (longest == fillets.end()) {
+    if (longest == fillets.end() || !longest->isWhole) {
         if (run.steps.size() == 1) edge.status = RoundStatus::HasNoRoom;
         return false;
     }
