@@ -1,5 +1,5 @@
 // A point on a curve, by its parameter there. It tells what the curve is like at that place, in the world, and stays there when
-// the curve is moved, bent or turned round.
+// the curve is moved, bent or turned round. Where the curve gets too short for it, it is at the end until that is undone.
 //
 // Queries answer kInvalidWrapper when the point is gone, and kFailure where the curve has no answer.
 #pragma once

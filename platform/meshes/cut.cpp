@@ -5,11 +5,14 @@
 #include <limits>
 #include <map>
 #include <numeric>
+#include <optional>
 #include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "base/groups.h"
+#include "meshes/cut_lines.h"
+#include "meshes/slivers.h"
 #include "nurbs/numbers/triangulation.h"
 
 namespace qxGeom {
@@ -20,21 +23,6 @@ using qxLinear::Point;
 using qxLinear::Vector;
 using Weights = std::array<double, 3>;
 
-uint64_t sideKey(int32_t a, int32_t b) {
-    if (a > b) std::swap(a, b);
-    return uint64_t(uint32_t(a)) << 32 | uint32_t(b);
-}
-
-/// A place of a line: on a corner of the mesh, on a side, or inside a triangle.
-struct Node {
-    enum Kind { Corner, Side, Inside } kind;
-    int32_t a, b;          ///< the corner twice, the side's lower and higher end, or the triangle
-    double share = 0;      ///< from a to b
-    Weights weights = {};  ///< in the triangle
-    Point at;
-    int32_t vertex = -1;
-};
-
 /// Closer together, vertices are one place: see MeshPlaces. What a cut adds is rounded to floats besides.
 double leastGapOf(const CompactMesh& mesh) {
     constexpr double kRoundings = 6;
@@ -44,159 +32,46 @@ double leastGapOf(const CompactMesh& mesh) {
     return kRoundings * std::numeric_limits<float>::epsilon() * largest;
 }
 
+CutDistances distancesFor(const CompactMesh& mesh, double tolerance, double leastWidth) {
+    const double gap = std::max(tolerance / 4, leastGapOf(mesh)), near = std::max(tolerance, gap);
+    return {gap, near, std::max(leastWidth, near)};
+}
+
 class Cutter {
  public:
-    Cutter(const CompactMesh& mesh, const MeshPlaces& places, double tolerance, double leastWidth)
+    Cutter(const CompactMesh& mesh, const MeshPlaces& places, const CutDistances& near)
         : m_mesh(mesh),
           m_places(places),
           m_joined(meshJoined(mesh, m_places)),
-          m_around(m_joined),
-          m_leastGap(std::max(tolerance / 4, leastGapOf(mesh))),
-          m_tolerance(std::max(tolerance, m_leastGap)),
-          m_leastWidth(std::max(leastWidth, m_tolerance)) {
+          m_near(near),
+          m_lines(m_joined, near) {
         m_sources.resize(mesh.triangles.size());
         std::iota(m_sources.begin(), m_sources.end(), 0);
     }
 
     MeshCut run(std::span<const MeshLine> lines) {
-        for (const MeshLine& line : lines) lay(line);
-        std::map<int32_t, Touched> touched = std::move(m_touched);
-        for (auto& [side, nodes] : m_onSides) {
-            std::ranges::sort(nodes, {}, [&](int32_t node) { return m_nodes[node].share; });
-            const Node& node = m_nodes[nodes[0]];
-            for (const int32_t triangle : m_around.around(node.a))
-                if (hasCorner(triangle, node.b)) touched[triangle];
-        }
-        for (auto& [triangle, what] : touched) divide(triangle, what);
-        for (const auto& [from, to] : m_alongSides) cutSide(from, to);
+        for (const MeshLine& line : lines) m_lines.lay(line);
+        m_lines.finish();
+        for (auto& [triangle, what] : m_lines.touched) divide(triangle, what);
+        for (const auto& [from, to] : m_lines.alongSides) cutSide(from, to);
+        closeSlivers(m_joined, m_sources, m_cutSides, int32_t(m_mesh.vertices.size()), m_near.gap);
         part();
         MeshCut cut;
         findPieces(cut);
-        cut.gaps = m_gaps;
+        cut.gaps = m_lines.gaps;
         cut.mesh = withLooks();
         return cut;
     }
 
  private:
-    using Line = std::pair<int32_t, int32_t>;
-    struct Touched {
-        std::vector<int32_t> inside;
-        std::vector<Line> lines;
-    };
+    using Line = CutLines::Piece;
 
     Point placeOf(int32_t vertex) const { return Point(m_joined.vertices[vertex].data()); }
-    bool hasCorner(int32_t triangle, int32_t vertex) const {
-        const Triangle& t = m_joined.triangles[triangle];
-        return t[0] == vertex || t[1] == vertex || t[2] == vertex;
-    }
-    bool liesOn(const Node& node, int32_t triangle) const {
-        if (node.kind == Node::Inside) return node.a == triangle;
-        return hasCorner(triangle, node.a) && hasCorner(triangle, node.b);
-    }
-
-    // ---- Lines become nodes, and pieces of lines in triangles
-
-    int32_t add(const Node& node, std::vector<int32_t>& near) {
-        for (const int32_t known : near)
-            if (node.kind == Node::Corner || distance(m_nodes[known].at, node.at) <= m_leastGap) return known;
-        near.push_back(int32_t(m_nodes.size()));
-        m_nodes.push_back(node);
-        return near.back();
-    }
-
-    Node nodeAt(const MeshCoordinate& place) const {
-        const Triangle& t = m_joined.triangles[place.triangle];
-        const Point at(place.point);
-        Node node{Node::Inside, place.triangle, -1, 0, {}, at};
-        std::ranges::copy(place.weights, node.weights.begin());
-        double nearest = m_tolerance;
-        for (const int32_t corner : t)
-            if (const double away = distance(placeOf(corner), at); away <= nearest) {
-                nearest = away;
-                node = {Node::Corner, corner, corner, 0, {}, placeOf(corner), corner};
-            }
-        if (node.kind == Node::Corner) return node;
-        for (int k = 0; k < 3; ++k) {
-            const auto [a, b] = std::minmax({t[k], t[(k + 1) % 3]});
-            const Vector side = placeOf(b) - placeOf(a);
-            if (!(side.length2() > 0)) continue;
-            const double share = std::clamp(dot(at - placeOf(a), side) / side.length2(), 0.0, 1.0);
-            const Point foot = placeOf(a) + side * share;
-            if (const double away = distance(foot, at); away <= nearest) {
-                nearest = away;
-                node = {Node::Side, a, b, share, {}, foot};
-            }
-        }
-        return node;
-    }
-    int32_t add(const Node& node) {
-        if (node.kind == Node::Corner) return add(node, m_onCorners[node.a]);
-        if (node.kind == Node::Side) return add(node, m_onSides[sideKey(node.a, node.b)]);
-        return add(node, m_touched[node.a].inside);
-    }
-
-    /// Where a line passes a corner that narrow triangles meet in, it has a place on each of their sides, all next to each other. It
-    /// goes through the corner.
-    void passCorners(std::vector<Node>& nodes) const {
-        const std::vector<Node> given = nodes;
-        for (size_t i = 1; i < given.size(); ++i) {
-            const Node &a = given[i - 1], &b = given[i];
-            if (a.kind != Node::Side || b.kind != Node::Side || distance(a.at, b.at) > m_leastGap) continue;
-            const int32_t corner = a.a == b.a || a.a == b.b ? a.a : a.b == b.a || a.b == b.b ? a.b : -1;
-            const bool isOneSide = a.a == b.a && a.b == b.b;
-            if (corner < 0 || isOneSide || distance(placeOf(corner), a.at) > m_leastWidth / 2) continue;
-            nodes[i - 1] = nodes[i] = {Node::Corner, corner, corner, 0, {}, placeOf(corner), corner};
-        }
-    }
-
-    /// A triangle that two nodes lie on, or -1.
-    int32_t triangleUnder(const Node& a, const Node& b) const {
-        if (a.kind == Node::Inside) return liesOn(b, a.a) ? a.a : -1;
-        for (const int32_t triangle : m_around.around(a.a))
-            if (liesOn(a, triangle) && liesOn(b, triangle)) return triangle;
-        return -1;
-    }
-
-    void lay(const MeshLine& line) {
-        std::vector<Node> nodes;
-        for (const MeshCoordinate& place : line)
-            if (place.triangle >= 0 && place.triangle < int32_t(m_joined.triangles.size()))
-                nodes.push_back(nodeAt(place));
-        passCorners(nodes);
-        int32_t last = -1;
-        for (const Node& each : nodes) {
-            const int32_t node = add(each);
-            if (last >= 0 && node != last) connect(last, node);
-            last = node;
-        }
-    }
-
-    void connect(int32_t from, int32_t to) {
-        const Node &a = m_nodes[from], &b = m_nodes[to];
-        const int32_t triangle = triangleUnder(a, b);
-        if (triangle < 0) {
-            ++m_gaps;
-            return;
-        }
-        if (a.kind != Node::Inside && b.kind != Node::Inside) {
-            const Triangle& t = m_joined.triangles[triangle];
-            for (int k = 0; k < 3; ++k) {
-                const auto isOnSide = [&](const Node& node) {
-                    const int32_t c = t[k], d = t[(k + 1) % 3];
-                    return (node.a == c || node.a == d) && (node.b == c || node.b == d);
-                };
-                if (!isOnSide(a) || !isOnSide(b)) continue;
-                m_alongSides.emplace_back(from, to);
-                return;
-            }
-        }
-        m_touched[triangle].lines.emplace_back(from, to);
-    }
 
     // ---- Triangles fall into smaller ones
 
     int32_t vertexOf(int32_t number) {
-        Node& node = m_nodes[number];
+        CutNode& node = m_lines.nodes[number];
         if (node.vertex < 0) {
             node.vertex = int32_t(m_joined.vertices.size());
             m_joined.vertices.push_back({float(node.at[0]), float(node.at[1]), float(node.at[2])});
@@ -205,17 +80,17 @@ class Cutter {
         return node.vertex;
     }
 
-    Weights weightsIn(const Triangle& t, const Node& node) const {
-        if (node.kind == Node::Inside) return node.weights;
+    Weights weightsIn(const Triangle& t, const CutNode& node) const {
+        if (node.kind == CutNode::Inside) return node.weights;
         Weights weights = {};
         for (int k = 0; k < 3; ++k) {
             if (t[k] == node.a) weights[k] = 1 - node.share;
-            if (t[k] == node.b && node.kind == Node::Side) weights[k] = node.share;
+            if (t[k] == node.b && node.kind == CutNode::Side) weights[k] = node.share;
         }
         return weights;
     }
 
-    void divide(int32_t triangle, Touched& touched) {
+    void divide(int32_t triangle, CutLines::Touched& touched) {
         using nurbs::Triangulation;
         const Triangle t = m_joined.triangles[triangle];
         // Its picture in the plane. One without much of an area is drawn with one.
@@ -246,7 +121,7 @@ class Cutter {
             return known[vertex] = point;
         };
         const auto addNode = [&](int32_t node) {
-            const Weights weights = weightsIn(t, m_nodes[node]);
+            const Weights weights = weightsIn(t, m_lines.nodes[node]);
             return addPoint(vertexOf(node), weights);
         };
 
@@ -259,7 +134,8 @@ class Cutter {
             const int32_t from = t[k], to = t[(k + 1) % 3];
             int last = known[from];
             const auto goOn = [&](int point) { net.fix(last, point, true), last = point; };
-            if (const auto it = m_onSides.find(sideKey(from, to)); it != m_onSides.end()) {
+            if (const auto it = m_lines.onSides.find(CutLines::sideKey(from, to));
+                it != m_lines.onSides.end()) {
                 std::vector<int32_t> nodes = it->second;
                 if (from > to) std::ranges::reverse(nodes);
                 for (const int32_t node : nodes) goOn(addNode(node));
@@ -270,7 +146,7 @@ class Cutter {
         addCrossings(triangle, touched.lines, pictureOf);
         for (const auto& [from, to] : touched.lines) {
             const int a = addNode(from), b = addNode(to);
-            if (a != b && !net.fix(a, b, false)) ++m_gaps;
+            if (a != b && !net.fix(a, b, false)) ++m_lines.gaps;
         }
         net.markInside();
 
@@ -281,7 +157,7 @@ class Cutter {
                                       vertices[each.corner[2]]};
             for (int k = 0; k < 3; ++k)
                 if ((each.fixed >> k & 1) && !(each.border >> k & 1))
-                    m_cutSides.insert(sideKey(smaller[(k + 1) % 3], smaller[(k + 2) % 3]));
+                    m_cutSides.insert(CutLines::sideKey(smaller[(k + 1) % 3], smaller[(k + 2) % 3]));
             if (std::exchange(isFirst, false)) {
                 m_joined.triangles[triangle] = smaller;
             } else {
@@ -295,7 +171,7 @@ class Cutter {
     template <class PictureOf>
     void addCrossings(int32_t triangle, std::vector<Line>& lines, const PictureOf& pictureOf) {
         const Triangle t = m_joined.triangles[triangle];
-        const auto at = [&](int32_t node) { return pictureOf(weightsIn(t, m_nodes[node])); };
+        const auto at = [&](int32_t node) { return pictureOf(weightsIn(t, m_lines.nodes[node])); };
         const auto side = [](auto o, auto a, auto b) {
             return double(a.x - o.x) * (b.y - o.y) - double(a.y - o.y) * (b.x - o.x);
         };
@@ -308,17 +184,17 @@ class Cutter {
                 const double fromA = side(pc, pd, pa), fromB = side(pc, pd, pb);
                 if (!(fromA * fromB < 0 && side(pa, pb, pc) * side(pa, pb, pd) < 0)) continue;
                 const double share = fromA / (fromA - fromB);
-                const Weights wa = weightsIn(t, m_nodes[a]), wb = weightsIn(t, m_nodes[b]);
-                Node node{Node::Inside, triangle, -1, 0, {}, {}};
+                const Weights wa = weightsIn(t, m_lines.nodes[a]), wb = weightsIn(t, m_lines.nodes[b]);
+                CutNode node{CutNode::Inside, triangle, -1, 0, {}, {}};
                 for (int k = 0; k < 3; ++k) node.weights[k] = wa[k] + share * (wb[k] - wa[k]);
-                node.at = m_nodes[a].at + (m_nodes[b].at - m_nodes[a].at) * share;
+                node.at = m_lines.nodes[a].at + (m_lines.nodes[b].at - m_lines.nodes[a].at) * share;
                 // Next to an end it is that: else both would lie in one place.
                 int32_t number = -1;
                 for (const int32_t end : {a, b, c, d})
-                    if (distance(m_nodes[end].at, node.at) <= m_leastGap) number = end;
+                    if (distance(m_lines.nodes[end].at, node.at) <= m_near.gap) number = end;
                 if (number < 0) {
-                    number = int32_t(m_nodes.size());
-                    m_nodes.push_back(node);
+                    number = int32_t(m_lines.nodes.size());
+                    m_lines.nodes.push_back(node);
                 }
                 for (const auto& [line, from, to] : {std::tuple(i, a, b), std::tuple(j, c, d)}) {
                     if (number == from || number == to) continue;
@@ -330,21 +206,21 @@ class Cutter {
 
     /// The line runs along a side, from node to node.
     void cutSide(int32_t from, int32_t to) {
-        const Node &a = m_nodes[from], &b = m_nodes[to];
-        const Node& onSide = b.kind == Node::Side ? b : a;
-        const int32_t low = onSide.kind == Node::Side ? onSide.a : std::min(a.a, b.a),
-                      high = onSide.kind == Node::Side ? onSide.b : std::max(a.a, b.a);
-        const auto shareOf = [low](const Node& node) {
-            return node.kind == Node::Side ? node.share : node.a == low ? 0.0 : 1.0;
+        const CutNode &a = m_lines.nodes[from], &b = m_lines.nodes[to];
+        const CutNode& onSide = b.kind == CutNode::Side ? b : a;
+        const int32_t low = onSide.kind == CutNode::Side ? onSide.a : std::min(a.a, b.a),
+                      high = onSide.kind == CutNode::Side ? onSide.b : std::max(a.a, b.a);
+        const auto shareOf = [low](const CutNode& node) {
+            return node.kind == CutNode::Side ? node.share : node.a == low ? 0.0 : 1.0;
         };
         double first = shareOf(a), last = shareOf(b);
         int32_t vertex = vertexOf(from), end = vertexOf(to);
         if (first > last) std::swap(first, last), std::swap(vertex, end);
-        if (const auto it = m_onSides.find(sideKey(low, high)); it != m_onSides.end())
+        if (const auto it = m_lines.onSides.find(CutLines::sideKey(low, high)); it != m_lines.onSides.end())
             for (const int32_t node : it->second)
-                if (m_nodes[node].share > first && m_nodes[node].share < last)
-                    m_cutSides.insert(sideKey(vertex, vertexOf(node))), vertex = vertexOf(node);
-        m_cutSides.insert(sideKey(vertex, end));
+                if (m_lines.nodes[node].share > first && m_lines.nodes[node].share < last)
+                    m_cutSides.insert(CutLines::sideKey(vertex, vertexOf(node))), vertex = vertexOf(node);
+        m_cutSides.insert(CutLines::sideKey(vertex, end));
     }
 
     // ---- Both sides of the cut part
@@ -372,7 +248,7 @@ class Cutter {
             std::unordered_map<int32_t, int32_t> across;  // of a side, by its other end
             for (size_t i = first; i < last; ++i)
                 for (const int32_t other : m_joined.triangles[corners[i].triangle]) {
-                    if (other == vertex || m_cutSides.contains(sideKey(vertex, other))) continue;
+                    if (other == vertex || m_cutSides.contains(CutLines::sideKey(vertex, other))) continue;
                     const auto [known, isNew] = across.try_emplace(other, int32_t(i - first));
                     if (!isNew) groups.join(known->second, int32_t(i - first));
                 }
@@ -424,7 +300,7 @@ class Cutter {
         for (const Triangle& t : m_joined.triangles)
             for (int k = 0; k < 3; ++k) {
                 const int32_t from = m_origins[t[k]], to = m_origins[t[(k + 1) % 3]];
-                if (isCut[from] && isCut[to] && m_cutSides.contains(sideKey(from, to)))
+                if (isCut[from] && isCut[to] && m_cutSides.contains(CutLines::sideKey(from, to)))
                     sizes[groups.of(t[0])].cut += distance(placeOf(from), placeOf(to));
             }
         for (const Triangle& t : m_joined.triangles)
@@ -434,7 +310,7 @@ class Cutter {
                     2;
         std::unordered_set<int32_t> crumbs;
         for (const auto& [group, size] : sizes)
-            if (size.area <= m_leastWidth * size.cut) crumbs.insert(group);
+            if (size.area <= m_near.width * size.cut) crumbs.insert(group);
         if (crumbs.empty()) return;
         for (size_t i = 0; i < m_origins.size(); ++i) {
             const int32_t here = groups.of(int32_t(i)), there = groups.of(m_origins[i]);
@@ -456,33 +332,69 @@ class Cutter {
         std::ranges::copy(m_mesh.uvMin, result.uvMin);
         std::ranges::copy(m_mesh.uvMax, result.uvMax);
         std::map<std::array<int32_t, 3>, int32_t> made;  // by place, and the vertices between which it lies
+        std::vector<std::pair<size_t, int>> strays;  // corners that slivers have left beside their triangle
         for (size_t i = 0; i < m_joined.triangles.size(); ++i) {
-            const Triangle &source = m_mesh.triangles[m_sources[i]], places = m_places.corners(source);
+            const Triangle& source = m_mesh.triangles[m_sources[i]];
             Triangle& triangle = result.triangles.emplace_back();
             for (int k = 0; k < 3; ++k) {
-                const int32_t vertex = m_joined.triangles[i][k], origin = m_origins[vertex];
-                const auto corner = std::ranges::find(places, origin) - places.begin();
-                Weights weights = {};
-                std::array<int32_t, 3> key = {vertex, -1, -1};
-                if (corner < 3) {
-                    if (vertex == origin) {
-                        triangle[k] = source[corner];
-                        continue;
-                    }
-                    weights[corner] = 1;
-                    key[1] = source[corner];
-                } else {
-                    weights = weightsIn(places, m_nodes[m_nodeOf.at(origin)]);
-                    for (int c = 0, found = 1; c < 3 && found < 3; ++c)
-                        if (weights[c] != 0) key[found++] = source[c];
-                    if (key[1] > key[2]) std::swap(key[1], key[2]);
+                const int32_t vertex = m_joined.triangles[i][k];
+                const std::optional<Weights> weights = weightsIn(m_sources[i], m_origins[vertex]);
+                if (!weights) {
+                    strays.emplace_back(i, k);
+                    continue;
                 }
+                std::array<int32_t, 3> key = {vertex, -1, -1};
+                for (int c = 0, found = 1; c < 3 && found < 3; ++c)
+                    if ((*weights)[c] != 0) key[found++] = source[c];
+                if (vertex < int32_t(m_mesh.vertices.size())) {
+                    triangle[k] = key[1];
+                    continue;
+                }
+                if (key[1] > key[2]) std::swap(key[1], key[2]);
                 const auto [known, isNew] = made.try_emplace(key, int32_t(result.vertices.size()));
-                if (isNew) addVertex(result, m_joined.vertices[vertex], source, weights);
+                if (isNew) addVertex(result, m_joined.vertices[vertex], source, *weights);
                 triangle[k] = known->second;
             }
         }
+        // They look as they do in any triangle that knows.
+        for (const auto& [i, k] : strays) {
+            const int32_t vertex = m_joined.triangles[i][k];
+            const auto known = made.lower_bound({vertex, -1, -1});
+            int32_t& corner = result.triangles[i][k] = vertex;
+            if (known != made.end() && known->first[0] == vertex) {
+                corner = known->second;
+            } else if (vertex >= int32_t(m_mesh.vertices.size())) {
+                corner = made[{vertex, -1, -1}] = int32_t(result.vertices.size());
+                const Triangle& source = m_mesh.triangles[m_sources[i]];
+                addVertex(result, m_joined.vertices[vertex], source, weightsBeside(source, vertex));
+            }
+        }
         return result;
+    }
+    Weights weightsBeside(const Triangle& t, int32_t vertex) const {
+        const auto from = [&](const Float3& at) {
+            return Point(at.data()) - Point(m_mesh.vertices[t[0]].data());
+        };
+        const Vector second = from(m_mesh.vertices[t[1]]), third = from(m_mesh.vertices[t[2]]),
+                     away = from(m_joined.vertices[vertex]);
+        const TrianglePlace nearest = nearestOnTriangle(second.data(), third.data(), away.data());
+        return {nearest.weights[0], nearest.weights[1], nearest.weights[2]};
+    }
+    /// Of a triangle's corners, in a vertex that lies on it. Nothing for others.
+    std::optional<Weights> weightsIn(int32_t triangle, int32_t vertex) const {
+        const Triangle t = m_places.corners(m_mesh.triangles[triangle]);
+        if (const auto corner = std::ranges::find(t, vertex); corner != t.end()) {
+            Weights weights = {};
+            weights[corner - t.begin()] = 1;
+            return weights;
+        }
+        const auto found = m_nodeOf.find(vertex);
+        if (found == m_nodeOf.end()) return {};
+        const CutNode& node = m_lines.nodes[found->second];
+        const bool isOn = node.kind == CutNode::Inside
+                              ? node.a == triangle
+                              : std::ranges::count(t, node.a) && std::ranges::count(t, node.b);
+        return isOn ? std::optional(weightsIn(t, node)) : std::nullopt;
     }
     void addVertex(CompactMesh& result, const Float3& at, const Triangle& source,
                    const Weights& weights) const {
@@ -504,15 +416,8 @@ class Cutter {
     const CompactMesh& m_mesh;
     const MeshPlaces& m_places;
     CompactMesh m_joined;  ///< at first the mesh with one vertex for each place, then what it is cut into
-    const MeshAdjVertices m_around;
-    const double m_leastGap, m_tolerance, m_leastWidth;
-    int32_t m_gaps = 0;
-
-    std::vector<Node> m_nodes;
-    std::unordered_map<int32_t, std::vector<int32_t>> m_onCorners;
-    std::unordered_map<uint64_t, std::vector<int32_t>> m_onSides;
-    std::map<int32_t, Touched> m_touched;
-    std::vector<Line> m_alongSides;
+    const CutDistances m_near;
+    CutLines m_lines;
     std::unordered_set<uint64_t> m_cutSides;
     std::unordered_map<int32_t, int32_t> m_nodeOf;  ///< by vertex
     std::vector<int32_t> m_sources;                 ///< for each triangle of which one it was a part
@@ -523,7 +428,7 @@ class Cutter {
 
 MeshCut meshCut(const CompactMesh& mesh, const MeshPlaces& places, std::span<const MeshLine> lines,
                 double tolerance, double leastWidth) {
-    return Cutter(mesh, places, std::max(tolerance, 0.0), leastWidth).run(lines);
+    return Cutter(mesh, places, distancesFor(mesh, std::max(tolerance, 0.0), leastWidth)).run(lines);
 }
 
 void meshTogglePiece(const CompactMesh& mesh, const MeshPlaces& places, int32_t triangle,

@@ -225,6 +225,22 @@ class HalfEdgeMesh {
         return v;
     }
 
+    /// All faces run the other way round, from the same first corner. Half-edges stay in theirs, and start where they ended.
+    void turnRound() {
+        std::vector<int32_t> ends(size_t(edgeEnd()), kNone);
+        for (int32_t e = 0; e < edgeEnd(); ++e)
+            if (hasEdge(e)) ends[e] = to(e);
+        eachFace([&](int32_t f) { m_faces.edit(f).first = previous(firstEdge(f)); });
+        eachVertex([&](int32_t v) { m_vertices.edit(v).first = kNone; });
+        for (int32_t e = 0; e < edgeEnd(); ++e) {
+            if (!hasEdge(e)) continue;
+            HalfEdge& edge = m_edges.edit(e);
+            edge.from = ends[e];
+            std::swap(edge.next, edge.previous);
+            listAt(ends[e], e);
+        }
+    }
+
     /// The new numbers of old ones; kNone for what was gone.
     struct Numbers {
         std::vector<int32_t> vertices, edges, faces;

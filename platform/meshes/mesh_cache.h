@@ -3,8 +3,8 @@
 #pragma once
 #include <memory>
 
-#include "meshes/compact_mesh.h"
 #include "meshes/closest.h"
+#include "meshes/compact_mesh.h"
 #include "meshes/places.h"
 
 namespace qxGeom {

@@ -53,6 +53,25 @@ std::vector<Point> spaced(const zq_spline& curve, int steps, double byBending) {
 
 }  // namespace
 
+namespace {
+
+/// A closed one whose faces show their inner sides.
+bool isInsideOut(const SubdivControlCage& cage) {
+    const auto from = [&](int32_t e) { return cage.vertex(cage.from(e)) - cage.vertex(0); };
+    bool isClosed = true;
+    double volume = 0;
+    cage.eachFace([&](int32_t f) {
+        const Vector first = from(cage.firstEdge(f));
+        cage.eachSide(f, [&](int32_t e) {
+            isClosed &= cage.twin(e) != kNone;
+            volume += dot(first, cross(from(e), from(cage.next(e))));
+        });
+    });
+    return isClosed && volume < 0;
+}
+
+}  // namespace
+
 SubdivControlCage revolvedCage(const zq_spline& curve, const CageRevolve& how) {
     const double turn = std::clamp(how.to - how.from, -360.0, 360.0);
     const bool isRound = std::abs(turn) == 360, isRing = zq_q_bs_clsd(&curve) == 1;
@@ -94,32 +113,60 @@ SubdivControlCage revolvedCage(const zq_spline& curve, const CageRevolve& how) {
             if (turn < 0) std::ranges::reverse(corners);
             if (cage.addFace(corners) == kNone) return {};
         }
+    if (isInsideOut(cage)) cage.turnRound();
     std::vector<int32_t> all(places.size());
     std::iota(all.begin(), all.end(), 0);
     qxDGA::moveLimitPoints(cage, all, places);
     return cage;
 }
 
+bool placeCage(SubdivControlCage& cage, const qxLinear::AffineMatrix& matrix) {
+    cage.eachVertex([&](int32_t v) { cage.editVertex(v) = cage.vertex(v) * matrix; });
+    if (matrix.det3x3() >= 0) return false;
+    cage.turnRound();
+    // A half-edge starts where its twin did, and has its own face on the other side of the line.
+    const auto turned = [](CreaseShape shape) { return shape.first = -shape.first, shape; };
+    for (int32_t e = 0; e < cage.edgeEnd(); ++e) {
+        const int32_t twin = cage.hasEdge(e) ? cage.twin(e) : kNone;
+        if (twin < e || !(cage.edge(e).shape.isGiven || cage.edge(twin).shape.isGiven)) continue;
+        const CreaseShape shape = cage.edge(e).shape;
+        cage.editEdge(e).shape = turned(cage.edge(twin).shape);
+        cage.editEdge(twin).shape = turned(shape);
+    }
+    return true;
+}
+
 namespace {
 
-struct Middle {
-    Point place;
+/// What a vertex is drawn to.
+struct Surroundings {
+    Point middle;  ///< of its neighbours; on a border or a crease, of those along it
+    Vector along;  ///< that border or crease, of length 1; 0 inside
     bool isOnBorder = false;
+    bool stays = false;  ///< where several creases meet, and at the corners of a sheet
 };
-/// Of a vertex's neighbours; on a border of those along it.
-Middle middleAround(const SubdivControlCage& cage, int32_t v) {
-    std::vector<int32_t> all, alongBorder;
+Surroundings around(const SubdivControlCage& cage, int32_t v) {
+    Surroundings found;
+    std::vector<int32_t> all, onLine;
+    int faces = 0;
     cage.eachFrom(v, [&](int32_t e) {
         const int32_t before = cage.previous(e);
+        const bool endsHere = cage.twin(before) == kNone;
+        ++faces;
+        found.isOnBorder |= endsHere;
         all.push_back(cage.to(e));
-        if (cage.twin(e) == kNone) alongBorder.push_back(cage.to(e));
-        if (cage.twin(before) == kNone)
-            all.push_back(cage.from(before)), alongBorder.push_back(cage.from(before));
+        if (cage.twin(e) == kNone || cage.edge(e) > 0) onLine.push_back(cage.to(e));
+        if (endsHere) all.push_back(cage.from(before)), onLine.push_back(cage.from(before));
     });
-    const std::vector<int32_t>& those = alongBorder.empty() ? all : alongBorder;
+    found.stays = all.empty() || onLine.size() > 2 || (found.isOnBorder && faces == 1);
+    if (found.stays) return found;
+    const bool isOnLine = onLine.size() == 2;
+    if (isOnLine) found.along = cage.vertex(onLine[1]) - cage.vertex(onLine[0]);
+    found.along.normalize();
     Vector sum;
-    for (const int32_t neighbour : those) sum += Vector(cage.vertex(neighbour));
-    return {those.empty() ? cage.vertex(v) : Point(sum / double(those.size())), !alongBorder.empty()};
+    for (const int32_t neighbour : isOnLine ? onLine : all) sum += Vector(cage.vertex(neighbour));
+    found.middle = Point(sum / double(isOnLine ? 2 : all.size()));
+    return found;
 }
 
 Vector normalAt(const SubdivControlCage& cage, int32_t v) {
@@ -153,14 +200,19 @@ void moveAround(SubdivControlCage& cage, int32_t face, double amount, const Step
 }  // namespace
 
 void smoothCage(SubdivControlCage& cage, int32_t face, double amount) {
-    moveAround(cage, face, amount, [&](int32_t v) { return middleAround(cage, v).place - cage.vertex(v); });
+    moveAround(cage, face, amount, [&](int32_t v) {
+        const Surroundings its = around(cage, v);
+        return its.stays ? Vector() : its.middle - cage.vertex(v);
+    });
 }
 
 void relaxCage(SubdivControlCage& cage, int32_t face, double amount, bool movesBorders) {
     moveAround(cage, face, amount, [&](int32_t v) {
-        const Middle middle = middleAround(cage, v);
-        if (middle.isOnBorder && !movesBorders) return Vector();
-        const Vector step = middle.place - cage.vertex(v), normal = normalAt(cage, v);
+        const Surroundings its = around(cage, v);
+        if (its.stays || (its.isOnBorder && !movesBorders)) return Vector();
+        const Vector step = its.middle - cage.vertex(v);
+        if (its.along.length2() > 0) return its.along * dot(step, its.along);
+        const Vector normal = normalAt(cage, v);
         return step - normal * dot(step, normal);
     });
 }

@@ -1,4 +1,4 @@
-// Cages made from curves, and smoothed by hand.
+// Cages made from curves, moved, and smoothed by hand.
 #pragma once
 #include "base/linear/shapes.h"
 #include "modelling/cage.h"
@@ -14,13 +14,17 @@ struct CageRevolve {
     double byBending = 0.8;
 };
 /// The limit surface passes through the curve wherever it stops on its way round. Where the curve ends on the axis, it closes
-/// there. Empty for a curve that meets the axis elsewhere or isn't sound, and for no turn.
+/// there. A closed one has its outside outside, whichever way the curve runs. Empty for a curve that meets the axis elsewhere or isn't sound, and for no turn.
 SubdivControlCage revolvedCage(const zq_spline& curve, const CageRevolve& how);
 
-/// Vertices of the face, and less so those next to it, go towards the middle of their neighbours: by the whole way for 1. Those of
-/// a border stay on it.
+/// Its outside stays outside: of a mirror image all faces run the other way round. True for those.
+bool placeCage(SubdivControlCage& cage, const qxLinear::AffineMatrix& matrix);
+
+/// Vertices of the face, and less so those next to it, go towards the middle of their neighbours: by the whole way for 1. On borders and
+/// creases those along them count alone, and corners stay.
 void smoothCage(SubdivControlCage& cage, int32_t face, double amount);
-/// The same within the surface: faces become more alike, and its shape stays. Borders stay unless they may move along themselves.
+/// The same within the surface, and along creases: faces become more alike, and its shape stays. Borders stay unless they may move along
+/// themselves.
 void relaxCage(SubdivControlCage& cage, int32_t face, double amount, bool movesBorders);
 
 }  // namespace qxDGD

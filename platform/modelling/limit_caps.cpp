@@ -352,42 +352,64 @@ struct LimitCap::Maker {
                     solver.add(c);
                 }
     }
-    /// Where two sectors meet: R_v = b L_u - a L_v, and R_vv = b² L_uu - 2ab L_uv + a² L_vv + c L_u + d L_v. Every smooth surface over the
-    /// layout fulfils both.
+    /// One of the two sectors at an edge: how it runs along the edge, and away from it.
+    struct Side {
+        int sector;
+        bool isLeft;  ///< its own u runs along the edge, else its v
+    };
+    void addDerivative(Condition& to, Side side, double at, int along, int away, double weight) const {
+        if (side.isLeft)
+            addDerivative(to, side.sector, at, 0, along, away, weight);
+        else
+            addDerivative(to, side.sector, 0, at, away, along, weight);
+    }
+    Complex laidOut(Side side, double at, int along, int away) const {
+        return side.isLeft ? laidOut(side.sector, at, 0, along, away)
+                           : laidOut(side.sector, 0, at, away, along);
+    }
+    /// The other side T goes on from this one, S: T_v = b S_u - a S_v, and T_vv = b² S_uu - 2ab S_uv + a² S_vv + c S_u + d S_v, with u along
+    /// the edge. Every smooth surface over the layout fulfils both.
     template <class Solver>
-    void joinBefore(Solver& solver, int left) const {
-        const int right = (left + kind.count - 1) % kind.count;
-        const bool isCrease = kind.endsCrease && left == 0;
-        const auto places = samples({0, 0.25, 0.5, 0.75});
-        for (const double u : places) {
-            if (isCrease && u > 0) break;
-            const Complex lu = laidOut(left, u, 0, 1, 0), lv = laidOut(left, u, 0, 0, 1);
-            const auto shares = [&](Complex of) {
-                const double area = (std::conj(lu) * lv).imag();
-                return std::pair{(std::conj(of) * lv).imag() / area, (std::conj(lu) * of).imag() / area};
-            };
-            const auto [b, minusA] = shares(laidOut(right, 0, u, 1, 0));
-            const double a = -minusA;
-            Condition tangents(kind.count);
-            const double w1 = kTangents / double(places.size());
-            addDerivative(tangents, right, 0, u, 1, 0, w1);
-            addDerivative(tangents, left, u, 0, 1, 0, -w1 * b);
-            addDerivative(tangents, left, u, 0, 0, 1, w1 * a);
-            solver.add(tangents);
-            if (isCrease) break;
+    void goOn(Solver& solver, Side s, Side t, double at, double weight, bool isBent) const {
+        const Complex su = laidOut(s, at, 1, 0), sv = laidOut(s, at, 0, 1);
+        const auto shares = [&](Complex of) {
+            const double area = (std::conj(su) * sv).imag();
+            return std::pair{(std::conj(of) * sv).imag() / area, (std::conj(su) * of).imag() / area};
+        };
+        const auto [b, minusA] = shares(laidOut(t, at, 0, 1));
+        const double a = -minusA;
+        Condition tangents(kind.count);
+        const double w1 = kTangents * weight;
+        addDerivative(tangents, t, at, 0, 1, w1);
+        addDerivative(tangents, s, at, 1, 0, -w1 * b);
+        addDerivative(tangents, s, at, 0, 1, w1 * a);
+        solver.add(tangents);
+        if (!isBent) return;
 
-            const Complex bent = laidOut(right, 0, u, 2, 0) - b * b * laidOut(left, u, 0, 2, 0) +
-                                 2 * a * b * laidOut(left, u, 0, 1, 1) - a * a * laidOut(left, u, 0, 0, 2);
-            const auto [c, d] = shares(bent);
-            Condition curvature(kind.count);
-            const double w2 = kCurvature / double(places.size());
-            addDerivative(curvature, right, 0, u, 2, 0, w2);
-            addDerivative(curvature, left, u, 0, 2, 0, -w2 * b * b);
-            addDerivative(curvature, left, u, 0, 1, 1, 2 * w2 * a * b);
-            addDerivative(curvature, left, u, 0, 0, 2, -w2 * a * a);
-            addDerivative(curvature, left, u, 0, 1, 0, -w2 * c);
-            addDerivative(curvature, left, u, 0, 0, 1, -w2 * d);
-            solver.add(curvature);
+        const Complex bent = laidOut(t, at, 0, 2) - b * b * laidOut(s, at, 2, 0) +
+                             2 * a * b * laidOut(s, at, 1, 1) - a * a * laidOut(s, at, 0, 2);
+        const auto [c, d] = shares(bent);
+        Condition curvature(kind.count);
+        const double w2 = kCurvature * weight;
+        addDerivative(curvature, t, at, 0, 2, w2);
+        addDerivative(curvature, s, at, 2, 0, -w2 * b * b);
+        addDerivative(curvature, s, at, 1, 1, 2 * w2 * a * b);
+        addDerivative(curvature, s, at, 0, 2, -w2 * a * a);
+        addDerivative(curvature, s, at, 1, 0, -w2 * c);
+        addDerivative(curvature, s, at, 0, 1, -w2 * d);
+        solver.add(curvature);
+    }
+    /// Where two sectors meet. Each goes on from the other, or else mirror images of cages had other surfaces.
+    template <class Solver>
+    void joinBefore(Solver& solver, int sector) const {
+        const Side left{sector, true}, right{(sector + kind.count - 1) % kind.count, false};
+        const bool isCrease = kind.endsCrease && sector == 0;
+        const auto places = samples({0, 0.25, 0.5, 0.75});
+        const double weight = 1 / std::numbers::sqrt2 / double(places.size());
+        for (const double at : places) {
+            if (isCrease && at > 0) break;
+            goOn(solver, left, right, at, weight, !isCrease);
+            goOn(solver, right, left, at, weight, !isCrease);
         }
     }
     /// Place, first and second derivatives are those of one polynomial over the layout.

@@ -53,11 +53,22 @@ void DrivenPlaces::add(const std::vector<Point>& from, const std::vector<Point>&
 }
 
 void DrivenPlaces::addBeside(const std::vector<Point>& from, const std::vector<Point>& to, double distance,
-                             const qxLinear::AffineMatrix& turn) {
+                             const qxLinear::AffineMatrix& turn, const std::vector<Neighbour>& neighbours) {
     for (size_t i = 0; i < from.size(); ++i) {
         // On both sides, or space would be calmer on one of them; so every other place is enough.
         if (i % 2 != 0 && i + 1 < from.size()) continue;
         const Vector along = directionAt(from, i), now = directionAt(to, i);
+        const auto tellsOtherwise = [&](const Neighbour& other) {
+            constexpr double kAcross = 0.7, kOtherwise = 0.01;  // a cosine, and an angle
+            const Vector way = other.rest - from[i];
+            const double cosine = dot(way, along), way2 = way.length2();
+            if (way2 > other.reach * other.reach ||
+                cosine * cosine > kAcross * kAcross * along.length2() * way2)
+                return false;
+            const Vector off = other.goal - to[i] - turned(way * turn, along * turn, now);
+            return off.length2() > kOtherwise * kOtherwise * way2;
+        };
+        if (std::ranges::any_of(neighbours, tellsOtherwise)) continue;
         Vector x = along.length2() > 0 ? along.orthogonalVector() : Vector(1, 0, 0), y = cross(along, x);
         if (!y.normalize()) y = Vector(0, 1, 0);
         for (const Vector& side : {x, -x, y, -y}) {

@@ -1,9 +1,10 @@
 // An affine part, and a sum of c (r² + s²)^1.5 over a few of the places: always the one that is farthest off is taken up, until
 // all are near enough. Of the kernel what is affine is taken away by four places far apart (anchors), which makes its matrix
-// positive: one more place is one more column of its Cholesky factor.
+// positive: one more place is one more column of its Cholesky factor. The columns serve the next goals as far as these take up the
+// same places; no other trace of former goals is left.
 //
-// s keeps the sum smooth where there is nothing to follow. What goals with corners leave goes into a second sum with a fifth of
-// it, and then into one that has none.
+// s keeps the sum smooth where there is nothing to follow. It is well below the length over which moves change, or the sum would
+// swing between places. What goals with corners leave goes into a second sum with a fifth of it, and then into one that has none.
 //
 // Such sums grow without end where nothing holds them. Space that is to rest far away is held there on two shells, and what is left
 // of its moves fades out from the first one to the second.
@@ -16,6 +17,8 @@
 #include <utility>
 
 #include "base/finite.h"
+#include "base/os/tasks.h"
+#include "base/rounding.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -55,11 +58,11 @@ class KernelSum {
         m_betweenAnchors.resize(anchors, anchors);
         for (Eigen::Index i = 0; i < anchors; ++i) m_betweenAnchors.col(i) = m_fromAnchors.col(m_anchors[i]);
         const double own = std::pow(m_soft2, 1.5);
-        m_power = Eigen::VectorXd(m_rest.cols());
+        m_fullPower = Eigen::VectorXd(m_rest.cols());
         for (Eigen::Index i = 0; i < m_rest.cols(); ++i)
-            m_power[i] = own - 2 * m_shares.col(i).dot(m_fromAnchors.col(i)) +
-                         m_shares.col(i).dot(m_betweenAnchors * m_shares.col(i));
-        m_largestPower = m_power.maxCoeff();
+            m_fullPower[i] = own - 2 * m_shares.col(i).dot(m_fromAnchors.col(i)) +
+                             m_shares.col(i).dot(m_betweenAnchors * m_shares.col(i));
+        m_power = m_fullPower;
         constexpr Eigen::Index kFew = 64;
         m_columns.resize(m_rest.cols(), kFew);
     }
@@ -78,29 +81,22 @@ class KernelSum {
         for (Eigen::Index i = 0; i < anchors; ++i) m_atAnchors.row(i) = left.row(m_anchors[i]);
         left -= m_shares.transpose() * m_atAnchors;
 
-        // Those taken up for former goals first.
-        auto count = static_cast<Eigen::Index>(m_chosen.size());
-        Matrix steps(count, 3);
-        for (Eigen::Index i = 0; i < count; ++i) steps.row(i) = left.row(m_chosen[i]);
-        factor(count).solveInPlace(steps);
-        left -= m_columns.leftCols(count) * steps;
-
         // Goals that contradict each other are followed as far as that brings all of them nearer.
-        constexpr double kLeastPower = 1e-10;
-        constexpr Eigen::Index kMost = 2000;
+        const auto most =
+            static_cast<Eigen::Index>(std::sqrt(kMostWork / static_cast<double>(m_rest.cols())));
         double nearest = HUGE_VAL;
-        Eigen::Index best = count;
+        Eigen::Index count = 0, best = 0;
+        Matrix steps(0, 3);
         while (true) {
-            Eigen::Index farthest = 0;
-            const double off = std::sqrt(left.rowwise().squaredNorm().maxCoeff(&farthest));
+            const Eigen::VectorXd off2 = left.rowwise().squaredNorm();
+            const Eigen::Index place = firstOfLargest(off2);
+            const double off = std::sqrt(off2[place]);
             if (off < nearest) nearest = off, best = count;
-            if (off <= m_tolerance || count == kMost || !(m_power[farthest] > kLeastPower * m_largestPower))
-                break;
-            takeUp(farthest);
-            const Eigen::RowVector3d step = left.row(farthest) / m_columns(farthest, count);
+            if (off <= m_tolerance || count == most || !takeUp(place, count)) break;
+            const Eigen::RowVector3d step = left.row(place) / m_columns(place, count);
             left.noalias() -= m_columns.col(count) * step;
-            steps.conservativeResize(++count, 3);
-            steps.row(count - 1) = step;
+            if (count == steps.rows()) steps.conservativeResize(2 * count + 64, 3);
+            steps.row(count++) = step;
         }
         setKernels(steps.topRows(best));
         return nearest;
@@ -134,15 +130,16 @@ class KernelSum {
 
     /// Up to four places, each the farthest from the point, line or plane through those before.
     void chooseAnchors() {
-        Eigen::Index next = 0;
-        (m_rest.colwise() - m_rest.rowwise().mean()).colwise().squaredNorm().maxCoeff(&next);
+        const Places fromMiddle = m_rest.colwise() - m_rest.rowwise().mean();
+        Eigen::Index next = firstOfLargest(fromMiddle.colwise().squaredNorm());
         m_anchors = {next};
         m_origin = m_rest.col(next);
         Places beyond = m_rest.colwise() - m_origin;
         const double size = std::sqrt(beyond.colwise().squaredNorm().maxCoeff());
         constexpr double kFlat = 1e-6;
         while (m_anchors.size() < 4) {
-            const double far = std::sqrt(beyond.colwise().squaredNorm().maxCoeff(&next));
+            next = firstOfLargest(beyond.colwise().squaredNorm());
+            const double far = beyond.col(next).norm();
             if (!(far > kFlat * size)) break;
             const Eigen::Vector3d along = beyond.col(next).normalized();
             beyond -= along * (along.transpose() * beyond);
@@ -162,8 +159,24 @@ class KernelSum {
         return shares;
     }
 
-    void takeUp(Eigen::Index place) {
-        const auto count = static_cast<Eigen::Index>(m_chosen.size());
+    /// On a grid many are equal, and no rounding may decide between them.
+    static Eigen::Index firstOfLargest(const Eigen::VectorXd& numbers) {
+        constexpr double kEqual = 1 - 1e-6;
+        const double least = kEqual * numbers.maxCoeff();
+        Eigen::Index i = 0;
+        while (numbers[i] < least) ++i;
+        return i;
+    }
+
+    /// As the one after the first `count`. False where these say all there is about it.
+    bool takeUp(Eigen::Index place, Eigen::Index count) {
+        if (count < std::ssize(m_chosen)) {
+            if (m_chosen[count] == place) return true;
+            m_chosen.resize(count);
+            m_power = m_fullPower - m_columns.leftCols(count).rowwise().squaredNorm();
+        }
+        constexpr double kLeastPower = 1e-10;
+        if (!(m_power[place] > kLeastPower * m_fullPower.maxCoeff())) return false;
         if (count == m_columns.cols()) m_columns.conservativeResize(Eigen::NoChange, 2 * count);
         Eigen::VectorXd column = kernel(m_rest, m_rest.col(place));
         column.noalias() -= m_fromAnchors.transpose() * m_shares.col(place);
@@ -176,6 +189,7 @@ class KernelSum {
         m_columns.col(count) = column;
         m_power -= column.cwiseAbs2();
         m_chosen.push_back(place);
+        return true;
     }
 
     /// Back from the factor's columns to plain kernels about the places taken up and the anchors.
@@ -200,14 +214,14 @@ class KernelSum {
             m_affine += (affine.row(i) - affine.row(0)).transpose() * m_toShares.row(i - 1);
     }
 
+    static constexpr double kMostWork = 5e9;  ///< some seconds
     const Places& m_rest;
     const double m_soft2, m_tolerance;
     std::vector<Eigen::Index> m_anchors, m_chosen;
     Eigen::Vector3d m_origin;
     Matrix m_toShares;                                 ///< from the first anchor to a place
     Matrix m_shares, m_fromAnchors, m_betweenAnchors;  ///< of all places
-    Eigen::VectorXd m_power;  ///< what the kernel of a place has beyond those taken up
-    double m_largestPower = 0;
+    Eigen::VectorXd m_fullPower, m_power;  ///< what the kernel of a place has, and has beyond those taken up
     Matrix m_columns, m_factor;
 
     Eigen::Matrix3d m_turn, m_affine;
@@ -267,11 +281,33 @@ struct Drivers::Data {
         rest = shells->withHeld(rest);
     }
 
+    /// As a share of the size: below a third of the length over which such goals change as much as they do anywhere.
+    void chooseSoftness(const Places& goals) {
+        constexpr Eigen::Index kCompared = 600;
+        constexpr double kMost = 0.1, kLeast = 1e-3, kOfLength = 0.35;
+        const Places moves = (goals - rest).leftCols(given);
+        const Eigen::Index step = given / kCompared + 1;
+        double steepest = 0;
+        for (Eigen::Index i = 0; i < given; i += step)
+            for (Eigen::Index j = 0; j < i; j += step) {
+                const double away = (rest.col(i) - rest.col(j)).norm();
+                if (away > 0) steepest = std::max(steepest, (moves.col(i) - moves.col(j)).norm() / away);
+            }
+        const double length = kOfLength * std::sqrt(moves.colwise().squaredNorm().maxCoeff());
+        // In few steps: sums serve all goals of the same one.
+        double chosen = kMost;
+        while (chosen > kLeast && chosen * size * steepest > length) chosen /= 2;
+        if (chosen != softness) sums.clear();
+        softness = chosen;
+    }
     /// Sums are made when goals first ask for them.
     KernelSum& sum(size_t i) {
         if (i == sums.size()) {
-            constexpr double kSoftness[] = {0.1, 0.02, 0};
-            sums.push_back(std::make_unique<KernelSum>(rest, kSoftness[i] * size, tolerance));
+            constexpr double kOfFirst[] = {1, 0.2, 0};
+            // Surfaces that meet see how uneven space is between the places: it has to be even there.
+            constexpr double kFiner = 0.1;
+            sums.push_back(
+                std::make_unique<KernelSum>(rest, kOfFirst[i] * softness * size, kFiner * tolerance));
         }
         return *sums[i];
     }
@@ -287,6 +323,7 @@ struct Drivers::Data {
     Eigen::Index given = 0;  ///< places without them, and their size
     double size = 0;
     const double tolerance;
+    double softness = 0;
     std::vector<std::unique_ptr<KernelSum>> sums;
     size_t inUse = 0;
 };
@@ -304,17 +341,20 @@ bool Drivers::setGoals(std::span<const Point> goals) {
     Places to = data.rest;  // what is held stays
     to.leftCols(data.given) = matrixOf(goals);
     if (!to.allFinite() || !data.rest.allFinite()) return false;
+    data.chooseSoftness(to);
     constexpr double kNearly = 1.01;
     Places missing = to - data.rest;
     while (data.inUse < 3) {
         KernelSum& sum = data.sum(data.inUse++);
         sum.follow(missing);
-        for (Eigen::Index i = 0; i < missing.cols(); ++i) {
-            const Eigen::Vector3d at = data.rest.col(i);
-            Eigen::Vector3d moved = at;
-            sum.move(at, moved);
-            missing.col(i) -= moved - at;
-        }
+        qxUtil::parallelFor(missing.cols(), 1024, [&](size_t begin, size_t end) {
+            for (auto i = static_cast<Eigen::Index>(begin); i < static_cast<Eigen::Index>(end); ++i) {
+                const Eigen::Vector3d at = data.rest.col(i);
+                Eigen::Vector3d moved = at;
+                sum.move(at, moved);
+                missing.col(i) -= moved - at;
+            }
+        });
         if (std::sqrt(missing.colwise().squaredNorm().maxCoeff()) <= kNearly * data.tolerance) return true;
     }
     return false;

@@ -13,6 +13,7 @@
 #include "base/fields.h"
 #include "base/linear/shapes.h"
 #include "base/signals.h"
+#include "bodies/subdiv.h"
 #include "events/events.h"
 #include "geometry/edits/node_transforms.h"
 #include "geometry/edits/parameter_edits.h"
@@ -118,6 +119,14 @@ class MirrorCopy {
         return copy;
     }
 
+    /// Once the copies are whole. Bodies and patchworks hold more than what lies on nodes.
+    void reflectGroups() {
+        const qxLinear::ProjMatrix matrix(m_own.matrix());
+        for (auto copied = m_copied.rbegin(); copied != m_copied.rend(); ++copied)
+            if (Dag_node* node = copied->second; DAG_is_group_type(node) && !DAG_get_state_0040(node))
+                MSG_send_dag_apply_transform(node, matrix.array());
+    }
+
  private:
     Dag_node* copyBranch(Dag_node* source) {
         m_pairs.lift(source);
@@ -139,14 +148,14 @@ class MirrorCopy {
         for (size_t i = before; i < m_copied.size(); ++i) {
             const auto [from, to] = m_copied[i];
             m_copyOf.emplace(from, to);
-            if (!DAG_get_state_0040(to)) reflect(to, to == copy);
+            if (!DAG_get_state_0040(to)) reflect(from, to, to == copy);
         }
         return copy;
     }
 
-    void reflect(Dag_node* node, bool isTop) {
+    void reflect(const Dag_node* from, Dag_node* node, bool isTop) {
         isTop ? placeTop(node) : m_own.reflect(node);
-        if (DAG_kind(node).isGeometry) reflectShape(node);
+        if (DAG_kind(node).isGeometry) reflectShape(node, qxDMD::SubdivPatch::get(from));
         if (const AN_Joint* standing = AN_get_joint(node)) {
             AN_Joint joint = *standing;
             m_own.reflect(joint);
@@ -174,10 +183,10 @@ class MirrorCopy {
         pivot_set_position(node, Pivot::Scale, scalePivot);
     }
 
-    void reflectShape(Dag_node* node) {
+    void reflectShape(Dag_node* node, bool isOfBody) {
         if (DAG_get_first_instance(node) != node) return;
         MO_transform_dag_geometry(m_own.matrix(), node);
-        if (m_surfaces == MO_MirrorSurfaces::Keep) return;
+        if (m_surfaces == MO_MirrorSurfaces::Keep || isOfBody) return;
         const UvChange change = m_surfaces == MO_MirrorSurfaces::ReverseU   ? UvChange::ReverseU
                                 : m_surfaces == MO_MirrorSurfaces::ReverseV ? UvChange::ReverseV
                                                                             : UvChange::Swap;
@@ -222,5 +231,6 @@ bool MO_mirror_copy(MO_MirrorRequest& request) {
     dag_copy_registry_acquire();
     request.copy = copy.run(request.source);
     qxDMD::endAttributeCloneMap();
+    copy.reflectGroups();
     return request.copy;
 }

@@ -26,6 +26,7 @@ void MO_patchworks_listen();
 void MO_planes_listen();
 void MO_playback_listen();
 void MO_points_listen();
+void MO_rigs_listen();
 void MO_sections_listen();
 void MO_soft_modifications_listen();
 void MO_symm_listen();
@@ -62,6 +63,7 @@ static constinit const Question<void()> listeners[] = {
     qxDMD::Subdiv::listen,
     MO_patchworks_listen,
     MO_soft_modifications_listen,
+    MO_rigs_listen,
     ST_listen,
     PK_listen,
     DAG_pick_flags_listen,

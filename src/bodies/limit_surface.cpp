@@ -8,6 +8,7 @@
 #include "bodies/subdiv_looks.h"
 #include "bodies/subdiv_patchwork.h"
 #include "events/events.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/transforms.h"
 #include "modelling/limit_surface.h"
 #include "nurbs/build.h"
@@ -87,7 +88,7 @@ ZqOwned<zq_surface> surfaceFor(const Dag_node* patch, const Dag_node* body, cons
 bool isSame(const zq_surface& a, const zq_surface& b) {
     return a.u.knots == b.u.knots && a.v.knots == b.v.knots && a.cvs == b.cvs;
 }
-/// Up to rounding.
+/// Up to rounding, of which mirror images have more.
 bool isNearly(const zq_surface& a, const zq_surface& b) {
     if (a.u.knots != b.u.knots || a.v.knots != b.v.knots || a.cvs.size() != b.cvs.size()) return false;
     double size = 0, difference = 0;
@@ -95,7 +96,7 @@ bool isNearly(const zq_surface& a, const zq_surface& b) {
         size = std::max(size, std::abs(a.cvs[i]));
         difference = std::max(difference, std::abs(a.cvs[i] - b.cvs[i]));
     }
-    return difference <= 1e-12 * size;
+    return difference <= 1e-9 * size;
 }
 bool haveSameMake(const zq_surface& a, const zq_surface& b) {
     return a.u.knots.size() == b.u.knots.size() && a.v.knots.size() == b.v.knots.size() &&
@@ -244,6 +245,17 @@ void SubdivLimitSurface::startAfresh() {
 
 void SubdivLimitSurface::dropFace(int32_t id) {
     qxHearthBase::runCommand<ShownCommand>(m_body, m_shown, std::vector{FaceSlot{id, nullptr}});
+}
+
+void SubdivLimitSurface::exchangeParameters() {
+    const bool wasAtWork = std::exchange(m_isAtWork, true);
+    std::vector<Dag_node*> patches;
+    m_body.eachFace([&](const SubdivFace& face) {
+        patches.insert(patches.end(), face.patches.begin(), face.patches.end());
+    });
+    for (Dag_node* patch : patches)
+        if (isInScene(patch)) mo_srf_node_reverse_dir(patch, UvChange::Swap);
+    m_isAtWork = wasAtWork;
 }
 
 SubdivLimitSurface::Surfaces SubdivLimitSurface::surfacesOf(const Subdiv::Cage& cage,

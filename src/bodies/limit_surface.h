@@ -52,6 +52,8 @@ class SubdivLimitSurface final : public Dependent {
     void takeOver(const Subdiv::Cage& cage, uint64_t& state);
     /// The face in this place leaves the body, undoably.
     void dropFace(int32_t id);
+    /// u and v of all patches, undoably.
+    void exchangeParameters();
 
  private:
     friend class ShownCommand;

@@ -11,11 +11,13 @@
 #include "bodies/cage_parts.h"
 #include "bodies/limit_surface.h"
 #include "events/events.h"
+#include "modelling/cage_shapes.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/layers/assignment.h"
+#include "scene/look/render_info.h"
 #include "scene/node.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
@@ -56,6 +58,7 @@ std::vector<SubdivRemapping> SubdivRemapping::inverse() const {
             back.body = target.body;
             (back.*kind)[target.number] = {body, number};
         }
+    if (moved) all[body].body = body, all[body].moved = moved->inverse();
     std::vector<SubdivRemapping> list;
     for (auto& [target, back] : all) list.push_back(std::move(back));
     return list;
@@ -80,6 +83,7 @@ struct SubdivContents {
     Dag_node* node;
     Subdiv::Cage cage;
     std::vector<SubdivFaceRef> faces;
+    bool isReflected = false;  ///< from one of these states to the other
     uint64_t state = SubdivLimitSurface::nextNumber();
 };
 void eachRecord(const SubdivContents& contents, const auto& visit) {
@@ -128,8 +132,16 @@ class ContentsCommand final : public qxHearthBase::ModelCommand<ContentsCommand>
                 body->cageChanged.send();
                 for (size_t i = 0; i < body->m_faces.size(); ++i)
                     if (SubdivFace* face = body->m_faces[i].get()) face->body = body, face->id = int32_t(i);
+                if (each.isReflected) body->eachFace(turn);
             }
         m_all = {this, std::move(all)};
+    }
+
+    /// Corners follow each other the other way round. A reflected surface has got a mark for its outer side, but parameters that tell it
+    /// as well.
+    static void turn(SubdivFace& face) {
+        std::reverse(face.patches.begin() + 1, face.patches.end());
+        for (Dag_node* patch : face.patches) DAG_flip_surface_orientation(patch);
     }
 
     TouchedAll<std::vector<SubdivContents>> m_all;
@@ -177,12 +189,16 @@ void moveForeignNodesToWorld(Subdiv& body) {
 }
 
 void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix) {
+    const qxHearthBase::RecordsStay stay;
     SubdivContents moved{body.dagNode(), body.getControlCage(), facesOf(body)};
-    for (int32_t v = 0; v < moved.cage.vertexEnd(); ++v)
-        if (moved.cage.hasVertex(v)) moved.cage.editVertex(v) = moved.cage.vertex(v) * matrix;
+    moved.isReflected = qxDGD::placeCage(moved.cage, matrix);
+    if (moved.isReflected) body.getLimitSurface().exchangeParameters();
     std::vector<SubdivContents> all;
     all.push_back(std::move(moved));
-    qxHearthBase::runCommand<ContentsCommand>(std::move(all), SubdivRemapping());
+    SubdivRemapping remapping;
+    remapping.body = body.dagNode();
+    remapping.moved = matrix;
+    qxHearthBase::runCommand<ContentsCommand>(std::move(all), std::move(remapping));
 }
 
 void compressSubdiv(Subdiv& body) {

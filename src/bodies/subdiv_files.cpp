@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "bodies/subdiv_edits.h"
 #include "modelling/cage_files.h"
+#include "modelling/cage_shapes.h"
 #include "options/global.h"
 #include "scene/edits.h"
 #include "scene/places/world_matrices.h"
@@ -121,9 +122,7 @@ bool exportSubdivs(const std::string& path, std::span<Dag_node* const> nodes) {
     for (const Dag_node* node : nodes) {
         const Subdiv* body = Subdiv::get(node);
         if (!body || !known.insert(body).second) continue;
-        const qxLinear::AffineMatrix toWorld = MO_global_affine(node, true);
-        Subdiv::Cage& cage = cages.emplace_back(body->getControlCage());
-        cage.eachVertex([&](int32_t v) { cage.editVertex(v) = cage.vertex(v) * toWorld; });
+        qxDGD::placeCage(cages.emplace_back(body->getControlCage()), MO_global_affine(node, true));
     }
     // Until all of it is written, the file that was there stays.
     const std::string unfinished = path + ".part";

@@ -29,10 +29,11 @@ bool isShownTarget(const MO_Command& command, const CommandThing& target) {
     if (target.displayable) return !DISP_is_hidden(target.displayable);
     const Dag_node* member = target.curve ? nullptr : DAG_get_first_child(target.node);
     if (member && MO_cmd_is_target(&command, member, false)) return false;  // it is asked itself
-    if (!target.curve) return DU_is_selectable(target.node);
+    const auto isShownNode = [](const Dag_node* node) { return node && !DU_is_hidden(node); };
+    if (!target.curve) return isShownNode(target.node);
     if (target.curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE))
         return !(command.row.traits & kMakesTrimBoundaries);
-    return !MO_cos_is_invisible(target.curve) && DU_is_selectable(MO_cos_get_surface_node(target.curve));
+    return !MO_cos_is_invisible(target.curve) && isShownNode(MO_cos_get_surface_node(target.curve));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "../modelling/cages.h"
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "animation/channels.h"
@@ -10,6 +11,7 @@
 #include "animation/expressions/expressions.h"
 #include "animation/frame.h"
 #include "animation/skeletons/joints.h"
+#include "bodies/limit_surface.h"
 #include "events/events.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
@@ -110,6 +112,42 @@ TEST_F(MirrorCopies, AreReflectedInTheConstructionPlane) {
     ASSERT_EQ(from.size(), to.size());
     for (size_t i = 0; i < from.size(); ++i)
         EXPECT_TRUE(qxLinear::equivalent(to[i], Point(from[i][0], 10 - from[i][1], from[i][2]), 1e-9)) << i;
+}
+
+TEST_F(MirrorCopies, OfSubdivisionBodiesAreBodies) {
+    using qxDMD::Subdiv;
+    for (const auto surfaces : {MO_MirrorSurfaces::Keep, MO_MirrorSurfaces::ReverseU}) {
+        Subdiv* body = qxDMD::createSubdiv(cages::box(3, 2, 1));
+        Dag_node* group = place(make("mirrors"), nullptr);
+        DAG_insert_below(group, place(body->dagNode(), nullptr));
+        MO_MirrorRequest request{MO_MirrorPlane::XZ, surfaces, group, nullptr};
+        edit([&] {
+            ASSERT_TRUE(MO_mirror_copy(request));
+            MSG_send_update();
+        });
+        Dag_node* const node = DAG_get_first_child(request.copy);
+        Subdiv* const copy = Subdiv::get(node);
+        ASSERT_TRUE(copy);
+        for (int32_t v = 0; v < 8; ++v) {
+            Point expected = body->getControlCage().vertex(v) * MO_true_global_affine(body->dagNode(), true);
+            expected[1] = -expected[1];
+            const Point place = copy->getControlCage().vertex(v) * MO_true_global_affine(node, true);
+            EXPECT_TRUE(qxLinear::equivalent(place, expected, 1e-7)) << v;
+        }
+        EXPECT_NEAR(cages::volume(copy->getControlCage()), 6, 1e-9) << "its outside is outside";
+        // Its surfaces are those of its cage, and stay so.
+        edit([&] {
+            Subdiv::Cage cage = copy->getControlCage();
+            cage.editVertex(0)[2] -= 1;
+            copy->setControlCage(cage);
+            MSG_send_update();
+        });
+        copy->eachFace([&](const qxDMD::SubdivFace& face) {
+            EXPECT_FALSE(copy->getLimitSurface().isPatchModified(face.node)) << face.id;
+            EXPECT_FALSE(DAG_get_surface_orientation(face.node)) << face.id;
+        });
+        EXPECT_FALSE(node->next) << "nothing was taken for an edit by hand";
+    }
 }
 
 TEST_F(MirrorCopies, MoveAsTheirOriginalsDo) {

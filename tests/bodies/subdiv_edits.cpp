@@ -2,6 +2,7 @@
 
 #include "bodies.h"
 #include "geometry/edits/node_transforms.h"
+#include "scene/look/render_info.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 
@@ -110,6 +111,44 @@ TEST_F(BodyEdits, TheCageGoesWithGeometryThatMoves) {
     undo();
     EXPECT_EQ(body->getControlCage().vertex(2)[0], 2);
     EXPECT_NEAR(DAG_get_zq_surface(body->getFace(1)->node)->cvs[0], 1, 1e-12);
+}
+
+TEST_F(BodyEdits, WhatIsOutsideStaysOutsideInAMirrorImage) {
+    auto cage = cages::box(3, 2, 1);
+    const auto c = cage.corners(0);  // two triangles in place of a square
+    cage.removeFace(0);
+    cage.addFace(std::array{c[0], c[1], c[2]});
+    cage.addFace(std::array{c[0], c[2], c[3]});
+    Subdiv* body = make(cage);
+    edit([&] {
+        DagTransform transform;
+        transform.scale[0] = -1;
+        DAG_transform_set(body->dagNode(), transform);
+        MO_zero_node_transforms(body->dagNode());
+        MSG_send_update();
+    });
+    const auto expectSound = [&](double volume) {
+        EXPECT_NEAR(cages::volume(body->getControlCage()), volume, 1e-12);
+        body->eachFace([&](const SubdivFace& face) {
+            for (const Dag_node* patch : face.patches) {
+                EXPECT_FALSE(body->getLimitSurface().isPatchModified(patch)) << face.id;
+                EXPECT_FALSE(DAG_get_surface_orientation(patch)) << face.id;
+            }
+        });
+        EXPECT_FALSE(body->dagNode()->next) << "nothing was taken for an edit by hand";
+    };
+    expectSound(6);
+    EXPECT_EQ(body->getControlCage().vertex(1)[0], -3);
+    editCage(body, [](auto& its) { its.editVertex(4)[2] += 1; });
+    expectSound(cages::volume(body->getControlCage()));
+    EXPECT_GT(cages::volume(body->getControlCage()), 6);
+    undo();
+    expectSound(6);
+    undo();
+    expectSound(6);
+    EXPECT_EQ(body->getControlCage(), cage);
+    redo();
+    expectSound(6);
 }
 
 TEST_F(BodyEdits, WithoutAnEdgeTwoFacesAreOne) {

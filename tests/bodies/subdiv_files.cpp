@@ -5,8 +5,10 @@
 #include <filesystem>
 #include <fstream>
 
+#include "../modelling/cages.h"
 #include "../scene/scene.h"
 #include "scene/node.h"
+#include "scene/places/transform.h"
 #include "universe/universe.h"
 
 namespace {
@@ -88,6 +90,19 @@ TEST_F(SubdivFiles, TextsOfOurOwnComeBack) {
     ASSERT_TRUE(qxDMD::exportSubdivs(own, nodes));
     EXPECT_TRUE(qxDMD::importSubdivFile(own, message));
     EXPECT_EQ(bodyCount(), 2);
+    // A mirrored body is written with its outside outside.
+    DagTransform transform;
+    transform.scale[1] = -2;
+    for (Dag_node* node : nodes) DAG_transform_set(node, transform);
+    ASSERT_TRUE(qxDMD::exportSubdivs(own, nodes));
+    EXPECT_TRUE(qxDMD::importSubdivFile(own, message));
+    EXPECT_EQ(bodyCount(), 3);
+    DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) {
+        const qxDMD::Subdiv* body = qxDMD::Subdiv::get(node);
+        if (!body || std::ranges::count(nodes, node)) return;
+        const double volume = cages::volume(body->getControlCage());
+        EXPECT_NEAR(volume, volume > 1.5 ? 2 : 1, 1e-12);
+    });
     std::filesystem::remove(own);
     EXPECT_FALSE(qxDMD::importSubdivFile(path + ".stl", message));
 }

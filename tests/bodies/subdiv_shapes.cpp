@@ -40,6 +40,9 @@ TEST_F(SubdivShapes, RevolvedCurvesMakeBodies) {
     for (const Point& at : qxDGA::limitPoints(ball, all)) EXPECT_NEAR(qxLinear::Vector(at).length(), 5, 1e-3);
     ball.eachFace(
         [&](int32_t f) { ball.eachSide(f, [&](int32_t e) { EXPECT_NE(ball.twin(e), qxGeom::kNone); }); });
+    EXPECT_GT(cages::volume(ball), 500);
+    ASSERT_TRUE(revolve.run(arc(M_PI / 2, -M_PI / 2).get()));
+    EXPECT_GT(cages::volume(revolve.body()->getControlCage()), 500) << "drawn from top to bottom";
     Subdiv* const body = revolve.body();
     revolve.how.to = 90;
     revolve.how.facesAround = 3;
@@ -69,6 +72,36 @@ TEST_F(SubdivShapes, PickedFacesBecomeCalm) {
     EXPECT_NEAR(heightOf(), 1, 1e-9);
     EXPECT_FALSE(subdivSmoothAtPick(PickItem(DagNodeInstance(body->dagNode())), 1));
     EXPECT_FALSE(subdivSmoothAtPick(PickItem(), 1));
+}
+
+TEST(CageSmoothing, LeavesCornersAndKeepsToLines) {
+    // A ring, folded to a roof along its middle.
+    constexpr int n = 12;
+    std::vector<Point> points;
+    cages::FaceList faces;
+    for (int row = 0; row < 5; ++row)
+        for (int i = 0; i < n; ++i) {
+            const double angle = 2 * M_PI * i / n, radius = 3 + row;
+            points.emplace_back(radius * std::cos(angle), radius * std::sin(angle), -std::abs(row - 2.0));
+            const int next = row * n + (i + 1) % n;
+            if (row < 4) faces.push_back({row * n + i, row * n + i + n, next + n, next});
+        }
+    auto ring = cages::cageOf(points, faces);
+    for (int i = 0; i < n; ++i) cages::crease(ring, 2 * n + i, 2 * n + (i + 1) % n, qxDGD::kSharp);
+    const auto before = ring;
+    for (const int32_t face : {0, 1, 2, 3}) qxDGD::relaxCage(ring, face, 1, true);
+    for (const int row : {0, 2, 4})
+        for (int v = row * n; v < row * n + n; ++v)
+            EXPECT_LT(distance(ring.vertex(v), before.vertex(v)), 1e-12) << "border or ridge " << v;
+    // The ridge gets smaller, as its neighbours along it tell, and stays as high.
+    qxDGD::smoothCage(ring, 1, 1);
+    EXPECT_LT(qxLinear::Vector(ring.vertex(2 * n)).length(), 5 - 0.1);
+    EXPECT_EQ(ring.vertex(2 * n)[2], 0);
+
+    auto sheet = cages::sheet(4, 4, [](int, int) { return 0.0; });
+    const auto flat = sheet;
+    for (const int32_t face : {0, 3, 12, 15}) qxDGD::smoothCage(sheet, face, 1);
+    EXPECT_EQ(sheet, flat) << "its corners are sharp";
 }
 
 }  // namespace

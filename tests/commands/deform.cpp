@@ -197,6 +197,7 @@ TEST_F(DeformRigs, EndsWithWhatTheUserWants) {
         EXPECT_TRUE(DAG_get_disp_invisible(panel[0]));
         EXPECT_FALSE(DAG_get_disp_invisible(result));
         EXPECT_THAT(DAG_get_name(result), testing::StartsWith("df_panel"));
+        EXPECT_EQ(deform.results[0].value, result) << "the rig goes on with it";
     }
 }
 
@@ -432,4 +433,11 @@ TEST_F(DeformRigs, ResultsAreTrimmedLikeTheirTargets) {
         EXPECT_EQ(ZQI_isParameterValueActive(face, 0.5, 0.5), 0);
         EXPECT_NE(ZQI_isParameterValueActive(face, 0.1, 0.1), 0);
     }
+    edit([&] {
+        mo_untrim_node(panel[0], true);
+        MSG_send_update();
+    });
+    EXPECT_FALSE(DAG_get_first_trim_region(deform.results[0]));
+    undo();
+    EXPECT_TRUE(DAG_get_first_trim_region(deform.results[0]));
 }

@@ -8,6 +8,7 @@
 #include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
 #include "commands/surfaces/curve_network.h"
+#include "commands/surfaces/square.h"
 #include "construction/points/points_in_space.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
@@ -165,6 +166,34 @@ TEST_F(Networks, SquaresKeepTheirAnglesBesideSurfaces) {
     });
     MSG_send_update();
     EXPECT_NEAR(std::abs(slope()), 0, 1e-3) << "straight on from the plate";
+}
+
+/// Free curves that leave a surface at a slight angle turn, or a kink stays at the corners alone.
+TEST_F(Networks, SquaresRunOnBesideCurvesThatDont) {
+    const double a[] = {0, -100, -10}, b[] = {100, -100, -10}, c[] = {0, 0, 0};
+    Dag_node* plate = DAG_new_surface_node(zq_srf_pln(a, b, c), "plate");
+    DAG_insert_below(VO_getWorld(), plate);
+    for (const bool stay : {false, true}) {
+        auto made = std::make_unique<Square>();
+        made->sides = {MoContact(DagNodeInstance(plate), MO_CmdContact::AtV, 1),
+                       line({100, 0, 0}, {100, 100, 0}), line({100, 100, 0}, {0, 100, 0}),
+                       line({0, 100, 0}, {0, 0, 0})};
+        if (stay) made->continuity = {1, 0, 0, 0};
+        Square& square = *made;
+        MO_Command* command = MO_cmd_add(Square::kNumber, std::move(made));
+        ASSERT_TRUE(MO_cmd_install(command));
+        EXPECT_EQ(MO_cmd_execute(command), stay ? Square::IsNotSmooth : 0);
+        const zq_surface& s = *DAG_get_zq_surface(square.surface);
+        for (const double share : {0., 0.3, 0.5, 0.7, 1.}) {
+            double P[3], N[3];
+            zq_eval2_0normal(std::lerp(s.u.start(), s.u.end(), share), s.v.start(), &s, P, N);
+            const double slope = std::atan2(-N[1], N[2]) * 180 / M_PI;
+            const bool isCorner = share == 0 || share == 1;
+            EXPECT_NEAR(slope, stay && isCorner ? 0 : std::atan(0.1) * 180 / M_PI, stay ? 0.1 : 1e-3)
+                << share;
+        }
+        EXPECT_EQ(square.left.gap > 1, !stay) << "how far the surface has left the curves is told";
+    }
 }
 
 TEST_F(Networks, PatchworksFollowTheirCurves) {

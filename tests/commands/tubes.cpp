@@ -7,11 +7,14 @@
 #include "commands/surfaces/accelerated_surface.h"
 #include "commands/surfaces/tube_surface.h"
 #include "events/events.h"
+#include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
@@ -54,6 +57,26 @@ class Tubes : public Scene {
 };
 
 }  // namespace
+
+TEST_F(Tubes, ChangeTheirRadiusByLength) {
+    zq_spline* rail = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 3, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; const double x : {0., 5., 10., 20., 60., 100.}) {
+        const double place[] = {x, 0, 0};
+        std::copy_n(place, 3, rail->cv(i++));
+    }
+    auto made = std::make_unique<TubeSurface>();
+    made->rail.emplace_back(MoContact(DagNodeInstance(add(rail))));
+    made->radius.add(0, 5), made->radius.add(0.5, 2), made->radius.add(1, 5);
+    const ZqOwned<zq_surface> tube = MO_copy_world_surface(install(std::move(made)).surface);
+    double narrowest = 5, at = 0;
+    for (int i = 0; i <= 200; ++i) {
+        double P[4];
+        zq_eval_srf_0(tube->u.start(), std::lerp(tube->v.start(), tube->v.end(), i / 200.), tube.get(), P);
+        if (const double radius = std::hypot(P[1], P[2]); radius < narrowest) narrowest = radius, at = P[0];
+    }
+    EXPECT_NEAR(narrowest, 2, 0.02);
+    EXPECT_NEAR(at, 50, 2);
+}
 
 TEST_F(Tubes, KeepTheirRadius) {
     const double centre[3] = {}, normal[] = {0, 0, 1}, x[] = {1, 0, 0};
@@ -103,6 +126,30 @@ TEST_F(Tubes, KeepTheirRadius) {
         MSG_send_update();
         EXPECT_EQ(tube.command()->status, TubeSurface::NoTube);
         EXPECT_EQ(DAG_get_zq_surface(tube.surface)->cvs, shape);
+    }
+}
+
+TEST_F(Tubes, TurnWithTheirRail) {
+    // It leaves along y, where x and z stand across it alike: what lies on the tube may not go round it.
+    const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1};
+    Dag_node* const rail = add(zq_bs_cir_CrN(centre, 50, normal));
+    auto made = std::make_unique<TubeSurface>();
+    made->rail.emplace_back(MoContact(DagNodeInstance(rail)));
+    made->radius.add(0, 5), made->radius.add(1, 5);
+    const TubeSurface& tube = install(std::move(made));
+    const auto placeOnIt = [&] {
+        const auto surface = MO_copy_world_surface(tube.surface);
+        return nurbs::pointAt(*surface, surface->u.start(), surface->v.start());
+    };
+    const qxLinear::Point before = placeOnIt();
+    for (const double step : {0.1, 0.7, 33.3}) {
+        DagTransform transform;
+        transform.translation[0] = step, transform.translation[2] = 3 * step;
+        transform.rotation[0] = 7 * step, transform.rotation[1] = -5 * step;
+        DAG_transform_set(rail, transform);
+        MSG_send_dag_modified(rail);
+        MSG_send_update();
+        EXPECT_LT(distance(placeOnIt(), before * DagNodeInstance(rail).worldMatrix()), 1e-3) << step;
     }
 }
 
@@ -194,4 +241,122 @@ TEST_F(Tubes, TheOthersEndWhereTheNewOnesLeave) {
     MSG_send_update();
     EXPECT_NEAR(edgeAt(), 40, 1e-3);
     EXPECT_TRUE(isThere(39) && !isThere(41)) << "the trim follows";
+}
+
+namespace {
+
+class Accelerated : public Tubes {
+ protected:
+    /// Between two rows of y, from one x to another on each.
+    static Dag_node* patch(std::array<double, 3> below, std::array<double, 3> above, double lift = 0) {
+        const double P[] = {below[0], below[2], 0}, Q[] = {above[0], above[2], lift},
+                     R[] = {below[1], below[2], 0}, S[] = {above[1], above[2], 0};
+        return add(zq_srf_bilin(P, Q, R, S));
+    }
+    static MoContact side(Dag_node* node, bool atEnd) {
+        const auto& v = DAG_get_zq_surface(node)->v;
+        return MoContact(DagNodeInstance(node), MO_CmdContact::AtV, atEnd ? v.end() : v.start());
+    }
+    static double shareShown(const Dag_node* node) {
+        if (DAG_is_trimmed_away(node)) return 0;
+        const zq_surface& s = *DAG_get_zq_surface(node);
+        const zq_face* face = DAG_get_first_trim_region(node);
+        constexpr int kLooks = 40;
+        int count = 0;
+        for (int i = 0; i < kLooks; ++i)
+            for (int k = 0; k < kLooks; ++k)
+                count += !face || ZQI_isParameterValueActive(
+                                      face, std::lerp(s.u.start(), s.u.end(), (i + 0.5) / kLooks),
+                                      std::lerp(s.v.start(), s.v.end(), (k + 0.5) / kLooks)) == 1;
+        return 1. * count / (kLooks * kLooks);
+    }
+};
+
+}  // namespace
+
+TEST_F(Accelerated, TakeOverFromBorderToBorder) {
+    for (const double wider : {-20., 20.})
+        for (const bool atEnd : {false, true}) {
+            SCOPED_TRACE(testing::Message() << wider << ' ' << atEnd);
+            Dag_node* panel = patch({-wider, 100 + wider, 0}, {0, 100, 60}, 8);
+            auto made = std::make_unique<AcceleratedSurface>();
+            made->contacts.emplace_back(side(panel, atEnd));
+            made->setback = 10, made->trim = EndTrim::Surfaces;
+            AcceleratedSurface& command = install(std::move(made));
+            MSG_send_update();
+            EXPECT_NEAR(shareShown(panel), 5. / 6, 0.03);
+            const zq_surface& ground = *DAG_get_zq_surface(panel);
+            const zq_spline& start = *command.starts.at(0)->spline;
+            for (const bool last : {false, true}) {
+                double uv[3];
+                zq_eval_bs_0(last ? start.end() : start.start(), &start, uv);
+                EXPECT_NEAR(std::min(uv[0] - ground.u.start(), ground.u.end() - uv[0]), 0, 1e-6);
+            }
+            const auto inWorld = MO_copy_world_surface(command.surfaces[0]);
+            const JointDeviation left =
+                measureJoint(*inWorld, {false, false}, jointOn(ground, [&](double share, double* uv) {
+                    double at[3];
+                    zq_eval_bs_0(std::lerp(start.start(), start.end(), share), &start, at);
+                    std::copy_n(at, 2, uv);
+                }));
+            EXPECT_LT(left.gap, 1e-2);
+            EXPECT_LT(left.angle, 1e-3);
+        }
+}
+
+TEST_F(Accelerated, LeaveFromPatchesFurtherBack) {
+    Dag_node* const front[] = {patch({0, 40, 0}, {0, 50, 20}), patch({40, 100, 0}, {50, 100, 20})};
+    Dag_node* const back[] = {patch({0, 50, 20}, {0, 50, 80}), patch({50, 100, 20}, {50, 100, 80})};
+    auto made = std::make_unique<AcceleratedSurface>();
+    for (Dag_node* node : front) made->contacts.emplace_back(side(node, false));
+    for (Dag_node* node : back) made->others.emplace_back(node);
+    made->setback = 10, made->trim = EndTrim::Surfaces;
+    AcceleratedSurface& command = install(std::move(made));
+    for (const double setback : {10., 20., 35.}) {
+        SCOPED_TRACE(setback);
+        change(&command, &AcceleratedSurface::setback, setback);
+        MSG_send_update();
+        EXPECT_EQ(command.command()->status, 0);
+        EXPECT_EQ(command.surfaces.size(), 2);
+        for (Dag_node* node : front) EXPECT_NEAR(shareShown(node), std::max(0., 1 - setback / 20), 0.03);
+        for (Dag_node* node : back) EXPECT_NEAR(shareShown(node), std::min(1., (80 - setback) / 60), 0.03);
+    }
+    change(&command, &AcceleratedSurface::setback, 90.);
+    MSG_send_update();
+    EXPECT_EQ(command.command()->status, AcceleratedSurface::NoRoom);
+    MO_cmd_undo(command.command());
+    MSG_send_update();
+    for (const auto& row : {front, back})
+        for (const int i : {0, 1}) EXPECT_EQ(shareShown(row[i]), 1);
+}
+
+TEST_F(Accelerated, LeaveTrimmedEdgesAndWhatUsersUntrim) {
+    Dag_node* panel = patch({0, 100, 0}, {0, 100, 60});
+    const double from[] = {0.5, 0}, to[] = {0.5, 1}, kept[] = {0.25, 0.5};
+    DAG_create_curve_on_surface(panel, zq_bs_line_2pt(from, to, 2));
+    const std::pair pick(kept[0], kept[1]);
+    edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Keep, {&pick, 1})); });
+    zq_tedge* border = nullptr;
+    zq_for_ring_edges(DAG_get_first_trim_region(panel), [&](zq_tedge* edge) {
+        const MoContact contact(DagNodeInstance(panel), edge);
+        const zq_spline* line = contact.uvCurve();
+        if (nurbs::pointAt(*line, (line->start() + line->end()) / 2).x() == 0.5) border = edge;
+    });
+    ASSERT_TRUE(border);
+    auto made = std::make_unique<AcceleratedSurface>();
+    made->contacts.emplace_back(MoContact(DagNodeInstance(panel), border));
+    made->setback = 10, made->trim = EndTrim::Surfaces;
+    AcceleratedSurface& command = install(std::move(made));
+    for (const double setback : {20., 5.}) {  // the edge has gone with the first trim
+        edit([&] { change(&command, &AcceleratedSurface::setback, setback); });
+        MSG_send_update();
+        EXPECT_EQ(command.command()->status, 0);
+        EXPECT_NEAR(shareShown(panel), (50 - setback) / 100, 0.03);
+    }
+    edit([&] { mo_untrim_node(panel); });
+    MSG_send_update();
+    lift(panel, 5);
+    EXPECT_NEAR(shareShown(panel), 0.5, 0.03) << "the user's own trim stays";
+    EXPECT_EQ(command.trim, EndTrim::Curves);
+    EXPECT_EQ(command.starts.size(), 1);
 }

@@ -113,6 +113,7 @@ TEST_F(Entities, PlanesStandSquare) {
                  {{1, 1, 1}, {3, 1, 1}, {9, 1, 1}, {1, 0, 0}, {0, 0, 1}},  // in a line
                  {{1, 1, 1}, {1, 1, 5}, {1, 1, 2}, {0, 0, 1}, {0, 1, 0}},
                  {{1, 1, 1}, {1, 1, 1}, {1, 1, 1}, {1, 0, 0}, {0, 0, 1}},
+                 {{1, 1, 1}, {1, 1, 1 + 1e-15}, {1, 1 - 1e-15, 1}, {1, 0, 0}, {0, 0, 1}},  // but for rounding
                  {{1e7, 0, 0}, {1e7, 1e-3, 0}, {1e7, 0, 1e-3}, {0, 1, 0}, {1, 0, 0}}};
     for (const auto& c : cases) {
         const AffineMatrix plane = planeOf(add(DISP_plane_create_three_points(
@@ -299,6 +300,16 @@ TEST_F(Entities, PointsAreDuplicatedAlongWhatTheyLieOn) {
                 ElementsAre(DoubleNear(4, 1e-6), DoubleNear(6, 1e-6), DoubleNear(8, 1e-6)));
     EXPECT_THAT(places(onLine, {.count = 9, .step = 1.5, .way = DISP_Row::Way::Backwards}),
                 ElementsAre(DoubleNear(0.5, 1e-6)));
+
+    const double centre[] = {0, 0, 0}, axis[] = {0, 0, 1};
+    Dag_node* const ring = show(DAG_new_spline_node(zq_bs_cir_CrN(centre, 8, axis), "ring"));
+    VO_Displayable* const onRing = add(DISP_create_curve_point(ring, DAG_get_zq_spline(ring)->start()));
+    Point before = at(onRing);
+    for (const VO_Displayable* copy : DISP_duplicate_along(onRing, {.count = 3})) {
+        EXPECT_NEAR(distance(at(copy), before), 8 * std::sqrt(2), 1e-3) << "a quarter on";
+        before = at(copy);
+    }
+    EXPECT_NEAR(distance(at(onRing), before), 8 * std::sqrt(2), 1e-3);
 
     Dag_node* const sheet = show(DAG_new_surface_node(newSurface(2), "sheet"));
     const zq_surface* surface = DAG_get_zq_surface(sheet);

@@ -66,6 +66,38 @@ TEST(MeshCuts, RandomBodiesFallIntoTheirPieces) {
     }
 }
 
+TEST(MeshCuts, OneAfterTheOtherLeaveSoundMeshes) {
+    // Far from the origin floats are coarse, and lines pass the narrow triangles of those before.
+    std::mt19937 random(3);
+    std::uniform_real_distribution<double> any(-1, 1);
+    const auto anyWay = [&] { return qxLinear::Vector(any(random), any(random), any(random)); };
+    for (int round = 0; round < 200; ++round) {
+        const double far = std::array{1e3, 1e4, 1e5}[round % 3], size = far / 50;
+        const Point middle(far, far * any(random), far * any(random));
+        CompactMesh mesh = round % 2
+                               ? ballMesh(7 + round % 11, size / 2, middle)
+                               : boxMesh(3 + round % 7, middle + qxLinear::Vector(-size, -size, -size) / 2,
+                                         middle + qxLinear::Vector(size, size, size) / 2);
+        for (int cuts = 0; cuts < 4; ++cuts) {
+            const qxLinear::Normal across(anyWay());
+            const Point through = middle + anyWay() * (size / 5);
+            const qxLinear::Vector u = cross(across, qxLinear::Vector(0.6, 0.8, 0)), v = cross(across, u);
+            const CompactMesh plane = sheetMesh(1, 1, [&](double x, double y) {
+                return through + (u * (x - 0.5) + v * (y - 0.5)) * (20 * size);
+            });
+            const MeshCut cut = meshCut(mesh, qxGeom::MeshPlaces(mesh), linesOn(mesh, plane), 1e-4, 0.02);
+            SCOPED_TRACE(testing::Message() << round << ", " << cuts);
+            EXPECT_TRUE(meshCheckGoodTriangles(cut.mesh));
+            const CompactMesh joined = meshJoined(cut.mesh, qxGeom::MeshPlaces(cut.mesh));
+            ASSERT_TRUE(meshCheckManifold(cut.mesh) && meshCheckManifold(joined));
+            EXPECT_NEAR(areaOf(cut.mesh) / areaOf(mesh), 1, 1e-3);
+            std::vector<char> isRemoved;
+            for (const int32_t piece : cut.pieces) isRemoved.push_back(piece != cut.pieces[0]);
+            mesh = meshWithout(cut.mesh, isRemoved);
+        }
+    }
+}
+
 TEST(MeshCuts, LinesThatCrossMakeFourPieces) {
     const CompactMesh ball = ballMesh(30, 5);
     const CompactMesh plane =

@@ -52,6 +52,18 @@ inline SubdivControlCage box(double x = 1, double y = 1, double z = 1) {
                   {{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {2, 6, 7, 3}, {0, 4, 6, 2}, {1, 3, 7, 5}});
 }
 
+/// Below 0 for a closed one whose faces show their inner sides.
+inline double volume(const SubdivControlCage& cage) {
+    double sum = 0;
+    cage.eachFace([&](int32_t f) {
+        const auto c = cage.corners(f);
+        for (size_t i = 2; i < c.size(); ++i)
+            sum += dot(qxLinear::Vector(cage.vertex(c[0])),
+                       cross(qxLinear::Vector(cage.vertex(c[i - 1])), qxLinear::Vector(cage.vertex(c[i]))));
+    });
+    return sum / 6;
+}
+
 /// A cage as users leave them behind: a bent sheet in which faces were cut across, taken away or put together, and edges creased.
 /// Vertices have up to eight faces.
 inline SubdivControlCage random(unsigned seed, int32_t size = 8, bool withCreases = true) {

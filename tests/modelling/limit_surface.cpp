@@ -12,8 +12,10 @@
 #include <memory>
 #include <numbers>
 
+#include "base/linear/matrix.h"
 #include "base/linear/shapes.h"
 #include "cages.h"
+#include "modelling/cage_shapes.h"
 #include "modelling/limit_pieces.h"
 
 namespace {
@@ -243,6 +245,30 @@ TEST(LimitSurface, PartsGiveTheSameNumbersAsTheWhole) {
     }
 }
 
+TEST(LimitSurface, FacesThatTouchInAVertexAreApart) {
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        SubdivControlCage touching = random(seed, 6, seed % 2);
+        std::mt19937 any(seed);
+        for (int i = 0; i < 8; ++i)
+            if (const auto f = int32_t(any() % unsigned(touching.faceEnd())); touching.hasFace(f))
+                touching.removeFace(f);
+        SubdivControlCage parted = touching;
+        touching.eachVertex([&](int32_t v) {
+            for (auto fans = parted.fans(v); fans.size() > 1; fans.pop_back()) parted.splitFan(fans.back());
+        });
+        const auto faces = allFaces(touching);
+        const auto found = limitSurfaces(touching, faces), wanted = limitSurfaces(parted, faces);
+        ASSERT_EQ(found.size(), wanted.size()) << seed;
+        for (size_t i = 0; i < found.size(); ++i)
+            for (const double u : {0.0, 0.3, 1.0})
+                ASSERT_LT((placeOn(found[i], u, 0.1).point - placeOn(wanted[i], u, 0.1).point).length(),
+                          1e-12)
+                    << seed;
+        const auto alone = limitSurfaces(touching, std::vector(1, faces.back()));
+        EXPECT_TRUE(isSame(alone.back(), found.back())) << seed;
+    }
+}
+
 TEST(LimitSurface, AMovedVertexConcernsFewFaces) {
     for (unsigned seed = 0; seed < 10; ++seed) {
         SubdivControlCage cage = random(seed, 14);
@@ -346,6 +372,35 @@ TEST(LimitSurface, CreasesCanBeDrawnSofterOrSharper) {
                 EXPECT_LT((body.onEdge(e, t).point - body.onEdge(body.cage.twin(e), 1 - t).point).length(),
                           1e-14);
         }
+    }
+}
+
+TEST(LimitSurface, MirrorImagesStayMirrorImages) {
+    qxLinear::AffineMatrix mirror;
+    mirror.mirror({Point(), qxLinear::Normal(1.0, 0.0, 0.0)});
+    std::vector<SubdivControlCage> cages{box(3, 2, 1), creased(0.5F, 0.3F)};
+    for (unsigned seed = 0; seed < 10; ++seed) cages.push_back(random(seed));
+    for (const SubdivControlCage& cage : cages) {
+        SubdivControlCage image = cage;
+        EXPECT_TRUE(qxDGD::placeCage(image, mirror));
+        const auto faces = allFaces(cage);
+        const auto surfaces = limitSurfaces(cage, faces), images = limitSurfaces(image, faces);
+        ASSERT_EQ(surfaces.size(), images.size());
+        size_t first = 0;
+        for (const int32_t f : faces) {
+            const auto count = size_t(qxDGA::limitSurfaceCount(cage, f));
+            // The first corner stays, and the others come the other way round.
+            for (size_t i = 0; i < count; ++i)
+                for (const double u : {0.0, 0.1, 0.7}) {
+                    const Place place = placeOn(surfaces[first + i], u, 0.2);
+                    const Place mirrored = placeOn(images[first + (count - i) % count], 0.2, u);
+                    ASSERT_LT((mirrored.point - place.point * mirror).length(), 1e-8) << f;
+                    ASSERT_LT((mirrored.normal() - place.normal() * mirror).length(), 1e-7) << f;
+                }
+            first += count;
+        }
+        qxDGD::placeCage(image, mirror);
+        for (const int32_t f : faces) EXPECT_EQ(image.corners(f), cage.corners(f));
     }
 }
 

@@ -132,4 +132,58 @@ TEST(Collars, AreMitredAtCorners) {
     EXPECT_NEAR(doubled / 2, 108 * 68, 0.2);
 }
 
+/// A plate around an opening with straight sides and round corners.
+struct Opening {
+    double a, b, radius;  ///< the sides
+
+    /// Counter-clockwise, after so much of its way; and how far out of it the plate goes on.
+    Point at(double way, double out) const {
+        const double round = M_PI / 2 * radius;
+        const Point corners[] = {
+            {-a / 2, -b / 2, 0.}, {a / 2, -b / 2, 0.}, {a / 2, b / 2, 0.}, {-a / 2, b / 2, 0.}};
+        int k = 0;
+        for (; k < 3 && way > (k % 2 ? b : a) + round; ++k) way -= (k % 2 ? b : a) + round;
+        const double along = std::min(way, k % 2 ? b : a), from = (k - 1) * M_PI / 2,
+                     to = from + (way - along) / radius;
+        return corners[k] + Vector(-std::sin(from), std::cos(from), 0) * along +
+               Vector(std::cos(to), std::sin(to), 0) * (radius + out);
+    }
+    double length() const { return 2 * (a + b + M_PI * radius); }
+    double distanceTo(const Point& p) const {
+        const double x = std::abs(p[0]) - a / 2, y = std::abs(p[1]) - b / 2;
+        return std::abs(std::hypot(std::max(x, 0.), std::max(y, 0.)) + std::min(std::max(x, y), 0.) - radius);
+    }
+};
+
+TEST(Collars, HaveFewSpansAroundRoundedOpenings) {
+    for (const auto& [a, b, radius, step] :
+         {std::array{40., 20., 10., 1.}, {40., 20., 10., 0.25}, {40., 0., 10., 1.}, {0., 0., 20., 3.}}) {
+        SCOPED_TRACE(testing::Message() << a << ", " << b << ", " << radius << ", " << step);
+        const Opening opening{a, b, radius};
+        const int columns = int(opening.length() / step);
+        qxGeom::CompactMesh mesh = sheetMesh(columns, 15, [&](double x, double y) {
+            return opening.at((x < 1 ? x : 0) * opening.length(), 15 * step * y);
+        });
+        std::vector<Point> border;
+        for (int i = columns; i >= 0; --i) border.emplace_back(mesh.vertices[i].data());
+        const auto collar = grow(mesh, border, 4);
+        ASSERT_TRUE(collar);
+        std::vector<double> stops = collar->u.knots;
+        stops.erase(std::ranges::unique(stops).begin(), stops.end());
+        EXPECT_LE(stops.size(), 16 + 1);
+        for (int i = 0; i <= 500; ++i) {
+            const auto [at, far] = endsAt(*collar, i / 500.);
+            EXPECT_LT(opening.distanceTo(at), 0.015) << i;
+            EXPECT_NEAR(distance(at, far), 4, 0.12) << i;
+        }
+        for (const double v : {0., 1.}) {
+            Point place;
+            Vector way[2], across;
+            for (const int end : {0, 1})
+                zq_eval2_1(end, v, collar.get(), place.data(), way[end].data(), across.data());
+            EXPECT_LT(angle(way[0], way[1]), 1e-6) << "a kink where it closes";
+        }
+    }
+}
+
 }  // namespace

@@ -53,6 +53,20 @@ TEST(RailFrames, TurnAsLittleAsPossible) {
     for (const double t : {0.205, 9.9, 20.0}) EXPECT_LT((same.at(t).x - frames.at(t).x).length(), 1e-7);
 }
 
+/// An arc's places on both sides of a knot differ by rounding alone, and that tells no direction.
+TEST(RailFrames, StayInThePlaneOfAnArc) {
+    const ZqOwned<zq_spline> unit = curve([](double t) { return Point(std::cos(t), 0, std::sin(t)); }, M_PI);
+    for (int i = 1; i < 50; ++i) zq_bs_add_knot(M_PI * i / 50, 1, unit.get(), 1e-12);
+    for (const double radius : {0.1, 100.0, 1e5})
+        for (const Vector& centre : {Vector(), Vector(1e3, -2e4, 1e7)}) {
+            const ZqOwned<zq_spline> arc(zq_bs_copy(unit.get()));
+            for (int i = 0; i < 3 * arc->cvCount(); ++i)
+                arc->cvs[i] = centre[i % 3] + radius * unit->cvs[i];
+            const RailFrames frames(*arc);
+            EXPECT_NEAR(frames.at(M_PI).x[1], frames.at(0).x[1], 1e-5) << radius << " at " << centre[2];
+        }
+}
+
 TEST(RailFrames, ClosedRailsComeBackAsTheyStarted) {
     const ZqOwned<zq_spline> ring =
         curve([](double t) { return Point(50 * std::cos(t), 30 * std::sin(t), 10 * std::sin(2 * t + 0.3)); },

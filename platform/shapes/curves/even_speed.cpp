@@ -37,15 +37,16 @@ double valueOf(const double* coefficients, double share) {
 
 }  // namespace
 
-EvenPassage::EvenPassage(const Speed& speed, std::span<const double> knots) {
+EvenPassage::EvenPassage(const Speed& speed, std::span<const double> knots, double accuracy) {
     for (size_t i = 0; i + 1 < knots.size(); ++i) {
         if (!(knots[i] < knots[i + 1])) continue;
         if (length() > 0) m_joints.push_back(length());
-        addStretch(speed, knots[i], knots[i + 1], lengthOf(speed, knots[i], knots[i + 1]));
+        addStretch(speed, knots[i], knots[i + 1], lengthOf(speed, knots[i], knots[i + 1]), accuracy);
     }
 }
 
-void EvenPassage::addStretch(const Speed& speed, double from, double to, double length, int depth) {
+void EvenPassage::addStretch(const Speed& speed, double from, double to, double length, double accuracy,
+                             int depth) {
     if (!(length > 0)) return;
     // Both ends with the first two derivatives of the parameter by the way's share.
     double value[2] = {from, to}, first[2], second[2];
@@ -61,19 +62,18 @@ void EvenPassage::addStretch(const Speed& speed, double from, double to, double 
                      -15 * step + 7 * slope - bend, 6 * step - 3 * slope + bend / 2}};
 
     // One place alone is right by chance now and then: the middle where a curve runs back as it came.
-    constexpr double kUneven = 6e-4;
     constexpr int kDeepest = 8;
     const auto isRightAt = [&](double share) {
         const double there = valueOf(stretch.coefficients, share);
         return there > from && there < to &&
-               std::abs(lengthOf(speed, from, there) - share * length) < kUneven * length;
+               std::abs(lengthOf(speed, from, there) - share * length) < accuracy * length;
     };
     const bool isEven = isRightAt(0.3) && isRightAt(0.7);
     if (!isEven && depth < kDeepest) {
         const double half = (from + to) / 2, before = lengthOf(speed, from, half),
                      behind = lengthOf(speed, half, to);
-        addStretch(speed, from, half, before, depth + 1);
-        return addStretch(speed, half, to, behind, depth + 1);
+        addStretch(speed, from, half, before, accuracy, depth + 1);
+        return addStretch(speed, half, to, behind, accuracy, depth + 1);
     }
     // Where the curve all but stops, the parameter can't keep up.
     if (!isEven) stretch = {{from, to - from, 0, 0, 0, 0}};
@@ -87,8 +87,9 @@ double EvenPassage::parameterAt(double way) const {
     return valueOf(m_stretches[end - m_ways.begin() - 1].coefficients, share);
 }
 
-EvenSpeed::EvenSpeed(const zq_spline& curve)
-    : EvenPassage(speedOf(nurbs::SplineView(curve)), knotsOf(nurbs::SplineView(curve))), m_curve(curve) {}
+EvenSpeed::EvenSpeed(const zq_spline& curve, double accuracy)
+    : EvenPassage(speedOf(nurbs::SplineView(curve)), knotsOf(nurbs::SplineView(curve)), accuracy),
+      m_curve(curve) {}
 
 std::optional<nurbs::Polygon> EvenSpeed::fit(int degree, double tolerance, int mostSpans) const {
     if (isEmpty()) return std::nullopt;

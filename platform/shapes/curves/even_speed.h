@@ -13,11 +13,13 @@ class EvenPassage {
  public:
     /// At a parameter, coming from one side. `change` is how the speed changes with the parameter, where it isn't null.
     using Speed = std::function<double(double t, nurbs::Side side, double* change)>;
-    /// It is smooth between two knots.
-    EvenPassage(const Speed& speed, std::span<const double> knots);
+    /// It is smooth between two knots. Parameters are right to this share of a span.
+    EvenPassage(const Speed& speed, std::span<const double> knots, double accuracy = kAccuracy);
+
+    static constexpr double kAccuracy = 6e-4;
 
     double length() const { return m_ways.back(); }
-    /// The parameter at a way. It changes smoothly where the speed does, and is right to a thousandth of a span.
+    /// The parameter at a way. It changes smoothly where the speed does.
     double parameterAt(double way) const;
     /// Where the inner knots lie.
     const std::vector<double>& joints() const { return m_joints; }
@@ -30,7 +32,8 @@ class EvenPassage {
     struct Stretch {
         double coefficients[6];
     };
-    void addStretch(const Speed& speed, double from, double to, double length, int depth = 0);
+    void addStretch(const Speed& speed, double from, double to, double length, double accuracy,
+                    int depth = 0);
 
     std::vector<Stretch> m_stretches;
     std::vector<double> m_ways{0}, m_joints;
@@ -39,7 +42,7 @@ class EvenPassage {
 class EvenSpeed : public EvenPassage {
  public:
     /// The curve has to be sound and to live as long.
-    explicit EvenSpeed(const zq_spline& curve);
+    explicit EvenSpeed(const zq_spline& curve, double accuracy = kAccuracy);
 
     /// The curve's shape within the tolerance, over the way along it, with its end tangents. `degree` 1 is a polyline.
     /// Nothing where that takes more spans, or the curve has no length.

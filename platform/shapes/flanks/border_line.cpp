@@ -9,25 +9,68 @@
 using qxLinear::Point;
 using qxLinear::Vector;
 
-BorderLine::BorderLine(std::vector<Point> points) : m_points(std::move(points)), m_ways{0} {
+BorderLine::BorderLine(std::vector<Point> points, bool startsInCorner)
+    : m_points(std::move(points)), m_ways{0}, m_startsInCorner(startsInCorner) {
     for (size_t i = 1; i < m_points.size(); ++i)
         m_ways.push_back(m_ways.back() + distance(m_points[i], m_points[i - 1]));
 }
 
+size_t BorderLine::sideAt(double way) const {
+    return std::clamp<size_t>(std::ranges::upper_bound(m_ways, way) - m_ways.begin(), 1, m_points.size() - 1);
+}
+
 Point BorderLine::at(double way) const {
     if (isClosed()) way -= std::floor(way / length()) * length();
-    const size_t i =
-        std::clamp<size_t>(std::ranges::upper_bound(m_ways, way) - m_ways.begin(), 1, m_points.size() - 1);
+    const size_t i = sideAt(way);
     return m_points[i - 1] +
            (m_points[i] - m_points[i - 1]) * ((way - m_ways[i - 1]) / (m_ways[i] - m_ways[i - 1]));
 }
 
+/// That of the parabola through the point and its neighbours.
+Vector BorderLine::slopeAt(size_t point) const {
+    const size_t last = m_points.size() - 1;
+    const auto slopeOf = [&](size_t end) {
+        return (m_points[end] - m_points[end - 1]) / (m_ways[end] - m_ways[end - 1]);
+    };
+    const auto between = [&](size_t before, size_t behind) {
+        const double a = m_ways[before] - m_ways[before - 1], b = m_ways[behind] - m_ways[behind - 1];
+        return (slopeOf(before) * b + slopeOf(behind) * a) / (a + b);
+    };
+    if (point > 0 && point < last) return between(point, point + 1);
+    if (isRing()) return between(last, 1);
+    if (last == 1) return slopeOf(1);
+    return point == 0 ? slopeOf(1) * 2 - slopeAt(1) : slopeOf(last) * 2 - slopeAt(last - 1);
+}
+
+Point BorderLine::smoothAt(double way) const {
+    const size_t i = sideAt(way);
+    const double length = m_ways[i] - m_ways[i - 1], t = std::clamp((way - m_ways[i - 1]) / length, 0., 1.);
+    const Vector chord = m_points[i] - m_points[i - 1];
+    return m_points[i - 1] + chord * (t * t * (3 - 2 * t)) +
+           (slopeAt(i - 1) * (1 - t) - slopeAt(i) * t) * (t * (1 - t) * length);
+}
+
 Vector BorderLine::directionAt(double way, double reach) const {
     double from = way - reach, to = way + reach;
-    if (!isClosed()) from = std::max(from, 0.), to = std::min(to, length());
+    if (!isRing()) from = std::max(from, 0.), to = std::min(to, length());
     Vector direction = at(to) - at(from);
     direction.normalize();
     return direction;
+}
+
+Vector BorderLine::jumpAt(size_t point) const {
+    const double share = (m_ways[point] - m_ways[point - 1]) / (m_ways[point + 1] - m_ways[point - 1]);
+    return m_points[point] - (m_points[point - 1] + (m_points[point + 1] - m_points[point - 1]) * share);
+}
+
+double BorderLine::vagueness() const {
+    constexpr double kOfJump = 1. / 15;  // where a straight line runs into an arc
+    double squares = 0, cubes = 0;
+    for (size_t i = 1; i + 1 < m_points.size(); ++i) {
+        const double jump = jumpAt(i).length();
+        squares += jump * jump, cubes += jump * jump * jump;
+    }
+    return squares > 0 ? kOfJump * cubes / squares : 0;
 }
 
 double BorderLine::raggedness() const {
@@ -35,8 +78,7 @@ double BorderLine::raggedness() const {
     size_t turns = 0;
     Vector last;
     for (size_t i = 1; i + 1 < m_points.size(); ++i) {
-        const double share = (m_ways[i] - m_ways[i - 1]) / (m_ways[i + 1] - m_ways[i - 1]);
-        const Vector jump = m_points[i] - (m_points[i - 1] + (m_points[i + 1] - m_points[i - 1]) * share);
+        const Vector jump = jumpAt(i);
         if (dot(jump, last) < 0) ++turns;
         last = jump;
         jumps.push_back(jump.length());
@@ -88,6 +130,7 @@ std::vector<BorderLine> BorderLine::parts(double side, double tolerance, double 
     std::vector<BorderLine> parts;
     for (size_t i = 1; i < stops.size(); ++i)
         parts.emplace_back(std::vector<Point>(points.begin() + std::ptrdiff_t(stops[i - 1]),
-                                              points.begin() + std::ptrdiff_t(stops[i]) + 1));
+                                              points.begin() + std::ptrdiff_t(stops[i]) + 1),
+                           true);
     return parts;
 }

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/fitting/fit.h"
+#include "shapes/flanks/edge_fit.h"
 #include "shapes/flanks/ground.h"
 
 using qxLinear::Point;
@@ -27,91 +27,9 @@ struct Side {
     ZqOwned<zq_spline> edge, outer;
     std::vector<Ground> ground;
     double length = 0;
+    bool isRing = false;
     Vector ends[2] = {};  ///< from the edge's ends to the outer ones
 };
-
-/// So many for each span, at least
-std::vector<double> samplesOf(const zq_spline& kind, size_t most = 0) {
-    const int kEach = std::max(12, int(most) / kind.spans);
-    std::vector<double> samples;
-    for (int i = 0; i < kind.spans; ++i) {
-        const double from = kind.knots[kind.degree - 1 + i], to = kind.knots[kind.degree + i];
-        for (int k = 0; k < kEach; ++k) samples.push_back(std::lerp(from, to, double(k) / kEach));
-    }
-    samples.push_back(kind.end());
-    return samples;
-}
-
-/// The control points move to where the spline is nearest to points at its samples. Its ends are the first and the last one.
-bool moveTo(zq_spline& spline, const std::vector<double>& samples, const std::vector<Point>& points) {
-    std::vector<const double*> values;
-    for (const Point& point : points) values.push_back(point.data());
-    const ZqHeldEnds ends{points.front().data(), nullptr, points.back().data(), nullptr};
-    return zq_bs_lsq_fit_1(&spline, int(points.size()), values.data(), samples.data(), ends, 1e-12) == 0;
-}
-
-/// A spline near a line, by the way along that from 0 to 1.
-struct LineFit {
-    ZqOwned<zq_spline> spline;
-    std::vector<double> off;  ///< for each span
-};
-
-LineFit fitOn(const BorderLine& line, int degree, const std::vector<double>& stops) {
-    const int spans = int(stops.size()) - 1;
-    LineFit fit{ZqOwned<zq_spline>(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, spans, 0, ZQ_FORM_OPEN, 1)),
-                {}};
-    if (!fit.spline) return fit;
-    std::vector<double>& knots = fit.spline->knots;
-    knots.assign(degree - 1, 0);
-    knots.insert(knots.end(), stops.begin(), stops.end());
-    knots.insert(knots.end(), degree - 1, 1);
-    const std::vector<double> samples = samplesOf(*fit.spline);
-    std::vector<Point> points;
-    for (const double share : samples)
-        points.push_back(share < 1 ? line.at(share * line.length()) : line.points().back());
-    if (!moveTo(*fit.spline, samples, points)) return {};
-    fit.off.resize(spans);
-    const size_t each = (samples.size() - 1) / fit.off.size();
-    for (size_t i = 0; i < samples.size(); ++i) {
-        Point on;
-        zq_eval_bs_0(samples[i], fit.spline.get(), on.data());
-        double& off = fit.off[std::min(i / each, fit.off.size() - 1)];
-        off = std::max(off, distance(on, points[i]));
-    }
-    return fit;
-}
-
-/// Spans are halved where it is too far off, and those that turn out needless join their neighbours: there are many where the line
-/// turns, and few elsewhere.
-ZqOwned<zq_spline> edgeAlong(const BorderLine& line, const CollarOptions& options, double tolerance) {
-    constexpr size_t kMost = 200;
-    const int degree = std::clamp(options.degree, 1, 9), least = std::max(options.spans, 1);
-    std::vector<double> stops;
-    for (int i = 0; i <= least; ++i) stops.push_back(double(i) / least);
-    LineFit fit = fitOn(line, degree, stops);
-    while (fit.spline && std::ranges::max(fit.off) > tolerance) {
-        // Beside the worst ones others follow by themselves.
-        const double most = std::max(tolerance, std::ranges::max(fit.off) / 3);
-        std::vector<double> next{0};
-        for (size_t i = 0; i < fit.off.size(); ++i) {
-            if (fit.off[i] > most) next.push_back((stops[i] + stops[i + 1]) / 2);
-            next.push_back(stops[i + 1]);
-        }
-        if (next.size() > kMost) return std::move(fit.spline);
-        stops = std::move(next);
-        fit = fitOn(line, degree, stops);
-    }
-    for (size_t i = 1; fit.spline && i + 1 < stops.size() && int(stops.size()) > least + 1;) {
-        std::vector<double> next = stops;
-        next.erase(next.begin() + ptrdiff_t(i));
-        LineFit fewer = fitOn(line, degree, next);
-        if (fewer.spline && std::ranges::max(fewer.off) <= tolerance)
-            fit = std::move(fewer), stops = std::move(next);
-        else
-            ++i;
-    }
-    return std::move(fit.spline);
-}
 
 Vector wayOf(const zq_spline& edge, double t) {
     Point at;
@@ -145,7 +63,7 @@ bool growOutward(Side& side, double length) {
     constexpr double kLeast = 0.02;  // of its length: else both ends have crossed
     if (side.length + lean[1] - lean[0] < kLeast * side.length) return false;
     std::vector<Point> points;
-    const std::vector<double> samples = samplesOf(*side.edge, 3 * side.ground.size());
+    const std::vector<double> samples = MS_edge_samples(*side.edge, 3 * side.ground.size());
     for (const double share : samples) {
         Point at;
         zq_eval_bs_0(share, side.edge.get(), at.data());
@@ -155,7 +73,7 @@ bool growOutward(Side& side, double length) {
     points.front() = Point(side.edge->cv(0)) + side.ends[0];
     points.back() = Point(side.edge->cv(side.edge->cvCount() - 1)) + side.ends[1];
     side.outer.reset(zq_bs_copy(side.edge.get()));
-    return moveTo(*side.outer, samples, points);
+    return MS_move_edge(*side.outer, samples, points, side.isRing);
 }
 
 /// One surface, with an edge across it at each corner.
@@ -202,12 +120,15 @@ ZqOwned<zq_surface> MS_grow_collar(const qxGeom::SortedMesh& mesh, const qxGeom:
     for (const BorderLine& part : line.parts(reader.side(), tolerance, noise)) {
         Side& next = sides.emplace_back();
         next.length = part.length();
+        next.isRing = part.isRing();
         next.ground = reader.along(part);
         if (next.ground.empty()) return nullptr;
         const BorderLine calm = MS_line_on_ground(part, next.ground, reader.noise());
         // What is left of the noise isn't worth following.
         const double left = calm.points() == part.points() ? 0 : reader.noise();
-        next.edge = edgeAlong(calm, options, std::max({tolerance, kNoise * calm.raggedness(), left}));
+        next.edge =
+            MS_fit_edge(calm, {options.degree, options.spans,
+                               std::max({tolerance, kNoise * calm.raggedness(), left, calm.vagueness()})});
         if (!next.edge) return nullptr;
     }
     for (const int end : {0, 1}) {
@@ -219,6 +140,8 @@ ZqOwned<zq_surface> MS_grow_collar(const qxGeom::SortedMesh& mesh, const qxGeom:
         const std::optional<Vector> shared = mitre(before, sides[i], options.length);
         if (!shared) return nullptr;
         before.ends[1] = sides[i].ends[0] = *shared;
+        // Each side has left out the noise by itself.
+        std::copy_n(before.edge->cv(before.edge->cvCount() - 1), 3, sides[i].edge->cv(0));
     }
     for (Side& side : sides)
         if (!growOutward(side, options.length)) return nullptr;

@@ -66,7 +66,7 @@ BorderLine MS_line_on_ground(const BorderLine& line, const std::vector<Ground>& 
     const double count = double(points.size());
     if (std::abs(sum / count) > kToOneSide * std::sqrt(squares / count)) return line;
     if (line.isClosed()) points.back() = points.front();
-    return BorderLine(std::move(points));
+    return BorderLine(std::move(points), !line.isRing());
 }
 
 GroundReader::GroundReader(const qxGeom::SortedMesh& mesh, const qxGeom::MeshPlaces& places,
@@ -272,7 +272,7 @@ std::vector<Ground> GroundReader::along(const BorderLine& line) const {
     const std::vector<Point>& points = line.points();
     const double length = line.length(),
                  step = std::max(std::min(5 * m_side, length / kFewest), length / kMost), least = step / 30,
-                 inset = line.isClosed() ? 0 : std::min(m_side / 50, length / 100), end = length - inset;
+                 inset = line.isRing() ? 0 : std::min(m_side / 50, length / 100), end = length - inset;
     std::vector<double> stops{inset};
     Vector last = points[1] - points[0];
     for (size_t i = 1; i < points.size(); ++i) {

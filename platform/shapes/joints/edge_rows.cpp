@@ -208,7 +208,8 @@ JointDeviation largest(std::span<const JointDeviation> deviations) {
     return all;
 }
 
-std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointTask& task, JointOrder order) {
+std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointTask& task, JointOrder order,
+                                         std::vector<JointDeviation>* faults) {
     constexpr int kPlaces = 40;
     const EdgeRows rows(surface, task.edge);
     const std::vector<EdgePlace> places =
@@ -216,10 +217,16 @@ std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointT
                     [&](const Vector3d& place, double share) { return nearestShare(task, place, share); });
     std::vector<JointDeviation> spans(rows.along().spans);
     if (places.empty()) spans.assign(spans.size(), {kInfinite, kInfinite, kInfinite, kInfinite});
+    if (faults) *faults = spans;
     double widest = 0;
     for (const EdgePlace& p : places) widest = std::max(widest, p.width());
-    for (const EdgePlace& p : places)
-        takeLarger(spans[p.span], deviationAt(p, order, task.edge.atEnd, widest));
+    for (const EdgePlace& p : places) {
+        const JointDeviation off = deviationAt(p, order, task.edge.atEnd, widest), &doubt = p.ground.doubt;
+        takeLarger(spans[p.span], off);
+        if (faults)
+            takeLarger((*faults)[p.span], {off.gap - doubt.gap, off.angle - doubt.angle,
+                                           off.curvature - doubt.curvature, off.change - doubt.change});
+    }
     return spans;
 }
 

@@ -94,6 +94,7 @@ class EdgeRows {
 /// belong together.
 double nearestShare(const JointTask& task, const Eigen::Vector3d& place, double share);
 
-/// The largest deviation in each span of the edge.
-std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointTask& task, JointOrder order);
+/// The largest deviation in each span of the edge. `faults` are what is left of them where the ground contradicts itself.
+std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointTask& task, JointOrder order,
+                                         std::vector<JointDeviation>* faults = nullptr);
 JointDeviation largest(std::span<const JointDeviation> deviations);

@@ -53,9 +53,9 @@ class Settling {
         m_start.reset(zq_srf_copy(&m_surface));
         m_all.assign(m_tasks.begin(), m_tasks.end());
         if (m_isWhole) addPoints();
-        // Knots that don't help are not worth having. But any edge can follow its line in the end.
+        // Knots that don't help are not worth having. But any edge can follow its line in the end, and get away from a contradiction.
         const auto patience = [&](double off) {
-            return m_all.size() == 1 ? 4 : off > std::pow(kNextOrder, 3) ? 2 : 1;
+            return m_all.size() == 1 ? 4 : off > std::pow(kNextOrder, 3) || m_isInDoubt ? 2 : 1;
         };
         double least = kInfinite;
         Surface best;
@@ -90,7 +90,7 @@ class Settling {
     const JointDeviation m_tolerances;
     const int m_maxSpans;
     const bool m_isWhole, m_planarRows;
-    bool m_lacksSpans = false;
+    bool m_lacksSpans = false, m_isInDoubt = false;
     std::vector<JointTask> m_all;               ///< with those of sides that are points
     Surface m_start;                            ///< as it was, but for its knots
     std::set<std::pair<bool, double>> m_knots;  ///< that would help, in v or in u
@@ -191,20 +191,22 @@ Surface Settling::moved() const {
 }
 
 JointAlignment Settling::measure(const zq_surface& surface, double& off) {
-    JointAlignment result;
+    JointAlignment result{true, {}, {}};
     for (const JointTask& task : m_tasks) {
         const JointDeviation most = tolerancesOf(task);
-        const std::vector<JointDeviation> spans = measureSpans(surface, task, task.order);
-        result.each.push_back(largest(spans));
-        off = std::max(off, excess(result.each.back(), most, task.order));
+        std::vector<JointDeviation> faults;
+        result.each.push_back(largest(measureSpans(surface, task, task.order, &faults)));
+        const double all = excess(result.each.back(), most, task.order),
+                     ownFault = excess(largest(faults), most, task.order);
+        result.reached &= all == 0, m_isInDoubt |= ownFault < all;
+        off = std::max(off, ownFault);
         std::vector<char> isOff;
-        for (const JointDeviation& span : spans) isOff.push_back(excess(span, most, task.order) > 0);
+        for (const JointDeviation& span : faults) isOff.push_back(excess(span, most, task.order) > 0);
         const auto& along = nurbs::directionOf(*m_start, !task.edge.constantV);
         for (const double t : helpfulKnots(along, isOff, task.joint.breaks))
             m_knots.emplace(!task.edge.constantV, t);
     }
     result.left = largest(result.each);
-    result.reached = off == 0;
     return result;
 }
 

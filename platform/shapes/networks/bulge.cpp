@@ -8,9 +8,8 @@
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/fitting/warp.h"
 #include "nurbs/numbers/tolerances.h"
-#include "nurbs/surfaces/surface_knots.h"
+#include "shapes/networks/bent_patchwork.h"
 #include "shapes/networks/pulled_space.h"
 
 using qxLinear::Point;
@@ -38,29 +37,27 @@ double distanceToSegment(const Point& point, const Point& a, const Point& b) {
 class Bulge {
  public:
     Bulge(const BulgeTask& task, std::span<const BulgePull> pulls, double width)
-        : m_task(task), m_pulls(pulls), m_reach(bulgeReach(width)), m_narrowest(m_reach / 3) {
+        : m_task(task), m_pulls(pulls), m_reach(bulgeReach(width)), m_narrowest(m_reach / 5) {
         for (const BulgePull& pull : pulls) m_highest = std::max(m_highest, distance(pull.from.at, pull.to));
         findMoving();
         findBorders();
-        holdBorders();
+        measureRoom();
+        m_tolerance = kFine * m_reach;
     }
 
     bool make() {
-        const PulledSpace space = calmestSpace();
-        return space && bend(space);
+        if (m_highest <= m_tolerance) return false;
+        constexpr double kShare = 0.001;  // small pulls are met as well
+        m_enough = std::min(m_task.gap / 2, kShare * m_highest);
+        findSpaces();
+        const auto way = [this](const Point& point) { return wayAt(point); };
+        for (; !m_spaces.empty(); m_spaces.pop_back())  // what is too sharp goes
+            if (bendPatchwork(m_task.surfaces, m_moving, m_borders, way, m_tolerance)) return true;
+        return false;
     }
 
  private:
-    /// A part of an edge that stays.
-    struct Border {
-        EdgePart part;
-        bool isSmooth;  ///< with its tangent planes and its curvature
-    };
-
-    double tolerance() const {
-        constexpr double kFine = 1e-6;
-        return kFine * m_reach;
-    }
+    static constexpr double kFine = 1e-6;  ///< of the reach: so near surfaces follow
 
     // ---- What moves
 
@@ -69,7 +66,7 @@ class Bulge {
         std::vector<PatchworkPlace> places;
         for (const BulgePull& pull : m_pulls) places.push_back(pull.from);
         constexpr double kFelt = 0.8;  // the rest hardly moves
-        m_isBehind = surfacesBehind(m_task.surfaces, m_task.edges, places, kFelt * m_reach);
+        m_isBehind = m_task.ways.surfacesBehind(places, kFelt * m_reach);
         for (size_t i = 0; i < m_task.surfaces.size(); ++i) {
             const zq_mmbox* box = zq_box(m_task.surfaces[i]);
             const qxLinear::Range3d own(Point(box->min), Point(box->max));
@@ -111,212 +108,182 @@ class Bulge {
 
     // ---- Where to
 
-    void holdBorders() {
+    void measureRoom() {
         m_away.assign(m_pulls.size(), HUGE_VAL);
-        std::vector<std::pair<Place, const Border*>> places;
-        for (const Border& border : m_borders) {
+        for (const HeldEdge& border : m_borders) {
             constexpr int kSteps = 24;
+            double length = 0;
             const zq_surface& s = *m_task.surfaces[border.part.surface];
             Place last, place;
             for (int i = 0; i <= kSteps; ++i, last = place) {
-                evaluate(s, placeOn(s, border.part, double(i) / kSteps), place);
-                double nearest = HUGE_VAL;
-                for (size_t k = 0; k < m_pulls.size(); ++k) {
-                    const Point& from = m_pulls[k].from.at;
-                    const double away = distanceToSegment(from, i == 0 ? place.at : last.at, place.at);
-                    m_away[k] = std::min(m_away[k], away), nearest = std::min(nearest, away);
-                }
-                if (nearest < 2 * m_reach) places.emplace_back(place, &border);  // as far as anything moves
+                if (!evaluate(s, placeOn(s, border.part, double(i) / kSteps), place) || i == 0) continue;
+                length += distance(last.at, place.at);
+                for (size_t k = 0; k < m_pulls.size(); ++k)
+                    m_away[k] = std::min(m_away[k], distanceToSegment(m_pulls[k].from.at, last.at, place.at));
             }
+            m_lengths.push_back(length);
         }
         // A curve all along a border leaves room for a narrow bulge only.
         double mean = 0;
         for (const double away : m_away) mean += std::min(away, m_reach) / static_cast<double>(m_away.size());
         m_reach = std::clamp(5 * mean, m_narrowest, m_reach);
+    }
 
+    /// What moves somewhere, borders pass on as far as that reaches again.
+    bool isNear(const Point& place, std::span<const Point> moved) const {
+        return std::ranges::any_of(
+            moved, [&](const Point& at) { return distance2(at, place) < 4 * m_reach * m_reach; });
+    }
+
+    /// Places of the borders that have to stay.
+    std::vector<SpacePull> heldNear(std::span<const Point> moved) const {
+        std::vector<SpacePull> held;
         const auto hold = [&](const Point& at) {
             constexpr double kFirmly = 1e-9;
-            m_held.push_back({at, {}, kFirmly});
+            held.push_back({at, {}, kFirmly});
         };
-        for (const auto& [place, border] : places) {
-            hold(place.at);
-            if (!border->isSmooth) continue;
-            // Where what lies closely beside a place stays, so do its tangent plane and curvature.
-            constexpr double kBeside = 0.005;
-            Vector inwards = border->part.edge.constantV ? place.v : place.u;
-            inwards.normalize();
-            for (const Vector& way : {inwards, place.normal})
-                for (const double side : {-1, 1}) hold(place.at + side * kBeside * m_reach * way);
+        for (size_t k = 0; k < m_borders.size(); ++k) {
+            const HeldEdge& border = m_borders[k];
+            constexpr double kDense = 40;  // places within the reach
+            const int steps = static_cast<int>(std::clamp(kDense * m_lengths[k] / m_reach, 4., 400.));
+            const zq_surface& s = *m_task.surfaces[border.part.surface];
+            for (int i = 0; i <= steps; ++i) {
+                Place place;
+                if (!evaluate(s, placeOn(s, border.part, double(i) / steps), place) ||
+                    !isNear(place.at, moved))
+                    continue;
+                hold(place.at);
+                if (!border.isSmooth) continue;
+                // Where what lies closely beside a place stays, so do its tangent plane and curvature.
+                constexpr double kBeside = 0.005;
+                Vector inwards = border.part.edge.constantV ? place.v : place.u;
+                inwards.normalize();
+                for (const Vector& way : {inwards, place.normal})
+                    for (const double side : {-1, 1}) hold(place.at + side * kBeside * m_reach * way);
+            }
         }
+        return held;
     }
+
+    Vector wayAt(const Point& point) const {
+        Vector way;
+        for (const PulledSpace& space : m_spaces) way += space.wayAt(point);
+        return way;
+    }
+
+    /// What one of the pulls still asks for.
+    struct Missing {
+        size_t pull;
+        Vector way;
+    };
 
     /// What leaves too little room gives way: right beside a border, and where curves contradict each other, a surface would have to rise
     /// like a wall, and go on rising behind it.
-    void findYielding() {
-        m_yielding.clear();
-        const auto slackOf = [&](double height, double away, double most) {
+    double slackOf(const Missing& one, const std::vector<Missing>& all, double highest) const {
+        const auto slackFor = [&](double height, double away, double most) {
             constexpr double kRoom = 0.2;  // of the reach
-            const double steep = kRoom * m_reach * height / std::max(m_highest * away, 1e-300);
+            const double steep = kRoom * m_reach * height / std::max(highest * away, 1e-300);
             return std::min(1e-7 * std::pow(std::min(steep, 1e3), 16), most);
         };
-        for (size_t i = 0; i < m_pulls.size(); ++i) {
-            const BulgePull& pull = m_pulls[i];
-            const Vector way = pull.to - pull.from.at;
-            double slack = 0;
-            for (const BulgePull& other : m_pulls)
-                if (other.curve != pull.curve)
-                    slack = std::max(slack, slackOf((other.to - other.from.at - way).length(),
-                                                    distance(other.from.at, pull.from.at), 0.01));
-            m_yielding.push_back(slack + slackOf(way.length(), m_away[i], 1e9));
-        }
-    }
-
-    PulledSpace spaceWith(double slack) const {
-        std::vector<SpacePull> pulls = m_held;
-        for (size_t i = 0; i < m_pulls.size(); ++i)
-            pulls.push_back({m_pulls[i].from.at, m_pulls[i].to - m_pulls[i].from.at, slack + m_yielding[i]});
-        return {std::move(pulls), m_reach};
+        double slack = 0;
+        for (const Missing& other : all)
+            if (m_pulls[other.pull].curve != m_pulls[one.pull].curve) {
+                const double apart = distance(m_pulls[other.pull].from.at, m_pulls[one.pull].from.at);
+                slack = std::max(slack, slackFor((other.way - one.way).length(), apart, 0.01));
+            }
+        return slack + slackFor(one.way.length(), m_away[one.pull], 1e9);
     }
 
     /// Where something goes much further than pulls do, or the other way.
-    bool isWild(const PulledSpace& space) const {
+    bool isWild(const PulledSpace& added) const {
         constexpr double kMuch = 0.2;
-        return largest([&](const Point& at) {
-                   const Point there = at + space.wayAt(at);
-                   double off = HUGE_VAL;
-                   for (const BulgePull& pull : m_pulls)
-                       off = std::min(off, distanceToSegment(there, at, at + (pull.to - pull.from.at)));
-                   return off;
-               }) > kMuch * m_highest;
-    }
-    double missed(const PulledSpace& space) const {
-        double most = 0;
-        for (const BulgePull& pull : m_pulls)
-            most = std::max(most, distance(pull.from.at + space.wayAt(pull.from.at), pull.to));
-        return most;
+        const auto stray = [&](const Point& at) {
+            const Point there = at + wayAt(at) + added.wayAt(at);
+            double off = HUGE_VAL;
+            for (const BulgePull& pull : m_pulls)
+                off = std::min(off, distanceToSegment(there, at, at + (pull.to - pull.from.at)));
+            return off;
+        };
+        std::vector<double> most(m_moving.size());
+        qxUtil::parallelFor(most.size(), 1,
+                            [&](size_t i) { most[i] = largestOn(*m_task.surfaces[m_moving[i]], stray); });
+        return std::ranges::max(most) > kMuch * m_highest;
     }
 
-    /// The more slack there is, the calmer are the surfaces, and the fewer spans they take. What rises steeply would go on rising behind the
-    /// curves: there bulges are narrower.
-    PulledSpace calmestSpace() {
-        constexpr double kFirst = 1e-4, kLeast = 1e-10, kMost = 1e3, kNarrower = 0.7;
-        for (;; m_reach *= kNarrower) {
-            findYielding();
-            const bool mayNarrow = kNarrower * m_reach > m_narrowest;
-            double slack = kFirst;
-            PulledSpace space = spaceWith(slack);
-            if (space && isWild(space)) {
-                if (mayNarrow) continue;
-                while (space && slack < kMost && isWild(space)) space = spaceWith(slack *= 10);
-                return space;
+    /// A wide bulge comes first. What that has no room for, narrower ones add, but for what would have to stand up beside a border.
+    void findSpaces() {
+        constexpr double kNarrower = 0.6, kNarrowest = 0.2, kSteepest = 1;
+        std::vector<Missing> missing;
+        for (size_t i = 0; i < m_pulls.size(); ++i)
+            missing.push_back({i, m_pulls[i].to - m_pulls[i].from.at});
+        addSpace(missing, true);
+        std::erase_if(missing,
+                      [&](const Missing& one) { return one.way.length() > kSteepest * m_away[one.pull]; });
+        for (const double widest = m_reach; (m_reach *= kNarrower) > kNarrowest * widest;) {
+            double most = 0;
+            for (auto& [pull, way] : missing) {
+                const Point& from = m_pulls[pull].from.at;
+                way = m_pulls[pull].to - from - wayAt(from);
+                most = std::max(most, way.length());
             }
-            bool getsWild = false;
-            for (double off = space ? missed(space) : 0; off > m_task.gap / 2 && slack > kLeast;) {
-                PulledSpace nearer = spaceWith(slack /= 10);
-                const double its = nearer ? missed(nearer) : HUGE_VAL;
-                if (its > off / 2 || (getsWild = isWild(nearer))) break;
-                space = std::move(nearer), off = its;
-            }
-            if (!getsWild || !mayNarrow) return space;
+            if (most < m_enough) break;
+            addSpace(missing, false);
         }
     }
 
-    /// Of a value at many places of a surface.
-    template <class Value>
-    static double largest(const Value& value, const zq_surface& s) {
-        constexpr int kSteps = 12;
-        double most = 0;
-        for (int i = 0; i <= kSteps; ++i)
-            for (int j = 0; j <= kSteps; ++j) {
-                Point at;
-                zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), double(i) / kSteps),
-                              std::lerp(s.v.start(), s.v.end(), double(j) / kSteps), &s, at.data());
-                most = std::max(most, value(at));
-            }
-        return most;
-    }
-    template <class Value>
-    double largest(const Value& value) const {
-        std::vector<double> each(m_moving.size());
-        qxUtil::parallelFor(each.size(), 1,
-                            [&](size_t i) { each[i] = largest(value, *m_task.surfaces[m_moving[i]]); });
-        return std::ranges::max(each);
-    }
-
-    // ---- The surfaces follow
-
-    bool bend(const PulledSpace& space) const {
-        std::vector<ZqOwned<zq_surface>> bent(m_moving.size());
-        enum : char { Stays, Follows, Fails };
-        std::vector<char> results(m_moving.size(), Stays);
-        qxUtil::parallelFor(m_moving.size(), 1, [&](size_t i) {
-            const zq_surface& surface = *m_task.surfaces[m_moving[i]];
-            if (largest([&](const Point& at) { return space.wayAt(at).length(); }, surface) < tolerance())
-                return;
-            constexpr int kDegree = 5;
-            const ZqOwned<zq_surface> raised(zq_copy(&surface));
-            zq_srf_up_mu_mv(raised.get(), std::max(kDegree, surface.u.degree),
-                            std::max(kDegree, surface.v.degree));
-            const nurbs::Warp warp = [&](std::span<Point> points) {
-                for (Point& point : points) point += space.wayAt(point);
-                return true;
-            };
-            double off;
-            bent[i] = nurbs::fitWarped(*raised, warp, nurbs::WarpKnots::AsNeeded, tolerance(), off);
-            results[i] = bent[i] ? Follows : Fails;
-        });
-        if (std::ranges::find(results, Fails) != results.end()) return false;
-        for (size_t i = 0; i < bent.size(); ++i)
-            if (bent[i]) follow(m_moving[i], *bent[i]);
-        return std::ranges::find(results, Follows) != results.end();
-    }
-
-    /// The surface takes over the other one's control points, but for those of its borders: these stay to the last digit.
-    void follow(int number, zq_surface& bent) const {
-        zq_surface& surface = *m_task.surfaces[number];
-        zq_srf_up_mu_mv(&surface, bent.u.degree, bent.v.degree);
-        for (const bool v : {false, true}) {
-            const zq_surface::Direction& d = nurbs::directionOf(bent, v);
-            for (int i = d.degree, count; i < d.degree + d.spans - 1; i += count) {
-                count = 1;
-                while (d.knots[i + count] == d.knots[i]) ++count;
-                zq_srf_add_kn(d.knots[i], count, v, &surface, 1e-12 * (d.end() - d.start()));
-            }
+    /// The more slack there is, the calmer are the surfaces, and the fewer spans they take. Only the first one may miss something.
+    void addSpace(const std::vector<Missing>& missing, bool isFirst) {
+        constexpr double kSlack = 1e-4, kLeast = 1e-10, kMost = 1e3;
+        double highest = 0;
+        std::vector<Point> moved;
+        for (const auto& [pull, way] : missing) {
+            highest = std::max(highest, way.length());
+            if (way.length() > m_enough / 2) moved.push_back(m_pulls[pull].from.at);
         }
-        for (const auto& [part, isSmooth] : m_borders) {
-            if (part.surface != number) continue;
-            const bool constantV = part.edge.constantV;
-            const zq_surface::Direction &along = constantV ? bent.u : bent.v,
-                                        &across = constantV ? bent.v : bent.u;
-            const auto [low, high] = std::minmax(part.from, part.to);
-            const double same = 1e-6 * (along.end() - along.start());
-            for (int i = 0; i < along.cvCount(); ++i) {
-                // From where to where it has a say
-                const double from = along.knots[std::max(i - 1, along.degree - 1)],
-                             to = along.knots[std::min(i + along.degree, along.degree - 1 + along.spans)];
-                if (from < low - same || to > high + same) continue;
-                for (int row = 0; row < (isSmooth ? 3 : 1); ++row) {
-                    const int j = part.edge.atEnd ? across.cvCount() - 1 - row : row;
-                    const double* stays = constantV ? surface.cv(i, j) : surface.cv(j, i);
-                    std::copy_n(stays, bent.stride(), constantV ? bent.cv(i, j) : bent.cv(j, i));
-                }
-            }
+        std::vector<SpacePull> pulls;
+        for (const Missing& one : missing)
+            if (const Point& from = m_pulls[one.pull].from.at; isNear(from, moved))
+                pulls.push_back({from, one.way, slackOf(one, missing, highest)});
+        const std::vector<SpacePull> held = heldNear(moved);
+        const auto spaceWith = [&](double slack) {
+            std::vector<SpacePull> all = pulls;
+            for (SpacePull& pull : all) pull.slack += slack;
+            all.insert(all.end(), held.begin(), held.end());
+            return PulledSpace(std::move(all), m_reach);
+        };
+        const auto missedBy = [&](const PulledSpace& space) {
+            double most = 0;
+            for (const SpacePull& pull : pulls)
+                most = std::max(most, (pull.way - space.wayAt(pull.from)).length());
+            return most;
+        };
+        double slack = kSlack;
+        PulledSpace best = spaceWith(slack);
+        while (isFirst && best && slack < kMost && isWild(best)) best = spaceWith(slack *= 10);
+        double missed = best ? missedBy(best) : 0;
+        while (slack <= kSlack && slack > kLeast && missed > m_enough) {
+            PulledSpace nearer = spaceWith(slack /= 10);
+            const double its = nearer ? missedBy(nearer) : HUGE_VAL;
+            if (its > missed / 2 || isWild(nearer)) break;
+            best = std::move(nearer), missed = its;
         }
-        surface.cvs.swap(bent.cvs);
-        zq_boxdel(&surface);
+        if (!best || (!isFirst && (missed > 2 * m_enough || isWild(best)))) return;
+        m_spaces.push_back(std::move(best));
+        m_tolerance = kFine * m_reach;
     }
 
     const BulgeTask& m_task;
     const std::span<const BulgePull> m_pulls;
     double m_reach;
     const double m_narrowest;  ///< reach
-    double m_highest = 0;
+    double m_highest = 0, m_tolerance = 0;
+    double m_enough = 0;  ///< so near to a curve is on it
     std::vector<char> m_isBehind;
     std::vector<int> m_moving;
-    std::vector<Border> m_borders;
-    std::vector<double> m_away;  ///< of each pull, from the nearest border
-    std::vector<SpacePull> m_held;
-    std::vector<double> m_yielding;  ///< what each pull has for slack of its own
+    std::vector<HeldEdge> m_borders;
+    std::vector<double> m_lengths;      ///< of the borders
+    std::vector<double> m_away;         ///< of each pull, from the nearest border
+    std::vector<PulledSpace> m_spaces;  ///< added up
 };
 
 }  // namespace

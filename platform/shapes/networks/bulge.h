@@ -14,6 +14,7 @@ struct BulgePull {
 struct BulgeTask {
     std::span<zq_surface* const> surfaces;  ///< at least those within the reach of two bulges
     const PatchworkEdges& edges;
+    const PatchworkWays& ways;
     std::span<const zq_surface* const> neighbours;  ///< stay, and the patchwork runs on into them
     double gap;                                     ///< so near places are the same
 };

@@ -42,23 +42,27 @@ bool runsOnAtItsEnd(const zq_spline& curve, double tolerance) {
             dot(Vector(start), Vector(end)) > kCosine * Vector(start).length() * Vector(end).length());
 }
 
-/// Third derivatives leap at a cubic's knots, and the fields with them. A circle's speed leaps where its arcs meet: those go by length.
+/// Third derivatives leap at a cubic's knots, and the fields with them. Fields are calmest at an even speed. But round a wing's nose a
+/// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet.
 Spline asQuintic(const zq_spline& curve, double tolerance) {
+    constexpr double kEven = 1e-6;  // what is left of its waves would take knots to follow
+    const EvenSpeed speed(curve, kEven);
+    if (!(speed.length() > 0)) return Spline(zq_bs_copy(&curve));
     nurbs::FittedFunction function;
-    function.value = [&](double t, double* out) { return zq_eval_bs_0(t, &curve, out) == 0; };
-    function.from = curve.start(), function.to = curve.end();
-    std::optional<EvenSpeed> speed;
-    if (curve.rational > 0) speed.emplace(curve);
-    if (speed && speed->length() > 0) {
-        function.value = [&](double share, double* out) {
-            return zq_eval_bs_0(speed->parameterAt(share * speed->length()), &curve, out) == 0;
-        };
-        function.from = 0, function.to = 1;
-    }
     function.periodic = runsOnAtItsEnd(curve, tolerance);
     function.degree = 5;
-    constexpr int kMostSpans = 400;
+    constexpr int kMostSpans = 400, kFarMore = 2;
+    function.value = [&](double share, double* out) {
+        return zq_eval_bs_0(speed.parameterAt(share * speed.length()), &curve, out) == 0;
+    };
     auto quintic = nurbs::fitFunction(function, tolerance, kMostSpans);
+    if (curve.rational <= 0 && (!quintic || quintic->spans > 2)) {
+        function.value = [&](double share, double* out) {
+            return zq_eval_bs_0(std::lerp(curve.start(), curve.end(), share), &curve, out) == 0;
+        };
+        auto drawn = nurbs::fitFunction(function, tolerance, kMostSpans);
+        if (drawn && (!quintic || kFarMore * drawn->spans <= quintic->spans)) quintic = std::move(drawn);
+    }
     return Spline(quintic ? nurbs::asSpline(std::move(*quintic), function.periodic) : zq_bs_copy(&curve));
 }
 

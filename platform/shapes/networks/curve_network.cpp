@@ -24,7 +24,8 @@ void joinShortSpans(zq_spline& curve) {
         const double before = ends[i] - ends[i - 1],
                      after = i + 1 == curve.spans ? ends[i + 1] - ends[i] : least;
         const bool isShort = (before > 0 && before < least) || (after > 0 && after < least);
-        if (!isShort || zq_bs_rem_kn(ends[i], 1, &curve, HUGE_VAL) <= 0) ++i;
+        const bool isKink = std::ranges::count(curve.knots, ends[i]) >= curve.degree;
+        if (!isShort || isKink || zq_bs_rem_kn(ends[i], 1, &curve, HUGE_VAL) <= 0) ++i;
     }
 }
 
@@ -38,22 +39,41 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     NetworkFace made;
     made.sides = face.sidesBefore;
     if (std::ranges::any_of(curves, [](const auto& curve) { return !curve; })) return made;
-    for (const auto& curve : curves) joinShortSpans(*curve);
+    std::vector<Crossing> breaks[4];
+    for (int i = 0; i < 4; ++i) {
+        breaks[i] = breaksOf(*curves[i]);
+        joinShortSpans(*curves[i]);
+    }
     made.surface.reset(zq_srf_4bs(curves[0].get(), curves[1].get(), curves[2].get(), curves[3].get()));
     if (!made.surface) return made;
 
     std::vector<JointTask> tasks;
+    bool hasRims = false;
+    const auto isRim = [&](const Part& part) { return graph.edges[part.edge].isRim(); };
+    constexpr double kAnything = 1e6;
     for (int i = 0; i < 4; ++i) {
         // Reflections show curvature even where only tangent planes were asked for.
         JointTask task{kEdges[i], {}, JointOrder::Curvature};
         task.joint.at = [&graph, side = sides[i]](double share, JointOrder asked) {
             return std::optional(graph.groundAt(side, share, asked));
         };
-        task.joint.degree = curves[i]->degree;
-        if (graph.isRim(sides[i], 0.5)) task.order = JointOrder::Position;
+        task.joint.degree = curves[i]->degree, task.joint.breaks = breaks[i];
+        hasRims |= std::ranges::any_of(sides[i].parts, isRim);
         tasks.push_back(std::move(task));
     }
     const JointDeviation tolerances{options.gap, options.angle, options.curvature, 0};
+    if (hasRims) {  // what their corners tell about them is where the face starts from, no more
+        closeJoints(*made.surface, tasks, tolerances, 0);
+        for (int i = 0; i < 4; ++i) {
+            if (std::ranges::none_of(sides[i].parts, isRim)) continue;
+            if (std::ranges::all_of(sides[i].parts, isRim)) tasks[i].order = JointOrder::Position;
+            tasks[i].joint.at = [&graph, side = sides[i], isRim](double share, JointOrder asked) {
+                std::optional ground = graph.groundAt(side, share, asked);
+                if (isRim(side.partAt(share))) ground->doubt = {0, kAnything, kAnything, kAnything};
+                return ground;
+            };
+        }
+    }
     made.left = closeJoints(*made.surface, tasks, tolerances, options.mostSpans).left;
     return made;
 }
@@ -71,6 +91,7 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
     cutCreases(graph, options.creaseAngle);
     joinSides(graph);
     graph.findShapes();
+    cutFaces(graph);
     addMiddles(graph);
     std::vector<NetworkFace> faces(graph.faces.size());
     qxUtil::parallelFor(faces.size(), 1,

@@ -3,6 +3,7 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
@@ -16,11 +17,23 @@ using qxLinear::Vector;
 
 namespace curvenet {
 
-std::array<Vector, 4> derivativesAt(const zq_spline& curve, double t) {
+std::array<Vector, 4> derivativesAt(const zq_spline& curve, double t, nurbs::Side side) {
     double out[12] = {};
-    nurbs::evaluate(nurbs::SplineView(curve), t, 3, out,
-                    t >= curve.end() ? nurbs::Side::Left : nurbs::Side::Right);
+    nurbs::evaluate(nurbs::SplineView(curve), t, 3, out, t >= curve.end() ? nurbs::Side::Left : side);
     return {Vector(out), Vector(out + 3), Vector(out + 6), Vector(out + 9)};
+}
+
+std::vector<Crossing> breaksOf(const zq_spline& curve) {
+    std::vector<Crossing> breaks;
+    constexpr int kSmooth = 3;
+    for (auto knot = std::ranges::upper_bound(curve.knots, curve.start()); *knot < curve.end();) {
+        const auto next = std::upper_bound(knot, curve.knots.end(), *knot);
+        const int smooth = curve.degree - static_cast<int>(next - knot);
+        if (smooth < kSmooth)
+            breaks.push_back({(*knot - curve.start()) / (curve.end() - curve.start()), smooth});
+        knot = next;
+    }
+    return breaks;
 }
 
 namespace {
@@ -95,16 +108,30 @@ void Edge::findFeet() {
     }
 }
 
-JointGround Edge::groundAt(double t, JointOrder order) const {
-    const auto d = derivativesAt(*curve, t);
+void Edge::findTilts(const std::vector<Vertex>& vertices) {
+    if (!frames) frames = std::make_shared<const RailFrames>(*curve);
+    for (const int end : {0, 1}) {
+        const RailFrame frame = frames->at(end);
+        const Vector normal = (end ? sign : 1) * vertices[this->vertices[end]].normal;
+        tilts[end][0] = std::atan2(dot(normal, frame.y), dot(normal, frame.x));
+    }
+    tilts[1][0] = tilts[0][0] + std::remainder(tilts[1][0] - tilts[0][0], 2 * std::numbers::pi);
+}
+
+JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
+    const auto d = derivativesAt(*curve, t, side);
     const Hermite quintic(t);
     CurveField field;
     std::ranges::copy(d, field.curve);
+    double tilt = 0, turn = 0;
     for (const int end : {0, 1})
         for (int k = 0; k < 3; ++k) {
-            field.normal += quintic.value[3 * end + k] * normals[end][k];
-            field.turn += quintic.slope[3 * end + k] * normals[end][k];
+            tilt += quintic.value[3 * end + k] * tilts[end][k];
+            turn += quintic.slope[3 * end + k] * tilts[end][k];
         }
+    const RailFrame frame = frames->at(t, side);
+    field.normal = std::cos(tilt) * frame.x + std::sin(tilt) * frame.y;
+    field.turn = turn * cross(frame.along, field.normal) - dot(field.normal, d[2]) / d[1].length2() * d[1];
     if (neighbour) return onNeighbour(*this, t, d[0], field.normal, order);
     const double t2 = t * t, t3 = t2 * t;
     const double value[] = {1 - 3 * t2 + 2 * t3, t - 2 * t2 + t3, 3 * t2 - 2 * t3, t3 - t2},
@@ -136,14 +163,14 @@ Side Side::turned() const {
             {part->edge, !part->isReversed, part->from, part->to, 1 - part->end, 1 - part->start});
     return side;
 }
-Side Side::half(bool second) const {
+Side Side::between(double start, double end) const {
     Side side;
     for (Part part : parts) {
-        const double a = std::max(part.start, second ? 0.5 : 0.), b = std::min(part.end, second ? 1. : 0.5);
+        const double a = std::max(part.start, start), b = std::min(part.end, end);
         if (b - a < 1e-9) continue;
         const auto [from, to] = std::minmax({part.parameterAt(a), part.parameterAt(b)});
         part.from = from, part.to = to;
-        part.start = 2 * a - second, part.end = 2 * b - second;
+        part.start = (a - start) / (end - start), part.end = (b - start) / (end - start);
         side.parts.push_back(part);
     }
     return side;
@@ -179,7 +206,24 @@ ZqOwned<zq_spline> Graph::curveOf(const Side& side) const {
 
 JointGround Graph::groundAt(const Side& side, double share, JointOrder order) const {
     const Part& part = side.partAt(share);
-    return edges[part.edge].groundAt(part.parameterAt(share), order);
+    const double t = part.parameterAt(share);
+    return edges[part.edge].groundAt(t, order, t >= part.to ? nurbs::Side::Left : nurbs::Side::Right);
+}
+
+double Graph::middleOf(const Side& side) const {
+    constexpr double kNear = 0.1;
+    double below = -1, above = 2;
+    const auto pass = [&](double share) {
+        if (share < 0.5) below = std::max(below, share);
+        if (share >= 0.5) above = std::min(above, share);
+    };
+    for (const Part& part : side.parts) {
+        pass(part.start);
+        for (const Crossing& at : breaksOf(*edges[part.edge].curve))
+            if (at.share > part.from && at.share < part.to) pass(part.shareAt(at.share));
+    }
+    const bool isBelow = 0.5 - below < kNear, isAbove = above - 0.5 < kNear;
+    return isBelow == isAbove && above > 0.5 ? 0.5 : isAbove ? above : below;
 }
 
 // ---- Planes
@@ -235,7 +279,7 @@ void Graph::findPlanes() {
         for (const auto& end : vertex.ends)
             vertex.misfit =
                 std::max(vertex.misfit, std::asin(std::min(1., std::abs(dot(vertex.normal, leaving(end))))));
-        constexpr double kNoPlane = 0.4;  // the curves leave to all sides: the plane lies across their sum
+        constexpr double kNoPlane = 0.25;  // the curves leave to all sides: the plane lies across their sum
         if (vertex.misfit > kNoPlane && sum.length() > 0.5) {
             const Vector up = unit(sum);
             setPlane(vertex, up, up.orthogonalVector());

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "shapes/curves/rail_frames.h"
 #include "shapes/joints/joints.h"
 
 namespace curvenet {
@@ -15,7 +16,11 @@ using Flat = std::array<double, 2>;
 /// Over its tangent plane the surface is II(x, x) / 2 + C(x, x, x) / 6. These are II by 11, 12 and 22, and C by 111, 112, 122 and 222.
 using Shape = std::array<double, 7>;
 
-std::array<qxLinear::Vector, 4> derivativesAt(const zq_spline& curve, double t);
+/// At a knot, those of what follows or of what comes before.
+std::array<qxLinear::Vector, 4> derivativesAt(const zq_spline& curve, double t,
+                                              nurbs::Side side = nurbs::Side::Right);
+/// Where lines go on into arcs, or curves meet at a slight angle.
+std::vector<Crossing> breaksOf(const zq_spline& curve);
 
 struct Vertex {
     qxLinear::Point at;
@@ -24,8 +29,6 @@ struct Vertex {
     std::vector<std::pair<int, bool>> ends;  ///< edges, and whether they end here
     bool isFixed = false;                    ///< its plane and shape are given
     double misfit = 0;                       ///< by which angle the curves leave its plane
-    /// First three derivatives of curves that pass here without being edges.
-    std::vector<std::array<qxLinear::Vector, 3>> through;
 
     Flat flat(const qxLinear::Vector& v) const { return {dot(v, x), dot(v, y)}; }
 };
@@ -44,15 +47,18 @@ struct Edge {
 
     double length = 0;
     double sign = 1;  ///< -1: the normals of both ends lie on different sides
-    /// The normal and its derivatives, and the curvature across and its change, at both ends.
-    qxLinear::Vector normals[2][3];
-    double across[2][2] = {};
+    /// The normal stands at these angles to frames that the curve carries along: with their derivatives, at both ends.
+    std::shared_ptr<const RailFrames> frames;
+    double tilts[2][3] = {};
+    double across[2][2] = {};  ///< the curvature across, and its change
     double doubtOfAngle[2] = {},
            doubtOfBend[2] = {};  ///< what the curves' contradiction at the ends leaves open
 
     void findFeet();
+    /// The frames, and the tilts of the normals of its ends.
+    void findTilts(const std::vector<Vertex>& vertices);
     bool isRim() const { return faces[1] < 0 && !neighbour; }
-    JointGround groundAt(double t, JointOrder order) const;
+    JointGround groundAt(double t, JointOrder order, nurbs::Side side = nurbs::Side::Right) const;
 };
 
 /// A stretch of an edge as a part of a side.
@@ -66,6 +72,10 @@ struct Part {
         const double x = (share - start) / (end - start);
         return isReversed ? to + (from - to) * x : from + (to - from) * x;
     }
+    double shareAt(double parameter) const {
+        const double x = (parameter - from) / (to - from);
+        return start + (end - start) * (isReversed ? 1 - x : x);
+    }
 };
 /// An edge, or several that go on smoothly.
 struct Side {
@@ -73,7 +83,7 @@ struct Side {
 
     const Part& partAt(double share) const;
     Side turned() const;
-    Side half(bool second) const;
+    Side between(double from, double to) const;
 };
 
 struct Face {
@@ -95,7 +105,8 @@ struct Graph {
     /// The side as one curve from 0 to 1. Null where there was no shape to be found.
     ZqOwned<zq_spline> curveOf(const Side& side) const;
     JointGround groundAt(const Side& side, double share, JointOrder order) const;
-    bool isRim(const Side& side, double share) const { return edges[side.partAt(share).edge].isRim(); }
+    /// Where it is cut in two: at a break near its middle, or a span would be too short to bend.
+    double middleOf(const Side& side) const;
 };
 
 /// What curves are cut into where they cross. Ends that only go on into each other are no crossing.
@@ -110,8 +121,10 @@ void findFaces(Graph& graph);
 /// Cuts it open along creases: where they are asked for, and where corners on both sides of an edge lie in planes that differ by more
 /// than the angle. Each sheet between them is smooth by itself.
 void cutCreases(Graph& graph, double angle);
-/// Edges that run straight through a corner of a face are one side of it.
+/// Sides that run straight through a corner of a face are one. For faces that know how their corners turn, which they forget then.
 void joinSides(Graph& graph);
+/// Divides faces with two sides, and those with corners that turn outwards.
+void cutFaces(Graph& graph);
 /// Faces with other than four sides get a middle, and spokes from there.
 void addMiddles(Graph& graph);
 

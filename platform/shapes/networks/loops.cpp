@@ -21,6 +21,23 @@ Vector wayAt(const Graph& graph, const Part& part, bool atEnd) {
     return part.isReversed ? -way : way;
 }
 
+/// How far an edge turns to the left in the surface.
+double turningOf(const Graph& graph, const Part& part) {
+    constexpr int kSteps = 40;
+    const Edge& edge = graph.edges[part.edge];
+    Vector normal = graph.vertices[edge.vertices[part.isReversed]].normal, before;
+    double turning = 0;
+    for (int k = 0; k <= kSteps; ++k) {
+        Vector way = derivativesAt(*edge.curve, part.parameterAt(double(k) / kSteps))[1];
+        way.normalize();
+        if (part.isReversed) way = -way;
+        if (k > 0) turning += dot(normal, cross(before, way));
+        normal -= dot(normal, way) * way, normal.normalize();
+        before = way;
+    }
+    return turning;
+}
+
 }  // namespace
 
 /// From edge to edge, always the next one round the crossing. Crossings may call opposite sides up: the side is taken along.
@@ -42,16 +59,19 @@ void findFaces(Graph& graph) {
     }
     std::set<std::array<int, 3>> isDone;  // an edge, where the way on it begins, and the side
     constexpr size_t kMostSides = 1000;
+    constexpr double kCorner = 0.1;  // rims have none, however round they are
     for (int first = 0; first < static_cast<int>(graph.edges.size()); ++first)
         for (const int begin : {0, 1})
             for (const int above : {0, 1}) {
                 Face face;
                 double inwards = 0;
+                std::vector<bool> isAbove;
                 int edge = first, from = begin, side = above;
                 while (face.sides.size() < kMostSides && isDone.insert({edge, from, side}).second) {
                     const int after = graph.edges[edge].sign < 0 ? 1 - side : side;
                     isDone.insert({edge, 1 - from, 1 - after});  // the same loop the other way round
                     face.sides.push_back({{{edge, from == 1}}});
+                    isAbove.push_back(side);
                     const auto& darts = round[graph.edges[edge].vertices[1 - from]];
                     const size_t count = darts.size();
                     const size_t at =
@@ -67,13 +87,16 @@ void findFaces(Graph& graph) {
                     face.turns.push_back(kPi - angle);
                     edge = next.edge, from = next.isEnd, side = after;
                 }
-                if (inwards < kPi / 2 || face.sides.size() < 3 || face.sides.size() >= kMostSides)
-                    continue;  // a rim
+                if (face.sides.size() < 2 || face.sides.size() >= kMostSides || inwards < kCorner) continue;
+                if (inwards < kPi / 2) {  // between flat corners round sides turn inwards
+                    for (size_t i = 0; i < face.sides.size(); ++i)
+                        inwards += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
+                    if (inwards < kPi) continue;
+                }
                 for (const Side& its : face.sides) {
                     int* faces = graph.edges[its.parts[0].edge].faces;
                     faces[faces[0] < 0 ? 0 : 1] = static_cast<int>(graph.faces.size());
                 }
-                face.sidesBefore = static_cast<int>(face.sides.size());
                 graph.faces.push_back(std::move(face));
             }
 }
@@ -106,19 +129,19 @@ void cutCreases(Graph& graph, double angle) {
     bool isAny = false;
     for (size_t e = 0; e < uses.size(); ++e) {
         if (uses[e].size() != 2) continue;
-        isCrease[e] = graph.edges[e].isCrease;
+        const bool isAsked = graph.edges[e].isCrease;
+        isCrease[e] = isAsked;
         for (const bool end : {false, true}) {
-            const Vector &a = normals[cornerAt(uses[e][0], end)], &b = normals[cornerAt(uses[e][1], end)];
+            const int one = cornerAt(uses[e][0], end), other = cornerAt(uses[e][1], end);
+            const Vector &a = normals[one], &b = normals[other];
             constexpr double kNoPlane = 0.1;  // both sides run on into each other there
             if (a.length() > kNoPlane && b.length() > kNoPlane &&
                 cross(a, b).length() > std::sin(angle) * a.length() * b.length())
                 isCrease[e] = true;
+            else if (!isAsked)  // a crease may fade out
+                groups.join(one, other);
         }
-        if (isCrease[e])
-            isAny = true;
-        else
-            for (const bool end : {false, true})
-                groups.join(cornerAt(uses[e][0], end), cornerAt(uses[e][1], end));
+        isAny |= isCrease[e];
     }
     if (!isAny) return;
 
@@ -153,6 +176,12 @@ void cutCreases(Graph& graph, double angle) {
 
 void joinSides(Graph& graph) {
     constexpr double kStraight = 0.3;  // radians
+    const auto speedAt = [&](const Part& part, bool atEnd) {
+        return derivativesAt(*graph.edges[part.edge].curve,
+                             part.parameterAt(atEnd ? part.end : part.start))[1]
+                   .length() *
+               (part.to - part.from) / (part.end - part.start);
+    };
     for (Face& face : graph.faces) {
         const size_t count = face.sides.size();
         const auto isStraight = [&](size_t after) { return std::abs(face.turns[after % count]) < kStraight; };
@@ -160,27 +189,28 @@ void joinSides(Graph& graph) {
         while (first < count && isStraight(first + count - 1)) ++first;
         if (first == count) continue;
         std::vector<Side> sides;
+        std::vector<double> turns;
         for (size_t k = 0; k < count; ++k) {
             const size_t i = (first + k) % count;
+            if (!isStraight(i)) turns.push_back(face.turns[i]);
             if (k == 0 || !isStraight(i + count - 1)) {
                 sides.push_back(face.sides[i]);
                 continue;
             }
-            // Parameters run on at the speed with which the parts meet.
-            Side& side = sides.back();
-            const Part& before = side.parts.back();
-            Part part = face.sides[i].parts[0];
-            const double arriving =
-                             derivativesAt(*graph.edges[before.edge].curve, !before.isReversed)[1].length(),
-                         leaving = derivativesAt(*graph.edges[part.edge].curve, part.isReversed)[1].length();
-            part.start = before.end, part.end = before.end + (before.end - before.start) * leaving / arriving;
-            side.parts.push_back(part);
+            // Parameters run on at the speed with which the sides meet.
+            std::vector<Part>& parts = sides.back().parts;
+            const double end = parts.back().end,
+                         pace = speedAt(face.sides[i].parts[0], false) / speedAt(parts.back(), true);
+            for (Part part : face.sides[i].parts) {
+                part.start = end + pace * part.start, part.end = end + pace * part.end;
+                parts.push_back(part);
+            }
         }
         for (Side& side : sides) {
             const double whole = side.parts.back().end;
             for (Part& part : side.parts) part.start /= whole, part.end /= whole;
         }
-        face.sides = std::move(sides);
+        face.sides = std::move(sides), face.turns = std::move(turns);
     }
 }
 

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "shapes/networks/graph.h"
+#include "shapes/networks/lines.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -27,10 +27,9 @@ class PolygonMap {
         fit();
     }
 
-    /// In the middle of a side.
-    Flat middleOf(int side) const {
+    Flat placeOn(int side, double share) const {
         const Flat &a = m_corners[side], &b = m_corners[(side + 1) % m_corners.size()];
-        return {(a[0] + b[0]) / 2, (a[1] + b[1]) / 2};
+        return {std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share)};
     }
     /// The derivative along a way.
     Vector at(const Flat& place, const Flat& way, int order) const {
@@ -59,26 +58,23 @@ class PolygonMap {
         return values;
     }
 
-    /// To the sides' places, normals and curvatures by least squares; to the places of rims.
+    /// To the sides' places, normals and curvatures by least squares.
     void fit() {
         struct Place {
             Flat at, inwards;
             JointGround ground;
-            bool isRim;
             double bendCounts;  ///< less towards corners: where a fillet ends on a plane, curvature leaps
         };
         std::vector<Place> places;
         constexpr int kParts = 12;
         for (size_t i = 0; i < m_corners.size(); ++i) {
-            const Flat &a = m_corners[i], &b = m_corners[(i + 1) % m_corners.size()],
-                       middle = middleOf(static_cast<int>(i));
+            const Flat middle = placeOn(static_cast<int>(i), 0.5);
             const double length = std::hypot(middle[0], middle[1]);
             for (int k = 0; k <= kParts; ++k) {
                 const double share = (1 - std::cos(std::numbers::pi * k / kParts)) / 2;
-                places.push_back({{std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share)},
+                places.push_back({placeOn(static_cast<int>(i), share),
                                   {-middle[0] / length, -middle[1] / length},
                                   m_graph.groundAt(m_face.sides[i], share, JointOrder::Curvature),
-                                  m_graph.isRim(m_face.sides[i], share),
                                   std::pow(4 * share * (1 - share), 4)});
             }
         }
@@ -107,10 +103,10 @@ class PolygonMap {
                     for (int y = 0; y < count; ++y) {
                         for (int c = 0; c < 3; ++c)
                             equations(3 * x + c, 3 * y + c) += kPlaces * here[x] * here[y];
-                        if (!place.isRim) equations.block<3, 3>(3 * x, 3 * y) += slope[x] * slope[y] * plane;
+                        equations.block<3, 3>(3 * x, 3 * y) += slope[x] * slope[y] * plane;
                     }
                 }
-                if (pass == 0 || place.isRim) continue;
+                if (pass == 0) continue;
                 const Eigen::RowVectorXd bend = row(place.at, place.inwards, 2);
                 const Vector across = at(place.at, place.inwards, 1),
                              open = place.ground.height.second(across);
@@ -134,27 +130,6 @@ class PolygonMap {
     Eigen::MatrixXd m_factors;  ///< of each power, three numbers
 };
 
-/// Where a spoke begins, on the middle of a side. What the side's field tells there is given.
-Vertex startOn(const Graph& graph, const Side& side) {
-    const Part& part = side.partAt(0.5);
-    const Edge& edge = graph.edges[part.edge];
-    const double t = part.parameterAt(0.5);
-    const JointGround ground = edge.groundAt(t, JointOrder::Change);
-    const auto d = derivativesAt(*edge.curve, t);
-    Vertex vertex;
-    vertex.at = ground.place, vertex.normal = ground.normal;
-    vertex.x = d[1] - dot(d[1], ground.normal) * ground.normal;
-    vertex.x.normalize();
-    vertex.y = cross(vertex.normal, vertex.x);
-    const Vector x2 = ground.height.second(vertex.x), y2 = ground.height.second(vertex.y),
-                 x3 = ground.height.third(vertex.x), y3 = ground.height.third(vertex.y);
-    vertex.shape = {dot(x2, vertex.x), dot(x2, vertex.y), dot(y2, vertex.y), dot(x3, vertex.x),
-                    dot(x3, vertex.y), dot(y3, vertex.x), dot(y3, vertex.y)};
-    vertex.isFixed = !edge.isRim();
-    if (edge.isRim()) vertex.through.push_back({d[1], d[2], d[3]});
-    return vertex;
-}
-
 void addMiddle(Graph& graph, const Face& face, std::vector<Face>& faces) {
     const PolygonMap map(graph, face);
     const Flat origin{0, 0};
@@ -164,65 +139,25 @@ void addMiddle(Graph& graph, const Face& face, std::vector<Face>& faces) {
     middle.normal = cross(middle.x, map.at(origin, {0, 1}, 1));
     middle.normal.normalize(), middle.x.normalize();
     middle.y = cross(middle.normal, middle.x);
-    const int middleNumber = static_cast<int>(graph.vertices.size());
-    graph.vertices.push_back(middle);
-
-    const int count = static_cast<int>(face.sides.size());
+    const int centre = addVertex(graph, middle), count = static_cast<int>(face.sides.size());
     std::vector<int> spokes;
+    std::vector<double> middles;
     for (int i = 0; i < count; ++i) {
-        const Flat place = map.middleOf(i), way{-place[0], -place[1]};
-        Vertex start = startOn(graph, face.sides[i]);
-        Vector first = map.at(place, way, 1), second = map.at(place, way, 2);
-        if (start.isFixed) {  // it runs in the side's field
-            first -= dot(start.normal, first) * start.normal;
-            const Flat flat = start.flat(first);
-            const double bend = start.shape[0] * flat[0] * flat[0] + 2 * start.shape[1] * flat[0] * flat[1] +
-                                start.shape[2] * flat[1] * flat[1];
-            second += (bend - dot(start.normal, second)) * start.normal;
-        } else {
-            Vector normal = cross(start.x, first);
-            normal.normalize();
-            start.normal = dot(normal, start.normal) < 0 ? -normal : normal;
-            start.y = cross(start.normal, start.x);
-        }
-        const Vector arriving = map.at(origin, way, 1), settling = map.at(origin, way, 2);
-        const Point points[] = {start.at,
-                                start.at + first / 5,
-                                start.at + 2 * first / 5 + second / 20,
-                                middle.at - 2 * arriving / 5 + settling / 20,
-                                middle.at - arriving / 5,
-                                middle.at};
-        std::shared_ptr<zq_spline> curve(zq_bld_bs(3, nullptr, nullptr, 0, 5, 1, 0, ZQ_FORM_OPEN),
-                                         ZqDelete());
-        curve->knots = {0, 0, 0, 0, 0, 1, 1, 1, 1, 1};
-        for (int k = 0; k < 6; ++k) std::copy_n(points[k].data(), 3, curve->cv(k));
-        if (start.isFixed) {  // the last number of the change follows from the spoke
-            const auto d = derivativesAt(*curve, 0);
-            const Flat p = start.flat(d[1]), q = start.flat(d[2]);
-            const Shape& s = start.shape;
-            const double bend = s[0] * p[0] * q[0] + s[1] * (p[0] * q[1] + p[1] * q[0]) + s[2] * p[1] * q[1];
-            start.shape[6] = (dot(start.normal, d[3]) - 3 * bend - s[3] * p[0] * p[0] * p[0] -
-                              3 * s[4] * p[0] * p[0] * p[1] - 3 * s[5] * p[0] * p[1] * p[1]) /
-                             (p[1] * p[1] * p[1]);
-        }
-        Edge spoke;
-        spoke.vertices[0] = static_cast<int>(graph.vertices.size()), spoke.vertices[1] = middleNumber;
-        spoke.curve = std::move(curve);
-        graph.vertices.push_back(start);
-        spokes.push_back(static_cast<int>(graph.edges.size()));
-        graph.edges.push_back(std::move(spoke));
+        middles.push_back(graph.middleOf(face.sides[i]));
+        const Flat place = map.placeOn(i, middles[i]), way{-place[0], -place[1]};
+        const Vertex start = startOn(graph, face.sides[i], middles[i]);
+        spokes.push_back(addLine(graph, addVertex(graph, start), centre,
+                                 endOn(start, map.at(place, way, 1), map.at(place, way, 2)),
+                                 {middle.at, map.at(origin, way, 1), map.at(origin, way, 2)},
+                                 faces.size() + (i + count - 1) % count, faces.size() + i));
     }
     for (int i = 0; i < count; ++i) {
         const int next = (i + 1) % count;
-        for (const int spoke : {spokes[i], spokes[next]}) {  // each lies between two of the parts
-            int* its = graph.edges[spoke].faces;
-            its[its[0] < 0 ? 0 : 1] = static_cast<int>(faces.size());
-        }
         Face part;
-        part.sidesBefore = count;
+        part.sidesBefore = face.sidesBefore;
         part.sides = {{{{spokes[i], true}}},
-                      face.sides[i].half(true),
-                      face.sides[next].half(false),
+                      face.sides[i].between(middles[i], 1),
+                      face.sides[next].between(0, middles[next]),
                       {{{spokes[next], false}}}};
         faces.push_back(std::move(part));
     }
@@ -236,28 +171,11 @@ void addMiddles(Graph& graph) {
     for (Face& face : graph.faces) {
         if (face.sides.size() == 4)
             faces.push_back(std::move(face));
-        else if (face.sides.size() > 2)
+        else
             addMiddle(graph, face, faces);
     }
     graph.faces = std::move(faces);
-    if (graph.edges.size() == oldEdges) return;
-
-    // Only what is new gets its shape: the rest stays.
-    Graph added;
-    added.vertices.assign(graph.vertices.begin() + oldVertices, graph.vertices.end());
-    added.edges.assign(graph.edges.begin() + oldEdges, graph.edges.end());
-    for (Edge& edge : added.edges)
-        for (int& vertex : edge.vertices) vertex -= static_cast<int>(oldVertices);
-    std::vector<bool> isFixed;
-    for (Vertex& vertex : added.vertices) isFixed.push_back(std::exchange(vertex.isFixed, true));
-    added.findPlanes();  // theirs are known
-    for (size_t i = 0; i < isFixed.size(); ++i) added.vertices[i].isFixed = isFixed[i];
-    added.findShapes();
-    for (size_t i = 0; i < added.edges.size(); ++i) {
-        for (int& vertex : added.edges[i].vertices) vertex += static_cast<int>(oldVertices);
-        graph.edges[oldEdges + i] = std::move(added.edges[i]);
-    }
-    std::ranges::move(added.vertices, graph.vertices.begin() + oldVertices);
+    findNewShapes(graph, oldVertices, oldEdges);
 }
 
 }  // namespace curvenet

@@ -6,6 +6,7 @@
 #include <queue>
 #include <unordered_map>
 
+#include "base/linear/shapes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/edges_together.h"
@@ -64,63 +65,74 @@ PatchworkEdges edgesOf(std::span<zq_surface* const> surfaces, double gap) {
     return edges;
 }
 
-std::vector<char> surfacesBehind(std::span<zq_surface* const> surfaces, const PatchworkEdges& edges,
-                                 std::span<const PatchworkPlace> places, double reach) {
-    constexpr int kSteps = 6, kRow = kSteps + 1, kNodes = kRow * kRow;
-    std::vector<Point> nodes;
-    for (const zq_surface* s : surfaces)
-        for (int node = 0; node < kNodes; ++node)
-            zq_eval_srf_0(std::lerp(s->u.start(), s->u.end(), double(node % kRow) / kSteps),
-                          std::lerp(s->v.start(), s->v.end(), double(node / kRow) / kSteps), s,
-                          nodes.emplace_back().data());
-    std::vector<std::vector<int>> next(nodes.size());
-    const auto link = [&](int a, int b) { next[a].push_back(b), next[b].push_back(a); };
-    for (int first = 0; first < static_cast<int>(nodes.size()); first += kNodes)
+namespace {
+
+/// Of the nodes on a surface.
+constexpr int kSteps = 6, kRow = kSteps + 1, kNodes = kRow * kRow;
+
+int nodeNear(const zq_surface& s, const std::array<double, 2>& uv) {
+    const auto step = [](const zq_surface::Direction& d, double t) {
+        return static_cast<int>(std::lround((t - d.start()) / (d.end() - d.start()) * kSteps));
+    };
+    return step(s.v, uv[1]) * kRow + step(s.u, uv[0]);
+}
+
+}  // namespace
+
+PatchworkWays::PatchworkWays(std::span<zq_surface* const> surfaces, const PatchworkEdges& edges)
+    : m_next(surfaces.size() * kNodes) {
+    for (const zq_surface* s : surfaces) {
+        const int first = static_cast<int>(m_nodes.size());
         for (int j = 0; j < kRow; ++j)
             for (int i = 0; i < kRow; ++i) {
                 const int node = first + j * kRow + i;
+                zq_eval_srf_0(std::lerp(s->u.start(), s->u.end(), double(i) / kSteps),
+                              std::lerp(s->v.start(), s->v.end(), double(j) / kSteps), s,
+                              m_nodes.emplace_back().data());
                 if (i < kSteps) link(node, node + 1);
                 if (j < kSteps) link(node, node + kRow);
                 if (i < kSteps && j < kSteps) link(node, node + kRow + 1), link(node + 1, node + kRow);
             }
+    }
     for (const auto& joint : edges.joined)
         for (int i = 0; i <= kSteps; ++i) {
             int ends[2];
             for (const int side : {0, 1}) {
                 const zq_surface& s = *surfaces[joint[side].surface];
-                const auto [u, v] = placeOn(s, joint[side], double(i) / kSteps);
-                const auto step = [](const zq_surface::Direction& d, double t) {
-                    return static_cast<int>(std::lround((t - d.start()) / (d.end() - d.start()) * kSteps));
-                };
-                ends[side] = joint[side].surface * kNodes + step(s.v, v) * kRow + step(s.u, u);
+                ends[side] =
+                    joint[side].surface * kNodes + nodeNear(s, placeOn(s, joint[side], double(i) / kSteps));
             }
             link(ends[0], ends[1]);
         }
+}
 
-    std::vector<double> far(nodes.size(), HUGE_VAL), near(nodes.size(), HUGE_VAL);
+std::vector<char> PatchworkWays::surfacesBehind(std::span<const PatchworkPlace> places, double reach) const {
+    // Half round a tube it is not yet twice as far across the surfaces as through the air; steps make a way longer.
+    constexpr double kFurther = 2, kLonger = 0.15;
+    const double farthest = (kFurther + kLonger) * reach;
+    std::vector<double> far(m_nodes.size(), HUGE_VAL);
     std::priority_queue<std::pair<double, int>, std::vector<std::pair<double, int>>, std::greater<>> waiting;
     const auto reached = [&](int node, double distance) {
-        if (distance < far[node]) waiting.emplace(far[node] = distance, node);
+        if (distance < std::min(far[node], farthest)) waiting.emplace(far[node] = distance, node);
     };
+    qxLinear::Range3d around;
     for (const PatchworkPlace& place : places) {
-        for (size_t node = 0; node < nodes.size(); ++node)
-            near[node] = std::min(near[node], distance(nodes[node], place.at));
+        around.include(place.at);
         for (int node = place.surface * kNodes; node < (place.surface + 1) * kNodes; ++node)
-            reached(node, distance(nodes[node], place.at));
+            reached(node, distance(m_nodes[node], place.at));
     }
     while (!waiting.empty()) {
-        const auto [distanceThere, node] = waiting.top();
+        const auto [way, node] = waiting.top();
         waiting.pop();
-        if (distanceThere > far[node]) continue;
-        for (const int other : next[node])
-            reached(other, distanceThere + distance(nodes[node], nodes[other]));
+        if (way > far[node]) continue;
+        for (const int other : m_next[node]) reached(other, way + distance(m_nodes[node], m_nodes[other]));
     }
-    std::vector<char> behind(surfaces.size(), false);
-    for (size_t node = 0; node < nodes.size(); ++node) {
-        // Half round a tube it is not yet twice as far; steps make a way longer.
-        constexpr double kFurther = 2, kLonger = 0.15;
-        if (near[node] < reach && far[node] > kFurther * near[node] + kLonger * reach)
-            behind[node / kNodes] = true;
+    std::vector<char> behind(m_nodes.size() / kNodes, false);
+    for (size_t node = 0; node < m_nodes.size(); ++node) {
+        if (behind[node / kNodes] || distance2(around, m_nodes[node]) >= reach * reach) continue;
+        double near = reach;
+        for (const PatchworkPlace& place : places) near = std::min(near, distance(m_nodes[node], place.at));
+        behind[node / kNodes] = near < reach && far[node] > kFurther * near + kLonger * reach;
     }
     for (const PatchworkPlace& place : places) behind[place.surface] = false;
     return behind;

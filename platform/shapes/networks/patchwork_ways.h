@@ -27,7 +27,19 @@ struct PatchworkPlace {
     int surface;
     qxLinear::Point at;
 };
-/// Which surfaces lie behind all places, as on the other side of a thin wall: within `reach` through the air, but far away across the
-/// patchwork.
-std::vector<char> surfacesBehind(std::span<zq_surface* const> surfaces, const PatchworkEdges& edges,
-                                 std::span<const PatchworkPlace> places, double reach);
+
+/// Ways from place to place across the surfaces.
+class PatchworkWays {
+ public:
+    PatchworkWays(std::span<zq_surface* const> surfaces, const PatchworkEdges& edges);
+
+    /// Which surfaces lie behind all places, as on the other side of a thin wall: within `reach` through the air, but far away across the
+    /// patchwork.
+    std::vector<char> surfacesBehind(std::span<const PatchworkPlace> places, double reach) const;
+
+ private:
+    void link(int a, int b) { m_next[a].push_back(b), m_next[b].push_back(a); }
+
+    std::vector<qxLinear::Point> m_nodes;  ///< so many on each surface
+    std::vector<std::vector<int>> m_next;
+};

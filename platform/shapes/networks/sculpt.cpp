@@ -106,9 +106,10 @@ class Sculpting {
                 groups.push_back(std::move(group));
         const std::vector<zq_surface*> near = surfacesNear(groups);
         const PatchworkEdges edges = edgesOf(near, m_gap);
-        const BulgeTask task{near, edges, m_neighbours, m_gap};
+        const PatchworkWays ways(near, edges);
+        const BulgeTask task{near, edges, ways, m_neighbours, m_gap};
         bool moves = false;
-        for (const Group& group : joined(std::move(groups), task))
+        for (const Group& group : joined(std::move(groups), ways))
             moves = bulge(task, group.pulls, group.width) || moves;
         const double off = farthest(curves);
         return moves || off <= m_gap ? off : -1;
@@ -162,13 +163,15 @@ class Sculpting {
 
     /// Pulls lie on these from now on.
     std::vector<zq_surface*> surfacesNear(std::vector<Group>& groups) const {
+        double reach = 0;
+        for (const Group& group : groups) reach = std::max(reach, group.reach());
         std::vector<zq_surface*> near;
         std::vector<int> numbers(m_all.size());
         for (size_t i = 0; i < m_all.size(); ++i) {
             numbers[i] = static_cast<int>(near.size());
             const qx::Box own = boxOf(m_all[i]);
             if (std::ranges::any_of(groups, [&](const Group& group) {
-                    return distance2(own, group.box) < 4 * group.reach() * group.reach();
+                    return distance2(own, group.box) < 4 * reach * reach;
                 }))
                 near.push_back(m_all[i]);
         }
@@ -178,12 +181,12 @@ class Sculpting {
     }
 
     /// Curves that reach each other pull together, but for those on both sides of a thin wall.
-    static std::vector<Group> joined(std::vector<Group> groups, const BulgeTask& task) {
+    static std::vector<Group> joined(std::vector<Group> groups, const PatchworkWays& ways) {
         std::vector<Group> result;
         for (Group& own : groups) {
             std::erase_if(result, [&](const Group& other) {
                 const double reach = std::max(own.reach(), other.reach());
-                if (distance2(own.box, other.box) > reach * reach || isBehind(own, other, task, reach))
+                if (distance2(own.box, other.box) > reach * reach || isBehind(own, other, ways, reach))
                     return false;
                 const auto count = static_cast<double>(own.pulls.size()),
                            its = static_cast<double>(other.pulls.size());
@@ -196,10 +199,10 @@ class Sculpting {
         }
         return result;
     }
-    static bool isBehind(const Group& own, const Group& other, const BulgeTask& task, double reach) {
+    static bool isBehind(const Group& own, const Group& other, const PatchworkWays& ways, double reach) {
         std::vector<PatchworkPlace> places;
         for (const BulgePull& pull : own.pulls) places.push_back(pull.from);
-        const std::vector<char> behind = surfacesBehind(task.surfaces, task.edges, places, reach);
+        const std::vector<char> behind = ways.surfacesBehind(places, reach);
         return std::ranges::all_of(other.pulls,
                                    [&](const BulgePull& pull) { return behind[pull.from.surface]; });
     }

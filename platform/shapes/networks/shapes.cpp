@@ -19,8 +19,8 @@ constexpr int kNumbers = 7;
 struct Passage {
     Flat way, turn;
     double speed;
-    Flat along, side;  ///< of length 1
-    double turning;    ///< how fast the direction turns to the side
+    Flat along, side;            ///< of length 1
+    double turning, quickening;  ///< how fast the direction turns to the side, and how the speed changes
 
     Passage(const Vertex& vertex, const Vector& first, const Vector& second)
         : way(vertex.flat(first)),
@@ -28,7 +28,8 @@ struct Passage {
           speed(std::hypot(way[0], way[1])),
           along{way[0] / speed, way[1] / speed},
           side{-along[1], along[0]},
-          turning((turn[0] * side[0] + turn[1] * side[1]) / speed) {}
+          turning((turn[0] * side[0] + turn[1] * side[1]) / speed),
+          quickening(turn[0] * along[0] + turn[1] * along[1]) {}
 };
 
 /// A symmetric form on the plane.
@@ -48,17 +49,18 @@ Form changeOf(const Shape& s, const Flat& way) {
     return {s[3] * way[0] + s[4] * way[1], s[4] * way[0] + s[5] * way[1], s[5] * way[0] + s[6] * way[1]};
 }
 
-/// What a shape makes of the fields along an edge at its end, but for the part of N'' along the normal.
+/// What a shape makes of the fields along an edge at its end: derivatives of the tilt, and the curvature across with its change.
 struct FieldEnd {
-    Vector turn, bend;  ///< N' and N'' in the plane
-    double across, change;
+    double turn, bend, across, change;
 };
-FieldEnd fieldEndOf(const Vertex& vertex, const Shape& shape, const Passage& passage, double sign) {
+FieldEnd fieldEndOf(const Shape& shape, const Passage& passage, double sign) {
     const Form II = bendOf(shape), C = changeOf(shape, passage.way);
-    const Flat a = II(passage.way), b = II(passage.turn), c = C(passage.way);
-    const auto inSpace = [&](double x, double y) { return sign * (x * vertex.x + y * vertex.y); };
-    return {inSpace(-a[0], -a[1]), inSpace(-b[0] - c[0], -b[1] - c[1]), sign * II(passage.side, passage.side),
-            sign * (C(passage.side, passage.side) - 2 * passage.turning * II(passage.along, passage.side))};
+    const Flat &along = passage.along, &side = passage.side;
+    const double twist = II(along, side), across = II(side, side);
+    return {passage.speed * twist,
+            passage.speed * (C(along, side) + passage.turning * (across - II(along, along))) +
+                passage.quickening * twist,
+            sign * across, sign * (C(side, side) - 2 * passage.turning * twist)};
 }
 
 /// One condition on the shapes at both ends of an edge: the sum of factors times their numbers, and a constant, is to be 0.
@@ -95,13 +97,11 @@ class Solve {
             const Vertex& vertex = m_graph.vertices[v];
             for (int k = 0; k < kNumbers; ++k) {
                 const int i = kNumbers * static_cast<int>(v) + k;
-                constexpr double kHeld = 1e12, kLoose = 1e-12;
-                m_products.emplace_back(i, i, vertex.isFixed ? kHeld : kLoose);
+                // Three curves alone would let a face bulge: its bends then change evenly along all of them.
+                constexpr double kHeld = 1e12, kLoose = 1e-12, kCalm[] = {3, 9, 9, 3};
+                m_products.emplace_back(i, i, vertex.isFixed ? kHeld : k < 3 ? kLoose : kCalm[k - 3]);
                 if (vertex.isFixed) m_right[i] = kHeld * vertex.shape[k] / m_units[k];
             }
-            Block block{{static_cast<int>(v), static_cast<int>(v)}};
-            for (const auto& d : vertex.through) addCurve(block, 0, d[0], d[1], d[2]);
-            if (!vertex.through.empty()) take(block);
         }
         std::vector<Block> blocks(m_graph.edges.size());
         qxUtil::parallelFor(blocks.size(), 4, [&](size_t i) { blocks[i] = blockOf(m_graph.edges[i]); });
@@ -143,33 +143,27 @@ class Solve {
     Block blockOf(const Edge& edge) const {
         Block block{{edge.vertices[0], edge.vertices[1]}};
         FieldEnd ends[2][kNumbers];
-        Vector normals[2], rests[2];  // what doesn't depend on the numbers, or only a little
         for (const int end : {0, 1}) {
             const Vertex& vertex = m_graph.vertices[edge.vertices[end]];
             const double sign = end ? edge.sign : 1;
             const auto d = derivativesAt(*edge.curve, end);
             const Passage passage(vertex, d[1], d[2]);
-            for (int k = 0; k < kNumbers; ++k) ends[end][k] = fieldEndOf(vertex, only(k), passage, sign);
-            const Flat slope = bendOf(vertex.shape)(passage.way);
-            normals[end] = sign * vertex.normal;
-            rests[end] = -sign * (slope[0] * slope[0] + slope[1] * slope[1]) * vertex.normal;
+            for (int k = 0; k < kNumbers; ++k) ends[end][k] = fieldEndOf(only(k), passage, sign);
             if (!vertex.isFixed) addCurve(block, end, d[1], d[2], d[3]);
         }
-        // The normal's third derivative to the side, and the second one of the curvature across.
+        // The tilt's third derivative, and the second one of the curvature across.
         const double root = std::sqrt(0.15), length = edge.length / m_size;
         const double places[] = {0.5 - root, 0.5, 0.5 + root}, weights[] = {5. / 18, 8. / 18, 5. / 18};
         for (int g = 0; g < 3; ++g) {
             const double t = places[g], t2 = t * t;
             const double third[] = {-60 + 360 * t - 360 * t2, -36 + 192 * t - 180 * t2, -9 + 36 * t - 30 * t2,
                                     60 - 360 * t + 360 * t2,  -24 + 168 * t - 180 * t2, 3 - 24 * t + 30 * t2};
-            Vector side = cross((1 - t) * normals[0] + t * normals[1], derivativesAt(*edge.curve, t)[1]);
-            side.normalize();
             Row row;
             for (const int end : {0, 1}) {
-                row.constant += dot(side, third[3 * end] * normals[end] + third[3 * end + 2] * rests[end]);
+                row.constant += third[3 * end] * edge.tilts[end][0];
                 for (int k = 0; k < kNumbers; ++k)
-                    row.factors[kNumbers * end + k] = dot(side, third[3 * end + 1] * ends[end][k].turn +
-                                                                    third[3 * end + 2] * ends[end][k].bend);
+                    row.factors[kNumbers * end + k] =
+                        third[3 * end + 1] * ends[end][k].turn + third[3 * end + 2] * ends[end][k].bend;
             }
             block.add(row, std::sqrt(weights[g]) / length);
         }
@@ -264,13 +258,9 @@ void setFields(const Graph& graph, Edge& edge) {
         const double sign = end ? edge.sign : 1;
         const auto d = derivativesAt(*edge.curve, end);
         const Passage passage(vertex, d[1], d[2]);
-        const FieldEnd field = fieldEndOf(vertex, vertex.shape, passage, sign);
+        const FieldEnd field = fieldEndOf(vertex.shape, passage, sign);
         const Form II = bendOf(vertex.shape);
-        const Flat slope = II(passage.way);
-        edge.normals[end][0] = sign * vertex.normal;
-        edge.normals[end][1] = field.turn;
-        edge.normals[end][2] =
-            field.bend - sign * (slope[0] * slope[0] + slope[1] * slope[1]) * vertex.normal;
+        edge.tilts[end][1] = field.turn, edge.tilts[end][2] = field.bend;
         edge.across[end][0] = field.across, edge.across[end][1] = field.change;
 
         // What its curves contradict can't be asked of the faces.
@@ -289,10 +279,11 @@ void setFields(const Graph& graph, Edge& edge) {
 
 /// Crossings on a neighbour have its plane and its shape.
 void takeNeighbours(Graph& graph) {
-    for (const Edge& edge : graph.edges)
+    for (Edge& edge : graph.edges)
         for (const int end : {0, 1}) {
             Vertex& vertex = graph.vertices[edge.vertices[end]];
             if (!edge.neighbour || vertex.isFixed) continue;
+            edge.findTilts(graph.vertices);
             const JointGround ground = edge.groundAt(end, JointOrder::Change);
             if (!(ground.normal.length() > 0.5)) continue;
             const double sign = dot(ground.normal, vertex.normal) < 0 ? -1 : 1;
@@ -312,8 +303,8 @@ void takeNeighbours(Graph& graph) {
 void Graph::findShapes() {
     if (edges.empty()) return;
     takeNeighbours(*this);
-    constexpr int kPasses = 2;  // the second one knows how steep normals turn
-    for (int pass = 0; pass < kPasses; ++pass) Solve(*this).run();
+    qxUtil::parallelFor(edges.size(), 8, [this](size_t i) { edges[i].findTilts(vertices); });
+    Solve(*this).run();
     qxUtil::parallelFor(edges.size(), 8, [this](size_t i) { setFields(*this, edges[i]); });
 }
 

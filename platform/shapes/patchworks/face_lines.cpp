@@ -22,7 +22,7 @@ std::array<double, 2> speedsAt(const zq_surface& surface, const double* uv) {
 std::vector<FaceLine> MS_lines_on_faces(const std::function<std::optional<FacePlace>(double t)>& at,
                                         double from, double to,
                                         const std::function<const zq_surface*(int face)>& surface,
-                                        double tolerance) {
+                                        double tolerance, const std::vector<double>& joints) {
     constexpr int kLooks = 64, kHalvings = 40;
     const auto faceAt = [&](double t) {
         const auto place = at(t);
@@ -53,6 +53,8 @@ std::vector<FaceLine> MS_lines_on_faces(const std::function<std::optional<FacePl
                 return true;
             };
             function.from = start, function.to = last, function.size = function.dim = 2;
+            std::ranges::copy_if(joints, std::back_inserter(function.joints),
+                                 [&](double t) { return t > start && t < last; });
             auto polygon = nurbs::fitFunction(function, tolerance);
             if (!polygon) return {};
             FaceLine line{face, ZqOwned<zq_spline>(nurbs::asSpline(std::move(*polygon))), {}};

@@ -43,6 +43,11 @@ bool ShapePlace::isInDomain() const {
            (isInV || m_domain[1] == m_domain[3]);
 }
 
+bool ShapePlace::isOn(const zq_ob* shape, const zq_surface* under) const {
+    const ShapePlace now(shape, u(), v(), under);
+    return std::ranges::equal(now.m_domain, m_domain) && now.isNear(*this);
+}
+
 bool ShapePlace::isNear(const ShapePlace& other) const {
     constexpr double kSame = 1e-6;
     const bool areOnSurface = m_isOnSurface && other.m_isOnSurface;

@@ -14,6 +14,8 @@ class ShapePlace {
     double u() const { return m_at[0]; }
     double v() const { return m_at[1]; }
     bool isInDomain() const;
+    /// The shape has the same range, and runs through the place at its parameters.
+    bool isOn(const zq_ob* shape, const zq_surface* under = nullptr) const;
 
     /// Finds its parameters on the shape as it is now. Where that still runs through the place, the place stays in space, also
     /// when parameters run the other way, were exchanged or got another range. Where it doesn't, the parameters stay what they

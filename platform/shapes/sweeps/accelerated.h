@@ -5,20 +5,12 @@
 
 struct AcceleratedOptions {
     double length = 10;  ///< of a section
-    double turn =
-        0.35;  ///< in radians: by so much more than the ground it turns; positive towards the surface's normal
-    double setback = 0;  ///< so far before the curve it leaves the surface
+    /// In radians: by so much more than the ground it turns; positive towards the surface's normal.
+    double turn = 0.35;
     bool isLeft = true;  ///< it leaves towards the left of the curve, seen against the surface's normal
     double gap = 1e-3, angle = 1.7e-4, curvature = 0.01;
 };
 
-struct Accelerated {
-    /// Null where the curve doesn't lie on the surface, or one of its places has no normal.
-    ZqOwned<zq_surface> surface;
-    /// Where it leaves, in the ground's parameters. Behind it, seen from the new surface, the ground goes on as before.
-    ZqOwned<zq_spline> start;
-    double behind[2] = {};  ///< a place of what goes on, beside the middle of that
-};
-
-Accelerated MO_accelerated_surface(const zq_surface& ground, const zq_spline& uvCurve,
-                                   const AcceleratedOptions& options);
+/// Null where the curve doesn't lie on the surface, or one of its places has no normal.
+ZqOwned<zq_surface> MO_accelerated_surface(const zq_surface& ground, const zq_spline& uvCurve,
+                                           const AcceleratedOptions& options);

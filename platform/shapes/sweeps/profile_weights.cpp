@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <cmath>
 
-double MO_ratio_blend(double share, double ratio) {
-    // With the slope b at its start and 1 / b at its end.
+double MO_ratio_slope(double ratio) {
     const double r = std::clamp(ratio, 0.17, 0.83), r2 = r * r, r3 = r2 * r;
     const double root = std::sqrt(std::max(0.0, 1 + 24 * r3 - 12 * r2 * r2 - 12 * r2));
-    const double atEnd = (4 * r3 - 6 * r2 + 1 - root) / (4 * r3 - 4 * r2), atStart = 1 / atEnd;
+    return (4 * r3 - 4 * r2) / (4 * r3 - 6 * r2 + 1 - root);
+}
+double MO_ratio_blend(double share, double ratio) {
+    const double atStart = MO_ratio_slope(ratio), atEnd = 1 / atStart;
     return (((atEnd + atStart - 2) * share + 3 - 2 * atStart - atEnd) * share + atStart) * share;
 }
 

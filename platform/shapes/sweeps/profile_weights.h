@@ -26,3 +26,5 @@ class ProfileWeights {
 
 /// A cubic from 0 to 1 that never turns back, and is 1/2 at the ratio: any from 0.17 to 0.83.
 double MO_ratio_blend(double share, double ratio);
+/// Its slope at the start. At the end it is the inverse.
+double MO_ratio_slope(double ratio);

@@ -1,6 +1,8 @@
 #include "commands/construction/arrays.h"
 
 #include <algorithm>
+#include <deque>
+#include <map>
 #include <memory>
 #include <utility>
 
@@ -8,6 +10,7 @@
 #include "base/rounding.h"
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
+#include "display/entities/displayables.h"
 #include "display/entities/duplicates.h"
 #include "events/events.h"
 #include "geometry/edits/copied_shapes.h"
@@ -118,12 +121,31 @@ int GridArray::run() {
 
 int PathArray::validate() const {
     if (path.empty()) return -2;
+    for (const VO_Displayable* entity : entities)
+        if (std::ranges::find(entityCopies, entity, &Output<VO_Displayable*>::value) != entityCopies.end())
+            return -3;
     return sources.empty() && !entities.empty() ? CommandOf::validate() : ArrayOf::validate();
+}
+
+/// Originals may have changed since the last run: each place gets a copy of the kind that it needs.
+void PathArray::sortEntityCopies(size_t count) {
+    std::map<DISP_Kind, std::deque<VO_Displayable*>> left;
+    for (VO_Displayable* copy : entityCopies)
+        if (copy) left[copy->kind()].push_back(copy);
+    entityCopies.clear();
+    for (size_t i = 0; i < count; ++i) {
+        const DISP_Kind kind = entities[i % entities.size()]->kind();
+        auto& fitting = left[DISP_is_point(kind) ? DISP_POINT : kind];
+        entityCopies.emplace_back(fitting.empty() ? nullptr : fitting.front());
+        if (!fitting.empty()) fitting.pop_front();
+    }
+    for (const auto& [kind, copies] : left)
+        entityCopies.insert(entityCopies.end(), copies.begin(), copies.end());
 }
 
 void PathArray::putEntities(const std::vector<AffineMatrix>& places) {
     const size_t count = places.size() * entities.size();
-    entityCopies.resize(std::max(count, entityCopies.size()));
+    sortEntityCopies(count);
     for (size_t i = 0; i < entityCopies.size(); ++i)
         if (i < count)
             DISP_place_copy(entityCopies[i].value, entities[i % entities.size()],

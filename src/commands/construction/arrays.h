@@ -63,6 +63,7 @@ struct PathArray final : ArrayOf<PathArray>, PathStretch, PathPlaces {
     int run() override;
 
  private:
+    void sortEntityCopies(size_t count);
     void putEntities(const std::vector<qxLinear::AffineMatrix>& places);
 };
 

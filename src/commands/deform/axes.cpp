@@ -44,14 +44,12 @@ qxWarp::Axis deformStands(const MoMultiContact& chain) {
 }
 
 /// By how much the frames of one axis have to turn about it, so that nothing turns about the other one where both start.
-static double turnBetween(const qxWarp::Axis& from, const qxWarp::Axis& to) {
+static double turnBetween(const RailFrame& from, const RailFrame& to) {
     constexpr double kRightBack = 1e-6;
-    const RailFrame source = from.at(0), goal = to.at(0);
-    const Vector middle = source.along + goal.along;
-    const double cosine = 1 + dot(source.along, goal.along);
-    const Vector x =
-        cosine < kRightBack ? source.x : source.x - middle * (dot(goal.along, source.x) / cosine);
-    return std::atan2(dot(x, goal.y), dot(x, goal.x));
+    const Vector middle = from.along + to.along;
+    const double cosine = 1 + dot(from.along, to.along);
+    const Vector x = cosine < kRightBack ? from.x : from.x - middle * (dot(to.along, from.x) / cosine);
+    return std::atan2(dot(x, to.y), dot(x, to.x));
 }
 
 std::vector<DeformMove> Deform::bent(std::string&) {
@@ -63,23 +61,32 @@ std::vector<DeformMove> Deform::bent(std::string&) {
         const Point middle(box.frame.translation());
         restAxis = lineBetween(middle - half, middle + half);
     }
-    // What stands on surfaces there stands across its flat side here.
-    const auto up = [this](double) -> std::optional<Vector> { return restPlane.axis(2); };
-    const qxWarp::Axis from(*restAxis, followsSurfaces ? qxWarp::Axis::Up(up) : nullptr),
-        to = deformAxis(MoMultiContact(axis), followsSurfaces);
+    const auto up = [this](double t) -> std::optional<Vector> {
+        if (!followsSurfaces && t > restAxis->start()) return std::nullopt;
+        return restPlane.axis(2);
+    };
+    const qxWarp::Axis from(*restAxis, up), to = deformAxis(MoMultiContact(axis), followsSurfaces);
     if (!from.isValid() || !to.isValid()) return {};
-    qxWarp::Placement there = placement;
-    if (!followsSurfaces) there.turn += turnBetween(from, to);
+    qxWarp::Placement there = placementOn(axis[0]->instance());
+    // What stands on surfaces there stands across its flat side here. Else its own sides are meant.
+    if (!followsSurfaces) {
+        const double turn = turnBetween(from.at(0), to.at(0)), cosine = std::cos(turn), sine = std::sin(turn);
+        there.turn += turn;
+        there.up = cosine * placement.up - sine * there.across;
+        there.across = sine * placement.up + cosine * there.across;
+    }
     return {{bendWarp(from, to, there, scalesToLength)}};
 }
 
 std::vector<DeformMove> Deform::twisted(std::string&) {
     const qxWarp::Axis about = deformAxis(MoMultiContact(axis), false);
     if (!about.isValid()) return {};
+    // A mirror image is twisted the other way.
+    const double side = axis[0]->instance().isMirrored() ? -1 : 1;
     MO_ValueLaw law;
-    for (const DeformTurn& turn : twist) law.add(turn.share, turn.angle);
+    for (const DeformTurn& turn : twist) law.add(turn.share, side * turn.angle);
     if (twist.size() < 2) {
-        const double all = twist.empty() ? 0 : twist[0].angle;
+        const double all = twist.empty() ? 0 : side * twist[0].angle;
         return {{twistWarp(about, [all](double) { return all; })}};
     }
     const std::shared_ptr<const zq_spline> angles(zq_bs_copy(law.buildSpline(false)), ZqDelete());

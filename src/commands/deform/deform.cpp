@@ -34,7 +34,8 @@ using qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
-const CommandRow row(Deform::kNumber, kMakesSurfaces, makeCommand<Deform>);
+const CommandRow row(Deform::kNumber, kMakesSurfaces | kRunsWhenTrimmed | kRunsWhenUntrimmed,
+                     makeCommand<Deform>);
 
 }  // namespace
 
@@ -302,6 +303,7 @@ std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, c
 }
 
 int Deform::run() {
+    goAlong();
     std::string problem = "Warp could not be computed.";
     const std::vector<DeformMove> all = moves(problem);
     const std::vector<DeformShape> rest = shapes();
@@ -333,7 +335,9 @@ bool Deform::showResult(Output<Dag_node*>& result, const DagNodeInstance& target
         showNew(result, copy, takesPlaceOfTargets(rig) ? target.parentNode() : nullptr);
         DU_show_node(result);  // its target may be hidden by another rig
     }
-    if (shape.surface) return show(result, shape.surface.release());
+    if (shape.surface)
+        return show(result, std::move(shape.surface), MO_copy_world_node_geometry(target.node(), false),
+                    nullptr);
     if (shape.curve) return show(result, shape.curve.release());
     shape.transform(DagNodeInstance(result).inverseWorldMatrix());
     DAG_replace_mesh(result, MO_meshCreate(std::move(*shape.mesh)));
@@ -420,7 +424,7 @@ void Deform::keepTargets() {
     const std::vector<Input<DagNodeInstance>> from = targets;
     const bool replaces = takesPlaceOfTargets(rig);
     const CommandsInUse inUse;
-    undo();
+    MO_cmd_undo(command());
     MO_cmd_delete(command());
     for (const auto& target : from)
         if (replaces) DU_show_node(target->node()), DAG_set_templated(target->node(), false);

@@ -59,12 +59,27 @@ void fields(Io& io, DeformBody& body) {
 /// How much a twist has turned at a share of the axis, in radians.
 struct DeformTurn {
     double share = 0, angle = 0;
+    bool operator==(const DeformTurn&) const = default;
 };
 
 template <class Io>
 void fields(Io& io, DeformTurn& turn) {
     io("share", turn.share, Range(0., 1.));
     io("angle", turn.angle);
+}
+
+/// Where a thing that a rig reads was when it ran last.
+struct DeformPlace {
+    qxLinear::AffineMatrix matrix = {};  ///< of its node
+    std::vector<qxLinear::Point> marks =
+        {};  ///< places on it, in the world: what another command makes moves by its shape alone
+    bool operator==(const DeformPlace&) const = default;
+};
+
+template <class Io>
+void fields(Io& io, DeformPlace& place) {
+    io("matrix", place.matrix);
+    io("marks", place.marks);
 }
 
 /// Where there are several results for each target, all of the first place come first.
@@ -131,6 +146,10 @@ struct Deform final : CommandOf<Deform> {
     bool showsTargets = false;
     bool showsBoth = false;
 
+    std::vector<DeformPlace> places;  ///< of all that it reads, and of bodies: see `goAlong`
+    /// From the space that drivers are at rest in: that of the first target, as it was drawn.
+    qxLinear::AffineMatrix driverSpace;
+
     template <class Io>
     void fields(Io& io) {
         io("rig", rig, Range(DeformRig::Drivers, DeformRig::Place));
@@ -172,6 +191,8 @@ struct Deform final : CommandOf<Deform> {
         io("makesMeshes", makesMeshes);
         io("showsTargets", showsTargets);
         io("showsBoth", showsBoth);
+        io("places", places, NotCopied, Since(2));
+        io("driverSpace", driverSpace, NotCopied, Since(2));
         io("cache", cache, ByHand);
     }
 
@@ -195,9 +216,18 @@ struct Deform final : CommandOf<Deform> {
     /// A subdivision body as a target: all of its cage, or these vertices. False for other nodes.
     bool addBody(Dag_node* node, std::vector<int32_t> vertices = {});
 
+    /// What the node holds has moved in the node's own space.
+    void onContentsMoved(const Dag_node* node, const qxLinear::AffineMatrix& move);
+
  private:
     struct Cache;
     std::shared_ptr<Cache> cache;  ///< of what drivers at rest say
+
+    /// What was at rest goes along where targets and all that leads them have moved as one: nobody means to bend them by that.
+    void goAlong();
+    void moveRest(const qxLinear::AffineMatrix& move);
+    void settleDrivers();
+    std::vector<DeformPlace> currentPlaces() const;
 
     // Nothing where the rig has no warp; the text says why.
     std::vector<DeformMove> moves(std::string& problem);
@@ -209,6 +239,8 @@ struct Deform final : CommandOf<Deform> {
     std::vector<DeformMove> placed(std::string& problem);
     std::optional<qxWarp::RestBox> restBox() const;
     bool findRestPlane();
+    /// As it is meant where the targets go: on mirror images, everything is.
+    qxWarp::Placement placementOn(const DagNodeInstance& goal) const;
     bool isRigid(size_t target) const { return target < rigidGroups.size() && rigidGroups[target] != 0; }
     double tolerance() const;
     /// Of the targets, seen from a frame.

@@ -41,6 +41,7 @@ qxWarp::FlatShape flatShapeOf(const std::vector<Input<DagNodeInstance>>& shapes,
 struct Stand {
     Point at;
     Vector x, y, z;
+    double turn;  ///< about z
 };
 
 }  // namespace
@@ -53,11 +54,17 @@ bool Deform::findRestPlane() {
     return true;
 }
 
+qxWarp::Placement Deform::placementOn(const DagNodeInstance& goal) const {
+    qxWarp::Placement there = placement;
+    if (goal.isMirrored()) there.across = -there.across, there.turn = -there.turn;
+    return there;
+}
+
 std::vector<DeformMove> Deform::conformed(std::string&) {
     if (onto.empty() || !findRestPlane()) return {};
     const qxWarp::FlatShape flat = flatShapeOf(onto, isFlipped);
     if (!flat.isValid()) return {};
-    qxWarp::Placement there = placement;
+    qxWarp::Placement there = placementOn(onto[0]);
     DISP_SurfaceFrame frame;
     if (spot && (*spot)->kind() == DISP_SURFACE_POINT && DISP_surface_point_frame(*spot, frame)) {
         const auto [x, y] = flat.placeOf(Point(frame.position));
@@ -109,14 +116,16 @@ std::vector<DeformMove> Deform::placed(std::string&) {
             if (!along.isClosed() && !(way >= -qx::kNothing * length && way <= (1 + qx::kNothing) * length))
                 continue;
             const RailFrame frame = along.at(way);
-            stands.push_back({frame.origin, frame.along, cross(frame.x, frame.along), frame.x});
+            stands.push_back({frame.origin, frame.along, cross(frame.x, frame.along), frame.x,
+                              placementOn(chain[0].instance()).turn});
         }
     }
     for (VO_Displayable* spot : spots) {
         DISP_SurfaceFrame frame;
         if (spot->kind() != DISP_SURFACE_POINT || !DISP_surface_point_frame(spot, frame)) return {};
         const Vector z(frame.normal), x(frame.uTangent);
-        stands.push_back({Point(frame.position), x, cross(z, x), z});
+        stands.push_back(
+            {Point(frame.position), x, cross(z, x), z, placementOn(DagNodeInstance(spot->node)).turn});
     }
 
     std::vector<DeformMove> moves;
@@ -128,8 +137,8 @@ std::vector<DeformMove> Deform::placed(std::string&) {
         } else {
             const Normal up(stand.z);
             AffineMatrix frame;
-            frame.setFrame(stand.at + stand.z * placement.up, rotate(stand.x, up, placement.turn),
-                           rotate(stand.y, up, placement.turn), stand.z);
+            frame.setFrame(stand.at + stand.z * placement.up, rotate(stand.x, up, stand.turn),
+                           rotate(stand.y, up, stand.turn), stand.z);
             move = toPlane * frame;
         }
         moves.push_back({nullptr, move});

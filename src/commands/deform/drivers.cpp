@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 
+#include "base/rounding.h"
 #include "commands/deform/deform.h"
 #include "geometry/world_copies.h"
 #include "meshes/bounding_box.h"
@@ -14,7 +15,7 @@
 #include "warps/driven_places.h"
 #include "warps/drivers.h"
 
-using qxLinear::Point, qxLinear::Vector;
+using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
 using Role = DeformDriver::Role;
 
 /// Drivers that were worked out, while those at rest stay what they are.
@@ -56,6 +57,15 @@ std::vector<Point> placesOn(const DagNodeInstance& surface, const std::vector<do
     return places;
 }
 
+void transform(std::span<Point> points, const AffineMatrix& matrix) {
+    for (Point& point : points) point = point * matrix;
+}
+
+bool areSame(const std::vector<Point>& a, const std::vector<Point>& b, double tolerance) {
+    return std::ranges::equal(a, b,
+                              [=](const Point& p, const Point& q) { return distance(p, q) <= tolerance; });
+}
+
 template <class T>
 std::vector<T> everyNth(const std::vector<T>& all, size_t step) {
     std::vector<T> result;
@@ -77,6 +87,7 @@ bool Deform::addDriver(const MoContact& curve, DeformDriver driver) {
         driver.shares.push_back((even.parameterAt(even.length() * i / (kOnCurve - 1)) - shape->start()) /
                                 (shape->end() - shape->start()));
     driver.rest = placesOn(shape, driver.shares);
+    transform(driver.rest, driverSpace.inverse().value_or(AffineMatrix()));
     if (driver.rest.empty()) return false;
     curves.emplace_back(curve), curveDrivers.push_back(std::move(driver));
     return true;
@@ -84,7 +95,7 @@ bool Deform::addDriver(const MoContact& curve, DeformDriver driver) {
 
 bool Deform::addDriver(const qx::Reference<qxDMD::Point>& point, DeformDriver driver) {
     if (!point || !point->isValid()) return false;
-    driver.rest = {point->position()};
+    driver.rest = {point->position() * driverSpace.inverse().value_or(AffineMatrix())};
     points.emplace_back(point), pointDrivers.push_back(std::move(driver));
     return true;
 }
@@ -103,9 +114,20 @@ bool Deform::addDriver(const DagNodeInstance& surface, DeformDriver driver) {
             driver.shares.push_back(u), driver.shares.push_back(v);
         }
     driver.rest = placesOn(surface, driver.shares);
+    transform(driver.rest, driverSpace.inverse().value_or(AffineMatrix()));
     if (driver.rest.empty()) return false;
     surfaces.emplace_back(surface), surfaceDrivers.push_back(std::move(driver));
     return true;
+}
+
+/// Shapes follow alike however they were turned as a whole before.
+void Deform::settleDrivers() {
+    if (targets.empty()) return;
+    const AffineMatrix space = qxWarp::drawnSpace(targets[0]->worldMatrix());
+    const AffineMatrix change = driverSpace * *space.inverse();
+    for (std::vector<DeformDriver>* drivers : {&curveDrivers, &pointDrivers, &surfaceDrivers})
+        for (DeformDriver& driver : *drivers) transform(driver.rest, change);
+    driverSpace = space;
 }
 
 std::vector<DeformMove> Deform::driven(std::string& problem) {
@@ -127,9 +149,12 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
         bool isHeld;
     };
     std::vector<Beside> stiff;
+    const std::optional<AffineMatrix> toRest = driverSpace.inverse();
+    if (!toRest) return {};
     const auto take = [&](const DeformDriver& driver, std::vector<Point> now, bool isCurve) {
         isComplete &= !now.empty();
         if (now.empty()) return;
+        transform(now, *toRest);
         const size_t every = isCurve ? step : 1;
         now = everyNth(now, every);
         if (driver.role == Role::Source || driver.role == Role::Goal) {
@@ -138,7 +163,10 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
             return;
         }
         const bool isHeld = driver.role == Role::Held;
-        const std::vector<Point> rest = isHeld ? now : everyNth(driver.rest, every);
+        std::vector<Point> rest = everyNth(driver.rest, every);
+        // What is held where it was at rest is so to the last digit, also when all has moved.
+        if (isHeld && areSame(rest, now, qx::kNothing * size)) now = rest;
+        if (isHeld) rest = now;
         said.add(rest, now);
         isAnyHeld |= isHeld;
         if (driver.isStiff) stiff.push_back({rest, now, isHeld});
@@ -159,8 +187,17 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
             moved[1].insert(moved[1].end(), each.now.begin(), each.now.end());
         }
     const qxLinear::AffineMatrix turn = qxWarp::turnOf(moved[0], moved[1]);
-    for (const Beside& each : stiff)
-        said.addBeside(each.rest, each.now, kBeside * size, each.isHeld ? qxLinear::AffineMatrix() : turn);
+    // Of three that lie side by side, the one in the middle is that near to both others. What is held stops the others alone.
+    constexpr double kSideBySide = 0.51, kBesideHeld = 0.12;
+    for (const Beside& each : stiff) {
+        std::vector<qxWarp::Neighbour> neighbours;
+        for (const Beside& other : stiff) {
+            const double reach = each.isHeld ? 2 * kBeside : other.isHeld ? kBesideHeld : kSideBySide;
+            for (size_t i = 0; i < other.rest.size() && &other != &each; i += 3)
+                neighbours.push_back({other.rest[i], other.now[i], reach * size});
+        }
+        said.addBeside(each.rest, each.now, kBeside * size, each.isHeld ? AffineMatrix() : turn, neighbours);
+    }
     for (auto& [number, sides] : pairs) {
         auto& [sources, goals] = sides;
         if (sources.empty() || sources.size() != goals.size()) return {};
@@ -173,7 +210,8 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
         return {};
     }
 
-    const double near = tolerance() / 2;
+    // A float has no trace of how moves were rounded.
+    const double near = tolerance() / 2 / static_cast<float>(std::cbrt(std::abs(driverSpace.det3x3())));
     const auto farAway = isAnyHeld ? qxWarp::FarAway::GoesOn : qxWarp::FarAway::Rests;
     if (!cache || cache->tolerance != near || cache->farAway != farAway || cache->rest != said.rest)
         cache = std::make_shared<Cache>(
@@ -193,8 +231,10 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
             problem = "Failed. Stress exceeds threshold.";
             return {};
         }
-    return {{[drivers = cache](std::span<Point> points) {
+    return {{[drivers = cache, space = driverSpace, toRest = *toRest](std::span<Point> points) {
+        transform(points, toRest);
         drivers->drivers.move(points);
+        transform(points, space);
         return true;
     }}};
 }

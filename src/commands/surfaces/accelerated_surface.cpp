@@ -1,51 +1,174 @@
 #include "commands/surfaces/accelerated_surface.h"
 
+#include <algorithm>
+
+#include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
-#include "construction/contacts/contact_chain.h"
+#include "commands/trim/trim_surface.h"
+#include "geometry/joint_neighbours.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "shapes/patchworks/line_beside.h"
 #include "shapes/sweeps/accelerated.h"
 
 namespace {
 
-const CommandRow row(AcceleratedSurface::kNumber, kMakesSurfaces, makeCommand<AcceleratedSurface>);
+const CommandRow row(AcceleratedSurface::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
+                     makeCommand<AcceleratedSurface>);
 
-qxLinear::Vector normalAt(const zq_surface& ground, const zq_spline& line, double t) {
-    const qxLinear::Point uv = nurbs::pointAt(line, t);
-    return nurbs::normalAt(ground, uv.x(), uv.y());
+/// A smooth part of a contact, and how its surface's own normals lie: all of a chain leave and bend to one side.
+struct Edge {
+    Dag_node* node;
+    const zq_surface* ground;
+    ZqOwned<zq_spline> line;
+    bool isBehind;  ///< the normals are on the side that isn't shown
+    bool isLeft;    ///< the new surface leaves to the left, by these normals
+
+    qxLinear::Point middle() const { return nurbs::pointAt(*line, MC_param_at_share(*line, 0.5)); }
+    /// Smoothly, and on another surface.
+    bool runsOnInto(const Edge& next) const {
+        const auto way = [](const Edge& edge, double t) {
+            const qxLinear::Point uv = nurbs::pointAt(*edge.line, t);
+            const qxLinear::Vector along = nurbs::wayAt(*edge.line, t);
+            double P[3];
+            qxLinear::Vector u, v;
+            zq_eval2_1(uv.x(), uv.y(), edge.ground, P, u.data(), v.data());
+            return std::pair(qxLinear::Point(P), u * along.x() + v * along.y());
+        };
+        const auto [end, before] = way(*this, line->end());
+        const auto [start, after] = way(next, next.line->start());
+        return node != next.node && distance(end, start) <= get_max_continuity_gap() &&
+               angle(before, after) <= get_continuity_angle_tolerance();
+    }
+};
+
+std::vector<Edge> edgesOf(const ChainLines& lines, bool isTurned) {
+    // Off a surface that ends there. Else to the left of the chain.
+    const bool isLeft = (lines.options().side <= 0) != isTurned;
+    std::vector<Edge> edges;
+    for (size_t i = 0; i < lines.chain().count(); ++i) {
+        const MoContact& contact = lines.chain()[i];
+        const zq_surface* const ground = contact.surface(true);
+        const zq_spline* const line = contact.uvCurve();
+        const auto shown = lines.part(i) ? lines.part(i).at(0.5, JointOrder::Tangent) : std::nullopt;
+        if (!ground || !line || !shown) return {};
+        const qxLinear::Point uv = nurbs::pointAt(*line, MC_param_at_share(*line, 0.5));
+        const bool isBehind = dot(nurbs::normalAt(*ground, uv.x(), uv.y()), shown->normal) < 0;
+        constexpr double kSmooth = 0.99985;  // the cosine of a degree
+        std::vector<double> ends = nurbs::kinks(line, kSmooth);
+        ends.push_back(line->end());
+        for (double from = line->start(); const double to : ends) {
+            edges.push_back({contact.node(), ground, ZqOwned<zq_spline>(zq_bs_trim(from, to, line)), isBehind,
+                             isLeft != isBehind});
+            if (!edges.back().line) return {};
+            from = to;
+        }
+    }
+    return edges;
+}
+
+/// The new surfaces, and where the old ones end for them.
+struct Made {
+    std::vector<ZqOwned<zq_surface>> surfaces;
+    FilletEnds ends;
+    int status = 0;
+};
+
+Made leaveAt(const std::vector<Edge>& edges, AcceleratedOptions options) {
+    Made made;
+    const double turn = options.turn;
+    for (const Edge& edge : edges) {
+        options.isLeft = edge.isLeft, options.turn = edge.isBehind ? -turn : turn;
+        made.surfaces.push_back(MO_accelerated_surface(*edge.ground, *edge.line, options));
+        if (!made.surfaces.back()) made.status = AcceleratedSurface::NoSurface;
+    }
+    return made;
+}
+
+/// The faces that a stretch of the chain may leave, with their numbers among all.
+struct Grounds {
+    std::vector<const zq_face*> faces;
+    std::vector<int> numbers;
+
+    int faceBelow(const PickedFaces& all, const Edge& edge) const {
+        const qxLinear::Point uv = edge.middle();
+        int found = 0;
+        for (int i = static_cast<int>(faces.size()); i-- > 0;)
+            if (all.nodeOf(numbers[i]) == edge.node) {
+                found = i;
+                if (ZQI_isParameterValueActive(faces[i], uv.x(), uv.y()) == 1) break;
+            }
+        return found;
+    }
+};
+
+Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
+                 const std::vector<Input<Dag_node*>>& others, double setback, AcceleratedOptions options) {
+    Made made;
+    const double turn = options.turn, gap = std::max(get_topological_G0(), get_crv_fit_tolerance());
+    for (size_t first = 0, next; first < edges.size(); first = next) {
+        for (next = first + 1; next < edges.size() && edges[next - 1].runsOnInto(edges[next]);) ++next;
+        const std::span stretch(edges.begin() + first, edges.begin() + next);
+        Grounds grounds;
+        for (int i = 0; i < static_cast<int>(all.all().size()); ++i)
+            if (std::ranges::find(stretch, all.nodeOf(i), &Edge::node) != stretch.end() ||
+                std::ranges::find(others, Input(all.nodeOf(i))) != others.end())
+                grounds.faces.push_back(all.all()[i]), grounds.numbers.push_back(i);
+
+        std::vector<StartLine> starts;
+        for (const Edge& edge : stretch)
+            starts.push_back({grounds.faceBelow(all, edge), edge.line.get(), !edge.isLeft});
+        LinesBeside lines = MS_lines_beside(grounds.faces, starts, setback, gap);
+        if (lines.lines.empty()) made.status = AcceleratedSurface::NoRoom;
+        const auto nodeOf = [&](int face) { return all.nodeOf(grounds.numbers[face]); };
+        for (BesideLine& line : lines.lines) {
+            const zq_face& face = *grounds.faces[line.face];
+            options.isLeft = line.startsToLeft;
+            options.turn = stretch[0].isBehind != line.isTurned ? -turn : turn;
+            made.surfaces.push_back(MO_accelerated_surface(*face.surface, *line.line, options));
+            if (!made.surfaces.back()) made.status = AcceleratedSurface::NoSurface;
+            if (line.endsFace)
+                made.ends.addGone(nodeOf(line.face), face);
+            else
+                made.ends.add(nodeOf(line.face), face, std::move(line.line),
+                              {line.behind[0], line.behind[1]});
+        }
+        for (const int face : lines.passed) made.ends.addGone(nodeOf(face), *grounds.faces[face]);
+    }
+    return made;
 }
 
 }  // namespace
 
 int AcceleratedSurface::run() {
-    const MoMultiContact chain(contacts);
-    if (!chain.isComplete()) return NoCurves;
+    leaveTrimEdges();
+    const auto isTrimmed = [this] {
+        return std::ranges::any_of(starts, [](const auto& curve) {
+            return curve.value && MO_is_trimmed_along(curve->surfaceNode, curve);
+        });
+    };
+    if (hasTrimmed && trim == EndTrim::Surfaces && !isTrimmed()) trim = EndTrim::Curves;
+
+    const ChainLines lines(contacts, starts);
+    if (!lines.chain().isComplete()) return NoCurves;
+    const std::vector<Edge> edges = edgesOf(lines, isTurned);
+    if (edges.empty()) return NoCurves;
     AcceleratedOptions options;
-    options.length = length, options.setback = setback;
+    options.length = length, options.turn = qxLinear::toRadians(turn);
     options.gap = tolerance, options.angle = get_continuity_angle_tolerance(),
     options.curvature = get_curvature_tolerance();
-    std::vector<ZqOwned<zq_surface>> made;
-    SurfaceEnds ends;
-    bool isBehind = chain[0].instance().isFlipped();
-    qxLinear::Vector last;
-    for (const MoContact& contact : chain) {
-        const zq_spline* line = contact.uvCurve();
-        const zq_surface* ground = contact.surface(true);
-        if (!line || !ground) return NoCurves;
-        // One side of the whole chain, whichever way the surfaces face
-        if (dot(last, normalAt(*ground, *line, line->start())) < 0) isBehind = !isBehind;
-        last = normalAt(*ground, *line, line->end());
-        options.isLeft = isBehind == isTurned;
-        options.turn = qxLinear::toRadians(isBehind ? -turn : turn);
-        Accelerated part = MO_accelerated_surface(*ground, *line, options);
-        if (!part.surface) return NoSurface;
-        made.push_back(std::move(part.surface));
-        SurfaceEnd& own = ends[contact.node()];
-        own.curves.push_back({std::move(part.start)});
-        own.behind.emplace_back(part.behind[0], part.behind[1]);
-    }
-    if (!showAll(surfaces, std::move(made), "accelerated")) return NoSurface;
-    gather(group, {surfaces.begin(), surfaces.end()}, "Accelerated_Group");
 
-    showEnds(starts, std::move(ends), setback == 0 ? EndTrim::None : trim);
+    std::vector<Input<Dag_node*>> grounds = MO_surfaces_below(contacts);
+    for (const Input<Dag_node*>& other : others)
+        if (std::ranges::find(grounds, other) == grounds.end()) grounds.push_back(other);
+    const PickedFaces faces(grounds, starts);
+    Made made = setback == 0 ? leaveAt(edges, options) : leaveBefore(edges, faces, others, setback, options);
+    if (made.status != 0) return made.status;
+    showAll(surfaces, std::move(made.surfaces), "accelerated");
+    gather(group, {surfaces.begin(), surfaces.end()}, "Accelerated_Group");
+    showEnds(starts, made.ends.take(), setback == 0 ? EndTrim::None : trim);
+    hasTrimmed = isTrimmed();
     return 0;
 }

@@ -6,19 +6,22 @@
 
 struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
     static constexpr int kNumber = 93;
-    enum Status : int { NoCurves = 1, NoSurface = 2 };
+    enum Status : int { NoCurves = 1, NoSurface = 2, NoRoom = 3 };
 
     std::vector<Input<MoContact>> contacts;  ///< on surfaces, in whatever order they were picked
+    std::vector<Input<Dag_node*>> others;    ///< surfaces that theirs run on into: a setback may lead there
     double setback = 0;                      ///< the new surfaces leave so far before the curves
     double length = 10;
     double turn = 20;       ///< in degrees, by how much more than the ground
-    bool isTurned = false;  ///< to the other side of the curves
+    bool isTurned = false;  ///< to the other side of the curves: back over a surface that ends there
+    /// Where they leave before the curves. Once a user has untrimmed one of the others, only curves are left.
     EndTrim trim = EndTrim::None;
     double tolerance = get_crv_fit_tolerance();
 
     Output<Dag_node*> group;
     std::vector<Output<Dag_node*>> surfaces;
     std::vector<Output<MO_Curve_on_Surface*>> starts;
+    bool hasTrimmed = false;  ///< the last run did
 
     template <class Io>
     void fields(Io& io) {
@@ -32,6 +35,8 @@ struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
         io("group", group);
         io("surfaces", surfaces);
         io("starts", starts);
+        io("others", others, Since(2));
+        io("hasTrimmed", hasTrimmed, NotCopied, Since(2));
     }
     int validate() const override { return contacts.empty() ? -1 : CommandOf::validate(); }
     int run() override;

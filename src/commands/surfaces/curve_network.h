@@ -1,46 +1,8 @@
-// Surfaces between curves: a square between four sides, and a patchwork through curves that cross.
+// A patchwork through curves that cross.
 #pragma once
-#include <array>
 #include <vector>
 
 #include "commands/command.h"
-#include "shapes/joints/joints.h"
-
-struct Square final : CommandOf<Square> {
-    static constexpr int kNumber = 18;
-
-    std::vector<Input<MoContact>> sides;  ///< in their order round it
-    /// Straight sides in place of those that are missing: one between two points, two from a point to the curves beside it, three from
-    /// a curve over two points, or four.
-    std::vector<Input<qx::Reference<qxDMD::Point>>> corners;
-    Output<Dag_node*> surface;
-    std::array<int, 4> continuity = {1, 1, 1,
-                                     1};  ///< with what each side lies on: 0 position, 1 tangent, 2 curvature
-    /// Free curves beside such a side leave what that lies on at these angles, in degrees. Each side has two: at its start, and at its end.
-    std::array<bool, 4> keepsAngles = {};
-    std::array<double, 8> angles = {};
-    int mostSpans = 16;
-
-    template <class Io>
-    void fields(Io& io) {
-        io("sides", sides);
-        io("corners", corners);
-        io("surface", surface);
-        io("continuity", continuity);
-        io("mostSpans", mostSpans, Range(1, 100));
-        io("keepsAngles", keepsAngles, Since(2));
-        io("angles", angles, Since(2));
-    }
-    /// Takes them as they are now; 0 where there is nothing to measure.
-    void measureAngles();
-
-    /// What a run answers, beside 0. The surface is built all the same for `IsNotSmooth`.
-    enum Status : int { HasNoCurve = -2, SidesDontMeet = -3, IsNotSmooth = 1 };
-    int validate() const override;
-    int run() override;
-
-    JointDeviation left;  ///< by the last run: how far it is from what lies beside it
-};
 
 struct CurveNet final : CommandOf<CurveNet> {
     static constexpr int kNumber = 51;

@@ -9,7 +9,7 @@ struct TubeSurface final : CommandOf<TubeSurface> {
     enum Status : int { NoRail = 1, NoTube = 2 };
 
     std::vector<Input<MoContact>> rail;  ///< in whatever order they were picked
-    MO_ValueLaw radius;                  ///< by shares of the rail's parameters, from 0 to 1
+    MO_ValueLaw radius;                  ///< by shares of the rail's length
     bool isSingleSpan = false;
     double tolerance = get_crv_fit_tolerance();
     Output<Dag_node*> surface;

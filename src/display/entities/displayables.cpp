@@ -125,7 +125,8 @@ bool isThere(const Dag_node* node, const MO_Curve_on_Surface* curve) {
     return !node || (!DAG_get_state_0040(node) && (!curve || curve->surfaceNode));
 }
 bool canBeThere(const VO_Displayable& displayable) {
-    return !displayable.isDeleted && isThere(displayable.node, displayable.curve) &&
+    return !displayable.isDeleted && !displayable.hasNoPlace &&
+           isThere(displayable.node, displayable.curve) &&
            isThere(displayable.otherNode, displayable.otherCurve) &&
            std::ranges::all_of(displayable.supports, [&](const DISP_Support& support) {
                return !support.on || isShownNow(*support.on) || displayable.canDoWithout(*support.on);
@@ -207,13 +208,20 @@ void nodeMoved(int, Dag_node* node, bool) {
     if (!moved.empty()) changed(std::move(moved));
 }
 void geometryChanged(int, const void* ground) {
-    std::vector<VO_Displayable*> following;
+    const InUse inUse;
+    std::vector<VO_Displayable*> following, leaving;
     followers().forEach(ground, [&](VO_Displayable* each) {
-        if (each->followGeometry())
+        each->hasNoPlace = !each->followGeometry();
+        if (!each->hasNoPlace)
             following.push_back(each);
-        else
-            DISP_free(&each);
+        else if (isShownNow(*each))
+            leaving.push_back(each);
     });
+    if (VO_undo_is_active()) comeBack(following);
+    if (VO_undo_is_active() || qxHearthBase::undoGetGroup())
+        goAway(leaving);
+    else
+        for (VO_Displayable* each : leaving) DISP_free(&each);
     std::erase_if(following, [=](VO_Displayable* each) { return !followers().has(ground, each); });
     if (!following.empty()) changed(std::move(following));
 }

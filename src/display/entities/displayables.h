@@ -116,7 +116,9 @@ struct VO_Displayable {
     bool isStale = true;
     bool isWaiting = false;  ///< to tell of a change: see DISP_set_measures_follow
     bool isLeaving = false;
-    bool isDeleted = false;  ///< by itself, until that is undone
+    // Until that is undone
+    bool isDeleted = false;   ///< by itself
+    bool hasNoPlace = false;  ///< on what it rests on, for that has changed
     uint64_t lastWalk = 0;  ///< that came by
 
     DisplayableList* list = nullptr;  ///< the scene's, which owns it

@@ -132,8 +132,13 @@ std::vector<VO_Displayable*> DISP_duplicate_along(const VO_Displayable* point, c
     const double length = track.length(), from = track.pointAt();
     const bool runsBack =
         row.way == DISP_Row::Way::ToFartherEnd ? from > length / 2 : row.way == DISP_Row::Way::Backwards;
-    const double left = runsBack ? from : length - from, step = row.step > 0 ? row.step : left / row.count;
-    const double rounding = 1e-9 * length;
+    const double left = runsBack ? from : length - from, rounding = 1e-9 * length;
+    // All round a closed curve, the last place is the point's own, and gets no copy.
+    Point own, last;
+    const bool endsInItself = point->position(own.data()) &&
+                              track.copyAt(runsBack ? 0 : length)->position(last.data()) &&
+                              equivalent(own, last, get_point_coincident_tol());
+    const double step = row.step > 0 ? row.step : left / (row.count + endsInItself);
     for (int k = 1; k <= row.count && k * step <= left + rounding && step > rounding; ++k)
         if (auto copy = track.copyAt(std::clamp(from + (runsBack ? -k : k) * step, 0.0, length)))
             copies.push_back(DISP_add_to_list(std::move(copy)));
@@ -218,7 +223,8 @@ void DISP_place_copy(VO_Displayable*& copy, const VO_Displayable* original, cons
     if (copy->kind() == DISP_PLANE) {
         const Vector x = state.axes.axis(0) * place, y = state.axes.axis(1) * place, z = cross(x, y);
         state.size[0] *= x.length(), state.size[1] *= y.length();
-        state.axes.setFrame({0, 0, 0}, x / x.length(), y / y.length(), z / z.length());
+        if (z.length2() > 0)  // else it has shrunk to a point, and keeps its axes
+            state.axes.setFrame({0, 0, 0}, x / x.length(), y / y.length(), z / z.length());
     }
     putInto(copy, state);
 }

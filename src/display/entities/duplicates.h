@@ -16,7 +16,7 @@ struct DISP_Row {
     enum class Way : int32_t { ToFartherEnd, Forwards, Backwards };
 
     int32_t count = 1;
-    double step = 0;  ///< 0: evenly up to the end
+    double step = 0;  ///< 0: evenly up to the end, or all round a closed curve
     Way way = Way::ToFartherEnd;
 };
 /// Of the same kind, on the same shape; the next one first. Those that would lie behind its end are left out.

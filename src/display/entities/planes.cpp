@@ -22,6 +22,12 @@ Vector unit(const Vector& v) {
     return length > 0 ? v / length : Vector();
 }
 
+/// 0 between places that are the same but for rounding, which would lead anywhere.
+Vector wayBetween(const Point& from, const Point& to) {
+    const Vector way = to - from;
+    return way.length() > qx::kNothing ? way : Vector();
+}
+
 /// At right angles to a direction that is 1 long, and towards the first of these that leads away from it.
 Vector across(const Vector& direction, std::initializer_list<Vector> towards) {
     for (const Vector& each : towards) {
@@ -110,11 +116,11 @@ void DISP_Plane::follow() {
             return;
         case DISP_PlaneBy::ThreePoints:
             if (DISP_last_place(support(1), second) && DISP_last_place(support(2), third))
-                m_plane = planeOf(origin, second - origin, third - origin);
+                m_plane = planeOf(origin, wayBetween(origin, second), wayBetween(origin, third));
             return;
         case DISP_PlaneBy::PointsNormal: {
             if (!DISP_last_place(support(1), second)) return;
-            const Vector x = unit(second - origin), normal = across(x, {told(2)});
+            const Vector x = unit(wayBetween(origin, second)), normal = across(x, {told(2)});
             m_plane = x.length() > 0 && normal.length() > 0 ? planeWithNormal(origin, normal, x)
                                                             : planeWithNormal(origin, kZ, kX);
             return;
@@ -124,10 +130,10 @@ void DISP_Plane::follow() {
             return;
         case DISP_PlaneBy::VectorPoint:
             if (support(0)->direction(along) && DISP_last_place(support(1), second))
-                m_plane = planeOf(origin, along, second - origin);
+                m_plane = planeOf(origin, along, wayBetween(origin, second));
             return;
         case DISP_PlaneBy::PointsAndView:
-            if (DISP_last_place(support(1), second)) m_plane = planeOf(origin, told(0), origin - second);
+            if (DISP_last_place(support(1), second)) m_plane = planeOf(origin, told(0), wayBetween(second, origin));
             return;
     }
 }

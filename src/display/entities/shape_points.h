@@ -1,6 +1,7 @@
 // What points on curves and surfaces have in common: they go by parameters, and stay where they are when those change.
 #pragma once
 #include <optional>
+#include <vector>
 
 #include "display/entities/displayables.h"
 #include "shapes/regions/shape_place.h"
@@ -9,7 +10,10 @@ class DISP_ShapePoint : public VO_Displayable {
  public:
     const ShapePlace& place() const { return m_place; }
     /// The parameters may be any. Whoever calls it tells of the change.
-    void moveTo(double u, double v = 0) { m_place = ShapePlace(shape(), u, v, under()); }
+    void moveTo(double u, double v = 0) {
+        m_place = ShapePlace(shape(), u, v, under());
+        m_left.clear();
+    }
 
     void prepareReplacement(bool sameRange) override { m_correspondsToNext = sameRange; }
     bool followGeometry() override;
@@ -21,5 +25,6 @@ class DISP_ShapePoint : public VO_Displayable {
 
  private:
     ShapePlace m_place;
+    std::vector<ShapePlace> m_left;  ///< places that edits took away, the last one at the end: for an undo
     std::optional<bool> m_correspondsToNext;  ///< while the shape is being replaced
 };

@@ -205,9 +205,11 @@ bool TrimReplay::cutAgain(int stage) {
     };
     if (leavesNothing() || !isCut(its)) return done(true);
     if (its.side == TrimSide::Keep && its.picks.empty()) {
-        const bool isLost = its.owner != 0 && MO_trim_boundaries(m_surface, stage).empty();
-        if (!isLost) setFaces(nullptr);
-        return done(!isLost);
+        if (its.owner != 0 && MO_trim_boundaries(m_surface, stage).empty())
+            its = TrimStage();  // whoever took all has let go of it
+        else
+            setFaces(nullptr);
+        return done(true);
     }
 
     std::vector<MO_Curve_on_Surface*> curves = MO_trim_boundaries(m_surface, stage);
@@ -309,8 +311,8 @@ std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) co
     for (; stage <= last; ++stage) {
         HoleStage next{*record->stages[stage - 1], std::move(curves[stage]), {}};
         const auto isKnown = [](const trim_selector& pick) { return !pick.edges.empty(); };
-        if (next.value.isStencil || next.curves.empty() || next.value.picks.empty() || next.value.side != TrimSide::Discard ||
-            !std::ranges::all_of(next.value.picks, isKnown))
+        if (next.value.isStencil || next.curves.empty() || next.value.picks.empty() ||
+            next.value.side != TrimSide::Discard || !std::ranges::all_of(next.value.picks, isKnown))
             break;
         next.value.faces = nullptr;
         std::ranges::for_each(next.value.picks, MO_trim_follow);

@@ -52,14 +52,22 @@ bool isSet(const Dag_node* node, int mode) {
                                : DAG_test_disp_flags(node, static_cast<uint32_t>(mode));
 }
 
+bool isHiddenItself(const Dag_node* node) {
+    return DAG_get_disp_invisible(node) || LY_node_hidden_by_layer(node);
+}
+
 }  // namespace
 
 bool DU_is_unselectable(const Dag_node* node) {
-    return DAG_get_disp_invisible(node) || LY_node_hidden_by_layer(node) || DAG_is_trimmed_away(node);
+    return isHiddenItself(node) || DAG_is_trimmed_away(node);
 }
 bool DU_is_selectable(const Dag_node* node) {
     for (const Dag_node* each = node; each; each = DAG_get_parent(each))
         if (DU_is_unselectable(each)) return false;
+    return node;
+}
+bool DU_is_hidden(const Dag_node* node) {
+    while (node && !isHiddenItself(node)) node = DAG_get_parent(node);
     return node;
 }
 

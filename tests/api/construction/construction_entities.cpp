@@ -9,8 +9,10 @@
 #include "vorel/VoConstructionVector.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveExt.h"
+#include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoCurveOnSurfacePoint.h"
+#include "vorel/VoCurvePoint.h"
 #include "vorel/VoSpacePoint.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceNode.h"
@@ -80,6 +82,35 @@ TEST_F(ConstructionEntities, StayWhereTheyAreWhenTheirSurfaceIsTurnedRound) {
     EXPECT_NEAR(x(), 0.25, 1e-9);
     EXPECT_EQ(middle.reverse(), kSuccess);
     EXPECT_NEAR(x(), 0.25, 1e-9);
+}
+
+TEST_F(ConstructionEntities, AreBackWhereTheyWereWhenAnEditIsUndone) {
+    const double from[] = {0, 0, 0}, to[] = {10, 0, 0};
+    VoCurve line;
+    VoCurveNode node;
+    VoCurvePoint last, inside;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(node.create(&line), kSuccess);
+    double range[2];
+    ASSERT_EQ(VoCurveExt::domain(&line, range), kSuccess);
+    const auto at = [&](double share) { return std::lerp(range[0], range[1], share); };
+    ASSERT_EQ(last.create(&line, at(1)), kSuccess);
+    ASSERT_EQ(inside.create(&line, at(0.25)), kSuccess);
+    const auto x = [](const VoPoint& point) {
+        double x = NAN, y, z;
+        point.worldPosition(x, y, z);
+        return x;
+    };
+    for (const double share : {0.5, 0.4}) {
+        const VoUndoStep step("Shorten");
+        ASSERT_EQ(line.trimCurve(range[0], at(share)), kSuccess);
+        EXPECT_NEAR(x(last), 10 * share, 1e-6) << "it stays on the curve";
+        EXPECT_NEAR(x(inside), 2.5, 1e-6);
+    }
+    VoUndo::undo();
+    EXPECT_NEAR(x(last), 5, 1e-6);
+    VoUndo::undo();
+    EXPECT_NEAR(x(last), 10, 1e-6);
 }
 
 TEST_F(ConstructionEntities, RefuseWhatMakesNone) {

@@ -1,0 +1,171 @@
+// Faces that no middle sees all of: those with two sides, and those with corners that turn outwards.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <optional>
+
+#include "shapes/networks/lines.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+constexpr int kSteps = 32;         ///< of a side
+constexpr double kOutwards = 0.3;  ///< radians
+
+struct Place {
+    int side;
+    double share;
+};
+struct Cut {
+    Place from, to;
+    Vector way{};  ///< how it leaves; 0: straight on to the other end
+};
+
+Vector wayAt(const Graph& graph, const Side& side, bool atEnd) {
+    const Part& part = atEnd ? side.parts.back() : side.parts.front();
+    Vector way = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(atEnd))[1];
+    way.normalize();
+    return part.isReversed ? -way : way;
+}
+Point pointAt(const Graph& graph, const Side& side, double share) {
+    const Part& part = side.partAt(share);
+    return Point(derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(share))[0]);
+}
+
+/// After each side: the normal, on the side from which the face goes round to the left, and how far the corner turns inwards.
+struct Corner {
+    Vector normal;
+    double turn;
+};
+std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
+    std::vector<Corner> corners;
+    double round = 0;
+    Vector normal = graph.groundAt(face.sides[0], 0, JointOrder::Tangent).normal;
+    for (size_t i = 0; i < face.sides.size(); ++i) {
+        const Side &side = face.sides[i], &next = face.sides[(i + 1) % face.sides.size()];
+        Vector before = wayAt(graph, side, false);
+        for (int k = 1; k <= kSteps; ++k) {
+            Vector way = pointAt(graph, side, double(k) / kSteps) - pointAt(graph, side, (k - 1.) / kSteps);
+            if (!way.normalize()) continue;
+            round += dot(normal, cross(before, way));
+            normal -= dot(normal, way) * way, normal.normalize();
+            before = way;
+        }
+        const Vector there = graph.groundAt(side, 1, JointOrder::Tangent).normal;
+        normal = dot(there, normal) < 0 ? -there : there;
+        const Vector in = wayAt(graph, side, true), out = wayAt(graph, next, false);
+        corners.push_back({normal, std::atan2(dot(normal, cross(in, out)), dot(in, out))});
+        round += corners.back().turn;
+    }
+    if (round < 0)
+        for (Corner& corner : corners) corner = {-corner.normal, -corner.turn};
+    return corners;
+}
+
+/// From the sharpest corner that turns outwards, one of its sides goes straight on until it meets another one.
+std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
+    constexpr double kCorner = 0.08, kInLine = 0.1;
+    const std::vector<Corner> corners = cornersOf(graph, face);
+    const auto sharpest = std::ranges::min_element(corners, {}, &Corner::turn);
+    const int count = static_cast<int>(face.sides.size()),
+              last = static_cast<int>(sharpest - corners.begin()), next = (last + 1) % count;
+    const Point at = pointAt(graph, face.sides[last], 1);
+    std::optional<Cut> best;
+    double nearest = HUGE_VAL;
+    for (const Vector& way : {wayAt(graph, face.sides[last], true), -wayAt(graph, face.sides[next], false)}) {
+        const Vector left = cross(sharpest->normal, way);
+        const auto meet = [&](int side, double share, double far) {
+            if (!(far > 0 && far < nearest)) return;
+            share = share < kCorner ? 0 : share > 1 - kCorner ? 1 : share;
+            nearest = far, best = Cut{{last, 1}, {side, share}, way};
+        };
+        for (int side = 0; side < count; ++side) {
+            if (side == last || side == next) continue;
+            Vector before = pointAt(graph, face.sides[side], 0) - at;
+            // Behind a corner in line with it a side may run along it.
+            if (std::abs(dot(left, before)) < kInLine * dot(way, before)) meet(side, 0, dot(way, before));
+            for (int k = 1; k <= kSteps; ++k) {
+                const Vector there = pointAt(graph, face.sides[side], double(k) / kSteps) - at;
+                const double a = dot(left, before), b = dot(left, there), x = a / (a - b);
+                if ((a < 0) != (b < 0))
+                    meet(side, (k - 1 + x) / kSteps, std::lerp(dot(way, before), dot(way, there), x));
+                before = there;
+            }
+        }
+    }
+    return best;
+}
+
+Vertex vertexAt(const Graph& graph, const Face& face, const Place& place) {
+    const Side& side = face.sides[place.side];
+    if (place.share > 0 && place.share < 1) return startOn(graph, side, place.share);
+    const Part& part = place.share > 0 ? side.parts.back() : side.parts.front();
+    Vertex vertex = graph.vertices[graph.edges[part.edge].vertices[part.isReversed != (place.share > 0)]];
+    vertex.isFixed = true;
+    return vertex;
+}
+
+void divide(Graph& graph, const Face& face, const Cut& cut, std::vector<Face>& faces) {
+    const Vertex ends[] = {vertexAt(graph, face, cut.from), vertexAt(graph, face, cut.to)};
+    const Vector chord = ends[1].at - ends[0].at;
+    double length = 0;  // of an arc that leaves both ends in their planes
+    for (const Vertex& end : ends) {
+        const double rises = std::asin(std::min(1., std::abs(dot(end.normal, chord)) / chord.length()));
+        length += chord.length() / 2 * (rises > 0 ? rises / std::sin(rises) : 1);
+    }
+    LineEnd line[2];
+    for (const int i : {0, 1}) {
+        Vector way = i == 0 && cut.way.length2() > 0 ? cut.way : chord;
+        way -= dot(ends[i].normal, way) * ends[i].normal;
+        if (!way.normalize()) way = ends[i].y;
+        line[i] = endOn(ends[i], length * way, {});
+    }
+    const int from = addVertex(graph, ends[0]), to = addVertex(graph, ends[1]),
+              across = addLine(graph, from, to, line[0], line[1], faces.size(), faces.size() + 1);
+    const int count = static_cast<int>(face.sides.size());
+    const auto part = [&](const Place& start, const Place& end, bool isReversed) {
+        Face made;
+        made.sidesBefore = face.sidesBefore;
+        if (start.share < 1) made.sides.push_back(face.sides[start.side].between(start.share, 1));
+        for (int i = (start.side + 1) % count; i != end.side; i = (i + 1) % count)
+            made.sides.push_back(face.sides[i]);
+        if (end.share > 0) made.sides.push_back(face.sides[end.side].between(0, end.share));
+        made.sides.push_back({{{across, isReversed}}});
+        faces.push_back(std::move(made));
+    };
+    part(cut.from, cut.to, true), part(cut.to, cut.from, false);
+}
+
+}  // namespace
+
+void cutFaces(Graph& graph) {
+    for (Face& face : graph.faces) face.sidesBefore = static_cast<int>(face.sides.size());
+    constexpr int kMostPasses = 20;
+    for (int pass = 0; pass < kMostPasses; ++pass) {
+        const size_t oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
+        std::vector<Face> faces;
+        for (Face& face : graph.faces) {
+            std::optional<Cut> cut;
+            if (face.sides.size() == 2)
+                cut = Cut{{0, graph.middleOf(face.sides[0])}, {1, graph.middleOf(face.sides[1])}};
+            else if (std::ranges::min(face.turns) < -kOutwards)
+                cut = cutAt(graph, face);
+            if (cut)
+                divide(graph, face, *cut, faces);
+            else
+                faces.push_back(std::move(face));
+        }
+        graph.faces = std::move(faces);
+        if (graph.edges.size() == oldEdges) return;
+        findNewShapes(graph, oldVertices, oldEdges);
+        for (Face& face : graph.faces)
+            if (face.turns.empty())  // it is new
+                for (const Corner& corner : cornersOf(graph, face)) face.turns.push_back(corner.turn);
+        joinSides(graph);
+    }
+}
+
+}  // namespace curvenet

@@ -1,0 +1,96 @@
+#include "shapes/networks/lines.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+double bendOf(const Shape& s, const Flat& p, const Flat& q) {
+    return s[0] * p[0] * q[0] + s[1] * (p[0] * q[1] + p[1] * q[0]) + s[2] * p[1] * q[1];
+}
+
+}  // namespace
+
+Vertex startOn(const Graph& graph, const Side& side, double share) {
+    const JointGround ground = graph.groundAt(side, share, JointOrder::Change);
+    const Part& part = side.partAt(share);
+    const Vector along = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(share))[1];
+    Vertex vertex;
+    vertex.at = ground.place, vertex.normal = ground.normal;
+    vertex.x = along - dot(along, ground.normal) * ground.normal;
+    vertex.x.normalize();
+    vertex.y = cross(vertex.normal, vertex.x);
+    const Vector x2 = ground.height.second(vertex.x), y2 = ground.height.second(vertex.y),
+                 x3 = ground.height.third(vertex.x), y3 = ground.height.third(vertex.y);
+    vertex.shape = {dot(x2, vertex.x), dot(x2, vertex.y), dot(y2, vertex.y), dot(x3, vertex.x),
+                    dot(x3, vertex.y), dot(y3, vertex.x), dot(y3, vertex.y)};
+    vertex.isFixed = true;
+    return vertex;
+}
+
+LineEnd endOn(const Vertex& start, Vector first, const Vector& second) {
+    first -= dot(start.normal, first) * start.normal;
+    const Flat flat = start.flat(first);
+    return {start.at, first,
+            second + (bendOf(start.shape, flat, flat) - dot(start.normal, second)) * start.normal};
+}
+
+int addLine(Graph& graph, int from, int to, const LineEnd& start, const LineEnd& end, size_t face,
+            size_t other) {
+    const Point points[] = {start.at,
+                            start.at + start.first / 5,
+                            start.at + 2 * start.first / 5 + start.second / 20,
+                            end.at - 2 * end.first / 5 + end.second / 20,
+                            end.at - end.first / 5,
+                            end.at};
+    std::shared_ptr<zq_spline> curve(zq_bld_bs(3, nullptr, nullptr, 0, 5, 1, 0, ZQ_FORM_OPEN), ZqDelete());
+    curve->knots = {0, 0, 0, 0, 0, 1, 1, 1, 1, 1};
+    for (int k = 0; k < 6; ++k) std::copy_n(points[k].data(), 3, curve->cv(k));
+    Edge line;
+    line.vertices[0] = from, line.vertices[1] = to;
+    line.faces[0] = static_cast<int>(face), line.faces[1] = static_cast<int>(other);
+    for (const int atEnd : {0, 1}) {  // the last number of a side's change follows from the line
+        Vertex& vertex = graph.vertices[line.vertices[atEnd]];
+        const auto d = derivativesAt(*curve, atEnd);
+        const Flat p = vertex.flat(d[1]), q = vertex.flat(d[2]);
+        constexpr double kAlong = 1e-3;  // it hardly leaves the side
+        if (!vertex.isFixed || std::abs(p[1]) < kAlong * d[1].length()) continue;
+        Shape& s = vertex.shape;
+        s[6] = (dot(vertex.normal, d[3]) - 3 * bendOf(s, p, q) - s[3] * p[0] * p[0] * p[0] -
+                3 * s[4] * p[0] * p[0] * p[1] - 3 * s[5] * p[0] * p[1] * p[1]) /
+               (p[1] * p[1] * p[1]);
+    }
+    line.curve = std::move(curve);
+    graph.edges.push_back(std::move(line));
+    return static_cast<int>(graph.edges.size()) - 1;
+}
+int addVertex(Graph& graph, Vertex vertex) {
+    graph.vertices.push_back(std::move(vertex));
+    return static_cast<int>(graph.vertices.size()) - 1;
+}
+
+void findNewShapes(Graph& graph, size_t oldVertices, size_t oldEdges) {
+    if (graph.edges.size() == oldEdges) return;
+    Graph added;
+    added.vertices.assign(graph.vertices.begin() + oldVertices, graph.vertices.end());
+    added.edges.assign(graph.edges.begin() + oldEdges, graph.edges.end());
+    for (Edge& edge : added.edges)
+        for (int& vertex : edge.vertices) vertex -= static_cast<int>(oldVertices);
+    std::vector<bool> isFixed;
+    for (Vertex& vertex : added.vertices) isFixed.push_back(std::exchange(vertex.isFixed, true));
+    added.findPlanes();  // theirs are known
+    for (size_t i = 0; i < isFixed.size(); ++i) added.vertices[i].isFixed = isFixed[i];
+    added.findShapes();
+    for (size_t i = 0; i < added.edges.size(); ++i) {
+        for (int& vertex : added.edges[i].vertices) vertex += static_cast<int>(oldVertices);
+        graph.edges[oldEdges + i] = std::move(added.edges[i]);
+    }
+    std::ranges::move(added.vertices, graph.vertices.begin() + oldVertices);
+}
+
+}  // namespace curvenet

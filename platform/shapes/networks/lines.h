@@ -1,0 +1,25 @@
+// Lines that divide the faces of a curve network.
+#pragma once
+#include "shapes/networks/graph.h"
+
+namespace curvenet {
+
+/// Where a line begins on one of a face's sides. What the side's field tells there is given.
+Vertex startOn(const Graph& graph, const Side& side, double share);
+
+/// A line's end and its derivatives there.
+struct LineEnd {
+    qxLinear::Point at;
+    qxLinear::Vector first, second;
+};
+/// It runs in the surface that the crossing has.
+LineEnd endOn(const Vertex& start, qxLinear::Vector first, const qxLinear::Vector& second);
+
+int addVertex(Graph& graph, Vertex vertex);
+/// An edge from one new crossing to another one, between two faces.
+int addLine(Graph& graph, int from, int to, const LineEnd& start, const LineEnd& end, size_t face,
+            size_t other);
+/// The shapes of all vertices and the fields of all edges since there were so many. The rest stays.
+void findNewShapes(Graph& graph, size_t oldVertices, size_t oldEdges);
+
+}  // namespace curvenet

@@ -1,0 +1,291 @@
+#include "commands/surfaces/square.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <numbers>
+#include <optional>
+
+#include "application/tolerances.h"
+#include "commands/registry.h"
+#include "geometry/joint_neighbours.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
+#include "shapes/blends/align.h"
+#include "shapes/curves/samples.h"
+#include "shapes/curves/seams.h"
+#include "system/user_messages.h"
+
+namespace {
+
+const CommandRow square(Square::kNumber, kMakesSurfaces, makeCommand<Square>);
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+/// The straight sides, from the last curve round to the first one.
+std::vector<ZqOwned<zq_spline>> straightSides(
+    const std::vector<const zq_spline*>& curves,
+    const std::vector<Input<qx::Reference<qxDMD::Point>>>& corners) {
+    const auto nearest = [](const zq_spline& curve, const Point& point) {
+        double t;
+        Point at = point;
+        if (zq_cls_pt_bs(&curve, point.data(), &t) == 1) zq_eval_bs_0(t, &curve, at.data());
+        return at;
+    };
+    std::vector<Point> places;
+    for (const auto& corner : corners) places.push_back((*corner)->position());
+    if (curves.size() == 1 || curves.size() == 2) {  // they begin and end on these
+        places.insert(places.begin(), nearest(*curves.back(), places.front()));
+        places.push_back(nearest(*curves.front(), places.back()));
+    } else if (curves.empty()) {
+        places.push_back(places.front());
+    }
+    std::vector<ZqOwned<zq_spline>> sides;
+    for (size_t i = 1; i < places.size(); ++i)
+        sides.emplace_back(zq_bs_line_2pt(places[i - 1].data(), places[i].data()));
+    return sides;
+}
+
+/// What the sides enclose.
+class Outline {
+ public:
+    explicit Outline(const Square& square) : m_square(square), m_status(find()) {}
+
+    int status() const { return m_status; }  ///< as a run answers it
+    const zq_spline* operator[](int side) const { return m_parts[side].get(); }
+
+    /// Between what the side lies on and the curve beside it, in the plane across the side.
+    std::optional<double> angleAt(int side, bool atEnd) const {
+        const auto corner = cornerAt(side, atEnd);
+        return corner ? std::optional(std::atan2(-corner->up, corner->out) * kDegrees) : std::nullopt;
+    }
+    void bend(int side, bool atEnd, double degrees) {
+        const auto corner = cornerAt(side, atEnd);
+        const int next = (side + (atEnd ? 1 : 3)) % 4;
+        if (!corner || hasGround(next)) return;
+        ZqOwned<zq_spline>& curve = m_parts[next];
+        const double angle = degrees / kDegrees, far = std::hypot(corner->out, corner->up);
+        const Vector way = corner->aside * corner->along + far * std::cos(angle) * corner->outwards -
+                           far * std::sin(angle) * corner->normal;
+        constexpr int kLeast = 3;  // or the other end moves, too
+        while (curve->degree < kLeast) curve.reset(zq_bs_deg_up(curve.get()));
+        zq_bs_set_end_der(curve.get(), !atEnd, (atEnd ? way : -way).data());
+    }
+
+    /// By which angle a free curve leaves the plane of a side at its corner. No surface can be smooth there.
+    double slant(int side, bool atEnd) const {
+        const auto corner = cornerAt(side, atEnd);
+        return corner && !hasGround((side + (atEnd ? 1 : 3)) % 4)
+                   ? std::atan2(std::abs(corner->up), std::hypot(corner->out, corner->aside))
+                   : 0;
+    }
+
+    /// The free curve beside a corner leaves what the side lies on smoothly.
+    void smoothen(int side, bool atEnd, JointOrder order) {
+        const int next = (side + (atEnd ? 1 : 3)) % 4;
+        if (!m_parts[next] || hasGround(next)) return;
+        const MoContact& contact = m_square.sides[side];
+        const MO_SurfaceContact ground{contact.surface(true), contact.uvCurve(),
+                                       MO_SurfaceContact::AS_IT_DOES};
+        const int least = order > JointOrder::Tangent ? 5 : 3;  // or the other end moves, too
+        ZqOwned<zq_spline> curve(zq_bs_copy(m_parts[next].get()));
+        while (curve && curve->degree < least) curve.reset(zq_bs_deg_up(curve.get()));
+        if (!curve) return;
+        for (int k = 1; k <= static_cast<int>(order); ++k)
+            if (MO_align_crv_to_contact(curve.get(), !atEnd, ground, k) != ALIGN_DONE) return;
+        m_parts[next] = std::move(curve);
+    }
+    /// How far a side has left the curve that was picked.
+    double leftBehind(int side) const {
+        constexpr int kPlaces = 32;
+        double most = 0;
+        if (!m_parts[side] || hasGround(side)) return most;
+        for (int i = 1; i < kPlaces; ++i) {
+            Point place, nearest;
+            double t;
+            zq_eval_bs_0(MC_param_at_share(*m_parts[side], double(i) / kPlaces), m_parts[side].get(),
+                         place.data());
+            if (zq_cls_pt_bs(m_curves[side], place.data(), &t) == 1 &&
+                zq_eval_bs_0(t, m_curves[side], nearest.data()) == 0)
+                most = std::max(most, distance(place, nearest));
+        }
+        return most;
+    }
+
+    Joint jointOf(int side) const {
+        if (!m_parts[side]) return {};
+        if (!hasGround(side))
+            return jointOnCurve(*m_parts[side], m_parts[side]->start(), m_parts[side]->end());
+        const zq_spline& curve = *m_curves[side];
+        const auto share = [&](double t) { return (t - curve.start()) / (curve.end() - curve.start()); };
+        Joint joint =
+            jointPart(contactAsNeighbour(m_square.sides[side]), share(m_from[side]), share(m_to[side]));
+        const double doubts[] = {slant(side, false), slant(side, true)};
+        if (doubts[0] > 0 || doubts[1] > 0)
+            joint.at = [at = std::move(joint.at), doubts](double share, JointOrder order) {
+                std::optional<JointGround> ground = at(share, order);
+                constexpr double kFades = 0.3;  // of the side
+                for (const int end : {0, 1})
+                    if (const double near = 1 - (end ? 1 - share : share) / kFades; ground && near > 0)
+                        ground->doubt.angle += near * near * doubts[end];
+                return ground;
+            };
+        return joint;
+    }
+    bool hasGround(int side) const {
+        return side < static_cast<int>(m_square.sides.size()) && m_square.sides[side]->isOnSurface();
+    }
+
+ private:
+    static constexpr double kDegrees = 180 / std::numbers::pi;
+
+    int find() {
+        for (const MoContact& side : m_square.sides) {
+            m_curves.push_back(side.xyzCurve(true));
+            if (m_curves.back()) continue;
+            api_prompt_printf("Square: Couldn't calculate curve %zu", m_curves.size());
+            return Square::HasNoCurve;
+        }
+        m_straight = straightSides(m_curves, m_square.corners);
+        for (const auto& line : m_straight) {
+            if (!line) return Square::SidesDontMeet;
+            m_curves.push_back(line.get());
+        }
+        const double near = std::max(get_crv_intersect_tolerance(), get_crv_fit_tolerance());
+        for (int i = 0; i < 4; ++i) {
+            const int next = (i + 1) % 4;
+            const MO_CurveMeeting meeting = MO_intersect_curves_scaled(m_curves[i], m_curves[next], near);
+            if (meeting.hits.empty()) {
+                api_prompt_printf("Square: Curves don't intersect");
+                return Square::SidesDontMeet;
+            }
+            m_to[i] = meeting.hits.front().t1, m_from[next] = meeting.hits.front().t2;
+        }
+        int points = 0;
+        for (int i = 0; i < 4; ++i) {
+            cut(i);
+            points += !m_parts[i];
+        }
+        return points > 1 ? Square::SidesDontMeet : 0;
+    }
+
+    /// All round: opposite sides run past each other.
+    bool runsAgainst(int side) const {
+        const zq_spline* other = side < 2 ? nullptr : m_parts[side - 2].get();
+        double P[4];
+        Vector way, its;
+        return other && zq_eval_bs_1(m_from[side], m_curves[side], P, way.data()) == 0 &&
+               zq_eval_bs_1(other->end(), other, P, its.data()) == 0 && dot(way, its) > 0;
+    }
+
+    /// From corner to corner; null for a point. Of a closed curve, the shorter way, or all of it.
+    void cut(int side) {
+        ZqOwned<zq_spline> whole(zq_bs_copy(m_curves[side]));
+        zq_set_form_bs(whole.get());  // arcs drawn all round needn't know that they close
+        const double from = m_from[side];
+        double& to = m_to[side];
+        bool isPoint = std::abs(to - from) < ZQ_tol_knot;
+        if (whole->form != ZQ_FORM_OPEN) {
+            const double period = whole->end() - whole->start();
+            to = from + std::remainder(to - from, period);
+            if (isPoint || std::abs(to - from) < ZQ_tol_knot)
+                to = from + (runsAgainst(side) ? -period : period), isPoint = false;
+            MO_bs_open_at(whole.get(), from);  // it begins there
+            const double start = whole->start(), way = to - from;
+            m_parts[side].reset(way > 0 ? zq_bs_trim(start, std::min(start + way, whole->end()), whole.get())
+                                        : zq_bs_trim(whole->end() + way, whole->end(), whole.get()));
+        } else if (!isPoint) {
+            m_parts[side].reset(zq_bs_trim(std::min(from, to), std::max(from, to), whole.get()));
+        }
+        if (from > to) zq_bs_dir_rev(m_parts[side].get());
+    }
+
+    /// How the next curve leaves a side there: along it, and on the axes across it.
+    struct Corner {
+        Vector along, outwards, normal;
+        double aside, out, up;
+    };
+    std::optional<Corner> cornerAt(int side, bool atEnd) const {
+        const zq_surface* ground = hasGround(side) ? m_square.sides[side]->surface(true) : nullptr;
+        const zq_spline *own = m_parts[side].get(), *next = m_parts[(side + (atEnd ? 1 : 3)) % 4].get();
+        Corner corner;
+        double P[4], Q[4], uv[2], N[3], way[4];
+        if (!ground || !own || !next ||
+            zq_eval_bs_1(atEnd ? own->end() : own->start(), own, P, corner.along.data()) != 0 ||
+            zq_eval_bs_1(atEnd ? next->start() : next->end(), next, Q, way) != 0 ||
+            zq_cls_pt_srf(ground, P, uv) != 1 || zq_eval2_0normal(uv[0], uv[1], ground, Q, N) != 0)
+            return std::nullopt;
+        corner.normal = Vector(N), corner.outwards = cross(corner.along, corner.normal);
+        if (!corner.along.normalize() || !corner.outwards.normalize()) return std::nullopt;
+        const Vector away = atEnd ? Vector(way) : -Vector(way);
+        corner.aside = dot(away, corner.along), corner.out = dot(away, corner.outwards),
+        corner.up = dot(away, corner.normal);
+        return corner;
+    }
+
+    const Square& m_square;
+    std::vector<const zq_spline*> m_curves;
+    std::vector<ZqOwned<zq_spline>> m_straight;
+    double m_from[4], m_to[4];
+    ZqOwned<zq_spline> m_parts[4];
+    const int m_status;
+};
+
+}  // namespace
+
+int Square::validate() const {
+    constexpr size_t kCorners[] = {4, 2, 1, 2, 0};
+    return sides.size() > 4 || corners.size() != kCorners[sides.size()] ? SidesDontMeet
+                                                                        : CommandOf::validate();
+}
+
+void Square::measureAngles() {
+    angles = {};
+    const Outline outline(*this);
+    if (outline.status() != 0) return;
+    for (int i = 0; i < 4; ++i)
+        for (const bool atEnd : {false, true}) angles[2 * i + atEnd] = outline.angleAt(i, atEnd).value_or(0);
+}
+
+int Square::run() {
+    Outline outline(*this);
+    if (outline.status() != 0) return outline.status();
+    const auto orderOf = [&](int side) {
+        return static_cast<JointOrder>(std::clamp(continuity[side], 0, 2));
+    };
+    for (int i = 0; i < 4; ++i)
+        for (const bool atEnd : {false, true}) {
+            const int next = (i + (atEnd ? 1 : 3)) % 4;
+            if (keepsAngles[i])
+                outline.bend(i, atEnd, angles[2 * i + atEnd]);
+            else if (outline.hasGround(i) && orderOf(i) > JointOrder::Position && continuity[next] > 0 &&
+                     (orderOf(i) > JointOrder::Tangent ||
+                      outline.slant(i, atEnd) > get_continuity_angle_tolerance()))
+                outline.smoothen(i, atEnd, orderOf(i));
+        }
+    PatchTask task;
+    const zq_spline* curves[4];
+    for (int i = 0; i < 4; ++i) {
+        curves[i] = outline[i];
+        task.neighbours[i] = {outline.jointOf(i), outline.hasGround(i) ? orderOf(i) : JointOrder::Position};
+    }
+    task.tolerances = {get_crv_fit_tolerance(), get_continuity_angle_tolerance(), 0.01, 0};
+    task.mostSpans = mostSpans;
+    CornerPatch patch = MS_square(curves, task, *this);
+    if (!patch.surface) return SidesDontMeet;
+    left = {};
+    for (const JointDeviation& joint : patch.joints) {
+        left.gap = std::max(left.gap, joint.gap), left.angle = std::max(left.angle, joint.angle);
+        left.curvature = std::max(left.curvature, joint.curvature);
+    }
+    for (int i = 0; i < 4; ++i) left.gap = std::max(left.gap, outline.leftBehind(i));
+    const bool isSmooth = patch.closed;
+    show(surface, patch.surface.release(), "square");
+    return isSmooth ? 0 : IsNotSmooth;
+}

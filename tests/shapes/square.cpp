@@ -1,0 +1,104 @@
+#include "shapes/networks/square.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
+
+using qxLinear::Point;
+using Spline = ZqOwned<zq_spline>;
+
+namespace {
+
+Spline line(const Point& from, const Point& to) {
+    return Spline(zq_bs_line_2pt(from.data(), to.data()));
+}
+
+/// 100 by 100, with an arch above the second side.
+class Squares : public testing::Test {
+ protected:
+    Squares() {
+        const double centre[] = {100, 50, 0}, along[] = {1, 0, 0}, start[] = {100, 100, 0};
+        m_curves[0] = line({0, 0, 0}, {100, 0, 0});
+        m_curves[1].reset(zq_bs_carc_ang(centre, along, 50, start, 0, M_PI));
+        m_curves[2] = line({100, 100, 0}, {0, 100, 0}), m_curves[3] = line({0, 100, 0}, {0, 0, 0});
+    }
+    CornerPatch make(const SquareShape& shape, const Joint& beside = {}) const {
+        const zq_spline* sides[4];
+        PatchTask task;
+        for (int i = 0; i < 4; ++i) {
+            sides[i] = m_curves[i].get();
+            task.neighbours[i] = {jointOnCurve(*sides[i], sides[i]->start(), sides[i]->end()),
+                                  JointOrder::Position};
+        }
+        if (beside) task.neighbours[3] = {beside, JointOrder::Tangent};
+        CornerPatch patch = MS_square(sides, task, shape);
+        EXPECT_TRUE(patch.closed);
+        return patch;
+    }
+    static double heightAt(const CornerPatch& patch, double u) {
+        const zq_surface& s = *patch.surface;
+        Point P;
+        zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), u), (s.v.start() + s.v.end()) / 2, &s, P.data());
+        return P[2];
+    }
+
+    Spline m_curves[4];
+};
+
+}  // namespace
+
+TEST_F(Squares, GoFromSideToSideAsTold) {
+    for (const double halfway : {0.5, 0.3, 0.8}) {
+        SquareShape shape;
+        shape.halfway[0] = halfway;
+        EXPECT_NEAR(heightAt(make(shape), halfway), 25, 1e-6);
+    }
+    SquareShape shape;
+    shape.isFromSides = true;
+    EXPECT_NEAR(heightAt(make(shape), 0.5), 25, 1e-6);
+    shape.weights = {0, 1};  // lines between the flat sides alone: the arch tells how they end
+    EXPECT_LT(heightAt(make(shape), 0.5), 23);
+}
+
+TEST_F(Squares, ReachAsFarAsTold) {
+    // On from a plate that rises towards it.
+    m_curves[1] = line({100, 0, 0}, {100, 100, 0});
+    for (const int i : {0, 2}) {
+        const double y = 50. * i;
+        Spline bow(zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1));
+        const double points[] = {0, y, 0, 50, y, 50, 100, y, 0};
+        std::copy_n(points, 9, bow->cvs.begin());
+        if (i == 2) zq_bs_dir_rev(bow.get());
+        m_curves[i] = std::move(bow);
+    }
+    const double A[] = {0, 0, 0}, B[] = {-100, 0, -100}, C[] = {0, 100, 0};
+    const ZqOwned<zq_surface> plate(zq_srf_pln(A, B, C));
+    const Joint beside = jointOnEdge(*plate, {false, false});
+    SquareShape shape;
+    shape.isFromSides = true;
+    const double plain = heightAt(make(shape, beside), 0.3);
+    shape.reaches[3] = 2;
+    EXPECT_GT(heightAt(make(shape, beside), 0.3), 1.1 * plain);
+}
+
+/// Opposite sides with knots in different places: the surface has all of them, or few.
+TEST_F(Squares, MayHaveFewerKnots) {
+    for (const int i : {0, 2}) {
+        while (m_curves[i]->degree < 3) m_curves[i].reset(zq_bs_deg_up(m_curves[i].get()));
+        for (int k = 1; k < 9; ++k)
+            zq_bs_add_knot(std::lerp(m_curves[i]->start(), m_curves[i]->end(), (k + 0.1 * i) / 9.5), 1,
+                           m_curves[i].get(), 1e-9);
+    }
+    EXPECT_EQ(make({}).surface->u.spans, 17);
+    SquareShape shape;
+    shape.mayChange = {true, false, false, false};
+    EXPECT_EQ(make(shape).surface->u.spans, 9);
+    shape.mayChange = {true, false, true, false};
+    EXPECT_EQ(make(shape).surface->u.spans, 1);
+}
