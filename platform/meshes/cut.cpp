@@ -5,6 +5,7 @@
 #include <limits>
 #include <map>
 #include <numeric>
+#include <optional>
 #include <tuple>
 #include <unordered_map>
 #include <unordered_set>
@@ -333,54 +334,67 @@ class Cutter {
         std::map<std::array<int32_t, 3>, int32_t> made;  // by place, and the vertices between which it lies
         std::vector<std::pair<size_t, int>> strays;  // corners that slivers have left beside their triangle
         for (size_t i = 0; i < m_joined.triangles.size(); ++i) {
-            const Triangle &source = m_mesh.triangles[m_sources[i]], places = m_places.corners(source);
+            const Triangle& source = m_mesh.triangles[m_sources[i]];
             Triangle& triangle = result.triangles.emplace_back();
             for (int k = 0; k < 3; ++k) {
-                const int32_t vertex = m_joined.triangles[i][k], origin = m_origins[vertex];
-                const auto corner = std::ranges::find(places, origin) - places.begin();
-                Weights weights = {};
-                std::array<int32_t, 3> key = {vertex, -1, -1};
-                if (corner < 3) {
-                    if (vertex == origin) {
-                        triangle[k] = source[corner];
-                        continue;
-                    }
-                    weights[corner] = 1;
-                    key[1] = source[corner];
-                } else {
-                    const auto node = m_nodeOf.find(origin);
-                    if (node == m_nodeOf.end() || !isOn(m_lines.nodes[node->second], m_sources[i])) {
-                        strays.emplace_back(i, k);
-                        continue;
-                    }
-                    weights = weightsIn(places, m_lines.nodes[node->second]);
-                    for (int c = 0, found = 1; c < 3 && found < 3; ++c)
-                        if (weights[c] != 0) key[found++] = source[c];
-                    if (key[1] > key[2]) std::swap(key[1], key[2]);
+                const int32_t vertex = m_joined.triangles[i][k];
+                const std::optional<Weights> weights = weightsIn(m_sources[i], m_origins[vertex]);
+                if (!weights) {
+                    strays.emplace_back(i, k);
+                    continue;
                 }
+                std::array<int32_t, 3> key = {vertex, -1, -1};
+                for (int c = 0, found = 1; c < 3 && found < 3; ++c)
+                    if ((*weights)[c] != 0) key[found++] = source[c];
+                if (vertex < int32_t(m_mesh.vertices.size())) {
+                    triangle[k] = key[1];
+                    continue;
+                }
+                if (key[1] > key[2]) std::swap(key[1], key[2]);
                 const auto [known, isNew] = made.try_emplace(key, int32_t(result.vertices.size()));
-                if (isNew) addVertex(result, m_joined.vertices[vertex], source, weights);
+                if (isNew) addVertex(result, m_joined.vertices[vertex], source, *weights);
                 triangle[k] = known->second;
             }
         }
-        for (const auto& [triangle, k] : strays) {
-            const int32_t vertex = m_joined.triangles[triangle][k];
+        // They look as they do in any triangle that knows.
+        for (const auto& [i, k] : strays) {
+            const int32_t vertex = m_joined.triangles[i][k];
             const auto known = made.lower_bound({vertex, -1, -1});
-            int32_t& corner = result.triangles[triangle][k] = vertex;
+            int32_t& corner = result.triangles[i][k] = vertex;
             if (known != made.end() && known->first[0] == vertex) {
                 corner = known->second;
             } else if (vertex >= int32_t(m_mesh.vertices.size())) {
                 corner = made[{vertex, -1, -1}] = int32_t(result.vertices.size());
-                addVertex(result, m_joined.vertices[vertex], m_mesh.triangles[m_sources[triangle]],
-                          {1. / 3, 1. / 3, 1. / 3});
+                const Triangle& source = m_mesh.triangles[m_sources[i]];
+                addVertex(result, m_joined.vertices[vertex], source, weightsBeside(source, vertex));
             }
         }
         return result;
     }
-    bool isOn(const CutNode& node, int32_t triangle) const {
+    Weights weightsBeside(const Triangle& t, int32_t vertex) const {
+        const auto from = [&](const Float3& at) {
+            return Point(at.data()) - Point(m_mesh.vertices[t[0]].data());
+        };
+        const Vector second = from(m_mesh.vertices[t[1]]), third = from(m_mesh.vertices[t[2]]),
+                     away = from(m_joined.vertices[vertex]);
+        const TrianglePlace nearest = nearestOnTriangle(second.data(), third.data(), away.data());
+        return {nearest.weights[0], nearest.weights[1], nearest.weights[2]};
+    }
+    /// Of a triangle's corners, in a vertex that lies on it. Nothing for others.
+    std::optional<Weights> weightsIn(int32_t triangle, int32_t vertex) const {
         const Triangle t = m_places.corners(m_mesh.triangles[triangle]);
-        return node.kind == CutNode::Inside ? node.a == triangle
-                                            : std::ranges::count(t, node.a) && std::ranges::count(t, node.b);
+        if (const auto corner = std::ranges::find(t, vertex); corner != t.end()) {
+            Weights weights = {};
+            weights[corner - t.begin()] = 1;
+            return weights;
+        }
+        const auto found = m_nodeOf.find(vertex);
+        if (found == m_nodeOf.end()) return {};
+        const CutNode& node = m_lines.nodes[found->second];
+        const bool isOn = node.kind == CutNode::Inside
+                              ? node.a == triangle
+                              : std::ranges::count(t, node.a) && std::ranges::count(t, node.b);
+        return isOn ? std::optional(weightsIn(t, node)) : std::nullopt;
     }
     void addVertex(CompactMesh& result, const Float3& at, const Triangle& source,
                    const Weights& weights) const {

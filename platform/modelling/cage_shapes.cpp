@@ -53,6 +53,25 @@ std::vector<Point> spaced(const zq_spline& curve, int steps, double byBending) {
 
 }  // namespace
 
+namespace {
+
+/// A closed one whose faces show their inner sides.
+bool isInsideOut(const SubdivControlCage& cage) {
+    const auto from = [&](int32_t e) { return cage.vertex(cage.from(e)) - cage.vertex(0); };
+    bool isClosed = true;
+    double volume = 0;
+    cage.eachFace([&](int32_t f) {
+        const Vector first = from(cage.firstEdge(f));
+        cage.eachSide(f, [&](int32_t e) {
+            isClosed &= cage.twin(e) != kNone;
+            volume += dot(first, cross(from(e), from(cage.next(e))));
+        });
+    });
+    return isClosed && volume < 0;
+}
+
+}  // namespace
+
 SubdivControlCage revolvedCage(const zq_spline& curve, const CageRevolve& how) {
     const double turn = std::clamp(how.to - how.from, -360.0, 360.0);
     const bool isRound = std::abs(turn) == 360, isRing = zq_q_bs_clsd(&curve) == 1;
@@ -94,6 +113,7 @@ SubdivControlCage revolvedCage(const zq_spline& curve, const CageRevolve& how) {
             if (turn < 0) std::ranges::reverse(corners);
             if (cage.addFace(corners) == kNone) return {};
         }
+    if (isInsideOut(cage)) cage.turnRound();
     std::vector<int32_t> all(places.size());
     std::iota(all.begin(), all.end(), 0);
     qxDGA::moveLimitPoints(cage, all, places);

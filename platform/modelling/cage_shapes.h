@@ -14,7 +14,7 @@ struct CageRevolve {
     double byBending = 0.8;
 };
 /// The limit surface passes through the curve wherever it stops on its way round. Where the curve ends on the axis, it closes
-/// there. Empty for a curve that meets the axis elsewhere or isn't sound, and for no turn.
+/// there. A closed one has its outside outside, whichever way the curve runs. Empty for a curve that meets the axis elsewhere or isn't sound, and for no turn.
 SubdivControlCage revolvedCage(const zq_spline& curve, const CageRevolve& how);
 
 /// Its outside stays outside: of a mirror image all faces run the other way round. True for those.

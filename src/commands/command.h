@@ -42,6 +42,7 @@
 #include "shapes/regions/uv_curve.h"
 
 struct MO_Command;
+struct NewParameters;
 
 /// Behind the field for how far a result may be from the exact shape.
 inline constexpr AtLeast FitTolerance(1e-6);
@@ -157,8 +158,11 @@ class BaseCommand {
     virtual bool onCosDeleted(MO_Curve_on_Surface* curve) { return false; }
     virtual bool onDisplayableDeleted(VO_Displayable* displayable) { return false; }
 
-    /// Another thing takes the place of an input. False when there is no such input, or it can't be that.
+    /// Another thing takes the place of an input, wherever that is one. False when there is no such input, or it can't be that.
     virtual bool replace(const CommandThing& input, const CommandThing& replacement) { return false; }
+    /// A curve or surface that it reads has other parameters. Contacts follow by themselves; other places that it holds in them are its own
+    /// affair. False where there are none.
+    virtual bool onNewParameters(Dag_node* node, const NewParameters& parameters) { return false; }
     /// The node's instance stands for it from now on.
     virtual void onInstanced(Dag_node* node, Dag_node* instance) {}
     /// A record that it names is being freed: nothing may point to it any more.
@@ -401,8 +405,8 @@ class CommandOf : public BaseCommand {
         bool isDone = false;
         command_fields::eachThingOf(self(), [&]<class T>(T& thing) {
             if constexpr (command_fields::isInput<T>)
-                if (!isDone && CommandThing(thing.value) == input)
-                    isDone = command_fields::take(thing.value, replacement);
+                if (CommandThing(thing.value) == input)
+                    isDone |= command_fields::take(thing.value, replacement);
         });
         return isDone;
     }

@@ -111,6 +111,8 @@ bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const Comman
 void MO_cmd_follow_range(Dag_node* surface, const std::array<double, 4>& before);
 /// Its u and v have changed places.
 void MO_cmd_follow_exchange(Dag_node* surface);
+/// The same for a curve.
+void MO_cmd_follow_curve_range(Dag_node* curve, double from, double to);
 /// Between commands of one kind. False when there is nothing to take over.
 bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to);
 /// One more thing to read or make; none any more. It doesn't run for that.

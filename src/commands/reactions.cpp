@@ -6,6 +6,7 @@
 #include "base/signals.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/new_parameters.h"
 #include "commands/trace.h"
 #include "display/entities/displayables.h"
 #include "events/events.h"
@@ -425,16 +426,46 @@ void MO_cmd_thing_freed(const void* record) {
     endUnrecorded(record, kNobodyKeeps);
 }
 
+namespace {
+
+void tellParameters(const void* thing, Dag_node* node, const NewParameters& parameters) {
+    eachCommand("New parameters", thing, Reads, [&](MO_Command& command) {
+        if (!command.isActing())
+            MO_cmd_edit(&command,
+                        [&](BaseCommand& object) { return object.onNewParameters(node, parameters); });
+    });
+}
+/// Also those that read curves on it
+void tellSurfaceParameters(Dag_node* surface, const NewParameters& parameters) {
+    tellParameters(surface, surface, parameters);
+    std::vector<const MO_Curve_on_Surface*> curves;
+    for (const auto* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        curves.push_back(curve);
+    for (const auto* curve : curves) tellParameters(curve, surface, parameters);
+}
+
+}  // namespace
+
 void MO_cmd_follow_range(Dag_node* surface, const std::array<double, 4>& before) {
     eachCommand("Dag replace geometry", surface, Reads, [&](MO_Command& command) {
         moveContacts(command, surface, [&](MoContact& contact) { return contact.followRange(before), true; });
     });
+    NewParameters parameters{.before = before};
+    if (zq_domain(DAG_get_zq_surface(surface), parameters.now.data()) == 0 && parameters.now != before)
+        tellSurfaceParameters(surface, parameters);
 }
 
 void MO_cmd_follow_exchange(Dag_node* surface) {
     eachCommand("Dag replace geometry", surface, Reads, [&](MO_Command& command) {
         moveContacts(command, surface, [](MoContact& contact) { return contact.followExchange(), true; });
     });
+    tellSurfaceParameters(surface, {.areSwapped = true});
+}
+
+void MO_cmd_follow_curve_range(Dag_node* curve, double from, double to) {
+    if (const zq_spline* spline = DAG_get_zq_spline(curve))
+        tellParameters(curve, curve,
+                       {.before = {from, 0, to, 1}, .now = {spline->start(), 0, spline->end(), 1}});
 }
 
 void MO_cmd_listen() {

@@ -40,6 +40,9 @@ TEST_F(SubdivShapes, RevolvedCurvesMakeBodies) {
     for (const Point& at : qxDGA::limitPoints(ball, all)) EXPECT_NEAR(qxLinear::Vector(at).length(), 5, 1e-3);
     ball.eachFace(
         [&](int32_t f) { ball.eachSide(f, [&](int32_t e) { EXPECT_NE(ball.twin(e), qxGeom::kNone); }); });
+    EXPECT_GT(cages::volume(ball), 500);
+    ASSERT_TRUE(revolve.run(arc(M_PI / 2, -M_PI / 2).get()));
+    EXPECT_GT(cages::volume(revolve.body()->getControlCage()), 500) << "drawn from top to bottom";
     Subdiv* const body = revolve.body();
     revolve.how.to = 90;
     revolve.how.facesAround = 3;

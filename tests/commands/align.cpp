@@ -7,7 +7,11 @@
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/editors/align_pair.h"
+#include "commands/history.h"
+#include "display/entities/displayables.h"
+#include "display/entities/vectors.h"
 #include "events/events.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -17,6 +21,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -130,6 +135,28 @@ TEST_F(Alignments, HoldWhenEitherIsEdited) {
         MSG_send_update();
         expectJoined(slave, master, order);
         EXPECT_NEAR(align.leg(0, 1, true), 1.5 * leg, 0.01 * leg) << "legs are";
+    }
+}
+
+/// Whoever turns a surface round means its normals, not its joints.
+TEST_F(Alignments, KeepTheirEdgeWhateverItIsCalled) {
+    for (const UvChange change : {UvChange::ReverseV, UvChange::ReverseU, UvChange::Swap}) {
+        SCOPED_TRACE(static_cast<int>(change));
+        Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
+        Align& align = joined(slave, master, JointOrder::Tangent);
+        const ZqOwned<zq_surface> before(zq_srf_copy(DAG_get_zq_surface(slave)));
+        const auto expectSame = [&](bool isTurned) {
+            ZqOwned<zq_surface> now(zq_srf_copy(DAG_get_zq_surface(slave)));
+            if (isTurned) MO_turn_surface(now.get(), change);
+            for (size_t i = 0; i < before->cvs.size(); ++i) ASSERT_NEAR(now->cvs[i], before->cvs[i], 1e-9);
+        };
+        edit([&] { ASSERT_TRUE(mo_srf_node_reverse_dir(slave, change)); });
+        MSG_send_update();
+        expectSame(true);
+        lift(master, 1);
+        lift(master, 0);
+        EXPECT_EQ(align.command()->status, 0);
+        expectSame(true);
     }
 }
 
@@ -276,6 +303,17 @@ TEST_F(Alignments, ThrowAnEdgeOntoASurface) {
     };
     for (const double u : {0., 0.4, 1.}) lands(u);
     ASSERT_EQ(align.projected.size(), 1);
+
+    // Its edge is still the user's, who pulls a corner to the side.
+    const double leg = align.leg(0, 1, true);
+    zq_surface* pulled = zq_srf_copy(DAG_get_zq_surface(slave));
+    pulled->cv(0, 0)[1] -= 0.5 * pulled->weight(0, 0);
+    DAG_replace_zq_surface(slave, pulled);
+    MSG_send_update();
+    double corner[4];
+    zq_eval_srf_0(0, DAG_get_zq_surface(slave)->v.start(), DAG_get_zq_surface(slave), corner);
+    EXPECT_NEAR(corner[1], 0, 1e-9);
+    EXPECT_NEAR(align.leg(0, 1, true), leg, 1e-3 * leg);
     EXPECT_EQ(align.projected[0]->surfaceNode, ground);
 
     // Where it runs off the surface, all stays as it is.
@@ -287,6 +325,23 @@ TEST_F(Alignments, ThrowAnEdgeOntoASurface) {
     MSG_send_update();
     EXPECT_EQ(align.command()->status, NoMaster);
     EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, before);
+}
+
+TEST_F(Alignments, GoWithTheVectorThatLeadsThem) {
+    Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
+    Align& align = joined(slave, master, JointOrder::Tangent);
+    VO_Displayable *other = DISP_vector_from_two_positions({0, 0, 0}, {0, 0, 1}),
+                   *leading = DISP_vector_from_two_positions({0, 0, 0}, {0, 1, 1});
+    for (VO_Displayable* const each : {other, leading})
+        MO_cmd_edit(align.command(), [=](BaseCommand& object) {
+            return static_cast<Align&>(object).setDirection(0, AlignSide::Way::Along, {}, each);
+        });
+    MSG_send_update();
+    DISP_free(&other);
+    ASSERT_TRUE(align.command()->isThere()) << "it was replaced";
+    EXPECT_EQ(align.picked[align.sides[0].picked].value, leading);
+    DISP_free(&leading);
+    EXPECT_FALSE(MO_cmd_node_has_history(slave));
 }
 
 TEST_F(Alignments, CurvesRunOnIntoCurvesAndSurfaces) {
@@ -333,6 +388,39 @@ TEST_F(Alignments, CurvesRunOnIntoCurvesAndSurfaces) {
         EXPECT_LT(off(0), 1e-9);
         EXPECT_GT(off(-0.1), 1e-6);
         EXPECT_NEAR(std::log2(off(-0.1) / off(-0.05)), 4, 0.5);
+    }
+}
+
+TEST_F(Alignments, CurvesStayWhereTheyAreOnAnotherMaster) {
+    const auto line = [](std::array<double, 3> from, std::array<double, 3> to) {
+        Dag_node* node = DAG_new_spline_node(zq_bs_line_t2pt(0, 1, from.data(), to.data()), "line");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    Dag_node *const slave = line({2, 1, 0}, {3, 8, 0}), *const master = line({0, 0, 0}, {10, 0, 0});
+    // The same way backwards, and further
+    Dag_node* const other = line({10, 0, 1}, {-10, 0, 1});
+    auto made = std::make_unique<Align>();
+    for (const int end : {0, 1}) {
+        made->setSlave(DagNodeInstance(slave), end);
+        ASSERT_TRUE(made->setMasters(end, {MoContact(DagNodeInstance(master))}));
+    }
+    Align& align = install(std::move(made));
+    ASSERT_EQ(MO_cmd_execute(align.command()), 0);
+    edit([&] {
+        for (Dag_node* const node : {slave, master})
+            ASSERT_TRUE(MO_reverse_curve(DAG_get_spline_surface(node)));
+    });
+    ASSERT_TRUE(MO_cmd_replace(align.command(), MoContact(DagNodeInstance(master)),
+                               MoContact(DagNodeInstance(other))));
+    DAG_delete_node(master);
+    MSG_send_update();
+    ASSERT_TRUE(align.command()->isThere());
+    for (const int end : {0, 1}) {
+        double P[4];
+        zq_eval_bs_0(end, DAG_get_zq_spline(slave), P);
+        EXPECT_NEAR(P[0], 3 - end, 1e-6) << "it runs backwards by now";
+        EXPECT_NEAR(P[2], 1, 1e-6);
     }
 }
 

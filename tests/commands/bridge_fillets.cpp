@@ -29,6 +29,22 @@ class BridgeFillets : public WithCommands {
     }
 };
 
+TEST_F(BridgeFillets, CutWallsThatAreWiderBelow) {
+    const auto wall = [](double y) {
+        const double P[] = {-10, y, -50}, Q[] = {0, y, 0}, R[] = {110, y, -50}, S[] = {100, y, 0};
+        Dag_node* node = DAG_new_surface_node(zq_srf_bilin(P, Q, R, S), "wall");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    auto made = std::make_unique<BridgeFillet>();
+    Dag_node* const walls[] = {wall(0), wall(20)};
+    made->first = {walls[0]}, made->second = {walls[1]};
+    made->bridge = {sheet({0, 0, 0}, {100, 0, 0}, {0, 20, 0})}, made->trim = EndTrim::Surfaces;
+    install(std::move(made));
+    MSG_send_update();
+    for (Dag_node* node : walls) EXPECT_TRUE(isThere(node, -11) && !isThere(node, -9));
+}
+
 TEST_F(BridgeFillets, ReplaceTheTopOfARib) {
     Dag_node *a = sheet({0, 0, -50}, {100, 0, -50}, {0, 0, 0}),
              *b = sheet({0, 20, -50}, {100, 20, -50}, {0, 20, 0}),
@@ -68,10 +84,30 @@ TEST_F(BridgeFillets, ReplaceTheTopOfARib) {
     EXPECT_FALSE(DU_is_unselectable(top));
     EXPECT_TRUE(fillet.contact.empty());
 
-    // Without a ball that touches all, the last one stays.
+    // It may be longer than its sides, which end there all the same.
+    change(&fillet, &BridgeFillet::from, -0.1), change(&fillet, &BridgeFillet::to, 1.2);
+    MSG_send_update();
+    const auto longer = MO_copy_world_surface(fillet.fillet);
+    EXPECT_NEAR(at(*longer, longer->u.start(), longer->v.start())[0], -10, 1e-6);
+    EXPECT_NEAR(at(*longer, longer->u.start(), longer->v.end())[0], 120, 1e-6);
+    EXPECT_FALSE(isThere(a, -1));
+    change(&fillet, &BridgeFillet::trim, EndTrim::Curves);
+    change(&fillet, &BridgeFillet::shown, BridgeFillet::Bridge::Hides);
+    MSG_send_update();
+    EXPECT_TRUE(isThere(a, -1));
+
+    Dag_node* other = sheet({0, 0, -1}, {100, 0, -1}, {0, 20, -1});
+    change(&fillet, &BridgeFillet::bridge, std::vector<Input<Dag_node*>>{other});
+    MSG_send_update();
+    EXPECT_TRUE(DU_is_unselectable(other) && !DU_is_unselectable(top));
+    change(&fillet, &BridgeFillet::bridge, std::vector<Input<Dag_node*>>{top});
+    MSG_send_update();
+
+    // Without a ball that touches all, the last one stays, and what it was to replace is seen again.
     const auto shape = DAG_get_zq_surface(fillet.fillet)->cvs;
     lift(top, 200);
     EXPECT_EQ(fillet.command()->status, BridgeFillet::NoFillet);
+    EXPECT_FALSE(DU_is_unselectable(top));
     EXPECT_EQ(DAG_get_zq_surface(fillet.fillet)->cvs, shape);
 }
 

@@ -2,6 +2,7 @@
 
 #include "application/change.h"
 #include "commands/surfaces/variable_offset.h"
+#include "geometry/edits/parameter_edits.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/offsets/offset_surface.h"
@@ -56,6 +57,13 @@ TEST_F(CombinedSurfaces, AreOffsetByDistancesThatVary) {
     for (const auto& [u, v, distance] :
          {std::tuple{0., 0., 1.}, {1., 0., 2.}, {1., 1., 4.}, {0., 1., 3.}, {0.5, 0.5, 2.5}})
         EXPECT_NEAR(sign * at(offset.result, u, v)[2], distance, 1e-3) << u << ' ' << v;
+
+    edit([&] {
+        EXPECT_TRUE(mo_srf_node_reverse_dir(offset.surfaces[0], UvChange::ReverseBoth));
+        MSG_send_update();
+    });
+    EXPECT_NEAR(sign * at(offset.result, 1, 1)[2], 1, 1e-3) << "each corner keeps its distance";
+    EXPECT_NEAR(sign * at(offset.result, 0, 1)[2], 2, 1e-3);
 
     Dag_node* const former = offset.result;
     edit([&] {

@@ -98,6 +98,10 @@ TEST_F(Corners, FollowTheirFilletsAndCutThem) {
     EXPECT_EQ(corner.command()->status, CornerBlend::NoPatch);
     EXPECT_EQ(DAG_get_zq_surface(corner.patch)->cvs, shape);
     change(&corner, &CornerBlend::setback, 0.);
+    change(&corner, &CornerBlend::trim, CornerBlend::Trim::Curves);
+    MSG_send_update();
+    EXPECT_EQ(corner.cuts.size(), 3);
+    EXPECT_LT(start(fillets[1]->surfaces[0]), 10) << "no longer trimmed";
     change(&corner, &CornerBlend::trim, CornerBlend::Trim::None);
     MSG_send_update();
     EXPECT_TRUE(corner.cuts.empty());

@@ -10,6 +10,7 @@
 #include "commands/editors/symmetric_align.h"
 #include "construction/blends/blend_curves.h"
 #include "events/events.h"
+#include "geometry/edits/parameter_edits.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -17,6 +18,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/layers/layers.h"
 #include "scene/places/transform.h"
@@ -199,9 +201,12 @@ TEST_F(Editors, JoinsWithTheMirrorImageStandUpright) {
     moveVertex(curve, 1, {0, 0, 3});
     expectUpright();
     EXPECT_NEAR(vertex(curve, 0)[2], edge[2] + 3, 1e-9) << "the end has followed";
-    const auto cvs = DAG_get_zq_spline(curve)->cvs;
-    EXPECT_EQ(MO_cmd_execute(command), 0);
-    EXPECT_EQ(DAG_get_zq_spline(curve)->cvs, cvs);
+    for (const bool isTurned : {false, true}) {
+        if (isTurned) edit([&] { MO_reverse_curve(DAG_get_spline_surface(curve)); });
+        const auto cvs = DAG_get_zq_spline(curve)->cvs;
+        EXPECT_EQ(MO_cmd_execute(command), 0);
+        EXPECT_EQ(DAG_get_zq_spline(curve)->cvs, cvs) << isTurned;
+    }
 }
 
 TEST_F(Editors, CagesJoinTheirMirrorImage) {
@@ -247,6 +252,15 @@ TEST_F(Editors, CurvesMeetASurfaceSomewhereAlong) {
     expectMet(0);
     move(sphere, 0, 0, 4);
     expectMet(4);
+    double place[4], now[4];
+    zq_eval_bs_0(2.5, DAG_get_zq_spline(curve), place);
+    edit([&] {
+        EXPECT_TRUE(mo_srf_node_reverse_dir(sphere, UvChange::ReverseU));
+        EXPECT_TRUE(mo_srf_node_reverse_dir(sphere, UvChange::Swap));
+    });
+    MSG_send_update();
+    zq_eval_bs_0(2.5, DAG_get_zq_spline(curve), now);
+    for (int c = 0; c < 3; ++c) EXPECT_NEAR(now[c], place[c], 1e-9) << "whatever its parameters are called";
 
     // What can't be met leaves the curve as it was.
     Dag_node* other = wave(6);
@@ -292,6 +306,20 @@ TEST_F(Editors, CurvesAreFittedPieceByPiece) {
     expectFit(0, 0, 2e-3);
     move(circle, 0, 0, 3);
     for (const int i : {0, 1}) expectFit(i, 3, 0.02);
+
+    // A curve that its user rebuilds has told its setting; one that runs backwards by now keeps its segments.
+    Dag_node* const second = fit.curves[1];
+    edit([&] {
+        zq_spline* rebuilt = zq_copy(DAG_get_zq_spline(second));
+        zq_set_deg_bs(rebuilt, 5);
+        DAG_replace_zq_spline(second, rebuilt);
+        MO_reverse_curve(DAG_get_spline_surface(circle));
+        MSG_send_update();
+    });
+    EXPECT_EQ(fit.curves[0].value, second);
+    EXPECT_EQ(fit.segments[0].degree, 5);
+    for (const int i : {0, 1}) expectFit(i, 3, 0.02);
+    undo();
     edit([&] {
         DAG_delete_node(fit.curves[0]);
         MSG_send_update();

@@ -5,6 +5,7 @@
 #include "application/change.h"
 #include "commands/history.h"
 #include "nurbs/curves/knots.h"
+#include "scene/described/attribute_edits.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -66,6 +67,17 @@ TEST_F(MeetingPointsOfCurves, MoveAlongAndDontPileUp) {
     EXPECT_EQ(inner(curve).size(), 1u);
     MO_cmd_undo(points.command());
     EXPECT_TRUE(inner(curve).empty()) << "the curve stays, without the point";
+}
+
+TEST_F(MeetingPointsOfCurves, AreFoundAgainOnACurveThatWasTurnedRound) {
+    Dag_node *const curve = straight(), *const other = line({{{4, -1, 0}}, {{4, 1, 0}}});
+    auto made = std::make_unique<MeetingPoints>();
+    made->curve = curve;
+    made->other.emplace(other);
+    install(std::move(made));
+    edit([=] { EXPECT_TRUE(MO_reverse_curve(DAG_get_spline_surface(curve))); });
+    move(other, 3);
+    EXPECT_THAT(inner(curve), ElementsAre(DoubleNear(3, 1e-6)));
 }
 
 TEST_F(MeetingPointsOfCurves, OfACurveWithItself) {

@@ -3,8 +3,11 @@
 #include "application/change.h"
 #include "commands/history.h"
 #include "display/entities/space_points.h"
+#include "geometry/edits/parameter_edits.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
@@ -116,6 +119,42 @@ TEST_F(ShapeEditors, SurfacesTurnToNormalsAndHoldEdges) {
     change(&editor, &ShapeEditor::points, points);
     MSG_send_update();
     EXPECT_NE(editor.command()->status, 0) << "one place is told twice where to go";
+}
+
+/// Edits go on where they were when a shape is turned round.
+TEST_F(ShapeEditors, FollowNewParameters) {
+    zq_surface* flat = zq_bld_srf(3, 3, 3, 6, 6, 0, 0, 0);
+    zq_set_srf_sim_knu(flat), zq_set_srf_sim_knv(flat);
+    for (int j = 0; j < 9; ++j)
+        for (int i = 0; i < 9; ++i) flat->cv(i, j)[0] = i, flat->cv(i, j)[1] = 2 * j;
+    Dag_node *const sheet = DAG_new_surface_node(flat, "sheet"), *const curve = wave();
+    DAG_insert_below(VO_getWorld(), sheet);
+    auto made = std::make_unique<ShapeEditor>();
+    made->node.emplace(sheet);
+    made->addPoint(1.5, 3, true).position[2] = 1;
+    made->heldAtStartU = 2;
+    ShapeEditor& surfaces = install(std::move(made));
+    made = std::make_unique<ShapeEditor>();
+    made->node.emplace(curve);
+    made->addPoint(2, 0, true).position[2] = 1;
+    ShapeEditor& curves = install(std::move(made));
+
+    const ZqOwned<zq_surface> sheetBefore(zq_srf_copy(DAG_get_zq_surface(sheet)));
+    const ZqOwned<zq_spline> curveBefore(zq_copy(DAG_get_zq_spline(curve)));
+    edit([&] {
+        ASSERT_TRUE(mo_srf_node_reverse_dir(sheet, UvChange::ReverseU));
+        ASSERT_TRUE(mo_srf_node_reverse_dir(sheet, UvChange::Swap));
+        ASSERT_TRUE(MO_reverse_curve(DAG_get_spline_surface(curve)));
+    });
+    for (ShapeEditor* editor : {&surfaces, &curves}) EXPECT_EQ(MO_cmd_execute(editor->command()), 0);
+    const ZqOwned<zq_surface> sheetNow(zq_srf_copy(DAG_get_zq_surface(sheet)));
+    MO_turn_surface(sheetNow.get(), UvChange::Swap), MO_turn_surface(sheetNow.get(), UvChange::ReverseU);
+    for (size_t i = 0; i < sheetNow->cvs.size(); ++i)
+        ASSERT_NEAR(sheetNow->cvs[i], sheetBefore->cvs[i], 1e-9) << i;
+    const ZqOwned<zq_spline> curveNow(zq_copy(DAG_get_zq_spline(curve)));
+    zq_bs_dir_rev(curveNow.get());
+    for (size_t i = 0; i < curveNow->cvs.size(); ++i)
+        ASSERT_NEAR(curveNow->cvs[i], curveBefore->cvs[i], 1e-9) << i;
 }
 
 TEST_F(ShapeEditors, CurvesOnSurfacesKeepToThem) {

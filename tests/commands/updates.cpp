@@ -157,24 +157,24 @@ TEST_F(Updates, AreToldOtherThingsUndoably) {
     };
     edit([&] {
         EXPECT_TRUE(MO_cmd_replace(push.command(), a, b));
-        EXPECT_EQ(now(), 3);
+        EXPECT_EQ(now(), 4) << "b wherever a was";
     });
     EXPECT_FALSE(MO_cmd_replace(push.command(), other.result.value, a));
     edit([&] {
         EXPECT_TRUE(change(&push, &Push::factor, 10));
-        EXPECT_EQ(now(), 12);
+        EXPECT_EQ(now(), 22);
     });
     edit([&] {
         EXPECT_TRUE(MO_cmd_copy_settings(other.command(), push.command()));
-        EXPECT_EQ(now(), 3);
+        EXPECT_EQ(now(), 4);
     });
-    for (const double height : {12, 3, 2}) {
+    for (const double height : {22, 4, 2}) {
         undo();
         EXPECT_EQ(now(), height);
     }
     EXPECT_TRUE(MO_cmd_is_constructor(push.command(), a));
     EXPECT_FALSE(MO_cmd_is_constructor(push.command(), b));
-    for (const double height : {3, 12, 3}) {
+    for (const double height : {4, 22, 4}) {
         redo();
         EXPECT_EQ(now(), height);
     }

@@ -245,6 +245,30 @@ TEST(LimitSurface, PartsGiveTheSameNumbersAsTheWhole) {
     }
 }
 
+TEST(LimitSurface, FacesThatTouchInAVertexAreApart) {
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        SubdivControlCage touching = random(seed, 6, seed % 2);
+        std::mt19937 any(seed);
+        for (int i = 0; i < 8; ++i)
+            if (const auto f = int32_t(any() % unsigned(touching.faceEnd())); touching.hasFace(f))
+                touching.removeFace(f);
+        SubdivControlCage parted = touching;
+        touching.eachVertex([&](int32_t v) {
+            for (auto fans = parted.fans(v); fans.size() > 1; fans.pop_back()) parted.splitFan(fans.back());
+        });
+        const auto faces = allFaces(touching);
+        const auto found = limitSurfaces(touching, faces), wanted = limitSurfaces(parted, faces);
+        ASSERT_EQ(found.size(), wanted.size()) << seed;
+        for (size_t i = 0; i < found.size(); ++i)
+            for (const double u : {0.0, 0.3, 1.0})
+                ASSERT_LT((placeOn(found[i], u, 0.1).point - placeOn(wanted[i], u, 0.1).point).length(),
+                          1e-12)
+                    << seed;
+        const auto alone = limitSurfaces(touching, std::vector(1, faces.back()));
+        EXPECT_TRUE(isSame(alone.back(), found.back())) << seed;
+    }
+}
+
 TEST(LimitSurface, AMovedVertexConcernsFewFaces) {
     for (unsigned seed = 0; seed < 10; ++seed) {
         SubdivControlCage cage = random(seed, 14);

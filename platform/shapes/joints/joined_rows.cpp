@@ -85,6 +85,8 @@ bool takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface&
             continue;
         }
         const int row = EdgeRows(now, holder->edge).rowOf(point);
+        if (row == 0 && holder->isThrown)
+            put(free, point, placeOf(free, point) + placeOf(now, point) - placeOf(joined, point));
         const bool isLeg = row > 0 && row <= static_cast<int>(holder->order);
         if (isLeg && std::ranges::find(pulled, holder) == pulled.end()) pulled.push_back(holder);
     }

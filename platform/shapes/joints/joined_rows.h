@@ -13,6 +13,7 @@ struct JoinedRows {
     JointOrder order = JointOrder::Position;
     int calmRows = 0;         ///< that follow these: see `JointManner`
     bool keepsEdits = false;  ///< rows move only along a direction: the rest of each vertex is the user's
+    bool isThrown = false;    ///< the shape's own edge is thrown onto the joint, from wherever users put it
 };
 
 /// `free` is the shape without its joints, `joined` what these have made of it, `now` what users have made of that. Free vertices go

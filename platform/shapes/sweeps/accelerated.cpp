@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <optional>
 
 #include "nurbs/curves/knots.h"
@@ -79,11 +80,21 @@ ZqOwned<zq_surface> MO_accelerated_surface(const zq_surface& ground, const zq_sp
                           angle(start->way, end->way) <= options.angle &&
                           angle(start->ground.normal, end->ground.normal) <= options.angle;
     const ZqOwned<zq_spline> quintic(zq_bld_bs_kn(3, nullptr, nullptr, 0, 5, 1, 0, ZQ_FORM_OPEN, 1));
-    return fitSections({.section = *quintic,
-                        .at = section,
-                        .from = uvCurve.start(),
-                        .to = uvCurve.end(),
-                        .closed = isClosed},
-                       {options.gap, options.angle, options.curvature})
-        .surface;
+    const Sections sections{
+        .section = *quintic, .at = section, .from = uvCurve.start(), .to = uvCurve.end(), .closed = isClosed};
+    const Joint line = jointOn(ground, [&](double share, double* uv) {
+        double place[4] = {};
+        zq_eval_bs_0(std::lerp(uvCurve.start(), uvCurve.end(), share), &uvCurve, place);
+        std::copy_n(place, 2, uv);
+    });
+    // An edge that winds about the line within the gap still leans to both sides.
+    constexpr int kRounds = 4;
+    JointDeviation asked{options.gap, options.angle, options.curvature};
+    for (int round = 1;; ++round, asked.gap /= 3) {
+        ZqOwned<zq_surface> made = fitSections(sections, asked).surface;
+        if (!made || round == kRounds) return made;
+        const double off = measureJoint(*made, {false, false}, line).angle;
+        if (std::min(off, std::numbers::pi - off) <= options.angle)
+            return made;  // it may go back over the ground
+    }
 }

@@ -4,40 +4,48 @@
 #include <cmath>
 
 #include "commands/fillets/picked_side.h"
+#include "commands/fillets/settings.h"
 #include "commands/registry.h"
+#include "nurbs/evaluate/places.h"
 #include "scene/look/display_modes.h"
 #include "shapes/fillets/bridge.h"
-#include "shapes/joints/edge_parts.h"
 
 namespace {
 
 const CommandRow row(BridgeFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<BridgeFillet>);
 
-SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines) {
-    SurfaceEnds ends;
-    for (FaceLine& line : lines) {
-        SurfaceEnd& end = ends[side.nodeOf(line.face)];
-        end.curves.push_back({std::move(line.line)});
-        end.behind.emplace_back(line.behind[0], line.behind[1]);
-    }
-    return ends;
+SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, double width) {
+    FilletEnds ends;
+    for (FaceLine& line : lines)
+        ends.add(side.nodeOf(line.face), *side.faces()[line.face].face, std::move(line.line),
+                 {line.behind[0], line.behind[1]}, width);
+    return ends.take();
 }
 
 }  // namespace
 
 /// Who has hidden it otherwise keeps it so.
 void BridgeFillet::drawBridge(Bridge how) {
-    if (how == drawn) return;
-    const auto set = [&](Bridge mode, int isOn) {
-        if (mode == Bridge::Stays) return;
-        for (Dag_node* node : bridge)
-            DU_set_dagnode_display_type(node, mode == Bridge::Hides ? DU_INVISIBLE : DU_TEMPLATE, isOn);
+    std::vector<Dag_node*> now;
+    if (how != Bridge::Stays) now.assign(bridge.begin(), bridge.end());
+    if (how == drawn && now == drawnSo) return;
+    const auto set = [&](int isOn) {
+        if (drawn == Bridge::Stays) return;
+        for (Dag_node* node : drawnSo)
+            DU_set_dagnode_display_type(node, drawn == Bridge::Hides ? DU_INVISIBLE : DU_TEMPLATE, isOn);
     };
-    set(drawn, 0);
-    set(drawn = how, 1);
+    set(0);
+    drawn = how, drawnSo = std::move(now);
+    set(1);
 }
 
 int BridgeFillet::run() {
+    const int status = build();
+    drawBridge(status == 0 ? shown : Bridge::Stays);
+    return status;
+}
+
+int BridgeFillet::build() {
     PickedSide sides[] = {{first, onFirst, false}, {second, onSecond, false}, {bridge, {}, false}};
     constexpr Status kFaults[] = {NoFirst, NoSecond, NoBridge};
     for (const int i : {0, 1, 2})
@@ -54,27 +62,27 @@ int BridgeFillet::run() {
     options.reach = std::max(get_topological_G0(), tolerance);
     TouchingFillet made = MS_bridge_fillet(sides[0].faces(), sides[1].faces(), sides[2].faces(), options);
     if (!made.surface || !(from < to)) return NoFillet;
-    const double start = std::lerp(made.surface->v.start(), made.surface->v.end(), from),
-                 end = std::lerp(made.surface->v.start(), made.surface->v.end(), to);
-    if (zq_surface* part = MS_trim_to_edge_range(made.surface.get(), SurfaceEdge{}, start, end))
-        made.surface.reset(part);
-    show(fillet, made.surface.release(), "fillet");
+    const zq_surface& whole = *made.surface;
+    const double width = distance(nurbs::pointAt(whole, whole.u.start(), whole.v.start()),
+                                  nurbs::pointAt(whole, whole.u.end(), whole.v.start()));
+    show(fillet, MO_part_of_fillet(std::move(made.surface), from, to).release(), "fillet");
     std::vector<ZqOwned<zq_spline>> curves;
     if (showsContact && made.bridge) curves.push_back(std::move(made.bridge));
-    if (!showAll(contact, std::move(curves))) keepFirst(0, contact);
+    if (!showAll(contact, std::move(curves), "bridge")) keepFirst(0, contact);
     std::vector<Dag_node*> results{fillet};
     results.insert(results.end(), contact.begin(), contact.end());
     gather(group, results, "fillet");
 
-    const bool isCut = trim != EndTrim::None && from == 0 && to == 1;
-    SurfaceEnds ends[2];
-    for (const int i : {0, 1}) {
-        if (isCut) ends[i] = endsOn(sides[i], made.contacts[i]);
-        showOnEach(i ? onSecond : onFirst, takeCurves(ends[i]));
-        if (trim == EndTrim::Surfaces) MO_trim_ends(ends[i], i ? onSecond : onFirst);
-    }
-    drawBridge(shown);
+    const bool isCut = trim != EndTrim::None && from <= 0 && to >= 1;
+    for (const int i : {0, 1})
+        showEnds(i ? onSecond : onFirst, isCut ? endsOn(sides[i], made.contacts[i], width) : SurfaceEnds(),
+                 trim);
     return 0;
+}
+
+void BridgeFillet::forget(const void* record) {
+    CommandOf::forget(record);
+    std::erase_if(drawnSo, [=](const Dag_node* node) { return node == record; });
 }
 
 int BridgeFillet::undo() {

@@ -10,8 +10,9 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
     enum Status : int { NoFirst = 2, NoSecond = 4, NoBridge = 5, NoFillet = 12 };
 
     std::vector<Input<Dag_node*>> first, second, bridge;
-    bool isFlipped = false;     ///< the ball lies on the other side of the bridge
-    double from = 0, to = 1;    ///< the part of its way, in shares; only all of it cuts the sides
+    bool isFlipped = false;  ///< the ball lies on the other side of the bridge
+    /// The part of its way, in shares. Beyond its ends it goes on as it bends there; only all of it cuts the sides.
+    double from = 0, to = 1;
     bool showsContact = false;  ///< the curve along which it touches the bridge
     EndTrim trim = EndTrim::None;
     Bridge shown = Bridge::Stays;
@@ -21,6 +22,7 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
     std::vector<Output<Dag_node*>> contact;  ///< one or none
     std::vector<Output<MO_Curve_on_Surface*>> onFirst, onSecond;
     Bridge drawn = Bridge::Stays;  ///< as the last run left it
+    std::vector<Dag_node*> drawnSo;
 
     template <class Io>
     void fields(Io& io) {
@@ -28,8 +30,8 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
         io("second", second);
         io("bridge", bridge);
         io("isFlipped", isFlipped);
-        io("from", from, Range(0., 1.));
-        io("to", to, Range(0., 1.));
+        io("from", from, Range(-0.25, 1.));
+        io("to", to, Range(0., 1.25));
         io("showsContact", showsContact);
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("shown", shown, Range(Bridge::Stays, Bridge::Template));
@@ -40,11 +42,14 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
         io("onFirst", onFirst);
         io("onSecond", onSecond);
         io("drawn", drawn, NotCopied);
+        io("drawnSo", drawnSo, Since(2));
     }
     int run() override;
     int undo() override;
+    void forget(const void* record) override;
     void onLeaving() override { drawBridge(Bridge::Stays); }
 
  private:
+    int build();
     void drawBridge(Bridge how);
 };

@@ -34,6 +34,12 @@ void CornerBlend::declare() {
 
 int CornerBlend::run() {
     if (blends.size() + base.size() != 4 || base.size() > 1) return WrongCount;
+    for (size_t i = 0; i < std::min(former.size(), shortened.size()); ++i) {
+        if (!former[i] || (i < blends.size() && former[i] == blends[i].value)) continue;
+        shortened[i].takeOver(former[i]), shortened[i].restore(former[i]);
+        shortened[i] = {};
+    }
+    former.assign(blends.begin(), blends.end());
     shortened.resize(blends.size());
     std::vector<ZqOwned<zq_surface>> shapes;
     for (size_t i = 0; i < blends.size(); ++i) {
@@ -65,11 +71,15 @@ int CornerBlend::run() {
         end.curves.push_back({std::move(cut.line)});
         end.behind.emplace_back(cut.behind[0], cut.behind[1]);
     }
-    showOnEach(cuts, takeCurves(ends));
-    showOnEach(baseCuts, takeCurves(baseEnds));
-    if (trim >= Trim::Surfaces) MO_trim_ends(ends, cuts);
-    if (baseTrim == EndTrim::Surfaces) MO_trim_ends(baseEnds, baseCuts);
+    showEnds(cuts, std::move(ends), trim == Trim::Shorten ? EndTrim::Surfaces : EndTrim(trim));
+    showEnds(baseCuts, std::move(baseEnds), baseTrim);
     return isSmooth ? 0 : NotSmooth;
+}
+
+void CornerBlend::forget(const void* record) {
+    CommandOf::forget(record);
+    std::ranges::replace_if(
+        former, [=](const Dag_node* node) { return node == record; }, nullptr);
 }
 
 int CornerBlend::undo() {

@@ -29,6 +29,7 @@ struct CornerBlend final : CommandOf<CornerBlend> {
     Output<Dag_node*> patch;
     std::vector<Output<MO_Curve_on_Surface*>> cuts, baseCuts;
     std::vector<ShortenedSurface> shortened;  ///< one for each blend, or none
+    std::vector<Dag_node*> former;  ///< whom they belong to: others may have become its inputs since
 
     template <class Io>
     void fields(Io& io) {
@@ -45,10 +46,12 @@ struct CornerBlend final : CommandOf<CornerBlend> {
         io("cuts", cuts);
         io("baseCuts", baseCuts);
         io("shortened", shortened, NotCopied);
+        io("former", former, Since(2));
     }
     void declare() override;
     int run() override;
     int undo() override;
+    void forget(const void* record) override;
 
  private:
     bool shortens(size_t blend) const;

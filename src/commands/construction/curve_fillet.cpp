@@ -36,7 +36,17 @@ void CurveFillet::declare() {
     MO_cmd_set_references(command(), things.constructors, things.targets);
 }
 
+void CurveFillet::leaveFormerCurves() {
+    for (int i = 0; i < static_cast<int>(std::min<size_t>(cut.size(), 2)); ++i) {
+        if (cut[i].sameRecord(&input(i))) continue;
+        curve(i).takeOver(cut[i]), curve(i).restore(cut[i]);
+        curve(i) = {};
+    }
+    cut.clear();
+}
+
 int CurveFillet::run() {
+    leaveFormerCurves();
     for (const int i : {0, 1}) curve(i).takeOver(input(i));
     const Spline curves[] = {firstCurve.inWorld(*first), secondCurve.inWorld(*second)};
     if (!curves[0] || !curves[1]) return NoCurves;
@@ -69,7 +79,10 @@ int CurveFillet::run() {
     if (!rests[0] || !rests[1] || !show(fillet, zq_copy(made.get()), "fillet")) return NoFillet;
     if (trim == Trim::Copies) {
         for (const int i : {0, 1}) curve(i).restore(input(i));
-        return showAll(copies, std::move(rests)) ? 0 : NoFillet;
+        for (const int i : {1, 0})  // what lies on a surface is never cut
+            if (!input(i).isFreeCurve()) rests.erase(rests.begin() + i);
+        if (!showAll(copies, std::move(rests), "trim_curve")) keepFirst(0, copies);
+        return 0;
     }
     keepFirst(0, copies);
     for (const int i : {0, 1}) {
@@ -79,12 +92,18 @@ int CurveFillet::run() {
             return NoFillet;
         }
     }
+    if (trim == Trim::InPlace) cut = {*first, *second};
     return 0;
 }
 
 int CurveFillet::undo() {
     for (const int i : {0, 1}) curve(i).takeOver(input(i)), curve(i).restore(input(i));
     return CommandOf::undo();
+}
+
+void CurveFillet::forget(const void* record) {
+    CommandOf::forget(record);
+    for (MoContact& curve : cut) command_fields::forget(curve, record);
 }
 
 /// The direction stays as it was.

@@ -28,8 +28,9 @@ struct CurveFillet final : CommandOf<CurveFillet> {
     Trim trim = Trim::None;
 
     Output<Dag_node*> fillet;
-    std::vector<Output<Dag_node*>> copies;  ///< what stays of the curves, one for each or none
+    std::vector<Output<Dag_node*>> copies;  ///< what stays of each curve in space, or none
     ShortenedCurve firstCurve, secondCurve;
+    std::vector<MoContact> cut;  ///< whom they belong to: others may have become its inputs since
 
     template <class Io>
     void fields(Io& io) {
@@ -46,13 +47,16 @@ struct CurveFillet final : CommandOf<CurveFillet> {
         io("copies", copies);
         io("firstCurve", firstCurve, NotCopied);
         io("secondCurve", secondCurve, NotCopied);
+        io("cut", cut, Since(2));
     }
     void declare() override;
     int run() override;
     int undo() override;
+    void forget(const void* record) override;
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
 
  private:
     const MoContact& input(int i) const { return i ? *second : *first; }
     ShortenedCurve& curve(int i) { return i ? secondCurve : firstCurve; }
+    void leaveFormerCurves();
 };

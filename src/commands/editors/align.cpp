@@ -6,10 +6,12 @@
 
 #include "application/tolerances.h"
 #include "commands/commands.h"
+#include "commands/new_parameters.h"
 #include "display/entities/displayables.h"
 #include "geometry/edits/reshape.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -80,8 +82,9 @@ std::vector<JoinedRows> AlignOf<Kind>::joinedRows() const {
     const auto asked = orders();
     for (size_t i = 0; i < sides.size(); ++i)
         if (sides[i].isComplete())
-            rows.push_back(
-                {edgeOf(sides[i]), asked[i], sides[i].calmRows, sides[i].way == AlignSide::Way::Along});
+            rows.push_back({edgeOf(sides[i]), asked[i], sides[i].calmRows,
+                            sides[i].way == AlignSide::Way::Along,
+                            sides[i].way == AlignSide::Way::Projected});
     return rows;
 }
 
@@ -151,13 +154,26 @@ bool AlignOf<Kind>::setMasters(int side, const std::vector<MoContact>& chain) {
     }
     const std::vector<int32_t> before = std::exchange(sides[side].masters, numbers);
     for (auto number = before.rbegin(); number != before.rend(); ++number) dropMaster(*number);
-    if (isCurve()) {
-        const ZqOwned<zq_surface> shape = shapeNow();
-        transform(*shape, (*slave)->worldMatrix());
-        const Joint joint = chainAsNeighbour(chain);
-        if (joint) sides[side].place = shareNearest(joint, endOf(*shape, sides[side].boundary));
-    }
+    findPlace(sides[side], false);
     return true;
+}
+
+/// Next to where the slave is: a curve's end, or the ends of an edge that keeps to a part of the masters.
+template <class Kind>
+void AlignOf<Kind>::findPlace(AlignSide& side, bool keepsEnd) const {
+    const ZqOwned<zq_surface> shape = shapeNow();
+    const Joint joint = shape ? chainAsNeighbour(mastersOf(side)) : Joint();
+    if (!joint) return;
+    transform(*shape, (*slave)->worldMatrix());
+    if (isCurve()) {
+        const bool wasAtEnd = side.place == 0 || side.place == 1;
+        side.place = shareNearest(joint, endOf(*shape, side.boundary));
+        if (keepsEnd && wasAtEnd) side.place = std::round(side.place);
+    } else if (side.from != 0 || side.to != 1) {
+        const ZqOwned<zq_spline> edge(zq_bs_srf_e(shape.get(), side.boundary));
+        side.from = shareNearest(joint, nurbs::pointAt(*edge, edge->start()));
+        side.to = shareNearest(joint, nurbs::pointAt(*edge, edge->end()));
+    }
 }
 
 /// Unless a checkpoint needs it
@@ -275,6 +291,15 @@ int AlignOf<Kind>::undo() {
     return CommandOf<Kind>::undo();
 }
 
+/// As what was picked tells it now
+template <class Kind>
+void AlignOf<Kind>::keepDirection(AlignSide& side) const {
+    if (side.picked < 0) return;
+    side.direction.vector = directionOf(side);
+    side.direction.preset = MO_VectorPlacement::Vector;
+    side.picked = -1;
+}
+
 /// What it joins, and to what, is its own.
 template <class Kind>
 bool AlignOf<Kind>::copySettings(const BaseCommand& from) {
@@ -282,12 +307,8 @@ bool AlignOf<Kind>::copySettings(const BaseCommand& from) {
     structure = other.structure;
     for (size_t i = 0; i < sides.size() && i < other.sides.size(); ++i) {
         AlignSide side = other.sides[i];
-        if (side.picked >= 0) {
-            side.direction.preset = MO_VectorPlacement::Vector;
-            side.direction.vector = other.directionOf(other.sides[i]);
-        }
+        other.keepDirection(side);
         side.boundary = sides[i].boundary, side.masters = sides[i].masters, side.place = sides[i].place;
-        side.picked = -1;
         sides[i] = std::move(side);
     }
     return true;
@@ -297,7 +318,45 @@ template <class Kind>
 bool AlignOf<Kind>::replace(const CommandThing& input, const CommandThing& replacement) {
     // The slave goes on as itself, and never as its own master.
     if (slave && (input == CommandThing(slave->value) || replacement.node == (*slave)->node())) return false;
-    return CommandOf<Kind>::replace(input, replacement);
+    std::vector<bool> areReplaced;
+    for (const auto& master : masters) areReplaced.push_back(CommandThing(*master) == input);
+    if (!CommandOf<Kind>::replace(input, replacement)) return false;
+    if (replacement.node == input.node) return true;  // the same place, by other parameters
+    for (AlignSide& side : sides)
+        if (std::ranges::any_of(side.masters, [&](int32_t number) { return areReplaced[number]; }))
+            findPlace(side, true);
+    return true;
+}
+
+/// A slave that is turned round is joined where it was.
+template <class Kind>
+bool AlignOf<Kind>::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    const bool isSlave = slave && node == (*slave)->node();
+    const auto followSide = [&](AlignSide& side) {
+        if (isSlave && side.isUsed())
+            side.boundary = isCurve() ? side.boundary ^ int(parameters.isReversed(false))
+                                      : parameters.edge(side.boundary);
+        const bool isMaster = side.masters.size() == 1 && masters[side.masters[0]]->isFreeCurve() &&
+                              masters[side.masters[0]]->node() == node;
+        if (isMaster && parameters.isReversed(false))
+            side.place = 1 - side.place, side.from = 1 - side.from, side.to = 1 - side.to;
+    };
+    const auto follow = [&](std::vector<AlignSide>& its, AlignShapes& kept, AlignStructure& asked) {
+        for (AlignSide& side : its) followSide(side);
+        if (!isSlave) return;
+        for (OwnShape<zq_surface>* shape : {&kept.original, &kept.free, &kept.joined}) {
+            if (!isCurve() || !*shape)
+                *shape = parameters.shape(*shape);
+            else if (const auto curve = parameters.shape(OwnShape<zq_spline>(curveOf(**shape))))
+                *shape = sheetOf(*curve);
+        }
+        if (!parameters.areSwapped) return;
+        std::swap(asked.degreeU, asked.degreeV), std::swap(asked.spansU, asked.spansV);
+    };
+    follow(sides, shapes, structure);
+    for (AlignCheckpoint& checkpoint : checkpoints)
+        follow(checkpoint.sides, checkpoint.shapes, checkpoint.structure);
+    return true;
 }
 
 // ---- What it can do without
@@ -318,6 +377,29 @@ bool AlignOf<Kind>::onCosDeleted(MO_Curve_on_Surface* curve) {
             return std::erase_if(drawn, [=](const auto& each) { return each.value == curve; }) > 0;
         });
     return dropUnneeded([=](const MoContact& master) { return master.contact().curve == curve; });
+}
+
+template <class Kind>
+bool AlignOf<Kind>::onDisplayableDeleted(VO_Displayable* displayable) {
+    if (VO_undo_is_active()) return true;
+    return MO_cmd_edit(command(), [=](BaseCommand& object) {
+        auto& align = static_cast<AlignOf&>(object);
+        const auto gone = std::ranges::find(align.picked, displayable, &Input<VO_Displayable*>::value) -
+                          align.picked.begin();
+        if (gone == std::ssize(align.picked)) return false;
+        const auto leads = [=](const AlignSide& side) { return side.picked == gone; };
+        if (Kind::kGoesWithDirection && std::ranges::any_of(align.sides, leads)) return false;
+        const auto letGo = [&](std::vector<AlignSide>& sides) {
+            for (AlignSide& side : sides) {
+                if (leads(side)) align.keepDirection(side);
+                side.picked -= side.picked > gone;
+            }
+        };
+        letGo(align.sides);
+        for (AlignCheckpoint& checkpoint : align.checkpoints) letGo(checkpoint.sides);
+        align.picked.erase(align.picked.begin() + gone);
+        return true;
+    });
 }
 
 /// Masters that only checkpoints know take these along.

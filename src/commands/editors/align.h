@@ -170,6 +170,8 @@ struct AlignOf : CommandOf<Kind> {
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onDagDeleted(Dag_node* node) override;
     bool onCosDeleted(MO_Curve_on_Surface* curve) override;
+    bool onDisplayableDeleted(VO_Displayable* displayable) override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
  private:
     struct Goal;
@@ -182,7 +184,9 @@ struct AlignOf : CommandOf<Kind> {
     void takeOver();
     void rebuild();
     qxLinear::Vector directionOf(const AlignSide& side) const;
+    void keepDirection(AlignSide& side) const;
     std::vector<MoContact> mastersOf(const AlignSide& side) const;
+    void findPlace(AlignSide& side, bool keepsEnd) const;
     int findGoal(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const;
     int project(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const;
     void takeMasterLegs(const AlignSide& side, const JoinedRows& rows, zq_surface& inWorld) const;
@@ -198,9 +202,11 @@ struct AlignOf : CommandOf<Kind> {
 /// At up to two places.
 struct Align final : AlignOf<Align> {
     static constexpr int kNumber = 60, kSides = 2;
+    static constexpr bool kGoesWithDirection = true;  ///< with the vector or plane that leads it
 };
 
 /// All four edges of a surface at once.
 struct SurfaceAlign final : AlignOf<SurfaceAlign> {
     static constexpr int kNumber = 78, kSides = 4;
+    static constexpr bool kGoesWithDirection = false;
 };

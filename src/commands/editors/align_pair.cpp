@@ -8,6 +8,7 @@
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/new_parameters.h"
 #include "commands/surfaces/project.h"
 #include "display/entities/displayables.h"
 #include "geometry/boundary_alignment.h"
@@ -221,6 +222,14 @@ int AlignPair::joinBoundaries() {
     return ALIGN_DONE;
 }
 
+bool AlignPair::copySettings(const BaseCommand& from) {
+    const std::vector<AlignPartner> own = partners;
+    if (!CommandOf::copySettings(from)) return false;
+    for (const int i : {0, 1}) partners[i].at = own[i].at, partners[i].share = own[i].share;
+    picked.reset();
+    return true;
+}
+
 /// The direction stays as it was.
 bool AlignPair::onDisplayableDeleted(VO_Displayable* displayable) {
     if (VO_undo_is_active()) return true;
@@ -229,4 +238,18 @@ bool AlignPair::onDisplayableDeleted(VO_Displayable* displayable) {
         if (!pair.picked || pair.picked->value != displayable) return false;
         return pair.picked.reset(), true;
     });
+}
+
+/// A curve that is turned round meets the other one where it did.
+bool AlignPair::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    if (!parameters.isReversed(false)) return false;
+    using At = AlignPartner::At;
+    for (const int i : {0, 1}) {
+        const MoContact& contact = i ? *second : *first;
+        AlignPartner& partner = partners[i];
+        if (!contact.isFreeCurve() || contact.node() != node) continue;
+        if (partner.at != At::Inside) partner.at = partner.at == At::Start ? At::End : At::Start;
+        partner.share = 1 - partner.share;
+    }
+    return true;
 }

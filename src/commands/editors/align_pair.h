@@ -76,7 +76,10 @@ struct AlignPair final : CommandOf<AlignPair> {
     }
     void declare() override;
     int run() override;
+    /// Where the two meet is their own.
+    bool copySettings(const BaseCommand& from) override;
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
  private:
     bool moves(int partner) const;

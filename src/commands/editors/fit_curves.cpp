@@ -5,6 +5,7 @@
 
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/new_parameters.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -98,13 +99,16 @@ int FitCurves::run() {
     curves.resize(segments.size()), fits.resize(segments.size());
     int status = 0;
     for (size_t i = 0; i < segments.size(); ++i) {
+        const ZqOwned<zq_spline> now = curves[i].value ? MO_copy_world_spline(curves[i]) : nullptr;
+        // Who rebuilds one of them wants it so from then on.
+        if (now && fits[i] && (now->degree != fits[i]->degree || now->spans != fits[i]->spans))
+            segments[i].degree = now->degree, segments[i].spans = now->spans;
         ZqOwned<zq_spline> fit = fitted(*along, segments[i]);
         if (!fit) {
             status = 1;
             continue;
         }
         OwnShape<zq_spline> made(ZqOwned<zq_spline>(zq_copy(fit.get())));
-        const ZqOwned<zq_spline> now = curves[i].value ? MO_copy_world_spline(curves[i]) : nullptr;
         if (now && fits[i] == made && hasSameEnds(*now, *made)) continue;
         if (show(curves[i], fit.release(), "fit_curve")) fits[i] = std::move(made);
     }
@@ -123,4 +127,14 @@ bool FitCurves::onDagDeleted(Dag_node* node) {
         fit.segments.erase(fit.segments.begin() + number), fit.fits.erase(fit.fits.begin() + number);
         return true;
     });
+}
+
+/// A reference that is turned round has its segments where they were.
+bool FitCurves::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    if (!reference->isFreeCurve() || reference->node() != node || !parameters.isReversed(false)) return false;
+    curves.resize(segments.size()), fits.resize(segments.size());
+    for (FitSegment& segment : segments)
+        segment = {1 - segment.to, 1 - segment.from, segment.degree, segment.spans};
+    std::ranges::reverse(segments), std::ranges::reverse(curves), std::ranges::reverse(fits);
+    return true;
 }

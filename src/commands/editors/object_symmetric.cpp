@@ -5,6 +5,7 @@
 
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
+#include "commands/new_parameters.h"
 #include "construction/blends/blend_curves.h"
 #include "geometry/edits/reshape.h"
 #include "scene/layers/layers.h"
@@ -196,4 +197,16 @@ int ObjectSymmetric::undo() {
         setShape(*original);
     }
     return 0;
+}
+
+/// It is as symmetric as it was, but has to be looked at anew.
+bool ObjectSymmetric::onNewParameters(Dag_node* changed, const NewParameters& parameters) {
+    if (node->node() != changed) return false;
+    if (parameters.isReversed(how.alongV)) upperLeads = !upperLeads;
+    if (node->isSurface())
+        original = parameters.shape(original);
+    else if (original)
+        original = sheetOf(*parameters.shape(OwnShape<zq_spline>(curveOf(*original))));
+    mirrored = {};
+    return true;
 }

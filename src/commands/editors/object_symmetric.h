@@ -41,6 +41,7 @@ struct ObjectSymmetric final : CommandOf<ObjectSymmetric> {
     void declare() override;
     int run() override;
     int undo() override;
+    bool onNewParameters(Dag_node* changed, const NewParameters& parameters) override;
 
  private:
     qxLinear::Plane plane(bool inWorld) const;

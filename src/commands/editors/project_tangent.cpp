@@ -4,6 +4,7 @@
 
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/new_parameters.h"
 #include "geometry/edits/reshape.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -37,6 +38,23 @@ void ProjectTangent::declare() {
     command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
     things.targets.push_back(curve->node());
     MO_cmd_set_references(command(), things.constructors, things.targets);
+}
+
+bool ProjectTangent::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    if (node == surface->node()) uv = parameters.place(uv[0], uv[1]);
+    if (node == curve->node()) t = parameters.place(t)[0];
+    return true;
+}
+
+/// A curve on the surface takes the place along.
+void ProjectTangent::stayOnContact() {
+    const zq_spline* line = contact && (*contact)->contact().curve ? (*contact)->uvCurve() : nullptr;
+    if (!line) return;
+    double t = 0, place[4] = {};
+    const double last[4] = {uv[0], uv[1]};
+    zq_cls_pt_bs(line, last, &t);
+    zq_eval_bs_0(t, line, place);
+    uv = {place[0], place[1]};
 }
 
 std::optional<Vector> ProjectTangent::tangentOf(const Vector& now, const zq_surface& inWorld,
@@ -78,6 +96,7 @@ int ProjectTangent::run() {
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface->node(), surface->path());
     const zq_spline* own = DAG_get_zq_spline(curve->node());
     if (!inWorld || !own || own->spans < 1) return NoPlace;
+    stayOnContact();
     const auto ground = groundOn(*inWorld, uv.data(), JointOrder::Curvature);
     if (!ground) return NoPlace;
 

@@ -19,9 +19,10 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
 
     Input<DagNodeInstance> curve;
     Input<DagNodeInstance> surface;
-    std::optional<Input<MoContact>> contact;  ///< on the surface, where it was picked on one
-    std::array<double, 2> uv{};               ///< the place on the surface
-    double t = 0;                             ///< the curve's parameter there
+    std::optional<Input<MoContact>>
+        contact;                 ///< on the surface, where it was picked on one: the place stays there
+    std::array<double, 2> uv{};  ///< the place on the surface
+    double t = 0;                ///< the curve's parameter there
     Way way = Way::InPlane;
     double angle = 0;
     int32_t mostPoints = 4;  ///< of the curve, that may move
@@ -32,8 +33,8 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
         io("curve", curve);
         io("surface", surface);
         io("contact", contact);
-        io("uv", uv);
-        io("t", t);
+        io("uv", uv, NotCopied);
+        io("t", t, NotCopied);
         io("way", way, Range(Way::InPlane, Way::AcrossContact));
         io("angle", angle);
         io("mostPoints", mostPoints, Range(1, 32));
@@ -43,11 +44,13 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
     void declare() override;
     int run() override;
     int undo() override { return 0; }  // the curve is the user's
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
     /// The last one that holds the curve at this parameter.
     static MO_Command* find(const Dag_node* curve, double t);
 
  private:
+    void stayOnContact();
     std::optional<qxLinear::Vector> tangentOf(const qxLinear::Vector& now, const zq_surface& inWorld,
                                               const qxLinear::Vector& normal) const;
 };

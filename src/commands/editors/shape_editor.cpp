@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 #include "application/undo.h"
 #include "base/linear/shapes.h"
 #include "commands/commands.h"
+#include "commands/new_parameters.h"
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -125,8 +127,9 @@ void ShapeEditor::followGuides() {
             point.position = place * toShape;
         Vector direction;
         if (!leads(point.directionGuide) || !(*guides[point.directionGuide])->direction(direction)) continue;
-        if (surface()) {
-            point.direction = Vector((qxLinear::Plane({}, qxLinear::Normal(direction)) * toShape).normal());
+        if (surface()) {  // whichever way that points: nobody means to fold a surface back
+            direction = Vector((qxLinear::Plane({}, qxLinear::Normal(direction)) * toShape).normal());
+            point.direction = dot(direction, point.direction) < 0 ? -direction : direction;
         } else {
             const double speed = point.direction.length();
             direction = direction * toShape;
@@ -267,4 +270,31 @@ bool ShapeEditor::onDisplayableDeleted(VO_Displayable* displayable) {
                editor.guides.erase(guide);
                return true;
            });
+}
+
+bool ShapeEditor::onNewParameters(Dag_node* changed, const NewParameters& parameters) {
+    if (onSurface) {  // its places are the surface's parameters
+        if (changed != onSurface->value->surfaceNode) return false;
+        for (EditPoint& point : points) {
+            const auto [u, v] = parameters.place(point.position[0], point.position[1]);
+            const auto [u1, v1] = parameters.place(point.position[0] + point.direction[0],
+                                                   point.position[1] + point.direction[1]);
+            point.position = {u, v, 0}, point.direction = {u1 - u, v1 - v, 0};
+        }
+        return true;
+    }
+    if (changed != node->value) return false;
+    const std::array held = {heldAtStartV, heldAtEndU, heldAtEndV, heldAtStartU};
+    int32_t* const rows[] = {&heldAtStartV, &heldAtEndU, &heldAtEndV, &heldAtStartU};
+    for (const int edge : {0, 1, 2, 3}) *rows[parameters.edge(edge)] = held[edge];
+    for (EditPoint& point : points) {
+        const auto [u, v] = parameters.place(point.place.u, point.place.v);
+        point.place.u = u, point.place.v = v;
+        if (parameters.areSwapped) std::swap(point.place.reachU, point.place.reachV);
+        if (surface() ? parameters.turnsNormal() : parameters.isReversed(false))
+            point.direction = -point.direction;
+    }
+    surfaceBefore = parameters.shape(surfaceBefore), surfaceAfter = parameters.shape(surfaceAfter);
+    curveBefore = parameters.shape(curveBefore), curveAfter = parameters.shape(curveAfter);
+    return true;
 }

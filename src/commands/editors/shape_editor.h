@@ -97,6 +97,7 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
     int undo() override;
     /// What it led stays where it was led.
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
+    bool onNewParameters(Dag_node* changed, const NewParameters& parameters) override;
 
  private:
     const zq_spline* curve() const;

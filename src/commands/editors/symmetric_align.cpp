@@ -7,6 +7,7 @@
 #include "base/rounding.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/new_parameters.h"
 #include "geometry/edits/reshape.h"
 #include "nurbs/transform.h"
 #include "scene/layers/layers.h"
@@ -128,6 +129,14 @@ int SymmetricAlign::runOnCage() {
     for (size_t i = 0; i < vertices.size(); ++i) net.editVertex(vertices[i]) = places[i] * back;
     body->setControlCage(std::move(net));
     return 0;
+}
+
+bool SymmetricAlign::onNewParameters(Dag_node* changed, const NewParameters& parameters) {
+    if (!node || (*node)->node() != changed) return false;
+    boundary =
+        (*node)->isSurface() ? parameters.edge(boundary) : boundary ^ int(parameters.isReversed(false));
+    was.clear();
+    return true;
 }
 
 int SymmetricAlign::run() {

@@ -25,7 +25,7 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
     template <class Io>
     void fields(Io& io) {
         io("node", node);
-        io("boundary", boundary, Range(0, 3));
+        io("boundary", boundary, Range(0, 3), NotCopied);
         io("cage", cage);
         io("movesOntoPlane", movesOntoPlane);
         io("boundaryLeads", boundaryLeads, NotCopied);
@@ -38,6 +38,7 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
     int run() override;
     int undo() override { return 0; }  // its shapes are the user's
     qxDMD::CageParts& cageParts() override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
     /// There is one for each boundary: the command that is there, or a new one.
     static MO_Command* of(const DagNodeInstance& node, int boundary);

@@ -4,6 +4,7 @@
 
 #include "application/tolerances.h"
 #include "shapes/joints/edge_parts.h"
+#include "shapes/offsets/calm_extension.h"
 #include "shapes/surfaces.h"
 
 void SheetControl::raiseDegrees(zq_surface* sheet) const {
@@ -62,10 +63,18 @@ void FilletSettings::raiseDegrees(zq_surface& fillet) const {
 }
 
 ZqOwned<zq_surface> FilletSettings::clipped(ZqOwned<zq_surface> fillet) const {
-    const double from = std::max(0., clipStart), to = std::min(1., clipEnd);
-    if (!isClipped || !(from < to) || (from == 0 && to == 1)) return fillet;
+    return isClipped ? MO_part_of_fillet(std::move(fillet), clipStart, clipEnd) : std::move(fillet);
+}
+
+ZqOwned<zq_surface> MO_part_of_fillet(ZqOwned<zq_surface> fillet, double from, double to) {
+    if (!(from < to)) return fillet;
     const double start = fillet->v.start(), end = fillet->v.end();
-    ZqOwned<zq_surface> part(MS_trim_to_edge_range(fillet.get(), SurfaceEdge{}, std::lerp(start, end, from),
-                                                   std::lerp(start, end, to)));
+    const double first = std::lerp(start, end, from), last = std::lerp(start, end, to);
+    if (fillet->v.form == ZQ_FORM_OPEN) {
+        if (from < 0) MS_extend_calmly(*fillet, true, false, first);
+        if (to > 1) MS_extend_calmly(*fillet, true, true, last);
+    }
+    ZqOwned<zq_surface> part(MS_trim_to_edge_range(
+        fillet.get(), SurfaceEdge{}, std::max(first, fillet->v.start()), std::min(last, fillet->v.end())));
     return part ? std::move(part) : std::move(fillet);
 }

@@ -109,3 +109,6 @@ struct FilletSettings {
     /// The part of a fillet that was asked for.
     ZqOwned<zq_surface> clipped(ZqOwned<zq_surface> fillet) const;
 };
+
+/// Between two shares of its way. Beyond its ends it goes on as it bends there.
+ZqOwned<zq_surface> MO_part_of_fillet(ZqOwned<zq_surface> fillet, double from, double to);

@@ -1,7 +1,9 @@
 #include "commands/surfaces/meeting_points.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "commands/new_parameters.h"
 #include "commands/registry.h"
 #include "geometry/transforms.h"
 #include "geometry/world_copies.h"
@@ -75,4 +77,14 @@ int MeetingPoints::undo() {
     restore(changed.value, added);
     restore(otherChanged.value, addedToOther);
     return 0;
+}
+
+bool MeetingPoints::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    const auto follow = [&](const Dag_node* curve, std::vector<double>& knots) {
+        if (curve != node) return;
+        for (double& knot : knots) knot = parameters.place(knot)[0];
+        std::ranges::sort(knots);
+    };
+    follow(changed, added), follow(otherChanged, addedToOther);
+    return true;
 }

@@ -30,4 +30,5 @@ struct MeetingPoints final : CommandOf<MeetingPoints> {
     int run() override;
     /// The curves are users' own: they stay, without the points.
     int undo() override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };

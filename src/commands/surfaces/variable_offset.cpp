@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "commands/new_parameters.h"
 #include "commands/registry.h"
 #include "commands/surfaces/combine_surfaces.h"
 #include "geometry/world_copies.h"
@@ -22,6 +23,20 @@ int VariableSurfaceOffset::run() {
     if (!ground) return DontMeet;
     SurfaceOffset offset{.corners = std::to_array(distances)};
     offset.tolerance = tolerance;
+    // The offset of a mirror image is the offset's mirror image, though normals point to the other side there.
+    if (DagNodeInstance(surfaces[0]).isMirrored())
+        for (double& distance : *offset.corners) distance = -distance;
     OffsetSurface made = MS_offset_surface_fit(*ground, offset);
     return made.surface && show(result, made.surface.release(), "varoff") ? 0 : HasNoRoom;
+}
+
+/// Each corner keeps its distance.
+bool VariableSurfaceOffset::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    if (surfaces.size() != 1 || surfaces[0].value != node) return false;
+    if (parameters.areSwapped) std::swap(distances[1], distances[3]);
+    if (parameters.isReversed(false))
+        std::swap(distances[0], distances[1]), std::swap(distances[3], distances[2]);
+    if (parameters.isReversed(true))
+        std::swap(distances[0], distances[3]), std::swap(distances[1], distances[2]);
+    return true;
 }

@@ -27,4 +27,5 @@ struct VariableSurfaceOffset final : CommandOf<VariableSurfaceOffset> {
     }
 
     int run() override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };
