@@ -153,6 +153,15 @@ TEST_F(Alignments, KeepTheirEdgeWhateverItIsCalled) {
         edit([&] { ASSERT_TRUE(mo_srf_node_reverse_dir(slave, change)); });
         MSG_send_update();
         expectSame(true);
+        const int boundary = align.sides[0].boundary;
+        undo();
+        MSG_send_update();
+        expectSame(false);
+        EXPECT_EQ(align.sides[0].boundary, 0);
+        redo();
+        MSG_send_update();
+        expectSame(true);
+        EXPECT_EQ(align.sides[0].boundary, boundary);
         lift(master, 1);
         lift(master, 0);
         EXPECT_EQ(align.command()->status, 0);
