@@ -199,6 +199,14 @@ TEST_F(Alignments, ShareOutTheRowsOfTheirSlave) {
     EXPECT_LT(measureJoint(*own, {true, true}, jointOnEdge(*other, {true, false})).angle, 0.01);
     EXPECT_EQ(DAG_get_zq_surface(slave)->v.cvCount(), 4);
 
+    align.setCalmRows(0, 3);
+    EXPECT_EQ(align.sides[0].calmRows, 0) << "both joints need all four rows";
+    align.setOrder(1, JointOrder::Position);
+    align.setCalmRows(0, 3);
+    EXPECT_EQ(align.sides[0].calmRows, 1);
+    align.setOrder(1, JointOrder::Tangent);
+    EXPECT_EQ(align.sides[0].calmRows, 0);
+
     // Calm rows that no longer fit
     const auto shape = DAG_get_zq_surface(slave)->cvs;
     align.sides[0].calmRows = 2;
