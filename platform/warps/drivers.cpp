@@ -130,15 +130,16 @@ class KernelSum {
 
     /// Up to four places, each the farthest from the point, line or plane through those before.
     void chooseAnchors() {
-        Eigen::Index next = 0;
-        (m_rest.colwise() - m_rest.rowwise().mean()).colwise().squaredNorm().maxCoeff(&next);
+        const Places fromMiddle = m_rest.colwise() - m_rest.rowwise().mean();
+        Eigen::Index next = firstOfLargest(fromMiddle.colwise().squaredNorm());
         m_anchors = {next};
         m_origin = m_rest.col(next);
         Places beyond = m_rest.colwise() - m_origin;
         const double size = std::sqrt(beyond.colwise().squaredNorm().maxCoeff());
         constexpr double kFlat = 1e-6;
         while (m_anchors.size() < 4) {
-            const double far = std::sqrt(beyond.colwise().squaredNorm().maxCoeff(&next));
+            next = firstOfLargest(beyond.colwise().squaredNorm());
+            const double far = beyond.col(next).norm();
             if (!(far > kFlat * size)) break;
             const Eigen::Vector3d along = beyond.col(next).normalized();
             beyond -= along * (along.transpose() * beyond);
@@ -303,7 +304,10 @@ struct Drivers::Data {
     KernelSum& sum(size_t i) {
         if (i == sums.size()) {
             constexpr double kOfFirst[] = {1, 0.2, 0};
-            sums.push_back(std::make_unique<KernelSum>(rest, kOfFirst[i] * softness * size, tolerance));
+            // Surfaces that meet see how uneven space is between the places: it has to be even there.
+            constexpr double kFiner = 0.1;
+            sums.push_back(
+                std::make_unique<KernelSum>(rest, kOfFirst[i] * softness * size, kFiner * tolerance));
         }
         return *sums[i];
     }

@@ -48,6 +48,14 @@ int flattest(const Vector& size) {
 
 }  // namespace
 
+AffineMatrix drawnSpace(const AffineMatrix& drawn) {
+    AffineMatrix space;
+    if (!drawn.isInvertible()) return space;
+    const auto [x, y, z] = squareAxes(drawn);
+    space.setFrame(drawn.translation(), x, y, dot(z, drawn.axis(2)) < 0 ? -z : z);
+    return space;
+}
+
 std::optional<RestBox> restBox(std::span<const Point> points, const AffineMatrix& drawn, const Vector& along,
                                const Vector& up) {
     if (points.empty()) return {};

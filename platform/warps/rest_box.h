@@ -13,6 +13,10 @@ struct RestBox {
     qxLinear::Vector size;         ///< along the frame's axes
 };
 
+/// The space in which shapes were drawn, at right angles and without a scale; mirrored where they are. What is worked out there is the same
+/// wherever they stand.
+qxLinear::AffineMatrix drawnSpace(const qxLinear::AffineMatrix& drawn);
+
 /// Along the axes of `drawn`, or, where shapes lie much flatter than that tells, as they lie. The last two say where x and z lead, as
 /// nearly as the box has it; 0 where nothing does. None without points.
 std::optional<RestBox> restBox(std::span<const qxLinear::Point> points, const qxLinear::AffineMatrix& drawn,

@@ -58,6 +58,7 @@ std::vector<SubdivRemapping> SubdivRemapping::inverse() const {
             back.body = target.body;
             (back.*kind)[target.number] = {body, number};
         }
+    if (moved) all[body].body = body, all[body].moved = moved->inverse();
     std::vector<SubdivRemapping> list;
     for (auto& [target, back] : all) list.push_back(std::move(back));
     return list;
@@ -194,7 +195,10 @@ void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix) {
     if (moved.isReflected) body.getLimitSurface().exchangeParameters();
     std::vector<SubdivContents> all;
     all.push_back(std::move(moved));
-    qxHearthBase::runCommand<ContentsCommand>(std::move(all), SubdivRemapping());
+    SubdivRemapping remapping;
+    remapping.body = body.dagNode();
+    remapping.moved = matrix;
+    qxHearthBase::runCommand<ContentsCommand>(std::move(all), std::move(remapping));
 }
 
 void compressSubdiv(Subdiv& body) {

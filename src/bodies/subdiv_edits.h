@@ -3,11 +3,13 @@
 // Parts of a cage have numbers, which others hold: sets, commands, picks. An edit that changes them, or takes parts to other bodies, tells
 // so with a remapping (`MSG_connect_subdiv_remapping`). Undo and redo tell it as well.
 #pragma once
+#include <optional>
 #include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
+#include "base/linear/matrix.h"
 #include "bodies/subdiv.h"
 
 namespace qxDMD {
@@ -24,6 +26,8 @@ class SubdivRemapping {
     /// What isn't named stays as it is, with the body it was in.
     Dag_node* body = nullptr;
     Map vertices, edges, faces;
+    /// The whole cage has moved within its own space, as when its node loses its transform: what others remember of places has, too.
+    std::optional<qxLinear::AffineMatrix> moved;
 
     /// Where a part is now; itself, where it isn't named.
     Target find(const Map& map, int32_t number) const {

@@ -20,6 +20,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/same.h"
 #include "universe/universe.h"
@@ -226,6 +227,32 @@ TEST_F(Arrays, StandUprightOnSurfaces) {
             EXPECT_NEAR(Vector(at.translation()).length(), 10, 1e-6);
             EXPECT_GT(std::abs(dot(at.axis(2), Vector(at.translation()))), 10 * (1 - 1e-6)) << direction;
         }
+    }
+}
+
+TEST_F(Arrays, RunRoundPipesAndAlongBorders) {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 100};
+    for (const double turn : {0., 1.}) {
+        Dag_node* const pipe = show(DAG_new_surface_node(zq_srf_cyl(from, to, 20), "pipe"));
+        AffineMatrix place;
+        place.rotate(qxLinear::Normal(1, 2, 3), turn);
+        MO_set_transform_from_affine(place, pipe);
+        const auto arrayAt = [&](MO_CmdContact::Type type, double value) -> SurfaceArray& {
+            auto made = std::make_unique<SurfaceArray>();
+            made->sources = {curve()};
+            made->path = {MoContact(DagNodeInstance(pipe), type, value)};
+            made->rows.count = 3, made->across.count = 5;
+            made->across.direction = SurfacePlaces::AcrossPath, made->across.extent[0] = 1;
+            return install(std::move(made));
+        };
+        // From the seam round to the seam: none stands on another.
+        SurfaceArray& round = arrayAt(MO_CmdContact::AtU, 0);
+        ASSERT_EQ(round.copies.size(), 3u * 5u);
+        const double side = distance(startOf(round.copies[0]), startOf(round.copies[1]));
+        EXPECT_NEAR(side, 2 * 20 * std::sin(M_PI / 5), 1e-6);
+        // The first row lies on the border.
+        EXPECT_EQ(arrayAt(MO_CmdContact::AtV, 0).copies.size(), 3u * 5u);
+        EXPECT_EQ(arrayAt(MO_CmdContact::AtV, 50).copies.size(), 3u * 9u);
     }
 }
 

@@ -10,6 +10,7 @@
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
@@ -164,6 +165,38 @@ TEST_F(Blends, CurvesRunOnIntoBothEnds) {
     expectSmooth(0);
     move(rail, {0, 0, 2});
     expectSmooth(2);
+}
+
+// Also in its corners, which lie on two edges, and whichever end of the blend it is.
+TEST_F(Blends, CurvesLeadAwayFromWhatEndsThere) {
+    const double P[] = {0, 0, 0}, Q[] = {10, 0, 0}, R[] = {0, 10, 0};
+    Dag_node* plate = DAG_new_surface_node(zq_srf_pln(P, Q, R), "plate");
+    DAG_insert_below(VO_getWorld(), plate);
+    const MoContact far(DagNodeInstance(line({5, 5, 20}, {5, 5, 30}))),
+        curve(DagNodeInstance(line({0, 0, 0}, {10, 0, 0})));
+    const auto wayFrom = [&](const MoContact& contact, const BlendEndSettings& settings, bool isLast) {
+        auto made = std::make_unique<CurveBlend>();
+        made->first = isLast ? far : contact, made->second = isLast ? contact : far;
+        made->ends[isLast] = settings;
+        const zq_spline& s = *DAG_get_zq_spline(install(std::move(made)).curve);
+        return isLast ? -nurbs::wayAt(s, s.end()) : nurbs::wayAt(s, s.start());
+    };
+    const auto& v = DAG_get_zq_surface(plate)->v;
+    for (const bool isLast : {false, true})
+        for (const bool isTurned : {false, true})
+            for (const double place : {0., 0.4, 1.}) {
+                SCOPED_TRACE(testing::Message() << isLast << isTurned << ' ' << place);
+                BlendEndSettings settings;
+                settings.place = place, settings.isTurned = isTurned;
+                const double along = wayFrom(curve, settings, isLast).x();
+                EXPECT_TRUE(place == 0.4 || (along > 0) == ((place == 1) != isTurned));
+                settings.way = BlendEndSettings::Way::Across;
+                for (const bool atEnd : {false, true}) {
+                    const MoContact edge(DagNodeInstance(plate), MO_CmdContact::AtV,
+                                         atEnd ? v.end() : v.start());
+                    EXPECT_EQ(wayFrom(edge, settings, isLast).y() > 0, atEnd != isTurned);
+                }
+            }
 }
 
 // A classic corner between two lines: rounded, cut back, bent freely; and edited as the arc that it is.

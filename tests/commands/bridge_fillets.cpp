@@ -29,6 +29,22 @@ class BridgeFillets : public WithCommands {
     }
 };
 
+TEST_F(BridgeFillets, CutWallsThatAreWiderBelow) {
+    const auto wall = [](double y) {
+        const double P[] = {-10, y, -50}, Q[] = {0, y, 0}, R[] = {110, y, -50}, S[] = {100, y, 0};
+        Dag_node* node = DAG_new_surface_node(zq_srf_bilin(P, Q, R, S), "wall");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    auto made = std::make_unique<BridgeFillet>();
+    Dag_node* const walls[] = {wall(0), wall(20)};
+    made->first = {walls[0]}, made->second = {walls[1]};
+    made->bridge = {sheet({0, 0, 0}, {100, 0, 0}, {0, 20, 0})}, made->trim = EndTrim::Surfaces;
+    install(std::move(made));
+    MSG_send_update();
+    for (Dag_node* node : walls) EXPECT_TRUE(isThere(node, -11) && !isThere(node, -9));
+}
+
 TEST_F(BridgeFillets, ReplaceTheTopOfARib) {
     Dag_node *a = sheet({0, 0, -50}, {100, 0, -50}, {0, 0, 0}),
              *b = sheet({0, 20, -50}, {100, 20, -50}, {0, 20, 0}),

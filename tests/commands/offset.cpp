@@ -136,6 +136,31 @@ TEST_F(Offsets, OfMirrorImagesAreMirrorImages) {
     for (const int i : {0, 1}) EXPECT_NEAR(radii()[i], before[i], 1e-6);
 }
 
+TEST_F(Offsets, OfCurvesGoAlongWithTheirPlace) {
+    Dag_node* const ring = circle(3, 0);
+    auto first = std::make_unique<Offset>();
+    auto second = std::make_unique<CurveOffsetTool>();
+    first->curves = {on(ring)}, second->curves = {on(ring)};
+    first->distance = second->distance = 1;
+    const Offset& offset = install(std::move(first));
+    const CurveOffsetTool& tool = install(std::move(second));
+    const auto radius = [](const Dag_node* node) {
+        double at[4];
+        zq_eval_bs_0(DAG_get_zq_spline(node)->start(), DAG_get_zq_spline(node), at);
+        return std::hypot(at[0], at[1]);
+    };
+    const double before = radius(offset.results[0]);
+    for (const std::array<double, 2> place : {std::array{-1., 0.}, {1., 180.}, {-1., 180.}, {1., 0.}}) {
+        DagTransform transform;
+        transform.scale[1] = place[0], transform.rotation[0] = place[1];
+        DAG_transform_set(ring, transform);
+        MSG_send_dag_modified(ring);
+        MSG_send_update();
+        for (const Dag_node* result : {offset.results[0].value, tool.results[0].value})
+            EXPECT_NEAR(radius(result), before, 1e-6) << place[0] << " " << place[1];
+    }
+}
+
 TEST_F(Offsets, StayOnTheirSideWhenCurvesAreTurned) {
     Dag_node* const curves[] = {line({{{0, 0, 0}}, {{30, 0, 10}}, {{60, 0, 10}}, {{90, 0, 0}}}),
                                 line({{{0, 0, 0}}, {{0, 30, 10}}, {{0, 60, 10}}, {{0, 90, 0}}}),

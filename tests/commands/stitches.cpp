@@ -84,6 +84,20 @@ TEST_F(Stitches, CloseAGroove) {
     EXPECT_EQ(stitch.stitches.size(), 2);
 }
 
+TEST_F(Stitches, TrimSidesHoweverTheirBordersSlant) {
+    for (const double wider : {-10., 10.}) {
+        const double P[] = {-wider, 0, 0}, Q[] = {0, 40, 0}, R[] = {100 + wider, 0, 0}, S[] = {100, 40, 0};
+        Dag_node *a = DAG_new_surface_node(zq_srf_bilin(P, Q, R, S), "side"), *b = plate(0, 100, 50, 90);
+        DAG_insert_below(VO_getWorld(), a);
+        auto made = between({a}, {b}, on(line({{0, 45, -3}, {100, 45, -3}})));
+        made->setback = 8;
+        AutoStitch& stitch = install(std::move(made));
+        MSG_send_update();
+        EXPECT_TRUE(isThere(a, 50, 31) && !isThere(a, 50, 33)) << wider;
+        EXPECT_LT(DAG_get_zq_surface(stitch.seams[0])->v.spans, 20);
+    }
+}
+
 TEST_F(Stitches, RunOnWhereTheRailIsAnEdge) {
     Dag_node *a = plate(0, 100, 0, 40), *b = plate(0, 100, 50, 90);
     const MoContact edge(DagNodeInstance(a), MO_CmdContact::AtV, DAG_get_zq_surface(a)->v.end());

@@ -9,6 +9,7 @@
 #include "commands/subdiv/retopology.h"
 #include "commands/subdiv/symmetry.h"
 #include "construction/blends/blend_curves.h"
+#include "geometry/edits/node_transforms.h"
 #include "geometry/meshes/meshes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -461,6 +462,51 @@ TEST_F(CageCommands, SymmetricCagesStaySymmetric) {
     editCage(body, [](auto& c) { c.editVertex(6)[2] = 5; });
     EXPECT_EQ(at(18)[2], 5);
     check(body);
+}
+
+TEST_F(CageCommands, WhatTheyRememberMovesWithTheCage) {
+    // A symmetric box, and a corner of it on a line, in a node that loses its transform.
+    auto cage = cages::box(2, 2, 2);
+    for (int32_t v = 0; v < 8; ++v) cage.editVertex(v)[0] -= 1;
+    body = make(cage);
+    auto mirror = std::make_unique<MirrorCage>();
+    mirror->parts.value.body = body->dagNode();
+    mirror->layers.resize(1);
+    install(std::move(mirror));
+    Dag_node* const curve = line({-9., 2., 3.}, {99., 2., 3.});
+    alignTo(curve, {7});
+    edit([&] {
+        DagTransform transform;
+        transform.translation[0] = 30;
+        transform.rotation[2] = 90;
+        transform.scale[0] = -1;
+        DAG_transform_set(body->dagNode(), transform);
+        MSG_send_dag_modified(body->dagNode());
+        MSG_send_update();
+    });
+    const auto places = [&] {
+        std::vector<Point> all;
+        for (int32_t v = 0; v < 8; ++v) all.push_back(at(v));
+        return all;
+    };
+    const std::vector<Point> before = places();
+    edit([&] {
+        MO_zero_node_transforms(body->dagNode());
+        MSG_send_update();
+    });
+    for (const bool isUndone : {false, true}) {
+        if (isUndone) undo();
+        const std::vector<Point> after = places();
+        for (int32_t v = 0; v < 8; ++v) expectNear(after[v], before[v]);
+        editCage(body, [](auto& its) { its.editVertex(0)[2] -= 1; });
+        expectNear(at(0), before[0] - qxLinear::Vector(0, 0, 1));
+        expectNear(at(1), before[1] - qxLinear::Vector(0, 0, 1));
+        for (int32_t v = 2; v < 8; ++v) expectNear(at(v), before[v]);
+        undo();
+    }
+    move(curve, 0, 0, 1);
+    expectNear(at(7), before[7] + qxLinear::Vector(0, 0, 1));
+    expectNear(at(6), before[6] + qxLinear::Vector(0, 0, 1));
 }
 
 TEST_F(CageCommands, TurnedCagesStaySo) {

@@ -92,7 +92,13 @@ class Section {
     SurfaceSpot endOf(const SurfaceSpot& from, const std::array<double, 2>& step) const {
         const zq_surface& surface = *m_track.surfaces[from.surface];
         double most = HUGE_VAL;
+        const auto shareOf = [](double way, const zq_surface::Direction& range) {
+            return std::abs(way) / (range.end() - range.start());
+        };
+        const double share = std::max(shareOf(step[0], surface.u), shareOf(step[1], surface.v));
         const auto limit = [&](double at, double way, const zq_surface::Direction& range) {
+            // What runs along a border doesn't leave it there, however it was rounded.
+            if (shareOf(way, range) <= qx::kNothing * share) return;
             if (way > 0) most = std::min(most, (range.end() - at) / way);
             if (way < 0) most = std::min(most, (range.start() - at) / way);
         };
@@ -171,12 +177,21 @@ struct Column {
     double way = 0;
 };
 
-std::vector<Column> columnsOf(const Row& row, const SurfacePlaces& across) {
+std::vector<Column> columnsOf(const SurfaceTrack& track, const Row& row, const SurfacePlaces& across) {
     std::vector<Column> columns = {{}};
+    const auto roomOn = [&](int side) {
+        const bool isUsed = across.sides == SurfacePlaces::Both || across.sides == side;
+        return isUsed ? row.sides[side].length() * across.extent[side] : 0;
+    };
+    // Round a pipe the last one would stand on the first, or on that of the other side.
+    const auto meet = [&](double a, double b) {
+        const auto from = row.at(a), to = row.at(b);
+        return from && to && distance(groundAt(track, *from).place, groundAt(track, *to).place) < track.gap;
+    };
     for (const int side : {0, 1}) {
-        if (across.sides != SurfacePlaces::Both && across.sides != side) continue;
-        const double room = row.sides[side].length() * across.extent[side];
+        const double room = roomOn(side);
         if (!(room > ZQ_tol_dist)) continue;
+        const bool isRing = !(roomOn(1 - side) > ZQ_tol_dist) && meet(0, side ? -room : room);
         const double steps = std::floor(room / across.spacing * (1 + qx::kNothing));
         int count = across.count - 1;
         if (across.across == SurfacePlaces::BySpacing) count = static_cast<int>(std::min(steps, 1e6));
@@ -184,10 +199,12 @@ std::vector<Column> columnsOf(const Row& row, const SurfacePlaces& across) {
             count = static_cast<int>(std::min<double>(steps, count));
         const bool isSpread = across.across == SurfacePlaces::ByCount || across.isFitted;
         for (int i = 1; i <= count; ++i) {
-            const double way = i * (isSpread ? room / count : across.spacing);
+            const double way = i * (isSpread ? room / (count + isRing) : across.spacing);
             columns.push_back(side ? Column{-i, -way} : Column{i, way});
         }
     }
+    const double first = std::ranges::max(columns, {}, &Column::way).way, last = columns.back().way;
+    if (columns.size() > 1 && last != first && meet(first, last)) columns.pop_back();
     return columns;
 }
 
@@ -208,7 +225,7 @@ std::vector<AffineMatrix> MS_surface_places(const SurfaceTrack& track, const Pat
             zq_crvp_fs_bs(&track.path, way, ZQ_tol_dist, nullptr, &besides);
         }
         const Row staggered(track, besides, across.direction);
-        const std::vector<Column> columns = columnsOf(row, across);
+        const std::vector<Column> columns = columnsOf(track, row, across);
         const int last =
             std::abs(std::ranges::max(columns, {}, [](auto& c) { return std::abs(c.number); }).number);
         const double shift = across.shift * (across.shiftsEveryOther ? r % 2 : r);

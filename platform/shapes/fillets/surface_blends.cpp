@@ -214,6 +214,10 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
                           return true;
                       }};
     sections.closed = isClosed;
+    for (const Joint* side : {&first, &second})
+        for (const Crossing& turn : side->breaks)
+            if (turn.smooth == 0) sections.joints.push_back(turn.share);
+    std::ranges::sort(sections.joints);
     JointDeviation tolerances = options.tolerances;
     if (options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position)
         tolerances.angle = 0;

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/linear/matrix.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/curves/samples.h"
 
@@ -27,7 +28,8 @@ Vector planeOfLine(const zq_spline& line, const Vector& wanted) {
 
 }  // namespace
 
-void OffsetSides::choose(size_t curve, const zq_spline& spline, bool findsPlane, MC_Offset& how) {
+void OffsetSides::choose(size_t curve, const zq_spline& spline, const qxLinear::AffineMatrix& place,
+                         bool findsPlane, MC_Offset& how) {
     const Vector wanted = how.normal;
     if (towards != wanted) towards = wanted, last.clear();
     if (last.size() <= curve) last.resize(curve + 1);
@@ -35,11 +37,16 @@ void OffsetSides::choose(size_t curve, const zq_spline& spline, bool findsPlane,
     const int isFlat = MO_bs_plane_normal(&spline, own.data(), 2 * how.tolerance);
     how.planar = isFlat != 0;
     if (!how.planar || !findsPlane) return;
-    if (isFlat < 0) own = planeOfLine(spline, wanted);
-    for (const Vector& to : {last[curve], wanted, kViews[0], kViews[1]}) {
+    // What lies to the left of a curve lies to the right in a mirror.
+    const double hand = place.det3x3() < 0 ? -1 : 1;
+    Vector before = last[curve] * place * hand;
+    const bool hasFaced = before.normalize();
+    if (isFlat < 0) own = planeOfLine(spline, hasFaced ? before : wanted);
+    for (const Vector& to : {before, wanted, kViews[0], kViews[1]}) {
         const double same = dot(own, to);
         if (std::abs(same) <= kUpright * to.length()) continue;
-        how.normal = last[curve] = same < 0 ? -own : own;
+        how.normal = same < 0 ? -own : own;
+        if (const auto back = place.inverse()) last[curve] = how.normal * *back * hand;
         return;
     }
 }

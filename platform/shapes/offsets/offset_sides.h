@@ -6,11 +6,13 @@
 
 struct OffsetSides {
     qxLinear::Vector towards;            ///< where they were to face
-    std::vector<qxLinear::Vector> last;  ///< of each curve
+    std::vector<qxLinear::Vector> last;  ///< of each curve, in its own space
 
     /// Tells whether one of the curves is flat, and turns the normal to that of its plane. A plane that stands upright to the wanted one
     /// was drawn in another view, and faces its user: from the front, or else from the right.
-    void choose(size_t curve, const zq_spline& spline, bool findsPlane, MC_Offset& how);
+    /// The sides go along with where the curve is placed, and those of mirror images are mirrored.
+    void choose(size_t curve, const zq_spline& spline, const qxLinear::AffineMatrix& place, bool findsPlane,
+                MC_Offset& how);
 
     bool operator==(const OffsetSides&) const = default;
     template <class Io>

@@ -5,6 +5,7 @@
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -46,15 +47,42 @@ std::optional<FacingFaces::Place> FacingFaces::at(double share) const {
         place->towards -= normal * dot(normal, place->towards);
         if (!place->towards.normalize()) return std::nullopt;
         if (isBack || m_setback == 0) break;
-        place = nearest(place->at - place->towards * m_setback);
+        const Point wanted = place->at - place->towards * m_setback;
+        place = nearest(wanted);
         if (!place) return std::nullopt;
+        constexpr double kNoShare = 1e-7;
+        const Vector up = nurbs::normalAt(*m_faces[place->face]->surface, place->uv[0], place->uv[1]);
+        place->isHeld = cross(up, wanted - place->at).length() > kNoShare * m_setback;
     }
     return place;
 }
 
+std::vector<Crossing> FacingFaces::turns() const {
+    constexpr int kLooks = 64, kHalvings = 40;
+    const auto isHeld = [&](double share) {
+        const auto place = at(share);
+        return place && place->isHeld;
+    };
+    std::vector<Crossing> turns;
+    bool before = m_setback > 0 && isHeld(0);
+    for (int i = 1; i <= kLooks && m_setback > 0; ++i) {
+        double low = (i - 1.) / kLooks, high = double(i) / kLooks;
+        if (isHeld(high) == before) continue;
+        for (int k = 0; k < kHalvings; ++k) {
+            const double middle = (low + high) / 2;
+            (isHeld(middle) == before ? low : high) = middle;
+        }
+        turns.push_back({high, 0});
+        before = !before;
+    }
+    return turns;
+}
+
 Joint FacingFaces::joint() const {
     Joint joint;
-    joint.breaks = m_line.breaks;
+    joint.breaks = turns();
+    joint.breaks.insert(joint.breaks.end(), m_line.breaks.begin(), m_line.breaks.end());
+    std::ranges::sort(joint.breaks, {}, &Crossing::share);
     joint.at = [this](double share, JointOrder order) -> std::optional<JointGround> {
         const auto place = at(share);
         auto ground = place ? groundOn(*m_faces[place->face]->surface, place->uv, order) : std::nullopt;
@@ -70,8 +98,15 @@ std::vector<FaceLine> FacingFaces::lines(double tolerance) const {
         if (!place) return std::nullopt;
         return FacePlace{place->face, {place->uv[0], place->uv[1]}};
     };
+    std::vector<double> joints;
+    for (const Crossing& turn : turns()) joints.push_back(turn.share);
+    // Nothing is cut along a border.
+    const auto first = at(0), last = at(1);
+    const double from = first && first->isHeld && !joints.empty() ? joints.front() : 0,
+                 to = last && last->isHeld && !joints.empty() ? joints.back() : 1;
+    if (!(from < to)) return {};
     auto lines = MS_lines_on_faces(
-        placeAt, 0, 1, [&](int face) { return m_faces[face]->surface; }, tolerance);
+        placeAt, from, to, [&](int face) { return m_faces[face]->surface; }, tolerance, joints);
     for (FaceLine& piece : lines) {
         const auto middle = at((piece.line->start() + piece.line->end()) / 2);
         const auto behind = nearest(middle->at - middle->towards * std::max(m_setback, 10 * tolerance));

@@ -27,9 +27,12 @@ class FacingFaces {
         double uv[2] = {};
         qxLinear::Point at;
         qxLinear::Vector towards;  ///< the line, along the face
+        bool isHeld = false;       ///< by a border: there is less room than the setback
     };
     std::optional<Place> at(double share) const;
     std::optional<Place> nearest(const qxLinear::Point& point) const;
+    /// Where borders begin or cease to hold them, the places turn off at an angle.
+    std::vector<Crossing> turns() const;
 
     const std::span<const zq_face* const> m_faces;
     const Joint& m_line;

@@ -11,6 +11,7 @@
 #include "application/undo.h"
 #include "base/linear/matrix.h"
 #include "events/events.h"
+#include "geometry/edits/node_transforms.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
@@ -134,13 +135,9 @@ VoStatusCode VoSubdiv::transform(double matrix[4][4]) const {
     if (!body) return kInvalidWrapper;
     if (!matrix || !std::all_of(matrix[0], matrix[0] + 16, [](double x) { return std::isfinite(x); }))
         return kInvalidArgument;
-    const qxLinear::AffineMatrix place(matrix);
-    Subdiv::Cage cage = body->getControlCage();
-    for (int32_t v = 0; v < cage.vertexEnd(); ++v)
-        if (cage.hasVertex(v)) cage.editVertex(v) = cage.vertex(v) * place;
     const qxHearthBase::RecordsStay stay;
     Dag_node* const node = body->dagNode();
-    body->setControlCage(std::move(cage));
+    MO_transform_node_geometry(qxLinear::AffineMatrix(matrix), node);
     MO_set_transform_from_affine({}, node);
     MSG_send_dag_modified(node);
     if (!bodyOf(this)) return kSuccess;  // a handler deleted it

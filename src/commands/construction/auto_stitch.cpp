@@ -65,11 +65,12 @@ int AutoStitch::run() {
         side.seam = MS_blend_joints(side.facing->joint(), along, options, {}, chain.isClosedSmooth()).surface;
         if (!side.seam) return NoSeam;
         if (setback == 0 || trim == EndTrim::None) continue;
-        for (FaceLine& line : side.facing->lines(tolerance)) {
-            SurfaceEnd& end = side.ends[side.faces.nodeOf(line.face)];
-            end.curves.push_back({std::move(line.line)});
-            end.behind.emplace_back(line.behind[0], line.behind[1]);
-        }
+        FilletEnds ends;
+        const double reach = 2 * (setback + side.facing->gap());  // where the side's own borders slant
+        for (FaceLine& line : side.facing->lines(tolerance))
+            ends.add(side.faces.nodeOf(line.face), *side.faces.all()[line.face], std::move(line.line),
+                     {line.behind[0], line.behind[1]}, reach);
+        side.ends = ends.take();
     }
 
     std::vector<ZqOwned<zq_surface>> closing, made;

@@ -6,6 +6,7 @@
 #include "commands/fillets/picked_side.h"
 #include "commands/fillets/settings.h"
 #include "commands/registry.h"
+#include "nurbs/evaluate/places.h"
 #include "scene/look/display_modes.h"
 #include "shapes/fillets/bridge.h"
 
@@ -13,14 +14,12 @@ namespace {
 
 const CommandRow row(BridgeFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<BridgeFillet>);
 
-SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines) {
-    SurfaceEnds ends;
-    for (FaceLine& line : lines) {
-        SurfaceEnd& end = ends[side.nodeOf(line.face)];
-        end.curves.push_back({std::move(line.line)});
-        end.behind.emplace_back(line.behind[0], line.behind[1]);
-    }
-    return ends;
+SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, double width) {
+    FilletEnds ends;
+    for (FaceLine& line : lines)
+        ends.add(side.nodeOf(line.face), *side.faces()[line.face].face, std::move(line.line),
+                 {line.behind[0], line.behind[1]}, width);
+    return ends.take();
 }
 
 }  // namespace
@@ -63,6 +62,9 @@ int BridgeFillet::build() {
     options.reach = std::max(get_topological_G0(), tolerance);
     TouchingFillet made = MS_bridge_fillet(sides[0].faces(), sides[1].faces(), sides[2].faces(), options);
     if (!made.surface || !(from < to)) return NoFillet;
+    const zq_surface& whole = *made.surface;
+    const double width = distance(nurbs::pointAt(whole, whole.u.start(), whole.v.start()),
+                                  nurbs::pointAt(whole, whole.u.end(), whole.v.start()));
     show(fillet, MO_part_of_fillet(std::move(made.surface), from, to).release(), "fillet");
     std::vector<ZqOwned<zq_spline>> curves;
     if (showsContact && made.bridge) curves.push_back(std::move(made.bridge));
@@ -73,7 +75,8 @@ int BridgeFillet::build() {
 
     const bool isCut = trim != EndTrim::None && from <= 0 && to >= 1;
     for (const int i : {0, 1})
-        showEnds(i ? onSecond : onFirst, isCut ? endsOn(sides[i], made.contacts[i]) : SurfaceEnds(), trim);
+        showEnds(i ? onSecond : onFirst, isCut ? endsOn(sides[i], made.contacts[i], width) : SurfaceEnds(),
+                 trim);
     return 0;
 }
 

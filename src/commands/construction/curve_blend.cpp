@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/blends/blend_curve.h"
@@ -13,7 +14,8 @@ namespace {
 const CommandRow row(CurveBlend::kNumber, kPlainCommand, makeCommand<CurveBlend>);
 
 /// Null where the contact has no such place, or no surface for the way.
-std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const BlendEndSettings& end) {
+std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const BlendEndSettings& end,
+                                           bool isLast) {
     const zq_spline* along = contact.xyzCurve(true);
     if (!along || (end.needsSurface() && !contact.isOnSurface())) return std::nullopt;
     const double t = std::lerp(along->start(), along->end(), end.place);
@@ -29,7 +31,8 @@ std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const Blend
         const bool isInside = end.place > 0 && end.place < 1;
         if (end.isTurned || isInside) {
             point.directionMode = MO_Blend_Geom_Point::Ray;
-            point.direction = end.isTurned ? -way : way;
+            const bool isAgainst = end.place == (isLast ? 1 : 0);
+            point.direction = end.isTurned != isAgainst ? -way : way;
         }
         return point;
     }
@@ -39,13 +42,18 @@ std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const Blend
         return std::nullopt;
     point.surface = contact.surface(true), point.u = uv[0], point.v = uv[1];
     if (end.way == BlendEndSettings::Way::Free) return point;
-    Vector normal;
-    zq_eval2_normal(uv[0], uv[1], point.surface, ZQ_AFTER, normal.data());
+    const ChainLines lines({contact});
+    const auto ground = lines.part(0).at(end.place, JointOrder::Tangent);
+    if (!ground) return std::nullopt;
+    const int side = lines.options().side;  // on which the surface ends there
     const double degrees = end.way == BlendEndSettings::Way::Across ? 90 : end.angle;
+    const bool isMirrored = side == 0 && end.isTurned;
     point.direction =
-        rotate(way, qxLinear::Normal(normal), qxLinear::toRadians(end.isTurned ? -degrees : degrees));
-    // Where the surface ends, only one side leads away from it.
-    point.directionMode = end.isTurned ? MO_Blend_Geom_Point::Ray : MO_Blend_Geom_Point::Parallel;
+        rotate(way, qxLinear::Normal(ground->normal), qxLinear::toRadians(isMirrored ? -degrees : degrees));
+    if (side != 0 && (side > 0) != end.isTurned) point.direction = -point.direction;
+    if (isLast) point.direction = -point.direction;  // the blend comes in there
+    point.directionMode =
+        side != 0 || end.isTurned ? MO_Blend_Geom_Point::Ray : MO_Blend_Geom_Point::Parallel;
     return point;
 }
 
@@ -53,7 +61,7 @@ std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const Blend
 
 int CurveBlend::run() {
     ends.resize(2);  // damaged files may have others
-    const auto start = pointOf(*first, ends[0]), end = pointOf(*second, ends[1]);
+    const auto start = pointOf(*first, ends[0], false), end = pointOf(*second, ends[1], true);
     if (!start || !end) return 1;
     MO_Blend_Geom_Curve blend;
     blend.degree = degree;

@@ -17,8 +17,9 @@ struct BlendEndSettings {
     int32_t continuity = 2;  ///< 0 its place alone, 1 tangent, 2 curvature, 3 its change
     double place = 0;        ///< a share of the curve's parameters
     double angle = 45;       ///< in degrees, from the curve
-    bool isTurned = false;   ///< it leaves to the other side
-    double reach = 0;        ///< how much farther than usual it runs on: 1 is twice as far
+    bool isTurned =
+        false;  ///< it leaves to the other side: back over a surface, or along a curve, that ends there
+    double reach = 0;  ///< how much farther than usual it runs on: 1 is twice as far
 
     bool operator==(const BlendEndSettings&) const = default;
     bool needsSurface() const { return way == Way::Across || way == Way::AtAngle; }

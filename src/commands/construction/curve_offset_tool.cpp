@@ -54,7 +54,7 @@ bool CurveOffsetTool::offset(const MoMultiContact& chain, int32_t key, double by
                   .connection = connection,
                   .cutLoops = cutLoops,
                   .cornerRadius = cornerRadius};
-    sides.choose(key / 2, *curve, findsPlane, how);
+    sides.choose(key / 2, *curve, chain[0].instance().worldMatrix(), findsPlane, how);
     std::vector<ZqOwned<zq_spline>> made = piecesOf(MC_offset_bs(curve.get(), how).get());
     return !made.empty() && command_fields::showFor(key, results, resultsOf,
                                                     [&](auto& its) { return showAll(its, std::move(made)); });

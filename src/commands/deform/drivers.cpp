@@ -123,12 +123,7 @@ bool Deform::addDriver(const DagNodeInstance& surface, DeformDriver driver) {
 /// Shapes follow alike however they were turned as a whole before.
 void Deform::settleDrivers() {
     if (targets.empty()) return;
-    const AffineMatrix drawn = targets[0]->worldMatrix();
-    if (!drawn.isInvertible()) return;
-    const qxLinear::Normal x(drawn.axis(0)), z(cross(drawn.axis(0), drawn.axis(1)));
-    const Vector y = cross<double>(z, x);
-    AffineMatrix space;
-    space.setFrame(drawn.translation(), x, y, dot(z, drawn.axis(2)) < 0 ? -z : z);
+    const AffineMatrix space = qxWarp::drawnSpace(targets[0]->worldMatrix());
     const AffineMatrix change = driverSpace * *space.inverse();
     for (std::vector<DeformDriver>* drivers : {&curveDrivers, &pointDrivers, &surfaceDrivers})
         for (DeformDriver& driver : *drivers) transform(driver.rest, change);

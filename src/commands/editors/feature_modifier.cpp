@@ -14,6 +14,7 @@
 #include "system/user_messages.h"
 #include "warps/driven_places.h"
 #include "warps/drivers.h"
+#include "warps/rest_box.h"
 
 using qxLinear::Point;
 
@@ -22,7 +23,7 @@ namespace {
 const CommandRow row(FeatureModifier::kNumber, kMakesSurfaces, makeCommand<FeatureModifier>);
 
 /// Places of a curve, by its length, or of a surface, by its parameters.
-std::vector<Point> placesOn(const DagNodeInstance& node) {
+std::vector<Point> placesOn(const DagNodeInstance& node, const qxLinear::AffineMatrix& fromWorld) {
     constexpr int kAlongCurve = 64, kAlongSurface = 16;
     std::vector<Point> places;
     double at[4];
@@ -41,6 +42,7 @@ std::vector<Point> placesOn(const DagNodeInstance& node) {
             places.emplace_back(at);
         }
     }
+    for (Point& place : places) place = place * fromWorld;
     return places;
 }
 
@@ -77,10 +79,12 @@ int FeatureModifier::validate() const {
 }
 
 int FeatureModifier::run() {
+    const qxLinear::AffineMatrix toWorld = qxWarp::drawnSpace(entities[0]->worldMatrix()),
+                                 fromWorld = *toWorld.inverse();
     std::vector<std::vector<Point>> before;
     qxLinear::Range3d box;
     for (const DagNodeInstance& reference : references) {
-        before.push_back(placesOn(reference));
+        before.push_back(placesOn(reference, fromWorld));
         for (const Point& place : before.back()) box.include(place);
     }
     if (box.isEmpty()) return 1;
@@ -91,19 +95,24 @@ int FeatureModifier::run() {
     for (size_t first = 0; first < replacements.size(); first += references.size()) {
         qxWarp::DrivenPlaces said;
         for (size_t i = 0; i < references.size(); ++i) {
-            const std::vector<Point> now = placesOn(replacements[first + i]);
+            const std::vector<Point> now = placesOn(replacements[first + i], fromWorld);
             if (now.empty() || now.size() != before[i].size()) return 2;  // of another kind
             if (references[i]->isSurface())
                 said.add(before[i], now);
             else
                 said.addPair(before[i], now, beside);
         }
-        qxWarp::Drivers drivers(said.rest, tolerance / 2, qxWarp::FarAway::Rests);  // anew: one that was used leaves traces
+        qxWarp::Drivers drivers(said.rest, tolerance / 2, qxWarp::FarAway::Rests);
         if (!drivers.setGoals(said.goals)) {
             api_prompt_printf("The new references contradict each other.");
             return 2;
         }
-        const nurbs::Warp warp = [&](std::span<Point> points) { return drivers.move(points), true; };
+        const nurbs::Warp warp = [&](std::span<Point> points) {
+            for (Point& point : points) point = point * fromWorld;
+            drivers.move(points);
+            for (Point& point : points) point = point * toWorld;
+            return true;
+        };
         const size_t done = made.size();
         made.resize(done + entities.size());
         qxUtil::parallelFor(entities.size(), 1, [&](size_t i) {

@@ -115,8 +115,8 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
 }
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
-                     const std::pair<double, double>& behind) {
-    Line end{surface, &face, std::move(line), {0, 0}, {}, behind, nullptr};
+                     const std::pair<double, double>& behind, double reach) {
+    Line end{surface, &face, std::move(line), {reach, reach}, {}, behind, nullptr};
     for (const int atEnd : {0, 1}) {
         double uv[3], P[4] = {};
         zq_eval_bs_0(atEnd ? end.curve->end() : end.curve->start(), end.curve.get(), uv);

@@ -48,9 +48,9 @@ class FilletEnds {
  public:
     void add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
              int side);
-    /// A line that ends on the face's border by itself.
+    /// Another line, which may stop so far before the face's border.
     void add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
-             const std::pair<double, double>& behind);
+             const std::pair<double, double>& behind, double reach = 0);
     /// Nothing is left of the face, though no line lies on it: it gets one, for the trim to follow.
     void addGone(Dag_node* surface, const zq_face& face);
     SurfaceEnds take();

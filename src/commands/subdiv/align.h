@@ -31,6 +31,9 @@ struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CagePartsUser {
     int validate() const override;
     int run() override;
     qxDMD::CageParts& cageParts() override { return parts.value; }
+    void onCageMoved(const Dag_node*, const qxLinear::AffineMatrix& matrix) override {
+        moves.move(parts.value, matrix);
+    }
 
  private:
     std::vector<qxLinear::Point> spread(const zq_spline& spline, const std::vector<qxLinear::Point>& starts);
@@ -57,4 +60,7 @@ struct AlignCageToSurface final : CommandOf<AlignCageToSurface>, CagePartsUser {
     }
     int run() override;
     qxDMD::CageParts& cageParts() override { return parts.value; }
+    void onCageMoved(const Dag_node*, const qxLinear::AffineMatrix& matrix) override {
+        moves.move(parts.value, matrix);
+    }
 };

@@ -1,10 +1,12 @@
 #include "commands/subdiv/cage_command.h"
 
 #include "application/undo.h"
+#include "base/rounding.h"
 #include "bodies/subdiv_edits.h"
 #include "commands/command.h"
 #include "commands/commands.h"
 #include "events/events.h"
+#include "modelling/cage_shapes.h"
 #include "modelling/limit_surface.h"
 #include "universe/universe.h"
 
@@ -26,6 +28,38 @@ void CageMoves::begin(CageParts& parts, const Subdiv::Cage& cage) {
     parts.vertices.resize(kept);
     starts.resize(kept);
     places.resize(kept);
+}
+
+namespace {
+
+/// Where a vertex was that has moved with all others. If it is there it gets the very numbers: else a rounding would count as an edit.
+qxLinear::Point movedAlong(const qxLinear::Point& place, const qxLinear::AffineMatrix& matrix,
+                           const Subdiv::Cage& cage, int32_t vertex) {
+    const qxLinear::Point moved = place * matrix;
+    if (!cage.hasVertex(vertex)) return moved;
+    const qxLinear::Point& now = cage.vertex(vertex);
+    const double size = qxLinear::Vector(now).length() + qxLinear::Vector(place).length();
+    return distance(moved, now) <= qx::kNothing * size ? now : moved;
+}
+
+}  // namespace
+
+Subdiv::Cage MO_moved_with_cage(Subdiv::Cage before, const qxLinear::AffineMatrix& matrix,
+                                const Subdiv& body) {
+    Subdiv::Cage cage = before;
+    qxDGD::placeCage(cage, matrix);
+    before.eachVertex([&](int32_t v) {
+        cage.editVertex(v) = movedAlong(before.vertex(v), matrix, body.getControlCage(), v);
+    });
+    return cage;
+}
+
+void CageMoves::move(const CageParts& parts, const qxLinear::AffineMatrix& matrix) {
+    const Subdiv* body = Subdiv::get(parts.body);
+    for (size_t i = 0; body && i < places.size() && i < parts.vertices.size(); ++i) {
+        starts[i] = starts[i] * matrix;
+        places[i] = movedAlong(places[i], matrix, body->getControlCage(), parts.vertices[i]);
+    }
 }
 
 std::vector<qxLinear::Point> CageMoves::limitStarts(const CageParts& parts, Subdiv::Cage cage) const {
@@ -60,6 +94,7 @@ void partsRenumbered(qxDMD::SubdivRemapping* remapping) {
         auto* command = dynamic_cast<MO_Command*>(dependent);
         auto* user = command && !command->isFreed ? dynamic_cast<CageUser*>(command->object.get()) : nullptr;
         if (!user) continue;
+        if (remapping->moved) user->onCageMoved(remapping->body, *remapping->moved);
         if (user->follow(*remapping)) {
             command->object->declare();
         } else if (!VO_undo_is_active() && !command->isDeleted) {

@@ -17,6 +17,8 @@ struct CageUser {
     virtual ~CageUser() = default;
     /// To new numbers, and other bodies. False: it ends.
     virtual bool follow(const qxDMD::SubdivRemapping& remapping) = 0;
+    /// The whole cage has, by this matrix in its own space, and what it remembers of places goes along.
+    virtual void onCageMoved(const Dag_node* /*body*/, const qxLinear::AffineMatrix& /*matrix*/) {}
     /// After those that move vertices by themselves.
     virtual bool comesLast() const { return false; }
 };
@@ -32,6 +34,7 @@ struct CageMoves {
     std::vector<qxLinear::Point> starts, places;
     bool operator==(const CageMoves&) const = default;
 
+    void move(const qxDMD::CageParts& parts, const qxLinear::AffineMatrix& matrix);
     /// Before a run. Vertices that are gone leave the parts as well.
     void begin(qxDMD::CageParts& parts, const qxDMD::Subdiv::Cage& cage);
     /// Where the limit surface starts, if that is what moves.
@@ -44,6 +47,10 @@ void fields(Io& io, CageMoves& moves) {
     io("starts", moves.starts);
     io("places", moves.places);
 }
+
+/// An earlier state of a body's cage, which has moved since. Vertices that are where they were get the numbers that they have now.
+qxDMD::Subdiv::Cage MO_moved_with_cage(qxDMD::Subdiv::Cage before, const qxLinear::AffineMatrix& matrix,
+                                       const qxDMD::Subdiv& body);
 
 /// To new numbers, and to the end of bodies; called once.
 void MO_cage_users_listen();

@@ -157,6 +157,11 @@ void Retopology::forget(const void* record) {
     });
 }
 
+void Retopology::onCageMoved(const Dag_node* body, const qxLinear::AffineMatrix& matrix) {
+    for (auto& [node, cage] : m_seen)
+        if (node == body) cage = MO_moved_with_cage(cage, matrix, *Subdiv::get(body));
+}
+
 bool Retopology::follow(const qxDMD::SubdivRemapping& remapping) {
     const std::map<int32_t, qxDMD::SubdivRemapping::Target> sorted(remapping.faces.begin(),
                                                                    remapping.faces.end());

@@ -42,6 +42,7 @@ struct Retopology final : CommandOf<Retopology>, CageUser {
     bool onDagDeleted(Dag_node* node) override;
     void forget(const void* record) override;
     bool follow(const qxDMD::SubdivRemapping& remapping) override;
+    void onCageMoved(const Dag_node* body, const qxLinear::AffineMatrix& matrix) override;
 
     void setPlane(const qxLinear::Point& through, const qxLinear::Normal& normal);
     /// Not twice, and not what is part of the bodies.

@@ -60,10 +60,8 @@ int KeepSymmetry<Number>::validate() const {
 }
 
 template <int Number>
-bool KeepSymmetry<Number>::learn() {
-    const Subdiv* body = Subdiv::get(parts->body);
-    if (!body) return false;
-    m_seen = body->getControlCage();
+bool KeepSymmetry<Number>::learn(Subdiv::Cage cage) {
+    m_seen = std::move(cage);
     auto found = qxDGA::CageSymmetry::find(m_seen, layers, sizeOf(m_seen) * 1e-5);
     m_symmetry = found ? std::make_shared<qxDGA::CageSymmetry>(std::move(*found)) : nullptr;
     return found.has_value();
@@ -73,7 +71,16 @@ bool KeepSymmetry<Number>::learn() {
 template <int Number>
 void KeepSymmetry<Number>::read(ioReadContext& io) {
     CommandOf<KeepSymmetry>::read(io);
-    learn();
+    if (const Subdiv* body = Subdiv::get(parts->body)) learn(body->getControlCage());
+}
+
+template <int Number>
+void KeepSymmetry<Number>::onCageMoved(const Dag_node* body, const qxLinear::AffineMatrix& matrix) {
+    for (qxDGA::SymmetryLayer& layer : layers) {
+        layer.origin = layer.origin * matrix;
+        layer.axis = layer.turns == 0 ? layer.axis * matrix.normalMatrix() : layer.axis * matrix;
+    }
+    learn(MO_moved_with_cage(m_seen, matrix, *Subdiv::get(body)));
 }
 
 template <int Number>
@@ -82,7 +89,7 @@ int KeepSymmetry<Number>::run() {
     if (!body) return 1;
     comeLast(*this->command(), *body);
     if (!m_symmetry || !isBuiltLike(body->getControlCage(), m_seen)) {
-        if (!learn()) MO_cmd_delete(this->command());
+        if (!learn(body->getControlCage())) MO_cmd_delete(this->command());
         return 0;
     }
     Subdiv::Cage cage = body->getControlCage();

@@ -21,11 +21,12 @@ struct KeepSymmetry final : CommandOf<KeepSymmetry<Number>>, CagePartsUser {
     int run() override;
     qxDMD::CageParts& cageParts() override { return parts.value; }
     bool comesLast() const override { return true; }
+    void onCageMoved(const Dag_node* body, const qxLinear::AffineMatrix& matrix) override;
     void read(ioReadContext& io) override;
 
  private:
-    /// What is symmetric in the cage as it is now. False without anything.
-    bool learn();
+    /// What is symmetric in a cage. False without anything.
+    bool learn(qxDMD::Subdiv::Cage cage);
     qxDMD::Subdiv::Cage m_seen;  ///< as the last run left it
     std::shared_ptr<const qxDGA::CageSymmetry> m_symmetry;
 };

@@ -92,7 +92,7 @@ bool Offset::offsetInSpace(size_t input) {
                   .connection = connection,
                   .cutLoops = cutLoops,
                   .cornerRadius = cornerRadius};
-    sides.choose(input, *spline, findsPlane, how);
+    sides.choose(input, *spline, curve.instance().worldMatrix(), findsPlane, how);
     std::vector<ZqOwned<zq_spline>> made;
     if (ZqOwned<zq_spline> exact = exactOffset(curve, how.distance, how.normal))
         made.push_back(std::move(exact));

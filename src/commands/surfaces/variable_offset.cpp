@@ -23,6 +23,9 @@ int VariableSurfaceOffset::run() {
     if (!ground) return DontMeet;
     SurfaceOffset offset{.corners = std::to_array(distances)};
     offset.tolerance = tolerance;
+    // The offset of a mirror image is the offset's mirror image, though normals point to the other side there.
+    if (DagNodeInstance(surfaces[0]).isMirrored())
+        for (double& distance : *offset.corners) distance = -distance;
     OffsetSurface made = MS_offset_surface_fit(*ground, offset);
     return made.surface && show(result, made.surface.release(), "varoff") ? 0 : HasNoRoom;
 }
