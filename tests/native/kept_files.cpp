@@ -1,4 +1,5 @@
 // Files outlive the versions that wrote them. Those in `data` were stored once and are never written again.
+#include <algorithm>
 #include <iomanip>
 #include <iostream>
 #include <sstream>

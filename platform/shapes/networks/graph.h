@@ -90,12 +90,14 @@ struct Face {
     std::vector<Side> sides;    ///< in their order round it
     std::vector<double> turns;  ///< after each side: how far the corner turns inwards, in radians
     int sidesBefore = 4;        ///< of the face that it is a part of
+    int cutsLeft = 0;           ///< so often it may still be divided
 };
 
 struct Graph {
     std::vector<Vertex> vertices;
     std::vector<Edge> edges;
     std::vector<Face> faces;
+    std::vector<Face> tangles;  ///< loops that would be faces if their curves didn't miss each other
 
     /// Planes of the crossings, and how normals are carried along edges.
     void findPlanes();
@@ -118,6 +120,8 @@ struct Source {
 Graph graphOf(const std::vector<Source>& curves, double gap);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);
+/// How far curves miss each other at most where they seem to be meant to meet. 0 where none do.
+double largestMiss(const std::vector<Source>& curves, const Graph& graph, double gap);
 /// Cuts it open along creases: where they are asked for, and where corners on both sides of an edge lie in planes that differ by more
 /// than the angle. Each sheet between them is smooth by itself.
 void cutCreases(Graph& graph, double angle);

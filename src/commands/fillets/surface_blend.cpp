@@ -74,8 +74,10 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
         sides[i].addEnds(ends[i], *blend.surface, i, options.from[i], options.to[i], settings.trim);
     std::vector<ZqOwned<zq_surface>> made;
     made.push_back(std::move(blend.surface));
-    this->showAll(surfaces, settings.finished(std::move(made)), "Blend");
-    this->gather(group, {surfaces.begin(), surfaces.end()}, "Blend");
+    made = settings.finished(std::move(made));
+    const std::string name = made.size() > 1 ? "_piece" : "_srf";
+    this->showAll(surfaces, std::move(made), (Kind::kName + name).c_str());
+    this->gather(group, {surfaces.begin(), surfaces.end()}, Kind::kName);
     this->showEnds(onFirst, ends[0].take(), settings.trim);
     this->showEnds(onSecond, ends[1].take(), settings.trim);
     return 0;

@@ -39,6 +39,7 @@ struct BlendOf : CommandOf<Kind> {
 
 struct FreeformBlend final : BlendOf<FreeformBlend> {
     static constexpr int kNumber = 42;
+    static constexpr const char* kName = "Blend";  ///< of its results
 
     bool movesLines =
         false;  ///< a side that is one line of constant u or v lies at this share of the surface
@@ -57,6 +58,7 @@ struct FreeformBlend final : BlendOf<FreeformBlend> {
 
 struct ProfileBlend final : BlendOf<ProfileBlend> {
     static constexpr int kNumber = 54;
+    static constexpr const char* kName = "ProfileBlend";
 
     std::vector<Input<MoContact>> profiles;
 
