@@ -215,12 +215,24 @@ struct PanelGap::Plan {
     }
 };
 
+FilletOptions PanelGap::secondFillets(const Plan& plan) const {
+    if (hasSecondForm) {
+        FilletSettings its = secondForm.in(settings);
+        its.radius = secondRadius;
+        return plan.filletsOf(its);
+    }
+    FilletOptions fillets = plan.filletsOf(settings);
+    fillets.radius = secondRadius;
+    return fillets;
+}
+
 int PanelGap::makeFirst(const Plan& plan) {
     const FilletOptions fillets = plan.filletsOf(settings);
     // The height goes in steps: a slightly larger second radius finds the wall as it is.
     WallTask task = plan.taskOf(wall, picked);
     task.isTurned = isTurned && !task.pull;
-    const double least = MS_room_for_fillet(plan.line, task, std::max(fillets.radius, secondRadius)) +
+    const double least = MS_room_for_fillet(plan.line, task,
+                                            std::max(fillets.radius, secondFillets(plan).radius)) +
                          std::max(firstLength, secondLength),
                  height = std::exp2(std::ceil(4 * std::log2(least)) / 4);
     task.length = MS_even_law(height);
@@ -281,7 +293,7 @@ int PanelGap::run() {
     };
     Plan plan{lines,   line,
               first,   lines.options(),
-              inwards, varies ? lines.law(gapAlong, gap) : MS_even_law(gap),
+              inwards, lines.law(gapAlong, gap),
               varies,  lines.options({}, {&gapAlong})};
     const bool isInside = plan.options.side == 0;
     if (isInside) plan.options.side = isFlipped ? -1 : 1;
@@ -290,8 +302,7 @@ int PanelGap::run() {
 
     std::optional<FilletedWall> far;
     if (other || isInside) {
-        FilletOptions fillets = plan.filletsOf(settings);
-        fillets.radius = secondRadius;
+        const FilletOptions fillets = secondFillets(plan);
         const WallTask way = plan.taskOf(secondWay, picked);
         far = Edge{other ? other->faces() : first.faces(), stands, !m_first->isBehind,
                    MS_even_law(secondLength), hasSecondWay ? &way : nullptr}
