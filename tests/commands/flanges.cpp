@@ -107,8 +107,10 @@ TEST_F(Flanges, TubesLieBesideSeveralEdges) {
         made->edges.emplace_back(
             MoContact(DagNodeInstance(sheet({0, y, 0}, {50, 0, 0}, {0, 60, 0})), MO_CmdContact::AtV, 1));
     made->radius.add(0, 2), made->radius.add(1, 4), made->above = 1;
+    made->degreeRound = 3, made->spansRound = 16;
     const TubularOffset& tubes = run(std::move(made));
     ASSERT_EQ(tubes.tubes.size(), 3u);
+    EXPECT_EQ(DAG_get_zq_surface(tubes.tubes[0])->u.spans, 16);
     for (const Dag_node* tube : tubes.tubes)
         for (const double v : {0., 1.})
             EXPECT_NEAR(distance(at(tube, 0, v), at(tube, 0.5, v)) / 2, 2 + 2 * v, 1e-3);
@@ -217,6 +219,48 @@ TEST_F(Flanges, SecondPanelsHaveTheirOwnForm) {
     MSG_send_update();
     EXPECT_NEAR(middle(gap.firstFillet), round, 1e-6);
     EXPECT_GT(middle(gap.secondFillet), round + 0.1);  // nearer to the corner
+}
+
+/// When a part of its line is deleted, a gap goes on along what is left; undo brings all of it back.
+TEST_F(Flanges, GapsLoseAPartOfTheirLine) {
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0});
+    auto made = std::make_unique<PanelGap>();
+    std::vector<MO_Curve_on_Surface*> parts;
+    for (const double start : {0., 0.5}) {
+        const double from[] = {start, 0.5}, to[] = {start + 0.5, 0.5};
+        parts.push_back(MO_cos_create(panel, zq_bs_line_2pt(from, to, 2), false, false, nullptr));
+        made->edges.emplace_back(MoContact(DagNodeInstance(panel), parts.back()));
+    }
+    made->settings.radius = made->secondRadius = 2, made->gap = 3;
+    const PanelGap& gap = run(std::move(made));
+    const auto width = [&] { return std::abs(at(gap.firstFillet, 0, 1)[0] - at(gap.firstFillet, 0, 0)[0]); };
+    EXPECT_NEAR(width(), 100, 1e-3);
+    edit([&] { DAG_delete_curve_on_surface(parts[0]); });
+    MSG_send_update();
+    EXPECT_EQ(gap.edges.size(), 1u);
+    EXPECT_NEAR(width(), 50, 1e-3);
+    undo();
+    MSG_send_update();
+    EXPECT_EQ(gap.edges.size(), 2u);
+    EXPECT_NEAR(width(), 100, 1e-3);
+}
+
+/// What goes along one chain tells that there are two.
+TEST_F(Flanges, OneChainOnly) {
+    const auto statusOf = [&](auto made) {
+        for (const double y : {0., 100.})
+            made->edges.emplace_back(
+                MoContact(DagNodeInstance(sheet({0, y, 0}, {50, 0, 0}, {0, 60, 0})), MO_CmdContact::AtV, 1));
+        MO_Command* command = MO_cmd_add(made->kNumber, std::move(made));
+        return MO_cmd_install(command) ? MO_cmd_execute(command) : -1;
+    };
+    auto rolled = std::make_unique<TubeFlange>();
+    rolled->radius.add(0, 3);
+    EXPECT_EQ(statusOf(std::move(rolled)), 1);
+    EXPECT_EQ(statusOf(std::make_unique<FilletFlange>()), FilletFlange::IsIncomplete);
+    auto gap = std::make_unique<PanelGap>();
+    gap->second = {sheet({0, 64, 0}, {50, 0, 0}, {0, 30, 0})};
+    EXPECT_EQ(statusOf(std::move(gap)), PanelGap::ChainParts);
 }
 
 }  // namespace

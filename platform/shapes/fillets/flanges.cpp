@@ -371,11 +371,11 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
 }
 
 ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
-                                   const FlangeOptions& options) {
+                                   const FlangeOptions& options, const TubeSection& section) {
     FramedLine way(line, options.side);
-    if (!way.measure()) return nullptr;
-    constexpr int kSpans = 8, kDegree = 5;
-    const ZqOwned<zq_spline> circle(MO_circle_bs(1, kSpans, 0, 2 * std::numbers::pi, kDegree));
+    const ZqOwned<zq_spline> circle(
+        MO_circle_bs(1, section.spans, section.seam, section.seam + 2 * std::numbers::pi, section.degree));
+    if (!circle || !way.measure()) return nullptr;
     const auto centreAt = [&](const LineFrame& start, double r) {
         return start.at + r * (aside * start.outwards + above * start.normal);
     };

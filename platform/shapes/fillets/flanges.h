@@ -46,7 +46,12 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
                                            const zq_surface& wall, WallTask stand, const FlangeLaw& length,
                                            const FilletOptions& options);
 
+/// How a tube's circles are made.
+struct TubeSection {
+    int degree = 5, spans = 8;
+    double seam = 0;  ///< how far it is turned, in radians, from the line's upper outer side
+};
 /// Whole circles about a line that runs beside the given one: so many radii off the surface's edge, and above the surface.
 /// Null where the line bends more narrowly than the tube.
 ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
-                                   const FlangeOptions& options);
+                                   const FlangeOptions& options, const TubeSection& section = {});

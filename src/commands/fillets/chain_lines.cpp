@@ -131,6 +131,10 @@ ChainLines::ChainLines(const std::vector<Input<MoContact>>& picked,
         m_sides.push_back(m_chain[i].isOnSurface() ? endOf(m_chain[i], m_parts[i], drawn) : 0);
 }
 
+bool ChainLines::areOneOnSurfaces() const {
+    return m_chain.isComplete() && m_chain.isContinuous() && m_chain.isSmooth() && !m_chain.anyFreeCurve();
+}
+
 /// Their middle one tells for all.
 int ChainLines::sideOf(size_t from, size_t to) const {
     return from < to ? m_sides[from + (to - from) / 2] : 0;

@@ -35,6 +35,8 @@ class ChainLines {
                         const qxLinear::Vector& strip = qxLinear::Vector::zAxis);
 
     const MoMultiContact& chain() const { return m_chain; }
+    /// One line without corners, all of it on surfaces.
+    bool areOneOnSurfaces() const;
     /// What one of its contacts goes along.
     const Joint& part(size_t contact) const { return m_parts[contact]; }
     /// A law's values, times the factor. It has to live as long.

@@ -48,8 +48,7 @@ int TubeFlange::validate() const {
 
 int TubeFlange::run() {
     const ChainLines lines(edges);
-    const MoMultiContact& chain = lines.chain();
-    if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return 1;
+    if (!lines.areOneOnSurfaces()) return 1;
     FlangeOptions options = lines.options(control, {&radius, &angle, &length});
     if (options.side == 0) options.side = isFlipped ? -1 : 1;
     if (hasRange) options.from = from, options.to = to, options.isClosed = false;
@@ -81,8 +80,7 @@ int FilletFlange::validate() const {
 int FilletFlange::run() {
     leaveTrimEdges();
     const ChainLines lines(edges, onPanel);
-    const MoMultiContact& chain = lines.chain();
-    if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return IsIncomplete;
+    if (!lines.areOneOnSurfaces()) return IsIncomplete;
     const Joint line = lines.whole();
     FilletOptions options = settings.options();
     if (!settings.hasExplicitControl) options.mostSpans = lines.spanLimit(options.mostSpans);
@@ -248,8 +246,9 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
     // Tubes that only touch their panel end nothing.
     const bool ends = trim != EndTrim::None && std::abs(above) < 1;
     for (const ChainStretch& stretch : lines.betweenCorners(control, {&radius})) {
-        ZqOwned<zq_surface> tube = MS_offset_tube(stretch.line, stretch.part(radii), aside,
-                                                  isFlipped ? -above : above, stretch.options);
+        ZqOwned<zq_surface> tube =
+            MS_offset_tube(stretch.line, stretch.part(radii), aside, isFlipped ? -above : above,
+                           stretch.options, {degreeRound, spansRound, seam * kDegrees});
         if (!tube) return false;
         std::vector<Meeting> meetings;
         std::vector<std::pair<double, double>> stays;

@@ -117,6 +117,8 @@ struct TubularOffset final : CommandOf<TubularOffset> {
     EndTrim trim = EndTrim::None;
     SheetControl control;
     Shown shown = Shown::Whole;
+    int degreeRound = 5, spansRound = 8;  ///< of its circles
+    double seam = 0;                      ///< degrees by which they are turned
 
     template <class Io>
     void fields(Io& io) {
@@ -132,6 +134,9 @@ struct TubularOffset final : CommandOf<TubularOffset> {
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("control", control);
         io("shown", shown, Range(Shown::None, Shown::Whole), Since(2));
+        io("degreeRound", degreeRound, Range(3, 7), Since(2), NotCopied);
+        io("spansRound", spansRound, Range(3, 16), Since(2), NotCopied);
+        io("seam", seam, Range(-180., 180.), Since(2), NotCopied);
     }
     int validate() const override;
     int run() override;

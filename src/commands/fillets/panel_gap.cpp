@@ -5,6 +5,8 @@
 #include <numbers>
 #include <numeric>
 
+#include "application/undo.h"
+#include "commands/commands.h"
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
@@ -169,6 +171,16 @@ int PanelGap::validate() const {
     return edges.empty() ? -2 : CommandOf::validate();
 }
 
+bool PanelGap::onCosDeleted(MO_Curve_on_Surface* curve) {
+    if (VO_undo_is_active()) return true;
+    return MO_cmd_edit(command(), [=](BaseCommand& object) {
+        auto& line = static_cast<PanelGap&>(object).edges;
+        const auto goes = [=](const Input<MoContact>& edge) { return edge->contact().curve == curve; };
+        return std::ranges::any_of(line, goes) && !std::ranges::all_of(line, goes) &&
+               std::erase_if(line, goes) > 0;
+    });
+}
+
 std::vector<PanelGap::GapCheck> PanelGap::measured(const zq_surface& wall, const zq_surface& near,
                                                    const zq_surface& far, const FlangeLaw& asked) const {
     std::vector<GapCheck> found;
@@ -270,8 +282,7 @@ int PanelGap::run() {
     std::vector<Output<MO_Curve_on_Surface*>> drawn = onFirst;
     drawn.insert(drawn.end(), onSecond.begin(), onSecond.end());
     const ChainLines lines(edges, drawn);
-    const MoMultiContact& chain = lines.chain();
-    if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return ChainParts;
+    if (!lines.areOneOnSurfaces()) return ChainParts;
     const Joint line = lines.whole();
     const auto ground = line ? line.at(0.5, JointOrder::Tangent) : std::nullopt;
     if (!ground) return ChainParts;

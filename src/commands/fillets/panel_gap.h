@@ -78,6 +78,8 @@ struct PanelGap final : DirectedCommand<PanelGap> {
     };
     int validate() const override;
     int run() override;
+    /// Without a part of the line it goes on with the others.
+    bool onCosDeleted(MO_Curve_on_Surface* curve) override;
 
  private:
     std::vector<GapCheck> measured(const zq_surface& wall, const zq_surface& near, const zq_surface& far,
