@@ -202,6 +202,43 @@ TEST_F(Fillets, TrimTheirSides) {
 }
 
 /// Two pipes of one size, each with its seam where they meet. On both sides the fillet comes to a point where they touch.
+/// The part that fits is there, with a status, and the sides keep all they have.
+TEST_F(Fillets, TellWhenTheyFitInPart) {
+    for (const std::array<double, 3>& radii : {std::array<double, 3>{10, 50, 90}, {10, 90, 10}}) {
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {left, right}, made->second = {wall};
+        made->settings.trim = EndTrim::Surfaces;
+        made->isVariable = true;
+        for (const int i : {0, 1, 2}) made->law.add(i / 2., radii[i]);
+        FilletSrf& fillet = *made;
+        MO_Command* const command = MO_cmd_add(FilletSrf::kNumber, std::move(made));
+        ASSERT_TRUE(MO_cmd_install(command));
+        EXPECT_EQ(MO_cmd_execute(command), FilletSrf::HasNoRoom);
+        EXPECT_EQ(fillet.surfaces.size(), radii[2] > radii[0] ? 1u : 2u);
+        for (Dag_node* side : {left, right, wall}) EXPECT_FALSE(DAG_get_first_trim_region(side));
+        MO_cmd_delete(command);
+    }
+}
+
+/// What the first one has trimmed ends along the second one's own lines.
+TEST_F(Fillets, LieWhereOthersHaveLain) {
+    const double foot[] = {50, 30, 0}, top[] = {50, 30, 50};
+    Dag_node* const post = DAG_new_surface_node(zq_srf_cyl(foot, top, 15), "post");
+    DAG_insert_below(VO_getWorld(), post);
+    Dag_node* const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0});
+    for (const bool isSecond : {false, true}) {
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {floor}, made->second = {post};
+        made->settings.radius = 5, made->settings.trim = EndTrim::Surfaces;
+        FilletSrf& fillet = run(std::move(made));
+        ASSERT_EQ(fillet.surfaces.size(), 1u);
+        if (isSecond) break;
+        Dag_node* const surface = fillet.surfaces[0];
+        MO_cmd_delete(fillet.command());
+        DAG_delete_node(surface);
+    }
+}
+
 TEST_F(Fillets, RunOnAcrossSeams) {
     const double centre[] = {0, 0, 0}, ends[][3] = {{-50, 0, 0}, {50, 0, 0}, {0, 0, 60}};
     const auto pipe = [](const double* from, const double* to) {

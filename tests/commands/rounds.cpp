@@ -8,8 +8,10 @@
 #include <functional>
 #include <numbers>
 
+#include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/faces/stitch.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -388,6 +390,121 @@ TEST_F(Rounds, RunRoundARod) {
     uprights(foot, 50, 10), rim(lifted(foot, 50), 3);
     EXPECT_NEAR(run(), pi * 5000 - along(20 * pi, 3) + around(3), 2);
     EXPECT_EQ(round->fillets.size(), 5u);
+}
+/// A wall that falls from 30 to 5: a larger round would leave it on the way.
+TEST_F(Rounds, StayOnTheirFacesToTheEnd) {
+    const Outline foot = rectangle(0, 0, 60, 40, 0), top{{0, 0, 30}, {60, 0, 5}, {60, 40, 5}, {0, 40, 30}};
+    face({foot}), face({top});
+    for (size_t i = 0; i < 4; ++i) face({{foot[i], foot[(i + 1) % 4], top[(i + 1) % 4], top[i]}});
+    edge(foot[0], foot[1], 10), edge(foot[2], foot[3], 4);
+    EXPECT_NEAR(run(Round::HasNoRoom), 42000 - along(60, 4), 2);
+    setRadius(4);
+    EXPECT_NEAR(volume(), 42000 - 2 * along(60, 4), 2);
+}
+/// Three edges of a corner whose faces don't end square: one fillet rolls round the wide one, and on to where both others end.
+TEST_F(Rounds, RollOnToSlantedEnds) {
+    const Outline foot{{0, 0, 0}, {80, 0, 0}, {50, 60, 0}};
+    for (const std::array<double, 3>& radii : {std::array<double, 3>{2, 2, 5}, {5, 2, 2}, {2, 9, 2}}) {
+        faces.clear(), edges.clear();
+        prism(foot, 40);
+        edge({0, 0, 40}, {80, 0, 40}, radii[0]), edge({0, 0, 40}, {50, 60, 40}, radii[1]);
+        edge(foot[0], {0, 0, 40}, radii[2]);
+        EXPECT_GT(run(), 90000);
+        EXPECT_EQ(round->fillets.size(), 2u);
+    }
+}
+/// Drafted walls: fillets of upright edges are cut along lines that no section follows, from both ends and near each other.
+TEST_F(Rounds, CutShortUprightsOfDraftedWalls) {
+    const double h = 10, in = h * std::tan(3 * pi / 180), r = 4.5, R = 10;
+    const Outline foot = rectangle(0, 0, 80, 50, 0), top = rectangle(in, in, 80 - in, 50 - in, h);
+    face({foot}), face({top});
+    for (size_t i = 0; i < 4; ++i) {
+        face({{foot[i], foot[(i + 1) % 4], top[(i + 1) % 4], top[i]}});
+        edge(foot[i], top[i], R);
+    }
+    rim(foot, r), rim(top, r);
+    EXPECT_NEAR(run(), 36412, 5);
+    EXPECT_EQ(round->fillets.size(), 6u);
+}
+/// One fillet turns all corners of a cross, inner and outer ones, and has as many spans as that takes.
+TEST_F(Rounds, TurnManyCorners) {
+    const Outline cross{{20, 0, 0},  {40, 0, 0},  {40, 20, 0}, {60, 20, 0}, {60, 40, 0}, {40, 40, 0},
+                        {40, 60, 0}, {20, 60, 0}, {20, 40, 0}, {0, 40, 0},  {0, 20, 0},  {20, 20, 0}};
+    const double r = 3, R = 5, area = 2000 - 4 * R * R * (1 - pi / 4), length = 240 - 12 * R * (2 - pi / 2);
+    prism(cross, 20);
+    uprights(cross, 20, R), rim(lifted(cross, 20), r);
+    EXPECT_NEAR(run(), 20 * area - along(length, r) + around(r), 5);
+    EXPECT_EQ(round->fillets.size(), 13u);
+}
+/// The ball rolls round the fillets of upright edges, though they end on bent faces. What these lack there are pieces of themselves.
+TEST_F(Rounds, GoRoundAWindowInABentPanel) {
+    constexpr double R[] = {300, 296}, bend = 0.3, width = 120, up[] = {0, 1, 0}, centre[] = {0, 0, 0}, r = 1,
+                     S = 6;
+    std::vector<ZqOwned<zq_spline>> rims[2];
+    for (const int inner : {0, 1}) {
+        const double start[] = {0, 0, R[inner]};
+        const ZqOwned<zq_spline> arc(zq_bs_carc_ang(centre, up, R[inner], start, -bend, bend));
+        Dag_node* const sheet = show(zq_srf_extr_bs(arc.get(), up, width, 0, 1));
+        const zq_surface& s = *DAG_get_zq_surface(sheet);
+        const double u[] = {std::lerp(s.u.start(), s.u.end(), 2. / 9),
+                            std::lerp(s.u.start(), s.u.end(), 7. / 9)};
+        const double corners[][2] = {{u[0], 0.25}, {u[1], 0.25}, {u[1], 0.75}, {u[0], 0.75}};
+        for (int i = 0; i < 4; ++i) {
+            zq_spline* const line = zq_bs_line_2pt(corners[i], corners[(i + 1) % 4], 2);
+            const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(line, &s, 1e-5));
+            rims[inner].emplace_back(zq_bs_copy(drawn->first));
+            DAG_create_curve_on_surface(sheet, line);
+        }
+        const std::pair<double, double> stays{s.u.start(), 0};
+        ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Keep, {&stays, 1}));
+        for (int side = 0; side < 4; ++side) rims[inner].emplace_back(zq_bs_srf_e(&s, side));
+    }
+    for (int i = 0; i < 8; ++i) {
+        const zq_spline &outer = *rims[0][i], &inner = *rims[1][i];
+        show(zq_srf_rule(&outer, &inner, 0, 1));
+        if (i >= 4) continue;  // around the panel
+        edge(zq_bs_copy(&outer), r), edge(zq_bs_copy(&inner), r);
+        Place from, to;
+        zq_eval_bs_0(outer.start(), &outer, from.data()), zq_eval_bs_0(inner.start(), &inner, to.data());
+        edge(from, to, S);
+    }
+    Place corner;
+    zq_eval_bs_0(rims[0][0]->start(), rims[0][0].get(), corner.data());
+    const double opens = 2 * std::atan2(std::abs(corner[0]), corner[2]),
+                 area = (R[0] * R[0] - R[1] * R[1]) / 2,
+                 length = 2 * opens * (R[0] + R[1]) + 2 * width - 8 * S * (2 - pi / 2);
+    EXPECT_NEAR(run(),
+                area * (2 * bend * width - opens * width / 2) + 16 * S * S * (1 - pi / 4) - along(length, r),
+                5);
+    EXPECT_EQ(round->fillets.size(), 6u);
+}
+/// The foot of a rib with sharp edges: fillets go on beyond its narrow ends, and meet there.
+TEST_F(Rounds, MeetBeyondNarrowWalls) {
+    const Outline plate = rectangle(0, 0, 80, 40, 0), foot = rectangle(20, 18, 60, 22, 5);
+    const double r = 3;
+    face({plate}), face({lifted(plate, 5), foot}), face({lifted(foot, 15)});
+    walls(plate, 5), walls(foot, 15);
+    rim(foot, r);
+    EXPECT_NEAR(run(), 16000 + 2400 + along(88, r) + 4 * r * r * r * (5. / 3 - pi / 2), 5);
+}
+TEST_F(Rounds, LeaveHolesAlone) {
+    const Outline plate = rectangle(0, 0, 80, 40, 0);
+    for (const double R : {7., 1.}) {
+        const auto circle = [&](double z) {
+            const double centre[] = {20, R + 2, z}, up[] = {0, 0, 1}, x[] = {20 + R, R + 2, z};
+            return zq_bs_carc_ang(centre, up, R, x, 0, 2 * pi);
+        };
+        faces.clear(), edges.clear();
+        face({plate}, {circle(0)}), face({lifted(plate, 10)}, {circle(10)});
+        walls(plate, 10);
+        const double up[] = {0, 0, 1};
+        show(zq_srf_extr_bs(ZqOwned<zq_spline>(circle(0)).get(), up, 10, 0, 10));
+        edge({0, 0, 10}, {80, 0, 10}, 5), edge({0, 40, 10}, {80, 40, 10}, 2);
+        const double whole = 32000 - pi * R * R * 10;
+        EXPECT_NEAR(run(Round::HasNoRoom), whole - along(80, 2), 2);
+        setRadius(1.5);
+        EXPECT_NEAR(volume(), whole - 2 * along(80, 1.5), 2);
+    }
 }
 /// As far as the next one, or else one and a half radii.
 TEST_F(Rounds, GoOnBeyondTheirEdges) {

@@ -129,6 +129,30 @@ TEST_F(Tubes, KeepTheirRadius) {
     }
 }
 
+TEST_F(Tubes, TurnWithTheirRail) {
+    // It leaves along y, where x and z stand across it alike: what lies on the tube may not go round it.
+    const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1};
+    Dag_node* const rail = add(zq_bs_cir_CrN(centre, 50, normal));
+    auto made = std::make_unique<TubeSurface>();
+    made->rail.emplace_back(MoContact(DagNodeInstance(rail)));
+    made->radius.add(0, 5), made->radius.add(1, 5);
+    const TubeSurface& tube = install(std::move(made));
+    const auto placeOnIt = [&] {
+        const auto surface = MO_copy_world_surface(tube.surface);
+        return nurbs::pointAt(*surface, surface->u.start(), surface->v.start());
+    };
+    const qxLinear::Point before = placeOnIt();
+    for (const double step : {0.1, 0.7, 33.3}) {
+        DagTransform transform;
+        transform.translation[0] = step, transform.translation[2] = 3 * step;
+        transform.rotation[0] = 7 * step, transform.rotation[1] = -5 * step;
+        DAG_transform_set(rail, transform);
+        MSG_send_dag_modified(rail);
+        MSG_send_update();
+        EXPECT_LT(distance(placeOnIt(), before * DagNodeInstance(rail).worldMatrix()), 1e-3) << step;
+    }
+}
+
 TEST_F(Tubes, SurfacesLeaveOthersAndBendMoreAndMore) {
     const double from[] = {0, 0, 0}, to[] = {0, 0, 100};
     Dag_node* pipe = add(zq_srf_cyl(from, to, 50));

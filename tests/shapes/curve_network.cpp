@@ -287,9 +287,77 @@ TEST(CurveNetworks, LeaveOutWhatMisses) {
     lines.add([](double t) { return Point(100 * t, 0, 0); });
     lines.add([](double t) { return Point(100 * t, 50, 0); });
     lines.add([](double t) { return Point(0, 50 * t, 0); });
-    lines.add([](double t) { return Point(90, 50 * t, 1); });  // passes above
-    EXPECT_TRUE(MS_curve_network(lines.all).empty());
-    EXPECT_TRUE(MS_curve_network({}).empty());
+    lines.add([](double t) { return Point(90, 50 * t, 0.4); });  // passes above
+    double missed;
+    EXPECT_TRUE(MS_curve_network(lines.all, {}, &missed).empty());
+    EXPECT_NEAR(missed, 0.4, 1e-3);
+    EXPECT_TRUE(MS_curve_network({}, {}, &missed).empty());
+    EXPECT_EQ(missed, 0);
+}
+
+/// One line has a hump and passes over others inside the net: the faces around these places are missing, and no others. Two lines
+/// that it passes over have a face between them.
+TEST(CurveNetworks, AreOpenWhereCurvesPassOverEachOther) {
+    const struct {
+        double middle, width;  ///< of the hump
+        size_t faces;
+        double missed;
+    } cases[] = {{40, 10, 12, 0.1}, {30, 25, 11, 0.1 * std::pow(1 - 0.16, 3)}};
+    for (const auto& its : cases) {
+        Curves lines;
+        for (int i = 0; i <= 4; ++i) {
+            lines.add([&](double t) {
+                const double y = 80 * t, hump = 1 - std::pow((y - its.middle) / its.width, 2);
+                return Point(20 * i, y, i == 2 && hump > 0 ? 0.1 * std::pow(hump, 3) : 0);
+            });
+            lines.add([&](double t) { return Point(80 * t, 20 * i, 0); });
+        }
+        double missed;
+        check(MS_curve_network(lines.all, {}, &missed), its.faces, 0.01, 1e-3,
+              [](const Point& p) { return p[2]; });
+        EXPECT_NEAR(missed, its.missed, 1e-3);
+    }
+}
+
+/// Lines are drawn in any order and direction, and some lie on a surface that shows either side. Parameters run on from face to face.
+TEST(CurveNetworks, ShowOneSide) {
+    for (const bool isTurned : {false, true}) {
+        const double P[] = {-20, 0, 0}, Q[] = {0, 0, 0}, R[] = {-20, 100, 0};
+        const ZqOwned<zq_surface> beside(isTurned ? zq_srf_pln(P, R, Q) : zq_srf_pln(P, Q, R));
+        Curves lines;
+        lines.add([](double t) { return Point(0, 100 - 100 * t, 0); });
+        lines.all.back().neighbour = beside.get();
+        for (const double x : {100., 50.}) lines.add([=](double t) { return Point(x, 100 * t, 0); });
+        for (const double y : {50., 100., 0.})
+            lines.add([=](double t) { return Point(y > 50 ? 100 * t : 100 - 100 * t, y, 0); });
+        const auto faces = MS_curve_network(lines.all);
+        ASSERT_EQ(faces.size(), 4u);
+        qxLinear::Vector first;
+        for (const NetworkFace& face : faces) {
+            double at[3], u[3], v[3], N[3];
+            zq_eval2_1(0.5, 0.5, face.surface.get(), at, u, v);
+            zq_eval2_normal(0.5, 0.5, face.surface.get(), 1, N);
+            EXPECT_NEAR(N[2], isTurned ? -1 : 1, 1e-6);
+            if (first.length() == 0) first = qxLinear::Vector(u);
+            EXPECT_GT(dot(first, qxLinear::Vector(u)), 0.9 * first.length2());
+        }
+    }
+}
+
+/// A roof whose ridge ends inside: the line across has a kink where no other line is.
+TEST(CurveNetworks, FoldBesideAKinkWithoutACrossing) {
+    const auto at = [](double x, double y) {
+        const double fade = std::exp(-std::pow(y / 30, 2));
+        return Point(x, y, 0.15 * fade * (50 - std::abs(x - 50)));
+    };
+    Curves lines;
+    for (const double y : {-100., 0., 100.}) {
+        Spline curve(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 2, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i < 3; ++i) std::copy_n(at(50 * i, y).data(), 3, curve->cv(i));
+        lines.add(std::move(curve));
+    }
+    for (const double x : {0., 100.}) lines.add([=](double t) { return at(x, 200 * t - 100); });
+    check(MS_curve_network(lines.all), 2, 0.5, 7.6, [](const Point& p) { return p[2]; });
 }
 
 /// Of a net of lines one is lifted: those that cross it bend, and their other crossings hold.
@@ -334,6 +402,28 @@ TEST(CurveNetworks, ArePulledIntoShape) {
     const double off = MS_sculpt_patchwork(surfaces, {&curve, 1}, 1e-3);
     EXPECT_TRUE(off >= 0 && off < 0.1) << off;
     check(faces, 4, 0.05, 5, [](const Point& p) { return p[2]; });
+}
+
+/// What was drawn on beyond the border neither pulls nor counts.
+TEST(CurveNetworks, IgnoreWhatRunsOutOfThem) {
+    const auto pulled = [](double end) {
+        Curves lines, pull;
+        for (const double x : {0., 50., 100.}) {
+            lines.add([=](double t) { return Point(x, 100 * t, 0); });
+            lines.add([=](double t) { return Point(100 * t, x, 0); });
+        }
+        pull.add([=](double t) {
+            const double x = 20 + (end - 20) * t;
+            return Point(x, 40, x < 100 ? 3 * std::pow(std::sin(pi * (x - 20) / 80), 4) : 0);
+        });
+        auto faces = MS_curve_network(lines.all);
+        std::vector<zq_surface*> surfaces;
+        for (const NetworkFace& face : faces) surfaces.push_back(face.surface.get());
+        const double off = MS_sculpt_patchwork(surfaces, std::vector{pull.all[0].curve}, 0.01);
+        EXPECT_TRUE(off >= 0 && off < 0.01) << off;
+        check(faces, 4, 0.05, 3.01, [](const Point& p) { return p[2]; });
+    };
+    pulled(100), pulled(180);
 }
 
 /// A curve over the middle makes a bulge without a ridge under it or a dent beside it. One over the border can't: that stays.

@@ -72,7 +72,7 @@ TEST(BallContacts, TakeFewStepsOverPatchesThatMeet) {
     EXPECT_LT(paths[0].stops.size(), 8u * kPatches);
 }
 
-/// There they touch both in one place, all over. Whoever looks for lines in that takes half a minute.
+/// There they touch both in one place, all over. Whoever looks for lines in that takes seconds, or a minute.
 TEST(BallContacts, AreNotFoundBetweenASheetAndItself) {
     constexpr int kSpans = 16, kDegree = 5;
     const Surface waves(zq_bld_srf(3, kDegree, kDegree, kSpans, kSpans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
@@ -87,7 +87,7 @@ TEST(BallContacts, AreNotFoundBetweenASheetAndItself) {
     const SideFace a{waves.get()}, b{copy.get()};
     const auto start = std::chrono::steady_clock::now();
     EXPECT_TRUE(MS_ball_paths({FaceSide({&a, 1}), FaceSide({&b, 1}), 4}).empty());
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
 }
 
 /// How far the fillet is from a tube about an axis-parallel line or ring, and how far its edges' normals are off, in degrees.
@@ -176,6 +176,30 @@ TEST(SurfaceFillets, RoundAPostAreTori) {
 }
 
 /// Sides in halves that meet on an edge, and a radius that grows until it fits no more.
+/// Pipes of one size touch in two places, where four fillets come together and fade out.
+TEST(SurfaceFillets, FadeOutWherePipesTouch) {
+    const double R = 20, r = 3, ends[][3] = {{-50, 0, 0}, {50, 0, 0}, {0, 0, -50}, {0, 0, 50}};
+    const Surface along(zq_srf_cyl(ends[0], ends[1], R)), up(zq_srf_cyl(ends[2], ends[3], R));
+    const SideFace a{along.get()}, b{up.get()};
+    FilletOptions options;
+    options.radius = r;
+    const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+    ASSERT_EQ(fillets.size(), 4u);
+    for (const SurfaceFillet& fillet : fillets) {
+        const zq_surface& s = *fillet.surface;
+        double middle[3];
+        zq_eval_srf_0(std::midpoint(s.u.start(), s.u.end()), std::midpoint(s.v.start(), s.v.end()), &s,
+                      middle);
+        EXPECT_GT(std::min(std::abs(middle[0]), std::abs(middle[2])), R);
+        for (const double v : {s.v.start(), s.v.end()}) {
+            double first[3], last[3];
+            zq_eval_srf_0(s.u.start(), v, &s, first), zq_eval_srf_0(s.u.end(), v, &s, last);
+            EXPECT_LT(distance(Point(first), Point(last)), 0.01);
+            EXPECT_NEAR(std::abs(first[1]), R, 0.01);
+        }
+    }
+}
+
 TEST(SurfaceFillets, PassOverPatchesAndVary) {
     const Surface floors[] = {sheet({0, 0, 0}, {50, 0, 0}, {0, 20, 0}),
                               sheet({50, 0, 0}, {50, 0, 0}, {0, 20, 0})},

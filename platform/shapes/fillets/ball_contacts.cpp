@@ -65,9 +65,11 @@ bool touch(const BallTask& task, const CrossPlane& plane, double radius, BallCon
             double& t = contact.uv[k / 2][k % 2];
             t += share * move[k];
             const double start = side.domainStart(face)[k % 2], end = side.domainEnd(face)[k % 2];
-            if (!side.isClosed(face, k % 2) &&
-                (t < start - kLost * (end - start) || t > end + kLost * (end - start)))
-                return false;
+            const Foot& foot = contact.feet[k / 2];
+            // A narrow face is left by more than its width where the ball is to go on beyond it.
+            const double lost =
+                std::max(kLost * (end - start), 1.5 * task.runsOn / (k % 2 ? foot.dv : foot.du).length());
+            if (!side.isClosed(face, k % 2) && (t < start - lost || t > end + lost)) return false;
         }
     }
     return false;
@@ -84,7 +86,7 @@ BallTask BallTask::ofSize(double itsRadius, double itsWidth) const {
 }
 
 double BallTask::beyond(const BallContact& contact, int which) const {
-    return side(which).beyond(contact.faces[which], contact.uv[which], contact.feet[which]);
+    return side(which).beyond(contact.faces[which], contact.uv[which], contact.feet[which], contact.ahead);
 }
 
 bool BallTask::isInside(const BallContact& contact) const {

@@ -127,5 +127,8 @@ ZqOwned<zq_surface> MS_ball_patch(std::span<const FilletEdge> ends, const Fillet
                                     std::copy_n(row[i].data(), 3, points + 3 * i);
                                 return true;
                             }};
-    return fitSections(sections, options.tolerances(), options.mostSpans).surface;
+    JointDeviation tolerances = options.tolerances();
+    constexpr double kPerAngle = 1. / 100;  // the outer sections turn by so much less than rows are off
+    tolerances.gap = std::min(tolerances.gap, kPerAngle * options.angle * ball->radius);
+    return fitSections(sections, tolerances, options.mostSpans).surface;
 }

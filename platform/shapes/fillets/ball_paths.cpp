@@ -63,19 +63,30 @@ class Roll {
         const double size = here.width();
         path.stops.push_back({0, here});
         while (path.stops.size() < kMostStops && step > 1e-7 * size) {
-            const auto planeAfter = [&](double by) {
-                return CrossPlane{here.middle + by * here.ahead, here.ahead};
-            };
             BallContact next = here;
-            const BallStep went = m_task.place(planeAfter(step), 0, next);
+            const BallStep went = rollOn(here, step, next);
             const double turn = dot(next.ahead, here.ahead), moved = distance(next.middle, here.middle);
             constexpr double kRough = 0.995, kSmooth = 0.9988;  // cosines: 0.1 and 0.05 rad
-            const bool isRough = went != BallStep::End && (turn < kRough || moved > 1.3 * step);
+            // Where a foot passes from a round to a flat face, or back, its speed leaps, and the way turns at once.
+            constexpr double kKink = 0.8, kAtBorder = 1e-3;
+            const bool mayTurn = went == BallStep::Over && step < kAtBorder * size;
+            const bool isRough =
+                went != BallStep::End && (turn < (mayTurn ? kKink : kRough) || moved > 1.3 * step);
             if (isRough) {
                 step /= 2;
                 continue;
             }
-            const double border = went == BallStep::Over ? whereFacesEnd(here, step) : 0;
+            // Who may run on beyond the last face still has to pass on to others, which lie nearest at the border.
+            const bool runsOn = went == BallStep::On && m_task.isInside(here) && !m_task.isInside(next);
+            const double border = went == BallStep::Over || runsOn ? whereFacesEnd(here, step) : 0;
+            if (runsOn && step != toBorder) {
+                const double beyond = border + 1e-5 * size;
+                BallContact there = here;
+                if (beyond < step && rollOn(here, beyond, there) == BallStep::Over) {
+                    step = toBorder = beyond;
+                    continue;
+                }
+            }
             // A stop at the border tells what lies before it from what lies behind, as a wall from a round.
             constexpr double kStraight = 0.99999;
             if (went == BallStep::Over && step != toBorder &&
@@ -91,7 +102,7 @@ class Roll {
                 BallContact last = here;
                 const double by = lastGood(0, step, 1e-9 * size, [&](double middle) {
                     BallContact there = here;
-                    const bool isGood = m_task.place(planeAfter(middle), 0, there) == BallStep::On;
+                    const bool isGood = rollOn(here, middle, there) == BallStep::On;
                     if (isGood) last = there;
                     return isGood;
                 });
@@ -116,6 +127,19 @@ class Roll {
             if (turn > kSmooth) step *= 1.5;
         }
         return path;
+    }
+
+    /// Where both feet come together the fillet ends, as between pipes of one size. Beyond that place lies another one.
+    BallStep rollOn(const BallContact& here, double by, BallContact& next) const {
+        const BallStep went = m_task.place({here.middle + by * here.ahead, here.ahead}, 0, next);
+        constexpr double kLeastWidth = 1e-4;  // of the radius
+        const auto sense = [](const BallContact& contact) {
+            return dot(cross(contact.feet[0].normal, contact.feet[1].normal), contact.ahead);
+        };
+        if (went == BallStep::End || next.width() < kLeastWidth * next.radius ||
+            sense(here) * sense(next) < 0)
+            return BallStep::End;
+        return went;
     }
 
     static double arcBetween(const BallContact& a, const BallContact& b) {
@@ -276,12 +300,9 @@ bool isOn(const BallPath& path, const BallContact& contact) {
     return false;
 }
 
-void addPaths(const BallTask& task, const BallContact& start, std::vector<BallPath>& rolled,
-              std::vector<BallPath>& paths) {
+void addPaths(const BallTask& task, const BallTask& even, const BallContact& start,
+              std::vector<BallPath>& rolled, std::vector<BallPath>& paths) {
     if (std::ranges::any_of(rolled, [&](const BallPath& path) { return isOn(path, start); })) return;
-    // A law runs along the path, which is known only then: first with the size in its middle.
-    const double size = task.sizeAt(0.5);
-    const BallTask even = task.ofSize(task.radius * size, task.width * size);
     BallPath path = Roll(even, start).run();
     if (path.stops.size() < 2) return;
     rolled.push_back(path);
@@ -291,6 +312,21 @@ void addPaths(const BallTask& task, const BallContact& start, std::vector<BallPa
     }
     for (BallPath& part : Followed(task, std::make_shared<BallPath>(std::move(path))).run())
         paths.push_back(std::move(part));
+}
+
+/// A law runs along the path, which is known only when a ball has rolled: one of the size in its middle, or of half that and so on where it
+/// has no room.
+template <class Starts>
+std::vector<BallPath> pathsFrom(const BallTask& task, const Starts& startsOf) {
+    std::vector<BallPath> rolled, paths;
+    if (!(task.radius > 0) || !std::isfinite(task.radius)) return paths;
+    constexpr int kMostTries = 6;
+    double size = task.sizeAt(0.5);
+    for (int i = 0; i < (task.law ? kMostTries : 1) && rolled.empty(); ++i, size /= 2) {
+        const BallTask even = task.ofSize(task.radius * size, task.width * size);
+        for (const BallContact& start : startsOf(even)) addPaths(task, even, start, rolled, paths);
+    }
+    return paths;
 }
 
 }  // namespace
@@ -351,14 +387,12 @@ bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact)
 }
 
 std::vector<BallPath> MS_ball_paths(const BallTask& task) {
-    std::vector<BallPath> rolled, paths;
-    if (!(task.radius > 0) || !std::isfinite(task.radius)) return paths;
-    for (const BallContact& start : MS_find_balls(task)) addPaths(task, start, rolled, paths);
-    return paths;
+    return pathsFrom(task, [](const BallTask& even) { return MS_find_balls(even); });
 }
 
 std::vector<BallPath> MS_ball_paths_from(const BallTask& task, const Point& start) {
-    std::vector<BallPath> rolled, paths;
-    if (const auto contact = MS_ball_near(task, start)) addPaths(task, *contact, rolled, paths);
-    return paths;
+    return pathsFrom(task, [&](const BallTask& even) {
+        const auto contact = MS_ball_near(even, start);
+        return contact ? std::vector{*contact} : std::vector<BallContact>();
+    });
 }

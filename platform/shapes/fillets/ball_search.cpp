@@ -36,7 +36,7 @@ zq_mmbox centresOn(const FaceSide& side, int face, double radius) {
 /// Over each face of the first side, the height of P + r n above the second one, less r: its zero lines are contact lines.
 class ContactSearch {
  public:
-    explicit ContactSearch(const BallTask& task) : m_task(task), m_radius(task.radius * task.sizeAt(0.5)) {}
+    explicit ContactSearch(const BallTask& task) : m_task(task), m_radius(task.radius) {}
 
     /// One ball for every stretch where they touch both sides; of some there may be several.
     std::vector<BallContact> run() {
@@ -103,7 +103,8 @@ class ContactSearch {
         for (const auto& line : nurbs::SignNet(task).lines()) walk(face, line);
     }
 
-    /// In steps of half a radius: where the ball leaves a side and comes back there are several paths.
+    /// In steps of half a radius: where the ball leaves a side and comes back there are several paths. So there are where both sides touch
+    /// on the way, as pipes of one size do: a path ends there, and the next one runs the other way.
     void walk(int face, const std::vector<nurbs::UvPoint>& line) {
         std::vector<BallContact> run;
         const auto close = [&] {
@@ -119,14 +120,18 @@ class ContactSearch {
             const bool isLast = k + 2 == line.size();
             for (int i = 0; i < parts + isLast; ++i) {
                 const double share = double(i) / parts;
-                if (const auto contact = contactAt(face, std::lerp(line[k][0], line[k + 1][0], share),
-                                                   std::lerp(line[k][1], line[k + 1][1], share)))
-                    run.push_back(*contact);
-                else
-                    close();
+                const auto contact = contactAt(face, std::lerp(line[k][0], line[k + 1][0], share),
+                                               std::lerp(line[k][1], line[k + 1][1], share));
+                if (!contact || (!run.empty() && areOpposed(run.back(), *contact))) close();
+                if (contact) run.push_back(*contact);
             }
         }
         close();
+    }
+
+    static bool areOpposed(const BallContact& a, const BallContact& b) {
+        const Vector step = b.middle - a.middle;
+        return dot(step, a.ahead) * dot(step, b.ahead) < 0;
     }
 
     std::optional<BallContact> contactAt(int face, double u, double v) const {
@@ -170,7 +175,7 @@ std::optional<BallContact> MS_ball_near(const BallTask& task, const Point& start
     }
     const Vector &a = contact.feet[0].normal, &b = contact.feet[1].normal;
     Vector ahead = cross(a, b);
-    const double size = task.radius * task.sizeAt(0.5), open = 1 + dot(a, b);
+    const double size = task.radius, open = 1 + dot(a, b);
     if (!(size > 0) || !(open > 1e-6) || !ahead.normalize()) return std::nullopt;
     // The ball between the tangent planes, and its feet there.
     const Point centre = start + size / open * (a + b);

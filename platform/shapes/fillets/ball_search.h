@@ -1,4 +1,4 @@
-// Where balls touch two sides, when nobody knows yet.
+// Where balls of one size touch two sides, when nobody knows yet.
 #pragma once
 #include <optional>
 #include <vector>

@@ -48,7 +48,7 @@ class Rolling {
 
  private:
     double beyond(const Contact& contact, int i) const {
-        return m_sides[i]->beyond(contact.faces[i], contact.uv[i], contact.feet[i]);
+        return m_sides[i]->beyond(contact.faces[i], contact.uv[i], contact.feet[i], contact.ahead);
     }
     bool touch(const Plane& plane, Contact& contact) const;
     bool place(const Plane& plane, Contact& contact) const;

@@ -197,7 +197,7 @@ bool FaceSide::isOn(int face, const Point& point, double within) const {
     return place.has_value();
 }
 
-double FaceSide::beyond(int face, const double uv[2], const Foot& foot) const {
+double FaceSide::beyond(int face, const double uv[2], const Foot& foot, const Vector& ahead) const {
     const Data& data = m_faces[face];
     constexpr double kInside = 1e-7;
     constexpr double kTrimmed = 1e-3;  // how far doesn't matter
@@ -207,6 +207,17 @@ double FaceSide::beyond(int face, const double uv[2], const Foot& foot) const {
             away = std::max({away, (data.start[c] - uv[c]) * (c ? foot.dv : foot.du).length(),
                              (uv[c] - data.end[c]) * (c ? foot.dv : foot.du).length()});
     const auto [u, v] = data.inDomain(uv);
-    if (away < kInside && data.region && !data.region->contains(u, v, 1e-9)) return kTrimmed;
-    return away;
+    if (away >= kInside || !data.region || data.region->contains(u, v, 1e-9)) return away;
+    // Along the trim that another fillet has left a foot is inside here and outside there.
+    constexpr double kAside = 0.005, kAlong = 10 * kAside;
+    Vector aside = cross(foot.normal, ahead);
+    if (!aside.normalize()) return kTrimmed;
+    const auto isInside = [&](const Vector& way) {
+        const auto [du, dv] = foot.along(way);
+        return data.region->contains(u + du, v + dv, 1e-9);
+    };
+    const auto isAlong = [&](const Vector& way) {
+        return isInside(way) && isInside(way + kAlong * ahead) && isInside(way - kAlong * ahead);
+    };
+    return isAlong(kAside * aside) || isAlong(-kAside * aside) ? away : kTrimmed;
 }

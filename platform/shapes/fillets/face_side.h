@@ -64,8 +64,9 @@ class FaceSide {
     std::optional<Place> nearestOf(std::span<const int> faces, const qxLinear::Point& point) const;
     /// The point is that near to the surface, whatever trims have left there.
     bool isOn(int face, const qxLinear::Point& point, double within) const;
-    /// How far the foot lies beyond the face's end: 0 inside, more than 0 where trims have taken the place away.
-    double beyond(int face, const double uv[2], const Foot& foot) const;
+    /// How far the foot lies beyond the face's end: 0 inside, more than 0 where trims have taken the place away. Those that run along its
+    /// way may be a little nearer.
+    double beyond(int face, const double uv[2], const Foot& foot, const qxLinear::Vector& ahead) const;
 
  private:
     /// Whether the face has a nearer place.

@@ -117,13 +117,27 @@ bool isAhead(const FilletEnd& start, const FilletEnd& end) {
     return start.at[0] <= end.at[0] && start.at[1] <= end.at[1] && !std::ranges::equal(start.at, end.at);
 }
 
-ZqOwned<zq_surface> along(const zq_surface& fillet, const WayBetween& way, const FilletOptions& options) {
+/// `changes`: where the fillet passes from one face to another, and bends otherwise all at once.
+ZqOwned<zq_surface> along(const zq_surface& fillet, const WayBetween& way, const FilletOptions& options,
+                          std::vector<double> changes = {}) {
     const int degree = MS_section_degree(options.order);
     const auto section = MS_empty_section(degree);
-    const Sections sections{*section, [&](double share, double* points) {
-                                return sectionAlong(fillet, way.at(share), degree, points);
-                            }};
+    Sections sections{*section, [&](double share, double* points) {
+                          return sectionAlong(fillet, way.at(share), degree, points);
+                      }};
+    sections.joints = std::move(changes);
     return fitSections(sections, options.tolerances(), options.mostSpans).surface;
+}
+
+std::vector<double> changesAlong(const SurfaceFillet& fillet, const WayBetween& way) {
+    std::vector<double> shares;
+    for (const int side : {0, 1})
+        for (size_t i = 1; i < fillet.contacts[side].size(); ++i) {
+            const double share = way.shareOf(fillet.contacts[side][i].line->start(), side);
+            if (share > 1e-6 && share < 1 - 1e-6) shares.push_back(share);
+        }
+    std::ranges::sort(shares);
+    return shares;
 }
 
 /// Lines that slant can't pass places where the fillet begins to turn at once: there a side passes on to another face. They come
@@ -285,10 +299,13 @@ bool MS_cut_fillet(SurfaceFillet& fillet, const FilletEnd& start, const FilletEn
                    const FilletOptions& options) {
     if (!isAhead(start, end)) return false;
     WayBetween way(start, end);
-    auto part = along(*fillet.surface, way, options);
+    auto part = along(*fillet.surface, way, options, changesAlong(fillet, way));
     if (!part) {
         const auto other = wayClearOfChanges(fillet, start, end);
-        if (!other || !(part = along(*fillet.surface, way = *other, options))) return false;
+        if (!other) return false;
+        way = *other;
+        part = along(*fillet.surface, way, options, changesAlong(fillet, way));
+        if (!part) return false;
     }
     const double first = part->v.start(), length = part->v.end() - first;
     for (const int side : {0, 1}) {

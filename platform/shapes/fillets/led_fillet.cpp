@@ -71,7 +71,7 @@ class LedFillet {
         const Vector off = (centre - ball.foot.at) - ball.radius * ball.foot.normal;
         return off.length() < std::max(1e-7 * ball.radius, 0.01 * m_options.gap) &&
                ball.foot.hasRoomFor(ball.radius) &&
-               m_second.beyond(ball.place.face, ball.place.uv, ball.foot) < 1e-7;
+               m_second.beyond(ball.place.face, ball.place.uv, ball.foot, {}) < 1e-7;
     }
 
     std::vector<std::pair<double, double>> stretches() const {

@@ -135,6 +135,31 @@ bool areApart(const Vector (&normals)[2]) {
     return cross(normals[0], normals[1]).length() > 0.05;
 }
 
+/// Tells most curves on a surface at once that don't come near a point.
+class ParameterReach {
+ public:
+    ParameterReach(const zq_surface& surface, const Point& point, double reach) {
+        double uv[2], P[3], du[3], dv[3];
+        if (zq_cls_pt_srf(&surface, point.data(), uv) != 1 ||
+            zq_eval2_1(uv[0], uv[1], &surface, P, du, dv) != 0)
+            return;
+        constexpr double kMargin = 10;
+        for (const int c : {0, 1}) {
+            const double speed = Vector(c ? dv : du).length();
+            if ((c ? surface.v : surface.u).form > ZQ_FORM_OPEN || !(speed > 0)) continue;
+            m_from[c] = uv[c] - kMargin * reach / speed, m_to[c] = uv[c] + kMargin * reach / speed;
+        }
+    }
+    bool comesNear(const zq_curve* curve) const {
+        const zq_mmbox& box = *zq_box(curve);
+        return box.max[0] >= m_from[0] && box.min[0] <= m_to[0] && box.max[1] >= m_from[1] &&
+               box.min[1] <= m_to[1];
+    }
+
+ private:
+    double m_from[2] = {-HUGE_VAL, -HUGE_VAL}, m_to[2] = {HUGE_VAL, HUGE_VAL};
+};
+
 /// The way as a curve in the fillet's parameters.
 ZqOwned<zq_spline> lineAlong(const WayAcross& way, double from, double to) {
     constexpr int n = kPlaces - 1;
@@ -257,10 +282,12 @@ std::optional<WiderEnd> MS_wider_end(const zq_surface& wider, const Mitre& mitre
 ZqOwned<zq_spline> MS_border_between(const zq_face& face, const Point& from, const Point& to, double reach) {
     ZqOwned<zq_boundary> whole(face.outer ? nullptr : zq_bld_srf_bnd(face.surface, 0));
     ZqOwned<zq_spline> found;
+    const ParameterReach near(*face.surface, from, reach);
     zq_for_ring(face.outer ? face.outer : whole.get(), [&](const zq_boundary* border) {
         zq_for_ring(border->first, [&](const zq_tedge* edge) {
+            if (found || !near.comesNear(edge->pedge)) return;
             const nurbs::TrimCurve curve(edge->pedge, face.surface);
-            if (found || !curve) return;
+            if (!curve) return;
             double away[2];
             const double first = curve.nearest(from.data(), curve.start(), curve.end(), &away[0]),
                          last = curve.nearest(to.data(), curve.start(), curve.end(), &away[1]);

@@ -10,6 +10,8 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/trim_curve.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/ball_patch.h"
 
@@ -49,7 +51,33 @@ bool Rounding::takes(const Strip& strip, const Point& place) const {
         zq_eval_bs_0(across.t, strip.rim.get(), onRim) != 0)
         return false;
     return near.distance < across.distance - reach() &&
-           dot(place - Point(onEdge), Point(onRim) - Point(onEdge)) > 0;
+           dot(place - Point(onEdge), Point(onRim) - Point(onEdge)) > reach() * across.distance;
+}
+
+bool Rounding::takesHoles(const Strip& strip) const {
+    const zq_face& face = **std::ranges::find(m_faces, strip.face, &zq_face::surface);
+    const zq_mmbox& edge = *zq_box(m_tasks[strip.edge].curve);
+    const auto isNear = [&](const Point& place) {
+        for (int c = 0; c < 3; ++c)
+            if (place[c] < edge.min[c] - strip.width || place[c] > edge.max[c] + strip.width) return false;
+        return true;
+    };
+    bool takesOne = false;
+    zq_for_ring(face.outer, [&](const zq_boundary* hole) {
+        if (hole == face.outer || takesOne) return;
+        zq_for_ring(hole->first, [&](const zq_tedge* part) {
+            const nurbs::TrimCurve curve(part);
+            constexpr int kPlaces = 8;
+            for (int i = 0; curve && i < kPlaces && !takesOne; ++i) {
+                double uv[2];
+                Point place;
+                takesOne =
+                    curve.at(std::lerp(curve.start(), curve.end(), double(i) / kPlaces), uv, place.data()) &&
+                    isNear(place) && takes(strip, place);
+            }
+        });
+    });
+    return takesOne;
 }
 
 void Rounding::dropThoseInTheWay() {
@@ -57,6 +85,8 @@ void Rounding::dropThoseInTheWay() {
     for (size_t i = 0; i < m_tasks.size(); ++i)
         for (const int side : {0, 1})
             if (m_rounds.edges[i].fillet.surface) strips.push_back(stripOf(static_cast<int>(i), side));
+    for (const Strip& strip : strips)
+        if (m_rounds.edges[strip.edge].fillet.surface && takesHoles(strip)) dropFillet(strip.edge);
     const auto meet = [&](int a, int b) {
         for (const Point& end : m_courses[a].ends)
             for (const Point& other : m_courses[b].ends)
@@ -277,13 +307,32 @@ void Rounding::vanish(size_t number, FilletEnd start, FilletEnd end) {
     fillet = {};
 }
 
+bool Rounding::reachesCaps(size_t number) const {
+    const SurfaceFillet& fillet = m_rounds.edges[number].fillet;
+    return std::ranges::all_of(m_caps[number], [&](const Cap& cap) {
+        return std::ranges::all_of(fillet.contacts, [&](const std::vector<FilletContact>& contacts) {
+            if (contacts.empty()) return true;
+            const FilletContact& contact = cap.atStart ? contacts.front() : contacts.back();
+            double uv[3], P[3], Q[3], normal[3], there[2];
+            // Beside the cap what counts is how that goes on.
+            return zq_eval_bs_0(cap.atStart ? contact.line->start() : contact.line->end(), contact.line.get(),
+                                uv) != 0 ||
+                   zq_eval2_0(uv[0], uv[1], contact.surface, P) != 0 ||
+                   zq_cls_pt_srf(cap.face->surface, P, there) != 1 ||
+                   zq_eval2_0normal(there[0], there[1], cap.face->surface, Q, normal) != 0 ||
+                   std::abs(dot(Point(P) - Point(Q), Vector(normal))) < reach();
+        });
+    });
+}
+
 bool Rounding::cut(size_t number) {
     Rounds::Edge& edge = m_rounds.edges[number];
     Ends& ends = m_ends[number];
     if (edge.fillet.surface && m_extends[number])
         for (const Cap& cap : m_caps[number])
             (cap.atStart ? ends.start : ends.end) = MS_end_on(edge.fillet, cap.atStart, *cap.face->surface);
-    if (!edge.fillet.surface || (!ends.start && !ends.end && !m_extends[number])) return true;
+    if (!edge.fillet.surface) return true;
+    if (!ends.start && !ends.end && !m_extends[number]) return reachesCaps(number);
     const zq_surface& whole = *edge.fillet.surface;
     double from = whole.v.start(), to = whole.v.end();
     if (m_extends[number])  // the other end is where it would be without
@@ -303,7 +352,7 @@ bool Rounding::cut(size_t number) {
     for (const int side : {0, 1})
         if (std::abs(left[side]) < m_options.gap)
             start.at[side] = end.at[side] = std::midpoint(start.at[side], end.at[side]);
-    return MS_cut_fillet(edge.fillet, start, end, m_options);
+    return MS_cut_fillet(edge.fillet, start, end, m_options) && reachesCaps(number);
 }
 
 void Rounding::fill(Rounds::Corner& corner) const {

@@ -35,6 +35,21 @@ bool leansOn(const SurfaceFillet& fillet, const zq_face& face) {
     });
 }
 
+/// Within the tolerances, with its normals.
+bool liesOn(const zq_surface& patch, const zq_surface& ground, const FilletOptions& options) {
+    for (const double u : {0.1, 0.5, 0.9})
+        for (const double v : {0.1, 0.5, 0.9}) {
+            double P[3], Q[3], own[3], its[3], uv[2];
+            if (zq_eval2_0normal(std::lerp(patch.u.start(), patch.u.end(), u),
+                                 std::lerp(patch.v.start(), patch.v.end(), v), &patch, P, own) != 0 ||
+                zq_cls_pt_srf(&ground, P, uv) != 1 || zq_eval2_0normal(uv[0], uv[1], &ground, Q, its) != 0 ||
+                distance(Point(P), Point(Q)) > options.gap / 2 ||
+                cross(Vector(own), Vector(its)).length() > options.angle / 2)
+                return false;
+        }
+    return true;
+}
+
 Point pointOn(const zq_surface& fillet, int side, double share) {
     double P[3] = {};
     zq_eval_srf_0(side ? fillet.u.end() : fillet.u.start(),
@@ -95,16 +110,19 @@ void Rounding::endOnLine(const EndLine& end) {
 
 void Rounding::keepBehind(Rounds::Edge& edge, std::span<const zq_spline* const> lines, bool atStart) const {
     const zq_surface& fillet = *edge.fillet.surface;
-    double middle[3];
-    zq_eval_bs_0(lines.back()->start(), lines.back(), middle);
-    const std::pair place(std::midpoint(fillet.u.start(), fillet.u.end()),
-                          std::midpoint(middle[1], atStart ? fillet.v.end() : fillet.v.start()));
+    const zq_spline& last = *lines.back();
+    double on[3];
+    zq_eval_bs_0(lines.size() > 1 ? last.start() : std::midpoint(last.start(), last.end()), &last, on);
     if (!edge.rest) edge.rest.reset(zq_face_srf(&fillet));
-    for (UvRegion& region : MO_uv_regions(edge.rest.get(), lines, m_options.gap))
-        if (!MO_uv_region_points(region, std::span(&place, 1)).empty()) {
-            edge.rest = std::move(region);
-            return;
-        }
+    std::vector<UvRegion> regions = MO_uv_regions(edge.rest.get(), lines, m_options.gap);
+    for (const double away : {0.5, 0.1, 0.01, 0.001}) {  // it may be cut near there from the other end, too
+        const std::pair place(on[0], std::lerp(on[1], atStart ? fillet.v.end() : fillet.v.start(), away));
+        for (UvRegion& region : regions)
+            if (!MO_uv_region_points(region, std::span(&place, 1)).empty()) {
+                edge.rest = std::move(region);
+                return;
+            }
+    }
 }
 
 std::optional<std::array<double, 2>> Rounding::placeOn(const zq_face& face, const Point& point) const {
@@ -151,16 +169,9 @@ void Rounding::findCaps(size_t number) {
         // Beside the face, what counts is how that goes on.
         isFlush &= std::abs(dot(middle - Point(P), Vector(N))) < m_options.gap;
     }
-    const bool isFree = !m_ends[number].start && !m_ends[number].end && !m_extends[number] &&
-                        std::ranges::count(m_lead, static_cast<int>(number)) == 1;
+    const bool isFree = !m_ends[number].start && !m_ends[number].end && !m_extends[number];
     if (isFlush || !isFree) return;
-    SurfaceFillet before = std::move(m_rounds.edges[number].fillet);
-    if (rollAlong({{{static_cast<int>(number), false, -1, {}}}, false}, 2 * m_tasks[number].radius)) {
-        m_extends[number] = true;
-        return;
-    }
-    m_rounds.edges[number].status = RoundStatus::Done;
-    m_rounds.edges[number].fillet = std::move(before);
+    m_extends[number] = rollFurther(static_cast<int>(number));
 }
 
 void Rounding::drawCaps(size_t number) {
@@ -205,7 +216,7 @@ void Rounding::closeEnd(Rounds::Edge& edge, const Cap& cap, const zq_spline& sec
         end.behind = {uv[0], uv[1]};
         edge.caps.push_back(std::move(end));
     }
-    if (ways[0] && ways[1]) addPatch(zq_srf_4bs(&section, ways[1].get(), ways[0].get(), nullptr));
+    if (ways[0] && ways[1]) addPatch(*cap.face, section, *ways[1], *ways[0], cap.corner);
 }
 
 void Rounding::addCap(Rounds::Edge& edge, const zq_face& face, const zq_spline& end,
@@ -263,7 +274,7 @@ void Rounding::endWider(Rounds::Corner& corner, const Mitre& mitre) {
     nurbs::CurvePoint near;
     if (!nurbs::CurveSearch(rim.get()).closest(P, near)) return;
     const ZqOwned<zq_spline> part(zq_bs_trim(std::min(near.t, v), std::max(near.t, v), rim.get()));
-    if (edge && part) addPatch(zq_srf_4bs(&line, edge.get(), part.get(), nullptr));
+    if (edge && part) addPatch(**face, line, *edge, *part, onEdge);
 }
 
 void Rounding::addPatch(const zq_face& face, const zq_spline& line, const Point& corner) {
@@ -271,11 +282,38 @@ void Rounding::addPatch(const zq_face& face, const zq_spline& line, const Point&
     zq_eval_bs_0(line.start(), &line, ends[0]), zq_eval_bs_0(line.end(), &line, ends[1]);
     const auto before = MS_border_between(face, corner, Point(ends[0]), reach()),
                after = MS_border_between(face, Point(ends[1]), corner, reach());
-    if (before && after) addPatch(zq_srf_4bs(&line, after.get(), before.get(), nullptr));
+    if (before && after) addPatch(face, line, *after, *before, corner);
 }
 
-void Rounding::addPatch(zq_surface* patch) {
-    if (patch) m_rounds.patches.emplace_back(patch);
+void Rounding::addPatch(const zq_face& face, const zq_spline& line, const zq_spline& after,
+                        const zq_spline& before, const Point& corner) {
+    const ZqOwned<zq_surface> patch(zq_srf_4bs(&line, &after, &before, nullptr));
+    if (!patch || liesOn(*patch, *face.surface, m_options)) {
+        if (patch) m_rounds.patches.emplace_back(zq_face_srf(patch.get()));
+        return;
+    }
+    std::vector<ZqOwned<zq_spline>> owned;
+    std::vector<const zq_spline*> lines;
+    for (const zq_spline* side : {&line, &after, &before}) {
+        zq_spline* drawn = nullptr;
+        if (rma_pullback(face.surface, side, side->start(), nullptr, nullptr, side->end(), nullptr, nullptr,
+                         m_options.gap / 4, 0, &drawn) == 0)
+            lines.push_back(owned.emplace_back(drawn).get());
+    }
+    double middle[3], uv[2];
+    zq_eval_bs_0(std::midpoint(line.start(), line.end()), &line, middle);
+    const Point inside = corner + 0.5 * (Point(middle) - corner);
+    const ZqOwnedFaces whole(zq_face_srf(face.surface));
+    if (lines.size() == 3 && zq_cls_pt_srf(face.surface, inside.data(), uv) == 1) {
+        std::vector<UvRegion> regions = MO_uv_regions(whole.get(), lines, reach());
+        const std::pair place(uv[0], uv[1]);
+        for (UvRegion& region : regions)
+            if (regions.size() > 1 && !MO_uv_region_points(region, std::span(&place, 1)).empty()) {
+                m_rounds.patches.push_back(std::move(region));
+                return;
+            }
+    }
+    m_rounds.patches.emplace_back(zq_face_srf(patch.get()));  // the surface ends before
 }
 
 void Rounding::closeNotches(Rounds::Edge& edge) {

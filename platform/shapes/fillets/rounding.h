@@ -61,6 +61,10 @@ class Rounding {
     };
     void roll(size_t run);
     bool rollAlong(const RoundRun& run, double runsOn = 0);
+    /// One of its faces goes on beyond an end, as where they end on a bent one.
+    bool endsEarly(const SurfaceFillet& fillet) const;
+    /// The edge's fillet anew, beyond the ends of both faces. False, with the one before, where there is none.
+    bool rollFurther(int edge);
     bool rollOn(const Ground& ground, const RoundRun& run, double runsOn);
     /// Faces above inner edges lack what the fillets there add to them: with `isWhole` all of their surfaces count.
     Ground groundOf(const RoundRun& run, bool isWhole) const;
@@ -88,7 +92,9 @@ class Rounding {
     Strip stripOf(int edge, int side) const;
     /// The place is gone with the strip.
     bool takes(const Strip& strip, const qxLinear::Point& place) const;
-    /// Two fillets that lie over each other on a face: the wider one has no room, or the later one.
+    /// A hole in the face lies where the fillet takes it away.
+    bool takesHoles(const Strip& strip) const;
+    /// Those that would run over holes. Of two that lie over each other on a face the wider one has no room, or the later one.
     void dropThoseInTheWay();
     void dropFillet(int lead);
 
@@ -101,8 +107,10 @@ class Rounding {
     void extendIntoCorners();
     bool shareAFace(int a, int b) const;
     void join(Rounds::Corner& corner);
-    /// False where both corners take more than there is.
+    /// False where corners take more than there is, or a face ends before.
     bool cut(size_t edge);
+    /// False where a face is too narrow for the fillet's line on it, which leaves it before the end.
+    bool reachesCaps(size_t edge) const;
     /// How long the fillet is between two lines, on both sides. Below 0 where they have passed each other.
     std::array<double, 2> leftBetween(size_t edge, const FilletEnd& start, const FilletEnd& end) const;
     /// Nothing is left of a fillet between two corners, which touch there.
@@ -137,7 +145,9 @@ class Rounding {
     void closeNotch(const zq_face& face, const FilletContact& contact, double from, double to);
     /// Between a line and the corner of a face that it passes.
     void addPatch(const zq_face& face, const zq_spline& line, const qxLinear::Point& corner);
-    void addPatch(zq_surface* patch);
+    /// What the face lacks between the line and two others that meet in the corner: where it is bent, a piece of its own surface.
+    void addPatch(const zq_face& face, const zq_spline& line, const zq_spline& after, const zq_spline& before,
+                  const qxLinear::Point& corner);
     /// Parameters of the face's place next to a point. Nothing for one that is farther away than the reach, or outside.
     std::optional<std::array<double, 2>> placeOn(const zq_face& face, const qxLinear::Point& point) const;
 

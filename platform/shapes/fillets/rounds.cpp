@@ -219,8 +219,64 @@ void Rounding::roll(size_t number) {
         isWhole &= filletOf(step.odd).surface != nullptr;
     }
     if (run.steps.size() == 1 || !isWhole || !rollAlong(run))
-        for (const RoundRun::Step& step : run.steps) rollAlong({{{step.edge, false, -1, {}}}, false});
+        for (const RoundRun::Step& step : run.steps) {
+            rollAlong({{{step.edge, false, -1, {}}}, false});
+            const auto leadsOn = [&](const RoundRun& other) {
+                return std::ranges::find(other.steps, step.edge, &RoundRun::Step::odd) != other.steps.end();
+            };
+            // Others roll on over all of it, up to where both faces end.
+            if (std::ranges::any_of(m_runs, leadsOn) && endsEarly(filletOf(step.edge)))
+                m_extends[step.edge] = rollFurther(step.edge);
+        }
     m_states[number] = State::Done;
+}
+
+bool Rounding::endsEarly(const SurfaceFillet& fillet) const {
+    for (const auto& contacts : fillet.contacts)
+        for (const bool atEnd : {false, true}) {
+            if (contacts.empty() || fillet.isClosed) continue;
+            const FilletContact& contact = atEnd ? contacts.back() : contacts.front();
+            const auto face = std::ranges::find(m_faces, contact.surface, &zq_face::surface);
+            double uv[3], way[3], P[3], Pu[3], Pv[3];
+            if (face == m_faces.end() ||
+                zq_eval_bs_1(atEnd ? contact.line->end() : contact.line->start(), contact.line.get(), uv,
+                             way) != 0 ||
+                zq_eval2_1(uv[0], uv[1], contact.surface, P, Pu, Pv) != 0)
+                continue;
+            const double speed = (way[0] * Vector(Pu) + way[1] * Vector(Pv)).length(),
+                         step = (atEnd ? 2 : -2) * reach() / speed;
+            const auto &u = contact.surface->u, &v = contact.surface->v;
+            const double further[] = {uv[0] + step * way[0], uv[1] + step * way[1]};
+            if (further[0] > u.start() && further[0] < u.end() && further[1] > v.start() &&
+                further[1] < v.end() && nurbs::Region(*face).contains(further[0], further[1], 0))
+                return true;
+        }
+    return false;
+}
+
+bool Rounding::rollFurther(int edge) {
+    const auto isLed = [&](const RoundRun& run) {
+        return run.steps[0].edge == edge && m_lead[run.steps.back().edge] == edge;
+    };
+    const auto found = std::ranges::find_if(m_runs, isLed);
+    const RoundRun run = found != m_runs.end() ? *found : RoundRun{{{edge, false, -1, {}}}, false};
+    const size_t linesBefore = m_endLines.size();
+    SurfaceFillet before = std::move(filletOf(edge));
+    if (!rollAlong(run, 2 * m_tasks[edge].radius)) {
+        filletOf(edge) = std::move(before);
+        m_rounds.edges[edge].status = RoundStatus::Done;
+        return false;
+    }
+    std::vector<EndLine> lines;  // each of those round which it rolls ends on one
+    for (size_t i = 0; i < m_endLines.size(); ++i) {
+        const auto isNewer = [&](const EndLine& line) {
+            return line.edge == m_endLines[i].edge && line.atStart == m_endLines[i].atStart;
+        };
+        if (i >= linesBefore || std::none_of(m_endLines.begin() + linesBefore, m_endLines.end(), isNewer))
+            lines.push_back(std::move(m_endLines[i]));
+    }
+    m_endLines = std::move(lines);
+    return true;
 }
 
 bool Rounding::rollAlong(const RoundRun& run, double runsOn) {
@@ -236,6 +292,7 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
     FilletOptions options = m_options;
     options.radius = m_tasks[lead].radius, options.law = lawOf(run);
     options.near = m_middles[lead], options.runsOn = runsOn;
+    options.mostSpans *= static_cast<int>(run.steps.size());  // for each edge
     if (options.law && runsOn > 0)
         options.law =
             lawBeyond(options.law,
@@ -245,7 +302,7 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
         return fillet.surface->v.end() - fillet.surface->v.start();
     };
     const auto longest = std::ranges::max_element(fillets, {}, length);
-    if (longest == fillets.end()) {
+    if (longest == fillets.end() || !longest->isWhole) {
         if (run.steps.size() == 1) edge.status = RoundStatus::HasNoRoom;
         return false;
     }

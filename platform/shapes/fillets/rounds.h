@@ -51,7 +51,7 @@ struct Rounds {
     std::vector<Edge> edges;  ///< in the order of the task
     std::vector<Corner> corners;
     /// What faces lack beside fillets that end beyond them, as at the top of an inner upright edge.
-    std::vector<ZqOwned<zq_surface>> patches;
+    std::vector<ZqOwnedFaces> patches;
     std::vector<int> goneFaces;  ///< nothing is left of them, and no fillet ends there
 };
 

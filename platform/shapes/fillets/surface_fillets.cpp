@@ -253,7 +253,7 @@ std::vector<FilletContact> contactsOf(const BallTask& task, const FilletOptions&
 std::array<double, 2> stretchOn(const BallTask& task, const BallPath& path, int side) {
     const auto isOn = [&](const BallContact& contact) {
         constexpr double kInside = 1e-7;
-        return task.side(side).beyond(contact.faces[side], contact.uv[side], contact.feet[side]) < kInside;
+        return task.beyond(contact, side) < kInside;
     };
     const auto& stops = path.stops;
     const auto isStopOn = [&](const BallPath::Stop& stop) { return isOn(stop.contact); };
@@ -324,7 +324,11 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         SurfaceFillet& fillet = fillets.emplace_back();
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
         fillet.isClosed = path.isClosed;
-        fillet.isWhole = !path.guide || (path.from() == 0 && path.to() == path.length());
+        fillet.isWhole =
+            !path.guide || std::ranges::all_of(std::array{path.from(), path.to()}, [&](double way) {
+                constexpr double kNothing = 1e-4;  // of the radius: it fades out there
+                return way == 0 || way == path.length() || task.sizeAt(way / path.length()) < kNothing;
+            });
         for (const int side : {0, 1})
             for (FilletContact& contact : contacts[side])
                 (contact.line ? fillet.contacts : fillet.points)[side].push_back(std::move(contact));

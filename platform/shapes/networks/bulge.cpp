@@ -183,7 +183,8 @@ class Bulge {
         const auto slackFor = [&](double height, double away, double most) {
             constexpr double kRoom = 0.2;  // of the reach
             const double steep = kRoom * m_reach * height / std::max(highest * away, 1e-300);
-            return std::min(1e-7 * std::pow(std::min(steep, 1e3), 16), most);
+            constexpr double kPlenty = 0.3;
+            return steep < kPlenty ? 0 : std::min(1e-7 * std::pow(std::min(steep, 1e3), 16), most);
         };
         double slack = 0;
         for (const Missing& other : all)
@@ -199,7 +200,8 @@ class Bulge {
         constexpr double kMuch = 0.2;
         const auto stray = [&](const Point& at) {
             const Point there = at + wayAt(at) + added.wayAt(at);
-            double off = HUGE_VAL;
+            double off = distance(there, at);
+            if (off <= kMuch * m_highest) return off;
             for (const BulgePull& pull : m_pulls)
                 off = std::min(off, distanceToSegment(there, at, at + (pull.to - pull.from.at)));
             return off;

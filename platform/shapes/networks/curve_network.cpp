@@ -7,6 +7,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/surfaces/primitives.h"
 #include "shapes/networks/graph.h"
+#include "shapes/networks/turns.h"
 
 using namespace curvenet;
 
@@ -81,13 +82,14 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
 }  // namespace
 
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
-                                          const NetworkOptions& options) {
+                                          const NetworkOptions& options, double* missed) {
     std::vector<Source> sources;
     for (const NetworkCurve& curve : curves)
         if (nurbs::isSound(curve.curve) && curve.curve->dim == 3)
             sources.push_back({curve.curve, curve.neighbour, curve.isCrease});
     Graph graph = graphOf(sources, options.gap);
     findFaces(graph);
+    if (missed) *missed = largestMiss(sources, graph, options.gap);
     cutCreases(graph, options.creaseAngle);
     joinSides(graph);
     graph.findShapes();
@@ -96,6 +98,7 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
     std::vector<NetworkFace> faces(graph.faces.size());
     qxUtil::parallelFor(faces.size(), 1,
                         [&](size_t i) { faces[i] = closed(graph, graph.faces[i], options); });
+    turnAlike(graph, faces);
     std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
     return faces;
 }

@@ -25,6 +25,7 @@ struct NetworkFace {
     int sides = 4;        ///< of the face between the curves; others than four have several surfaces
     JointDeviation left;  ///< how far it is from what the curves ask for
 };
-/// Faces come in the order in which their first curves do. Where curves miss each other there is none.
+/// Faces come in the order in which their first curves do, and all show the same side. Where curves miss each other there is none;
+/// `missed` tells by how much, and is 0 where all meet.
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
-                                          const NetworkOptions& options = {});
+                                          const NetworkOptions& options = {}, double* missed = nullptr);

@@ -285,13 +285,15 @@ void Graph::findPlanes() {
             setPlane(vertex, up, up.orthogonalVector());
         }
     }
-    // Where all curves touch, the plane is the one next door.
+    // Where all curves touch, or one has a kink and no other crosses it, the plane is the one next door.
     for (Vertex& vertex : vertices) {
         if (vertex.isFixed || vertex.ends.empty()) continue;
-        const Vector first = leaving(vertex.ends[0]);
-        constexpr double kTouch = 0.02;
-        if (std::ranges::any_of(
-                vertex.ends, [&](const auto& end) { return cross(first, leaving(end)).length() > kTouch; }))
+        const Vector first = leaving(vertex.ends[0]), last = leaving(vertex.ends.back());
+        const Vector along = dot(first, last) < 0 ? unit(first - last) : first;
+        constexpr double kTouch = 0.02, kKink = 0.5;
+        const double most = vertex.ends.size() == 2 ? kKink : kTouch;
+        if (std::ranges::any_of(vertex.ends,
+                                [&](const auto& end) { return cross(first, leaving(end)).length() > most; }))
             continue;
         Vector sum;
         for (const auto& [edge, isEnd] : vertex.ends) {
@@ -299,7 +301,8 @@ void Graph::findPlanes() {
                 carried(*edges[edge].curve, vertices[edges[edge].vertices[!isEnd]].normal, !isEnd);
             sum += dot(sum, normal) < 0 ? -normal : normal;
         }
-        setPlane(vertex, unit(sum - dot(first, sum) * first), first);
+        setPlane(vertex, unit(sum - dot(along, sum) * along), along);
+        vertex.misfit = std::asin(std::min(1., std::abs(dot(vertex.normal, first))));
     }
     for (Edge& edge : edges)
         edge.sign = dot(carried(*edge.curve, vertices[edge.vertices[0]].normal, false),

@@ -96,6 +96,7 @@ struct Graph {
     std::vector<Vertex> vertices;
     std::vector<Edge> edges;
     std::vector<Face> faces;
+    std::vector<Face> tangles;  ///< loops that would be faces if their curves didn't miss each other
 
     /// Planes of the crossings, and how normals are carried along edges.
     void findPlanes();
@@ -118,6 +119,8 @@ struct Source {
 Graph graphOf(const std::vector<Source>& curves, double gap);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);
+/// How far curves miss each other at most where they seem to be meant to meet. 0 where none do.
+double largestMiss(const std::vector<Source>& curves, const Graph& graph, double gap);
 /// Cuts it open along creases: where they are asked for, and where corners on both sides of an edge lie in planes that differ by more
 /// than the angle. Each sheet between them is smooth by itself.
 void cutCreases(Graph& graph, double angle);

@@ -88,10 +88,15 @@ void findFaces(Graph& graph) {
                     edge = next.edge, from = next.isEnd, side = after;
                 }
                 if (face.sides.size() < 2 || face.sides.size() >= kMostSides || inwards < kCorner) continue;
-                if (inwards < kPi / 2) {  // between flat corners round sides turn inwards
+                constexpr double kRoundTwice = 3 * kPi;
+                if (inwards < kPi / 2 || inwards > kRoundTwice) {  // between flat corners round sides turn, too
                     for (size_t i = 0; i < face.sides.size(); ++i)
                         inwards += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
                     if (inwards < kPi) continue;
+                    if (inwards > kRoundTwice) {  // it runs across itself, where curves should have met
+                        graph.tangles.push_back(std::move(face));
+                        continue;
+                    }
                 }
                 for (const Side& its : face.sides) {
                     int* faces = graph.edges[its.parts[0].edge].faces;

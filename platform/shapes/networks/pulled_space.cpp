@@ -3,6 +3,7 @@
 #include "shapes/networks/pulled_space.h"
 
 #include <Eigen/Dense>
+#include <Eigen/Sparse>
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -20,29 +21,46 @@ double bump(double r) {
 
 PulledSpace::PulledSpace(std::vector<SpacePull> pulls, double reach) : m_reach(reach) {
     const auto count = static_cast<Eigen::Index>(pulls.size());
-    Eigen::MatrixXd sums(count, count);
+    const qx::BoxTree tree(pulls.size(), [&](int32_t i) { return qx::Box(pulls[i].from, pulls[i].from); });
+    std::vector<Eigen::Triplet<double>> sums;
     Eigen::MatrixXd ways(count, 3);
     for (Eigen::Index i = 0; i < count; ++i) {
-        for (Eigen::Index j = 0; j < i; ++j)
-            sums(i, j) = bump(distance(pulls[i].from, pulls[j].from) / reach);
-        sums(i, i) = 1 + pulls[i].slack;
+        sums.emplace_back(i, i, 1 + pulls[i].slack);
         for (int c = 0; c < 3; ++c) ways(i, c) = pulls[i].way[c];
     }
-    const Eigen::LLT<Eigen::Ref<Eigen::MatrixXd>> solver(sums);
-    if (solver.info() != Eigen::Success) return;
-    solver.solveInPlace(ways);
-    if (!ways.allFinite()) return;
+    tree.forPairs([&](const qx::Box& a, const qx::Box& b) { return distance2(a, b) < reach * reach; },
+                  [&](int32_t a, int32_t b) {
+                      if (const double sum = bump(distance(pulls[a].from, pulls[b].from) / reach); sum > 0)
+                          sums.emplace_back(b, a, sum);
+                  });
+    const auto solveBy = [&](const auto& solver) {
+        if (solver.info() != Eigen::Success) return false;
+        ways = solver.solve(ways).eval();
+        return ways.allFinite();
+    };
+    constexpr double kFull = 0.1;
+    if (static_cast<double>(sums.size()) > kFull * static_cast<double>(count * count)) {
+        Eigen::MatrixXd full = Eigen::MatrixXd::Zero(count, count);
+        for (const auto& sum : sums) full(sum.row(), sum.col()) = sum.value();
+        if (!solveBy(Eigen::LLT<Eigen::Ref<Eigen::MatrixXd>>(full))) return;
+    } else {
+        Eigen::SparseMatrix<double> sparse(count, count);
+        sparse.setFromTriplets(sums.begin(), sums.end());
+        if (!solveBy(Eigen::SimplicialLLT<Eigen::SparseMatrix<double>>(sparse))) return;
+    }
     for (Eigen::Index i = 0; i < count; ++i) {
         m_centres.push_back(pulls[i].from);
         m_shares.emplace_back(ways(i, 0), ways(i, 1), ways(i, 2));
     }
+    m_tree = tree;
 }
 
 Vector PulledSpace::wayAt(const Point& point) const {
     Vector way;
-    for (size_t i = 0; i < m_centres.size(); ++i) {
-        const double r2 = distance2(point, m_centres[i]);
-        if (r2 < m_reach * m_reach) way += bump(std::sqrt(r2) / m_reach) * m_shares[i];
-    }
+    m_tree.find([&](const qx::Box& box) { return distance2(box, point) < m_reach * m_reach; },
+                [&](int32_t i) {
+                    way += bump(distance(point, m_centres[i]) / m_reach) * m_shares[i];
+                    return false;
+                });
     return way;
 }

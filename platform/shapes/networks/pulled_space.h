@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 
+#include "base/box_tree.h"
 #include "base/linear/points.h"
 
 struct SpacePull {
@@ -23,4 +24,5 @@ class PulledSpace {
     double m_reach;
     std::vector<qxLinear::Point> m_centres;
     std::vector<qxLinear::Vector> m_shares;
+    qx::BoxTree m_tree;  ///< of the centres
 };

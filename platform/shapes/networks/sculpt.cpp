@@ -10,6 +10,7 @@
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "shapes/networks/bulge.h"
 
@@ -86,6 +87,14 @@ std::vector<Point> pointsAlong(const zq_spline& curve, double step, double least
     return result;
 }
 
+/// Beside the surfaces, further than it lies above them: the patchwork ends before.
+bool isBeyond(const Point& point, const zq_surface& surface, const PatchworkSearch::Foot& foot, double gap) {
+    const Vector way = point - nurbs::pointAt(surface, foot.u, foot.v),
+                 normal = nurbs::normalAt(surface, foot.u, foot.v);
+    const double above = std::abs(dot(way, normal)), beside = cross(way, normal).length();
+    return beside > std::max(above, gap);
+}
+
 class Sculpting {
  public:
     Sculpting(std::span<zq_surface* const> surfaces, std::span<const zq_surface* const> neighbours,
@@ -132,6 +141,7 @@ class Sculpting {
             const auto foot = search.closest(points[i], kNear * m_largest);
             if (!foot) continue;
             const zq_surface& s = *m_all[foot->surface];
+            if (isBeyond(points[i], s, *foot, m_gap)) continue;
             BulgePull pull{{foot->surface, {}}, points[i], number};
             Vector u, v;
             if (zq_eval2_1(foot->u, foot->v, &s, pull.from.at.data(), u.data(), v.data()) != 0) continue;
@@ -211,9 +221,15 @@ class Sculpting {
     double farthest(std::span<const zq_spline* const> curves) const {
         PatchworkSearch search(m_all);
         double most = 0;
-        for (const zq_spline* curve : curves)
+        for (const zq_spline* curve : curves) {
+            double off = -1, beyond = 0;
             for (const Point& point : pointsAlong(*curve, std::max(m_mean / 50, m_gap), 61))
-                if (const auto foot = search.closest(point, HUGE_VAL)) most = std::max(most, foot->distance);
+                if (const auto foot = search.closest(point, HUGE_VAL)) {
+                    double& its = isBeyond(point, *m_all[foot->surface], *foot, m_gap) ? beyond : off;
+                    its = std::max(its, foot->distance);
+                }
+            most = std::max(most, off < 0 ? beyond : off);
+        }
         return most;
     }
 

@@ -5,7 +5,7 @@
 #include "nurbs/fwd.h"
 
 /// Surfaces move through the curves where these lie near them. The borders of the patchwork stay where they are; on neighbours they keep
-/// their tangent planes and curvature as well. Answers how far the curves are off afterwards at most, all along each of them; negative,
-/// with nothing changed, where nothing can be pulled.
+/// their tangent planes and curvature as well. Answers how far the curves are off afterwards at most, all along each of them but for what
+/// lies beyond the borders; negative, with nothing changed, where nothing can be pulled.
 double MS_sculpt_patchwork(std::span<zq_surface* const> surfaces, std::span<const zq_spline* const> curves,
                            double gap, std::span<const zq_surface* const> neighbours = {});

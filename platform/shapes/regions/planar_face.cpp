@@ -1,12 +1,11 @@
 #include "shapes/regions/planar_face.h"
 
 #include <algorithm>
-#include <cmath>
 #include <memory>
 #include <ranges>
 
+#include "base/linear/across.h"
 #include "base/linear/matrix.h"
-#include "base/rounding.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
@@ -56,23 +55,12 @@ std::vector<Spline> joinLoops(const std::vector<const zq_spline*>& curves) {
     return loops;
 }
 
-/// Along the plane, near the first axis that runs along it as much as any: no rounding decides where parameters run.
-qxLinear::Vector firstAxis(const qxLinear::Normal& normal) {
-    int flattest = 0;
-    for (const int i : {1, 2})
-        if (std::abs(normal[i]) < std::abs(normal[flattest]) - qx::kNothing) flattest = i;
-    qxLinear::Vector axis = qxLinear::Vector::axis(flattest);
-    axis -= project(axis, normal);
-    axis.normalize();
-    return axis;
-}
-
 /// Turns the loops so that their plane is the one of x and y, and answers the way back.
 bool layDown(const std::vector<Spline>& loops, qxLinear::AffineMatrix& back) {
     double direction[3];
     if (loops.empty() || zq_q_bs_planar(loops[0].get(), direction) != 1) return false;
     const qxLinear::Normal normal(direction);
-    const qxLinear::Vector x = firstAxis(normal);
+    const qxLinear::Vector x = steadyAcross(normal);
     back.setFrame(endOf(*loops[0], 0), x, cross(normal, x), normal);
     double matrix[4][4];
     back.inverse()->get(matrix);

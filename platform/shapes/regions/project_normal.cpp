@@ -11,13 +11,14 @@
 #include "nurbs/closest/unrolled.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/meeting/far_shapes.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/even_sheet.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_measure.h"
-#include "nurbs/transform.h"
 #include "shapes/reading/curvature.h"
 #include "shapes/regions/insides.h"
+#include "shapes/regions/led_by_curve.h"
+#include "shapes/regions/near_origin.h"
 #include "shapes/regions/uv_clip.h"
 
 using qxLinear::Point;
@@ -245,9 +246,23 @@ bool leadsSomewhere(const zq_spline& uvCurve, const zq_surface& surface, double 
     return false;
 }
 
+/// What lies on the surface of ways that were found.
+UvCurves partsOf(UvCurves found, const zq_spline& curve, const zq_surface& surface, double least) {
+    UvCurves parts;
+    for (UvCurve& way : found)
+        for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface, least))
+            if (leadsSomewhere(*part.spline, surface, least)) parts.push_back(std::move(part));
+    for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
+    return parts;
+}
+
 UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
     UvCurves found;
     if (curve.spans < 1 || curve.dim != 3) return found;
+    if (const auto even = nurbs::evenSheet(surface, 1e-3 * tolerance)) {
+        if (ZqOwned<zq_spline> way = even->inParameters(curve)) found.push_back({std::move(way)});
+        return partsOf(std::move(found), curve, surface, tolerance);
+    }
     Normals normals(curve, surface, tolerance);
     const int spans = curve.spans + surface.u.spans + surface.v.spans;
     // Far more than a way needs on which feet are sure
@@ -291,24 +306,18 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
     };
     throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}, {}, 0},
               std::clamp(16 * spans, 256, kMostSamples));
-    const double least = 4 * tolerance;  // beside a centre feet are no better than that
-    UvCurves parts;
+    // Where the way was found, it can be led by the curve
     for (UvCurve& way : found)
-        for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface, least))
-            if (leadsSomewhere(*part.spline, surface, least)) parts.push_back(std::move(part));
-    for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
-    return parts;
+        if (auto led = MO_led_by_curve(*way.spline, nullptr, curve, surface, nullptr, tolerance))
+            way.spline = std::move(led);
+    return partsOf(std::move(found), curve, surface,
+                   4 * tolerance);  // beside a centre feet are no better than that
 }
 
 }  // namespace
 
 UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
-    const zq_mmbox *around = zq_box(&curve), *below = zq_box(&surface);
-    const nurbs::Vector3 way = around && below ? nurbs::wayToFarShapes(*around, *below) : nurbs::Vector3{};
-    if (way == nurbs::Vector3{}) return projectNormal(curve, surface, tolerance);
-    const ZqOwned<zq_spline> nearCurve(zq_bs_copy(&curve));
-    const ZqOwned<zq_surface> nearSurface(zq_srf_copy(&surface));
-    const Vector back = Vector(way.data()) * -1;
-    zq_translate(nearCurve.get(), back.data()), zq_translate(nearSurface.get(), back.data());
-    return projectNormal(*nearCurve, *nearSurface, tolerance);
+    return projectNearOrigin(curve, surface, [=](const zq_spline& nearCurve, const zq_surface& nearSurface) {
+        return projectNormal(nearCurve, nearSurface, tolerance);
+    });
 }

@@ -102,8 +102,9 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
     // What stays lies a little way behind the line.
     const auto place = MS_behind_fillet(contact, fillet, side);
     const ZqOwned<zq_spline> rim(zq_bs_srf_u(side ? fillet.u.end() : fillet.u.start(), &fillet));
-    Line line{surface, &face, std::move(contact.line), {}, {}, place, nullptr};
+    Line line{surface, &face, std::move(contact.line), {}, {}, place, nullptr, nullptr};
     if (rim) line.rim.reset(zq_bs_trim(line.curve->start(), line.curve->end(), rim.get()));
+    if (line.rim) line.near = std::make_shared<nurbs::CurveSearch>(line.rim.get());
     for (const int atEnd : {0, 1}) {
         const double v = atEnd ? line.curve->end() : line.curve->start();
         double first[4], second[4];
@@ -116,7 +117,7 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
                      const std::pair<double, double>& behind, double reach) {
-    Line end{surface, &face, std::move(line), {reach, reach}, {}, behind, nullptr};
+    Line end{surface, &face, std::move(line), {reach, reach}, {}, behind, nullptr, nullptr};
     for (const int atEnd : {0, 1}) {
         double uv[3], P[4] = {};
         zq_eval_bs_0(atEnd ? end.curve->end() : end.curve->start(), end.curve.get(), uv);
@@ -155,8 +156,7 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(size_t number) 
     double room = 1e300;  // until another line
     for (const Line& line : m_lines) {
         nurbs::CurvePoint near;
-        if (&line != &own && line.rim && line.face == own.face &&
-            nurbs::CurveSearch(line.rim.get()).closest(P, near))
+        if (&line != &own && line.near && line.face == own.face && line.near->closest(P, near, room))
             room = std::min(room, near.distance);
     }
     if (room < least) return std::nullopt;

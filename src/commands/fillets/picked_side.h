@@ -1,11 +1,16 @@
 // The surfaces on one side of a fillet as users pick them: one smooth patchwork, known as it was before the fillet trimmed it.
 #pragma once
+#include <memory>
 #include <optional>
 #include <vector>
 
 #include "commands/command.h"
 #include "shapes/fillets/surface_fillets.h"
 #include "shapes/patchworks/patchwork.h"
+
+namespace nurbs {
+class CurveSearch;
+}
 
 /// The faces of picked surfaces in the world, as they were before a command drew these curves on them.
 class PickedFaces {
@@ -64,6 +69,7 @@ class FilletEnds {
         qxLinear::Point ends[2];
         std::optional<std::pair<double, double>> behind;  ///< a place of what stays, if anything does
         ZqOwned<zq_spline> rim;                           ///< the line in space, where a fillet begins
+        std::shared_ptr<const nurbs::CurveSearch> near;   ///< on that
     };
     bool meetsAnother(size_t line, bool atEnd) const;
     /// Nothing where another fillet begins at the line, or the face ends there.

@@ -158,8 +158,7 @@ int RoundOf<Kind>::run() {
     Rounds rounds = MS_round_edges(faces.all(), tasks, options);
     tellOfFailures(rounds, tasks, faces);
 
-    std::vector<ZqOwnedFaces> along;
-    std::vector<ZqOwned<zq_surface>> between;
+    std::vector<ZqOwnedFaces> along, between;
     FilletEnds ends;
     for (Rounds::Edge& edge : rounds.edges) {
         if (edge.status == RoundStatus::HasNoRoom) status = HasNoRoom;
@@ -179,7 +178,7 @@ int RoundOf<Kind>::run() {
     if (trim == EndTrim::Surfaces)
         for (const int face : rounds.goneFaces) ends.addGone(faces.nodeOf(face), *faces.all()[face]);
     for (Rounds::Corner& corner : rounds.corners)
-        if (corner.surface) between.push_back(std::move(corner.surface));
+        if (corner.surface) between.emplace_back(zq_face_srf(corner.surface.get()));
     std::ranges::move(rounds.patches, std::back_inserter(between));
     if (along.empty() && between.empty()) return HasNoRoom;
     if (!this->showAll(fillets, std::move(along), "fillet")) this->keepFirst(0, fillets);

@@ -83,11 +83,15 @@ int FilletSrf::run() {
     const double gap = settings.options().gap;
     for (const SurfaceFillet& fillet : fillets)
         if (fillet.deviation > 2 * gap) status = IsNotSmooth;
+    // With room for a part of the way there is no telling what the sides should lose.
+    const bool isWhole = std::ranges::all_of(fillets, &SurfaceFillet::isWhole);
+    if (!isWhole) status = HasNoRoom;
+    const EndTrim trim = isWhole ? settings.trim : std::min(settings.trim, EndTrim::Curves);
     SurfaceEnds firstEnds = endsOn(a, fillets, 0), secondEnds = endsOn(b, fillets, 1);
     showAll(surfaces, surfacesOf(fillets, settings), "Fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
-    showEnds(onFirst, std::move(firstEnds), settings.trim);
-    showEnds(onSecond, std::move(secondEnds), settings.trim);
+    showEnds(onFirst, std::move(firstEnds), trim);
+    showEnds(onSecond, std::move(secondEnds), trim);
     return status;
 }
 

@@ -62,11 +62,13 @@ int CurveNet::run() {
     add(curves, false), add(creases, true);
     NetworkOptions options;
     options.gap = tolerance, options.angle = get_continuity_angle_tolerance();
-    std::vector<NetworkFace> faces = MS_curve_network(all, options);
-    if (faces.empty()) {
+    double missed = 0;
+    std::vector<NetworkFace> faces = MS_curve_network(all, options, &missed);
+    if (missed > 0)
+        api_prompt_printf("Curves miss each other by up to %g.", missed);
+    else if (faces.empty())
         api_prompt_printf("The curves enclose no surface.");
-        return HasNoSurface;
-    }
+    if (faces.empty()) return HasNoSurface;
     const bool isPulled = pull(faces, *this, all);
 
     // Patches that others go on from wait until there are as many again.

@@ -3,8 +3,10 @@
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/transform.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/sweeps/tube.h"
+#include "warps/rest_box.h"
 
 namespace {
 
@@ -16,6 +18,12 @@ int TubeSurface::run() {
     const MoMultiContact chain(rail);
     const ZqOwned<zq_spline> along = chain.spaceCurve();
     if (!along || radius.samples.empty()) return NoRail;
+    // Built as its rail was drawn, a tube turns with it, and so does what lies on it.
+    qxLinear::AffineMatrix drawn = qxWarp::drawnSpace(rail[0]->instance().worldMatrix());
+    if (drawn.det3x3() < 0) drawn.scale(1, 1, -1);  // its outside stays outside in a mirror
+    double toWorld[4][4], fromWorld[4][4];
+    drawn.get(toWorld), drawn.inverse()->get(fromWorld);
+    zq_transform(along.get(), fromWorld);
     const zq_spline* law = radius.samples.size() > 1 ? radius.buildSpline(chain.isClosedSmooth()) : nullptr;
     const RailWays ways(*along);
     const auto radiusAt = [&](double t) {
@@ -23,8 +31,7 @@ int TubeSurface::run() {
         if (law) zq_eval_bs_0(std::clamp(ways.shareAt(t), law->start(), law->end()), law, &value);
         return value;
     };
-    return show(surface, MO_tube_surface(*along, radiusAt, {tolerance, isSingleSpan}).release(),
-                "tubeSurface")
-               ? 0
-               : NoTube;
+    ZqOwned<zq_surface> tube = MO_tube_surface(*along, radiusAt, {tolerance, isSingleSpan});
+    if (tube) zq_transform(tube.get(), toWorld);
+    return show(surface, tube.release(), "tubeSurface") ? 0 : NoTube;
 }

@@ -1,0 +1,89 @@
+// Which curves were meant to meet, and don't.
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "base/box_tree.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/places.h"
+#include "shapes/networks/graph.h"
+
+using qxLinear::Point;
+
+namespace curvenet {
+namespace {
+
+/// Sides of a loop run across each other where they come nearest.
+double missIn(const Graph& graph, const Face& loop) {
+    constexpr int kPlaces = 50;
+    double least = HUGE_VAL;
+    for (size_t i = 0; i < loop.sides.size(); ++i) {
+        const Edge& one = graph.edges[loop.sides[i].parts[0].edge];
+        const nurbs::CurveSearch search(one.curve.get());
+        for (size_t j = 0; j < i; ++j) {
+            const Edge& other = graph.edges[loop.sides[j].parts[0].edge];
+            const auto touches = [&](int vertex) {
+                return vertex == one.vertices[0] || vertex == one.vertices[1];
+            };
+            if (touches(other.vertices[0]) || touches(other.vertices[1])) continue;
+            double t = 0.5, step = 1. / kPlaces;
+            nurbs::CurvePoint found{0, HUGE_VAL};
+            const auto lookAt = [&](double at) {
+                nurbs::CurvePoint its;
+                const Point P = nurbs::pointAt(*other.curve, std::clamp(at, 0., 1.));
+                if (search.closest(P.data(), its, found.distance)) found = its, t = at;
+            };
+            for (int k = 0; k <= kPlaces; ++k) lookAt(k * step);
+            for (; step > 1e-5; step /= 2)
+                for (const double at : {t - step / 2, t + step / 2}) lookAt(at);
+            least = std::min(least, found.distance);
+        }
+    }
+    return least < HUGE_VAL ? least : 0;
+}
+
+}  // namespace
+
+double largestMiss(const std::vector<Source>& curves, const Graph& graph, double gap) {
+    double most = 0;
+    for (const Face& loop : graph.tangles) most = std::max(most, missIn(graph, loop));
+
+    // An end that stops short of another curve
+    const auto boxOf = [](const zq_spline& curve) {
+        zq_mmbox box;
+        zq_box_get(&curve, &box);
+        return qx::Box(Point(box.min), Point(box.max));
+    };
+    const qx::BoxTree tree(curves.size(), [&](int32_t i) { return boxOf(*curves[i].curve); });
+    const qx::BoxTree crossings(graph.vertices.size(), [&](int32_t i) {
+        return qx::Box(graph.vertices[i].at, graph.vertices[i].at);
+    });
+    std::vector<std::optional<nurbs::CurveSearch>> searches(curves.size());
+    for (size_t i = 0; i < curves.size(); ++i) {
+        const zq_spline& curve = *curves[i].curve;
+        if (curve.form == ZQ_FORM_PERIODIC) continue;
+        constexpr double kNear = 0.01, kFarther = 3;
+        const qx::Box box = boxOf(curve);
+        const double reach = kNear * distance(box.min(), box.max());
+        for (const double t : {curve.start(), curve.end()}) {
+            const Point end = nurbs::pointAt(curve, t);
+            double off2 = reach * reach;
+            const int32_t nearest = tree.nearest(end, off2, [&](int32_t other) {
+                if (other == static_cast<int32_t>(i)) return HUGE_VAL;
+                if (!searches[other]) searches[other].emplace(curves[other].curve);
+                nurbs::CurvePoint found;
+                return searches[other]->closest(end.data(), found) ? found.distance * found.distance
+                                                                   : HUGE_VAL;
+            });
+            // One that has met it goes on a little.
+            double beside2 = std::max(kFarther * kFarther * off2, 4 * gap * gap);
+            if (nearest >= 0 && crossings.nearest(end, beside2, [&](int32_t v) {
+                    return distance2(graph.vertices[v].at, end);
+                }) < 0)
+                most = std::max(most, std::sqrt(off2));
+        }
+    }
+    return most;
+}
+
+}  // namespace curvenet

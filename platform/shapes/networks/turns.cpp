@@ -1,0 +1,94 @@
+#include "shapes/networks/turns.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+
+namespace curvenet {
+namespace {
+
+/// The sides of a face are the edges of its surface: along u, along v, back along u, back along v.
+struct Patch {
+    std::vector<Side>& sides;
+    zq_surface* surface;  ///< null where there was none to be made
+
+    void turnRound() {
+        std::ranges::reverse(sides);
+        for (Side& side : sides) side = side.turned();
+        zq_srf_trns(surface);
+    }
+    /// The next side becomes the first one.
+    void turnOn() {
+        std::ranges::rotate(sides, sides.begin() + 1);
+        if (!surface) return;
+        const double from = surface->u.start(), to = surface->u.end();
+        zq_srf_rev_dir_u(surface);
+        zq_srf_chv_lnu(surface, from, to);
+        zq_srf_trns(surface);
+    }
+    /// What it shares with a neighbour's side is to lie opposite of where that has it. False where it shares nothing.
+    bool runOn(const Graph& graph, const Part& shared, size_t place) {
+        for (size_t i = 0; i < sides.size(); ++i)
+            for (const Part& part : sides[i].parts) {
+                constexpr double kSame = 1e-6;
+                if (graph.edges[part.edge].curve != graph.edges[shared.edge].curve ||
+                    std::min(part.to, shared.to) - std::max(part.from, shared.from) < kSame)
+                    continue;
+                if (part.isReversed == shared.isReversed) turnRound(), i = 3 - i;
+                for (; i != (place + 2) % 4; i = (i + 3) % 4) turnOn();
+                return true;
+            }
+        return false;
+    }
+};
+
+/// Above 0 where it shows the side of the surfaces that it runs on into.
+double agreementWithNeighbours(const Graph& graph, const Face& face) {
+    double sum = 0;
+    for (size_t i = 0; i < face.sides.size(); ++i) {
+        const Part &part = face.sides[i].parts[0], &before = face.sides[(i + 3) % 4].parts.back();
+        const Edge& edge = graph.edges[part.edge];
+        if (!edge.neighbour) continue;
+        const auto wayOf = [&](const Part& its, double share) {
+            const qxLinear::Vector way = derivativesAt(*graph.edges[its.edge].curve, its.parameterAt(share))[1];
+            return its.isReversed ? -way : way;
+        };
+        const auto& uv = part.isReversed ? edge.feet.back() : edge.feet.front();
+        sum += dot(cross(wayOf(before, before.end), wayOf(part, part.start)),
+                   nurbs::normalAt(*edge.neighbour, uv[0], uv[1]));
+    }
+    return sum;
+}
+
+}  // namespace
+
+void turnAlike(Graph& graph, std::span<const NetworkFace> surfaces) {
+    std::vector<Face>& faces = graph.faces;
+    const auto patch = [&](size_t f) { return Patch{faces[f].sides, surfaces[f].surface.get()}; };
+    // Along a crease each face has an edge of its own, but the curve is the same.
+    std::unordered_map<const zq_spline*, std::vector<size_t>> users;
+    for (size_t f = 0; f < faces.size(); ++f)
+        for (const Side& side : faces[f].sides)
+            for (const Part& part : side.parts) users[graph.edges[part.edge].curve.get()].push_back(f);
+    std::vector<char> isDone(faces.size());
+    for (size_t first = 0; first < faces.size(); ++first) {
+        if (isDone[first]) continue;
+        isDone[first] = true;
+        std::vector<size_t> together{first};
+        for (size_t k = 0; k < together.size(); ++k)
+            for (size_t i = 0; i < faces[together[k]].sides.size(); ++i)
+                for (const Part& part : faces[together[k]].sides[i].parts)
+                    for (const size_t other : users[graph.edges[part.edge].curve.get()])
+                        if (!isDone[other] && patch(other).runOn(graph, part, i))
+                            isDone[other] = true, together.push_back(other);
+        double agreement = 0;
+        for (const size_t f : together) agreement += agreementWithNeighbours(graph, faces[f]);
+        if (agreement < 0)
+            for (const size_t f : together) patch(f).turnRound();
+    }
+}
+
+}  // namespace curvenet
