@@ -90,6 +90,12 @@ std::vector<ZqOwned<zq_surface>> FilletSettings::finished(std::vector<ZqOwned<zq
     return done;
 }
 
+FilletSettings SectionForm::in(FilletSettings settings) const {
+    settings.section = section, settings.parameterType = parameterType;
+    settings.formFactor = formFactor, settings.centreRadius = centreRadius;
+    return settings;
+}
+
 ZqOwned<zq_surface> MO_part_of_fillet(ZqOwned<zq_surface> fillet, double from, double to) {
     if (!(from < to)) return fillet;
     const double start = fillet->v.start(), end = fillet->v.end();
