@@ -250,6 +250,23 @@ TEST(CurveNetworks, FoldWhereFacesMeetAtAnAngle) {
     }
 }
 
+/// Curves that all but touch contradict each other: what is found there stays near them.
+TEST(CurveNetworks, DontGoAstray) {
+    const std::vector<Point> bow{{0, 75, 0}, {0, 25, 0}, {0, 25, 0}, {0, 25, 0}, {100, 75, 0}, {25, 25, 0}},
+        wave{{100, 25, 0}, {75, 100, 0}, {50, 25, 0}, {75, 25, 0}, {25, 75, 50}};
+    Curves curves;
+    for (const auto& points : {bow, wave}) {
+        Spline curve(
+            zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, static_cast<int>(points.size()) - 3, 0, ZQ_FORM_OPEN, 1));
+        for (size_t i = 0; i < points.size(); ++i) std::copy_n(points[i].data(), 3, curve->cv(i));
+        curves.add(std::move(curve));
+    }
+    const auto faces = MS_curve_network(curves.all);
+    EXPECT_FALSE(faces.empty());
+    for (const NetworkFace& face : faces)
+        for (const double x : face.surface->cvs) EXPECT_LT(std::abs(x), 300);
+}
+
 /// Lines from a square to its top, and from a circle: there the folds fade out towards the rim.
 TEST(CurveNetworks, HaveFloorsAndTips) {
     Curves pyramid;

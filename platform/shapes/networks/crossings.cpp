@@ -51,12 +51,15 @@ Spline asQuintic(const zq_spline& curve, double tolerance) {
     nurbs::FittedFunction function;
     function.periodic = runsOnAtItsEnd(curve, tolerance);
     function.degree = 5;
+    for (const double way : speed.joints()) function.joints.push_back(way / speed.length());
     constexpr int kMostSpans = 400, kFarMore = 2;
     function.value = [&](double share, double* out) {
         return zq_eval_bs_0(speed.parameterAt(share * speed.length()), &curve, out) == 0;
     };
     auto quintic = nurbs::fitFunction(function, tolerance, kMostSpans);
     if (curve.rational <= 0 && (!quintic || quintic->spans > 2)) {
+        function.joints.clear();
+        for (const Crossing& its : breaksOf(curve)) function.joints.push_back(its.share);
         function.value = [&](double share, double* out) {
             return zq_eval_bs_0(std::lerp(curve.start(), curve.end(), share), &curve, out) == 0;
         };
