@@ -6,7 +6,9 @@ struct MirrorPlane {
     qxLinear::Point at;
     qxLinear::Vector normal;  ///< of length 1
 
-    qxLinear::Vector reflected(const qxLinear::Vector& way) const { return way - 2 * dot(way, normal) * normal; }
+    qxLinear::Vector reflected(const qxLinear::Vector& way) const {
+        return way - 2 * dot(way, normal) * normal;
+    }
     double distanceOf(const qxLinear::Point& point) const { return dot(point - at, normal); }
 };
 
