@@ -181,6 +181,19 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(size_t number) 
     }
 }
 
+namespace {
+
+/// A fillet takes over on the other side of its line than the place beside the line's middle.
+CosInside sideAwayFrom(const zq_spline& line, const std::pair<double, double>& stays) {
+    double uv[4];
+    if (zq_eval_bs_1(std::midpoint(line.start(), line.end()), &line, uv, uv + 2) != 0)
+        return CosInside::Unknown;
+    const double left = uv[2] * (stays.second - uv[1]) - uv[3] * (stays.first - uv[0]);
+    return left > 0 ? CosInside::Right : left < 0 ? CosInside::Left : CosInside::Unknown;
+}
+
+}  // namespace
+
 SurfaceEnds FilletEnds::take() {
     for (size_t i = 0; i < m_lines.size(); ++i)
         if (const auto place = placeBehind(i)) m_ends[m_lines[i].surface].behind.push_back(*place);
@@ -189,7 +202,10 @@ SurfaceEnds FilletEnds::take() {
             if (!meetsAnother(i, atEnd))
                 if (auto way = wayOut(*m_lines[i].face, *m_lines[i].curve, atEnd, m_lines[i].widths[atEnd]))
                     m_ends[m_lines[i].surface].curves.push_back({std::move(way)});
-    for (Line& line : m_lines) m_ends[line.surface].curves.push_back({std::move(line.curve)});
+    for (Line& line : m_lines) {
+        const CosInside taken = line.behind ? sideAwayFrom(*line.curve, *line.behind) : CosInside::Unknown;
+        m_ends[line.surface].curves.push_back({std::move(line.curve), taken});
+    }
     m_lines.clear();
     return std::exchange(m_ends, {});
 }

@@ -66,6 +66,12 @@ ZqOwned<zq_surface> FilletSettings::clipped(ZqOwned<zq_surface> fillet) const {
     return isClipped ? MO_part_of_fillet(std::move(fillet), clipStart, clipEnd) : std::move(fillet);
 }
 
+FilletSettings SectionForm::in(FilletSettings settings) const {
+    settings.section = section, settings.parameterType = parameterType;
+    settings.formFactor = formFactor, settings.centreRadius = centreRadius;
+    return settings;
+}
+
 ZqOwned<zq_surface> MO_part_of_fillet(ZqOwned<zq_surface> fillet, double from, double to) {
     if (!(from < to)) return fillet;
     const double start = fillet->v.start(), end = fillet->v.end();

@@ -110,5 +110,24 @@ struct FilletSettings {
     ZqOwned<zq_surface> clipped(ZqOwned<zq_surface> fillet) const;
 };
 
+/// How a rounding bends across, for kinds that have more than one, or fewer settings.
+struct SectionForm {
+    int section = FilletSettings::Round;
+    int parameterType = 0;  ///< see FilletSettings
+    double formFactor = 1, centreRadius = 10;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("section", section, Range(0, 12));
+        io("parameterType", parameterType, Range(0, 2));
+        io("formFactor", formFactor, Range(0.1, 2.));
+        io("centreRadius", centreRadius, Range(0.001, 1000.));
+    }
+    bool operator==(const SectionForm&) const = default;
+
+    /// The settings with this form in place of theirs.
+    FilletSettings in(FilletSettings settings) const;
+};
+
 /// Between two shares of its way. Beyond its ends it goes on as it bends there.
 ZqOwned<zq_surface> MO_part_of_fillet(ZqOwned<zq_surface> fillet, double from, double to);
