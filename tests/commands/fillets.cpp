@@ -67,6 +67,11 @@ class Fillets : public Scene {
         return most;
     }
 
+    static bool isThere(Dag_node* node, double u, double v) {
+        const zq_face* faces = DAG_get_first_trim_region(node);
+        return !faces || ZQI_isParameterValueActive(faces, u, v) == 1;
+    }
+
     void SetUp() override {
         Scene::SetUp();
         left = sheet({0, 0, 0}, {50, 0, 0}, {0, 60, 0});
@@ -164,10 +169,6 @@ TEST_F(Fillets, HaveTheDegreesAskedFor) {
 /// Sides end where it begins, and follow it; with the trim gone they are whole again.
 TEST_F(Fillets, TrimTheirSides) {
     FilletSrf& fillet = install(EndTrim::Surfaces);
-    const auto isThere = [](Dag_node* node, double u, double v) {
-        const zq_face* faces = DAG_get_first_trim_region(node);
-        return !faces || ZQI_isParameterValueActive(faces, u, v) == 1;
-    };
     const auto expectEnd = [&](double radius) {  // the floor is 60 deep, the wall reaches from -30 to 50
         for (const double off : {-1., 1.}) {
             EXPECT_EQ(isThere(left, 0.5, (radius + off) / 60), off > 0);
@@ -199,6 +200,65 @@ TEST_F(Fillets, TrimTheirSides) {
         EXPECT_TRUE(isThere(left, 0.5, 0.01) && isThere(wall, 0.01, 0.5));
     }
     EXPECT_LE(DAG_get_trim_face_list(left), 1);
+}
+
+/// It ends with its sides, runs on beyond them, or ends along their edges: each end by itself.
+TEST_F(Fillets, EndAsAsked) {
+    Dag_node* const slanted = sheet({0, 0, 0}, {100, 0, 0}, {30, 60, 0});  // 5 over at the contact line
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {slanted}, made->second = {wall};
+    FilletSrf& fillet = run(std::move(made));
+    const auto expectEnds = [&](int startFlow, int endFlow, std::array<double, 2> onFirst,
+                                std::array<double, 2> onSecond) {
+        FilletSettings settings = fillet.settings;
+        settings.startFlow = startFlow, settings.endFlow = endFlow;
+        change(&fillet, &FilletSrf::settings, settings);
+        MSG_send_update();
+        const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+        for (const bool isSecond : {false, true}) {
+            std::vector<double> x;
+            for (const double v : {s.v.start(), s.v.end()}) {
+                double P[4];
+                zq_eval_srf_0(isSecond ? s.u.end() : s.u.start(), v, &s, P);
+                x.push_back(P[0]);
+            }
+            std::ranges::sort(x);
+            EXPECT_THAT(x, testing::Pointwise(testing::DoubleNear(0.01), isSecond ? onSecond : onFirst));
+        }
+        EXPECT_LT(away(fillet.surfaces[0], 10, 10, 10), 2e-3);
+    };
+    using enum FilletSettings::Flow;
+    expectEnds(EndsWithSides, EndsWithSides, {5, 100}, {5, 100});
+    expectEnds(AlongEdges, AlongEdges, {5, 105}, {0, 100});
+    expectEnds(0, 0, {5 - 0.25 * 95, 100 + 0.25 * 95}, {5 - 0.25 * 95, 100 + 0.25 * 95});
+    const bool startsLow = [&] {
+        const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+        double P[4];
+        zq_eval_srf_0(s.u.start(), s.v.start(), &s, P);
+        return P[0] < 50;
+    }();
+    if (startsLow)
+        expectEnds(AlongEdges, EndsWithSides, {5, 100}, {0, 100});
+    else
+        expectEnds(EndsWithSides, AlongEdges, {5, 100}, {0, 100});
+}
+
+TEST_F(Fillets, HaveTheSpansAskedFor) {
+    FilletSrf& fillet = install();
+    FilletSettings settings = fillet.settings;
+    settings.hasExplicitControl = true, settings.evenSpans = 3;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    ASSERT_EQ(fillet.surfaces.size(), 1u);
+    EXPECT_EQ(DAG_get_zq_surface(fillet.surfaces[0])->v.spans, 3);
+    settings.isInSpans = true;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    ASSERT_EQ(fillet.surfaces.size(), 3u);
+    for (Dag_node* part : fillet.surfaces) {
+        EXPECT_EQ(DAG_get_zq_surface(part)->v.spans, 1);
+        EXPECT_LT(away(part, 10, 10, 10), 1e-3);
+    }
 }
 
 /// Two pipes of one size, each with its seam where they meet. On both sides the fillet comes to a point where they touch.
@@ -271,6 +331,71 @@ TEST_F(Fillets, LeaveOneSideAlongAPickedLine) {
     EXPECT_LT(away(fillet.surfaces[0], 15, 15, 15), 1e-3);
     lift(left, 10);
     EXPECT_LT(away(fillet.surfaces[0], 15, 25, 15), 1e-3);
+
+    FilletSettings settings = fillet.settings;
+    settings.trim = EndTrim::Surfaces;
+    change(&fillet, &SymmetricFillet::settings, settings);
+    MSG_send_update();
+    EXPECT_FALSE(isThere(left, 0.5, 0.24));
+    EXPECT_TRUE(isThere(left, 0.5, 0.26));
+}
+
+/// Lines in the middle of both sheets: what lies between them goes, and comes back where they move.
+TEST_F(Fillets, BlendsTrimTheirSides) {
+    Dag_node* const beyond = sheet({100, 100, 10}, {-100, 0, 0}, {0, 50, 0});
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0});
+    auto made = std::make_unique<FreeformBlend>();
+    made->first = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0.5)};
+    made->second = {MoContact(DagNodeInstance(beyond), MO_CmdContact::AtV, 0.4)};
+    made->settings.trim = EndTrim::Surfaces;
+    FreeformBlend& blend = run(std::move(made));
+    ASSERT_EQ(blend.surfaces.size(), 1u);
+    const auto expectEnds = [&](double first, double second) {
+        for (const double off : {-0.02, 0.02}) {
+            EXPECT_EQ(isThere(panel, 0.5, first + off), off < 0);
+            EXPECT_EQ(isThere(beyond, 0.5, second + off), off > 0);
+        }
+        const zq_surface& s = *DAG_get_zq_surface(blend.surfaces[0]);
+        double P[4], N[3];
+        ASSERT_EQ(zq_eval2_0normal(s.u.start(), 0.5, &s, P, N), 0);
+        EXPECT_NEAR(P[1], 60 * first, 1e-3);
+        EXPECT_NEAR(std::abs(N[2]), 1, 1e-6);
+    };
+    expectEnds(0.5, 0.4);
+    lift(beyond, 20);
+    expectEnds(0.5, 0.4);
+    blend.firstLine = 0.8, blend.secondLine = 0;  // now it leaves the second one at its edge
+    change(&blend, &FreeformBlend::movesLines, true);
+    MSG_send_update();
+    EXPECT_EQ(blend.command()->status, 0);
+    EXPECT_TRUE(isThere(panel, 0.5, 0.78) && isThere(beyond, 0.5, 0.02));
+    EXPECT_FALSE(isThere(panel, 0.5, 0.82));
+    FilletSettings settings = blend.settings;
+    settings.trim = EndTrim::None;
+    change(&blend, &FreeformBlend::settings, settings);
+    MSG_send_update();
+    EXPECT_TRUE(isThere(panel, 0.5, 0.95));
+    EXPECT_TRUE(blend.onFirst.empty() && blend.onSecond.empty());
+}
+
+/// A slanted panel: the blend's own border goes on in its edge, without a corner between them.
+TEST_F(Fillets, BlendsRunOnAlongEdges) {
+    Dag_node* const beyond = sheet({10, 100, 10}, {100, 0, 0}, {0, 50, 0});
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {30, 60, 0});
+    auto made = std::make_unique<FreeformBlend>();
+    made->first = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 1)};
+    made->second = {MoContact(DagNodeInstance(beyond), MO_CmdContact::AtV, 0)};
+    made->settings.startFlow = made->settings.endFlow = FilletSettings::AlongEdges;
+    FreeformBlend& blend = run(std::move(made));
+    ASSERT_EQ(blend.surfaces.size(), 1u);
+    const zq_surface& s = *DAG_get_zq_surface(blend.surfaces[0]);
+    for (const double v : {s.v.start(), s.v.end()})
+        for (const bool atEnd : {false, true}) {
+            double P[4];
+            qxLinear::Vector into, along;
+            zq_eval2_1(atEnd ? s.u.end() : s.u.start(), v, &s, P, into.data(), along.data());
+            EXPECT_NEAR(into[0] / into[1], atEnd ? 0 : 0.5, 1e-3);
+        }
 }
 
 /// Two walls and a floor with a corner. When a wall leaves, its edge waits for it.

@@ -129,7 +129,10 @@ class LedFillet {
                               return true;
                           }};
         sections.from = from, sections.to = to;
-        SectionFit fit = fitSections(sections, m_options.tolerances(), m_options.mostSpans);
+        const int even = m_options.evenSpans;
+        const auto rail = even > 0 ? MS_even_rail(from, to, even) : nullptr;
+        sections.rail = rail.get();
+        SectionFit fit = fitSections(sections, m_options.tolerances(), rail ? even : m_options.mostSpans);
         SurfaceFillet fillet;
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
         fillet.isWhole = from == 0 && to == 1;

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 
+#include "commands/fillets/chain_on_faces.h"
 #include "commands/registry.h"
-#include "construction/contacts/contact_chain.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/fillets/fillet_ends.h"
 
 namespace {
 
@@ -13,14 +14,20 @@ const CommandRow free(FilletSrf::kNumber, kMakesSurfaces | kDrawsOnSurfaces, mak
 const CommandRow led(SymmetricFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
                      makeCommand<SymmetricFillet>);
 
+/// As long as they were asked for. Their sides end only beside what is left.
+void clip(std::vector<SurfaceFillet>& fillets, const FilletSettings& settings) {
+    for (SurfaceFillet& fillet : fillets) {
+        fillet.surface = settings.clipped(std::move(fillet.surface));
+        const zq_surface::Direction& way = fillet.surface->v;
+        for (auto& contacts : fillet.contacts) MS_keep_contacts(contacts, way.start(), way.end());
+    }
+}
+
 std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
                                             const FilletSettings& settings) {
     std::vector<ZqOwned<zq_surface>> surfaces;
-    for (SurfaceFillet& fillet : fillets) {
-        surfaces.push_back(settings.clipped(std::move(fillet.surface)));
-        settings.raiseDegrees(*surfaces.back());
-    }
-    return surfaces;
+    for (SurfaceFillet& fillet : fillets) surfaces.push_back(std::move(fillet.surface));
+    return settings.finished(std::move(surfaces));
 }
 
 SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which) {
@@ -83,12 +90,15 @@ int FilletSrf::run() {
     const double gap = settings.options().gap;
     for (const SurfaceFillet& fillet : fillets)
         if (fillet.deviation > 2 * gap) status = IsNotSmooth;
+    clip(fillets, settings);
     // With room for a part of the way there is no telling what the sides should lose.
     const bool isWhole = std::ranges::all_of(fillets, &SurfaceFillet::isWhole);
     if (!isWhole) status = HasNoRoom;
     const EndTrim trim = isWhole ? settings.trim : std::min(settings.trim, EndTrim::Curves);
     SurfaceEnds firstEnds = endsOn(a, fillets, 0), secondEnds = endsOn(b, fillets, 1);
-    showAll(surfaces, surfacesOf(fillets, settings), "Fillet");
+    auto made = surfacesOf(fillets, settings);
+    const char* const name = made.size() > 1 ? "Fillet_piece" : "Fillet_srf";
+    showAll(surfaces, std::move(made), name);
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
     showEnds(onFirst, std::move(firstEnds), trim);
     showEnds(onSecond, std::move(secondEnds), trim);
@@ -100,6 +110,7 @@ int SymmetricFillet::validate() const {
 }
 
 int SymmetricFillet::run() {
+    if (settings.trim != EndTrim::None) leaveTrimEdges();
     const MoMultiContact chain(contacts);
     if (!chain.isComplete() || !chain.isContinuous() || chain.anyFreeCurve()) return HasNoLine;
     const PickedSide side(second, onSecond, isSecondFlipped);
@@ -107,9 +118,16 @@ int SymmetricFillet::run() {
     std::vector<SurfaceFillet> fillets = MS_fillet_from_line(
         chainAsNeighbour({chain.begin(), chain.end()}), isFirstFlipped, side.faces(), settings.options());
     if (fillets.empty()) return HasNoRoom;
+    clip(fillets, settings);
+    const ChainOnFaces line(chain, onFirst);
+    FilletEnds firstEnds;
+    for (const SurfaceFillet& fillet : fillets)
+        line.addEnds(firstEnds, *fillet.surface, 0, fillet.surface->v.start(), fillet.surface->v.end(),
+                     settings.trim);
     SurfaceEnds ends = endsOn(side, fillets, 1);
     showAll(surfaces, surfacesOf(fillets, settings), "fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
+    showEnds(onFirst, firstEnds.take(), settings.trim);
     showEnds(onSecond, std::move(ends), settings.trim);
     return 0;
 }

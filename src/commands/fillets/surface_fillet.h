@@ -24,8 +24,8 @@ struct FilletSrf final : CommandOf<FilletSrf> {
     void fields(Io& io) {
         io("first", first);
         io("second", second);
-        io("isFirstFlipped", isFirstFlipped);
-        io("isSecondFlipped", isSecondFlipped);
+        io("isFirstFlipped", isFirstFlipped, NotCopied);
+        io("isSecondFlipped", isSecondFlipped, NotCopied);
         io("surfaces", surfaces);
         io("group", group);
         io("onFirst", onFirst);
@@ -62,7 +62,7 @@ struct SymmetricFillet final : CommandOf<SymmetricFillet> {
     bool isFirstFlipped = false, isSecondFlipped = false;
     std::vector<Output<Dag_node*>> surfaces;
     Output<Dag_node*> group;
-    std::vector<Output<MO_Curve_on_Surface*>> onSecond;
+    std::vector<Output<MO_Curve_on_Surface*>> onFirst, onSecond;
     FilletSettings settings;
 
     template <class Io>
@@ -75,6 +75,7 @@ struct SymmetricFillet final : CommandOf<SymmetricFillet> {
         io("group", group);
         io("onSecond", onSecond);
         io("settings", settings);
+        io("onFirst", onFirst, Since(2));
     }
 
     enum Status : int { IsEmpty = 1, HasNoLine = 2, SideParts = 4, HasNoRoom = 8 };
