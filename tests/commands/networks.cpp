@@ -212,6 +212,50 @@ TEST_F(Networks, PatchworksFollowTheirCurves) {
     EXPECT_EQ(net.surfaces[0].value, first);
 }
 
+/// Whichever others come or go: colours, layers and trims are on the node.
+TEST_F(Networks, FacesKeepTheirSurfaces) {
+    auto made = std::make_unique<CurveNet>();
+    for (const double x : {0., 40., 80., 120.}) made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
+    for (const double y : {0., 40., 80.}) made->curves.push_back(line({0, y, 0}, {120, y, 0}));
+    CurveNet& net = run(std::move(made));
+    const auto surfaceAt = [&](double x, double y) -> Dag_node* {
+        for (Dag_node* node : net.surfaces) {
+            const zq_mmbox* box = zq_box(DAG_get_zq_surface(node));
+            if (box->min[0] < x && x < box->max[0] && box->min[1] < y && y < box->max[1]) return node;
+        }
+        return nullptr;
+    };
+    Dag_node* const faces[] = {surfaceAt(60, 20), surfaceAt(60, 60), surfaceAt(100, 20), surfaceAt(100, 60)};
+    for (const double away : {30., 0.}) {
+        move(net.curves[0]->node(), away);
+        EXPECT_EQ(net.surfaces.size(), away > 0 ? 4u : 6u);
+        EXPECT_THAT(faces, testing::ElementsAre(surfaceAt(60, 20), surfaceAt(60, 60), surfaceAt(100, 20),
+                                                surfaceAt(100, 60)));
+    }
+}
+
+/// A patchwork between the edge of a plate and free curves. Along a crease it may leave the plate at an angle.
+TEST_F(Networks, EdgesTellWhatTheyHaveReached) {
+    const double a[] = {0, -50, 0}, b[] = {80, -50, 0}, c[] = {0, 0, 0};
+    Dag_node* plate = DAG_new_surface_node(zq_srf_pln(a, b, c), "plate");
+    DAG_insert_below(VO_getWorld(), plate);
+    const MoContact edge(DagNodeInstance(plate), MO_CmdContact::AtV, 1);
+    for (const bool folds : {false, true}) {
+        auto made = std::make_unique<CurveNet>();
+        const double rise = folds ? 40 : 0;
+        for (const double x : {0., 40., 80.}) made->curves.push_back(line({x, 0, 0}, {x, 80, 2 * rise}));
+        for (const double y : {40., 80.}) made->curves.push_back(line({0, y, rise * y / 40}, {80, y, rise * y / 40}));
+        (folds ? made->creases : made->curves).push_back(edge);
+        const CurveNet& net = run(std::move(made));
+        EXPECT_EQ(net.surfaces.size(), 4u);
+        EXPECT_EQ(net.edges.size(), 12u);
+        for (const CurveNetEdge& its : net.edges) {
+            const bool isInside = its.curve == 1 || its.curve == 3, isOnPlate = its.from[1] == 0 && its.to[1] == 0;
+            EXPECT_EQ(its.reached, isInside || (isOnPlate && !folds) ? 2 : 0) << its.curve;
+        }
+    }
+}
+
 TEST_F(Networks, PatchworksFollowWhatPullsThem) {
     auto made = std::make_unique<CurveNet>();
     for (const double x : {0., 40., 80.}) {
