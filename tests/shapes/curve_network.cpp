@@ -419,7 +419,9 @@ TEST(CurveNetworks, KeepTheirCrossingsWhileOneCurveIsDragged) {
 
 /// Each stretch of a curve tells how its faces meet, and which curves lie round them.
 TEST(CurveNetworks, TellHowTheirFacesMeet) {
-    const auto roof = [](double x, double y) { return Point(x, y, (100 - std::abs(x - 100)) / 2 + y * y / 500); };
+    const auto roof = [](double x, double y) {
+        return Point(x, y, (100 - std::abs(x - 100)) / 2 + y * y / 500);
+    };
     Curves lines;
     for (const double x : {0., 100., 200.}) lines.add([=](double t) { return roof(x, 200 * t); });
     for (const double y : {0., 100., 200.})

@@ -59,7 +59,8 @@ JointDeviation between(const Ground& one, const Ground& other, const Vector& way
     Vector across = cross(n, way);
     if (!across.normalize()) return off;
     if (dot(one.inwards, across) * dot(other.inwards, across) > 0) off.angle = std::numbers::pi - off.angle;
-    const SurfaceHeight &a = one.its.height, b = dot(n, m) < 0 ? other.its.height.fromBehind() : other.its.height;
+    const SurfaceHeight &a = one.its.height,
+                        b = dot(n, m) < 0 ? other.its.height.fromBehind() : other.its.height;
     constexpr double kFlat = 100;  // lengths
     off.curvature = std::abs(dot(a.second(across) - b.second(across), across)) /
                     std::max({a.strongest(), b.strongest(), 1 / (kFlat * length)});

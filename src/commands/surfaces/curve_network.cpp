@@ -126,7 +126,8 @@ int CurveNet::run() {
 
     std::vector<std::vector<int32_t>> itsCurves;
     for (const NetworkFace& face : faces)
-        for (auto& its = itsCurves.emplace_back(); const int curve : face.curves) its.push_back(numbers[curve]);
+        for (auto& its = itsCurves.emplace_back(); const int curve : face.curves)
+            its.push_back(numbers[curve]);
     giveSurfaces(itsCurves);
     for (size_t i = 0; i < surfaces.size(); ++i) {
         if (i < faces.size()) show(surfaces[i], faces[i].surface.release(), "cnet_srf");

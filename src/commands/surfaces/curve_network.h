@@ -8,7 +8,8 @@
 struct CurveNetEdge {
     int32_t curve = 0;  ///< its number; creases have -1, -2 and so on
     qxLinear::Point from, to;
-    int32_t reached = 0;  ///< 0 position, 1 tangent, 2 curvature; -1 where there is a gap. A border has no more than 0.
+    int32_t reached =
+        0;  ///< 0 position, 1 tangent, 2 curvature; -1 where there is a gap. A border has no more than 0.
     double gap = 0, angle = 0, curvature = 0;
     bool operator==(const CurveNetEdge&) const = default;
 };
@@ -27,7 +28,7 @@ struct CurveNet final : CommandOf<CurveNet> {
     static constexpr int kNumber = 51;
 
     std::vector<Input<MoContact>> curves;
-    std::vector<Input<MoContact>> creases;      ///< curves along which it may fold, also against what they lie on
+    std::vector<Input<MoContact>> creases;  ///< curves along which it may fold, also against what they lie on
     std::vector<Input<MoContact>> shapeCurves;  ///< it is pulled through these, as far as they lie near it
     std::vector<Output<Dag_node*>> surfaces;    ///< behind those of the faces, some that wait for theirs
     Output<Dag_node*> group;
