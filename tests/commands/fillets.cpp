@@ -378,6 +378,30 @@ TEST_F(Fillets, BlendsTrimTheirSides) {
     EXPECT_TRUE(blend.onFirst.empty() && blend.onSecond.empty());
 }
 
+/// A ring drawn on a panel, and the end of a pipe above it: the panel opens into the pipe.
+TEST_F(Fillets, BlendsOpenPanelsIntoPipes) {
+    Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});
+    const double low[] = {100, 100, 40}, high[] = {100, 100, 90};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    const double centre[] = {0.5, 0.5, 0}, up[] = {0, 0, 1};
+    MO_Curve_on_Surface* const drawn = DAG_create_curve_on_surface(panel, zq_bs_cir_CrN(centre, 0.2, up, 2));
+    ASSERT_TRUE(drawn);
+    auto made = std::make_unique<FreeformBlend>();
+    made->first = {MoContact(DagNodeInstance(panel), drawn)};
+    made->second = {
+        MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.start())};
+    made->settings.trim = EndTrim::Surfaces;
+    FreeformBlend& blend = run(std::move(made));
+    ASSERT_EQ(blend.surfaces.size(), 1u);
+    EXPECT_TRUE(isThere(panel, 0.2, 0.5));
+    EXPECT_FALSE(isThere(panel, 0.5, 0.5));
+    EXPECT_FALSE(DAG_get_first_trim_region(pipe));
+    lift(pipe, 10);
+    EXPECT_EQ(blend.command()->status, 0);
+    EXPECT_FALSE(isThere(panel, 0.5, 0.5));
+}
+
 /// A slanted panel: the blend's own border goes on in its edge, without a corner between them.
 TEST_F(Fillets, BlendsRunOnAlongEdges) {
     Dag_node* const beyond = sheet({10, 100, 10}, {100, 0, 0}, {0, 50, 0});

@@ -54,6 +54,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     options.orders[0] = orderOf(settings.continuityA, a),
     options.orders[1] = orderOf(settings.continuityB, b);
     options.shapes[0] = settings.shapeA, options.shapes[1] = settings.shapeB;
+    if (settings.blendsByForm && options.orders[0] == options.orders[1]) options.form = settings.formFactor;
     options.crown = settings.crownOf();
     if (settings.isClipped)
         options.from[0] = std::max(0., settings.clipStart), options.to[0] = std::min(1., settings.clipEnd);

@@ -57,6 +57,8 @@ struct FilletSrf final : CommandOf<FilletSrf> {
 struct SymmetricFillet final : CommandOf<SymmetricFillet> {
     static constexpr int kNumber = 66;
 
+    SymmetricFillet() { settings.trim = EndTrim::Curves; }
+
     std::vector<Input<MoContact>> contacts;
     std::vector<Input<Dag_node*>> second;
     bool isFirstFlipped = false, isSecondFlipped = false;
