@@ -202,6 +202,28 @@ TEST_F(Fillets, TrimTheirSides) {
     EXPECT_LE(DAG_get_trim_face_list(left), 1);
 }
 
+/// Round the foot of a pipe: the radius runs on where the ring begins.
+TEST_F(Fillets, VaryRoundRings) {
+    Dag_node* const floor = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {floor}, made->second = {pipe}, made->isVariable = true;
+    made->law.add(0, 5), made->law.add(0.3, 9), made->law.add(1, 5);
+    const FilletSrf& fillet = run(std::move(made));
+    ASSERT_EQ(fillet.surfaces.size(), 1u);
+    const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+    // A hundredth of the way to both sides of its start, neither climbs up the pipe.
+    for (const double share : {0.01, 0.99}) {
+        double P[4];
+        qxLinear::Vector across, along;
+        zq_eval2_1(s.u.end(), std::lerp(s.v.start(), s.v.end(), share), &s, P, across.data(), along.data());
+        EXPECT_LT(std::abs(along[2]), 0.02 * along.length());
+    }
+    EXPECT_LT(s.v.spans, 60);
+}
+
 /// It ends with its sides, runs on beyond them, or ends along their edges: each end by itself.
 TEST_F(Fillets, EndAsAsked) {
     Dag_node* const slanted = sheet({0, 0, 0}, {100, 0, 0}, {30, 60, 0});  // 5 over at the contact line
