@@ -62,7 +62,10 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
 
     std::vector<JointTask> tasks;
     bool hasRims = false;
-    const auto isRim = [&](const Part& part) { return graph.edges[part.edge].isRim(); };
+    const auto isRim = [&](const Part& part) {
+        const Edge& edge = graph.edges[part.edge];
+        return edge.isRim() && !edge.isInMirror;
+    };
     constexpr double kAnything = 1e6;
     for (int i = 0; i < 4; ++i) {
         // Reflections show curvature even where only tangent planes were asked for.
@@ -102,8 +105,8 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
 
 }  // namespace
 
-std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
-                                          const NetworkOptions& options, double* missed) {
+std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
+                                          double* missed) {
     std::vector<Source> sources;
     for (const NetworkCurve& curve : curves)
         if (nurbs::isSound(curve.curve) && curve.curve->dim == 3)

@@ -43,6 +43,7 @@ struct Edge {
     std::vector<std::array<double, 2>> feet;
     std::vector<qxLinear::Vector> aside;
     bool isCrease = false;
+    bool isInMirror = false;  ///< a rim in the plane where another half will go on
     int faces[2] = {-1, -1};
 
     double length = 0;
