@@ -208,20 +208,39 @@ TEST_F(Fillets, VaryRoundRings) {
     const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
     Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "pipe");
     DAG_insert_below(VO_getWorld(), pipe);
+    const auto expectCalm = [](Dag_node* fillet) {
+        const zq_surface& s = *DAG_get_zq_surface(fillet);
+        // A hundredth of the way to both sides of its start, neither line climbs.
+        for (const double u : {s.u.start(), s.u.end()})
+            for (const double share : {0.01, 0.99}) {
+                double P[4];
+                qxLinear::Vector across, along;
+                zq_eval2_1(u, std::lerp(s.v.start(), s.v.end(), share), &s, P, across.data(), along.data());
+                EXPECT_LT(std::abs(along[2]), 0.02 * along.length());
+            }
+        EXPECT_LT(s.v.spans, 60);
+    };
+    MO_ValueLaw law;
+    law.add(0, 5), law.add(0.3, 9), law.add(1, 5);
     auto made = std::make_unique<FilletSrf>();
-    made->first = {floor}, made->second = {pipe}, made->isVariable = true;
-    made->law.add(0, 5), made->law.add(0.3, 9), made->law.add(1, 5);
+    made->first = {floor}, made->second = {pipe}, made->isVariable = true, made->law = law;
     const FilletSrf& fillet = run(std::move(made));
     ASSERT_EQ(fillet.surfaces.size(), 1u);
-    const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
-    // A hundredth of the way to both sides of its start, neither climbs up the pipe.
-    for (const double share : {0.01, 0.99}) {
-        double P[4];
-        qxLinear::Vector across, along;
-        zq_eval2_1(s.u.end(), std::lerp(s.v.start(), s.v.end(), share), &s, P, across.data(), along.data());
-        EXPECT_LT(std::abs(along[2]), 0.02 * along.length());
-    }
-    EXPECT_LT(s.v.spans, 60);
+    expectCalm(fillet.surfaces[0]);
+
+    // The same round the rim of a lid
+    const double top[] = {0, 0, 60}, up[] = {0, 0, 1};
+    const ZqOwned<zq_spline> outer(zq_bs_cir_CrN(top, 20, up)), inner(zq_bs_cir_CrN(top, 5, up));
+    Dag_node* const lid = DAG_new_surface_node(zq_srf_rule(outer.get(), inner.get(), 0, 1), "lid");
+    DAG_insert_below(VO_getWorld(), lid);
+    auto rounded = std::make_unique<Round>();
+    rounded->surfaces = {lid, pipe};
+    rounded->addEdge(MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.end()),
+                     5);
+    rounded->radii[0] = law;
+    const Round& round = run(std::move(rounded));
+    ASSERT_EQ(round.fillets.size(), 1u);
+    expectCalm(round.fillets[0]);
 }
 
 /// It ends with its sides, runs on beyond them, or ends along their edges: each end by itself.
