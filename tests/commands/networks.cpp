@@ -265,6 +265,34 @@ TEST_F(Networks, EdgesTellWhatTheyHaveReached) {
     }
 }
 
+/// What users see as one face is one thing in the scene.
+TEST_F(Networks, PartsOfAFaceLieTogether) {
+    auto made = std::make_unique<CurveNet>();
+    made->curves = {line({0, 0, 0}, {80, 0, 0}), line({80, 0, 0}, {80, 80, 0}), line({80, 80, 0}, {0, 80, 0}),
+                    line({0, 80, 0}, {0, 0, 0}), line({0, 0, 0}, {80, 80, 0})};
+    CurveNet& net = run(std::move(made));
+    ASSERT_EQ(net.surfaces.size(), 6u);
+    ASSERT_EQ(net.faceGroups.size(), 2u);
+    const auto parent = [&](int i) { return DAG_get_parent(net.surfaces[i]); };
+    const auto check = [&] {
+        for (int i = 0; i < 6; ++i) EXPECT_EQ(parent(i), net.faceGroups[i / 3].value);
+        for (Dag_node* its : net.faceGroups) EXPECT_EQ(DAG_get_parent(its), net.group.value);
+    };
+    check();
+    edit([&] { move(net.curves[4]->node(), 20); });  // one face with four sides is left
+    EXPECT_EQ(net.surfaces.size(), 1u);
+    EXPECT_TRUE(net.faceGroups.empty());
+    EXPECT_EQ(net.group.value, nullptr);
+    edit([&] { move(net.curves[4]->node(), 0); });
+    check();
+    undo();
+    EXPECT_EQ(net.surfaces.size(), 1u);
+    EXPECT_EQ(parent(0), nullptr);
+    undo();
+    check();
+    EXPECT_TRUE(MO_cmd_find_by_type(CurveNet::kNumber));
+}
+
 TEST_F(Networks, PatchworksFollowWhatPullsThem) {
     auto made = std::make_unique<CurveNet>();
     for (const double x : {0., 40., 80.}) {
