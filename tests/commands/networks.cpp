@@ -8,10 +8,12 @@
 #include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
 #include "commands/surfaces/curve_network.h"
+#include "commands/surfaces/network_drag.h"
 #include "commands/surfaces/square.h"
 #include "construction/points/points_in_space.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
@@ -263,6 +265,35 @@ TEST_F(Networks, EdgesTellWhatTheyHaveReached) {
             EXPECT_EQ(its.reached, isInside || (isOnPlate && !folds) ? 2 : 0) << its.curve;
         }
     }
+}
+
+/// A corner of the middle curve is lifted: those that cross it bend, and the patchwork stays whole.
+TEST_F(Networks, CurvesFollowTheOneThatIsDragged) {
+    auto made = std::make_unique<CurveNet>();
+    for (const double x : {0., 40., 80.}) {
+        made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
+        made->curves.push_back(line({0, x, 0}, {80, x, 0}));
+    }
+    for (const MoContact& contact : made->curves) {
+        ZqOwned<zq_spline> curve(zq_copy(DAG_get_zq_spline(contact.node())));
+        while (curve->degree < 4) curve.reset(zq_bs_deg_up(curve.get()));
+        DAG_replace_zq_spline(contact.node(), curve.release());
+    }
+    CurveNet& net = run(std::move(made));
+    Dag_node* const middle = net.curves[2]->node();
+    NetworkDrag drag(net, middle);
+    edit([&] {
+        zq_spline* lifted = zq_copy(DAG_get_zq_spline(middle));
+        for (int i = 0; i < lifted->cvCount(); ++i) lifted->cv(i)[2] = 5 + i;
+        DAG_replace_zq_spline(middle, lifted);
+        EXPECT_TRUE(drag.follow());
+        MSG_send_update();
+    });
+    EXPECT_EQ(net.command()->status, 0);
+    EXPECT_EQ(net.surfaces.size(), 4u);
+    EXPECT_GT(highest(net), 5);
+    undo();
+    EXPECT_NEAR(highest(net), 0, 1e-6);
 }
 
 /// What users see as one face is one thing in the scene.
