@@ -227,8 +227,6 @@ std::vector<AffineMatrix> MS_surface_places(const SurfaceTrack& track, const Pat
         }
         const Row staggered(track, besides, across.direction);
         const std::vector<Column> columns = columnsOf(track, row, across);
-        const int last =
-            std::abs(std::ranges::max(columns, {}, [](auto& c) { return std::abs(c.number); }).number);
         const double shift = across.shift * (across.shiftsEveryOther ? r % 2 : r);
         for (const Column& column : columns) {
             const Row& own = column.number % 2 != 0 && staggered.start ? staggered : row;
@@ -245,9 +243,8 @@ std::vector<AffineMatrix> MS_surface_places(const SurfaceTrack& track, const Pat
             matrix.preMult(MS_turned(kNone, across.rotationStep, column.number));
             if (stations.size() > 1)
                 matrix.scale(std::lerp(1, inRow.endScale, static_cast<double>(r) / (stations.size() - 1)));
-            if (last > 0)
-                matrix.scale(
-                    std::lerp(1, across.endScale, std::abs(column.number) / static_cast<double>(last)));
+            if (columns.size() > 1)
+                matrix.scale(std::lerp(1, across.endScale, std::abs(column.number) / (columns.size() - 1.)));
             found.push_back(matrix);
             if (found.size() > kMostCopies) return found;
         }

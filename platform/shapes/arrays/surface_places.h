@@ -20,7 +20,7 @@ struct SurfacePlaces {
     double extent[2] = {0, 1};
     Sides sides = Both;
     Direction direction = AlongU;
-    double endScale = 1;                 ///< of the outermost one
+    double endScale = 1;                 ///< of the outermost one; both sides share the way there
     double rotationStep[3] = {0, 0, 0};  ///< from copy to copy across
     double shift = 0;                    ///< across, for each row
     bool shiftsEveryOther = false;       ///< odd rows alone, and not more from row to row
