@@ -23,7 +23,7 @@ std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
     return surfaces;
 }
 
-SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which) {
+SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which, EndTrim trim) {
     FilletEnds ends;
     for (SurfaceFillet& fillet : fillets) {
         for (FilletContact& contact : fillet.contacts[which]) {
@@ -33,7 +33,7 @@ SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, 
         for (const FilletContact& point : fillet.points[which])
             ends.addGone(side.nodeOf(point.face), *side.faces()[point.face].face);
     }
-    return ends.take();
+    return ends.take(trim);
 }
 
 }  // namespace
@@ -87,7 +87,7 @@ int FilletSrf::run() {
     const bool isWhole = std::ranges::all_of(fillets, &SurfaceFillet::isWhole);
     if (!isWhole) status = HasNoRoom;
     const EndTrim trim = isWhole ? settings.trim : std::min(settings.trim, EndTrim::Curves);
-    SurfaceEnds firstEnds = endsOn(a, fillets, 0), secondEnds = endsOn(b, fillets, 1);
+    SurfaceEnds firstEnds = endsOn(a, fillets, 0, trim), secondEnds = endsOn(b, fillets, 1, trim);
     showAll(surfaces, surfacesOf(fillets, settings), "Fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
     showEnds(onFirst, std::move(firstEnds), trim);
@@ -107,7 +107,7 @@ int SymmetricFillet::run() {
     std::vector<SurfaceFillet> fillets = MS_fillet_from_line(
         chainAsNeighbour({chain.begin(), chain.end()}), isFirstFlipped, side.faces(), settings.options());
     if (fillets.empty()) return HasNoRoom;
-    SurfaceEnds ends = endsOn(side, fillets, 1);
+    SurfaceEnds ends = endsOn(side, fillets, 1, settings.trim);
     showAll(surfaces, surfacesOf(fillets, settings), "fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
     showEnds(onSecond, std::move(ends), settings.trim);
