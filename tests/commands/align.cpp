@@ -153,6 +153,15 @@ TEST_F(Alignments, KeepTheirEdgeWhateverItIsCalled) {
         edit([&] { ASSERT_TRUE(mo_srf_node_reverse_dir(slave, change)); });
         MSG_send_update();
         expectSame(true);
+        const int boundary = align.sides[0].boundary;
+        undo();
+        MSG_send_update();
+        expectSame(false);
+        EXPECT_EQ(align.sides[0].boundary, 0);
+        redo();
+        MSG_send_update();
+        expectSame(true);
+        EXPECT_EQ(align.sides[0].boundary, boundary);
         lift(master, 1);
         lift(master, 0);
         EXPECT_EQ(align.command()->status, 0);
@@ -189,6 +198,14 @@ TEST_F(Alignments, ShareOutTheRowsOfTheirSlave) {
     EXPECT_LT(between(slave, low).angle, 0.01) << "as near as a cubic without knots comes";
     EXPECT_LT(measureJoint(*own, {true, true}, jointOnEdge(*other, {true, false})).angle, 0.01);
     EXPECT_EQ(DAG_get_zq_surface(slave)->v.cvCount(), 4);
+
+    align.setCalmRows(0, 3);
+    EXPECT_EQ(align.sides[0].calmRows, 0) << "both joints need all four rows";
+    align.setOrder(1, JointOrder::Position);
+    align.setCalmRows(0, 3);
+    EXPECT_EQ(align.sides[0].calmRows, 1);
+    align.setOrder(1, JointOrder::Tangent);
+    EXPECT_EQ(align.sides[0].calmRows, 0);
 
     // Calm rows that no longer fit
     const auto shape = DAG_get_zq_surface(slave)->cvs;

@@ -13,6 +13,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "picking/pick_lists.h"
 #include "scene/flags.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
@@ -89,6 +90,11 @@ TEST_F(Offsets, LookLikeWhatTheyWereMadeOf) {
     EXPECT_TRUE(DAG_get_disp_draw_cvs(offset.results[0]));
     EXPECT_EQ(DAG_get_patch_precision(offset.results[1]), 12);
     EXPECT_TRUE(offset.results[1]->name.starts_with("surface"));
+    for (Dag_node* const result : offset.results) EXPECT_TRUE(PK_is_object_picked(result));
+    PK_clear_picks();
+    lift(ball, 1);
+    EXPECT_TRUE(PK_lists_empty()) << "only what is new";
+    lift(ball, 0);
     DAG_set_disp_draw_cvs(offset.results[0], false);
 
     auto other = std::make_unique<Offset>();

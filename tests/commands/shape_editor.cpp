@@ -5,10 +5,12 @@
 #include "display/entities/space_points.h"
 #include "geometry/edits/parameter_edits.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
 
@@ -145,6 +147,8 @@ TEST_F(ShapeEditors, FollowNewParameters) {
         ASSERT_TRUE(mo_srf_node_reverse_dir(sheet, UvChange::ReverseU));
         ASSERT_TRUE(mo_srf_node_reverse_dir(sheet, UvChange::Swap));
         ASSERT_TRUE(MO_reverse_curve(DAG_get_spline_surface(curve)));
+        ASSERT_TRUE(DAG_edit_zq_spline(DAG_get_spline_surface(curve), Vertices::Keep,
+                                       [](zq_spline* its) { return zq_bs_chv_ln(its, 5, 6) == 0; }));
     });
     for (ShapeEditor* editor : {&surfaces, &curves}) EXPECT_EQ(MO_cmd_execute(editor->command()), 0);
     const ZqOwned<zq_surface> sheetNow(zq_srf_copy(DAG_get_zq_surface(sheet)));

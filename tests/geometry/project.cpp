@@ -5,12 +5,15 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <tuple>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/unrolled.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
+#include "shapes/chains/pieces.h"
 #include "shapes/sweeps/revolve.h"
 #include "shapes/sweeps/skin.h"
 
@@ -165,6 +168,8 @@ TEST(ProjectNormal, EndsAtCentresPolesAndSeams) {
     const auto at = [&](double along, double aside, double behind) {
         return Point() + axis * along + x * aside + y * behind;
     };
+    const double origin[] = {0, 0, 0};
+    const ZqOwned<zq_surface> large(zq_srf_sph(origin, 5000));
     const Drawn cases[] = {
         {"a line across a tube's axis", through({{-1, 0, 0}, {1, 0, 0}}, 1), *tube, 0, 0},
         {"a line that leans on it", through({{-1, 0.3, 0}, {1, -0.3, 1}}, 1), *tube, 2, 1},
@@ -173,8 +178,88 @@ TEST(ProjectNormal, EndsAtCentresPolesAndSeams) {
         {"a meridian", circle({0, 0, 0}, 4, y), *ball, -1, 6 * pi},
         {"another one", circle({0, 0, 0}, 4, x), *ball, -1, 6 * pi},
         {"the ball's own", circle({0, 0, 0}, 3, y), *ball, -1, 6 * pi},
+        {"a ring through the centre, from pole to pole", circle({0, 3000, 0}, 3000, {1, 0, 0}), *large, 2,
+         5000 * pi},
     };
     for (const Drawn& each : cases) expectDrawn(each, MO_project_normal(*each.curve, each.surface, 0.001));
+}
+
+/// Lines and arcs as one curve at a height of 9.
+Spline roundedSquare(double half, double radius) {
+    const ZqOwned<zq_curve> outline(zq_bld_crv(3));
+    const double up[] = {0, 0, 1}, inner = half - radius;
+    const auto at = [&](int corner, double x, double y) {
+        for (int i = 0; i < corner; ++i) std::tie(x, y) = std::pair(-y, x);
+        return Point(x, y, 9);
+    };
+    for (int i = 0; i < 4; ++i) {
+        const Point centre = at(i, inner, inner), from = at(i, half, inner), to = at(i, inner, half),
+                    next = at(i + 1, half, inner);
+        zq_crv_app_bs(outline.get(), zq_bs_carc_radius(from.data(), to.data(), centre.data(), up, radius));
+        zq_crv_app_bs(outline.get(), zq_bs_line_2pt(to.data(), next.data()));
+    }
+    return Spline(MC_merge_to_single_bspline(outline.get()));
+}
+
+/// What is drawn on a surface bends as the curve above it does: it takes no more spans than that, and few more where the surface bends too.
+TEST(Project, TakesFewSpans) {
+    std::vector<Spline> sides, bowed;
+    for (const double y : {-5, 5}) sides.push_back(through({{-5, y, 0}, {5, y, 0}}, 1));
+    for (const double y : {-6, -2, 2, 6})
+        bowed.push_back(through({{-6, y, -0.02 * y * y}, {-2, y + 0.3, 1}, {2, y, 1}, {6, y, 0.1 * y}}, 3));
+    const auto flat = skin(sides), hood = skin(bowed),
+               tube =
+                   MO_revolve_surface(*through({{-9, 4, 0}, {9, 4, 0}}, 1), {{0, 0, 0}, {1, 0, 0}}, {}, 1e-4);
+    const Spline square = through({{-2, -2, 9}, {2, -2, 9}, {2, 2, 9}, {-2, 2, 9}, {-2, -2, 9}}, 1),
+                 ring = circle({0.3, 0.2, 9}, 2, {0, 0, 1}), rounded = roundedSquare(2, 0.5),
+                 wave = through({{-4, 0, 9}, {-2, 3, 9}, {0, -3, 9}, {2, 3, 9}, {4, 0, 9}}, 3);
+    const struct {
+        const char* name;
+        const zq_spline& curve;
+        const zq_surface& surface;
+        int along, normal;  ///< spans
+    } cases[] = {
+        {"a square on a flat sheet", *square, *flat, 4, 4},
+        {"a ring on a flat sheet", *ring, *flat, 4, 4},
+        {"a rounded square on a flat sheet", *rounded, *flat, 8, 8},
+        {"a wave on a flat sheet", *wave, *flat, 2, 2},
+        {"a square on a hood", *square, *hood, 6, 6},
+        {"a ring on a hood", *ring, *hood, 8, 8},
+        {"a rounded square on a hood", *rounded, *hood, 12, 12},
+        {"a wave on a hood", *wave, *hood, 8, 8},
+        {"a square on a tube", *square, *tube, 12, 8},
+        {"a ring on a tube", *ring, *tube, 12, 12},
+    };
+    constexpr double kTolerance = 0.002;
+    const Vector down(0, 0, -1);
+    for (const auto& [name, curve, surface, along, normal] : cases)
+        for (const bool isAlong : {true, false}) {
+            SCOPED_TRACE(testing::Message() << name << (isAlong ? ", along z" : ", along normals"));
+            const UvCurves found = isAlong ? MO_project_along(curve, surface, down, kTolerance)
+                                           : MO_project_normal(curve, surface, kTolerance);
+            ASSERT_EQ(found.size(), isAlong && &surface == tube.get() ? 2U : 1U);
+            for (const UvCurve& each : found) {
+                const zq_spline& part = *each.spline;
+                int spans = 0;
+                for (size_t i = 1; i < part.knots.size(); ++i) spans += part.knots[i] > part.knots[i - 1];
+                EXPECT_LE(spans, isAlong ? along : normal);
+                double worst = 0;
+                for (int i = 0; i <= 500; ++i) {
+                    double uv[4], place[4], n[4], t;
+                    zq_eval1_0(std::lerp(part.start(), part.end(), i / 500.), &part, uv);
+                    zq_eval2_0normal(uv[0], uv[1], &surface, place, n);
+                    // Where the way from there comes to the curve's height.
+                    const Vector way = isAlong ? down : Vector(n);
+                    const Point above = Point(place) + way * ((9 - place[2]) / way[2]);
+                    ASSERT_TRUE(zq_cls_pt_bs(&curve, above.data(), &t));
+                    double on[4];
+                    zq_eval1_0(t, &curve, on);
+                    worst = std::max(worst, distance(Point(on), above));
+                }
+                // Normals that part lead further off than the curve is at the surface.
+                EXPECT_LT(worst, isAlong ? kTolerance : 4 * kTolerance);
+            }
+        }
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/meeting/sections.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/transform.h"
 
@@ -149,6 +150,37 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
         EXPECT_EQ(header->touches.size(), c.touches) << c.name << listed(*header);
         if (status != 0) continue;
         EXPECT_NEAR(expectTogether(*header, c.name), c.length, 0.01 * c.length + 1e-9) << c.name;
+    }
+}
+
+/// However many steps it took to follow them.
+TEST(SurfacesMeet, BranchesTakeFewSpans) {
+    const struct {
+        const char* name;
+        Surface a, b;
+        int spans;  ///< of each curve
+    } cases[] = {
+        {"planes", plane(), tilted(plane(), 0.5), 1},
+        {"a plane across a square tube", plane(), squareTube(2, -4, 4), 4},
+        {"a plane through a tube, along it", plane(), tilted(makeTube(1, -4, 4), M_PI / 2), 1},
+        {"a plane across a tube", plane(), makeTube(1, -4, 4), 16},
+        {"tubes that cross", makeTube(1, -4, 4), tilted(makeTube(0.5, -4, 4), M_PI / 2), 20},
+    };
+    for (const auto& [name, a, b, spans] : cases) {
+        SCOPED_TRACE(name);
+        const auto header = zq_bld_ssxh(a.get(), b.get(), 1e-3);
+        ASSERT_EQ(zq_x_srf_srf_eps(header.get()), 0);
+        ASSERT_FALSE(header->segments.empty());
+        expectTogether(*header, name);
+        for (const zq_xseg& s : header->segments)
+            for (const zq_curve* curve : {s.curve1, s.curve2, s.space}) {
+                int count = 0;
+                zq_for_ring(curve->first, [&](const zq_spline* piece) {
+                    for (size_t i = 1; i < piece->knots.size(); ++i)
+                        count += piece->knots[i] > piece->knots[i - 1];
+                });
+                EXPECT_LE(count, spans);
+            }
     }
 }
 

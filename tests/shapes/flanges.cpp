@@ -7,6 +7,7 @@
 
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
+#include "shapes/joints/edge_parts.h"
 
 namespace {
 
@@ -59,6 +60,32 @@ TEST(RolledEdges, TurnWithTheirRadiusAndGoOnStraight) {
     zq_eval_srf_0(1, 0.5, hanging.sheet.get(), P);
     EXPECT_NEAR(P[1], 54, 1e-3);
     EXPECT_NEAR(P[2], -16, 1e-3);
+}
+
+/// Reflections run on into the roll, and from there into the sheet.
+TEST(RolledEdges, RunOnInCurvature) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 80};
+    const Surface cylinder(zq_srf_cyl(foot, top, 60));
+    const Surface side(MS_trim_to_edge_range(cylinder.get(), {true, false}, cylinder->u.start(),
+                                             std::lerp(cylinder->u.start(), cylinder->u.end(), 0.2)));
+    ASSERT_TRUE(side);
+    for (const SurfaceEdge edge : {SurfaceEdge{false, true}, SurfaceEdge{true, true}})
+        for (const bool isTurned : {false, true})
+            for (const double turn : {0.6, pi / 2, pi}) {
+                const Joint ground = jointOnEdge(*side, edge);
+                const RolledEdge rolled = MS_roll_edge(ground, MS_even_law(4), MS_even_law(turn),
+                                                       MS_even_law(12), isTurned, {}, {}, {true, 0.7});
+                ASSERT_TRUE(rolled.roll && rolled.sheet) << turn;
+                const JointDeviation first = measureJoint(*rolled.roll, {false, false}, ground),
+                                     last = measureJoint(*rolled.sheet, {false, false},
+                                                         jointOnEdge(*rolled.roll, {false, true}));
+                EXPECT_LT(first.angle, 3.4e-4) << turn;
+                EXPECT_LT(last.angle, 2e-3) << turn;
+                EXPECT_LT(std::max(first.curvature, last.curvature), 0.03) << turn;
+            }
+    EXPECT_FALSE(MS_roll_edge(jointOnEdge(*side, {}), MS_even_law(4), MS_even_law(4), MS_even_law(12), false,
+                              {}, {}, {true, 0.7})
+                     .roll);
 }
 
 TEST(Walls, AlongACircleAreCones) {

@@ -1,9 +1,16 @@
 #include "shapes/rebuild/curve_rebuild.h"
 
 #include "../nurbs/fixtures.h"
+#include "base/linear/points.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
+#include "shapes/rebuild/rebuilt_curve.h"
+#include "shapes/rebuild/rebuilt_surface.h"
 
+using qxLinear::Vector;
 using enum Kind::Ends;
 
 namespace {
@@ -72,4 +79,45 @@ TEST(Rebuild, MultipleKnotsBecomeSingle) {
     const Spline again(MC_remove_multiknots(once.get(), true));
     EXPECT_EQ(again->cvs, once->cvs);
     EXPECT_EQ(MC_remove_multiknots(nullptr, true), nullptr);
+}
+
+/// What runs on into itself smoothly does so afterwards.
+TEST(Rebuild, RingsGetNoCornerAtTheirSeam) {
+    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, top[] = {0, 0, 5}, x[] = {3, 0, 0};
+    const auto between = [](const Vector& a, const Vector& b) {
+        return qxLinear::toDegrees(std::atan2(cross(a, b).length(), dot(a, b)));
+    };
+    const ZqOwned<zq_spline> circle(zq_bs_carc_ang(centre, up, 3, x, 0, 2 * M_PI));
+    for (const CurveRebuildWay way :
+         {CurveRebuildWay::Curvature, CurveRebuildWay::Uniform, CurveRebuildWay::SingleKnots}) {
+        const ZqOwned<zq_spline> made = MC_rebuilt(*circle, {.way = way, .tolerance = 0.01, .spans = 12});
+        ASSERT_TRUE(made);
+        Vector place, start, end;
+        zq_eval_bs_1(made->start(), made.get(), place.data(), start.data());
+        zq_evalb1_1(made->end(), made.get(), place.data(), end.data());
+        EXPECT_LT(between(start, end), 1e-3) << int(way);
+    }
+    for (const ZqOwned<zq_surface>& shape :
+         {ZqOwned<zq_surface>(zq_srf_sph(centre, 3)), ZqOwned<zq_surface>(zq_srf_cyl(centre, top, 3)),
+          ZqOwned<zq_surface>(zq_srf_tor(centre, up, 5, 2))})
+        for (int way = int(SurfaceRebuildWay::Uniform); way <= int(SurfaceRebuildWay::Plain); ++way) {
+            const auto made = MS_rebuilt(*shape, {.way = SurfaceRebuildWay(way), .tolerance = 0.01});
+            ASSERT_TRUE(made);
+            for (const double share : {0.2, 0.5, 0.9}) {
+                const double v = std::lerp(made->v.start(), made->v.end(), share);
+                Vector place, start, end, aside;
+                zq_eval2_1(made->u.start(), v, made.get(), place.data(), start.data(), aside.data());
+                zq_eval2_1(made->u.end(), v, made.get(), place.data(), end.data(), aside.data());
+                EXPECT_LT(between(start, end), 1e-3) << way << ' ' << share;
+            }
+        }
+}
+
+TEST(Rebuild, SpansComeWhereTheyAreNeeded) {
+    const double base[] = {0, 0, 0}, top[] = {0, 0, 5};
+    const ZqOwned<zq_surface> pipe(zq_srf_cyl(base, top, 3));
+    const auto plain = MS_rebuilt(*pipe, {.way = SurfaceRebuildWay::NonRational, .tolerance = 1e-3});
+    ASSERT_TRUE(plain);
+    EXPECT_GT(plain->u.spans, pipe->u.spans);
+    EXPECT_EQ(plain->v.spans, 1);
 }

@@ -319,7 +319,7 @@ const std::vector<Operation>& operations() {
              if (t.answer.succeeded(t.a.surface->intersect(t.b.surface.get())))
                  t.answer.addCurvesOn(*t.a.surface);
          },
-         0.005, true},
+         0.01, true},  // one that touches an edge ends near there
         {"stitch", On::Surfaces,
          [](Task& t) {
              std::list<VoDagNode*> result;

@@ -68,6 +68,13 @@ std::vector<Break> breaksOf(const FittedFunction& f) {
         else if (jumps.second > kBend)
             breaks.push_back({t, 2});
     }
+    const auto isFree = [&](double t) {
+        return t - f.from > apart && f.to - t > apart &&
+               std::ranges::none_of(breaks, [&](const Break& b) { return std::abs(b.t - t) <= apart; });
+    };
+    for (const double t : f.knots)
+        if (isFree(t)) breaks.push_back({t, f.degree});
+    std::ranges::sort(breaks, {}, &Break::t);
     return breaks;
 }
 
@@ -397,6 +404,16 @@ class FunctionSearch {
 };
 
 }  // namespace
+
+std::vector<double> softKnots(std::span<const double> knots, int degree, double from, double to) {
+    std::vector<double> found;
+    for (auto i = std::upper_bound(knots.begin(), knots.end(), from); i != knots.end() && *i < to;) {
+        const auto next = std::upper_bound(i, knots.end(), *i);
+        if (degree - (next - i) < 2) found.push_back(*i);
+        i = next;
+    }
+    return found;
+}
 
 std::optional<Polygon> fitFunction(const FittedFunction& function, double tolerance, int mostSpans,
                                    double* deviation) {

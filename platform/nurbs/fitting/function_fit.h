@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -18,11 +19,16 @@ struct FittedFunction {
     bool periodic = false;
     /// Where the function may have a corner or a jump of its second derivative. Whether it has is found out.
     std::vector<double> joints = {};
+    /// Where it gets a knot in any case, as where a cubic has one that the function follows.
+    std::vector<double> knots = {};
     /// Derivatives at the ends, met exactly; null leaves them free.
     const double* startDerivative = nullptr;
     const double* endDerivative = nullptr;
     int degree = 3;
 };
+
+/// The knots between two parameters that leave room for a corner, or a jump of the second derivative.
+std::vector<double> softKnots(std::span<const double> knots, int degree, double from, double to);
 
 /// The spline starts and ends exactly where the function does, and keeps within the tolerance all along. Nothing when the
 /// function has no value somewhere or takes more spans than that. `deviation` (may be null) tells how far the spline is off at

@@ -11,6 +11,7 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/even_sheet.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 
@@ -49,19 +50,10 @@ zq_spline* isoparametricLine(const zq_spline& uv, const zq_surface& surface) {
 /// Where the curve has a knot of its own, or crosses a line of the surface, that leaves room for a corner or a jump of the
 /// curvature.
 std::vector<double> jointsOf(const zq_spline& uv, const zq_surface& surface) {
-    std::vector<double> joints;
-    const auto forJoints = [](const std::vector<double>& knots, int degree, double from, double to,
-                              auto visit) {
-        for (auto i = std::upper_bound(knots.begin(), knots.end(), from); i != knots.end() && *i < to;) {
-            const auto next = std::upper_bound(i, knots.end(), *i);
-            if (degree - (next - i) < 2) visit(*i);
-            i = next;
-        }
-    };
-    forJoints(uv.knots, uv.degree, uv.start(), uv.end(), [&](double t) { joints.push_back(t); });
+    std::vector<double> joints = softKnots(uv.knots, uv.degree, uv.start(), uv.end());
     for (const bool v : {false, true}) {
         const zq_surface::Direction& d = directionOf(surface, v);
-        forJoints(d.knots, d.degree, d.start(), d.end(), [&](double knot) {
+        for (const double knot : softKnots(d.knots, d.degree, d.start(), d.end())) {
             zq_spline* height = zq_bs_copy(&uv);
             const double point[2] = {knot, knot};
             zq_bs_minus_C(height, point);
@@ -69,7 +61,7 @@ std::vector<double> jointsOf(const zq_spline& uv, const zq_surface& surface) {
             const auto crossings = zq_zeros_bs_tol(height, 1e-12 * (uv.end() - uv.start()));
             joints.insert(joints.end(), crossings.begin(), crossings.end());
             zq_delete(&height);
-        });
+        }
     }
     return joints;
 }
@@ -86,9 +78,14 @@ ZqOwned<zq_spline> withoutHeight(const zq_spline& uv) {
     return flat;
 }
 
+/// So much of the tolerance may a surface leave a flat one by and still count as one.
+constexpr double kExact = 1e-3;
+
 zq_spline* imageOf(const zq_spline* uv, const zq_surface* surface, double tolerance) {
     if (!isSound(uv) || !isMesh(surface) || uv->dim < 2 || !(tolerance > 0)) return nullptr;
     if (uv->dim > 2) return imageOf(withoutHeight(*uv).get(), surface, tolerance);
+    if (const auto sheet = surface->dim == 3 ? evenSheet(*surface, kExact * tolerance) : std::nullopt)
+        if (auto same = sheet->inSpace(*uv)) return same.release();
     if (zq_spline* line = isoparametricLine(*uv, *surface)) return line;
     const SplineView curve(*uv);
     const SurfaceView under(*surface);

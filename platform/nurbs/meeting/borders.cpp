@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "nurbs/fitting/function_fit.h"
+
 namespace nurbs {
 namespace {
 
@@ -20,6 +22,8 @@ Vector3 derivativeAt(const SurfaceView& surface, const double* uv, const double*
 Borders::Borders(const SurfaceView& s, double tolerance) : m_surface(s) {
     const double *u = s.knotsU + s.degreeU - 1, *v = s.knotsV + s.degreeV - 1;
     m_from[0] = u[0], m_to[0] = u[s.spansU], m_from[1] = v[0], m_to[1] = v[s.spansV];
+    m_softKnots[0] = softKnots({u, static_cast<size_t>(s.spansU) + 1}, s.degreeU, m_from[0], m_to[0]);
+    m_softKnots[1] = softKnots({v, static_cast<size_t>(s.spansV) + 1}, s.degreeV, m_from[1], m_to[1]);
     for (int i = 0; i < 2; ++i) {
         constexpr int kSteps = 8;
         const int j = 1 - i;
@@ -55,6 +59,19 @@ bool Borders::isEnd(const double* uv) const {
             return true;
     }
     return false;
+}
+
+double Borders::speed(int i, const double* uv) const {
+    return length(derivativeAt(m_surface, uv, m_to, i));
+}
+
+std::optional<double> Borders::softKnotBetween(int i, double from, double to) const {
+    const double near = kNear * (m_to[i] - m_from[i]), low = std::min(from, to) + near,
+                 high = std::max(from, to) - near;
+    const std::vector<double>& knots = m_softKnots[i];
+    const auto first = std::ranges::upper_bound(knots, low), behind = std::ranges::lower_bound(knots, high);
+    if (first >= behind) return std::nullopt;
+    return from < to ? *first : *(behind - 1);
 }
 
 bool Borders::pass(int i, double* uv, const Vector3& direction) const {

@@ -1,5 +1,7 @@
 // What lies beyond the borders of a surface's parameters: nothing, the other side of a seam, or the far side of a pole.
 #pragma once
+#include <optional>
+
 #include "nurbs/meeting/arcs.h"
 
 namespace nurbs {
@@ -18,6 +20,11 @@ class Borders {
     /// Whether the surface ends at a place.
     bool isEnd(const double* uv) const;
 
+    /// How far a place moves with one parameter.
+    double speed(int i, const double* uv) const;
+    /// The next knot between two values of one parameter at which the bend may leap, or the speed.
+    std::optional<double> softKnotBetween(int i, double from, double to) const;
+
     /// A place on a seam or a pole has several parameters. Takes those beyond the border of one parameter, in a direction.
     /// False where the surface ends there.
     bool pass(int i, double* uv, const Vector3& direction) const;
@@ -30,6 +37,7 @@ class Borders {
     SurfaceView m_surface;
     double m_from[2] = {}, m_to[2] = {};
     bool m_isClosed[2] = {};
+    std::vector<double> m_softKnots[2];
     bool m_isPole[2][2] =
         {};  ///< the border where a parameter has its first or last value shrinks to a point
 };

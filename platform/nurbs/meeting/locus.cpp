@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "nurbs/build.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/fitting/hermite.h"
+#include "nurbs/fitting/within_edges.h"
 #include "nurbs/numbers/vectors.h"
 
 namespace nurbs {
@@ -75,9 +77,62 @@ double worstBetween(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::
     return worst;
 }
 
-/// So much of the tolerance may cubics use up: half of it is the gap between touching surfaces, and between the places looked at
-/// they lie off by a little more.
-constexpr double kFitted = 0.4;
+/// Shares of the tolerance: for cubics between the points, for the splines that follow these, and for both. Half of it is the gap between
+/// touching surfaces.
+constexpr double kTraced = 0.1, kSmoothed = 0.3, kFitted = 0.45;
+
+/// The way on at a place between two points.
+Vector3 directionBetween(const Locus::Frame& frame, const zq_xseg::Point& a, const zq_xseg::Point& b,
+                         double length) {
+    const Vector3 chord = vectorOf(b.place) - vectorOf(a.place);
+    // Surfaces that touch may bend alike: then only the neighbours tell where the curve goes.
+    const Vector3 direction =
+        frame.keepsSide && frame.crosses()
+            ? frame.direction
+            : unit(1.5 * chord - 0.25 * length * (vectorOf(a.direction) + vectorOf(b.direction)));
+    return dot(direction, chord) < 0 ? -1 * direction : direction;
+}
+
+/// Adds two points in one place where a branch crosses a knot at which a surface's bend, or how fast its parameters run, may leap: one
+/// with the derivatives before it, one with those behind.
+void addKnots(const Locus& locus, std::vector<zq_xseg::Point>& points) {
+    std::vector<zq_xseg::Point> all{points.front()};
+    for (size_t next = 1; next < points.size();) {
+        const zq_xseg::Point a = all.back(), &b = points[next];
+        const PairPlace from = placeOf(a), to = placeOf(b);
+        double share = 1, knot = 0;
+        int crossed = -1;
+        for (int i = 0; i < 4; ++i)
+            if (const auto soft = locus.softKnotBetween(i, from[i], to[i]);
+                soft && (*soft - from[i]) / (to[i] - from[i]) < share)
+                share = (*soft - from[i]) / (to[i] - from[i]), knot = *soft, crossed = i;
+        const auto goOn = [&] { all.push_back(points[next++]); };
+        if (crossed < 0) {
+            goOn();
+            continue;
+        }
+        PairPlace x, least = locus.from(), most = locus.to();
+        for (int i = 0; i < 4; ++i) x[i] = std::lerp(from[i], to[i], share);
+        x[crossed] = least[crossed] = most[crossed] = knot;
+        const Vector3 chord = vectorOf(b.place) - vectorOf(a.place);
+        const double gap = locus.join(x, least, most);
+        const Locus::Frame frame = locus.frameAt(x);
+        // It has to lie between them, and not so near one that nothing is left of the way.
+        const double run = dot(frame.place - vectorOf(a.place), chord) / dot(chord, chord),
+                     apart = locus.tolerance() / length(chord);
+        if (!(gap <= kTraced * locus.tolerance() && run > apart && run < 1 - apart)) {
+            goOn();
+            continue;
+        }
+        const Vector3 direction = directionBetween(frame, a, b, arcLength(a, b));
+        for (const PairPlace& side : {from, to}) {
+            Locus::Frame beside = frame;
+            beside.x[crossed] = std::nextafter(knot, side[crossed]);
+            all.push_back(locus.pointAt(beside, direction));
+        }
+    }
+    points.swap(all);
+}
 
 /// Adds points until the cubics between them keep within the tolerance, all three at once.
 bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
@@ -88,18 +143,11 @@ bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
     while (!waiting.empty()) {
         const zq_xseg::Point &a = done.back(), &b = waiting.back();
         const double length = arcLength(a, b);
-        if (worstBetween(locus, a, b, length) > kFitted * locus.tolerance() && length > locus.tolerance()) {
+        if (worstBetween(locus, a, b, length) > kTraced * locus.tolerance() && length > locus.tolerance()) {
             const Locus::Frame frame = between(locus, a, b, 0.5);
-            const Vector3 chord = vectorOf(b.place) - vectorOf(a.place);
-            // Surfaces that touch may bend alike: then only the neighbours tell where the curve goes.
-            Vector3 direction =
-                frame.keepsSide && frame.crosses()
-                    ? frame.direction
-                    : unit(1.5 * chord - 0.25 * length * (vectorOf(a.direction) + vectorOf(b.direction)));
-            if (dot(direction, chord) < 0) direction = -1 * direction;
             if (frame.distance > locus.tolerance() || done.size() + waiting.size() > kMostPoints)
                 return false;
-            waiting.push_back(locus.pointAt(frame, direction));
+            waiting.push_back(locus.pointAt(frame, directionBetween(frame, a, b, length)));
             continue;
         }
         done.push_back(b);
@@ -108,20 +156,6 @@ bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
     }
     points.swap(done);
     return true;
-}
-
-/// Cubics through all points with their derivatives.
-zq_curve* cubics(const std::vector<zq_xseg::Point>& points, int dim,
-                 const double* (*place)(const zq_xseg::Point&),
-                 const double* (*slope)(const zq_xseg::Point&)) {
-    std::vector<HermiteNode> nodes(points.size());
-    for (size_t i = 0; i < points.size(); ++i) {
-        nodes[i].t = points[i].length;
-        std::copy_n(place(points[i]), dim, nodes[i].place);
-        std::copy_n(slope(points[i]), dim, nodes[i].before);
-        std::copy_n(slope(points[i]), dim, nodes[i].after);
-    }
-    return zq_crv_bs(hermiteSpline(nodes, dim));
 }
 
 }  // namespace
@@ -175,16 +209,129 @@ bool nearestOn(const Locus& locus, const zq_xseg& branch, const Vector3& place, 
     return frame.distance <= locus.tolerance();
 }
 
+namespace {
+
+/// A branch's place, or its parameters on one surface, as cubics between its points.
+class Track {
+ public:
+    using Part = const double* (*)(const zq_xseg::Point&);
+    Track(const std::vector<zq_xseg::Point>& points, int dim, Part place, Part slope)
+        : m_points(points), m_dim(dim), m_place(place), m_slope(slope) {}
+
+    void at(double t, double* out) const {
+        const auto next = std::upper_bound(m_points.begin() + 1, m_points.end() - 1, t,
+                                           [](double value, const auto& p) { return value < p.length; });
+        const zq_xseg::Point &a = *(next - 1), &b = *next;
+        const double length = b.length - a.length, f = length > 0 ? (t - a.length) / length : 0;
+        hermiteAt(f, m_place(a), m_slope(a), m_place(b), m_slope(b), length, m_dim, out);
+    }
+
+    /// As they are.
+    zq_spline* cubics() const {
+        std::vector<HermiteNode> nodes;
+        for (const zq_xseg::Point& p : m_points) {
+            const bool isNew = nodes.empty() || p.length > nodes.back().t;
+            HermiteNode& node = isNew ? nodes.emplace_back() : nodes.back();
+            node.t = p.length;
+            std::copy_n(m_place(p), m_dim, node.place);
+            if (isNew) std::copy_n(m_slope(p), m_dim, node.before);
+            std::copy_n(m_slope(p), m_dim, node.after);
+        }
+        return hermiteSpline(nodes, m_dim);
+    }
+
+    /// The spline with the fewest spans within the tolerance, with each coordinate as long as a place moves with it. Null where the points
+    /// have no more.
+    ZqOwned<zq_spline> fit(double tolerance, const double* scales) const {
+        FittedFunction function;
+        function.from = m_points.front().length, function.to = m_points.back().length;
+        function.size = function.dim = m_dim;
+        function.value = [&](double t, double* out) {
+            at(t, out);
+            for (int c = 0; c < m_dim; ++c) out[c] *= scales[c];
+            return true;
+        };
+        for (size_t i = 1; i < m_points.size(); ++i)
+            if (m_points[i].length == m_points[i - 1].length) function.joints.push_back(m_points[i].length);
+        double slopes[2][3];
+        for (const bool isLast : {false, true})
+            for (int c = 0; c < m_dim; ++c)
+                slopes[isLast][c] = scales[c] * m_slope(isLast ? m_points.back() : m_points.front())[c];
+        // What closes, closes smoothly, and what comes to an edge at a small angle doesn't leave it before.
+        function.startDerivative = slopes[0], function.endDerivative = slopes[1];
+        std::optional<Polygon> found =
+            fitFunction(function, tolerance, static_cast<int>(m_points.size()) - 1);
+        if (!found) return nullptr;
+        for (int c = 0; c < m_dim; ++c) {
+            // What runs along an edge or a seam keeps to it to the last digit.
+            const double first = m_place(m_points.front())[c];
+            const bool isConstant =
+                std::ranges::all_of(m_points, [&](const auto& p) { return m_place(p)[c] == first; });
+            for (int i = 0; i < found->cvCount(); ++i)
+                found->cv(i)[c] = isConstant ? first : found->cv(i)[c] / scales[c];
+        }
+        return ZqOwned<zq_spline>(asSpline(std::move(*found)));
+    }
+
+ private:
+    const std::vector<zq_xseg::Point>& m_points;
+    const int m_dim;
+    const Part m_place, m_slope;
+};
+
+/// Whether splines keep together with the surfaces all along.
+bool areClose(const Locus& locus, const ZqOwned<zq_spline> (&found)[3]) {
+    for (const auto& spline : found) {
+        const double* knot = spline->knots.data() + spline->degree - 1;
+        for (int span = 0; span < spline->spans; ++span)
+            for (const double share : {0.12, 0.37, 0.63, 0.88}) {
+                if (!(knot[span + 1] > knot[span])) continue;
+                const double t = std::lerp(knot[span], knot[span + 1], share);
+                PairPlace x;
+                Vector3 place;
+                zq_eval_bs_0(t, found[0].get(), place.data());
+                zq_eval_bs_0(t, found[1].get(), x.data()), zq_eval_bs_0(t, found[2].get(), x.data() + 2);
+                if (!(locus.off(x, place) <= kFitted * locus.tolerance())) return false;
+            }
+    }
+    return true;
+}
+
+}  // namespace
+
 bool fitCurves(const Locus& locus, zq_xseg& s) {
     for (zq_curve** curve : {&s.curve1, &s.curve2, &s.space}) zq_delete(curve);
-    if (s.points.size() < 2 || !refine(locus, s.points)) return false;
+    if (s.points.size() < 2) return false;
+    addKnots(locus, s.points);
+    if (!refine(locus, s.points)) return false;
+
     using Point = zq_xseg::Point;
-    s.curve1 = cubics(
-        s.points, 2, [](const Point& p) { return p.uv1; }, [](const Point& p) { return p.duv1; });
-    s.curve2 = cubics(
-        s.points, 2, [](const Point& p) { return p.uv2; }, [](const Point& p) { return p.duv2; });
-    s.space = cubics(
-        s.points, 3, [](const Point& p) { return p.place; }, [](const Point& p) { return p.direction; });
+    const Track tracks[] = {
+        {s.points, 3, [](const Point& p) { return p.place; }, [](const Point& p) { return p.direction; }},
+        {s.points, 2, [](const Point& p) { return p.uv1; }, [](const Point& p) { return p.duv1; }},
+        {s.points, 2, [](const Point& p) { return p.uv2; }, [](const Point& p) { return p.duv2; }}};
+    double speeds[4] = {};
+    for (const Point& p : s.points)
+        for (int i = 0; i < 4; ++i) speeds[i] = std::max(speeds[i], locus.speedAt(placeOf(p), i));
+    for (double& speed : speeds)
+        if (!(speed > 0)) speed = 1;
+    constexpr double kInSpace[] = {1, 1, 1};
+    const double* const scales[] = {kInSpace, speeds, speeds + 2};
+
+    ZqOwned<zq_spline> made[3];
+    bool areMade = false;
+    // How fast parameters run changes along the branch, so what they are off is only known afterwards.
+    for (const double share : {kSmoothed, 0.5 * kSmoothed}) {
+        const double tolerance = share * locus.tolerance();
+        for (int i = 0; i < 3; ++i) made[i] = tracks[i].fit(tolerance, scales[i]);
+        if (!made[0] || !made[1] || !made[2]) break;
+        for (int i = 0; i < 4; ++i)
+            keepWithin(*made[1 + i / 2], i % 2, locus.from()[i], locus.to()[i], tolerance / speeds[i]);
+        areMade = areClose(locus, made);
+        if (areMade) break;
+    }
+    zq_curve** const curves[] = {&s.space, &s.curve1, &s.curve2};
+    for (int i = 0; i < 3; ++i) *curves[i] = zq_crv_bs(areMade ? made[i].release() : tracks[i].cubics());
     return s.curve1 && s.curve2 && s.space;
 }
 

@@ -62,6 +62,17 @@ class Locus {
         return m_borders[i / 2].pass(i % 2, x.data() + i / 2 * 2, direction);
     }
     bool isSeam(int i) const { return m_borders[i / 2].isClosed(i % 2); }
+    /// How far a place moves in space with one parameter. 0 where there is no second surface.
+    double speedAt(const PairPlace& x, int i) const {
+        return i / 2 < static_cast<int>(m_borders.size())
+                   ? m_borders[i / 2].speed(i % 2, x.data() + i / 2 * 2)
+                   : 0;
+    }
+    /// The next knot between two values of one parameter at which its surface's bend may leap.
+    std::optional<double> softKnotBetween(int i, double from, double to) const {
+        return i / 2 < static_cast<int>(m_borders.size()) ? m_borders[i / 2].softKnotBetween(i % 2, from, to)
+                                                          : std::nullopt;
+    }
     double size() const { return m_size; }  ///< of the smaller surface
     double tolerance() const { return m_tolerance; }
 

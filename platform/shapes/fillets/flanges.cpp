@@ -56,6 +56,13 @@ struct Roll {
             std::copy_n(place.data(), 3, points + 3 * i);
         }
     }
+    /// One piece that begins as its surface bends, and ends flat.
+    bool placeCurved(double surfaceBend, double middle, Point* points) const {
+        const Vector in =
+            std::cos(turn) * down - std::sin(turn) * start.outwards;  // to the centre from its end
+        const SectionEnd ends[] = {{start.at, start.outwards, down, surfaceBend}, {end(), -leaving(), in}};
+        return MS_curved_section(ends, middle * radius, SectionOrder::Curvature, points);
+    }
     static constexpr int kDegree = 5;
 };
 
@@ -63,7 +70,7 @@ struct Roll {
 
 RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const FlangeLaw& turn,
                         const FlangeLaw& length, bool isTurned, const DirectionLaw& direction,
-                        const FlangeOptions& options) {
+                        const FlangeOptions& options, const RollForm& form) {
     RolledEdge rolled;
     FramedLine way(line, options.side);
     if (!way.measure()) return rolled;
@@ -84,22 +91,36 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
     for (int i = 0; i <= kLooks; ++i)
         if (const auto roll = rollAt(std::lerp(options.from, options.to, double(i) / kLooks)))
             most = std::max(most, roll->turn), leg = std::min(leg, roll->radius * roll->turn / Roll::kDegree);
-    if (!(most > 0)) return rolled;
+    if (!(most > 0) || (form.meetsCurvatures && most > std::numbers::pi + 1e-9)) return rolled;
 
     // As many spans as the longest arc takes: a sixth of a turn each.
-    const int spans = std::max(1, static_cast<int>(std::ceil(most / (std::numbers::pi / 3) - 1e-9)));
-    const ZqOwned<zq_spline> section = Roll::circle(1, spans, most);
+    const int spans = form.meetsCurvatures
+                          ? 1
+                          : std::max(1, static_cast<int>(std::ceil(most / (std::numbers::pi / 3) - 1e-9)));
+    const ZqOwned<zq_spline> section =
+        form.meetsCurvatures ? MS_empty_section(Roll::kDegree) : Roll::circle(1, spans, most);
     if (!section) return rolled;
     Sections sections{*section, [&](double share, double* points) {
                           const auto roll = rollAt(share);
                           if (!roll) return false;
+                          if (form.meetsCurvatures) {
+                              Point row[Roll::kDegree + 1];
+                              const double bend = (isTurned ? 1 : -1) * way.bendAt(share);
+                              if (!roll->placeCurved(bend, form.middle, row)) return false;
+                              for (int i = 0; i <= Roll::kDegree; ++i)
+                                  std::copy_n(row[i].data(), 3, points + 3 * i);
+                              return true;
+                          }
                           const ZqOwned<zq_spline> arc = roll->circle(spans);
                           if (!arc || arc->cvCount() != section->cvCount()) return false;
                           roll->place(*arc, points);
                           return true;
                       }};
     // A row beside the edge that is off by a little turns the joint by that over its distance.
-    SectionFit fit = MS_fit_along(way, sections, std::min(options.gap, options.angle * leg / spans), options);
+    double exact = std::min(options.gap, options.angle * leg / spans);
+    constexpr double kBend = 4e-3;  // the same for its curvature, within a hundredth
+    if (form.meetsCurvatures) exact = std::min(exact, kBend * leg);
+    SectionFit fit = MS_fit_along(way, sections, exact, options);
     rolled.roll = std::move(fit.surface), rolled.deviation = fit.deviation;
     if (!rolled.roll || !(length(options.from) > 0)) return rolled;
 
@@ -111,8 +132,8 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
                        std::copy_n(from.data(), 3, points), std::copy_n(to.data(), 3, points + 3);
                        return true;
                    }};
-    const double exact = MS_gap_of_sheet(options.gap, options.angle, length(0.5));
-    rolled.sheet = MS_fit_along(way, sheet, exact, options).surface;
+    rolled.sheet =
+        MS_fit_along(way, sheet, MS_gap_of_sheet(options.gap, options.angle, length(0.5)), options).surface;
     return rolled;
 }
 
@@ -350,11 +371,11 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
 }
 
 ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
-                                   const FlangeOptions& options) {
+                                   const FlangeOptions& options, const TubeSection& section) {
     FramedLine way(line, options.side);
-    if (!way.measure()) return nullptr;
-    constexpr int kSpans = 8, kDegree = 5;
-    const ZqOwned<zq_spline> circle(MO_circle_bs(1, kSpans, 0, 2 * std::numbers::pi, kDegree));
+    const ZqOwned<zq_spline> circle(
+        MO_circle_bs(1, section.spans, section.seam, section.seam + 2 * std::numbers::pi, section.degree));
+    if (!circle || !way.measure()) return nullptr;
     const auto centreAt = [&](const LineFrame& start, double r) {
         return start.at + r * (aside * start.outwards + above * start.normal);
     };

@@ -13,11 +13,17 @@ struct RolledEdge {
     ZqOwned<zq_surface> sheet;  ///< goes on straight from there; null where no length was asked for
     double deviation = 0;
 };
+/// How a roll bends.
+struct RollForm {
+    bool meetsCurvatures =
+        false;  ///< it runs on into that of the surface, and into the flat sheet; for up to half a turn
+    double middle = 0.7;  ///< the radius in its middle then, by the roll's: up to 0.78
+};
 /// Leaves the surface in its tangent planes, off it where it ends, and turns with the radius by an angle, in radians, up to a whole turn.
 /// Where a `direction` is given, the angle is what is left between it and the sheet. `isTurned`: it rolls to the side of u x v.
 RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const FlangeLaw& turn,
                         const FlangeLaw& length, bool isTurned, const DirectionLaw& direction,
-                        const FlangeOptions& options);
+                        const FlangeOptions& options, const RollForm& form = {});
 
 /// The surface that the line lies on is on the other side of the wall than its normals. `side`: see FlangeOptions.
 bool MS_lies_behind(const Joint& line, const zq_surface& wall, int side);
@@ -40,7 +46,12 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
                                            const zq_surface& wall, WallTask stand, const FlangeLaw& length,
                                            const FilletOptions& options);
 
+/// How a tube's circles are made.
+struct TubeSection {
+    int degree = 5, spans = 8;
+    double seam = 0;  ///< how far it is turned, in radians, from the line's upper outer side
+};
 /// Whole circles about a line that runs beside the given one: so many radii off the surface's edge, and above the surface.
 /// Null where the line bends more narrowly than the tube.
 ZqOwned<zq_surface> MS_offset_tube(const Joint& line, const FlangeLaw& radius, double aside, double above,
-                                   const FlangeOptions& options);
+                                   const FlangeOptions& options, const TubeSection& section = {});

@@ -161,9 +161,20 @@ ZqOwned<zq_spline> MS_rail_with_joints(double from, double to, std::span<const C
     return rail;
 }
 
+double FramedLine::parameterAt(double share) const {
+    return std::clamp(m_passage->parameterAt(std::clamp(share, 0., 1.) * length()), 0., 1.);
+}
+
+double FramedLine::bendAt(double share) const {
+    const double t = parameterAt(share);
+    const auto frame = atParameter(t);
+    const auto ground = frame ? m_line.at(t, JointOrder::Curvature) : std::nullopt;
+    return ground ? dot(ground->height.second(frame->outwards), frame->outwards) : 0;
+}
+
 std::optional<LineFrame> FramedLine::at(double share) const {
     const double inside = std::clamp(share, 0., 1.);
-    auto frame = atParameter(std::clamp(m_passage->parameterAt(inside * length()), 0., 1.));
+    auto frame = atParameter(parameterAt(share));
     if (frame && share != inside) frame->at += (share - inside) * length() * frame->along;
     return frame;
 }

@@ -41,9 +41,12 @@ class FramedLine {
     ZqOwned<zq_spline> knots(const FlangeOptions& options) const;
     /// The line goes on straight beyond its ends.
     std::optional<LineFrame> at(double share) const;
+    /// The curvature with which its surface leads off the line there, to the side of the normals.
+    double bendAt(double share) const;
 
  private:
     double sideOf() const;
+    double parameterAt(double share) const;
     bool bendsOn(double before, double after, double step) const;
     std::optional<qxLinear::Vector> directionAt(double t) const;
 

@@ -2,10 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "base/os/tasks.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "shapes/networks/edge_measure.h"
 #include "shapes/networks/graph.h"
 #include "shapes/networks/turns.h"
 
@@ -18,7 +22,7 @@ constexpr SurfaceEdge kEdges[] = {{true, false}, {false, true}, {true, true}, {f
 
 /// A cut right beside a knot leaves a span too short to bend. The patch finds its edges anew, so these needn't stay where they are.
 void joinShortSpans(zq_spline& curve) {
-    constexpr double kShort = 0.05;
+    constexpr double kShort = 0.02;
     const double least = kShort * (curve.end() - curve.start());
     for (int i = 1; i < curve.spans;) {
         const double* ends = &curve.knots[curve.degree - 1];
@@ -28,6 +32,15 @@ void joinShortSpans(zq_spline& curve) {
         const bool isKink = std::ranges::count(curve.knots, ends[i]) >= curve.degree;
         if (!isShort || isKink || zq_bs_rem_kn(ends[i], 1, &curve, HUGE_VAL) <= 0) ++i;
     }
+}
+
+/// A face may bulge, but stays near its sides. Curves that contradict each other, as where they touch, would lead it astray.
+bool isAstray(const zq_surface& face, const zq_surface& plain) {
+    const zq_mmbox *box = zq_box(&face), *start = zq_box(&plain);
+    const double room = zq_v_dist(start->min, start->max, 3);
+    for (int c = 0; c < 3; ++c)
+        if (!(box->min[c] > start->min[c] - room && box->max[c] < start->max[c] + room)) return true;
+    return false;
 }
 
 NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
@@ -47,10 +60,14 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     }
     made.surface.reset(zq_srf_4bs(curves[0].get(), curves[1].get(), curves[2].get(), curves[3].get()));
     if (!made.surface) return made;
+    const ZqOwned<zq_surface> plain(zq_srf_copy(made.surface.get()));
 
     std::vector<JointTask> tasks;
     bool hasRims = false;
-    const auto isRim = [&](const Part& part) { return graph.edges[part.edge].isRim(); };
+    const auto isRim = [&](const Part& part) {
+        const Edge& edge = graph.edges[part.edge];
+        return edge.isRim() && !edge.isInMirror;
+    };
     constexpr double kAnything = 1e6;
     for (int i = 0; i < 4; ++i) {
         // Reflections show curvature even where only tangent planes were asked for.
@@ -65,6 +82,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     const JointDeviation tolerances{options.gap, options.angle, options.curvature, 0};
     if (hasRims) {  // what their corners tell about them is where the face starts from, no more
         closeJoints(*made.surface, tasks, tolerances, 0);
+        if (isAstray(*made.surface, *plain)) made.surface.reset(zq_srf_copy(plain.get()));
         for (int i = 0; i < 4; ++i) {
             if (std::ranges::none_of(sides[i].parts, isRim)) continue;
             if (std::ranges::all_of(sides[i].parts, isRim)) tasks[i].order = JointOrder::Position;
@@ -76,29 +94,56 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         }
     }
     made.left = closeJoints(*made.surface, tasks, tolerances, options.mostSpans).left;
+    if (!isAstray(*made.surface, *plain)) return made;
+    made.surface.reset(zq_srf_copy(plain.get())), made.left = {};
+    for (const JointTask& task : tasks) {
+        const JointDeviation its = measureJoint(*made.surface, task.edge, task.joint);
+        made.left.gap = std::max(made.left.gap, its.gap),
+        made.left.angle = std::max(made.left.angle, its.angle);
+        made.left.curvature = std::max(made.left.curvature, its.curvature);
+    }
     return made;
+}
+
+/// Of each face, which it numbers.
+std::vector<std::vector<int>> curvesRound(Graph& graph, std::span<const int> numbers) {
+    std::vector<std::vector<int>> loops(graph.faces.size());
+    for (size_t i = 0; i < loops.size(); ++i) {
+        graph.faces[i].loop = static_cast<int>(i);
+        std::set<int> curves;
+        for (const Side& side : graph.faces[i].sides)
+            for (const Part& part : side.parts) curves.insert(numbers[graph.edges[part.edge].source]);
+        loops[i].assign(curves.begin(), curves.end());
+    }
+    return loops;
 }
 
 }  // namespace
 
-std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
-                                          const NetworkOptions& options, double* missed) {
+std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
+                                          double* missed, std::vector<NetworkEdge>* edges) {
     std::vector<Source> sources;
+    std::vector<int> numbers;  // of the curves that can be used
     for (const NetworkCurve& curve : curves)
-        if (nurbs::isSound(curve.curve) && curve.curve->dim == 3)
+        if (nurbs::isSound(curve.curve) && curve.curve->dim == 3) {
             sources.push_back({curve.curve, curve.neighbour, curve.isCrease});
+            numbers.push_back(static_cast<int>(&curve - curves.data()));
+        }
     Graph graph = graphOf(sources, options.gap);
     findFaces(graph);
     if (missed) *missed = largestMiss(sources, graph, options.gap);
     cutCreases(graph, options.creaseAngle);
     joinSides(graph);
+    const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
     graph.findShapes();
     cutFaces(graph);
     addMiddles(graph);
     std::vector<NetworkFace> faces(graph.faces.size());
     qxUtil::parallelFor(faces.size(), 1,
                         [&](size_t i) { faces[i] = closed(graph, graph.faces[i], options); });
+    for (size_t i = 0; i < faces.size(); ++i) faces[i].curves = loops[graph.faces[i].loop];
     turnAlike(graph, faces);
+    if (edges) *edges = measureEdges(graph, faces, numbers);
     std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
     return faces;
 }

@@ -128,7 +128,7 @@ void divide(Graph& graph, const Face& face, const Cut& cut, std::vector<Face>& f
     const int count = static_cast<int>(face.sides.size());
     const auto part = [&](const Place& start, const Place& end, bool isReversed) {
         Face made;
-        made.sidesBefore = face.sidesBefore;
+        made.sidesBefore = face.sidesBefore, made.loop = face.loop, made.cutsLeft = face.cutsLeft - 1;
         if (start.share < 1) made.sides.push_back(face.sides[start.side].between(start.share, 1));
         for (int i = (start.side + 1) % count; i != end.side; i = (i + 1) % count)
             made.sides.push_back(face.sides[i]);
@@ -139,19 +139,25 @@ void divide(Graph& graph, const Face& face, const Cut& cut, std::vector<Face>& f
     part(cut.from, cut.to, true), part(cut.to, cut.from, false);
 }
 
+/// Each cut takes a corner away, and may leave a face with two sides. Where curves lie on each other, it would go on for ever.
+int cutsNeeded(const Face& face) {
+    const auto outwards = std::ranges::count_if(face.turns, [](double turn) { return turn < -kOutwards; });
+    return 2 * static_cast<int>(outwards + (face.sides.size() == 2));
+}
+
 }  // namespace
 
 void cutFaces(Graph& graph) {
-    for (Face& face : graph.faces) face.sidesBefore = static_cast<int>(face.sides.size());
-    constexpr int kMostPasses = 20;
-    for (int pass = 0; pass < kMostPasses; ++pass) {
+    for (Face& face : graph.faces)
+        face.sidesBefore = static_cast<int>(face.sides.size()), face.cutsLeft = cutsNeeded(face);
+    while (true) {
         const size_t oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
         std::vector<Face> faces;
         for (Face& face : graph.faces) {
             std::optional<Cut> cut;
-            if (face.sides.size() == 2)
+            if (face.cutsLeft > 0 && face.sides.size() == 2)
                 cut = Cut{{0, graph.middleOf(face.sides[0])}, {1, graph.middleOf(face.sides[1])}};
-            else if (std::ranges::min(face.turns) < -kOutwards)
+            else if (face.cutsLeft > 0)
                 cut = cutAt(graph, face);
             if (cut)
                 divide(graph, face, *cut, faces);
@@ -161,10 +167,20 @@ void cutFaces(Graph& graph) {
         graph.faces = std::move(faces);
         if (graph.edges.size() == oldEdges) return;
         findNewShapes(graph, oldVertices, oldEdges);
-        for (Face& face : graph.faces)
-            if (face.turns.empty())  // it is new
-                for (const Corner& corner : cornersOf(graph, face)) face.turns.push_back(corner.turn);
+        std::vector<size_t> made;
+        for (size_t i = 0; i < graph.faces.size(); ++i) {
+            Face& face = graph.faces[i];
+            if (!face.turns.empty()) continue;
+            for (const Corner& corner : cornersOf(graph, face)) face.turns.push_back(corner.turn);
+            made.push_back(i);
+        }
         joinSides(graph);
+        for (size_t i = 0; i + 1 < made.size(); i += 2) {
+            Face &one = graph.faces[made[i]], &other = graph.faces[made[i + 1]];
+            const int left = one.cutsLeft;
+            one.cutsLeft = std::min(left, cutsNeeded(one));
+            other.cutsLeft = std::min(left - one.cutsLeft, cutsNeeded(other));
+        }
     }
 }
 

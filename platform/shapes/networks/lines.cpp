@@ -36,8 +36,11 @@ Vertex startOn(const Graph& graph, const Side& side, double share) {
 LineEnd endOn(const Vertex& start, Vector first, const Vector& second) {
     first -= dot(start.normal, first) * start.normal;
     const Flat flat = start.flat(first);
-    return {start.at, first,
-            second + (bendOf(start.shape, flat, flat) - dot(start.normal, second)) * start.normal};
+    Vector bend = second + (bendOf(start.shape, flat, flat) - dot(start.normal, second)) * start.normal;
+    // Beside curves that touch, crossings have shapes that no face has room for.
+    constexpr double kMostTurn = 4;  // radians on the way to the other end
+    if (const double turn = bend.length() / first.length(); turn > kMostTurn) bend *= kMostTurn / turn;
+    return {start.at, first, bend};
 }
 
 int addLine(Graph& graph, int from, int to, const LineEnd& start, const LineEnd& end, size_t face,

@@ -130,11 +130,24 @@ class PolygonMap {
     Eigen::MatrixXd m_factors;  ///< of each power, three numbers
 };
 
+/// Beside curves that touch there may be no shape for a face: it stays open.
+bool isAmong(const Graph& graph, const Face& face, const Point& middle) {
+    std::vector<Point> places;
+    for (const Side& side : face.sides)
+        for (const double share : {0., 0.5})
+            places.push_back(graph.groundAt(side, share, JointOrder::Position).place);
+    double size = 0;
+    for (const Point& place : places) size = std::max(size, distance(place, places[0]));
+    return std::ranges::all_of(places,
+                               [&](const Point& place) { return distance(place, middle) < 2 * size; });
+}
+
 void addMiddle(Graph& graph, const Face& face, std::vector<Face>& faces) {
     const PolygonMap map(graph, face);
     const Flat origin{0, 0};
     Vertex middle;
     middle.at = Point(map.at(origin, {1, 0}, 0));
+    if (!isAmong(graph, face, middle.at)) return;
     middle.x = map.at(origin, {1, 0}, 1);
     middle.normal = cross(middle.x, map.at(origin, {0, 1}, 1));
     middle.normal.normalize(), middle.x.normalize();
@@ -154,7 +167,7 @@ void addMiddle(Graph& graph, const Face& face, std::vector<Face>& faces) {
     for (int i = 0; i < count; ++i) {
         const int next = (i + 1) % count;
         Face part;
-        part.sidesBefore = face.sidesBefore;
+        part.sidesBefore = face.sidesBefore, part.loop = face.loop;
         part.sides = {{{{spokes[i], true}}},
                       face.sides[i].between(middles[i], 1),
                       face.sides[next].between(0, middles[next]),
@@ -171,7 +184,7 @@ void addMiddles(Graph& graph) {
     for (Face& face : graph.faces) {
         if (face.sides.size() == 4)
             faces.push_back(std::move(face));
-        else
+        else if (face.sides.size() > 2)
             addMiddle(graph, face, faces);
     }
     graph.faces = std::move(faces);

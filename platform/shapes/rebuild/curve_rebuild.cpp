@@ -1,6 +1,8 @@
 #include "shapes/rebuild/curve_rebuild.h"
 
 #include <algorithm>
+#include <array>
+#include <optional>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -11,8 +13,23 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
+#include "nurbs/numbers/vectors.h"
 
 namespace {
+
+/// The way in which a ring without a corner at its seam runs through that.
+std::optional<std::array<double, 4>> wayThroughSeam(const zq_spline& curve) {
+    constexpr double kSameWay = 1e-6;  // 1 less the cosine: a twelfth of a degree
+    double P[4] = {}, Q[4] = {}, end[4] = {};
+    std::array<double, 4> start{};
+    if (curve.dim > 3 || zq_eval_bs_1(curve.start(), &curve, P, start.data()) != 0 ||
+        zq_evalb1_1(curve.end(), &curve, Q, end) != 0 || zq_v_dist(P, Q, curve.dim) > ZQ_tol_dist)
+        return {};
+    const double length = zq_v_len(start.data(), curve.dim), other = zq_v_len(end, curve.dim);
+    if (!(zq_v_dot(start.data(), end, curve.dim) > (1 - kSameWay) * length * other)) return {};
+    for (double& c : start) c /= length;
+    return start;
+}
 
 /// Fits a spline whose knots are set to the curve, domain to domain. Takes it over and answers it, or null.
 zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds) {
@@ -42,7 +59,22 @@ zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds) {
     zq_evalb1_0(curve.end(), &curve, end);
     const bool held = keepEnds && target->form != ZQ_FORM_PERIODIC;
     const ZqHeldEnds ends = held ? ZqHeldEnds{start, nullptr, end, nullptr} : ZqHeldEnds{};
-    if (zq_bs_lsq_fit_1(target, static_cast<int>(points.size()), points.data(), parameters.data(), ends) != 0)
+    const auto fit = [&](const ZqHeldEnds& keeping) {
+        return zq_bs_lsq_fit_1(target, static_cast<int>(points.size()), points.data(), parameters.data(),
+                               keeping) == 0;
+    };
+    bool isFitted = fit(ends);
+    const auto way =
+        held && target->degree > 1 && target->cvCount() > 4 ? wayThroughSeam(curve) : std::nullopt;
+    if (isFitted && way) {  // else it would get a corner there
+        double P[4], leaving[4], arriving[4];
+        zq_eval_bs_1(target->start(), target, P, leaving), zq_evalb1_1(target->end(), target, P, arriving);
+        std::array<double, 4> both = *way;
+        const double speed = (zq_v_dot(leaving, both.data(), dim) + zq_v_dot(arriving, both.data(), dim)) / 2;
+        for (double& c : both) c *= speed;
+        isFitted = !(speed > 0) || fit({start, both.data(), end, both.data()});
+    }
+    if (!isFitted)
         zq_delete(&target);
     else if (target->form != ZQ_FORM_PERIODIC)
         zq_set_form_bs(target);
@@ -94,4 +126,21 @@ zq_spline* MC_remove_multiknots(const zq_spline* curve, bool keepEnds) {
     std::fill(target->knots.end() - target->degree, target->knots.end(), curve->end());
     zq_bsp_end_kn(target);
     return fitted(target, *curve, keepEnds);
+}
+
+void MC_smooth_seam(zq_spline& curve, const zq_spline& like) {
+    const int last = curve.cvCount() - 1;
+    const auto way = wayThroughSeam(like);
+    if (!way || curve.dim != like.dim || curve.degree < 2 || last < 3 || curve.form == ZQ_FORM_PERIODIC)
+        return;
+    for (const int atEnd : {0, 1}) {
+        const double* const end = curve.cv(atEnd ? last : 0);
+        double* const cv = curve.cv(atEnd ? last - 1 : 1);
+        double leg = 0;
+        for (int c = 0; c < curve.dim; ++c)
+            leg += (*way)[c] * (cv[c] / curve.weightOf(cv) - end[c] / curve.weightOf(end));
+        for (int c = 0; c < curve.dim; ++c)
+            cv[c] = (end[c] / curve.weightOf(end) + leg * (*way)[c]) * curve.weightOf(cv);
+    }
+    zq_boxdel(&curve);
 }

@@ -11,3 +11,6 @@ zq_spline* MC_rebuild_curve_uniform(const zq_spline* curve, int spans, int degre
 zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* reference, bool keepEnds);
 /// Its own degree, and each of its inner knots once. A curve without multiple ones is copied.
 zq_spline* MC_remove_multiknots(const zq_spline* curve, bool keepEnds);
+
+/// Where the other curve runs on into itself without a corner, this one does so, too. It has to close there already. Those above see to that themselves.
+void MC_smooth_seam(zq_spline& curve, const zq_spline& like);

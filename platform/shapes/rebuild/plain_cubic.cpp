@@ -13,6 +13,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/rebuild/surface_rebuild.h"
 #include "shapes/weights.h"
 
 namespace {
@@ -150,6 +151,7 @@ bool MS_rebuild_nonrat_cubic(zq_surface* surface, PlainCubic how, const PlainCub
     else
         plain = HermiteRebuild(*surface, how == PlainCubic::Fillet, task).run(holds);
     if (!plain) return false;
+    MS_smooth_seams(*plain, *surface);
 
     zq_surface* made = plain.release();
     zq_srf_transfer(&made, surface);

@@ -46,6 +46,7 @@ ZqOwned<zq_spline> MC_rebuilt(const zq_spline& curve, const CurveRebuild& how, c
             zq_spline* rebuilt = nullptr;
             AM_curvature_rebuild(&curve, &rebuilt,
                                  {.degree = degree, .mostSpans = spans, .tolerance = how.tolerance});
+            if (rebuilt) MC_smooth_seam(*rebuilt, curve);
             return ZqOwned<zq_spline>(rebuilt);
         }
         case Match:

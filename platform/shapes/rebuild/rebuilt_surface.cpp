@@ -26,16 +26,25 @@ nurbs::EvenSpans evenSpans(const zq_surface& surface, bool v, int degree, double
     return {degree, static_cast<int>(std::clamp(spans, 1., 1e4))};
 }
 
-/// With twice the spans where they don't reach.
+/// Where they don't reach, with twice the spans of the direction that comes nearer by that.
 ZqOwned<zq_surface> withoutWeights(const zq_surface& surface, double tolerance, nurbs::EvenSpans u,
                                    nurbs::EvenSpans v) {
-    for (;;) {
-        double off = 0;
-        ZqOwned<zq_surface> rebuilt(nurbs::rebuilt(surface, u, v, &off));
-        if (!rebuilt || off <= tolerance) return rebuilt;
-        if (std::max(u.spans, v.spans) >= kMostSpans) return nullptr;
-        u.spans *= 2, v.spans *= 2;
+    double off = 0;
+    ZqOwned<zq_surface> rebuilt(nurbs::rebuilt(surface, u, v, &off));
+    while (rebuilt && off > tolerance) {
+        double offs[2] = {HUGE_VAL, HUGE_VAL};
+        ZqOwned<zq_surface> finer[2];
+        for (const bool inV : {false, true}) {
+            nurbs::EvenSpans spans[] = {u, v};
+            if ((spans[inV].spans *= 2) > kMostSpans) continue;
+            finer[inV].reset(nurbs::rebuilt(surface, spans[0], spans[1], &offs[inV]));
+        }
+        const bool inV = offs[1] < offs[0];
+        (inV ? v : u).spans *= 2;
+        rebuilt = std::move(finer[inV]), off = offs[inV];
     }
+    if (rebuilt) MS_smooth_seams(*rebuilt, surface);
+    return rebuilt;
 }
 
 /// From places of one surface to the other. Where the same share of the parameters isn't further off than that already, nothing is
@@ -95,8 +104,11 @@ ZqOwned<zq_surface> MS_rebuilt(const zq_surface& surface, const SurfaceRebuild& 
         }
         case Uniform:
             return MS_rebuild_srf_uniform(&surface, u, v);
-        case Plain:
-            return ZqOwned<zq_surface>(nurbs::rebuilt(surface, u, v));
+        case Plain: {
+            ZqOwned<zq_surface> plain(nurbs::rebuilt(surface, u, v));
+            if (plain) MS_smooth_seams(*plain, surface);
+            return plain;
+        }
         case SingleKnots:
             return MS_remove_multiknots(&surface, how.inU, how.inV);
         case NonRational:

@@ -1,15 +1,20 @@
 #include "shapes/rebuild/surface_rebuild.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
+#include "base/linear/points.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/knot_removal.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "shapes/weights.h"
 
 using Direction = zq_surface::Direction;
+using qxLinear::Vector;
 
 namespace {
 
@@ -46,9 +51,32 @@ ZqOwned<zq_surface> rebuild(const zq_surface& surface, const Direction& u, const
         if (weighted && weightedOff < off) off = weightedOff, result = std::move(weighted);
     }
     if (surface.rational) zq_srf_to_rat(result.get());
+    MS_smooth_seams(*result, surface);
     zq_set_formuv(result.get());
     if (deviation) *deviation = off;
     return result;
+}
+
+/// Between the ends of u, or of v.
+bool isSmoothRing(const zq_surface& surface, bool v) {
+    constexpr int kPlaces = 16;
+    constexpr double kSameWay = 1e-6;  // 1 less the cosine: a twelfth of a degree
+    const Direction &across = nurbs::directionOf(surface, v), &along = nurbs::directionOf(surface, !v);
+    for (int i = 0; i <= kPlaces; ++i) {
+        const double t = std::lerp(along.start(), along.end(), double(i) / kPlaces);
+        Vector places[2], ways[2], aside;
+        for (const int atEnd : {0, 1}) {
+            const double end = atEnd ? across.end() : across.start();
+            if (zq_eval2_1(v ? t : end, v ? end : t, &surface, places[atEnd].data(),
+                           (v ? aside : ways[atEnd]).data(), (v ? ways[atEnd] : aside).data()) != 0)
+                return false;
+        }
+        if ((places[0] - places[1]).length() > ZQ_tol_dist) return false;
+        const double lengths = ways[0].length() * ways[1].length();  // next to nothing in a pole
+        if (dot(ways[0], ways[1]) < (1 - kSameWay) * lengths && lengths > ZQ_tol_dist * ZQ_tol_dist)
+            return false;
+    }
+    return true;
 }
 
 bool isUsable(const zq_surface* surface) {
@@ -94,4 +122,35 @@ ZqOwned<zq_surface> MS_remove_multiknots(const zq_surface* surface, bool inU, bo
     const Direction u = simple(surface->u, inU), v = simple(surface->v, inV);
     if (deviation) *deviation = 0;
     return isSimple ? ZqOwned<zq_surface>(zq_srf_copy(surface)) : rebuild(*surface, u, v, deviation);
+}
+
+void MS_smooth_seams(zq_surface& surface, const zq_surface& like) {
+    const auto smooth = [&](bool v) {
+        const Direction &across = nurbs::directionOf(surface, v), &along = nurbs::directionOf(surface, !v);
+        const int last = across.cvCount() - 1;
+        if (across.degree < 2 || last < 3 || across.form == ZQ_FORM_PERIODIC) return;
+        const auto cvAt = [&](int row, int i) { return v ? surface.cv(i, row) : surface.cv(row, i); };
+        const auto placeAt = [&](int row, int i) {
+            return Vector(cvAt(row, i)) / surface.weightOf(cvAt(row, i));
+        };
+        for (int i = 0; i < along.cvCount(); ++i) {
+            const Vector start = placeAt(0, i), end = placeAt(last, i);
+            const Vector leaving = placeAt(1, i) - start, arriving = end - placeAt(last - 1, i);
+            const double lengths[] = {leaving.length(), arriving.length()};
+            if (!(std::min(lengths[0], lengths[1]) > ZQ_tol_dist)) continue;
+            Vector way = leaving / lengths[0] + arriving / lengths[1];
+            if (!way.normalize()) continue;
+            for (const int atEnd : {0, 1}) {
+                const Vector place = atEnd ? end - way * lengths[1] : start + way * lengths[0];
+                double* const cv = cvAt(atEnd ? last - 1 : 1, i);
+                for (int c = 0; c < 3; ++c) cv[c] = place[c] * surface.weightOf(cv);
+            }
+        }
+    };
+    const bool areSmooth[] = {isSmoothRing(like, false), isSmoothRing(like, true)};
+    constexpr int kRounds = 3;  // where both are, each moves the other's corners a little
+    for (int round = 0; round < kRounds; ++round)
+        for (const bool v : {false, true})
+            if (areSmooth[v]) smooth(v);
+    zq_boxdel(&surface);
 }

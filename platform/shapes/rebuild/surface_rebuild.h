@@ -14,3 +14,6 @@ ZqOwned<zq_surface> MS_rebuild_srf_uniform(const zq_surface* surface, nurbs::Eve
 /// With each inner knot of a direction only once.
 ZqOwned<zq_surface> MS_remove_multiknots(const zq_surface* surface, bool inU, bool inV,
                                          double* deviation = nullptr);
+
+/// Where the other surface runs on into itself without a crease, this one does so, too. It has to close there already.
+void MS_smooth_seams(zq_surface& surface, const zq_surface& like);

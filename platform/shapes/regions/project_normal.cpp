@@ -11,13 +11,14 @@
 #include "nurbs/closest/unrolled.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/meeting/far_shapes.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/even_sheet.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_measure.h"
-#include "nurbs/transform.h"
 #include "shapes/reading/curvature.h"
 #include "shapes/regions/insides.h"
+#include "shapes/regions/led_by_curve.h"
+#include "shapes/regions/near_origin.h"
 #include "shapes/regions/uv_clip.h"
 
 using qxLinear::Point;
@@ -93,17 +94,22 @@ class Normals {
     }
 
     /// Whether the surface bends about a place that far above a foot, as a tube does about its axis. All feet around are as near then, and
-    /// rounding alone chooses one.
+    /// rounding alone chooses one. Beside a pole that starts sooner: no step in u leads from one to a better one there.
     bool isCentre(const Foot& foot, double height) const {
-        constexpr double kRounding = 1e-6;  // as it makes feet move
-        double bends[2];
+        constexpr double kRounding = 1e-6, kBesidePole = 2e-4;  // as they make feet move
+        double P[3], u[3], v[3], bends[2];
+        zq_eval2_1(foot.uv[0], foot.uv[1], &m_surface, P, u, v);
+        const double lengths[] = {Vector(u).length() * (m_surface.u.end() - m_surface.u.start()),
+                                  Vector(v).length() * (m_surface.v.end() - m_surface.v.start())};
+        const bool isBesidePole = std::min(lengths[0], lengths[1]) < 1e-2 * std::max(lengths[0], lengths[1]);
         if (zq_curva_srf(foot.uv[0], foot.uv[1], &m_surface, &bends[0], &bends[1]) != 0) {
             const SurfaceCurvatures beside = MS_curvatures_at(&m_surface, foot.uv[0], foot.uv[1]);  // a pole
             bends[0] = beside.values[static_cast<int>(CurvatureKind::Least)];
             bends[1] = beside.values[static_cast<int>(CurvatureKind::Most)];
         }
-        return std::ranges::any_of(bends,
-                                   [&](double bend) { return std::abs(1 - height * bend) < kRounding; });
+        return std::ranges::any_of(bends, [&](double bend) {
+            return std::abs(1 - height * bend) < (isBesidePole ? kBesidePole : kRounding);
+        });
     }
 
     bool areTogether(const Foot& a, const Foot& b) const {
@@ -245,9 +251,23 @@ bool leadsSomewhere(const zq_spline& uvCurve, const zq_surface& surface, double 
     return false;
 }
 
+/// What lies on the surface of ways that were found.
+UvCurves partsOf(UvCurves found, const zq_spline& curve, const zq_surface& surface, double least) {
+    UvCurves parts;
+    for (UvCurve& way : found)
+        for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface, least))
+            if (leadsSomewhere(*part.spline, surface, least)) parts.push_back(std::move(part));
+    for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
+    return parts;
+}
+
 UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
     UvCurves found;
     if (curve.spans < 1 || curve.dim != 3) return found;
+    if (const auto even = nurbs::evenSheet(surface, 1e-3 * tolerance)) {
+        if (ZqOwned<zq_spline> way = even->inParameters(curve)) found.push_back({std::move(way)});
+        return partsOf(std::move(found), curve, surface, tolerance);
+    }
     Normals normals(curve, surface, tolerance);
     const int spans = curve.spans + surface.u.spans + surface.v.spans;
     // Far more than a way needs on which feet are sure
@@ -281,7 +301,10 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
     const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples) -> void {
         for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
             if (!(stretch.to > stretch.from && stretch.reach > tolerance)) continue;
-            if (ZqOwned<zq_spline> whole = thrown(stretch.from, stretch.uv, stretch.to))
+            ZqOwned<zq_spline> whole = thrown(stretch.from, stretch.uv, stretch.to);
+            // Beside a centre the first foot is no better known than this, and another one may lead on.
+            if (!whole) whole = thrown(stretch.from, nullptr, stretch.to);
+            if (whole)
                 found.push_back({std::move(whole)});
             else if (samples < kMostSamples)
                 again(again, stretch, 4 * samples);  // there is a leap that wasn't seen
@@ -291,24 +314,18 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
     };
     throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}, {}, 0},
               std::clamp(16 * spans, 256, kMostSamples));
-    const double least = 4 * tolerance;  // beside a centre feet are no better than that
-    UvCurves parts;
+    // Where the way was found, it can be led by the curve
     for (UvCurve& way : found)
-        for (UvCurve& part : partsBetweenSeams(std::move(way.spline), surface, least))
-            if (leadsSomewhere(*part.spline, surface, least)) parts.push_back(std::move(part));
-    for (UvCurve& part : parts) part.inside = MO_inside_of_curve(curve, surface, *part.spline);
-    return parts;
+        if (auto led = MO_led_by_curve(*way.spline, nullptr, curve, surface, nullptr, tolerance))
+            way.spline = std::move(led);
+    return partsOf(std::move(found), curve, surface,
+                   4 * tolerance);  // beside a centre feet are no better than that
 }
 
 }  // namespace
 
 UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
-    const zq_mmbox *around = zq_box(&curve), *below = zq_box(&surface);
-    const nurbs::Vector3 way = around && below ? nurbs::wayToFarShapes(*around, *below) : nurbs::Vector3{};
-    if (way == nurbs::Vector3{}) return projectNormal(curve, surface, tolerance);
-    const ZqOwned<zq_spline> nearCurve(zq_bs_copy(&curve));
-    const ZqOwned<zq_surface> nearSurface(zq_srf_copy(&surface));
-    const Vector back = Vector(way.data()) * -1;
-    zq_translate(nearCurve.get(), back.data()), zq_translate(nearSurface.get(), back.data());
-    return projectNormal(*nearCurve, *nearSurface, tolerance);
+    return projectNearOrigin(curve, surface, [=](const zq_spline& nearCurve, const zq_surface& nearSurface) {
+        return projectNormal(nearCurve, nearSurface, tolerance);
+    });
 }

@@ -22,15 +22,15 @@ struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
     template <class Io>
     void fields(Io& io) {
         io("mesh", mesh);
-        io("triangles", triangles);
-        io("corners", corners);
+        io("triangles", triangles, NotCopied);
+        io("corners", corners, NotCopied);
         io("plane", plane);
         io("usesPlane", usesPlane);
         io("degree", degree, Range(1, 9));
         io("spans", spans, Range(1, 100));
         io("tolerance", tolerance, FitTolerance);
         io("surface", surface);
-        io("cuts", cuts);
+        io("cuts", cuts, NotCopied);
     }
     int run() override;
 };
@@ -69,7 +69,7 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
         io("isInPlace", isInPlace);
         io("results", results);
         io("tolerance", tolerance, FitTolerance);
-        io("cuts", cuts);
+        io("cuts", cuts, NotCopied);
         io("way", way, Since(2));
         io("wayPicked", wayPicked, Since(2));
     }

@@ -236,6 +236,33 @@ std::vector<JointOrder> AlignOf<Kind>::orders() const {
     return all;
 }
 
+/// The first sides take theirs first.
+template <class Kind>
+void AlignOf<Kind>::shareOutCalmRows() {
+    std::vector<int32_t> wanted;
+    for (AlignSide& side : sides) wanted.push_back(std::exchange(side.calmRows, 0));
+    int left[] = {freeRows(false), freeRows(true)};
+    for (size_t i = 0; i < sides.size(); ++i) {
+        if (!sides[i].isUsed()) continue;
+        int& rows = left[edgeOf(sides[i]).constantV];
+        sides[i].calmRows = std::clamp(wanted[i], 0, std::max(rows, 0));
+        rows -= sides[i].calmRows;
+    }
+}
+
+template <class Kind>
+void AlignOf<Kind>::setOrder(int side, JointOrder order) {
+    if (side < 0 || side >= std::ssize(sides)) return;
+    sides[side].order = order;
+    shareOutCalmRows();
+}
+template <class Kind>
+void AlignOf<Kind>::setCalmRows(int side, int rows) {
+    if (side < 0 || side >= std::ssize(sides)) return;
+    sides[side].calmRows = rows;
+    shareOutCalmRows();
+}
+
 template <class Kind>
 int AlignOf<Kind>::freeRows(bool acrossV) const {
     int rows = rowsAcross(acrossV);

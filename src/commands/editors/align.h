@@ -148,6 +148,9 @@ struct AlignOf : CommandOf<Kind> {
     bool setMasters(int side, const std::vector<MoContact>& chain);
     bool setDirection(int side, AlignSide::Way way, const MO_VectorPlacement& direction,
                       VO_Displayable* pickedThing = nullptr);
+    /// Rows that are to be calm give way where there are too few.
+    void setOrder(int side, JointOrder order);
+    void setCalmRows(int side, int rows);
     /// The orders that the slave's rows allow, and how many rows they leave across u, or across v.
     std::vector<JointOrder> orders() const;
     int freeRows(bool acrossV) const;
@@ -187,6 +190,7 @@ struct AlignOf : CommandOf<Kind> {
     void keepDirection(AlignSide& side) const;
     std::vector<MoContact> mastersOf(const AlignSide& side) const;
     void findPlace(AlignSide& side, bool keepsEnd) const;
+    void shareOutCalmRows();
     int findGoal(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const;
     int project(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const;
     void takeMasterLegs(const AlignSide& side, const JoinedRows& rows, zq_surface& inWorld) const;

@@ -291,7 +291,10 @@ bool ShapeEditor::onNewParameters(Dag_node* changed, const NewParameters& parame
         const auto [u, v] = parameters.place(point.place.u, point.place.v);
         point.place.u = u, point.place.v = v;
         if (parameters.areSwapped) std::swap(point.place.reachU, point.place.reachV);
-        if (surface() ? parameters.turnsNormal() : parameters.isReversed(false))
+        if (curve())  // a derivative
+            point.direction *=
+                (parameters.before[2] - parameters.before[0]) / (parameters.now[2] - parameters.now[0]);
+        else if (parameters.turnsNormal())
             point.direction = -point.direction;
     }
     surfaceBefore = parameters.shape(surfaceBefore), surfaceAfter = parameters.shape(surfaceAfter);

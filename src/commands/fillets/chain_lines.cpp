@@ -18,24 +18,6 @@ using qxLinear::Vector;
 
 namespace {
 
-/// Twice the area that the chain runs round, with its ends joined.
-Vector areaOf(const MoMultiContact& chain) {
-    Vector area;
-    std::optional<Point> start, before;
-    for (const MoContact& contact : chain) {
-        const zq_spline* const curve = contact.xyzCurve(true);
-        if (!curve) continue;
-        const int places = 8 * curve->spans + 8;
-        for (int i = 0; i <= places; ++i) {
-            const Point place = nurbs::pointAt(*curve, MC_param_at_share(*curve, double(i) / places));
-            if (!start) start = place;
-            if (before) area += cross(*before - *start, place - *start);
-            before = place;
-        }
-    }
-    return area;
-}
-
 Joint onStrip(const MoContact& contact, const Vector& up) {
     const std::shared_ptr<const zq_surface> sheet(zq_srf_extr_bs(contact.xyzCurve(true), up.data(), 1, 0, 1),
                                                   ZqDelete());
@@ -114,10 +96,30 @@ double domainOf(const MoContact& contact) {
 
 }  // namespace
 
+int MO_winding(const MoMultiContact& chain, const Vector& axis) {
+    Vector area;  // twice as large, with its ends joined
+    std::optional<Point> start, before;
+    double length = 0;
+    for (const MoContact& contact : chain) {
+        const zq_spline* const curve = contact.xyzCurve(true);
+        if (!curve) continue;
+        const int places = 8 * curve->spans + 8;
+        for (int i = 0; i <= places; ++i) {
+            const Point place = nurbs::pointAt(*curve, MC_param_at_share(*curve, double(i) / places));
+            if (!start) start = place;
+            if (before) area += cross(*before - *start, place - *start), length += distance(*before, place);
+            before = place;
+        }
+    }
+    constexpr double kStraight = 1e-6;
+    const double round = dot(area, axis) / axis.length();
+    return std::abs(round) < kStraight * length * length ? 0 : round < 0 ? -1 : 1;
+}
+
 ChainLines::ChainLines(const std::vector<Input<MoContact>>& picked,
                        const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const Vector& strip)
     : m_chain(picked) {
-    const Vector up = dot(areaOf(m_chain), strip) < 0 ? -strip : strip;
+    const Vector up = MO_winding(m_chain, strip) < 0 ? -strip : strip;
     for (const MoContact& contact : m_chain) {
         const bool isUsable = contact.domain() && contact.xyzCurve(true);
         m_parts.push_back(!isUsable               ? Joint()
@@ -127,6 +129,10 @@ ChainLines::ChainLines(const std::vector<Input<MoContact>>& picked,
     if (!picked.empty()) alignNormals(m_chain.indexOf(picked[0]).value_or(0));
     for (size_t i = 0; i < m_parts.size(); ++i)
         m_sides.push_back(m_chain[i].isOnSurface() ? endOf(m_chain[i], m_parts[i], drawn) : 0);
+}
+
+bool ChainLines::areOneOnSurfaces() const {
+    return m_chain.isComplete() && m_chain.isContinuous() && m_chain.isSmooth() && !m_chain.anyFreeCurve();
 }
 
 /// Their middle one tells for all.
@@ -241,6 +247,19 @@ std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control
             bend.share = (bend.share - stretch.from) / (stretch.to - stretch.from);
     }
     return stretches;
+}
+
+std::vector<std::vector<Input<MoContact>>> MO_separate_chains(const std::vector<Input<MoContact>>& picked) {
+    const std::vector<MoMultiContact> chains = MO_contact_chains(picked);
+    if (chains.size() < 2) return {picked};
+    std::vector<std::vector<Input<MoContact>>> separate(chains.size());
+    for (const Input<MoContact>& contact : picked) {
+        const auto its = std::ranges::find_if(
+            chains, [&](const MoMultiContact& chain) { return chain.indexOf(contact).has_value(); });
+        if (its != chains.end()) separate[its - chains.begin()].push_back(contact);
+    }
+    std::erase_if(separate, [](const auto& chain) { return chain.empty(); });
+    return separate;
 }
 
 std::vector<Input<Dag_node*>> MO_surfaces_below(const std::vector<Input<MoContact>>& contacts) {

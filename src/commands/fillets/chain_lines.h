@@ -35,6 +35,8 @@ class ChainLines {
                         const qxLinear::Vector& strip = qxLinear::Vector::zAxis);
 
     const MoMultiContact& chain() const { return m_chain; }
+    /// One line without corners, all of it on surfaces.
+    bool areOneOnSurfaces() const;
     /// What one of its contacts goes along.
     const Joint& part(size_t contact) const { return m_parts[contact]; }
     /// A law's values, times the factor. It has to live as long.
@@ -60,6 +62,10 @@ class ChainLines {
     std::vector<int> m_sides;    ///< on which the surface of each ends
 };
 
+/// Which way it runs round the axis: 1 or -1, and 0 for a straight line.
+int MO_winding(const MoMultiContact& chain, const qxLinear::Vector& axis);
+/// Contacts that join go together, in the order in which they were picked: what runs round several openings is made for each by itself.
+std::vector<std::vector<Input<MoContact>>> MO_separate_chains(const std::vector<Input<MoContact>>& picked);
 /// The surfaces that the contacts lie on.
 std::vector<Input<Dag_node*>> MO_surfaces_below(const std::vector<Input<MoContact>>& contacts);
 /// The panel ends where its fillet begins.

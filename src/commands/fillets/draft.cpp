@@ -30,18 +30,17 @@ int Draft::validate() const {
                                                                                       : CommandOf::validate();
 }
 
-int Draft::run() {
+bool Draft::build(const std::vector<Input<MoContact>>& chain, const FaceSide* target,
+                  std::vector<ZqOwned<zq_surface>> (&made)[2]) {
     const DirectionLaw pulls = standsOnSurface ? DirectionLaw() : pull.law(picked);
-    const ChainLines lines(curves, {}, pulls ? pulls(0.5) : qxLinear::Vector::zAxis);
-    if (!lines.chain().isComplete()) return IsIncomplete;
-    std::optional<PickedSide> target;
-    if (reachesTargets || standsOnTargets)
-        target.emplace(targets, std::vector<Output<MO_Curve_on_Surface*>>(), false);
+    const qxLinear::Vector up = pulls ? pulls(0.5) : qxLinear::Vector::zAxis;
+    // A straight one has no outer side but as a part of what all run round.
+    const ChainLines lines(chain, {}, MO_winding(MoMultiContact(curves), up) < 0 ? -up : up);
     const FlangeLaw angles = lines.law(angle, 0, std::numbers::pi / 180), heights = lines.law(height, 10);
     WallTask task;
     task.lean = isRadial ? WallTask::Lean::Radial : WallTask::Lean::Draft;
     if (standsOnSurface && isLed) task.lead = lead.law(picked)(0.5);
-    if (reachesTargets) task.target = &target->faces();
+    if (reachesTargets) task.target = target;
     if (hasCrown) task.crown = SectionCrown{crownShare, crownHeight, crownShape, crownBias};
     task.isHeight = measuresUpright, task.isTurned = isFlipped;
 
@@ -49,20 +48,33 @@ int Draft::run() {
     for (const ChainStretch& stretch : lines.betweenCorners(control, {&angle, &height})) {
         WallSide side{stretch.line, task, stretch.options};
         side.task.angle = stretch.part(angles), side.task.length = stretch.part(heights);
-        side.task.pull = standsOnTargets ? towards(target->faces(), stretch.line) : stretch.part(pulls);
+        side.task.pull = standsOnTargets ? towards(*target, stretch.line) : stretch.part(pulls);
         if (hasRange) side.options.from = from, side.options.to = to, side.options.isClosed = false;
         sides.push_back(std::move(side));
     }
-    std::vector<ZqOwned<zq_surface>> made;
-    const auto build = [&](double lowest, double highest) {
+    const auto add = [&](std::vector<ZqOwned<zq_surface>>& walls, double lowest, double highest) {
         for (WallSide& side : sides) side.task.lowest = lowest, side.task.highest = highest;
-        for (auto& wall : MS_walls(sides, lines.chain().isClosed())) made.push_back(std::move(wall));
+        if (meetsInCorners)
+            std::ranges::move(MS_walls(sides, lines.chain().isClosed()), std::back_inserter(walls));
+        else
+            for (const WallSide& side : sides) walls.push_back(MS_wall(side.line, side.task, side.options));
+        return std::ranges::all_of(walls, [](const auto& wall) { return bool(wall); });
     };
-    build(isDoubleSided && isOneSurface ? -1 : 0, 1);
-    if (isDoubleSided && !isOneSurface) build(0, -1);
-    if (!std::ranges::all_of(made, [](const auto& wall) { return bool(wall); })) return HasNoWall;
-    for (const auto& wall : made) control.raiseDegrees(wall.get());
-    showAll(walls, std::move(made), "Draft");
-    gather(group, {walls.begin(), walls.end()}, "Draft");
+    return add(made[0], isDoubleSided && isOneSurface ? -1 : 0, 1) &&
+           (!isDoubleSided || isOneSurface || add(made[1], 0, -1));
+}
+
+int Draft::run() {
+    if (!MoMultiContact(curves).isComplete()) return IsIncomplete;
+    std::optional<PickedSide> target;
+    if (reachesTargets || standsOnTargets)
+        target.emplace(targets, std::vector<Output<MO_Curve_on_Surface*>>(), false);
+    std::vector<ZqOwned<zq_surface>> made[2];
+    for (const auto& chain : MO_separate_chains(curves))
+        if (!build(chain, target ? &target->faces() : nullptr, made)) return HasNoWall;
+    std::ranges::move(made[1], std::back_inserter(made[0]));
+    for (const auto& wall : made[0]) control.raiseDegrees(wall.get());
+    showAll(walls, std::move(made[0]), "draft");
+    gather(group, {walls.begin(), walls.end()}, "draft_group");
     return 0;
 }

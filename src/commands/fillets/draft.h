@@ -31,6 +31,7 @@ struct Draft final : DirectedCommand<Draft> {
     bool hasRange = false;  ///< of each stretch only a part has a wall
     double from = 0, to = 1;
     SheetControl control;
+    bool meetsInCorners = true;  ///< else each wall ends square to its own side
 
     template <class Io>
     void fields(Io& io) {
@@ -61,7 +62,13 @@ struct Draft final : DirectedCommand<Draft> {
         io("from", from, Range(0., 1.));
         io("to", to, Range(0., 1.));
         io("control", control);
+        io("meetsInCorners", meetsInCorners, Since(2));
     }
     int validate() const override;
     int run() override;
+
+ private:
+    /// Along one chain, on one side and then on the other.
+    bool build(const std::vector<Input<MoContact>>& chain, const FaceSide* target,
+               std::vector<ZqOwned<zq_surface>> (&made)[2]);
 };

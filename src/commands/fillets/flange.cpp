@@ -12,11 +12,14 @@
 #include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/insides.h"
 #include "shapes/regions/project.h"
 #include "shapes/regions/uv_clip.h"
+#include "shapes/regions/uv_regions.h"
 
+using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {
@@ -45,17 +48,24 @@ int TubeFlange::validate() const {
 
 int TubeFlange::run() {
     const ChainLines lines(edges);
-    const MoMultiContact& chain = lines.chain();
-    if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return 1;
+    if (!lines.areOneOnSurfaces()) return 1;
     FlangeOptions options = lines.options(control, {&radius, &angle, &length});
+    if (options.side == 0) options.side = isFlipped ? -1 : 1;
     if (hasRange) options.from = from, options.to = to, options.isClosed = false;
-    RolledEdge made = MS_roll_edge(lines.whole(), lines.law(radius, 1), lines.law(angle, 90, kDegrees),
-                                   makesSheet ? lines.law(length, 0) : MS_even_law(0), isTurned,
-                                   goesByDirection ? partingLine.law(picked) : DirectionLaw(), options);
+    FilletSettings settings;
+    settings.radius = radius.samples[0].value;
+    const FilletOptions section = form.in(settings).options();
+    const RollForm rollForm{section.order >= SectionOrder::Curvature, std::min(section.form, 0.78)};
+    // Of two numbers for the middle, the radius may follow.
+    const bool hasLaw = radius.samples.size() > 1 || form.parameterType != 1;
+    RolledEdge made =
+        MS_roll_edge(lines.whole(), hasLaw ? lines.law(radius, 1) : MS_even_law(section.radius),
+                     lines.law(angle, 90, kDegrees), makesSheet ? lines.law(length, 0) : MS_even_law(0),
+                     isTurned, goesByDirection ? partingLine.law(picked) : DirectionLaw(), options, rollForm);
     if (!made.roll) return 1;
     for (zq_surface* surface : {made.roll.get(), made.sheet.get()}) control.raiseDegrees(surface);
-    show(roll, made.roll.release(), "tube");
-    if (!show(sheet, made.sheet.release(), "flange"))
+    show(roll, made.roll.release(), "tube_srf");
+    if (!show(sheet, made.sheet.release(), "flange_srf"))
         command_fields::remove(std::exchange(sheet.value, nullptr));
     gather(group, thoseThere({roll, sheet}), "Tube_Flange");
     return 0;
@@ -70,8 +80,7 @@ int FilletFlange::validate() const {
 int FilletFlange::run() {
     leaveTrimEdges();
     const ChainLines lines(edges, onPanel);
-    const MoMultiContact& chain = lines.chain();
-    if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return IsIncomplete;
+    if (!lines.areOneOnSurfaces()) return IsIncomplete;
     const Joint line = lines.whole();
     FilletOptions options = settings.options();
     if (!settings.hasExplicitControl) options.mostSpans = lines.spanLimit(options.mostSpans);
@@ -84,7 +93,8 @@ int FilletFlange::run() {
     if (!standsOnSurface) task.pull = pull.law(picked), task.lean = WallTask::Lean::Draft;
     const double room = MS_room_for_fillet(line, task, 1);
     task.length = [&](double share) { return room * radii(share) + flangeLength(share); };
-    const FlangeOptions wallOptions = lines.options({}, {&radius, &length});
+    FlangeOptions wallOptions = lines.options({}, {&radius, &length});
+    if (wallOptions.side == 0) wallOptions.side = isFlipped ? -1 : 1;
     ZqOwned<zq_surface> stands = MS_wall(line, task, wallOptions);
     if (!stands && task.lean == WallTask::Lean::Draft) {  // an edge that is steeper than the wall
         task.lean = WallTask::Lean::Across;
@@ -107,7 +117,7 @@ int FilletFlange::run() {
     if (!made) return HasNoFillet;
     if (hasOwnWay && makesFlange) {
         WallTask own;
-        own.angle = MS_even_law(way.angle * kDegrees);
+        own.angle = lines.law(wayAngle, way.angle, kDegrees);
         const Vector off = isBelow ? -ground->normal : ground->normal;
         if (way.goesByDirection) own.pull = way.direction.law(picked, MS_even_direction(off));
         made = MS_lead_flange(side.faces(), made->fillet, *stands, own, flangeLength, options);
@@ -119,8 +129,8 @@ int FilletFlange::run() {
         if (!show(output, surface.release(), name))
             command_fields::remove(std::exchange(output.value, nullptr));
     };
-    put(fillet, std::move(made->fillet.surface), "Fillet");
-    put(flange, std::move(made->flange), "Flange");
+    put(fillet, std::move(made->fillet.surface), "Fillet_srf");
+    put(flange, std::move(made->flange), "Flange_srf");
     if (!showsWall || !show(wall, zq_copy(stands.get()), "wall"))
         command_fields::remove(std::exchange(wall.value, nullptr));
     gather(group, thoseThere({fillet, flange, wall}), "Fillet_Flange");
@@ -136,61 +146,146 @@ int TubularOffset::validate() const {
 
 namespace {
 
-/// Where a surface runs into tubes. What lies outside of them stays.
-void addMeetings(Dag_node* node, const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
-                 const std::vector<ZqOwned<zq_surface>>& tubes, SurfaceEnds& ends) {
-    const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
+/// Where a surface and a tube run into each other, in the parameters of both. The curves share theirs.
+struct Meeting {
+    ZqOwned<zq_spline> onSurface, onTube;
+};
+std::vector<Meeting> meetingsOf(Dag_node* node, const zq_surface& surface,
+                                const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
+                                const zq_surface& tube) {
     std::vector<Output<MO_Curve_on_Surface*>> own;
     std::ranges::copy_if(drawn, std::back_inserter(own),
                          [&](const auto& curve) { return curve.value && curve->surfaceNode == node; });
     const auto faces = MO_faces_to_draw_with(node, own);
-    for (const auto& tube : tubes) {
-        UvCurves here, there;
-        if (!surface || !MO_intersect_surfaces(*surface, *tube, get_crv_fit_tolerance(), here, there))
-            continue;
-        for (size_t i = 0; i < here.size(); ++i)
-            for (const CurveStretch& part :
-                 MO_meeting_within_faces(faces.get(), *here[i].spline, nullptr, *there[i].spline)) {
-                ZqOwned<zq_spline> curve(zq_bs_trim(part.from, part.to, here[i].spline.get()));
-                const CosInside inside = MO_inside_of_body(*tube, *surface, *curve);
-                double uv[4];
-                if (inside == CosInside::Unknown ||
-                    zq_eval_bs_1(std::midpoint(curve->start(), curve->end()), curve.get(), uv, uv + 2) != 0)
-                    continue;
-                constexpr double kBeside = 1e-3;
-                const double size =
-                    kBeside *
-                    std::min(surface->u.end() - surface->u.start(), surface->v.end() - surface->v.start()) /
-                    std::hypot(uv[2], uv[3]) * (inside == CosInside::Left ? 1 : -1);
-                SurfaceEnd& end = ends[node];
-                end.behind.emplace_back(uv[0] + size * uv[3], uv[1] - size * uv[2]);
-                end.curves.push_back({std::move(curve), inside});
-            }
+    UvCurves here, there;
+    std::vector<Meeting> found;
+    if (!MO_intersect_surfaces(surface, tube, get_crv_fit_tolerance(), here, there)) return found;
+    for (size_t i = 0; i < here.size(); ++i)
+        for (const CurveStretch& part :
+             MO_meeting_within_faces(faces.get(), *here[i].spline, nullptr, *there[i].spline))
+            found.push_back({ZqOwned<zq_spline>(zq_bs_trim(part.from, part.to, here[i].spline.get())),
+                             ZqOwned<zq_spline>(zq_bs_trim(part.from, part.to, there[i].spline.get()))});
+    std::erase_if(found, [](const Meeting& meeting) { return !meeting.onSurface || !meeting.onTube; });
+    return found;
+}
+
+/// A place beside the middle of a curve in a surface's parameters, a thousandth of the surface off it: to its left, or for a negative side
+/// to its right.
+std::optional<std::pair<double, double>> besideCurve(const zq_spline& curve, const zq_surface& surface,
+                                                     double side) {
+    double uv[4];
+    if (zq_eval_bs_1(std::midpoint(curve.start(), curve.end()), &curve, uv, uv + 2) != 0) return std::nullopt;
+    constexpr double kBeside = 1e-3;
+    const double size = side * kBeside *
+                        std::min(surface.u.end() - surface.u.start(), surface.v.end() - surface.v.start()) /
+                        std::hypot(uv[2], uv[3]);
+    return std::pair(uv[0] - size * uv[3], uv[1] + size * uv[2]);
+}
+
+/// What lies outside of the tube stays.
+void addEnd(const Meeting& meeting, Dag_node* node, const zq_surface& surface, const zq_surface& tube,
+            SurfaceEnds& ends) {
+    const CosInside inside = MO_inside_of_body(tube, surface, *meeting.onSurface);
+    if (inside == CosInside::Unknown) return;
+    const auto stays = besideCurve(*meeting.onSurface, surface, inside == CosInside::Left ? -1 : 1);
+    if (!stays) return;
+    SurfaceEnd& end = ends[node];
+    end.behind.push_back(*stays);
+    end.curves.push_back({ZqOwned<zq_spline>(zq_copy(meeting.onSurface.get())), inside});
+}
+
+/// A place of the tube beside its meeting with a surface, on the side of the normals that its edge has there.
+std::optional<std::pair<double, double>> placeOver(const Meeting& meeting, const zq_surface& tube,
+                                                   const Joint& edge, bool isTurned) {
+    double uv[4], P[4];
+    const zq_spline& curve = *meeting.onTube;
+    if (zq_eval_bs_0(std::midpoint(curve.start(), curve.end()), &curve, uv) != 0) return std::nullopt;
+    zq_eval_srf_0(uv[0], uv[1], &tube, P);
+    const auto ground = edge.at(shareNearest(edge, Point(P)), JointOrder::Tangent);
+    for (const double side : {1., -1.}) {
+        const auto place = besideCurve(curve, tube, side);
+        double Q[4];
+        if (!place || !ground) continue;
+        zq_eval_srf_0(place->first, place->second, &tube, Q);
+        if ((dot(Point(Q) - Point(P), ground->normal) < 0) == isTurned) return place;
     }
+    return std::nullopt;
+}
+
+/// The regions of the tube that hold one of the places. Null for all of it.
+ZqOwnedFaces partOf(const zq_surface& tube, const std::vector<const zq_spline*>& cuts,
+                    const std::vector<std::pair<double, double>>& places) {
+    const ZqOwnedFaces whole(zq_face_srf(&tube));
+    std::vector<UvRegion> regions = MO_uv_regions(whole.get(), cuts, get_cos_gap());
+    const auto goes = [&](const UvRegion& region) { return MO_uv_region_points(region, places).empty(); };
+    if (regions.size() < 2 || std::ranges::none_of(regions, goes) || std::ranges::all_of(regions, goes))
+        return nullptr;
+    std::erase_if(regions, goes);
+    return MO_join_uv_regions(std::move(regions));
 }
 
 }  // namespace
 
-int TubularOffset::run() {
-    leaveTrimEdges();
-    const ChainLines lines(edges, onSurfaces);
-    if (!lines.chain().isComplete() || lines.chain().anyFreeCurve()) return 1;
-    const FlangeLaw radii = lines.law(radius, 1);
-    std::vector<ZqOwned<zq_surface>> made;
-    for (const ChainStretch& stretch : lines.betweenCorners(control, {&radius})) {
-        made.push_back(MS_offset_tube(stretch.line, stretch.part(radii), aside, isFlipped ? -above : above,
-                                      stretch.options));
-        if (!made.back()) return 1;
-        control.raiseDegrees(made.back().get());
-    }
+struct TubularOffset::Made {
+    struct Tube {
+        ZqOwned<zq_surface> surface;
+        ZqOwnedFaces faces;  ///< null for all of it
+    };
+    std::vector<Tube> tubes;
     SurfaceEnds ends;
-    std::vector<Input<Dag_node*>> met = MO_surfaces_below(edges);
+};
+
+/// Along edges that join.
+bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made) const {
+    const ChainLines lines(chain, onSurfaces);
+    auto law = radius;
+    const FlangeLaw radii = lines.law(law, 1);
+    const std::vector<Input<Dag_node*>> panels = MO_surfaces_below(chain);
+    std::vector<Input<Dag_node*>> met = panels;
     met.insert(met.end(), others.begin(), others.end());
     // Tubes that only touch their panel end nothing.
-    if (trim != EndTrim::None && std::abs(above) < 1)
-        for (Dag_node* node : met) addMeetings(node, onSurfaces, made, ends);
-    showAll(tubes, std::move(made), "Tube");
+    const bool ends = trim != EndTrim::None && std::abs(above) < 1;
+    for (const ChainStretch& stretch : lines.betweenCorners(control, {&radius})) {
+        ZqOwned<zq_surface> tube =
+            MS_offset_tube(stretch.line, stretch.part(radii), aside, isFlipped ? -above : above,
+                           stretch.options, {degreeRound, spansRound, seam * kDegrees});
+        if (!tube) return false;
+        std::vector<Meeting> meetings;
+        std::vector<std::pair<double, double>> stays;
+        for (Dag_node* node : met) {
+            const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
+            if (!surface || (!ends && shown != Shown::Part)) continue;
+            for (Meeting& meeting : meetingsOf(node, *surface, onSurfaces, *tube)) {
+                if (ends) addEnd(meeting, node, *surface, *tube, made.ends);
+                if (std::ranges::find(panels, Input<Dag_node*>(node)) != panels.end())
+                    if (const auto place = placeOver(meeting, *tube, stretch.line, isFlipped))
+                        stays.push_back(*place);
+                meetings.push_back(std::move(meeting));
+            }
+        }
+        control.raiseDegrees(tube.get());
+        std::vector<const zq_spline*> cuts;
+        for (const Meeting& meeting : meetings) cuts.push_back(meeting.onTube.get());
+        ZqOwnedFaces faces = shown == Shown::Part ? partOf(*tube, cuts, stays) : nullptr;
+        made.tubes.push_back({std::move(tube), std::move(faces)});
+    }
+    return true;
+}
+
+int TubularOffset::run() {
+    leaveTrimEdges();
+    const MoMultiContact all(edges);
+    if (!all.isComplete() || all.anyFreeCurve()) return 1;
+    Made made;
+    for (const auto& chain : MO_separate_chains(edges))
+        if (!build(chain, made)) return 1;
+    if (shown == Shown::None) made.tubes.clear();
+    keepFirst(made.tubes.size(), tubes);
+    tubes.resize(made.tubes.size());
+    for (size_t i = 0; i < tubes.size(); ++i)
+        show(tubes[i], std::move(made.tubes[i].surface), std::move(made.tubes[i].faces),
+             tubes.size() > 1 ? "Tube_piece" : "Tube_srf");
     gather(group, {tubes.begin(), tubes.end()}, "Tube");
-    showEnds(onSurfaces, std::move(ends), trim);
+    showEnds(onSurfaces, std::move(made.ends), trim);
     return 0;
 }

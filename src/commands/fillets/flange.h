@@ -20,6 +20,8 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
     bool hasRange = false;
     double from = 0, to = 1;
     SheetControl control;
+    SectionForm form;
+    bool isFlipped = false;  ///< along a line inside a surface: it leaves that to the other side
 
     template <class Io>
     void fields(Io& io) {
@@ -39,6 +41,8 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
         io("from", from, Range(0., 1.));
         io("to", to, Range(0., 1.));
         io("control", control);
+        io("form", form, Since(2));
+        io("isFlipped", isFlipped, Since(2));
     }
     int validate() const override;
     int run() override;
@@ -63,6 +67,8 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
     bool makesFlange = true, showsWall = false;
     bool hasOwnWay = false;  ///< the flange doesn't follow the wall, but leaves the fillet in this way
     FlangeStand way;
+    MO_ValueLaw wayAngle;    ///< along the edge, in place of the way's one
+    bool isFlipped = false;  ///< along a line inside a surface: which side of it is the panel
 
     template <class Io>
     void fields(Io& io) {
@@ -84,6 +90,8 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
         io("showsWall", showsWall);
         io("hasOwnWay", hasOwnWay);
         io("way", way);
+        io("wayAngle", wayAngle, Since(2));
+        io("isFlipped", isFlipped, Since(2));
     }
     int validate() const override;
     int run() override;
@@ -92,6 +100,11 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
 /// Tubes beside an edge, as for seals and beading. Surfaces can end where they meet them.
 struct TubularOffset final : CommandOf<TubularOffset> {
     static constexpr int kNumber = 30;
+    enum class Shown : int32_t {
+        None = 0,  ///< surfaces end there, and that is all
+        Part = 1,  ///< what lies on one side of the surfaces that meet there
+        Whole = 2
+    };
 
     std::vector<Input<MoContact>> edges;
     std::vector<Input<Dag_node*>> others;  ///< beside those that the edges lie on
@@ -100,9 +113,12 @@ struct TubularOffset final : CommandOf<TubularOffset> {
     std::vector<Output<MO_Curve_on_Surface*>> onSurfaces;
     MO_ValueLaw radius;
     double aside = 0, above = 0;  ///< radii, off the surface and over it
-    bool isFlipped = false;
+    bool isFlipped = false;       ///< all of it on the other side of the surface
     EndTrim trim = EndTrim::None;
     SheetControl control;
+    Shown shown = Shown::Whole;
+    int degreeRound = 5, spansRound = 8;  ///< of its circles
+    double seam = 0;                      ///< degrees by which they are turned
 
     template <class Io>
     void fields(Io& io) {
@@ -117,7 +133,15 @@ struct TubularOffset final : CommandOf<TubularOffset> {
         io("isFlipped", isFlipped);
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("control", control);
+        io("shown", shown, Range(Shown::None, Shown::Whole), Since(2));
+        io("degreeRound", degreeRound, Range(3, 7), Since(2), NotCopied);
+        io("spansRound", spansRound, Range(3, 16), Since(2), NotCopied);
+        io("seam", seam, Range(-180., 180.), Since(2), NotCopied);
     }
     int validate() const override;
     int run() override;
+
+ private:
+    struct Made;
+    bool build(const std::vector<Input<MoContact>>& chain, Made& made) const;
 };

@@ -5,6 +5,8 @@
 #include <numbers>
 #include <numeric>
 
+#include "application/undo.h"
+#include "commands/commands.h"
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
@@ -169,6 +171,16 @@ int PanelGap::validate() const {
     return edges.empty() ? -2 : CommandOf::validate();
 }
 
+bool PanelGap::onCosDeleted(MO_Curve_on_Surface* curve) {
+    if (VO_undo_is_active()) return true;
+    return MO_cmd_edit(command(), [=](BaseCommand& object) {
+        auto& line = static_cast<PanelGap&>(object).edges;
+        const auto goes = [=](const Input<MoContact>& edge) { return edge->contact().curve == curve; };
+        return std::ranges::any_of(line, goes) && !std::ranges::all_of(line, goes) &&
+               std::erase_if(line, goes) > 0;
+    });
+}
+
 std::vector<PanelGap::GapCheck> PanelGap::measured(const zq_surface& wall, const zq_surface& near,
                                                    const zq_surface& far, const FlangeLaw& asked) const {
     std::vector<GapCheck> found;
@@ -215,12 +227,24 @@ struct PanelGap::Plan {
     }
 };
 
+FilletOptions PanelGap::secondFillets(const Plan& plan) const {
+    if (hasSecondForm) {
+        FilletSettings its = secondForm.in(settings);
+        its.radius = secondRadius;
+        return plan.filletsOf(its);
+    }
+    FilletOptions fillets = plan.filletsOf(settings);
+    fillets.radius = secondRadius;
+    return fillets;
+}
+
 int PanelGap::makeFirst(const Plan& plan) {
     const FilletOptions fillets = plan.filletsOf(settings);
     // The height goes in steps: a slightly larger second radius finds the wall as it is.
     WallTask task = plan.taskOf(wall, picked);
     task.isTurned = isTurned && !task.pull;
-    const double least = MS_room_for_fillet(plan.line, task, std::max(fillets.radius, secondRadius)) +
+    const double least = MS_room_for_fillet(plan.line, task,
+                                            std::max(fillets.radius, secondFillets(plan).radius)) +
                          std::max(firstLength, secondLength),
                  height = std::exp2(std::ceil(4 * std::log2(least)) / 4);
     task.length = MS_even_law(height);
@@ -258,8 +282,7 @@ int PanelGap::run() {
     std::vector<Output<MO_Curve_on_Surface*>> drawn = onFirst;
     drawn.insert(drawn.end(), onSecond.begin(), onSecond.end());
     const ChainLines lines(edges, drawn);
-    const MoMultiContact& chain = lines.chain();
-    if (!chain.isComplete() || !chain.isSmooth() || chain.anyFreeCurve()) return ChainParts;
+    if (!lines.areOneOnSurfaces()) return ChainParts;
     const Joint line = lines.whole();
     const auto ground = line ? line.at(0.5, JointOrder::Tangent) : std::nullopt;
     if (!ground) return ChainParts;
@@ -281,7 +304,7 @@ int PanelGap::run() {
     };
     Plan plan{lines,   line,
               first,   lines.options(),
-              inwards, varies ? lines.law(gapAlong, gap) : MS_even_law(gap),
+              inwards, lines.law(gapAlong, gap),
               varies,  lines.options({}, {&gapAlong})};
     const bool isInside = plan.options.side == 0;
     if (isInside) plan.options.side = isFlipped ? -1 : 1;
@@ -290,8 +313,7 @@ int PanelGap::run() {
 
     std::optional<FilletedWall> far;
     if (other || isInside) {
-        FilletOptions fillets = plan.filletsOf(settings);
-        fillets.radius = secondRadius;
+        const FilletOptions fillets = secondFillets(plan);
         const WallTask way = plan.taskOf(secondWay, picked);
         far = Edge{other ? other->faces() : first.faces(), stands, !m_first->isBehind,
                    MS_even_law(secondLength), hasSecondWay ? &way : nullptr}

@@ -18,7 +18,7 @@ struct PanelGap final : DirectedCommand<PanelGap> {
     FilletSettings settings;  ///< of the first fillet
     double secondRadius = 1;
     double gap = 0.5;
-    MO_ValueLaw gapAlong;     ///< in its place, where there are several values
+    MO_ValueLaw gapAlong;     ///< in its place, where there are values
     bool isBalanced = false;  ///< half of the gap lies on each side of the edges, not all of it behind them
     /// Against the wall the gap is measured. Flanges go along it, or have ways of their own.
     FlangeStand wall, firstWay, secondWay;
@@ -27,7 +27,9 @@ struct PanelGap final : DirectedCommand<PanelGap> {
     bool isTurned = true;                      ///< the panels turn against the first one's normals
     bool isFlipped = false;                    ///< on one panel: which side is the first
     bool makesCloseout = false;
-    int32_t checks = 0;  ///< at so many places it is measured afterwards
+    int32_t checks = 0;          ///< at so many places it is measured afterwards
+    bool hasSecondForm = false;  ///< else the second fillet bends like the first one
+    SectionForm secondForm;
 
     template <class Io>
     void fields(Io& io) {
@@ -58,6 +60,8 @@ struct PanelGap final : DirectedCommand<PanelGap> {
         io("isFlipped", isFlipped);
         io("makesCloseout", makesCloseout);
         io("checks", checks, Range(0, 10000));
+        io("hasSecondForm", hasSecondForm, Since(2));
+        io("secondForm", secondForm, Since(2));
     }
     struct GapCheck {
         qxLinear::Point at;  ///< on the first panel's flange
@@ -74,12 +78,15 @@ struct PanelGap final : DirectedCommand<PanelGap> {
     };
     int validate() const override;
     int run() override;
+    /// Without a part of the line it goes on with the others.
+    bool onCosDeleted(MO_Curve_on_Surface* curve) override;
 
  private:
     std::vector<GapCheck> measured(const zq_surface& wall, const zq_surface& near, const zq_surface& far,
                                    const FlangeLaw& asked) const;
     struct Plan;
     struct FirstStages;
+    FilletOptions secondFillets(const Plan& plan) const;
     int makeFirst(const Plan& plan);
     /// The wall and the first panel's edge, which a change of the second one leaves as they are.
     std::shared_ptr<const FirstStages> m_first;

@@ -184,6 +184,19 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(
     }
 }
 
+namespace {
+
+/// A fillet takes over on the other side of its line than the place beside the line's middle.
+CosInside sideAwayFrom(const zq_spline& line, const std::pair<double, double>& stays) {
+    double uv[4];
+    if (zq_eval_bs_1(std::midpoint(line.start(), line.end()), &line, uv, uv + 2) != 0)
+        return CosInside::Unknown;
+    const double left = uv[2] * (stays.second - uv[1]) - uv[3] * (stays.first - uv[0]);
+    return left > 0 ? CosInside::Right : left < 0 ? CosInside::Left : CosInside::Unknown;
+}
+
+}  // namespace
+
 SurfaceEnds FilletEnds::take(EndTrim trim) {
     for (const Line& line : m_lines)
         for (const auto& [share, wanted] : line.behind)
@@ -201,7 +214,11 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
     m_gone.erase(std::ranges::unique(m_gone).begin(), m_gone.end());
     if (trim == EndTrim::Surfaces)
         for (const auto& [surface, face] : m_gone) m_ends[surface].curves.push_back({lineOver(*face)});
-    for (Line& line : m_lines) m_ends[line.surface].curves.push_back({std::move(line.curve)});
+    for (Line& line : m_lines) {
+        const CosInside taken =
+            line.behind.empty() ? CosInside::Unknown : sideAwayFrom(*line.curve, line.behind[0].second);
+        m_ends[line.surface].curves.push_back({std::move(line.curve), taken});
+    }
     m_lines.clear(), m_gone.clear();
     return std::exchange(m_ends, {});
 }

@@ -57,9 +57,9 @@ struct CutMesh final : CommandOf<CutMesh> {
     void fields(Io& io) {
         io("mesh", mesh);
         io("curves", curves);
-        io("steps", steps);
-        io("uncut", uncut);
-        io("cutsForGood", cutsForGood);
+        io("steps", steps, NotCopied);
+        io("uncut", uncut, NotCopied);
+        io("cutsForGood", cutsForGood, NotCopied);
         io("left", left, ByHand);
     }
     int validate() const override { return mesh && uncut ? 0 : -1; }

@@ -22,13 +22,13 @@ struct GrowCollar final : CommandOf<GrowCollar>, CollarOptions {
     void fields(Io& io) {
         io("mesh", mesh);
         io("curve", curve);
-        io("index", index);
+        io("index", index, NotCopied);
         io("ends", ends);
         io("takesWholeLine", takesWholeLine);
         io("isFlipped", isFlipped);
         io("decidesSide", decidesSide);
         io("collar", collar);
-        io("cuts", cuts);
+        io("cuts", cuts, NotCopied);
         io("degree", degree, Range(1, 9));
         io("spans", spans, Range(1, 1000));
         io("length", length, AtLeast(1e-6));

@@ -18,8 +18,8 @@ struct IntersectMeshes final : CommandOf<IntersectMeshes> {
         io("onFirst", groups[0]);
         io("onSecond", groups[1]);
         io("results", results);
-        io("cutsOfFirst", cuts[0]);
-        io("cutsOfSecond", cuts[1]);
+        io("cutsOfFirst", cuts[0], NotCopied);
+        io("cutsOfSecond", cuts[1], NotCopied);
     }
     int validate() const override { return meshes[0].value == meshes[1].value ? -2 : CommandOf::validate(); }
     int run() override;
@@ -43,7 +43,7 @@ struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
         io("group", group);
         io("results", results);
         io("onSurface", onSurface);
-        io("cuts", cuts);
+        io("cuts", cuts, NotCopied);
     }
     int run() override;
 };

@@ -18,7 +18,7 @@ struct MeshProjectionOf : CommandOf<Kind> {
         io("curves", curves);
         io("groups", groups);
         io("results", results);
-        io("cuts", cuts);
+        io("cuts", cuts, NotCopied);
     }
     int validate() const override { return curves.empty() ? -2 : CommandOf<Kind>::validate(); }
     int run() override;

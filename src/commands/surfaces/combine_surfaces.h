@@ -33,7 +33,7 @@ struct CombineSurfaces final : CommandOf<CombineSurfaces> {
         io("surfaces", surfaces);
         io("result", result);
         io("tolerance", tolerance, FitTolerance);
-        io("corners", corners);
+        io("corners", corners, NotCopied);
         io("degreeU", degreeU, Range(1, 7));
         io("degreeV", degreeV, Range(1, 7));
         io("spansU", spansU, Range(1, 64));

@@ -10,6 +10,8 @@
 #include "geometry/transforms.h"
 #include "geometry/world_copies.h"
 #include "nurbs/rings.h"
+#include "picking/pick_flags.h"
+#include "picking/pick_lists.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/flags.h"
 #include "scene/layers/assignment.h"
@@ -142,13 +144,30 @@ bool Offset::offsetSurface(size_t input) {
     });
 }
 
+/// Of inputs that had none: users go on with them.
+void Offset::pickNew(const std::vector<int32_t>& nodesWereOf, const std::vector<int32_t>& curvesWereOf) {
+    const auto isNew = [](const std::vector<int32_t>& wereOf, int32_t input) {
+        return std::ranges::find(wereOf, input) == wereOf.end();
+    };
+    bool isAny = false;
+    for (size_t i = 0; i < results.size(); ++i)
+        if (results[i] && isNew(nodesWereOf, resultsOf[i]))
+            isAny |= PK_pick_item(ITEM_NODE, results[i], results[i]->parent);
+    for (size_t i = 0; i < onSurfaces.size(); ++i)
+        if (onSurfaces[i] && isNew(curvesWereOf, onSurfacesOf[i]))
+            isAny |= PK_pick_item(ITEM_CURVE_ON_SURFACE, onSurfaces[i], onSurfaces[i]->surfaceNode);
+    if (isAny) dag_send_pick_flags_modified();
+}
+
 /// What can't be offset any more keeps its last results.
 int Offset::run() {
+    const std::vector<int32_t> nodesWereOf = resultsOf, curvesWereOf = onSurfacesOf;
     bool areAllMade = true;
     for (size_t i = 0; i < curves.size(); ++i)
         areAllMade &= curves[i]->isOnSurface() ? offsetOnSurface(i) : offsetInSpace(i);
     for (size_t i = 0; i < surfaces.size(); ++i) areAllMade &= offsetSurface(curves.size() + i);
     gather(group, {results.begin(), results.end()}, "Offset_Group");
+    pickNew(nodesWereOf, curvesWereOf);
     return areAllMade ? 0 : 1;
 }
 

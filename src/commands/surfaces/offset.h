@@ -73,6 +73,7 @@ struct Offset final : CommandOf<Offset> {
     bool offsetOnSurface(size_t input);
     bool offsetSurface(size_t input);
     void drop(size_t input);
+    void pickNew(const std::vector<int32_t>& nodesWereOf, const std::vector<int32_t>& curvesWereOf);
     template <class Record>
     std::optional<size_t> inputOf(const Record* gone, const std::vector<Output<Record*>>& made,
                                   const std::vector<int32_t>& madeOf) const;

@@ -9,12 +9,12 @@
 #include "geometry/edits/uv_remap.h"
 #include "geometry/transforms.h"
 #include "geometry/world_copies.h"
-#include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "shapes/faces.h"
 #include "system/user_messages.h"
 
@@ -78,11 +78,10 @@ bool mapOfDomains(const zq_surface& from, const zq_surface& to, qxLinear::Affine
 
 }  // namespace
 
-/// A new result stands beside the surface, and moves and turns about the same points.
+/// A new result stands in the surface's group, and moves and turns about the same points.
 bool RebuildSurface::placeNew(const zq_surface& rebuilt, const std::string& name) {
-    if (!show(result, zq_srf_copy(&rebuilt), name.c_str())) return false;
-    if (!result) return false;  // whoever heard of it has deleted it
-    DAG_group_node_beside(surface, result, false);
+    showNew(result, DAG_new_surface_node(zq_srf_copy(&rebuilt), name.c_str()), MO_symm_parent(surface));
+    if (!result || DAG_get_state_0040(result)) return false;  // whoever heard of it has deleted it
     DAG_copy_transform(surface, result);
     return true;
 }

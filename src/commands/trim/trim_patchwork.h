@@ -37,13 +37,13 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
         io("patchwork", whole);
         io("curves", curves);
         io("sources", sources);
-        io("hasLostCurves", hasLostCurves);
-        io("picks", picks);
+        io("hasLostCurves", hasLostCurves, NotCopied);
+        io("picks", picks, NotCopied);
         io("side", side, Range(TrimSide::Keep, TrimSide::Divided));
-        io("stage", stage);
-        io("groups", groups);
+        io("stage", stage, NotCopied);
+        io("groups", groups, NotCopied);
         io("pieces", pieces);
-        io("groupOfPiece", groupOfPiece);
+        io("groupOfPiece", groupOfPiece, NotCopied);
         io("keepsFirst", keepsFirst);
         io("patches", patches);
         io("patchCopies", patchCopies);

@@ -8,7 +8,6 @@
 #include "application/undo.h"
 #include "base/linear.h"
 #include "base/rounding.h"
-#include "commands/commands.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
@@ -190,13 +189,11 @@ bool MO_curve_piece_move_end_in_chain(Spline_surface* ss, CurveAttributes* piece
 bool MO_reverse_curve(Spline_surface* ss) {
     const qxHearthBase::RecordsStay stay;
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
-    const double from = spline ? spline->start() : 0, to = spline ? spline->end() : 0;
     Attributes* description = MO_copy_attribute_list(MO_spline_first_attribute(spline));
     if (!MO_reverse_attribute_list(&description)) MO_free_attribute_list(std::exchange(description, nullptr));
     if (!DAG_edit_zq_spline(
             ss, Vertices::Reverse, [](zq_spline* spline) { return zq_bs_dir_rev(spline) == 0; }, description))
         return false;
-    if (ss->node && ss == DAG_get_spline_surface(ss->node)) MO_cmd_follow_curve_range(ss->node, to, from);
     // The pivots of a line stay on its start.
     const LineFields* line = dynamic_cast<const LineAttributes*>(description);
     if (ss->node && line && !description->next && pivotsAreAt(ss->node, line->second))

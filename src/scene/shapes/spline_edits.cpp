@@ -5,6 +5,7 @@
 
 #include "application/redraw.h"
 #include "application/value_commands.h"
+#include "commands/commands.h"
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
@@ -195,6 +196,7 @@ bool DAG_edit_zq_spline(Spline_surface* ss, nurbs::CurveReport vertices,
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
     if (!spline) return false;
     SplineState state(*spline);
+    const double from = spline->start(), to = spline->end();
     OtherNodes others;
     Attributes* former = MO_detach_attributes(spline);
     const bool done = [&] {
@@ -207,6 +209,10 @@ bool DAG_edit_zq_spline(Spline_surface* ss, nurbs::CurveReport vertices,
     if (!done) return false;
     zq_boxdel(spline);
     file(ss, std::move(state), std::move(others), std::move(attributes));
+    const bool isReversed = vertices.u == Vertices::Reverse, isKept = vertices.u == Vertices::Keep,
+               isOther = spline->start() != from || spline->end() != to;
+    if (ss->node && ss == DAG_get_spline_surface(ss->node) && (isReversed || (isKept && isOther)))
+        MO_cmd_follow_curve_range(ss->node, isReversed ? to : from, isReversed ? from : to);
     return true;
 }
 
