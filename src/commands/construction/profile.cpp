@@ -138,7 +138,7 @@ int Profile::run() {
     if (touched.empty())
         keepFirst(0, touchCurves);
     else
-        showAll(touchCurves, std::move(touched));
+        showAll(touchCurves, std::move(touched), "touch");
     showAll(surfaces, MS_parts_between_creases(std::move(made.surface)), "profile");
     std::vector<Dag_node*> all(surfaces.begin(), surfaces.end());
     all.insert(all.end(), touchCurves.begin(), touchCurves.end());
