@@ -277,6 +277,24 @@ TEST_F(Flanges, SecondPanelsHaveTheirOwnForm) {
     EXPECT_GT(middle(gap.secondFillet), round + 0.1);  // nearer to the corner
 }
 
+/// Round a tube, the closeout goes straight over from one flange to the other.
+TEST_F(Flanges, GapsCloseRoundRings) {
+    for (const double x : {0., 3.7, 12.1}) {
+        const double foot[] = {x, 2 * x, 0}, top[] = {x, 2 * x, 30};
+        Dag_node* const tube = DAG_new_surface_node(zq_srf_cyl(foot, top, 20), "tube");
+        DAG_insert_below(VO_getWorld(), tube);
+        const zq_surface& s = *DAG_get_zq_surface(tube);
+        auto made = std::make_unique<PanelGap>();
+        made->edges = {
+            MoContact(DagNodeInstance(tube), MO_CmdContact::AtV, std::midpoint(s.v.start(), s.v.end()))};
+        made->settings.radius = made->secondRadius = 2, made->gap = 3, made->makesCloseout = true;
+        const PanelGap& gap = run(std::move(made));
+        ASSERT_TRUE(gap.closeout.value);
+        for (const double v : {0., 0.2, 0.5, 0.9})
+            EXPECT_NEAR(distance(at(gap.closeout, 0, v), at(gap.closeout, 1, v)), 3, 0.01) << x;
+    }
+}
+
 /// When a part of its line is deleted, a gap goes on along what is left; undo brings all of it back.
 TEST_F(Flanges, GapsLoseAPartOfTheirLine) {
     Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0});
