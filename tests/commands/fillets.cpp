@@ -67,6 +67,11 @@ class Fillets : public Scene {
         return most;
     }
 
+    static bool isThere(Dag_node* node, double u, double v) {
+        const zq_face* faces = DAG_get_first_trim_region(node);
+        return !faces || ZQI_isParameterValueActive(faces, u, v) == 1;
+    }
+
     void SetUp() override {
         Scene::SetUp();
         left = sheet({0, 0, 0}, {50, 0, 0}, {0, 60, 0});
@@ -119,6 +124,30 @@ TEST_F(Fillets, LeanOnPatchworksAndFollowThem) {
     EXPECT_LT(away(made, 20, -15, 20), 1e-3);
 }
 
+/// Whatever one is told goes to the others, and each keeps its sides.
+TEST_F(Fillets, ShareSettingsWithThoseMadeTogether) {
+    Dag_node* const far = sheet({0, 60, -30}, {0, 0, 80}, {100, 0, 0});
+    FilletSrf &one = install(), &alone = install();
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {left, right}, made->second = {far}, made->isSecondFlipped = true;
+    FilletSrf& other = run(std::move(made));
+    one.together = other.together = 7;
+    change(&one, &FilletSrf::settings, [&] {
+        FilletSettings settings = one.settings;
+        settings.radius = 15;
+        return settings;
+    }());
+    MO_share_fillet_settings(one);
+    MSG_send_update();
+    EXPECT_LT(away(one.surfaces[0], 15, 15, 15), 1e-3);
+    EXPECT_LT(away(other.surfaces[0], 45, 15, 15), 1e-3);
+    EXPECT_LT(away(alone.surfaces[0], 10, 10, 10), 1e-3);
+    MO_flip_fillets(one, true, false);
+    MSG_send_update();
+    EXPECT_LT(away(one.surfaces[0], 15, -15, 15), 1e-3);
+    EXPECT_LT(away(other.surfaces[0], 45, -15, 15), 1e-3);
+}
+
 TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {
     FilletSrf& fillet = install(EndTrim::Curves);
     ASSERT_EQ(fillet.onFirst.size(), 2u);
@@ -164,10 +193,6 @@ TEST_F(Fillets, HaveTheDegreesAskedFor) {
 /// Sides end where it begins, and follow it; with the trim gone they are whole again.
 TEST_F(Fillets, TrimTheirSides) {
     FilletSrf& fillet = install(EndTrim::Surfaces);
-    const auto isThere = [](Dag_node* node, double u, double v) {
-        const zq_face* faces = DAG_get_first_trim_region(node);
-        return !faces || ZQI_isParameterValueActive(faces, u, v) == 1;
-    };
     const auto expectEnd = [&](double radius) {  // the floor is 60 deep, the wall reaches from -30 to 50
         for (const double off : {-1., 1.}) {
             EXPECT_EQ(isThere(left, 0.5, (radius + off) / 60), off > 0);
@@ -199,6 +224,106 @@ TEST_F(Fillets, TrimTheirSides) {
         EXPECT_TRUE(isThere(left, 0.5, 0.01) && isThere(wall, 0.01, 0.5));
     }
     EXPECT_LE(DAG_get_trim_face_list(left), 1);
+}
+
+/// Round the foot of a pipe: the radius runs on where the ring begins.
+TEST_F(Fillets, VaryRoundRings) {
+    Dag_node* const floor = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    const auto expectCalm = [](Dag_node* fillet) {
+        const zq_surface& s = *DAG_get_zq_surface(fillet);
+        // A hundredth of the way to both sides of its start, neither line climbs.
+        for (const double u : {s.u.start(), s.u.end()})
+            for (const double share : {0.01, 0.99}) {
+                double P[4];
+                qxLinear::Vector across, along;
+                zq_eval2_1(u, std::lerp(s.v.start(), s.v.end(), share), &s, P, across.data(), along.data());
+                EXPECT_LT(std::abs(along[2]), 0.02 * along.length());
+            }
+        EXPECT_LT(s.v.spans, 60);
+    };
+    MO_ValueLaw law;
+    law.add(0, 5), law.add(0.3, 9), law.add(1, 5);
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {floor}, made->second = {pipe}, made->isVariable = true, made->law = law;
+    const FilletSrf& fillet = run(std::move(made));
+    ASSERT_EQ(fillet.surfaces.size(), 1u);
+    expectCalm(fillet.surfaces[0]);
+
+    // The same round the rim of a lid
+    const double top[] = {0, 0, 60}, up[] = {0, 0, 1};
+    const ZqOwned<zq_spline> outer(zq_bs_cir_CrN(top, 20, up)), inner(zq_bs_cir_CrN(top, 5, up));
+    Dag_node* const lid = DAG_new_surface_node(zq_srf_rule(outer.get(), inner.get(), 0, 1), "lid");
+    DAG_insert_below(VO_getWorld(), lid);
+    auto rounded = std::make_unique<Round>();
+    rounded->surfaces = {lid, pipe};
+    rounded->addEdge(MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.end()),
+                     5);
+    rounded->radii[0] = law;
+    const Round& round = run(std::move(rounded));
+    ASSERT_EQ(round.fillets.size(), 1u);
+    expectCalm(round.fillets[0]);
+}
+
+/// It ends with its sides, runs on beyond them, or ends along their edges: each end by itself.
+TEST_F(Fillets, EndAsAsked) {
+    Dag_node* const slanted = sheet({0, 0, 0}, {100, 0, 0}, {30, 60, 0});  // 5 over at the contact line
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {slanted}, made->second = {wall};
+    FilletSrf& fillet = run(std::move(made));
+    const auto expectEnds = [&](int startFlow, int endFlow, std::array<double, 2> onFirst,
+                                std::array<double, 2> onSecond) {
+        FilletSettings settings = fillet.settings;
+        settings.startFlow = startFlow, settings.endFlow = endFlow;
+        change(&fillet, &FilletSrf::settings, settings);
+        MSG_send_update();
+        const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+        for (const bool isSecond : {false, true}) {
+            std::vector<double> x;
+            for (const double v : {s.v.start(), s.v.end()}) {
+                double P[4];
+                zq_eval_srf_0(isSecond ? s.u.end() : s.u.start(), v, &s, P);
+                x.push_back(P[0]);
+            }
+            std::ranges::sort(x);
+            EXPECT_THAT(x, testing::Pointwise(testing::DoubleNear(0.01), isSecond ? onSecond : onFirst));
+        }
+        EXPECT_LT(away(fillet.surfaces[0], 10, 10, 10), 2e-3);
+    };
+    using enum FilletSettings::Flow;
+    expectEnds(EndsWithSides, EndsWithSides, {5, 100}, {5, 100});
+    expectEnds(AlongEdges, AlongEdges, {5, 105}, {0, 100});
+    expectEnds(0, 0, {5 - 0.25 * 95, 100 + 0.25 * 95}, {5 - 0.25 * 95, 100 + 0.25 * 95});
+    const bool startsLow = [&] {
+        const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+        double P[4];
+        zq_eval_srf_0(s.u.start(), s.v.start(), &s, P);
+        return P[0] < 50;
+    }();
+    if (startsLow)
+        expectEnds(AlongEdges, EndsWithSides, {5, 100}, {0, 100});
+    else
+        expectEnds(EndsWithSides, AlongEdges, {5, 100}, {0, 100});
+}
+
+TEST_F(Fillets, HaveTheSpansAskedFor) {
+    FilletSrf& fillet = install();
+    FilletSettings settings = fillet.settings;
+    settings.hasExplicitControl = true, settings.evenSpans = 3;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    ASSERT_EQ(fillet.surfaces.size(), 1u);
+    EXPECT_EQ(DAG_get_zq_surface(fillet.surfaces[0])->v.spans, 3);
+    settings.isInSpans = true;
+    change(&fillet, &FilletSrf::settings, settings);
+    MSG_send_update();
+    ASSERT_EQ(fillet.surfaces.size(), 3u);
+    for (Dag_node* part : fillet.surfaces) {
+        EXPECT_EQ(DAG_get_zq_surface(part)->v.spans, 1);
+        EXPECT_LT(away(part, 10, 10, 10), 1e-3);
+    }
 }
 
 /// Two pipes of one size, each with its seam where they meet. On both sides the fillet comes to a point where they touch.
@@ -271,6 +396,95 @@ TEST_F(Fillets, LeaveOneSideAlongAPickedLine) {
     EXPECT_LT(away(fillet.surfaces[0], 15, 15, 15), 1e-3);
     lift(left, 10);
     EXPECT_LT(away(fillet.surfaces[0], 15, 25, 15), 1e-3);
+
+    FilletSettings settings = fillet.settings;
+    settings.trim = EndTrim::Surfaces;
+    change(&fillet, &SymmetricFillet::settings, settings);
+    MSG_send_update();
+    EXPECT_FALSE(isThere(left, 0.5, 0.24));
+    EXPECT_TRUE(isThere(left, 0.5, 0.26));
+}
+
+/// Lines in the middle of both sheets: what lies between them goes, and comes back where they move.
+TEST_F(Fillets, BlendsTrimTheirSides) {
+    Dag_node* const beyond = sheet({100, 100, 10}, {-100, 0, 0}, {0, 50, 0});
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0});
+    auto made = std::make_unique<FreeformBlend>();
+    made->first = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0.5)};
+    made->second = {MoContact(DagNodeInstance(beyond), MO_CmdContact::AtV, 0.4)};
+    made->settings.trim = EndTrim::Surfaces;
+    FreeformBlend& blend = run(std::move(made));
+    ASSERT_EQ(blend.surfaces.size(), 1u);
+    const auto expectEnds = [&](double first, double second) {
+        for (const double off : {-0.02, 0.02}) {
+            EXPECT_EQ(isThere(panel, 0.5, first + off), off < 0);
+            EXPECT_EQ(isThere(beyond, 0.5, second + off), off > 0);
+        }
+        const zq_surface& s = *DAG_get_zq_surface(blend.surfaces[0]);
+        double P[4], N[3];
+        ASSERT_EQ(zq_eval2_0normal(s.u.start(), 0.5, &s, P, N), 0);
+        EXPECT_NEAR(P[1], 60 * first, 1e-3);
+        EXPECT_NEAR(std::abs(N[2]), 1, 1e-6);
+    };
+    expectEnds(0.5, 0.4);
+    lift(beyond, 20);
+    expectEnds(0.5, 0.4);
+    blend.firstLine = 0.8, blend.secondLine = 0;  // now it leaves the second one at its edge
+    change(&blend, &FreeformBlend::movesLines, true);
+    MSG_send_update();
+    EXPECT_EQ(blend.command()->status, 0);
+    EXPECT_TRUE(isThere(panel, 0.5, 0.78) && isThere(beyond, 0.5, 0.02));
+    EXPECT_FALSE(isThere(panel, 0.5, 0.82));
+    FilletSettings settings = blend.settings;
+    settings.trim = EndTrim::None;
+    change(&blend, &FreeformBlend::settings, settings);
+    MSG_send_update();
+    EXPECT_TRUE(isThere(panel, 0.5, 0.95));
+    EXPECT_TRUE(blend.onFirst.empty() && blend.onSecond.empty());
+}
+
+/// A ring drawn on a panel, and the end of a pipe above it: the panel opens into the pipe.
+TEST_F(Fillets, BlendsOpenPanelsIntoPipes) {
+    Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});
+    const double low[] = {100, 100, 40}, high[] = {100, 100, 90};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    const double centre[] = {0.5, 0.5, 0}, up[] = {0, 0, 1};
+    MO_Curve_on_Surface* const drawn = DAG_create_curve_on_surface(panel, zq_bs_cir_CrN(centre, 0.2, up, 2));
+    ASSERT_TRUE(drawn);
+    auto made = std::make_unique<FreeformBlend>();
+    made->first = {MoContact(DagNodeInstance(panel), drawn)};
+    made->second = {
+        MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.start())};
+    made->settings.trim = EndTrim::Surfaces;
+    FreeformBlend& blend = run(std::move(made));
+    ASSERT_EQ(blend.surfaces.size(), 1u);
+    EXPECT_TRUE(isThere(panel, 0.2, 0.5));
+    EXPECT_FALSE(isThere(panel, 0.5, 0.5));
+    EXPECT_FALSE(DAG_get_first_trim_region(pipe));
+    lift(pipe, 10);
+    EXPECT_EQ(blend.command()->status, 0);
+    EXPECT_FALSE(isThere(panel, 0.5, 0.5));
+}
+
+/// A slanted panel: the blend's own border goes on in its edge, without a corner between them.
+TEST_F(Fillets, BlendsRunOnAlongEdges) {
+    Dag_node* const beyond = sheet({10, 100, 10}, {100, 0, 0}, {0, 50, 0});
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {30, 60, 0});
+    auto made = std::make_unique<FreeformBlend>();
+    made->first = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 1)};
+    made->second = {MoContact(DagNodeInstance(beyond), MO_CmdContact::AtV, 0)};
+    made->settings.startFlow = made->settings.endFlow = FilletSettings::AlongEdges;
+    FreeformBlend& blend = run(std::move(made));
+    ASSERT_EQ(blend.surfaces.size(), 1u);
+    const zq_surface& s = *DAG_get_zq_surface(blend.surfaces[0]);
+    for (const double v : {s.v.start(), s.v.end()})
+        for (const bool atEnd : {false, true}) {
+            double P[4];
+            qxLinear::Vector into, along;
+            zq_eval2_1(atEnd ? s.u.end() : s.u.start(), v, &s, P, into.data(), along.data());
+            EXPECT_NEAR(into[0] / into[1], atEnd ? 0 : 0.5, 1e-3);
+        }
 }
 
 /// Two walls and a floor with a corner. When a wall leaves, its edge waits for it.

@@ -1,4 +1,5 @@
 // Files outlive the versions that wrote them. Those in `data` were stored once and are never written again.
+#include <algorithm>
 #include <iomanip>
 #include <iostream>
 #include <sstream>
@@ -209,6 +210,13 @@ std::vector<std::string> listCommands() {
     return commands;
 }
 
+/// Without the brackets of records, which may have more fields by now.
+std::istringstream wordsOf(std::string text) {
+    std::ranges::replace_if(
+        text, [](char c) { return c == '(' || c == ')'; }, ' ');
+    return std::istringstream(text);
+}
+
 /// One of each kind that there was. Later versions have more settings among those of the text: one that doesn't say since when it is
 /// there takes the values of those behind it.
 TEST_F(KeptFiles, HaveCommandsWithTheSettingsOfTheirTime) {
@@ -220,7 +228,7 @@ TEST_F(KeptFiles, HaveCommandsWithTheSettingsOfTheirTime) {
     size_t number = 0;
     for (std::string wanted; std::getline(kept, wanted); ++number) {
         ASSERT_LT(number, commands.size());
-        std::istringstream words(wanted), now(commands[number]);
+        std::istringstream words = wordsOf(wanted), now = wordsOf(commands[number]);
         for (std::string word, next; words >> word;) {
             while (now >> next && next != word) {
             }

@@ -210,6 +210,21 @@ TEST(CurveNetworks, CutCirclesOnTheirSeams) {
           [](const Point& p) { return std::hypot(p[0], p[1]) - 100; });
 }
 
+/// Evenly spaced, curves cross where others get their knots.
+TEST(CurveNetworks, CrossBesideKnots) {
+    for (const double off : {0., 3e-8}) {
+        Curves net;
+        for (int i = 0; i < 5; ++i) {
+            const double z = 20 * i, angle = 0.125 * i + (i == 1 ? off : 0), centre[] = {0, 0, z},
+                         up[] = {0, 0, 1}, x[] = {100, 0, z};
+            net.add(Spline(zq_bs_carc_ang(centre, up, 100, x, 0, 0.5)));
+            net.add([&](double t) { return Point(100 * std::cos(angle), 100 * std::sin(angle), 80 * t); });
+        }
+        check(MS_curve_network(net.all), 16, 0.01, 1e-3,
+              [](const Point& p) { return std::hypot(p[0], p[1]) - 100; });
+    }
+}
+
 /// A frame drawn as one curve has corners, and both halves become faces.
 TEST(CurveNetworks, CutFramesAtTheirCorners) {
     Curves lines;
@@ -402,6 +417,30 @@ TEST(CurveNetworks, KeepTheirCrossingsWhileOneCurveIsDragged) {
     }
 }
 
+/// Each stretch of a curve tells how its faces meet, and which curves lie round them.
+TEST(CurveNetworks, TellHowTheirFacesMeet) {
+    const auto roof = [](double x, double y) {
+        return Point(x, y, (100 - std::abs(x - 100)) / 2 + y * y / 500);
+    };
+    Curves lines;
+    for (const double x : {0., 100., 200.}) lines.add([=](double t) { return roof(x, 200 * t); });
+    for (const double y : {0., 100., 200.})
+        for (const double x : {0., 100.}) lines.add([=](double t) { return roof(x + 100 * t, y); });
+    std::vector<NetworkEdge> edges;
+    const auto faces = MS_curve_network(lines.all, {}, nullptr, &edges);
+    ASSERT_EQ(faces.size(), 4u);
+    EXPECT_EQ(faces[0].curves, (std::vector<int>{0, 1, 3, 5}));
+    ASSERT_EQ(edges.size(), 12u);
+    const double ridge = 2 * std::atan(0.5);
+    for (const NetworkEdge& edge : edges) {
+        const bool isRidge = edge.curve == 1, isInside = isRidge || edge.curve == 5 || edge.curve == 6;
+        EXPECT_EQ(edge.isJoint, isInside);
+        EXPECT_LT(edge.left.gap, 2e-3);
+        EXPECT_NEAR(edge.left.angle, isRidge ? ridge : 0, isRidge ? 0.1 : 1e-3) << edge.curve;
+        EXPECT_LT(isRidge ? 0 : edge.left.curvature, 0.02) << edge.curve;
+    }
+}
+
 /// A flat patchwork of four faces, pulled up by a curve across all of them.
 TEST(CurveNetworks, ArePulledIntoShape) {
     Curves lines;
@@ -419,6 +458,43 @@ TEST(CurveNetworks, ArePulledIntoShape) {
     const double off = MS_sculpt_patchwork(surfaces, {&curve, 1}, 1e-3);
     EXPECT_TRUE(off >= 0 && off < 0.1) << off;
     check(faces, 4, 0.05, 5, [](const Point& p) { return p[2]; });
+}
+
+/// Half a mirror housing, modelled up to the plane in which the other half is its image. So it goes on when it is pulled, also right
+/// beside the plane.
+TEST(CurveNetworks, MakeHalvesThatAreSmoothInTheirMirror) {
+    const auto at = [](double a, double b, double out = 0) {
+        const double size = 1 + out / 100;
+        return Point(200 * size * std::cos(a) * std::cos(b), 60 * size * std::sin(a) * std::cos(b),
+                     60 * size * std::sin(b));
+    };
+    Curves lines, pull;
+    for (int i = 0; i <= 4; ++i) {
+        lines.add([=](double t) { return at(pi * t, -1 + 0.5 * i); });
+        lines.add([=](double t) { return at(pi / 4 * i, -1 + 2 * t); });
+    }
+    pull.add([=](double t) { return at(0.4, -0.5 + t, 4 * std::pow(std::sin(pi * t), 2)); });
+    auto faces = MS_curve_network(lines.all);
+    ASSERT_EQ(faces.size(), 16u);
+    std::vector<zq_surface*> surfaces;
+    for (const NetworkFace& face : faces) surfaces.push_back(face.surface.get());
+    const auto kink = [&] {
+        double most = 0;
+        for (const zq_surface* s : surfaces)
+            for (int i = 0; i <= 60; ++i)
+                for (const auto& [u, v] :
+                     {std::pair(i / 60., 0.), {i / 60., 1.}, {0., i / 60.}, {1., i / 60.}}) {
+                    double P[3], N[3];
+                    zq_eval2_0normal(std::lerp(s->u.start(), s->u.end(), u),
+                                     std::lerp(s->v.start(), s->v.end(), v), s, P, N);
+                    if (std::abs(P[1]) < 1e-3) most = std::max(most, std::abs(N[1]));
+                }
+        return most * 180 / pi;
+    };
+    EXPECT_LT(kink(), 0.1);
+    const double off = MS_sculpt_patchwork(surfaces, std::vector{pull.all[0].curve}, 0.01);
+    EXPECT_TRUE(off >= 0 && off < 0.01) << off;
+    EXPECT_LT(kink(), 0.1);
 }
 
 /// What was drawn on beyond the border neither pulls nor counts.

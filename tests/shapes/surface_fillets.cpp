@@ -232,7 +232,7 @@ TEST(SurfaceFillets, EndAlongTheirSidesEdges) {
                   wall = sheet({-20, 0, 0}, {0, 0, 40}, {120, 0, 0});
     const SideFace a{floor.get()}, b{wall.get()};
     FilletOptions options;
-    options.slants = true;
+    options.slants[0] = options.slants[1] = true;
     const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
     ASSERT_EQ(fillets.size(), 1u);
     const zq_surface& s = *fillets[0].surface;

@@ -116,7 +116,8 @@ class LedFillet {
         if (m_options.order == SectionOrder::CurvatureChange)
             ends[1].change =
                 m_second.changeOfBend(ball->place.face, ball->place.uv, ball->foot, ends[1].into);
-        return MS_curved_section(ends, m_options.form * ball->radius, m_options.order, points);
+        return MS_curved_section(ends, m_options.form * ball->radius, m_options.order, points,
+                                 m_options.bias);
     }
 
     SurfaceFillet build(double from, double to) const {
@@ -129,7 +130,10 @@ class LedFillet {
                               return true;
                           }};
         sections.from = from, sections.to = to;
-        SectionFit fit = fitSections(sections, m_options.tolerances(), m_options.mostSpans);
+        const int even = m_options.evenSpans;
+        const auto rail = even > 0 ? MS_even_rail(from, to, even) : nullptr;
+        sections.rail = rail.get();
+        SectionFit fit = fitSections(sections, m_options.tolerances(), rail ? even : m_options.mostSpans);
         SurfaceFillet fillet;
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
         fillet.isWhole = from == 0 && to == 1;

@@ -9,6 +9,7 @@
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/curves/value_law.h"
 #include "shapes/fillets/surface_fillets.h"
 #include "shapes/sweeps/sections.h"
 
@@ -27,7 +28,9 @@ class BlendRows {
     BlendRows(const Joint& first, const Joint& second, const BlendOptions& options)
         : m_joints{&first, &second},
           m_options(options),
-          m_degree(MS_section_degree(order(0) > order(1) ? order(0) : order(1))) {}
+          m_degree(MS_section_degree(order(0) > order(1) ? order(0) : order(1))) {
+        for (const int i : {0, 1}) (m_turns[i] = turnsOf(i)).buildSpline(false);
+    }
 
     int degree() const { return m_degree; }
     SectionOrder order(int side) const { return static_cast<SectionOrder>(m_options.orders[side]); }
@@ -35,15 +38,10 @@ class BlendRows {
     bool at(double share, Point* points) const {
         SectionEnd ends[2];
         std::optional<JointGround> grounds[2];
-        for (const int i : {0, 1}) {
-            grounds[i] =
-                m_joints[i]->at(std::lerp(m_options.from[i], m_options.to[i], share), m_options.orders[i]);
-            if (!grounds[i]) return false;
-            ends[i].at = grounds[i]->place;
-        }
-        const Vector chord = ends[1].at - ends[0].at;
-        if (!(chord.length() > 0)) return false;
+        if (!groundsAt(share, grounds)) return false;
+        for (const int i : {0, 1}) ends[i].at = grounds[i]->place;
         if (m_options.orders[0] == JointOrder::Position && m_options.orders[1] == JointOrder::Position) {
+            const Vector chord = ends[1].at - ends[0].at;
             Vector up = grounds[0]->normal + grounds[1]->normal;
             up -= dot(up, chord) / chord.length2() * chord;
             up.normalize();
@@ -51,24 +49,63 @@ class BlendRows {
         }
         for (const int i : {0, 1}) {
             if (m_options.orders[i] == JointOrder::Position) continue;
-            const Vector &normal = grounds[i]->normal, way = i ? -chord : chord;
-            ends[i].normal = normal;
-            ends[i].into = way - dot(way, normal) * normal;
-            if (const Vector& beyond = grounds[i]->beyond;
-                dot(ends[i].into, beyond) < 0)  // it would run back over its side
-                ends[i].into = beyond - dot(beyond, normal) * normal;
-            if (!ends[i].into.normalize()) return false;
+            const auto into = wayFrom(i, grounds);
+            if (!into) return false;
+            ends[i].normal = grounds[i]->normal, ends[i].into = *into;
+            if (double turn = 0; const zq_spline* turns = m_turns[i].spline()) {
+                zq_eval_bs_0(share, turns, &turn);
+                ends[i].into = std::cos(turn) * *into + std::sin(turn) * cross(ends[i].normal, *into);
+            }
             ends[i].bend = dot(grounds[i]->height.second(ends[i].into), ends[i].into);
             ends[i].change = dot(grounds[i]->height.third(ends[i].into), ends[i].into);
         }
         return MS_blend_section(ends, {order(0), order(1)}, {m_options.shapes[0], m_options.shapes[1]},
-                                m_degree, points);
+                                m_options.form, m_degree, points);
     }
 
  private:
+    using Grounds = std::optional<JointGround>[2];
+
+    bool groundsAt(double share, Grounds& grounds) const {
+        for (const int i : {0, 1}) {
+            grounds[i] =
+                m_joints[i]->at(std::lerp(m_options.from[i], m_options.to[i], share), m_options.orders[i]);
+            if (!grounds[i]) return false;
+        }
+        return (grounds[1]->place - grounds[0]->place).length() > 0;
+    }
+
+    /// Towards the other side.
+    std::optional<Vector> wayFrom(int i, const Grounds& grounds) const {
+        const Vector &normal = grounds[i]->normal, &beyond = grounds[i]->beyond,
+                     way = grounds[1 - i]->place - grounds[i]->place;
+        Vector into = way - dot(way, normal) * normal;
+        if (dot(into, beyond) < 0)  // it would run back over its side
+            into = beyond - dot(beyond, normal) * normal;
+        return into.normalize() ? std::optional(into) : std::nullopt;
+    }
+
+    /// How far sections turn about the side's normal to follow their leads.
+    MO_ValueLaw turnsOf(int i) const {
+        MO_ValueLaw turns;
+        for (const BlendLead& lead : m_options.leads[i]) {
+            Grounds grounds;
+            if (m_options.orders[i] == JointOrder::Position || !groundsAt(lead.share, grounds)) return {};
+            const auto into = wayFrom(i, grounds);
+            if (!into) return {};
+            double along = dot(*into, lead.way), aside = dot(cross(grounds[i]->normal, *into), lead.way);
+            if (along < 0) along = -along, aside = -aside;  // the edge's line, whichever way it runs
+            constexpr double kSteepest = 1.2;  // beyond, it runs along the side rather than off it
+            const double turn = std::atan2(aside, along);
+            turns.add(lead.share, std::abs(turn) < kSteepest ? turn : 0);
+        }
+        return turns;
+    }
+
     const Joint* const m_joints[2];
     const BlendOptions& m_options;
     const int m_degree;
+    MO_ValueLaw m_turns[2];
 };
 
 /// What profiles change about the sections where they lie: the points that the sides leave free move.
@@ -221,6 +258,8 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
     JointDeviation tolerances = options.tolerances;
     if (options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position)
         tolerances.angle = 0;
-    SectionFit fit = fitSections(sections, tolerances, options.mostSpans);
+    const auto rail = options.evenSpans > 0 ? MS_even_rail(0, 1, options.evenSpans) : nullptr;
+    sections.rail = rail.get();
+    SectionFit fit = fitSections(sections, tolerances, rail ? options.evenSpans : options.mostSpans);
     return {std::move(fit.surface), fit.deviation};
 }

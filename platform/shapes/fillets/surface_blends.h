@@ -2,18 +2,28 @@
 // second, v along them.
 #pragma once
 #include <span>
+#include <vector>
 
 #include "nurbs/build.h"
 #include "shapes/fillets/cross_section.h"
 #include "shapes/joints/joints.h"
 
+/// Where a blend leaves a side in this direction, seen in its tangent plane, as the side's own edges do. 0: as it would by itself.
+struct BlendLead {
+    double share = 0;  ///< of its part of the line
+    qxLinear::Vector way;
+};
+
 struct BlendOptions {
     JointOrder orders[2] = {JointOrder::Tangent, JointOrder::Tangent};
     double shapes[2] = {1, 1};  ///< how far sections run along each side: 1 as a round one would
+    double form = 0;            ///< above 0: the radius in the middle, by a round section's
     SectionCrown crown;         ///< of sections without tangents
     double from[2] = {0, 0}, to[2] = {1, 1};  ///< which part of each line
+    std::vector<BlendLead> leads[2];          ///< between them, sections turn over little by little
     JointDeviation tolerances{1e-3, 1.7e-4, 0.01};
     int mostSpans = 400;
+    int evenSpans = 0;  ///< exactly so many; 0 for as few as it takes
 };
 
 struct SurfaceBlend {

@@ -7,6 +7,7 @@
 
 #include "base/os/tasks.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/transform.h"
@@ -23,11 +24,15 @@ namespace {
 constexpr int kMostPoints = 8;
 using Row = std::array<Point, kMostPoints>;
 
+bool slants(const FilletOptions& options) {
+    return options.slants[0] || options.slants[1];
+}
+
 BallTask taskOf(const FaceSide& first, const FaceSide& second, const FilletOptions& options) {
     return {first,          second,
             options.radius, options.width,
             options.law,    options.leastRadius,
-            options.reach,  options.slants ? 2 * std::max(options.radius, options.width) : options.runsOn};
+            options.reach,  slants(options) ? 2 * std::max(options.radius, options.width) : options.runsOn};
 }
 
 bool sectionOf(const BallTask& task, const FilletOptions& options, const BallContact& contact,
@@ -53,7 +58,7 @@ bool sectionOf(const BallTask& task, const FilletOptions& options, const BallCon
     }
     return options.order == SectionOrder::Tangent
                ? MS_round_section(ends, contact.radius, options.order, points)
-               : MS_curved_section(ends, options.form * contact.radius, options.order, points);
+               : MS_curved_section(ends, options.form * contact.radius, options.order, points, options.bias);
 }
 
 /// The sections of one fillet as a function of the way. Where faces meet at an angle the contacts jump; there the rows pass
@@ -276,13 +281,17 @@ std::vector<BallPath> pathsOf(const BallTask& task, const FilletOptions& options
     return options.near ? MS_ball_paths_from(task, *options.near) : MS_ball_paths(task);
 }
 
-/// The ends pass from where the first side ends to where the second does.
+/// The ends that slant pass from where the first side ends to where the second does.
 void slantEnds(const BallTask& task, const FilletOptions& options, const BallPath& path,
                SurfaceFillet& fillet) {
     const auto first = stretchOn(task, path, 0), second = stretchOn(task, path, 1);
     const zq_surface& whole = *fillet.surface;
-    MS_cut_fillet(fillet, FilletEnd::straight(whole, first[0], second[0]),
-                  FilletEnd::straight(whole, first[1], second[1]), options);
+    const double low = std::max(first[0], second[0]), high = std::min(first[1], second[1]);
+    const auto end = [&](int atEnd, double earlier) {
+        return options.slants[atEnd] ? FilletEnd::straight(whole, first[atEnd], second[atEnd])
+                                     : FilletEnd::straight(whole, earlier, earlier);
+    };
+    MS_cut_fillet(fillet, end(0, low), end(1, high), options);
 }
 
 }  // namespace
@@ -291,6 +300,12 @@ ZqOwned<zq_spline> MS_empty_section(int degree) {
     ZqOwned<zq_spline> section(zq_bld_bs(3, nullptr, nullptr, 0, degree, 1, 0, ZQ_FORM_OPEN));
     for (int i = 0; i < degree; ++i) section->knots[i] = 0, section->knots[degree + i] = 1;
     return section;
+}
+
+ZqOwned<zq_spline> MS_even_rail(double from, double to, int spans) {
+    ZqOwned<zq_spline> rail(zq_bld_bs(3, nullptr, nullptr, 0, 5, spans, 0, ZQ_FORM_OPEN));
+    zq_set_bs_unif_kn(from, to, rail.get());
+    return rail;
 }
 
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
@@ -309,12 +324,16 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
                           }};
         sections.from = rows.from(), sections.to = rows.to(), sections.closed = path.isClosed;
         sections.joints = rows.joints();
-        const bool runsOn = options.runsOn > 0 && !options.slants && !path.isClosed;
+        const auto rail =
+            options.evenSpans > 0 ? MS_even_rail(sections.from, sections.to, options.evenSpans) : nullptr;
+        sections.rail = rail.get();
+        const bool runsOn = options.runsOn > 0 && !slants(options) && !path.isClosed;
         SectionFit fit;
         std::vector<FilletContact> contacts[2];
         qxUtil::parallelFor(3, 1, [&](size_t i) {
             if (i == 2)
-                fit = fitSections(sections, options.tolerances(), options.mostSpans);
+                fit =
+                    fitSections(sections, options.tolerances(), rail ? options.evenSpans : options.mostSpans);
             else
                 contacts[i] = contactsOf(
                     task, options, path, rows.joints(), static_cast<int>(i),
@@ -332,7 +351,7 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         for (const int side : {0, 1})
             for (FilletContact& contact : contacts[side])
                 (contact.line ? fillet.contacts : fillet.points)[side].push_back(std::move(contact));
-        if (options.slants && !path.isClosed) slantEnds(task, options, path, fillet);
+        if (slants(options) && !path.isClosed) slantEnds(task, options, path, fillet);
     }
     return fillets;
 }

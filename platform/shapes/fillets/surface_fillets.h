@@ -19,15 +19,18 @@ struct FilletOptions {
     /// How sharply the middle of a section bends where it meets curvatures: its radius by the ball's. Up to 0.78, or 0.7 for
     /// changes of curvature.
     double form = 0.7;
+    double bias = 0;     ///< such a section bends more beside the first side for -1, beside the second for 1
     SectionCrown crown;  ///< of sections without tangents
     double gap = 1e-3;
     double angle = 1.7e-4;  ///< in radians
     double reach = 0.05;    ///< between the faces of one side
-    /// Where one side ends before the other, the fillet ends along the line between both ends. Else it ends with the first one.
-    bool slants = false;
+    /// At its start and its end: where one side ends before the other, the fillet ends along the line between both ends. Else it ends with
+    /// the first one.
+    bool slants[2] = {false, false};
     /// So far it goes on where one side ends before the other, or both do. Contact lines still end with their sides.
     double runsOn = 0;
     int mostSpans = 400;
+    int evenSpans = 0;  ///< exactly so many, however near it comes with them; 0 for as few as it takes
     std::optional<qxLinear::Point> near;  ///< only the one that starts here, at the edge where the sides meet
 
     /// For the surface through the sections: edges without tangents are free.
@@ -70,3 +73,5 @@ ZqOwned<zq_spline> MS_fillet_section(const FaceSide& first, const FaceSide& seco
 
 /// A Bezier curve whose points lie nowhere yet: what all sections of a fillet have in common.
 ZqOwned<zq_spline> MS_empty_section(int degree);
+/// For sections of surfaces with so many spans of equal length. Only its knots count.
+ZqOwned<zq_spline> MS_even_rail(double from, double to, int spans);

@@ -144,7 +144,7 @@ class Bulge {
         };
         for (size_t k = 0; k < m_borders.size(); ++k) {
             const HeldEdge& border = m_borders[k];
-            constexpr double kDense = 40;  // places within the reach
+            constexpr double kDense = 16;  // places within the reach
             const int steps = static_cast<int>(std::clamp(kDense * m_lengths[k] / m_reach, 4., 400.));
             const zq_surface& s = *m_task.surfaces[border.part.surface];
             for (int i = 0; i <= steps; ++i) {
@@ -163,6 +163,18 @@ class Bulge {
             }
         }
         return held;
+    }
+
+    /// What the other half does reaches over the mirror.
+    void reflect(std::vector<SpacePull>& pulls) const {
+        for (const MirrorPlane& mirror : m_task.mirrors)
+            for (size_t i = 0, count = pulls.size(); i < count; ++i) {
+                const SpacePull& pull = pulls[i];
+                const double off = mirror.distanceOf(pull.from);
+                if (std::abs(off) > m_task.gap && std::abs(off) < m_reach)
+                    pulls.push_back(
+                        {pull.from - 2 * off * mirror.normal, mirror.reflected(pull.way), pull.slack});
+            }
     }
 
     Vector wayAt(const Point& point) const {
@@ -251,6 +263,7 @@ class Bulge {
             std::vector<SpacePull> all = pulls;
             for (SpacePull& pull : all) pull.slack += slack;
             all.insert(all.end(), held.begin(), held.end());
+            reflect(all);
             return PulledSpace(std::move(all), m_reach);
         };
         const auto missedBy = [&](const PulledSpace& space) {

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "shapes/networks/patchwork_ways.h"
+#include "shapes/networks/mirrors.h"
 
 struct BulgePull {
     PatchworkPlace from;
@@ -16,6 +16,7 @@ struct BulgeTask {
     const PatchworkEdges& edges;
     const PatchworkWays& ways;
     std::span<const zq_surface* const> neighbours;  ///< stay, and the patchwork runs on into them
+    std::span<const MirrorPlane> mirrors;           ///< reflected in them, it goes on smoothly
     double gap;                                     ///< so near places are the same
 };
 

@@ -43,6 +43,7 @@ struct Edge {
     std::vector<std::array<double, 2>> feet;
     std::vector<qxLinear::Vector> aside;
     bool isCrease = false;
+    bool isInMirror = false;  ///< a rim in the plane where another half will go on
     int faces[2] = {-1, -1};
 
     double length = 0;
@@ -90,6 +91,7 @@ struct Face {
     std::vector<Side> sides;    ///< in their order round it
     std::vector<double> turns;  ///< after each side: how far the corner turns inwards, in radians
     int sidesBefore = 4;        ///< of the face that it is a part of
+    int loop = 0;               ///< the number of that face
     int cutsLeft = 0;           ///< so often it may still be divided
 };
 

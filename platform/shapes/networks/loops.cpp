@@ -89,7 +89,8 @@ void findFaces(Graph& graph) {
                 }
                 if (face.sides.size() < 2 || face.sides.size() >= kMostSides || inwards < kCorner) continue;
                 constexpr double kRoundTwice = 3 * kPi;
-                if (inwards < kPi / 2 || inwards > kRoundTwice) {  // between flat corners round sides turn, too
+                if (inwards < kPi / 2 ||
+                    inwards > kRoundTwice) {  // between flat corners round sides turn, too
                     for (size_t i = 0; i < face.sides.size(); ++i)
                         inwards += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
                     if (inwards < kPi) continue;

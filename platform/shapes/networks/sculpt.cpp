@@ -12,6 +12,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/networks/bulge.h"
 
 using qxLinear::Point;
@@ -107,7 +108,35 @@ class Sculpting {
         }
     }
 
+    /// Halves stay smooth in their mirror unless that keeps them off the curves.
     double run(std::span<const zq_spline* const> curves) {
+        const auto isMet = [&](double off) { return off >= 0 && off <= m_gap; };
+        std::vector<Surface> before = copies();
+        const double smooth = pull(curves, true);
+        if (!m_hasMirrors || isMet(smooth)) return smooth;
+        std::vector<Surface> kept = copies();
+        restore(before);
+        const double free = pull(curves, false);
+        if (isMet(free) || smooth < 0) return free;
+        restore(kept);
+        return smooth;
+    }
+
+ private:
+    using Surface = ZqOwned<zq_surface>;
+    std::vector<Surface> copies() const {
+        std::vector<Surface> all;
+        for (const zq_surface* surface : m_all) all.emplace_back(zq_copy(surface));
+        return all;
+    }
+    void restore(std::vector<Surface>& all) const {
+        for (size_t i = 0; i < all.size(); ++i) {
+            zq_surface* copy = all[i].release();
+            zq_srf_transfer(&copy, m_all[i]);
+        }
+    }
+
+    double pull(std::span<const zq_spline* const> curves, bool keepsMirrors) {
         std::vector<Group> groups;
         PatchworkSearch search(m_all);
         for (size_t i = 0; i < curves.size(); ++i)
@@ -116,7 +145,10 @@ class Sculpting {
         const std::vector<zq_surface*> near = surfacesNear(groups);
         const PatchworkEdges edges = edgesOf(near, m_gap);
         const PatchworkWays ways(near, edges);
-        const BulgeTask task{near, edges, ways, m_neighbours, m_gap};
+        std::vector<MirrorPlane> mirrors;
+        if (keepsMirrors) mirrors = mirrorsOf(near, edges);
+        m_hasMirrors = !mirrors.empty();
+        const BulgeTask task{near, edges, ways, m_neighbours, mirrors, m_gap};
         bool moves = false;
         for (const Group& group : joined(std::move(groups), ways))
             moves = bulge(task, group.pulls, group.width) || moves;
@@ -124,7 +156,6 @@ class Sculpting {
         return moves || off <= m_gap ? off : -1;
     }
 
- private:
     struct Group {
         std::vector<BulgePull> pulls;
         qx::Box box;
@@ -237,6 +268,7 @@ class Sculpting {
     const std::span<const zq_surface* const> m_neighbours;
     const double m_gap;
     double m_largest = 0, m_mean = 0;
+    bool m_hasMirrors = false;  ///< the last pull kept some
 };
 
 }  // namespace

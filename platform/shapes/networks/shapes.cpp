@@ -83,6 +83,24 @@ struct Block {
     int numberOf(int i) const { return kNumbers * vertices[i / kNumbers] + i % kNumbers; }
 };
 
+/// A rim that lies in a plane on which its crossings stand upright, as those of a half do: the whole will be smooth there.
+bool isInMirror(const Graph& graph, const Edge& edge) {
+    constexpr double kStraight = 0.02, kFlat = 1e-3, kUpright = 0.01;
+    if (!edge.isRim()) return false;
+    constexpr int kSteps = 8;
+    Vector ways[kSteps + 1];
+    for (int i = 0; i <= kSteps; ++i) {
+        ways[i] = derivativesAt(*edge.curve, double(i) / kSteps)[1];
+        ways[i].normalize();
+    }
+    Vector across = cross(ways[0], ways[kSteps / 2]) + cross(ways[kSteps / 2], ways[kSteps]);
+    if (across.length() < kStraight || !across.normalize()) return false;
+    return std::ranges::all_of(ways, [&](const Vector& way) { return std::abs(dot(way, across)) < kFlat; }) &&
+           std::ranges::all_of(edge.vertices, [&](int v) {
+               return std::abs(dot(graph.vertices[v].normal, across)) < kUpright;
+           });
+}
+
 class Solve {
  public:
     explicit Solve(Graph& graph) : m_graph(graph) {
@@ -151,6 +169,16 @@ class Solve {
             for (int k = 0; k < kNumbers; ++k) ends[end][k] = fieldEndOf(only(k), passage, sign);
             if (!vertex.isFixed) addCurve(block, end, d[1], d[2], d[3]);
         }
+        if (edge.isInMirror)
+            for (const int end : {0, 1}) {
+                Row turn, bend;
+                for (int k = 0; k < kNumbers; ++k) {
+                    turn.factors[kNumbers * end + k] = ends[end][k].turn;
+                    bend.factors[kNumbers * end + k] = ends[end][k].bend;
+                }
+                constexpr double kMirror = 1e3;
+                block.add(turn, kMirror), block.add(bend, kMirror);
+            }
         // The tilt's third derivative, and the second one of the curvature across.
         const double root = std::sqrt(0.15), length = edge.length / m_size;
         const double places[] = {0.5 - root, 0.5, 0.5 + root}, weights[] = {5. / 18, 8. / 18, 5. / 18};
@@ -303,7 +331,10 @@ void takeNeighbours(Graph& graph) {
 void Graph::findShapes() {
     if (edges.empty()) return;
     takeNeighbours(*this);
-    qxUtil::parallelFor(edges.size(), 8, [this](size_t i) { edges[i].findTilts(vertices); });
+    qxUtil::parallelFor(edges.size(), 8, [this](size_t i) {
+        edges[i].findTilts(vertices);
+        edges[i].isInMirror = isInMirror(*this, edges[i]);
+    });
     Solve(*this).run();
     qxUtil::parallelFor(edges.size(), 8, [this](size_t i) { setFields(*this, edges[i]); });
 }

@@ -53,7 +53,8 @@ double agreementWithNeighbours(const Graph& graph, const Face& face) {
         const Edge& edge = graph.edges[part.edge];
         if (!edge.neighbour) continue;
         const auto wayOf = [&](const Part& its, double share) {
-            const qxLinear::Vector way = derivativesAt(*graph.edges[its.edge].curve, its.parameterAt(share))[1];
+            const qxLinear::Vector way =
+                derivativesAt(*graph.edges[its.edge].curve, its.parameterAt(share))[1];
             return its.isReversed ? -way : way;
         };
         const auto& uv = part.isReversed ? edge.feet.back() : edge.feet.front();

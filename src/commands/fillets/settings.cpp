@@ -50,11 +50,13 @@ FilletOptions FilletSettings::options(bool changesOfCurvature) const {
     if (options.order == SectionOrder::Curvature) options.form = std::min(options.form, 0.78);
     if (options.order == SectionOrder::CurvatureChange) options.form = std::min(options.form, 0.7);
 
+    options.bias = bias;
+
     options.gap = get_crv_fit_tolerance();
     options.angle = get_continuity_angle_tolerance();
     options.reach = std::max(get_topological_G0(), options.gap);
-    options.slants = startFlow != EndsWithSides || endFlow != EndsWithSides;
-    options.mostSpans = spanLimit();
+    options.slants[0] = isAlongEdges(startFlow), options.slants[1] = isAlongEdges(endFlow);
+    options.mostSpans = spanLimit(), options.evenSpans = hasExplicitControl ? evenSpans : 0;
     return options;
 }
 
@@ -63,7 +65,31 @@ void FilletSettings::raiseDegrees(zq_surface& fillet) const {
 }
 
 ZqOwned<zq_surface> FilletSettings::clipped(ZqOwned<zq_surface> fillet) const {
-    return isClipped ? MO_part_of_fillet(std::move(fillet), clipStart, clipEnd) : std::move(fillet);
+    constexpr double kRunsOn = 0.25;
+    const auto end = [&](int flow, double clip, double side, double beyond) {
+        return flow == EndsWithSides ? (isClipped ? clip : side) : isAlongEdges(flow) ? side : beyond;
+    };
+    const double from = end(startFlow, clipStart, 0, -kRunsOn), to = end(endFlow, clipEnd, 1, 1 + kRunsOn);
+    return from == 0 && to == 1 ? std::move(fillet) : MO_part_of_fillet(std::move(fillet), from, to);
+}
+
+std::vector<ZqOwned<zq_surface>> FilletSettings::finished(std::vector<ZqOwned<zq_surface>> surfaces) const {
+    std::vector<ZqOwned<zq_surface>> done;
+    for (ZqOwned<zq_surface>& surface : surfaces) {
+        raiseDegrees(*surface);
+        std::vector<double> knots(surface->v.knots);
+        const auto isOutside = [&](double t) { return t < surface->v.start() || t > surface->v.end(); };
+        std::erase_if(knots, isOutside);
+        const auto repeated = std::ranges::unique(knots);
+        knots.erase(repeated.begin(), repeated.end());
+        if (isInSpans && knots.size() > 2)
+            for (size_t i = 1; i < knots.size(); ++i)
+                done.emplace_back(
+                    MS_trim_to_edge_range(surface.get(), SurfaceEdge{}, knots[i - 1], knots[i]));
+        else
+            done.push_back(std::move(surface));
+    }
+    return done;
 }
 
 FilletSettings SectionForm::in(FilletSettings settings) const {

@@ -30,7 +30,11 @@ struct FilletSettings {
         ByWidthAcross = 5
     };  ///< all others go by radius
     enum Section : int { Round = 0, Knee = 1, Curvature = 2, SoftKnee = 3, Ruled = 9, PlainRound = 10 };
-    enum Flow : int { EndsWithSides = 1 };  ///< other ends slant from one side's end to the other's
+    /// All others run on by a quarter of the way.
+    enum Flow : int { EndsWithSides = 1, AlongEdges = 3, AlongEdgesToo = 4, Automatic = 9 };
+    static bool isAlongEdges(int flow) {
+        return flow == AlongEdges || flow == AlongEdgesToo || flow == Automatic;
+    }
     enum Crown : int { NoCrown = 0, ProportionalCrown = 1, AbsoluteCrown = 2 };
 
     double radius = 10;
@@ -46,7 +50,7 @@ struct FilletSettings {
     int parameterType =
         0;  ///< 0 radius and form factor, 1 centre radius and form factor, 2 radius and centre radius
     int startFlow = EndsWithSides, endFlow = EndsWithSides;
-    int interiorFlow = 0;  ///< kept with the scene: between its ends a fillet always follows its sides
+    int interiorFlow = 0;  ///< of blends, between contacts; fillets always follow their sides
     bool hasExplicitControl = false;
     int degreeAlong = 5, degreeAcross = 5;  ///< at least, under explicit control
     int mostSpans = 100;
@@ -61,6 +65,11 @@ struct FilletSettings {
     double clipStart = 0, clipEnd = 1;  ///< shares of the way
     bool isClippedB = false;
     double clipStartB = 0, clipEndB = 1;  ///< of a blend's second side
+    int evenSpans = 0;       ///< exactly so many along it, under explicit control; 0 for as few as it takes
+    bool isInSpans = false;  ///< each span along it is a surface of its own
+    /// Sections that meet curvatures bend more beside the first side for -1, beside the second for 1.
+    double bias = 0;
+    bool blendsByForm = false;  ///< the form factor counts for blends, too, with the same order on both sides
 
     template <class Io>
     void fields(Io& io) {
@@ -99,6 +108,10 @@ struct FilletSettings {
         io("isClippedB", isClippedB);
         io("clipStartB", clipStartB, Range(0., 1.));
         io("clipEndB", clipEndB, Range(0., 1.));
+        io("evenSpans", evenSpans, Range(0, 100), Since(2));
+        io("isInSpans", isInSpans, Since(2));
+        io("bias", bias, Range(-0.9999, 0.9999), Since(3));
+        io("blendsByForm", blendsByForm, Since(3));
     }
 
     /// For the engine, within the construction tolerances.
@@ -106,8 +119,10 @@ struct FilletSettings {
     int spanLimit() const;
     SectionCrown crownOf() const;
     void raiseDegrees(zq_surface& fillet) const;
-    /// The part of a fillet that was asked for.
+    /// As long as it was asked for. Clips count where it would end with its sides.
     ZqOwned<zq_surface> clipped(ZqOwned<zq_surface> fillet) const;
+    /// With the degrees and spans that were asked for, in as many surfaces.
+    std::vector<ZqOwned<zq_surface>> finished(std::vector<ZqOwned<zq_surface>> surfaces) const;
 };
 
 /// How a rounding bends across, for kinds that have more than one, or fewer settings.

@@ -4,15 +4,16 @@
 #include <cmath>
 
 #include "application/tolerances.h"
+#include "commands/fillets/chain_on_faces.h"
 #include "commands/registry.h"
-#include "construction/contacts/contact_chain.h"
-#include "geometry/joint_neighbours.h"
 #include "scene/shapes/geometry.h"
 
 namespace {
 
-const CommandRow freeform(FreeformBlend::kNumber, kMakesSurfaces, makeCommand<FreeformBlend>);
-const CommandRow profiled(ProfileBlend::kNumber, kMakesSurfaces, makeCommand<ProfileBlend>);
+const CommandRow freeform(FreeformBlend::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
+                          makeCommand<FreeformBlend>);
+const CommandRow profiled(ProfileBlend::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
+                          makeCommand<ProfileBlend>);
 
 /// A curve in space has no ground to run on into.
 JointOrder orderOf(int continuity, const MoMultiContact& chain) {
@@ -41,30 +42,47 @@ int BlendOf<Kind>::validate() const {
 
 template <class Kind>
 int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
+    if (settings.trim != EndTrim::None) this->leaveTrimEdges();
     const MoMultiContact a(first);
     MoMultiContact b(second);
-    if (!a.isComplete() || !b.isComplete()) return 1;
+    if (!a.isComplete() || !b.isComplete()) return HasNoSurface;
     turnLike(a, b);
+    const ChainOnFaces sides[] = {{a, onFirst}, {b, onSecond}};
+    const bool isClosed = a.isClosedSmooth() && b.isClosedSmooth();
 
     BlendOptions options;
     options.orders[0] = orderOf(settings.continuityA, a),
     options.orders[1] = orderOf(settings.continuityB, b);
     options.shapes[0] = settings.shapeA, options.shapes[1] = settings.shapeB;
+    if (settings.blendsByForm && options.orders[0] == options.orders[1]) options.form = settings.formFactor;
     options.crown = settings.crownOf();
     if (settings.isClipped)
         options.from[0] = std::max(0., settings.clipStart), options.to[0] = std::min(1., settings.clipEnd);
     if (settings.isClippedB) options.from[1] = settings.clipStartB, options.to[1] = settings.clipEndB;
+    for (const int i : {0, 1})
+        options.leads[i] = sides[i].leads(options.from[i], options.to[i],
+                                          !isClosed && FilletSettings::isAlongEdges(settings.startFlow),
+                                          !isClosed && FilletSettings::isAlongEdges(settings.interiorFlow),
+                                          !isClosed && FilletSettings::isAlongEdges(settings.endFlow));
     options.tolerances = {get_crv_fit_tolerance(), get_continuity_angle_tolerance(), 0.01};
     options.mostSpans = settings.spanLimit();
-    SurfaceBlend blend =
-        MS_blend_joints(chainAsNeighbour({a.begin(), a.end()}), chainAsNeighbour({b.begin(), b.end()}),
-                        options, profiles, a.isClosedSmooth() && b.isClosedSmooth());
+    options.evenSpans = settings.hasExplicitControl ? settings.evenSpans : 0;
+    SurfaceBlend blend = MS_blend_joints(sides[0].joint(), sides[1].joint(), options, profiles, isClosed);
+    if (!blend.surface) return HasNoSurface;
+    const int status = blend.deviation > 2 * options.tolerances.gap ? IsNotSmooth : 0;
+
+    FilletEnds ends[2];
+    for (const int i : {0, 1})
+        sides[i].addEnds(ends[i], *blend.surface, i, options.from[i], options.to[i], settings.trim);
     std::vector<ZqOwned<zq_surface>> made;
-    if (blend.surface) {
-        settings.raiseDegrees(*blend.surface);
-        made.push_back(std::move(blend.surface));
-    }
-    return this->showAll(surfaces, std::move(made), "Blend") ? 0 : 1;
+    made.push_back(std::move(blend.surface));
+    made = settings.finished(std::move(made));
+    const std::string name = made.size() > 1 ? "_piece" : "_srf";
+    this->showAll(surfaces, std::move(made), (Kind::kName + name).c_str());
+    this->gather(group, {surfaces.begin(), surfaces.end()}, Kind::kName);
+    this->showEnds(onFirst, ends[0].take(), settings.trim);
+    this->showEnds(onSecond, ends[1].take(), settings.trim);
+    return status;
 }
 
 int FreeformBlend::run() {
@@ -87,7 +105,7 @@ int ProfileBlend::run() {
     std::vector<const zq_spline*> curves;
     for (const MoContact& profile : profiles)
         if (const zq_spline* curve = profile.xyzCurve(true)) curves.push_back(curve);
-    return curves.empty() ? 1 : build(curves);
+    return curves.empty() ? HasNoSurface : build(curves);
 }
 
 template struct BlendOf<FreeformBlend>;

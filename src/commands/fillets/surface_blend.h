@@ -14,6 +14,9 @@ struct BlendOf : CommandOf<Kind> {
     std::vector<Input<MoContact>> first, second;
     std::vector<Output<Dag_node*>> surfaces;
     FilletSettings settings;
+    Output<Dag_node*> group;
+    std::vector<Output<MO_Curve_on_Surface*>> onFirst,
+        onSecond;  ///< where it leaves surfaces in their middle
 
     template <class Io>
     void blendFields(Io& io) {
@@ -22,6 +25,13 @@ struct BlendOf : CommandOf<Kind> {
         io("surfaces", surfaces);
         io("settings", settings);
     }
+    template <class Io>
+    void laterFields(Io& io) {
+        io("group", group, Since(2));
+        io("onFirst", onFirst, Since(2));
+        io("onSecond", onSecond, Since(2));
+    }
+    enum Status : int { HasNoSurface = 1, IsNotSmooth = 2 };
     int validate() const override;
 
  protected:
@@ -30,6 +40,7 @@ struct BlendOf : CommandOf<Kind> {
 
 struct FreeformBlend final : BlendOf<FreeformBlend> {
     static constexpr int kNumber = 42;
+    static constexpr const char* kName = "Blend";  ///< of its results
 
     bool movesLines =
         false;  ///< a side that is one line of constant u or v lies at this share of the surface
@@ -41,12 +52,14 @@ struct FreeformBlend final : BlendOf<FreeformBlend> {
         io("movesLines", movesLines);
         io("firstLine", firstLine, Range(0., 1.));
         io("secondLine", secondLine, Range(0., 1.));
+        laterFields(io);
     }
     int run() override;
 };
 
 struct ProfileBlend final : BlendOf<ProfileBlend> {
     static constexpr int kNumber = 54;
+    static constexpr const char* kName = "ProfileBlend";
 
     std::vector<Input<MoContact>> profiles;
 
@@ -54,6 +67,7 @@ struct ProfileBlend final : BlendOf<ProfileBlend> {
     void fields(Io& io) {
         blendFields(io);
         io("profiles", profiles);
+        laterFields(io);
     }
     int validate() const override;
     int run() override;

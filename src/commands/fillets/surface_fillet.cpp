@@ -2,10 +2,14 @@
 
 #include <algorithm>
 
+#include "application/change.h"
+#include "application/tolerances.h"
+#include "commands/commands.h"
+#include "commands/fillets/chain_on_faces.h"
 #include "commands/registry.h"
-#include "construction/contacts/contact_chain.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/fillets/fillet_ends.h"
 
 namespace {
 
@@ -13,14 +17,31 @@ const CommandRow free(FilletSrf::kNumber, kMakesSurfaces | kDrawsOnSurfaces, mak
 const CommandRow led(SymmetricFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
                      makeCommand<SymmetricFillet>);
 
+/// As long as they were asked for. Their sides end only beside what is left.
+void clip(std::vector<SurfaceFillet>& fillets, const FilletSettings& settings) {
+    for (SurfaceFillet& fillet : fillets) {
+        fillet.surface = settings.clipped(std::move(fillet.surface));
+        const zq_surface::Direction& way = fillet.surface->v;
+        for (auto& contacts : fillet.contacts) MS_keep_contacts(contacts, way.start(), way.end());
+    }
+}
+
 std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
                                             const FilletSettings& settings) {
     std::vector<ZqOwned<zq_surface>> surfaces;
-    for (SurfaceFillet& fillet : fillets) {
-        surfaces.push_back(settings.clipped(std::move(fillet.surface)));
-        settings.raiseDegrees(*surfaces.back());
-    }
-    return surfaces;
+    for (SurfaceFillet& fillet : fillets) surfaces.push_back(std::move(fillet.surface));
+    return settings.finished(std::move(surfaces));
+}
+
+bool isSmooth(const std::vector<SurfaceFillet>& fillets) {
+    return std::ranges::all_of(fillets, [gap = get_crv_fit_tolerance()](const SurfaceFillet& fillet) {
+        return fillet.deviation <= 2 * gap;
+    });
+}
+
+/// With room for a part of the way there is no telling what the sides should lose.
+EndTrim trimFor(const std::vector<SurfaceFillet>& fillets, EndTrim wanted) {
+    return std::ranges::all_of(fillets, &SurfaceFillet::isWhole) ? wanted : std::min(wanted, EndTrim::Curves);
 }
 
 SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which) {
@@ -58,9 +79,9 @@ int FilletSrf::validate() const {
     return second.empty() ? -6 : CommandOf::validate();
 }
 
-std::vector<SurfaceFillet> FilletSrf::build(const PickedSide& a, const PickedSide& b) {
+std::vector<SurfaceFillet> FilletSrf::build(const PickedSide& a, const PickedSide& b, bool isClosed) {
     FilletOptions options = settings.options(meetsChangeOfCurvature);
-    if (const zq_spline* values = isVariable ? law.buildSpline(false) : nullptr) {
+    if (const zq_spline* values = isVariable ? law.buildSpline(isClosed) : nullptr) {
         // The law gives sizes, the engine wants shares of one.
         const double size = options.width > 0 ? options.width : options.radius;
         options.law = [=](double share) {
@@ -76,23 +97,48 @@ int FilletSrf::run() {
     const PickedSide a(first, onFirst, isFirstFlipped), b(second, onSecond, isSecondFlipped);
     if (!a.isUsable()) return FirstSideParts;
     if (!b.isUsable()) return SecondSideParts;
-    std::vector<SurfaceFillet> fillets = build(a, b);
+    std::vector<SurfaceFillet> fillets = build(a, b, false);
+    // A ring's radius runs on where it begins. Only now it is known for one.
+    if (isVariable && std::ranges::any_of(fillets, &SurfaceFillet::isClosed)) fillets = build(a, b, true);
     if (fillets.empty()) return HasNoRoom;
 
-    int status = 0;
-    const double gap = settings.options().gap;
-    for (const SurfaceFillet& fillet : fillets)
-        if (fillet.deviation > 2 * gap) status = IsNotSmooth;
-    // With room for a part of the way there is no telling what the sides should lose.
-    const bool isWhole = std::ranges::all_of(fillets, &SurfaceFillet::isWhole);
-    if (!isWhole) status = HasNoRoom;
-    const EndTrim trim = isWhole ? settings.trim : std::min(settings.trim, EndTrim::Curves);
+    int status = isSmooth(fillets) ? 0 : IsNotSmooth;
+    if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
+    const EndTrim trim = trimFor(fillets, settings.trim);
+    clip(fillets, settings);
     SurfaceEnds firstEnds = endsOn(a, fillets, 0), secondEnds = endsOn(b, fillets, 1);
-    showAll(surfaces, surfacesOf(fillets, settings), "Fillet");
+    auto made = surfacesOf(fillets, settings);
+    const char* const name = made.size() > 1 ? "Fillet_piece" : "Fillet_srf";
+    showAll(surfaces, std::move(made), name);
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
     showEnds(onFirst, std::move(firstEnds), trim);
     showEnds(onSecond, std::move(secondEnds), trim);
     return status;
+}
+
+namespace {
+
+template <class Visit>
+void eachMadeWith(const FilletSrf& fillet, Visit visit) {
+    const CommandsInUse inUse;
+    for (MO_Command* command : MO_commands())
+        if (auto* its = dynamic_cast<FilletSrf*>(command->object.get()))
+            if (its == &fillet || (fillet.together != 0 && its->together == fillet.together)) visit(*its);
+}
+
+}  // namespace
+
+void MO_share_fillet_settings(const FilletSrf& from) {
+    eachMadeWith(from, [&](FilletSrf& its) {
+        if (&its != &from) MO_cmd_copy_settings(from.command(), its.command());
+    });
+}
+
+void MO_flip_fillets(const FilletSrf& with, bool first, bool second) {
+    eachMadeWith(with, [&](FilletSrf& its) {
+        if (first) change(&its, &FilletSrf::isFirstFlipped, !its.isFirstFlipped);
+        if (second) change(&its, &FilletSrf::isSecondFlipped, !its.isSecondFlipped);
+    });
 }
 
 int SymmetricFillet::validate() const {
@@ -100,6 +146,7 @@ int SymmetricFillet::validate() const {
 }
 
 int SymmetricFillet::run() {
+    if (settings.trim != EndTrim::None) leaveTrimEdges();
     const MoMultiContact chain(contacts);
     if (!chain.isComplete() || !chain.isContinuous() || chain.anyFreeCurve()) return HasNoLine;
     const PickedSide side(second, onSecond, isSecondFlipped);
@@ -107,9 +154,18 @@ int SymmetricFillet::run() {
     std::vector<SurfaceFillet> fillets = MS_fillet_from_line(
         chainAsNeighbour({chain.begin(), chain.end()}), isFirstFlipped, side.faces(), settings.options());
     if (fillets.empty()) return HasNoRoom;
+    int status = isSmooth(fillets) ? 0 : IsNotSmooth;
+    if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
+    const EndTrim trim = trimFor(fillets, settings.trim);
+    clip(fillets, settings);
+    const ChainOnFaces line(chain, onFirst);
+    FilletEnds firstEnds;
+    for (const SurfaceFillet& fillet : fillets)
+        line.addEnds(firstEnds, *fillet.surface, 0, fillet.surface->v.start(), fillet.surface->v.end(), trim);
     SurfaceEnds ends = endsOn(side, fillets, 1);
     showAll(surfaces, surfacesOf(fillets, settings), "fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
-    showEnds(onSecond, std::move(ends), settings.trim);
-    return 0;
+    showEnds(onFirst, firstEnds.take(), trim);
+    showEnds(onSecond, std::move(ends), trim);
+    return status;
 }

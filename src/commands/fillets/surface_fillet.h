@@ -19,13 +19,14 @@ struct FilletSrf final : CommandOf<FilletSrf> {
     bool isVariable = false;  ///< the radius, or the width, follows the law
     MO_ValueLaw law;
     bool meetsChangeOfCurvature = false;
+    uint64_t together = 0;  ///< the same for fillets that were made together; 0 for one alone
 
     template <class Io>
     void fields(Io& io) {
         io("first", first);
         io("second", second);
-        io("isFirstFlipped", isFirstFlipped);
-        io("isSecondFlipped", isSecondFlipped);
+        io("isFirstFlipped", isFirstFlipped, NotCopied);
+        io("isSecondFlipped", isSecondFlipped, NotCopied);
         io("surfaces", surfaces);
         io("group", group);
         io("onFirst", onFirst);
@@ -34,6 +35,7 @@ struct FilletSrf final : CommandOf<FilletSrf> {
         io("isVariable", isVariable);
         io("law", law);
         io("meetsChangeOfCurvature", meetsChangeOfCurvature);
+        io("together", together, NotCopied, Since(2));
     }
 
     /// What a run answers, beside 0.
@@ -50,19 +52,25 @@ struct FilletSrf final : CommandOf<FilletSrf> {
     int run() override;
 
  private:
-    std::vector<SurfaceFillet> build(const PickedSide& a, const PickedSide& b);
+    std::vector<SurfaceFillet> build(const PickedSide& a, const PickedSide& b, bool isClosed);
 };
+
+/// All that were made together with this one take over what it was told, or turn to the other side with it.
+void MO_share_fillet_settings(const FilletSrf& from);
+void MO_flip_fillets(const FilletSrf& with, bool first, bool second);
 
 /// A fillet that leaves the first side along picked curves, whatever radius that takes.
 struct SymmetricFillet final : CommandOf<SymmetricFillet> {
     static constexpr int kNumber = 66;
+
+    SymmetricFillet() { settings.trim = EndTrim::Curves; }
 
     std::vector<Input<MoContact>> contacts;
     std::vector<Input<Dag_node*>> second;
     bool isFirstFlipped = false, isSecondFlipped = false;
     std::vector<Output<Dag_node*>> surfaces;
     Output<Dag_node*> group;
-    std::vector<Output<MO_Curve_on_Surface*>> onSecond;
+    std::vector<Output<MO_Curve_on_Surface*>> onFirst, onSecond;
     FilletSettings settings;
 
     template <class Io>
@@ -75,9 +83,10 @@ struct SymmetricFillet final : CommandOf<SymmetricFillet> {
         io("group", group);
         io("onSecond", onSecond);
         io("settings", settings);
+        io("onFirst", onFirst, Since(2));
     }
 
-    enum Status : int { IsEmpty = 1, HasNoLine = 2, SideParts = 4, HasNoRoom = 8 };
+    enum Status : int { IsEmpty = 1, HasNoLine = 2, SideParts = 4, IsNotSmooth = 5, HasNoRoom = 8 };
     int validate() const override;
     int run() override;
 };

@@ -1,0 +1,130 @@
+#include "commands/fillets/chain_on_faces.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "commands/fillets/chain_lines.h"
+#include "geometry/joint_neighbours.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
+
+using qxLinear::Vector;
+
+ChainOnFaces::ChainOnFaces(const MoMultiContact& chain,
+                           const std::vector<Output<MO_Curve_on_Surface*>>& drawn)
+    : m_chain(chain), m_faces(MO_surfaces_below({chain.begin(), chain.end()}), drawn) {
+    double length = 0;
+    for (const MoContact& contact : chain) {
+        const auto range = contact.domain();
+        const double before = length;
+        if (range) length += std::abs(range->to - range->from);
+        m_places.push_back({before, length, faceAround(contact)});
+    }
+    if (length > 0)
+        for (Place& place : m_places) place.from /= length, place.to /= length;
+}
+
+const zq_face* ChainOnFaces::faceAround(const MoContact& contact) const {
+    const zq_spline* const line = contact.uvCurve();
+    double uv[4];
+    if (!line || zq_eval_bs_1(MC_param_at_share(*line, 0.5), line, uv, uv + 2) != 0) return nullptr;
+    for (const zq_face* face : m_faces.all()) {
+        if (m_faces.nodeOf(face->surface) != contact.node()) continue;
+        const zq_surface::Direction &u = face->surface->u, &v = face->surface->v;
+        const double wide = u.end() - u.start(), high = v.end() - v.start(),
+                     speed = std::hypot(uv[2] / wide, uv[3] / high);
+        constexpr double kBeside = 1e-3;
+        const double du = -kBeside * uv[3] / high / speed * wide, dv = kBeside * uv[2] / wide / speed * high;
+        const auto isThere = [&](int side) {
+            const double a = uv[0] + side * du, b = uv[1] + side * dv;
+            return a > u.start() && a < u.end() && b > v.start() && b < v.end() &&
+                   ZQI_isParameterValueActive(face, a, b) == 1;
+        };
+        if (isThere(1) && isThere(-1)) return face;
+    }
+    return nullptr;
+}
+
+Joint ChainOnFaces::joint() const {
+    Joint joint = chainAsNeighbour({m_chain.begin(), m_chain.end()});
+    if (!joint || std::ranges::none_of(m_places, &Place::face)) return joint;
+    joint.at = [at = std::move(joint.at), places = m_places](double share, JointOrder order) {
+        auto ground = at(share, order);
+        const auto place =
+            std::ranges::find_if(places, [share](const Place& each) { return share <= each.to; });
+        if (ground && place != places.end() && place->face) ground->beyond = {};
+        return ground;
+    };
+    return joint;
+}
+
+/// Along the edge that the face has there beside the contact's own, else along the surface's lines. 0 where there is no surface.
+Vector ChainOnFaces::borderAt(const MoContact& contact, bool atEnd) const {
+    const zq_spline* const line = contact.uvCurve();
+    const zq_surface* const surface = contact.surface(true);
+    double uv[4], P[3];
+    Vector u, v;
+    if (!line || !surface || zq_eval_bs_1(atEnd ? line->end() : line->start(), line, uv, uv + 2) != 0 ||
+        zq_eval2_1(uv[0], uv[1], surface, P, u.data(), v.data()) != 0)
+        return {};
+    const auto inSpace = [&](const double* way) { return way[0] * u + way[1] * v; };
+    const Vector along = inSpace(uv + 2);
+    const double wide = surface->u.end() - surface->u.start(), high = surface->v.end() - surface->v.start();
+    Vector border;
+    const auto look = [&](const zq_spline& edge, double t) {
+        constexpr double kHere = 1e-4, kAlike = 0.1;
+        double at[4];
+        if (zq_eval_bs_1(t, &edge, at, at + 2) != 0 ||
+            std::hypot((at[0] - uv[0]) / wide, (at[1] - uv[1]) / high) > kHere)
+            return;
+        const Vector way = inSpace(at + 2);
+        if (cross(way, along).length() > kAlike * way.length() * along.length()) border = way;
+    };
+    for (const zq_face* face : m_faces.all())
+        if (m_faces.nodeOf(face->surface) == contact.node())
+            zq_for_face_edges(face, [&](const zq_tedge* edge) {
+                const zq_curve* const pieces = zq_pedge_of_te(edge);
+                if (pieces)
+                    zq_for_ring(pieces->first, [&](const zq_spline* piece) {
+                        look(*piece, piece->start()), look(*piece, piece->end());
+                    });
+            });
+    if (border.length() > 0) return border;
+    return std::abs(uv[2]) / wide > std::abs(uv[3]) / high ? v : u;
+}
+
+std::vector<BlendLead> ChainOnFaces::leads(double from, double to, bool atStart, bool between,
+                                           bool atEnd) const {
+    std::vector<BlendLead> leads;
+    if (m_chain.empty() || !(from < to) || (!atStart && !between && !atEnd)) return leads;
+    leads.push_back({0, atStart ? borderAt(m_chain[0], false) : Vector()});
+    for (size_t i = 1; between && i < m_places.size(); ++i)
+        if (const double share = (m_places[i].from - from) / (to - from); share > 0 && share < 1)
+            leads.push_back({share, borderAt(m_chain[i], false)});
+    leads.push_back({1, atEnd ? borderAt(m_chain.back(), true) : Vector()});
+    return leads;
+}
+
+void ChainOnFaces::addEnds(FilletEnds& ends, const zq_surface& made, int side, double from, double to,
+                           EndTrim trim) const {
+    for (size_t i = 0; i < m_places.size(); ++i) {
+        const Place& place = m_places[i];
+        const double first = std::max(place.from, from), last = std::min(place.to, to);
+        const bool isThere = m_chain[i].contact().type == MO_CmdContact::CurveOnSurface;
+        if (!place.face || !(first < last) || (isThere && trim != EndTrim::Surfaces)) continue;
+        const zq_spline& line = *m_chain[i].uvCurve();
+        const auto onLine = [&](double share) {
+            return MC_param_at_share(line, (share - place.from) / (place.to - place.from));
+        };
+        const auto onMade = [&](double share) {
+            return std::lerp(made.v.start(), made.v.end(), (share - from) / (to - from));
+        };
+        ZqOwned<zq_spline> part(zq_bs_trim(onLine(first), onLine(last), &line));
+        if (!part) continue;
+        zq_bs_chv_ln(part.get(), onMade(first), onMade(last));
+        ends.add(m_chain[i].node(), *place.face, {0, place.face->surface, std::move(part)}, made, side);
+    }
+}

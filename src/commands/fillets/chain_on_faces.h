@@ -1,0 +1,36 @@
+// Chains of contacts with the faces that they lie on: how surfaces run on from there, and how these end for them.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "commands/fillets/picked_side.h"
+#include "construction/contacts/contact_chain.h"
+#include "shapes/fillets/surface_blends.h"
+#include "shapes/joints/joints.h"
+
+class ChainOnFaces {
+ public:
+    /// The faces count as they were before a command drew these curves on them. The chain has to live as long.
+    ChainOnFaces(const MoMultiContact& chain, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+
+    /// The chain as a neighbour. From a contact inside a face, what leaves it may go to either side, also once the face ends there.
+    Joint joint() const;
+    /// How the borders run that come to the chain: at the start of a part of it, between contacts, and at the part's end.
+    std::vector<BlendLead> leads(double from, double to, bool atStart, bool between, bool atEnd) const;
+    /// A made surface runs along the chain from one share to another. Faces end for it where contacts lie inside them. Nothing is drawn over
+    /// curves that lie there already, unless faces are to be trimmed.
+    void addEnds(FilletEnds& ends, const zq_surface& made, int side, double from, double to,
+                 EndTrim trim) const;
+
+ private:
+    struct Place {
+        double from, to;      ///< shares of the chain
+        const zq_face* face;  ///< that goes on to both sides; null at edges, and for curves in space
+    };
+    const zq_face* faceAround(const MoContact& contact) const;
+    qxLinear::Vector borderAt(const MoContact& contact, bool atEnd) const;
+
+    const MoMultiContact& m_chain;
+    PickedFaces m_faces;
+    std::vector<Place> m_places;
+};
