@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 #include "application/tolerances.h"
 #include "commands/registry.h"
 #include "commands/trim/absent.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/edits.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "shapes/networks/curve_network.h"
 #include "shapes/networks/sculpt.h"
 #include "system/user_messages.h"
@@ -92,6 +95,41 @@ void CurveNet::giveSurfaces(const std::vector<std::vector<int32_t>>& faces) {
     keepFirst(staying, surfaces);
 }
 
+/// `faces`: of each surface, the number of the face that it is a part of.
+void CurveNet::gatherAll(const std::vector<int>& faces) {
+    std::vector<Output<Dag_node*>> before = std::exchange(faceGroups, {});
+    std::erase_if(before, [](Dag_node* its) { return !its || DAG_get_state_0040(its); });
+    if (!before.empty()) declare();  // who leaves a group that the command makes, too, would end it
+    const auto groupOf = [&](const Dag_node* surface) {
+        return std::ranges::find(before, MO_symm_parent(surface), &Output<Dag_node*>::value);
+    };
+    std::vector<Dag_node*> all;
+    for (size_t i = 0, end; i < surfaces.size(); i = end) {
+        for (end = i + 1; end < faces.size() && faces[end] == faces[i];) ++end;
+        if (end == i + 1) {
+            if (const auto old = groupOf(surfaces[i]); old != before.end())
+                DAG_group_node_beside(*old, surfaces[i], true);
+            all.push_back(surfaces[i]);
+            continue;
+        }
+        Output<Dag_node*>& its = faceGroups.emplace_back();
+        for (size_t k = i; k < end && !its; ++k)
+            if (const auto old = groupOf(surfaces[k]); old != before.end()) its = *old, before.erase(old);
+        if (!its) showNew(its, DAG_new_node("cnet_sub_group"));
+        for (size_t k = i; k < end; ++k) {
+            const Dag_node* parent = MO_symm_parent(surfaces[k]);
+            if (!parent || parent == group.value || groupOf(surfaces[k]) != before.end())
+                DAG_group_general(its, surfaces[k], true, true);
+        }
+        all.push_back(its);
+    }
+    std::erase_if(before, [](Dag_node* its) { return DAG_get_first_child(its); });  // of the user's own
+    const size_t count = faceGroups.size();
+    faceGroups.insert(faceGroups.end(), before.begin(), before.end());
+    keepFirst(count, faceGroups);
+    gather(group, all, "cnet_group");
+}
+
 int CurveNet::run() {
     std::vector<NetworkCurve> all;
     std::vector<int32_t> numbers;
@@ -125,14 +163,17 @@ int CurveNet::run() {
     const bool isPulled = pull(faces, *this, all);
 
     std::vector<std::vector<int32_t>> itsCurves;
-    for (const NetworkFace& face : faces)
+    std::vector<int> itsFaces;
+    for (const NetworkFace& face : faces) {
         for (auto& its = itsCurves.emplace_back(); const int curve : face.curves)
             its.push_back(numbers[curve]);
+        itsFaces.push_back(face.number);
+    }
     giveSurfaces(itsCurves);
     for (size_t i = 0; i < surfaces.size(); ++i) {
         if (i < faces.size()) show(surfaces[i], faces[i].surface.release(), "cnet_srf");
         MO_set_absent(surfaces[i], i >= faces.size());
     }
-    gather(group, {surfaces.begin(), surfaces.end()}, "cnet_group");
+    gatherAll(itsFaces);
     return isPulled ? 0 : MissesShapeCurves;
 }
