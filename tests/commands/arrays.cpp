@@ -256,4 +256,39 @@ TEST_F(Arrays, RunRoundPipesAndAlongBorders) {
     }
 }
 
+TEST_F(Arrays, TurnAsAWhole) {
+    const double from[] = {0, 0, 0}, to[] = {30, 0, 0}, centre[] = {0, 0, 0}, normal[] = {0, 0, 1};
+    for (const bool isRound : {false, true}) {
+        Dag_node* const all = show(DAG_new_node("all"));
+        Dag_node* const source = show(DAG_new_spline_node(newSpline(3, 2, 4), "bracket"), all);
+        Dag_node* const line =
+            show(DAG_new_spline_node(isRound ? zq_bs_cir_CrN(centre, 9, normal) : zq_bs_line_2pt(from, to),
+                                     "line"),
+                 all);
+        auto made = std::make_unique<PathArray>();
+        made->sources = {source}, made->path = {MoContact(DagNodeInstance(line))};
+        made->isByCount = true, made->PathStretch::count = 4;
+        const PathArray& array = install(std::move(made));
+        const auto ends = [&] {
+            std::vector<Point> ends;
+            for (Dag_node* copy : array.copies) {
+                const auto spline = MO_copy_world_spline(copy);
+                ends.emplace_back(spline->cv(0)), ends.emplace_back(spline->cv(spline->cvCount() - 1));
+            }
+            return ends;
+        };
+        const std::vector<Point> before = ends();
+        AffineMatrix turn;
+        turn.translate(5, 6, 7), turn.rotate(qxLinear::Normal(1, 2, 3), 2), turn.scale(1, -1, 1);
+        MO_set_transform_from_affine(turn, all);
+        MSG_send_dag_modified(all);
+        MSG_send_update();
+        const std::vector<Point> after = ends();
+        for (size_t i = 0; i < before.size(); ++i) EXPECT_LT(distance(before[i] * turn, after[i]), 1e-6) << i;
+        // The path alone: copies turn along it, and stay what they are.
+        place(line, {0, 0, 3});
+        EXPECT_LT(distance(ends()[0], after[0]), 3.01);
+    }
+}
+
 }  // namespace

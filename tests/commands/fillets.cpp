@@ -202,6 +202,47 @@ TEST_F(Fillets, TrimTheirSides) {
     EXPECT_LE(DAG_get_trim_face_list(left), 1);
 }
 
+/// Round the foot of a pipe: the radius runs on where the ring begins.
+TEST_F(Fillets, VaryRoundRings) {
+    Dag_node* const floor = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    const auto expectCalm = [](Dag_node* fillet) {
+        const zq_surface& s = *DAG_get_zq_surface(fillet);
+        // A hundredth of the way to both sides of its start, neither line climbs.
+        for (const double u : {s.u.start(), s.u.end()})
+            for (const double share : {0.01, 0.99}) {
+                double P[4];
+                qxLinear::Vector across, along;
+                zq_eval2_1(u, std::lerp(s.v.start(), s.v.end(), share), &s, P, across.data(), along.data());
+                EXPECT_LT(std::abs(along[2]), 0.02 * along.length());
+            }
+        EXPECT_LT(s.v.spans, 60);
+    };
+    MO_ValueLaw law;
+    law.add(0, 5), law.add(0.3, 9), law.add(1, 5);
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {floor}, made->second = {pipe}, made->isVariable = true, made->law = law;
+    const FilletSrf& fillet = run(std::move(made));
+    ASSERT_EQ(fillet.surfaces.size(), 1u);
+    expectCalm(fillet.surfaces[0]);
+
+    // The same round the rim of a lid
+    const double top[] = {0, 0, 60}, up[] = {0, 0, 1};
+    const ZqOwned<zq_spline> outer(zq_bs_cir_CrN(top, 20, up)), inner(zq_bs_cir_CrN(top, 5, up));
+    Dag_node* const lid = DAG_new_surface_node(zq_srf_rule(outer.get(), inner.get(), 0, 1), "lid");
+    DAG_insert_below(VO_getWorld(), lid);
+    auto rounded = std::make_unique<Round>();
+    rounded->surfaces = {lid, pipe};
+    rounded->addEdge(MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.end()),
+                     5);
+    rounded->radii[0] = law;
+    const Round& round = run(std::move(rounded));
+    ASSERT_EQ(round.fillets.size(), 1u);
+    expectCalm(round.fillets[0]);
+}
+
 /// It ends with its sides, runs on beyond them, or ends along their edges: each end by itself.
 TEST_F(Fillets, EndAsAsked) {
     Dag_node* const slanted = sheet({0, 0, 0}, {100, 0, 0}, {30, 60, 0});  // 5 over at the contact line
@@ -376,6 +417,30 @@ TEST_F(Fillets, BlendsTrimTheirSides) {
     MSG_send_update();
     EXPECT_TRUE(isThere(panel, 0.5, 0.95));
     EXPECT_TRUE(blend.onFirst.empty() && blend.onSecond.empty());
+}
+
+/// A ring drawn on a panel, and the end of a pipe above it: the panel opens into the pipe.
+TEST_F(Fillets, BlendsOpenPanelsIntoPipes) {
+    Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});
+    const double low[] = {100, 100, 40}, high[] = {100, 100, 90};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    const double centre[] = {0.5, 0.5, 0}, up[] = {0, 0, 1};
+    MO_Curve_on_Surface* const drawn = DAG_create_curve_on_surface(panel, zq_bs_cir_CrN(centre, 0.2, up, 2));
+    ASSERT_TRUE(drawn);
+    auto made = std::make_unique<FreeformBlend>();
+    made->first = {MoContact(DagNodeInstance(panel), drawn)};
+    made->second = {
+        MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.start())};
+    made->settings.trim = EndTrim::Surfaces;
+    FreeformBlend& blend = run(std::move(made));
+    ASSERT_EQ(blend.surfaces.size(), 1u);
+    EXPECT_TRUE(isThere(panel, 0.2, 0.5));
+    EXPECT_FALSE(isThere(panel, 0.5, 0.5));
+    EXPECT_FALSE(DAG_get_first_trim_region(pipe));
+    lift(pipe, 10);
+    EXPECT_EQ(blend.command()->status, 0);
+    EXPECT_FALSE(isThere(panel, 0.5, 0.5));
 }
 
 /// A slanted panel: the blend's own border goes on in its edge, without a corner between them.

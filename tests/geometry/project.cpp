@@ -12,6 +12,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
 #include "shapes/chains/pieces.h"
 #include "shapes/sweeps/revolve.h"
 #include "shapes/sweeps/skin.h"
@@ -167,6 +168,8 @@ TEST(ProjectNormal, EndsAtCentresPolesAndSeams) {
     const auto at = [&](double along, double aside, double behind) {
         return Point() + axis * along + x * aside + y * behind;
     };
+    const double origin[] = {0, 0, 0};
+    const ZqOwned<zq_surface> large(zq_srf_sph(origin, 5000));
     const Drawn cases[] = {
         {"a line across a tube's axis", through({{-1, 0, 0}, {1, 0, 0}}, 1), *tube, 0, 0},
         {"a line that leans on it", through({{-1, 0.3, 0}, {1, -0.3, 1}}, 1), *tube, 2, 1},
@@ -175,6 +178,8 @@ TEST(ProjectNormal, EndsAtCentresPolesAndSeams) {
         {"a meridian", circle({0, 0, 0}, 4, y), *ball, -1, 6 * pi},
         {"another one", circle({0, 0, 0}, 4, x), *ball, -1, 6 * pi},
         {"the ball's own", circle({0, 0, 0}, 3, y), *ball, -1, 6 * pi},
+        {"a ring through the centre, from pole to pole", circle({0, 3000, 0}, 3000, {1, 0, 0}), *large, 2,
+         5000 * pi},
     };
     for (const Drawn& each : cases) expectDrawn(each, MO_project_normal(*each.curve, each.surface, 0.001));
 }

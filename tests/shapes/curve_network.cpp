@@ -210,6 +210,21 @@ TEST(CurveNetworks, CutCirclesOnTheirSeams) {
           [](const Point& p) { return std::hypot(p[0], p[1]) - 100; });
 }
 
+/// Evenly spaced, curves cross where others get their knots.
+TEST(CurveNetworks, CrossBesideKnots) {
+    for (const double off : {0., 3e-8}) {
+        Curves net;
+        for (int i = 0; i < 5; ++i) {
+            const double z = 20 * i, angle = 0.125 * i + (i == 1 ? off : 0), centre[] = {0, 0, z},
+                         up[] = {0, 0, 1}, x[] = {100, 0, z};
+            net.add(Spline(zq_bs_carc_ang(centre, up, 100, x, 0, 0.5)));
+            net.add([&](double t) { return Point(100 * std::cos(angle), 100 * std::sin(angle), 80 * t); });
+        }
+        check(MS_curve_network(net.all), 16, 0.01, 1e-3,
+              [](const Point& p) { return std::hypot(p[0], p[1]) - 100; });
+    }
+}
+
 /// A frame drawn as one curve has corners, and both halves become faces.
 TEST(CurveNetworks, CutFramesAtTheirCorners) {
     Curves lines;

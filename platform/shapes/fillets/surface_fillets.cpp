@@ -58,7 +58,7 @@ bool sectionOf(const BallTask& task, const FilletOptions& options, const BallCon
     }
     return options.order == SectionOrder::Tangent
                ? MS_round_section(ends, contact.radius, options.order, points)
-               : MS_curved_section(ends, options.form * contact.radius, options.order, points);
+               : MS_curved_section(ends, options.form * contact.radius, options.order, points, options.bias);
 }
 
 /// The sections of one fillet as a function of the way. Where faces meet at an angle the contacts jump; there the rows pass

@@ -52,12 +52,12 @@ Spline asQuintic(const zq_spline& curve, double tolerance) {
     function.periodic = runsOnAtItsEnd(curve, tolerance);
     function.degree = 5;
     for (const double way : speed.joints()) function.joints.push_back(way / speed.length());
-    constexpr int kMostSpans = 400, kFarMore = 2;
+    constexpr int kMostSpans = 400, kFarMore = 2, kFew = 8;
     function.value = [&](double share, double* out) {
         return zq_eval_bs_0(speed.parameterAt(share * speed.length()), &curve, out) == 0;
     };
     auto quintic = nurbs::fitFunction(function, tolerance, kMostSpans);
-    if (curve.rational <= 0 && (!quintic || quintic->spans > 2)) {
+    if (curve.rational <= 0 && (!quintic || quintic->spans > kFew)) {
         function.joints.clear();
         for (const Crossing& its : breaksOf(curve)) function.joints.push_back(its.share);
         function.value = [&](double share, double* out) {
@@ -157,15 +157,19 @@ struct Break {
     int vertex;
 };
 
+/// So many control points that it can pass all its crossings.
+void makeRoom(zq_spline& curve, size_t crossings) {
+    while (curve.cvCount() < 2 * static_cast<int>(crossings)) {
+        std::vector<double> middles;
+        const double* knots = curve.knots.data() + curve.degree - 1;
+        for (int k = 0; k < curve.spans; ++k)
+            if (knots[k + 1] > knots[k]) middles.push_back((knots[k] + knots[k + 1]) / 2);
+        for (const double t : middles) zq_bs_add_kn(t, 1, &curve);
+    }
+}
+
 /// Moves the curve as a whole until it passes its crossings exactly: one control point alone would kink it.
 void passThrough(Spline& curve, const std::vector<Break>& breaks, const Graph& graph) {
-    while (curve->cvCount() < 2 * static_cast<int>(breaks.size())) {
-        std::vector<double> middles;
-        const double* knots = curve->knots.data() + curve->degree - 1;
-        for (int k = 0; k < curve->spans; ++k)
-            if (knots[k + 1] > knots[k]) middles.push_back((knots[k] + knots[k + 1]) / 2);
-        for (const double t : middles) zq_bs_add_kn(t, 1, curve.get());
-    }
     const int count = curve->cvCount(), held = static_cast<int>(breaks.size());
     Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(count + held, count + held),
                     wanted = Eigen::MatrixXd::Zero(count + held, 3);
@@ -195,6 +199,7 @@ void passThrough(Spline& curve, const std::vector<Break>& breaks, const Graph& g
 std::vector<Edge> cutCurve(Spline& curve, std::vector<Break>& breaks, const Graph& graph, double tolerance) {
     const bool isClosed = curve->form == ZQ_FORM_PERIODIC;
     const double period = curve->end() - curve->start();
+    makeRoom(*curve, breaks.size());
     constexpr double kNear = 1e-6;  // a sliver of a span beside a cut would spoil the derivatives
     for (Break& its : breaks) {
         const double knot = nurbs::snapToKnot(curve->knots, its.t, kNear * period);

@@ -94,17 +94,22 @@ class Normals {
     }
 
     /// Whether the surface bends about a place that far above a foot, as a tube does about its axis. All feet around are as near then, and
-    /// rounding alone chooses one.
+    /// rounding alone chooses one. Beside a pole that starts sooner: no step in u leads from one to a better one there.
     bool isCentre(const Foot& foot, double height) const {
-        constexpr double kRounding = 1e-6;  // as it makes feet move
-        double bends[2];
+        constexpr double kRounding = 1e-6, kBesidePole = 2e-4;  // as they make feet move
+        double P[3], u[3], v[3], bends[2];
+        zq_eval2_1(foot.uv[0], foot.uv[1], &m_surface, P, u, v);
+        const double lengths[] = {Vector(u).length() * (m_surface.u.end() - m_surface.u.start()),
+                                  Vector(v).length() * (m_surface.v.end() - m_surface.v.start())};
+        const bool isBesidePole = std::min(lengths[0], lengths[1]) < 1e-2 * std::max(lengths[0], lengths[1]);
         if (zq_curva_srf(foot.uv[0], foot.uv[1], &m_surface, &bends[0], &bends[1]) != 0) {
             const SurfaceCurvatures beside = MS_curvatures_at(&m_surface, foot.uv[0], foot.uv[1]);  // a pole
             bends[0] = beside.values[static_cast<int>(CurvatureKind::Least)];
             bends[1] = beside.values[static_cast<int>(CurvatureKind::Most)];
         }
-        return std::ranges::any_of(bends,
-                                   [&](double bend) { return std::abs(1 - height * bend) < kRounding; });
+        return std::ranges::any_of(bends, [&](double bend) {
+            return std::abs(1 - height * bend) < (isBesidePole ? kBesidePole : kRounding);
+        });
     }
 
     bool areTogether(const Foot& a, const Foot& b) const {
@@ -296,7 +301,10 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
     const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples) -> void {
         for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
             if (!(stretch.to > stretch.from && stretch.reach > tolerance)) continue;
-            if (ZqOwned<zq_spline> whole = thrown(stretch.from, stretch.uv, stretch.to))
+            ZqOwned<zq_spline> whole = thrown(stretch.from, stretch.uv, stretch.to);
+            // Beside a centre the first foot is no better known than this, and another one may lead on.
+            if (!whole) whole = thrown(stretch.from, nullptr, stretch.to);
+            if (whole)
                 found.push_back({std::move(whole)});
             else if (samples < kMostSamples)
                 again(again, stretch, 4 * samples);  // there is a leap that wasn't seen

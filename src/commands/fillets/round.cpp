@@ -10,6 +10,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/rings.h"
 #include "system/user_messages.h"
@@ -138,9 +139,11 @@ int RoundOf<Kind>::run() {
             for (const auto& sample : law.samples) sum += sample.value;
             task.runsOn = 1.5 * sum / std::max<size_t>(law.samples.size(), 1);
         }
+        const bool isRing = distance(nurbs::pointAt(*curve, curve->start()),
+                                     nurbs::pointAt(*curve, curve->end())) <= together;
         const auto isOther = [&](const auto& sample) { return sample.value != task.radius; };
         if (std::ranges::any_of(law.samples, isOther))
-            task.law = [values = law.buildSpline(false), radius = task.radius](double share) {
+            task.law = [values = law.buildSpline(isRing), radius = task.radius](double share) {
                 double value = radius;
                 zq_eval_bs_0(std::clamp(share, values->start(), values->end()), values, &value);
                 return value / radius;

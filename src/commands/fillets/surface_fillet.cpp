@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "application/tolerances.h"
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
@@ -28,6 +29,17 @@ std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
     std::vector<ZqOwned<zq_surface>> surfaces;
     for (SurfaceFillet& fillet : fillets) surfaces.push_back(std::move(fillet.surface));
     return settings.finished(std::move(surfaces));
+}
+
+bool isSmooth(const std::vector<SurfaceFillet>& fillets) {
+    return std::ranges::all_of(fillets, [gap = get_crv_fit_tolerance()](const SurfaceFillet& fillet) {
+        return fillet.deviation <= 2 * gap;
+    });
+}
+
+/// With room for a part of the way there is no telling what the sides should lose.
+EndTrim trimFor(const std::vector<SurfaceFillet>& fillets, EndTrim wanted) {
+    return std::ranges::all_of(fillets, &SurfaceFillet::isWhole) ? wanted : std::min(wanted, EndTrim::Curves);
 }
 
 SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which) {
@@ -65,9 +77,9 @@ int FilletSrf::validate() const {
     return second.empty() ? -6 : CommandOf::validate();
 }
 
-std::vector<SurfaceFillet> FilletSrf::build(const PickedSide& a, const PickedSide& b) {
+std::vector<SurfaceFillet> FilletSrf::build(const PickedSide& a, const PickedSide& b, bool isClosed) {
     FilletOptions options = settings.options(meetsChangeOfCurvature);
-    if (const zq_spline* values = isVariable ? law.buildSpline(false) : nullptr) {
+    if (const zq_spline* values = isVariable ? law.buildSpline(isClosed) : nullptr) {
         // The law gives sizes, the engine wants shares of one.
         const double size = options.width > 0 ? options.width : options.radius;
         options.law = [=](double share) {
@@ -83,18 +95,15 @@ int FilletSrf::run() {
     const PickedSide a(first, onFirst, isFirstFlipped), b(second, onSecond, isSecondFlipped);
     if (!a.isUsable()) return FirstSideParts;
     if (!b.isUsable()) return SecondSideParts;
-    std::vector<SurfaceFillet> fillets = build(a, b);
+    std::vector<SurfaceFillet> fillets = build(a, b, false);
+    // A ring's radius runs on where it begins. Only now it is known for one.
+    if (isVariable && std::ranges::any_of(fillets, &SurfaceFillet::isClosed)) fillets = build(a, b, true);
     if (fillets.empty()) return HasNoRoom;
 
-    int status = 0;
-    const double gap = settings.options().gap;
-    for (const SurfaceFillet& fillet : fillets)
-        if (fillet.deviation > 2 * gap) status = IsNotSmooth;
+    int status = isSmooth(fillets) ? 0 : IsNotSmooth;
+    if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
+    const EndTrim trim = trimFor(fillets, settings.trim);
     clip(fillets, settings);
-    // With room for a part of the way there is no telling what the sides should lose.
-    const bool isWhole = std::ranges::all_of(fillets, &SurfaceFillet::isWhole);
-    if (!isWhole) status = HasNoRoom;
-    const EndTrim trim = isWhole ? settings.trim : std::min(settings.trim, EndTrim::Curves);
     SurfaceEnds firstEnds = endsOn(a, fillets, 0), secondEnds = endsOn(b, fillets, 1);
     auto made = surfacesOf(fillets, settings);
     const char* const name = made.size() > 1 ? "Fillet_piece" : "Fillet_srf";
@@ -118,16 +127,18 @@ int SymmetricFillet::run() {
     std::vector<SurfaceFillet> fillets = MS_fillet_from_line(
         chainAsNeighbour({chain.begin(), chain.end()}), isFirstFlipped, side.faces(), settings.options());
     if (fillets.empty()) return HasNoRoom;
+    int status = isSmooth(fillets) ? 0 : IsNotSmooth;
+    if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
+    const EndTrim trim = trimFor(fillets, settings.trim);
     clip(fillets, settings);
     const ChainOnFaces line(chain, onFirst);
     FilletEnds firstEnds;
     for (const SurfaceFillet& fillet : fillets)
-        line.addEnds(firstEnds, *fillet.surface, 0, fillet.surface->v.start(), fillet.surface->v.end(),
-                     settings.trim);
+        line.addEnds(firstEnds, *fillet.surface, 0, fillet.surface->v.start(), fillet.surface->v.end(), trim);
     SurfaceEnds ends = endsOn(side, fillets, 1);
     showAll(surfaces, surfacesOf(fillets, settings), "fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
-    showEnds(onFirst, firstEnds.take(), settings.trim);
-    showEnds(onSecond, std::move(ends), settings.trim);
-    return 0;
+    showEnds(onFirst, firstEnds.take(), trim);
+    showEnds(onSecond, std::move(ends), trim);
+    return status;
 }

@@ -50,12 +50,14 @@ struct FilletSrf final : CommandOf<FilletSrf> {
     int run() override;
 
  private:
-    std::vector<SurfaceFillet> build(const PickedSide& a, const PickedSide& b);
+    std::vector<SurfaceFillet> build(const PickedSide& a, const PickedSide& b, bool isClosed);
 };
 
 /// A fillet that leaves the first side along picked curves, whatever radius that takes.
 struct SymmetricFillet final : CommandOf<SymmetricFillet> {
     static constexpr int kNumber = 66;
+
+    SymmetricFillet() { settings.trim = EndTrim::Curves; }
 
     std::vector<Input<MoContact>> contacts;
     std::vector<Input<Dag_node*>> second;
@@ -78,7 +80,7 @@ struct SymmetricFillet final : CommandOf<SymmetricFillet> {
         io("onFirst", onFirst, Since(2));
     }
 
-    enum Status : int { IsEmpty = 1, HasNoLine = 2, SideParts = 4, HasNoRoom = 8 };
+    enum Status : int { IsEmpty = 1, HasNoLine = 2, SideParts = 4, IsNotSmooth = 5, HasNoRoom = 8 };
     int validate() const override;
     int run() override;
 };

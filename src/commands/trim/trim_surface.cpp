@@ -17,6 +17,7 @@
 #include "geometry/trims/trim_curves.h"
 #include "geometry/trims/trim_matching.h"
 #include "geometry/trims/trim_records.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -112,7 +113,7 @@ struct Loops {
     int count = 0;
     double area = 0;  ///< of each, in the surface's parameters, roughly
 };
-Loops loopsOf(const zq_face* faces) {
+Loops loopsOf(const std::vector<const zq_face*>& faces) {
     constexpr int kSteps = 16;
     Loops all;
     const auto areaBelow = [](const zq_spline* piece) {
@@ -124,7 +125,7 @@ Loops loopsOf(const zq_face* faces) {
         }
         return area;
     };
-    zq_for_ring(faces, [&](const zq_face* face) {
+    for (const zq_face* face : faces)
         zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
             double area = 0;
             zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
@@ -134,17 +135,16 @@ Loops loopsOf(const zq_face* faces) {
             all.area += std::abs(area);
             ++all.count;
         });
-    });
     return all;
 }
 
-bool areAlike(const zq_face* again, const zq_face* given) {
-    const Loops a = loopsOf(again), b = loopsOf(given);
+bool areAlike(const zq_face* again, const std::vector<const zq_face*>& given) {
+    const Loops a = loopsOf(zq_ring_members(again)), b = loopsOf(given);
     return a.count == b.count && std::abs(a.area - b.area) <= 0.02 * b.area;
 }
 
 /// The stage without some of its curves, whose cut is a part of its stencil from now on. Nothing where these don't cut by themselves.
-std::optional<TrimStage> withoutCurves(const zq_surface* surface, TrimStage stage,
+std::optional<TrimStage> withoutCurves(const Dag_node* surface, TrimStage stage,
                                        const std::vector<MO_Curve_on_Surface*>& gone) {
     if (stage.picks.empty() || (stage.isForGood && !stage.isStencil)) return std::nullopt;
     TrimCut cut(surface, stage.isStencil ? stage.faces->ring.get() : nullptr, gone);
@@ -185,11 +185,12 @@ bool TrimSurface::keepCutOf(MO_Curve_on_Surface* curve) const {
     if (!stage || !trims->face || MO_trim_boundaries(surface).empty()) return false;
     all.push_back(curve);
     for (const auto& gone : {std::vector{curve}, all}) {
-        std::optional<TrimStage> its = withoutCurves(DAG_get_zq_surface(surface), *stage, gone);
+        std::optional<TrimStage> its = withoutCurves(surface, *stage, gone);
         if (!its) continue;
         TrimReplay replay(surface);
         replay.replace(number, std::move(*its));
-        if (!replay.cutTo(trims->currentStage) || !replay.faces() || !areAlike(replay.faces(), trims->face))
+        if (!replay.cutTo(trims->currentStage) || !replay.faces() ||
+            !areAlike(replay.faces(), zq_ring_members<const zq_face>(trims->face)))
             continue;
         replay.install();
         return true;
@@ -197,12 +198,50 @@ bool TrimSurface::keepCutOf(MO_Curve_on_Surface* curve) const {
     return false;
 }
 
+/// Programs may trim a surface to one region after the other. Where those that follow their curves lie apart from what has come since, they
+/// go on so, and only the rest is left. Answers what stands for them.
+static std::vector<trim_selector> leaveOutFollowing(const zq_surface& surface, const TrimStage& stage,
+                                                    std::vector<MO_Curve_on_Surface*>& curves,
+                                                    std::vector<const zq_face*>& faces) {
+    std::unordered_set<const MO_Curve_on_Surface*> known;
+    for (const trim_selector& pick : stage.picks)
+        for (const trim_selector::Edge& edge : pick.edges) known.insert(edge.curve);
+    zq_mmbox added;
+    zq_set_box_init(&added, 2);
+    std::vector<MO_Curve_on_Surface*> others;
+    for (MO_Curve_on_Surface* curve : curves)
+        if (!known.contains(curve)) {
+            others.push_back(curve);
+            zq_box_box_join(&added, zq_box(curve->spline), &added, 2);
+        }
+    const auto isApart = [&](const zq_ob* each) {
+        const zq_mmbox* const its = zq_box(each);
+        return its && !zq_box_box_meet(its, &added, 2);
+    };
+    const bool isOpen = surface.u.form == ZQ_FORM_OPEN && surface.v.form == ZQ_FORM_OPEN;
+    const bool isOnlyMore = isOpen && !known.empty() && !others.empty() &&
+                            std::ranges::all_of(curves, [&](const MO_Curve_on_Surface* curve) {
+                                return !known.contains(curve) || isApart(curve->spline);
+                            });
+    if (!isOnlyMore) return {};
+    curves = std::move(others);
+    std::erase_if(faces, [&](const zq_face* face) {
+        return !zq_find_in_ring(face->outer, [&](const zq_boundary* boundary) { return !isApart(boundary); });
+    });
+    return stage.picks;
+}
+
 void MO_trim_cmd_follow(Dag_node* surface) {
     Trim_info* trims = DAG_get_trim_face(surface);
     if (!trims || !trims->face || trims->stages.size() != 1) return;
-    TrimCut cut(DAG_get_zq_surface(surface), nullptr, MO_trim_boundaries(surface));
-    std::vector<nurbs::Region> present;
-    zq_for_ring(trims->face, [&](const zq_face* face) { present.emplace_back(face); });
+    std::vector<MO_Curve_on_Surface*> curves = MO_trim_boundaries(surface);
+    std::vector<const zq_face*> faces = zq_ring_members<const zq_face>(trims->face);
+    const zq_surface& ground = *DAG_get_zq_surface(surface);
+    TrimStage stage{TrimSide::Keep,
+                    leaveOutFollowing(ground, *MO_trim_record_stage(trims, 1), curves, faces)};
+
+    TrimCut cut(surface, nullptr, std::move(curves));
+    const std::vector<nurbs::Region> present(faces.begin(), faces.end());
     std::vector<size_t> left;
     for (size_t i = 0; i < cut.regions.size(); ++i) {
         double u, v;
@@ -211,12 +250,12 @@ void MO_trim_cmd_follow(Dag_node* surface) {
             left.push_back(i);
     }
     if (left.empty() || left.size() == cut.regions.size()) return;
-    TrimStage stage{TrimSide::Keep, {{}}};
-    cut.remember(stage.picks[0], left);
+    cut.remember(stage.picks.emplace_back(), left);
 
     std::vector<UvRegion> regions;
     for (const size_t i : left) regions.push_back(std::move(cut.regions[i]));
-    if (!areAlike(MO_join_uv_regions(std::move(regions)).get(), trims->face)) return;
+    if (!areAlike(MO_join_uv_regions(std::move(regions)).get(), faces)) return;
+    for (const trim_selector::Edge& edge : stage.picks.back().edges) edge.curve->trimStage = 0;
     MO_trim_record_set_stage(trims, 1, std::move(stage));
     const qxHearthBase::Unrecorded forGood;
     MO_trim_cmd_ensure(surface);
@@ -300,8 +339,9 @@ bool MO_set_trim_faces(Dag_node* surface, int stage, ZqOwnedFaces faces) {
     });
     TrimReplay replay(surface);
     replay.cutTo(stage - 1);
-    CutStage cut = cutStage(*ground, replay.share().get(), wish, stage);
-    if (cut.status != TrimStatus::Done || !areAlike(cut.left.get(), faces.get())) {
+    CutStage cut = cutStage(surface, replay.share().get(), wish, stage);
+    if (cut.status != TrimStatus::Done ||
+        !areAlike(cut.left.get(), zq_ring_members<const zq_face>(faces.get()))) {
         cut.stage = {TrimSide::Keep};
         for (const auto& [u, v] : wish.points) cut.stage.picks.push_back({u, v, {}});
         cut.stage.faces = std::make_shared<const TrimFaces>(ZqOwnedFaces(TR_face_list_copy(faces.get())));

@@ -205,6 +205,25 @@ TEST_F(FollowedTrims, OutlinesGoWhereTheirCurvesGo) {
     }
 }
 
+TEST_F(FollowedTrims, RegionsCutOneByOneGoOnFollowing) {
+    Stamp stamps[] = {Stamp(*sheet, 2, 2), Stamp(*sheet, 5, 5), Stamp(*sheet, 8, 8)};
+    std::vector<std::unique_ptr<VoCurveOnSurface>> drawn;
+    drawn.emplace_back(sheet->firstCurveOnSurface());
+    while (drawn.size() < std::size(stamps)) drawn.emplace_back(drawn.back()->nextCurveOnSurface());
+    for (const auto& curve : drawn) {
+        const VoCurveOnSurface* its = curve.get();
+        ASSERT_EQ(sheet->trim(1, &its), kSuccess);
+    }
+    EXPECT_NEAR(area(), 3, 1e-3);
+    for (const double width : {1.5, 2., 3.})
+        for (Stamp& stamp : stamps) stamp.node.setScale(width, 1, 1);
+    EXPECT_NEAR(area(), 9, 1e-3);
+    stamps[1].place(2, 8, 1);
+    EXPECT_NEAR(area(), 7, 1e-3);
+    VoUndo::undo();
+    EXPECT_NEAR(area(), 9, 1e-3);
+}
+
 /// What squares of this height leave of the sheet, however they lie over each other.
 double areaBeside(const std::vector<std::array<double, 3>>& holes) {
     std::vector<double> lines[2] = {{0, 10}, {0, 10}};
