@@ -124,6 +124,30 @@ TEST_F(Fillets, LeanOnPatchworksAndFollowThem) {
     EXPECT_LT(away(made, 20, -15, 20), 1e-3);
 }
 
+/// Whatever one is told goes to the others, and each keeps its sides.
+TEST_F(Fillets, ShareSettingsWithThoseMadeTogether) {
+    Dag_node* const far = sheet({0, 60, -30}, {0, 0, 80}, {100, 0, 0});
+    FilletSrf &one = install(), &alone = install();
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {left, right}, made->second = {far}, made->isSecondFlipped = true;
+    FilletSrf& other = run(std::move(made));
+    one.together = other.together = 7;
+    change(&one, &FilletSrf::settings, [&] {
+        FilletSettings settings = one.settings;
+        settings.radius = 15;
+        return settings;
+    }());
+    MO_share_fillet_settings(one);
+    MSG_send_update();
+    EXPECT_LT(away(one.surfaces[0], 15, 15, 15), 1e-3);
+    EXPECT_LT(away(other.surfaces[0], 45, 15, 15), 1e-3);
+    EXPECT_LT(away(alone.surfaces[0], 10, 10, 10), 1e-3);
+    MO_flip_fillets(one, true, false);
+    MSG_send_update();
+    EXPECT_LT(away(one.surfaces[0], 15, -15, 15), 1e-3);
+    EXPECT_LT(away(other.surfaces[0], 45, -15, 15), 1e-3);
+}
+
 TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {
     FilletSrf& fillet = install(EndTrim::Curves);
     ASSERT_EQ(fillet.onFirst.size(), 2u);

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "application/change.h"
 #include "application/tolerances.h"
+#include "commands/commands.h"
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
@@ -112,6 +114,31 @@ int FilletSrf::run() {
     showEnds(onFirst, std::move(firstEnds), trim);
     showEnds(onSecond, std::move(secondEnds), trim);
     return status;
+}
+
+namespace {
+
+template <class Visit>
+void eachMadeWith(const FilletSrf& fillet, Visit visit) {
+    const CommandsInUse inUse;
+    for (MO_Command* command : MO_commands())
+        if (auto* its = dynamic_cast<FilletSrf*>(command->object.get()))
+            if (its == &fillet || (fillet.together != 0 && its->together == fillet.together)) visit(*its);
+}
+
+}  // namespace
+
+void MO_share_fillet_settings(const FilletSrf& from) {
+    eachMadeWith(from, [&](FilletSrf& its) {
+        if (&its != &from) MO_cmd_copy_settings(from.command(), its.command());
+    });
+}
+
+void MO_flip_fillets(const FilletSrf& with, bool first, bool second) {
+    eachMadeWith(with, [&](FilletSrf& its) {
+        if (first) change(&its, &FilletSrf::isFirstFlipped, !its.isFirstFlipped);
+        if (second) change(&its, &FilletSrf::isSecondFlipped, !its.isSecondFlipped);
+    });
 }
 
 int SymmetricFillet::validate() const {
