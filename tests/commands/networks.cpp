@@ -117,14 +117,19 @@ TEST_F(Networks, SquaresHaveArcsAndPointsForSides) {
     const struct {
         std::array<MoContact, 4> sides;
         double area;
+        double picked = -1;
     } cases[] = {
         {{low, upright, high, line({0, 50, 40}, {0, 50, 0})}, M_PI / 2 * 50 * 40},  // the shorter way round
+        {{low, upright, high, line({0, 50, 40}, {0, 50, 0})}, 3 * M_PI / 2 * 50 * 40, 0.9},
+        {{low, line({0, 50, 0}, {0, 50, 40}), high, upright}, 3 * M_PI / 2 * 50 * 40, 0.3},
+        {{low, line({0, 50, 0}, {0, 50, 40}), high, upright}, M_PI / 2 * 50 * 40, 0.1},
         {{low, upright, high, upright}, 2 * M_PI * 50 * 40},
         {{line({0, 0, 0}, {60, 0, 0}), line({60, 0, 0}, {0, 40, 0}), line({0, 40, 0}, {9, 40, 0}),
           line({0, 40, 0}, {0, 0, 0})},
          1200}};
-    for (const auto& [sides, area] : cases) {
+    for (const auto& [sides, area, picked] : cases) {
         auto made = std::make_unique<Square>();
+        made->picked = {picked, -1, picked, -1};
         made->sides.assign(sides.begin(), sides.end());
         const zq_surface& s = *DAG_get_zq_surface(run(std::move(made)).surface);
         double found = 0;
@@ -194,7 +199,9 @@ TEST_F(Networks, SquaresRunOnBesideCurvesThatDont) {
             EXPECT_NEAR(slope, stay && isCorner ? 0 : std::atan(0.1) * 180 / M_PI, stay ? 0.1 : 1e-3)
                 << share;
         }
-        EXPECT_EQ(square.left.gap > 1, !stay) << "how far the surface has left the curves is told";
+        for (const int side : {1, 3})
+            EXPECT_EQ(square.left[side].gap > 1, !stay) << "how far it has left the curves is told";
+        EXPECT_LT(square.left[0].gap, 0.01);
     }
 }
 
@@ -246,6 +253,52 @@ TEST_F(Networks, PatchesGoOnShowingTheirFaces) {
                 same += std::ranges::equal(its, now->second,
                                            [](double a, double b) { return std::abs(a - b) < 1e-6; });
         EXPECT_GE(same, 2) << place;
+    }
+}
+
+/// Whichever others come or go: colours, layers and trims are on the node.
+TEST_F(Networks, FacesKeepTheirSurfaces) {
+    auto made = std::make_unique<CurveNet>();
+    for (const double x : {0., 40., 80., 120.}) made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
+    for (const double y : {0., 40., 80.}) made->curves.push_back(line({0, y, 0}, {120, y, 0}));
+    CurveNet& net = run(std::move(made));
+    const auto surfaceAt = [&](double x, double y) -> Dag_node* {
+        for (Dag_node* node : net.surfaces) {
+            const zq_mmbox* box = zq_box(DAG_get_zq_surface(node));
+            if (box->min[0] < x && x < box->max[0] && box->min[1] < y && y < box->max[1]) return node;
+        }
+        return nullptr;
+    };
+    Dag_node* const faces[] = {surfaceAt(60, 20), surfaceAt(60, 60), surfaceAt(100, 20), surfaceAt(100, 60)};
+    for (const double away : {30., 0.}) {
+        move(net.curves[0]->node(), away);
+        EXPECT_EQ(net.surfaces.size(), away > 0 ? 4u : 6u);
+        EXPECT_THAT(faces, testing::ElementsAre(surfaceAt(60, 20), surfaceAt(60, 60), surfaceAt(100, 20),
+                                                surfaceAt(100, 60)));
+    }
+}
+
+/// A patchwork between the edge of a plate and free curves. Along a crease it may leave the plate at an angle.
+TEST_F(Networks, EdgesTellWhatTheyHaveReached) {
+    const double a[] = {0, -50, 0}, b[] = {80, -50, 0}, c[] = {0, 0, 0};
+    Dag_node* plate = DAG_new_surface_node(zq_srf_pln(a, b, c), "plate");
+    DAG_insert_below(VO_getWorld(), plate);
+    const MoContact edge(DagNodeInstance(plate), MO_CmdContact::AtV, 1);
+    for (const bool folds : {false, true}) {
+        auto made = std::make_unique<CurveNet>();
+        const double rise = folds ? 40 : 0;
+        for (const double x : {0., 40., 80.}) made->curves.push_back(line({x, 0, 0}, {x, 80, 2 * rise}));
+        for (const double y : {40., 80.})
+            made->curves.push_back(line({0, y, rise * y / 40}, {80, y, rise * y / 40}));
+        (folds ? made->creases : made->curves).push_back(edge);
+        const CurveNet& net = run(std::move(made));
+        EXPECT_EQ(net.surfaces.size(), 4u);
+        EXPECT_EQ(net.edges.size(), 12u);
+        for (const CurveNetEdge& its : net.edges) {
+            const bool isInside = its.curve == 1 || its.curve == 3,
+                       isOnPlate = its.from[1] == 0 && its.to[1] == 0;
+            EXPECT_EQ(its.reached, isInside || (isOnPlate && !folds) ? 2 : 0) << its.curve;
+        }
     }
 }
 

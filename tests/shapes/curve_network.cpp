@@ -417,6 +417,30 @@ TEST(CurveNetworks, KeepTheirCrossingsWhileOneCurveIsDragged) {
     }
 }
 
+/// Each stretch of a curve tells how its faces meet, and which curves lie round them.
+TEST(CurveNetworks, TellHowTheirFacesMeet) {
+    const auto roof = [](double x, double y) {
+        return Point(x, y, (100 - std::abs(x - 100)) / 2 + y * y / 500);
+    };
+    Curves lines;
+    for (const double x : {0., 100., 200.}) lines.add([=](double t) { return roof(x, 200 * t); });
+    for (const double y : {0., 100., 200.})
+        for (const double x : {0., 100.}) lines.add([=](double t) { return roof(x + 100 * t, y); });
+    std::vector<NetworkEdge> edges;
+    const auto faces = MS_curve_network(lines.all, {}, nullptr, &edges);
+    ASSERT_EQ(faces.size(), 4u);
+    EXPECT_EQ(faces[0].curves, (std::vector<int>{0, 1, 3, 5}));
+    ASSERT_EQ(edges.size(), 12u);
+    const double ridge = 2 * std::atan(0.5);
+    for (const NetworkEdge& edge : edges) {
+        const bool isRidge = edge.curve == 1, isInside = isRidge || edge.curve == 5 || edge.curve == 6;
+        EXPECT_EQ(edge.isJoint, isInside);
+        EXPECT_LT(edge.left.gap, 2e-3);
+        EXPECT_NEAR(edge.left.angle, isRidge ? ridge : 0, isRidge ? 0.1 : 1e-3) << edge.curve;
+        EXPECT_LT(isRidge ? 0 : edge.left.curvature, 0.02) << edge.curve;
+    }
+}
+
 /// A flat patchwork of four faces, pulled up by a curve across all of them.
 TEST(CurveNetworks, ArePulledIntoShape) {
     Curves lines;
