@@ -1,11 +1,16 @@
 #include "commands/surfaces/curve_network.h"
 
 #include <algorithm>
+#include <array>
+#include <functional>
 #include <map>
 
 #include "application/tolerances.h"
+#include "commands/directions.h"
 #include "commands/registry.h"
 #include "commands/trim/absent.h"
+#include "geometry/world_copies.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/networks/curve_network.h"
 #include "shapes/networks/sculpt.h"
@@ -51,6 +56,71 @@ int32_t reachedBy(const NetworkEdge& edge, double gap) {
     return edge.left.curvature > get_curvature_tolerance() ? 1 : 2;
 }
 
+/// By which a curve is known again, whatever else is in the list by then.
+int32_t nameOf(const MoContact& contact) {
+    const MO_CmdContact& place = contact.contact();
+    const size_t line = place.isLine() ? std::hash<double>()(place.value) : place.curveNumber;
+    return static_cast<int32_t>(contact.node()->uuid.hash() ^ (line * 31 + place.type));
+}
+
+/// By u and v.
+using Corners = std::array<std::array<Point, 2>, 2>;
+Corners cornersOf(const zq_surface& s) {
+    Corners corners;
+    for (const int u : {0, 1})
+        for (const int v : {0, 1})
+            corners[u][v] = nurbs::pointAt(s, u ? s.u.end() : s.u.start(), v ? s.v.end() : s.v.start());
+    return corners;
+}
+/// Either direction may run backwards, and both may change places.
+constexpr int kWays = 8;
+Corners turned(const Corners& corners, int way) {
+    Corners result;
+    for (const int u : {0, 1})
+        for (const int v : {0, 1}) {
+            const int a = way & 4 ? v : u, b = way & 4 ? u : v;
+            result[u][v] = corners[a ^ (way & 1)][b ^ (way >> 1 & 1)];
+        }
+    return result;
+}
+double offBetween(const Corners& a, const Corners& b) {
+    double sum = 0;
+    for (const int u : {0, 1})
+        for (const int v : {0, 1}) sum += distance2(a[u][v], b[u][v]);
+    return sum;
+}
+int wayBetween(const Corners& from, const Corners& to) {
+    std::array<double, kWays> off;
+    for (int way = 0; way < kWays; ++way) off[way] = offBetween(turned(from, way), to);
+    return static_cast<int>(std::ranges::min_element(off) - off.begin());
+}
+
+/// Turns all faces together, as those were made that were there before: trims and other curves lie on them by their parameters.
+void turnAsBefore(const std::vector<NetworkFace>& faces, const std::vector<Output<Dag_node*>>& surfaces) {
+    std::array<double, kWays> off{};
+    for (size_t i = 0; i < faces.size(); ++i) {
+        const auto before = surfaces[i].value ? MO_copy_world_surface(surfaces[i]) : nullptr;
+        if (!before) continue;
+        const ZqOwned<zq_surface> shown(zq_copy(faces[i].surface.get()));
+        MO_cmd_restore_direction(surfaces[i], shown.get());  // users have turned some by themselves
+        const Corners its = cornersOf(*before), made = cornersOf(*faces[i].surface);
+        const int byUser = wayBetween(made, cornersOf(*shown));
+        std::array<double, kWays> each;
+        for (int way = 0; way < kWays; ++way) each[way] = offBetween(its, turned(turned(made, way), byUser));
+        constexpr double kSame = 0.01;  // of the diagonals, squared
+        if (std::ranges::min(each) <
+            kSame * (distance2(its[0][0], its[1][1]) + distance2(its[0][1], its[1][0])))
+            std::ranges::transform(off, each, off.begin(), std::plus());
+    }
+    const auto way = static_cast<int>(std::ranges::min_element(off) - off.begin());
+    if (way == 0) return;
+    for (const NetworkFace& face : faces) {
+        const Corners to = turned(cornersOf(*face.surface), way);
+        zq_srf_match_corners(face.surface.get(), to[0][0].data(), to[1][0].data(), to[1][1].data(),
+                             to[0][1].data());
+    }
+}
+
 }  // namespace
 
 int CurveNet::validate() const {
@@ -94,7 +164,7 @@ void CurveNet::giveSurfaces(const std::vector<std::vector<int32_t>>& faces) {
 
 int CurveNet::run() {
     std::vector<NetworkCurve> all;
-    std::vector<int32_t> numbers;
+    std::vector<int32_t> numbers, names;
     const auto add = [&](const std::vector<Input<MoContact>>& contacts, bool isCrease) {
         for (int32_t i = 0; i < static_cast<int32_t>(contacts.size()); ++i) {
             const MoContact& contact = contacts[i];
@@ -103,6 +173,7 @@ int CurveNet::run() {
             const bool runsOn = meetsNeighbours && !isCrease && contact.isOnSurface();
             all.push_back({curve, runsOn ? contact.surface(true) : nullptr, isCrease});
             numbers.push_back(isCrease ? -1 - i : i);
+            names.push_back(nameOf(contact));
         }
     };
     add(curves, false), add(creases, true);
@@ -125,10 +196,13 @@ int CurveNet::run() {
     const bool isPulled = pull(faces, *this, all);
 
     std::vector<std::vector<int32_t>> itsCurves;
-    for (const NetworkFace& face : faces)
-        for (auto& its = itsCurves.emplace_back(); const int curve : face.curves)
-            its.push_back(numbers[curve]);
+    for (const NetworkFace& face : faces) {
+        auto& its = itsCurves.emplace_back();
+        for (const int curve : face.curves) its.push_back(names[curve]);
+        std::ranges::sort(its);
+    }
     giveSurfaces(itsCurves);
+    turnAsBefore(faces, surfaces);
     for (size_t i = 0; i < surfaces.size(); ++i) {
         if (i < faces.size()) show(surfaces[i], faces[i].surface.release(), "cnet_srf");
         MO_set_absent(surfaces[i], i >= faces.size());
