@@ -405,6 +405,25 @@ TEST_F(Fillets, LeaveOneSideAlongAPickedLine) {
     EXPECT_TRUE(isThere(left, 0.5, 0.26));
 }
 
+/// The floor's edge leads on to the foot of the wall, which goes on beyond it.
+TEST_F(Fillets, LedOnesEndAlongEdges) {
+    Dag_node* const slanted = sheet({0, 0, 0}, {60, 0, 0}, {30, 60, 0});
+    auto made = std::make_unique<SymmetricFillet>();
+    made->contacts = {MoContact(DagNodeInstance(slanted), MO_CmdContact::AtV, 0.25)};  // 15 from the wall
+    made->second = {sheet({-100, 0, -30}, {0, 0, 80}, {300, 0, 0})};
+    made->settings.startFlow = made->settings.endFlow = FilletSettings::AlongEdges;
+    const SymmetricFillet& fillet = run(std::move(made));
+    ASSERT_EQ(fillet.surfaces.size(), 1u);
+    const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+    for (const bool atEnd : {false, true})
+        for (const bool isSecond : {false, true}) {
+            double P[4];
+            zq_eval_srf_0(isSecond ? s.u.end() : s.u.start(), atEnd ? s.v.end() : s.v.start(), &s, P);
+            EXPECT_NEAR(P[0], (atEnd ? 60 : 0) + (isSecond ? 0 : 7.5), 0.01);
+        }
+    EXPECT_LT(away(fillet.surfaces[0], 15, 15, 15), 2e-3);
+}
+
 /// Lines in the middle of both sheets: what lies between them goes, and comes back where they move.
 TEST_F(Fillets, BlendsTrimTheirSides) {
     Dag_node* const beyond = sheet({100, 100, 10}, {-100, 0, 0}, {0, 50, 0});

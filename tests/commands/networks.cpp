@@ -10,10 +10,12 @@
 #include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
 #include "commands/surfaces/curve_network.h"
+#include "commands/surfaces/network_drag.h"
 #include "commands/surfaces/square.h"
 #include "construction/points/points_in_space.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
@@ -300,6 +302,63 @@ TEST_F(Networks, EdgesTellWhatTheyHaveReached) {
             EXPECT_EQ(its.reached, isInside || (isOnPlate && !folds) ? 2 : 0) << its.curve;
         }
     }
+}
+
+/// A corner of the middle curve is lifted: those that cross it bend, and the patchwork stays whole.
+TEST_F(Networks, CurvesFollowTheOneThatIsDragged) {
+    auto made = std::make_unique<CurveNet>();
+    for (const double x : {0., 40., 80.}) {
+        made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
+        made->curves.push_back(line({0, x, 0}, {80, x, 0}));
+    }
+    for (const MoContact& contact : made->curves) {
+        ZqOwned<zq_spline> curve(zq_copy(DAG_get_zq_spline(contact.node())));
+        while (curve->degree < 4) curve.reset(zq_bs_deg_up(curve.get()));
+        DAG_replace_zq_spline(contact.node(), curve.release());
+    }
+    CurveNet& net = run(std::move(made));
+    Dag_node* const middle = net.curves[2]->node();
+    NetworkDrag drag(net, middle);
+    edit([&] {
+        zq_spline* lifted = zq_copy(DAG_get_zq_spline(middle));
+        for (int i = 0; i < lifted->cvCount(); ++i) lifted->cv(i)[2] = 5 + i;
+        DAG_replace_zq_spline(middle, lifted);
+        EXPECT_TRUE(drag.follow());
+        MSG_send_update();
+    });
+    EXPECT_EQ(net.command()->status, 0);
+    EXPECT_EQ(net.surfaces.size(), 4u);
+    EXPECT_GT(highest(net), 5);
+    undo();
+    EXPECT_NEAR(highest(net), 0, 1e-6);
+}
+
+/// What users see as one face is one thing in the scene.
+TEST_F(Networks, PartsOfAFaceLieTogether) {
+    auto made = std::make_unique<CurveNet>();
+    made->curves = {line({0, 0, 0}, {80, 0, 0}), line({80, 0, 0}, {80, 80, 0}), line({80, 80, 0}, {0, 80, 0}),
+                    line({0, 80, 0}, {0, 0, 0}), line({0, 0, 0}, {80, 80, 0})};
+    CurveNet& net = run(std::move(made));
+    ASSERT_EQ(net.surfaces.size(), 6u);
+    ASSERT_EQ(net.faceGroups.size(), 2u);
+    const auto parent = [&](int i) { return DAG_get_parent(net.surfaces[i]); };
+    const auto check = [&] {
+        for (int i = 0; i < 6; ++i) EXPECT_EQ(parent(i), net.faceGroups[i / 3].value);
+        for (Dag_node* its : net.faceGroups) EXPECT_EQ(DAG_get_parent(its), net.group.value);
+    };
+    check();
+    edit([&] { move(net.curves[4]->node(), 20); });  // one face with four sides is left
+    EXPECT_EQ(net.surfaces.size(), 1u);
+    EXPECT_TRUE(net.faceGroups.empty());
+    EXPECT_EQ(net.group.value, nullptr);
+    edit([&] { move(net.curves[4]->node(), 0); });
+    check();
+    undo();
+    EXPECT_EQ(net.surfaces.size(), 1u);
+    EXPECT_EQ(parent(0), nullptr);
+    undo();
+    check();
+    EXPECT_TRUE(MO_cmd_find_by_type(CurveNet::kNumber));
 }
 
 TEST_F(Networks, PatchworksFollowWhatPullsThem) {

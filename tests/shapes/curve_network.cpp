@@ -441,6 +441,35 @@ TEST(CurveNetworks, TellHowTheirFacesMeet) {
     }
 }
 
+/// Free curves end a little above a plate's edge, and one was drawn along that. The patchwork meets the plate all the same.
+TEST(CurveNetworks, StayOnTheirNeighbours) {
+    const double a[] = {0, -50, 0}, b[] = {100, -50, 0}, c[] = {0, 0, 0}, gap = 0.01;
+    const ZqOwned<zq_surface> plate(zq_srf_pln(a, b, c));
+    for (const bool isLast : {false, true}) {
+        Curves lines;
+        const auto addEdge = [&](const zq_surface* neighbour) {
+            lines.add([](double t) { return Point(100 * t, 0, 0); });
+            lines.all.back().neighbour = neighbour;
+        };
+        addEdge(isLast ? nullptr : plate.get());
+        for (const double x : {0., 50., 100.})
+            lines.add([=](double t) { return Point(x, 80 * t, 0.8 * gap); });
+        lines.add([=](double t) { return Point(100 * t, 80, 0.8 * gap); });
+        addEdge(isLast ? plate.get() : nullptr);
+        NetworkOptions options;
+        options.gap = gap;
+        std::vector<NetworkEdge> edges;
+        ASSERT_EQ(MS_curve_network(lines.all, options, nullptr, &edges).size(), 2u);
+        int joints = 0;
+        for (const NetworkEdge& edge : edges) {
+            if (edge.from[1] + edge.to[1] > 1) continue;
+            joints += edge.isJoint;
+            EXPECT_LT(std::hypot(edge.from[2], edge.to[2]), 1e-9);
+        }
+        EXPECT_EQ(joints, 2);
+    }
+}
+
 /// A flat patchwork of four faces, pulled up by a curve across all of them.
 TEST(CurveNetworks, ArePulledIntoShape) {
     Curves lines;

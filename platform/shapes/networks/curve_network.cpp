@@ -141,7 +141,10 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     std::vector<NetworkFace> faces(graph.faces.size());
     qxUtil::parallelFor(faces.size(), 1,
                         [&](size_t i) { faces[i] = closed(graph, graph.faces[i], options); });
-    for (size_t i = 0; i < faces.size(); ++i) faces[i].curves = loops[graph.faces[i].loop];
+    for (size_t i = 0; i < faces.size(); ++i) {
+        faces[i].number = graph.faces[i].loop;
+        faces[i].curves = loops[faces[i].number];
+    }
     turnAlike(graph, faces);
     if (edges) *edges = measureEdges(graph, faces, numbers);
     std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });

@@ -23,7 +23,8 @@ struct NetworkOptions {
 struct NetworkFace {
     ZqOwned<zq_surface> surface;
     int sides = 4;            ///< of the face between the curves; others than four have several surfaces
-    std::vector<int> curves;  ///< those round that face, in ascending order
+    int number = 0;           ///< of that face
+    std::vector<int> curves;  ///< those round it, in ascending order
     JointDeviation left;      ///< how far it is from what the curves ask for
 };
 

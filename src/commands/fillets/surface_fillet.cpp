@@ -10,6 +10,10 @@
 #include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/fillets/fillet_ends.h"
+#include "shapes/offsets/calm_extension.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
 
 namespace {
 
@@ -17,13 +21,11 @@ const CommandRow free(FilletSrf::kNumber, kMakesSurfaces | kDrawsOnSurfaces, mak
 const CommandRow led(SymmetricFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
                      makeCommand<SymmetricFillet>);
 
-/// As long as they were asked for. Their sides end only beside what is left.
-void clip(std::vector<SurfaceFillet>& fillets, const FilletSettings& settings) {
-    for (SurfaceFillet& fillet : fillets) {
-        fillet.surface = settings.clipped(std::move(fillet.surface));
-        const zq_surface::Direction& way = fillet.surface->v;
-        for (auto& contacts : fillet.contacts) MS_keep_contacts(contacts, way.start(), way.end());
-    }
+/// As long as it was asked for. Its sides end only beside what is left.
+void clip(SurfaceFillet& fillet, const FilletSettings& settings) {
+    fillet.surface = settings.clipped(std::move(fillet.surface));
+    const zq_surface::Direction& way = fillet.surface->v;
+    for (auto& contacts : fillet.contacts) MS_keep_contacts(contacts, way.start(), way.end());
 }
 
 std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
@@ -105,7 +107,7 @@ int FilletSrf::run() {
     int status = isSmooth(fillets) ? 0 : IsNotSmooth;
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
     const EndTrim trim = trimFor(fillets, settings.trim);
-    clip(fillets, settings);
+    for (SurfaceFillet& fillet : fillets) clip(fillet, settings);
     SurfaceEnds firstEnds = endsOn(a, fillets, 0), secondEnds = endsOn(b, fillets, 1);
     auto made = surfacesOf(fillets, settings);
     const char* const name = made.size() > 1 ? "Fillet_piece" : "Fillet_srf";
@@ -141,6 +143,39 @@ void MO_flip_fillets(const FilletSrf& with, bool first, bool second) {
     });
 }
 
+namespace {
+
+/// A led fillet ends in the borders that come to its line there: they lead on to the corner between both tangents.
+void endAlong(SurfaceFillet& fillet, const std::vector<BlendLead>& borders, const FilletOptions& options) {
+    zq_surface& s = *fillet.surface;
+    const double ends[] = {s.v.start(), s.v.end()}, most = (ends[1] - ends[0]) / 4;
+    double leads[] = {0, 0};
+    for (const int atEnd : {0, 1}) {
+        double P[4], Q[4];
+        Vector into, along;
+        if (!options.slants[atEnd] || borders.empty() || ends[atEnd] != atEnd ||
+            zq_eval2_1(s.u.start(), ends[atEnd], &s, P, into.data(), along.data()) != 0)
+            continue;
+        zq_eval_srf_0(s.u.end(), ends[atEnd], &s, Q);
+        const Vector &border = (atEnd ? borders.back() : borders.front()).way, chord = Point(Q) - Point(P),
+                     up = cross(into, along);
+        // border = a into + b along
+        const double a = dot(cross(border, along), up), b = dot(cross(into, border), up),
+                     intoLength = into.length();
+        into.normalize();
+        const double toCorner = chord.length2() / (2 * dot(chord, into));
+        const double lead = toCorner * b / (a * intoLength);
+        if (std::isfinite(lead)) leads[atEnd] = std::clamp(lead, -most, most);
+    }
+    if (leads[0] == 0 && leads[1] == 0) return;
+    if (leads[0] < 0) MS_extend_calmly(s, true, false, ends[0] + leads[0]);
+    if (leads[1] > 0) MS_extend_calmly(s, true, true, ends[1] + leads[1]);
+    MS_cut_fillet(fillet, FilletEnd::straight(s, ends[0], ends[0] + leads[0]),
+                  FilletEnd::straight(s, ends[1], ends[1] + leads[1]), options);
+}
+
+}  // namespace
+
 int SymmetricFillet::validate() const {
     return contacts.empty() || second.empty() ? -IsEmpty : CommandOf::validate();
 }
@@ -157,11 +192,18 @@ int SymmetricFillet::run() {
     int status = isSmooth(fillets) ? 0 : IsNotSmooth;
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
     const EndTrim trim = trimFor(fillets, settings.trim);
-    clip(fillets, settings);
     const ChainOnFaces line(chain, onFirst);
+    const auto borders = chain.isClosed() ? std::vector<BlendLead>() : line.leads(0, 1, true, false, true);
     FilletEnds firstEnds;
-    for (const SurfaceFillet& fillet : fillets)
-        line.addEnds(firstEnds, *fillet.surface, 0, fillet.surface->v.start(), fillet.surface->v.end(), trim);
+    for (SurfaceFillet& fillet : fillets) {
+        const double from = fillet.surface->v.start(), to = fillet.surface->v.end();  // shares of the line
+        endAlong(fillet, borders, settings.options());
+        const double first = fillet.surface->v.start(), last = fillet.surface->v.end();
+        clip(fillet, settings);
+        const auto shareAt = [&](double v) { return std::lerp(from, to, (v - first) / (last - first)); };
+        line.addEnds(firstEnds, *fillet.surface, 0, shareAt(fillet.surface->v.start()),
+                     shareAt(fillet.surface->v.end()), trim);
+    }
     SurfaceEnds ends = endsOn(side, fillets, 1);
     showAll(surfaces, surfacesOf(fillets, settings), "fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet");

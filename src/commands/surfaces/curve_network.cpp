@@ -1,17 +1,16 @@
 #include "commands/surfaces/curve_network.h"
 
 #include <algorithm>
-#include <array>
-#include <functional>
 #include <map>
+#include <utility>
 
 #include "application/tolerances.h"
-#include "commands/directions.h"
 #include "commands/registry.h"
+#include "commands/surfaces/network_turns.h"
 #include "commands/trim/absent.h"
-#include "geometry/world_copies.h"
-#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/edits.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "shapes/networks/curve_network.h"
 #include "shapes/networks/sculpt.h"
 #include "system/user_messages.h"
@@ -63,64 +62,6 @@ int32_t nameOf(const MoContact& contact) {
     return static_cast<int32_t>(contact.node()->uuid.hash() ^ (line * 31 + place.type));
 }
 
-/// By u and v.
-using Corners = std::array<std::array<Point, 2>, 2>;
-Corners cornersOf(const zq_surface& s) {
-    Corners corners;
-    for (const int u : {0, 1})
-        for (const int v : {0, 1})
-            corners[u][v] = nurbs::pointAt(s, u ? s.u.end() : s.u.start(), v ? s.v.end() : s.v.start());
-    return corners;
-}
-/// Either direction may run backwards, and both may change places.
-constexpr int kWays = 8;
-Corners turned(const Corners& corners, int way) {
-    Corners result;
-    for (const int u : {0, 1})
-        for (const int v : {0, 1}) {
-            const int a = way & 4 ? v : u, b = way & 4 ? u : v;
-            result[u][v] = corners[a ^ (way & 1)][b ^ (way >> 1 & 1)];
-        }
-    return result;
-}
-double offBetween(const Corners& a, const Corners& b) {
-    double sum = 0;
-    for (const int u : {0, 1})
-        for (const int v : {0, 1}) sum += distance2(a[u][v], b[u][v]);
-    return sum;
-}
-int wayBetween(const Corners& from, const Corners& to) {
-    std::array<double, kWays> off;
-    for (int way = 0; way < kWays; ++way) off[way] = offBetween(turned(from, way), to);
-    return static_cast<int>(std::ranges::min_element(off) - off.begin());
-}
-
-/// Turns all faces together, as those were made that were there before: trims and other curves lie on them by their parameters.
-void turnAsBefore(const std::vector<NetworkFace>& faces, const std::vector<Output<Dag_node*>>& surfaces) {
-    std::array<double, kWays> off{};
-    for (size_t i = 0; i < faces.size(); ++i) {
-        const auto before = surfaces[i].value ? MO_copy_world_surface(surfaces[i]) : nullptr;
-        if (!before) continue;
-        const ZqOwned<zq_surface> shown(zq_copy(faces[i].surface.get()));
-        MO_cmd_restore_direction(surfaces[i], shown.get());  // users have turned some by themselves
-        const Corners its = cornersOf(*before), made = cornersOf(*faces[i].surface);
-        const int byUser = wayBetween(made, cornersOf(*shown));
-        std::array<double, kWays> each;
-        for (int way = 0; way < kWays; ++way) each[way] = offBetween(its, turned(turned(made, way), byUser));
-        constexpr double kSame = 0.01;  // of the diagonals, squared
-        if (std::ranges::min(each) <
-            kSame * (distance2(its[0][0], its[1][1]) + distance2(its[0][1], its[1][0])))
-            std::ranges::transform(off, each, off.begin(), std::plus());
-    }
-    const auto way = static_cast<int>(std::ranges::min_element(off) - off.begin());
-    if (way == 0) return;
-    for (const NetworkFace& face : faces) {
-        const Corners to = turned(cornersOf(*face.surface), way);
-        zq_srf_match_corners(face.surface.get(), to[0][0].data(), to[1][0].data(), to[1][1].data(),
-                             to[0][1].data());
-    }
-}
-
 }  // namespace
 
 int CurveNet::validate() const {
@@ -162,6 +103,41 @@ void CurveNet::giveSurfaces(const std::vector<std::vector<int32_t>>& faces) {
     keepFirst(staying, surfaces);
 }
 
+/// `faces`: of each surface, the number of the face that it is a part of.
+void CurveNet::gatherAll(const std::vector<int>& faces) {
+    std::vector<Output<Dag_node*>> before = std::exchange(faceGroups, {});
+    std::erase_if(before, [](Dag_node* its) { return !its || DAG_get_state_0040(its); });
+    if (!before.empty()) declare();  // who leaves a group that the command makes, too, would end it
+    const auto groupOf = [&](const Dag_node* surface) {
+        return std::ranges::find(before, MO_symm_parent(surface), &Output<Dag_node*>::value);
+    };
+    std::vector<Dag_node*> all;
+    for (size_t i = 0, end; i < surfaces.size(); i = end) {
+        for (end = i + 1; end < faces.size() && faces[end] == faces[i];) ++end;
+        if (end == i + 1) {
+            if (const auto old = groupOf(surfaces[i]); old != before.end())
+                DAG_group_node_beside(*old, surfaces[i], true);
+            all.push_back(surfaces[i]);
+            continue;
+        }
+        Output<Dag_node*>& its = faceGroups.emplace_back();
+        for (size_t k = i; k < end && !its; ++k)
+            if (const auto old = groupOf(surfaces[k]); old != before.end()) its = *old, before.erase(old);
+        if (!its) showNew(its, DAG_new_node("cnet_sub_group"));
+        for (size_t k = i; k < end; ++k) {
+            const Dag_node* parent = MO_symm_parent(surfaces[k]);
+            if (!parent || parent == group.value || groupOf(surfaces[k]) != before.end())
+                DAG_group_general(its, surfaces[k], true, true);
+        }
+        all.push_back(its);
+    }
+    std::erase_if(before, [](Dag_node* its) { return DAG_get_first_child(its); });  // of the user's own
+    const size_t count = faceGroups.size();
+    faceGroups.insert(faceGroups.end(), before.begin(), before.end());
+    keepFirst(count, faceGroups);
+    gather(group, all, "cnet_group");
+}
+
 int CurveNet::run() {
     std::vector<NetworkCurve> all;
     std::vector<int32_t> numbers, names;
@@ -196,10 +172,12 @@ int CurveNet::run() {
     const bool isPulled = pull(faces, *this, all);
 
     std::vector<std::vector<int32_t>> itsCurves;
+    std::vector<int> itsFaces;
     for (const NetworkFace& face : faces) {
         auto& its = itsCurves.emplace_back();
         for (const int curve : face.curves) its.push_back(names[curve]);
         std::ranges::sort(its);
+        itsFaces.push_back(face.number);
     }
     giveSurfaces(itsCurves);
     turnAsBefore(faces, surfaces);
@@ -207,6 +185,6 @@ int CurveNet::run() {
         if (i < faces.size()) show(surfaces[i], faces[i].surface.release(), "cnet_srf");
         MO_set_absent(surfaces[i], i >= faces.size());
     }
-    gather(group, {surfaces.begin(), surfaces.end()}, "cnet_group");
+    gatherAll(itsFaces);
     return isPulled ? 0 : MissesShapeCurves;
 }

@@ -31,6 +31,7 @@ struct CurveNet final : CommandOf<CurveNet> {
     std::vector<Input<MoContact>> creases;  ///< curves along which it may fold, also against what they lie on
     std::vector<Input<MoContact>> shapeCurves;  ///< it is pulled through these, as far as they lie near it
     std::vector<Output<Dag_node*>> surfaces;    ///< behind those of the faces, some that wait for theirs
+    std::vector<Output<Dag_node*>> faceGroups;  ///< of faces with several surfaces, as those with three sides
     Output<Dag_node*> group;
     bool meetsNeighbours = true;  ///< curves on other surfaces run on into these
     double tolerance = 0.01;      ///< so near curves cross
@@ -52,6 +53,7 @@ struct CurveNet final : CommandOf<CurveNet> {
         io("mostSpans", mostSpans, Range(1, 100), Since(2));
         io("edges", edges, NotCopied, Since(2));
         io("outlines", outlines, NotCopied, Since(2));
+        io("faceGroups", faceGroups, Since(3));
     }
     /// What a run answers, beside 0. Surfaces are built all the same for `MissesShapeCurves`.
     enum Status : int { HasNoSurface = 1, MissesShapeCurves = 2 };
@@ -60,4 +62,5 @@ struct CurveNet final : CommandOf<CurveNet> {
 
  private:
     void giveSurfaces(const std::vector<std::vector<int32_t>>& faces);
+    void gatherAll(const std::vector<int>& faces);
 };
