@@ -8,7 +8,6 @@
 #include "commands/registry.h"
 #include "commands/surfaces/network_turns.h"
 #include "commands/trim/absent.h"
-#include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "shapes/networks/curve_network.h"
