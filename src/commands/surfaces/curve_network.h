@@ -39,7 +39,7 @@ struct CurveNet final : CommandOf<CurveNet> {
 
     // By the last run:
     std::vector<CurveNetEdge> edges;
-    std::vector<std::vector<int32_t>> outlines;  ///< of each surface, which curves lie round its face
+    std::vector<std::vector<int32_t>> outlines;  ///< of each surface, the names of the curves round its face
 
     template <class Io>
     void fields(Io& io) {
