@@ -390,6 +390,9 @@ nurbs::Warp conformWarp(const qxLinear::AffineMatrix& plane, const FlatShape& on
     };
 }
 
+/// The slopes of a surface that lies flat in a line differ only by rounding, and nothing tells where on it a point goes.
+constexpr double kSomeArea = 1e-9;
+
 nurbs::Warp snapWarp(std::shared_ptr<const zq_surface> from, std::shared_ptr<const zq_surface> onto,
                      const Placement& placement, std::optional<Vector> direction) {
     const Face source{from}, goal{onto};
@@ -407,7 +410,7 @@ nurbs::Warp snapWarp(std::shared_ptr<const zq_surface> from, std::shared_ptr<con
                 if (!source.evaluate(u, v, at, normal, slopes)) return false;
                 const Vector up = direction ? *direction : Vector(normal), away = point - at;
                 const double det = dot(slopes[0], cross(slopes[1], up));
-                if (det == 0) return false;
+                if (!(std::abs(det) > kSomeArea * slopes[0].length() * slopes[1].length())) return false;
                 steps[0] = dot(away, cross(slopes[1], up)) / det;
                 steps[1] = dot(slopes[0], cross(away, up)) / det;
                 steps[2] = dot(slopes[0], cross(slopes[1], away)) / det;

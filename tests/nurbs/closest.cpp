@@ -76,6 +76,32 @@ TEST(ClosestOnSurface, WhereEveryPlaceIsEquallyNear) {
     }
 }
 
+// A whole line of parameters leads to the nearest place, askew to the patches.
+TEST(ClosestOnSurface, FlattenedIntoALineItIsSoonDone) {
+    const Surface flat(zq_bld_srf(3, 3, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    flat->u.knots = {0, 0, 0, 1, 1, 1}, flat->v.knots = {0, 1};
+    const double along[] = {0, 0, 1, 4}, point[3] = {2.5, 7, 3};  // off the line along (0, 1, -1)
+    for (int i = 0; i < 4; ++i)
+        for (const int j : {0, 1})
+            for (int c = 0; c < 3; ++c) flat->cv(i, j)[c] = (along[i] + 4 * j) * (c == 0 ? 0.5 : 1);
+    const nurbs::SurfaceSearch search(flat.get());
+    nurbs::SurfacePoint found;
+    ASSERT_TRUE(search.closest(point, found));
+    EXPECT_NEAR(found.distance, std::sqrt(8), 1e-12);
+    EXPECT_LT(found.patches, 100);
+}
+
+TEST(ClosestOnSurface, EndsWithAPlaceThatIsNearEnough) {
+    const Surface sphere = makeSphere(2);
+    const nurbs::SurfaceSearch search(sphere.get());
+    const double point[3] = {0.1, 0.2, 0.3};
+    nurbs::SurfacePoint found;
+    const double start[] = {sphere->u.start(), sphere->v.start()};
+    ASSERT_TRUE(search.closest(point, found, HUGE_VAL, start, nullptr, 3));
+    EXPECT_EQ(found.patches, 0);
+    EXPECT_LE(found.distance, 3);
+}
+
 // No direction leads from there to the middle of the control points.
 TEST(ClosestOnSurface, MiddleOfAPatch) {
     const double corners[4][3] = {{0, 0, 0}, {4, 1, 1}, {5, 0, 0}, {3, 5, 3}}, middle[3] = {3, 1.5, 1};

@@ -123,3 +123,16 @@ TEST(Conform, FeaturesSnapToTheSameShareOfAnotherSurface) {
     const Point aside = moved(snapWarp(from, from, {}, leaning), at);
     EXPECT_LT(distance(aside, Point(23, 20, 7 * M_SQRT2)), 1e-9);
 }
+
+TEST(Conform, NothingSnapsFromASurfaceThatLiesInALine) {
+    // Its lines run along each other up to rounding, as those of a flattened one do.
+    ZqOwned<zq_surface> flat(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    flat->u.knots = {0, 1}, flat->v.knots = {0, 1};
+    for (const int i : {0, 1})
+        for (const int j : {0, 1})
+            flat->cv(i, j)[0] = 10 * i + 7 * j, flat->cv(i, j)[1] = 1e-13 * i * (1 - j);
+    const std::shared_ptr<const zq_surface> from(flat.release(), ZqDelete()),
+        onto(cylinder().release(), ZqDelete());
+    Point points[] = {Point(5, 4, 3)};
+    EXPECT_FALSE(snapWarp(from, onto)(points));
+}

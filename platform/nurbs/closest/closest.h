@@ -86,6 +86,7 @@ class CurveSearch {
 struct SurfacePoint {
     double u = 0, v = 0;
     double distance = 0;
+    int patches = 0;  ///< that a search has looked at to be sure of it
 };
 
 /// The closest points of one surface. Made for many queries, it keeps more to save time in each. It reads the record's
@@ -102,10 +103,10 @@ class SurfaceSearch {
 
     /// The closest point that lies nearer than `within`. `start` (may be null) is a guess: of sheets that lie in the same
     /// place, the way down from there finds one. `accept` may turn places down; what remains are the closest point of all, or
-    /// local ones, that it lets pass.
+    /// local ones, that it lets pass. With the first place as near as `enough` the search ends.
     using Accept = std::function<bool(double u, double v)>;
     bool closest(const double* point, SurfacePoint& found, double within = 1e300,
-                 const double* start = nullptr, const Accept* accept = nullptr) const;
+                 const double* start = nullptr, const Accept* accept = nullptr, double enough = 0) const;
 
     /// Calls `visit(spanU, spanV)` for the spans that may reach into a box widened by a margin.
     void forSpansNear(const double* min, const double* max, double margin,

@@ -33,6 +33,7 @@ struct SurfaceSearch::Data {
     Data(const zq_surface& surface, Use use) : view(surface) {
         rational = view.stride > view.dim;
         copyPoints();
+        if (!unbounded) findLine();
         weightsU = spanWeights(view.knotsU, view.degreeU, view.spansU);
         weightsV = spanWeights(view.knotsV, view.degreeV, view.spansV);
         std::vector<SpanBox> spans = boxSpans();
@@ -40,6 +41,14 @@ struct SurfaceSearch::Data {
         const auto isNextRow = [&](const SpanBox& box) { return box.spanV != spans[0].spanV; };
         const auto firstRow = std::ranges::find_if(spans, isNextRow) - spans.begin();
         boxes = SpanBoxes(std::move(spans), static_cast<int>(firstRow));
+    }
+
+    /// Of a surface that lies flat in a line, where whole lines of parameters lead to the nearest place: nothing is nearer.
+    double leastOnLine(const Point4& point) const {
+        if (!isInLine) return 0;
+        const Point4 away = point - lineFrom;
+        const Point4 gap = away - std::clamp(product(away, lineAlong), 0.0, lineLength) * lineAlong;
+        return std::sqrt(product(gap, gap)) + lineWidth;
     }
 
     int order() const { return (view.degreeU + 1) * (view.degreeV + 1); }
@@ -111,6 +120,35 @@ struct SurfaceSearch::Data {
         }
     }
 
+    static double product(const Point4& a, const Point4& b) {
+        return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+    }
+
+    /// From the control point furthest from the first one to that furthest from there, if all others lie between them.
+    void findLine() {
+        const auto furthest = [&](const Point4& from) {
+            Point4 end = from;
+            double most = 0;
+            for (const Point4& cv : cvs) {
+                const Point4 away = place(cv) - from;
+                if (const double far = product(away, away); far > most) most = far, end = place(cv);
+            }
+            return end;
+        };
+        lineFrom = furthest(place(cvs[0]));
+        const Point4 whole = furthest(lineFrom) - lineFrom;
+        lineLength = std::sqrt(product(whole, whole));
+        if (!(lineLength > 0)) return;
+        lineAlong = (1 / lineLength) * whole;
+        constexpr double kFlat = 1e-10;  // of its length: what rounding leaves
+        for (const Point4& cv : cvs) {
+            const Point4 away = place(cv) - lineFrom, gap = away - product(away, lineAlong) * lineAlong;
+            lineWidth = std::max(lineWidth, std::sqrt(product(gap, gap)));
+            if (lineWidth > kFlat * lineLength) return;
+        }
+        isInLine = true;
+    }
+
     std::vector<SpanBox> boxSpans() {
         const auto isEmpty = [](const double* knots, int degree, int span) {
             return !(knots[span + degree - 1] < knots[span + degree]);
@@ -169,6 +207,9 @@ struct SurfaceSearch::Data {
         return rational ? (1 / point[3]) * point : point;
     }
 
+    bool isInLine = false;
+    Point4 lineFrom, lineAlong;
+    double lineLength = 0, lineWidth = 0;
     bool unbounded = false;  ///< behind a weight that isn't positive the surface may be anywhere
 };
 
@@ -179,13 +220,15 @@ using Accept = SurfaceSearch::Accept;
 
 class Search {
  public:
-    Search(const Data& data, const double* point, double within, const Accept* accept)
+    Search(const Data& data, const double* point, double within, const Accept* accept, double enough)
         : m_data(data), m_view(data.view), m_accept(accept) {
         m_best.distance = within;
         double size = data.size;
         for (int c = 0; c < m_view.dim; ++c) m_point[c] = point[c], size = std::max(size, std::abs(point[c]));
         m_same = 10 * kRounding * size;
         m_precision = 0.1 * m_same;
+        m_enough =
+            std::max({enough, m_same, data.leastOnLine(Point4(m_point[0], m_point[1], m_point[2], 0))});
     }
 
     bool run(const double* start, SurfacePoint& found) {
@@ -197,9 +240,9 @@ class Search {
             startAtNearestPoint(all);
         const SurfacePoint first = m_best;
         const bool isGuessed = start && m_found;
-        if (m_best.distance > m_same) searchPatches();
+        if (m_best.distance > m_enough) searchPatches();
         if (isGuessed && first.distance <= m_best.distance + m_same) m_best = first;
-        if (m_found) found = m_best;
+        if (m_found) found = m_best, found.patches = m_patchesSeen;
         return m_found;
     }
 
@@ -259,11 +302,12 @@ class Search {
         if (m_patches.empty()) return;
         makeRoom();
         std::make_heap(m_patches.begin(), m_patches.end());
-        for (int i = 0; i < kMostPatches && !m_patches.empty() && m_best.distance > m_same; ++i) {
+        for (int i = 0; i < kMostPatches && !m_patches.empty() && m_best.distance > m_enough; ++i) {
             std::pop_heap(m_patches.begin(), m_patches.end());
             const Patch patch = m_patches.back();
             m_patches.pop_back();
             if (patch.bound >= limit()) break;
+            ++m_patchesSeen;
             examine(patch);
         }
     }
@@ -457,7 +501,9 @@ class Search {
     double m_point[3] = {};
     SurfacePoint m_best;
     bool m_found = false;
+    int m_patchesSeen = 0;
     double m_same, m_precision;  ///< distances this close are one; how near a walk has to get
+    double m_enough;             ///< nobody asks for a nearer place
     std::vector<Patch> m_patches;
     std::vector<double> m_weights, m_bezier, m_squares;
     std::vector<Point4> m_points;
@@ -478,12 +524,12 @@ bool SurfaceSearch::isUsable() const {
 }
 
 bool SurfaceSearch::closest(const double* point, SurfacePoint& found, double within, const double* start,
-                            const Accept* accept) const {
+                            const Accept* accept, double enough) const {
     if (!m_data || !point) return false;
     for (int c = 0; c < m_data->view.dim; ++c)
         if (!std::isfinite(point[c])) return false;
     if (start && !(std::isfinite(start[0]) && std::isfinite(start[1]))) start = nullptr;
-    return Search(*m_data, point, within, accept).run(start, found);
+    return Search(*m_data, point, within, accept, enough).run(start, found);
 }
 
 void SurfaceSearch::forSpansNear(const double* min, const double* max, double margin,

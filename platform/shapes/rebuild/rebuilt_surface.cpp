@@ -47,35 +47,46 @@ ZqOwned<zq_surface> withoutWeights(const zq_surface& surface, double tolerance, 
     return rebuilt;
 }
 
-/// From places of one surface to the other. Where the same share of the parameters isn't further off than that already, nothing is
-/// searched.
+/// From places of one surface to the other. The way down from the same share of the parameters tells how far a place is off at most,
+/// and the nearest of all is only searched from those that may be the furthest.
 SurfaceGap largestGap(const zq_surface& from, const zq_surface& to) {
     const nurbs::SurfaceSearch search(&to);
     const int alongU = 2 * (from.u.degree + 1) * from.u.spans,
               alongV = 2 * (from.v.degree + 1) * from.v.spans;
+    struct Place {
+        double u, v;
+        qxLinear::Point point;
+        nurbs::SurfacePoint foot{0, 0, -1};
+    };
+    std::vector<Place> places(static_cast<size_t>(alongU + 1) * (alongV + 1));
+    qxUtil::parallelFor(places.size(), 64, [&](size_t i) {
+        const double shareU = double(i / (alongV + 1)) / alongU, shareV = double(i % (alongV + 1)) / alongV;
+        Place& place = places[i];
+        place.u = std::lerp(from.u.start(), from.u.end(), shareU);
+        place.v = std::lerp(from.v.start(), from.v.end(), shareV);
+        const double same[] = {std::lerp(to.u.start(), to.u.end(), shareU),
+                               std::lerp(to.v.start(), to.v.end(), shareV)};
+        double point[4];
+        if (zq_eval2_0(place.u, place.v, &from, point) != 0) return;
+        place.point.set(point);
+        search.closest(point, place.foot, HUGE_VAL, same, nullptr, HUGE_VAL);
+    });
+    std::ranges::sort(places, std::greater(), [](const Place& place) { return place.foot.distance; });
     std::mutex mutex;
     SurfaceGap largest;
-    qxUtil::parallelFor(alongU + 1, 4, [&](size_t i) {
+    qxUtil::parallelFor(places.size(), 1, [&](size_t i) {
+        const Place& place = places[i];
         SurfaceGap worst;
         {
             const std::lock_guard lock(mutex);
             worst = largest;
         }
-        const double shareU = double(i) / alongU, u = std::lerp(from.u.start(), from.u.end(), shareU);
-        for (int j = 0; j <= alongV; ++j) {
-            const double shareV = double(j) / alongV, v = std::lerp(from.v.start(), from.v.end(), shareV);
-            const double same[] = {std::lerp(to.u.start(), to.u.end(), shareU),
-                                   std::lerp(to.v.start(), to.v.end(), shareV)};
-            double point[4], other[4];
-            nurbs::SurfacePoint found;
-            if (zq_eval2_0(u, v, &from, point) != 0 || zq_eval2_0(same[0], same[1], &to, other) != 0)
-                continue;
-            if (distance(qxLinear::Point(point), qxLinear::Point(other)) <= worst.distance) continue;
-            if (search.closest(point, found, 1e300, same) && found.distance > worst.distance)
-                worst = {found.distance, u, v};
-        }
+        if (place.foot.distance <= worst.distance) return;
+        const double start[] = {place.foot.u, place.foot.v};
+        nurbs::SurfacePoint found;
+        if (!search.closest(place.point.data(), found, HUGE_VAL, start, nullptr, worst.distance)) return;
         const std::lock_guard lock(mutex);
-        if (worst.distance > largest.distance) largest = worst;
+        if (found.distance > largest.distance) largest = {found.distance, place.u, place.v};
     });
     return largest;
 }
