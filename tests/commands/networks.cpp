@@ -2,8 +2,10 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <map>
 
 #include "../scene/scene.h"
+#include "application/change.h"
 #include "commands/commands.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
@@ -219,6 +221,41 @@ TEST_F(Networks, PatchworksFollowTheirCurves) {
     move(net.curves[5]->node(), 0);
     EXPECT_EQ(net.surfaces.size(), 4u);
     EXPECT_EQ(net.surfaces[0].value, first);
+}
+
+/// Wherever the new curve comes in the list: what users have made of a patch, such as its trims, lies by its parameters.
+TEST_F(Networks, PatchesGoOnShowingTheirFaces) {
+    for (const size_t place : {0, 3, 6}) {
+        auto made = std::make_unique<CurveNet>();
+        for (const double x : {0., 40., 80.}) {
+            made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
+            made->curves.push_back(line({0, x, 0}, {80, x, 0}));
+        }
+        CurveNet& net = run(std::move(made));
+        const auto corners = [&] {
+            std::map<Dag_node*, std::array<double, 6>> all;
+            for (Dag_node* patch : net.surfaces) {
+                const zq_surface& s = *DAG_get_zq_surface(patch);
+                std::array<double, 6>& its = all[patch];
+                zq_eval_srf_0(s.u.start(), s.v.start(), &s, its.data());
+                zq_eval_srf_0(s.u.end(), s.v.start(), &s, its.data() + 3);
+            }
+            return all;
+        };
+        const auto before = corners();
+        auto curves = net.curves;
+        curves.insert(curves.begin() + place, line({60, 0, 0}, {60, 80, 0}));
+        change(&net, &CurveNet::curves, curves);
+        MSG_send_update();
+        const auto after = corners();
+        EXPECT_EQ(after.size(), 6u);
+        int same = 0;
+        for (const auto& [patch, its] : before)
+            if (const auto now = after.find(patch); now != after.end())
+                same += std::ranges::equal(its, now->second,
+                                           [](double a, double b) { return std::abs(a - b) < 1e-6; });
+        EXPECT_GE(same, 2) << place;
+    }
 }
 
 /// Whichever others come or go: colours, layers and trims are on the node.

@@ -391,15 +391,16 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
 }
 
 std::optional<std::pair<double, double>> MS_behind_fillet(const FilletContact& contact,
-                                                          const zq_surface& fillet, int side, double near) {
+                                                          const zq_surface& fillet, int side, double near,
+                                                          double along) {
     const SideFace face{contact.surface};
     const FaceSide ground({&face, 1});
-    const double t = std::midpoint(contact.line->start(), contact.line->end());
+    const double t = std::lerp(contact.line->start(), contact.line->end(), along);
     double uv[3], P[3];
-    Vector into, along;
+    Vector into, ahead;
     Foot foot;
     if (zq_eval_bs_0(t, contact.line.get(), uv) != 0 || !ground.footAt(0, uv, foot) ||
-        zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), t, &fillet, P, into.data(), along.data()) != 0 ||
+        zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), t, &fillet, P, into.data(), ahead.data()) != 0 ||
         !into.normalize())
         return std::nullopt;
     constexpr double kStep = 0.005;

@@ -46,7 +46,7 @@ EndTrim trimFor(const std::vector<SurfaceFillet>& fillets, EndTrim wanted) {
     return std::ranges::all_of(fillets, &SurfaceFillet::isWhole) ? wanted : std::min(wanted, EndTrim::Curves);
 }
 
-SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which) {
+SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which, EndTrim trim) {
     FilletEnds ends;
     for (SurfaceFillet& fillet : fillets) {
         for (FilletContact& contact : fillet.contacts[which]) {
@@ -56,7 +56,7 @@ SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, 
         for (const FilletContact& point : fillet.points[which])
             ends.addGone(side.nodeOf(point.face), *side.faces()[point.face].face);
     }
-    return ends.take();
+    return ends.take(trim);
 }
 
 }  // namespace
@@ -108,7 +108,7 @@ int FilletSrf::run() {
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
     const EndTrim trim = trimFor(fillets, settings.trim);
     for (SurfaceFillet& fillet : fillets) clip(fillet, settings);
-    SurfaceEnds firstEnds = endsOn(a, fillets, 0), secondEnds = endsOn(b, fillets, 1);
+    SurfaceEnds firstEnds = endsOn(a, fillets, 0, trim), secondEnds = endsOn(b, fillets, 1, trim);
     auto made = surfacesOf(fillets, settings);
     const char* const name = made.size() > 1 ? "Fillet_piece" : "Fillet_srf";
     showAll(surfaces, std::move(made), name);
@@ -204,7 +204,7 @@ int SymmetricFillet::run() {
         line.addEnds(firstEnds, *fillet.surface, 0, shareAt(fillet.surface->v.start()),
                      shareAt(fillet.surface->v.end()), trim);
     }
-    SurfaceEnds ends = endsOn(side, fillets, 1);
+    SurfaceEnds ends = endsOn(side, fillets, 1, trim);
     showAll(surfaces, surfacesOf(fillets, settings), "fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
     showEnds(onFirst, firstEnds.take(), trim);

@@ -6,8 +6,8 @@
 
 #include "application/tolerances.h"
 #include "commands/registry.h"
+#include "commands/surfaces/network_turns.h"
 #include "commands/trim/absent.h"
-#include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "shapes/networks/curve_network.h"
@@ -52,6 +52,13 @@ int32_t reachedBy(const NetworkEdge& edge, double gap) {
     if (edge.left.gap > gap) return -1;
     if (!edge.isJoint || edge.left.angle > get_continuity_angle_tolerance()) return 0;
     return edge.left.curvature > get_curvature_tolerance() ? 1 : 2;
+}
+
+/// By which a curve is known again, whatever else is in the list by then.
+int32_t nameOf(const MoContact& contact) {
+    const MO_CmdContact& place = contact.contact();
+    const size_t line = place.isLine() ? std::hash<double>()(place.value) : place.curveNumber;
+    return static_cast<int32_t>(contact.node()->uuid.hash() ^ (line * 31 + place.type));
 }
 
 }  // namespace
@@ -132,7 +139,7 @@ void CurveNet::gatherAll(const std::vector<int>& faces) {
 
 int CurveNet::run() {
     std::vector<NetworkCurve> all;
-    std::vector<int32_t> numbers;
+    std::vector<int32_t> numbers, names;
     const auto add = [&](const std::vector<Input<MoContact>>& contacts, bool isCrease) {
         for (int32_t i = 0; i < static_cast<int32_t>(contacts.size()); ++i) {
             const MoContact& contact = contacts[i];
@@ -141,6 +148,7 @@ int CurveNet::run() {
             const bool runsOn = meetsNeighbours && !isCrease && contact.isOnSurface();
             all.push_back({curve, runsOn ? contact.surface(true) : nullptr, isCrease});
             numbers.push_back(isCrease ? -1 - i : i);
+            names.push_back(nameOf(contact));
         }
     };
     add(curves, false), add(creases, true);
@@ -148,6 +156,7 @@ int CurveNet::run() {
     options.gap = tolerance, options.angle = get_continuity_angle_tolerance();
     options.curvature = std::min(options.curvature, get_curvature_tolerance());
     options.mostSpans = std::clamp(get_max_surf_spans(), 1, mostSpans);
+    options.sharesKnots = sharesKnots;
     double missed = 0;
     std::vector<NetworkEdge> stretches;
     std::vector<NetworkFace> faces = MS_curve_network(all, options, &missed, &stretches);
@@ -165,11 +174,13 @@ int CurveNet::run() {
     std::vector<std::vector<int32_t>> itsCurves;
     std::vector<int> itsFaces;
     for (const NetworkFace& face : faces) {
-        for (auto& its = itsCurves.emplace_back(); const int curve : face.curves)
-            its.push_back(numbers[curve]);
+        auto& its = itsCurves.emplace_back();
+        for (const int curve : face.curves) its.push_back(names[curve]);
+        std::ranges::sort(its);
         itsFaces.push_back(face.number);
     }
     giveSurfaces(itsCurves);
+    turnAsBefore(faces, surfaces);
     for (size_t i = 0; i < surfaces.size(); ++i) {
         if (i < faces.size()) show(surfaces[i], faces[i].surface.release(), "cnet_srf");
         MO_set_absent(surfaces[i], i >= faces.size());
