@@ -39,7 +39,11 @@ class Squares {
  public:
     Squares(const OutlinePolygon& polygon, const FlatPoint& star, int cells) {
         const double edge = polygon.longest() / cells;
-        const auto inOf = [=](double length) { return std::max(1, int(std::lround(length / edge))); };
+        // On a grid many lengths lie half-way between two counts, and no rounding may decide.
+        constexpr double kHalfWay = 1e-6;
+        const auto inOf = [=](double length) {
+            return std::max(1, int(std::lround(length / edge + kHalfWay)));
+        };
         const int count = polygon.count();
         if (count == 4) {
             counts = {inOf((polygon.length(0) + polygon.length(2)) / 2),

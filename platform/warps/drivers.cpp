@@ -85,14 +85,18 @@ class KernelSum {
         const auto most =
             static_cast<Eigen::Index>(std::sqrt(kMostWork / static_cast<double>(m_rest.cols())));
         double nearest = HUGE_VAL;
-        Eigen::Index count = 0, best = 0;
+        constexpr double kFiner = 0.1;
+        constexpr Eigen::Index kTwice = 2;
+        Eigen::Index count = 0, best = 0, enough = most;
         Matrix steps(0, 3);
         while (true) {
             const Eigen::VectorXd off2 = left.rowwise().squaredNorm();
             const Eigen::Index place = firstOfLargest(off2);
             const double off = std::sqrt(off2[place]);
             if (off < nearest) nearest = off, best = count;
-            if (off <= m_tolerance || count == most || !takeUp(place, count)) break;
+            // Surfaces that meet see how uneven space is between the places: it is made even there, as long as that is cheap.
+            if (off <= m_tolerance) enough = std::min(enough, kTwice * count);
+            if (off <= kFiner * m_tolerance || count >= enough || !takeUp(place, count)) break;
             const Eigen::RowVector3d step = left.row(place) / m_columns(place, count);
             left.noalias() -= m_columns.col(count) * step;
             if (count == steps.rows()) steps.conservativeResize(2 * count + 64, 3);
@@ -304,10 +308,7 @@ struct Drivers::Data {
     KernelSum& sum(size_t i) {
         if (i == sums.size()) {
             constexpr double kOfFirst[] = {1, 0.2, 0};
-            // Surfaces that meet see how uneven space is between the places: it has to be even there.
-            constexpr double kFiner = 0.1;
-            sums.push_back(
-                std::make_unique<KernelSum>(rest, kOfFirst[i] * softness * size, kFiner * tolerance));
+            sums.push_back(std::make_unique<KernelSum>(rest, kOfFirst[i] * softness * size, tolerance));
         }
         return *sums[i];
     }

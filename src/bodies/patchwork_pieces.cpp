@@ -5,7 +5,6 @@
 #include <cmath>
 #include <iterator>
 
-#include "application/tolerances.h"
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
 #include "commands/history.h"
@@ -102,21 +101,21 @@ struct Domain {
 /// Curves on both sides of a joint end there only as nearly in the same place as they were drawn. Between two ends that belong together it
 /// is closed. All in shares of one side, which this surface has.
 std::vector<Stretch> gapsBetween(const std::vector<double>& here, const std::vector<double>& there, int side,
-                                 const zq_surface& surface, const Domain& domain) {
+                                 const Dag_node* surface, const Domain& domain) {
     const auto nearest = [](const std::vector<double>& ends, double to) {
         return *std::ranges::min_element(ends, {}, [=](double end) { return std::abs(end - to); });
     };
     const auto place = [&](double share) {
         const auto [u, v] = domain.at(side, std::clamp(share, 0., 1.));
         double at[4] = {};
-        zq_eval_srf_0(u, v, &surface, at);
+        zq_eval_srf_0(u, v, DAG_get_zq_surface(surface), at);
         return qxLinear::Point(at);
     };
     std::vector<Stretch> gaps;
     for (const double end : here) {
         const double other = there.empty() ? end : nearest(there, end);
         if (other != end && nearest(here, other) == end &&
-            (place(other) - place(end)).length() <= get_cos_gap())
+            (place(other) - place(end)).length() <= MO_trim_gap(surface))
             gaps.push_back({std::min(end, other), std::max(end, other)});
     }
     return gaps;
@@ -199,7 +198,7 @@ struct MsfPaintRegions::Patch {
             pieceOf.resize(1, kNone);
             return;
         }
-        cut.emplace(DAG_get_zq_surface(node), before.faces.get(), before.curves);
+        cut.emplace(node, before.faces.get(), before.curves);
         pieceOf.resize(cut->regions.size(), kNone);
         for (size_t i = 0; i < cut->regions.size(); ++i)
             zq_for_ring_edges(cut->regions[i].get(), [&](const zq_tedge* edge) {
@@ -276,8 +275,8 @@ void MsfPaintRegions::eachBehind(const Region& from, Visit visit) {
             const auto across = [&](double t) { return c + (t - a) * (d - c) / (b - a); };
             std::vector<double> ends;
             for (const double end : patch.ends[side]) ends.push_back(across(end));
-            std::vector<Stretch> closed = gapsBetween(ends, other.ends[joint.itsBoundary], joint.itsBoundary,
-                                                      *DAG_get_zq_surface(other.node), other.domain);
+            std::vector<Stretch> closed =
+                gapsBetween(ends, other.ends[joint.itsBoundary], joint.itsBoundary, other.node, other.domain);
             std::ranges::copy(other.closed[joint.itsBoundary], std::back_inserter(closed));
             for (const Patch::Reach& reach : reaches) {
                 if (!isOurs(reach)) continue;

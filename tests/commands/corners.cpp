@@ -148,7 +148,13 @@ TEST_F(Corners, BallsLeaveTheBaseWhereTheyAreAskedTo) {
     made->keepsCurves = true;
     BallCorner& corner = install(std::move(made));
     EXPECT_EQ(corner.cuts.size(), 4);
-    EXPECT_EQ(corner.curves.size(), 4);
+    ASSERT_EQ(corner.curves.size(), 4);
+    EXPECT_STREQ(DAG_get_name(corner.curves[3]), "BallCornerPivotCurve");
+    for (const double t : {0., 0.5, 1.}) {
+        double P[4];
+        zq_eval_bs_0(t, DAG_get_zq_spline(corner.curves[3]), P);
+        EXPECT_NEAR(P[2], 0, 1e-3);  // on the floor
+    }
     // The contact lines cross in (10, 10) on the floor, and the middle fillet is 10 sqrt 2 wide: an even corner takes 10.
     const auto expectOnFloor = [&](double alongX, double alongY) {
         double far[2] = {};

@@ -124,6 +124,30 @@ TEST_F(Fillets, LeanOnPatchworksAndFollowThem) {
     EXPECT_LT(away(made, 20, -15, 20), 1e-3);
 }
 
+/// Whatever one is told goes to the others, and each keeps its sides.
+TEST_F(Fillets, ShareSettingsWithThoseMadeTogether) {
+    Dag_node* const far = sheet({0, 60, -30}, {0, 0, 80}, {100, 0, 0});
+    FilletSrf &one = install(), &alone = install();
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {left, right}, made->second = {far}, made->isSecondFlipped = true;
+    FilletSrf& other = run(std::move(made));
+    one.together = other.together = 7;
+    change(&one, &FilletSrf::settings, [&] {
+        FilletSettings settings = one.settings;
+        settings.radius = 15;
+        return settings;
+    }());
+    MO_share_fillet_settings(one);
+    MSG_send_update();
+    EXPECT_LT(away(one.surfaces[0], 15, 15, 15), 1e-3);
+    EXPECT_LT(away(other.surfaces[0], 45, 15, 15), 1e-3);
+    EXPECT_LT(away(alone.surfaces[0], 10, 10, 10), 1e-3);
+    MO_flip_fillets(one, true, false);
+    MSG_send_update();
+    EXPECT_LT(away(one.surfaces[0], 15, -15, 15), 1e-3);
+    EXPECT_LT(away(other.surfaces[0], 45, -15, 15), 1e-3);
+}
+
 TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {
     FilletSrf& fillet = install(EndTrim::Curves);
     ASSERT_EQ(fillet.onFirst.size(), 2u);
@@ -200,6 +224,47 @@ TEST_F(Fillets, TrimTheirSides) {
         EXPECT_TRUE(isThere(left, 0.5, 0.01) && isThere(wall, 0.01, 0.5));
     }
     EXPECT_LE(DAG_get_trim_face_list(left), 1);
+}
+
+/// Round the foot of a pipe: the radius runs on where the ring begins.
+TEST_F(Fillets, VaryRoundRings) {
+    Dag_node* const floor = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    const auto expectCalm = [](Dag_node* fillet) {
+        const zq_surface& s = *DAG_get_zq_surface(fillet);
+        // A hundredth of the way to both sides of its start, neither line climbs.
+        for (const double u : {s.u.start(), s.u.end()})
+            for (const double share : {0.01, 0.99}) {
+                double P[4];
+                qxLinear::Vector across, along;
+                zq_eval2_1(u, std::lerp(s.v.start(), s.v.end(), share), &s, P, across.data(), along.data());
+                EXPECT_LT(std::abs(along[2]), 0.02 * along.length());
+            }
+        EXPECT_LT(s.v.spans, 60);
+    };
+    MO_ValueLaw law;
+    law.add(0, 5), law.add(0.3, 9), law.add(1, 5);
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {floor}, made->second = {pipe}, made->isVariable = true, made->law = law;
+    const FilletSrf& fillet = run(std::move(made));
+    ASSERT_EQ(fillet.surfaces.size(), 1u);
+    expectCalm(fillet.surfaces[0]);
+
+    // The same round the rim of a lid
+    const double top[] = {0, 0, 60}, up[] = {0, 0, 1};
+    const ZqOwned<zq_spline> outer(zq_bs_cir_CrN(top, 20, up)), inner(zq_bs_cir_CrN(top, 5, up));
+    Dag_node* const lid = DAG_new_surface_node(zq_srf_rule(outer.get(), inner.get(), 0, 1), "lid");
+    DAG_insert_below(VO_getWorld(), lid);
+    auto rounded = std::make_unique<Round>();
+    rounded->surfaces = {lid, pipe};
+    rounded->addEdge(MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.end()),
+                     5);
+    rounded->radii[0] = law;
+    const Round& round = run(std::move(rounded));
+    ASSERT_EQ(round.fillets.size(), 1u);
+    expectCalm(round.fillets[0]);
 }
 
 /// It ends with its sides, runs on beyond them, or ends along their edges: each end by itself.
@@ -340,6 +405,25 @@ TEST_F(Fillets, LeaveOneSideAlongAPickedLine) {
     EXPECT_TRUE(isThere(left, 0.5, 0.26));
 }
 
+/// The floor's edge leads on to the foot of the wall, which goes on beyond it.
+TEST_F(Fillets, LedOnesEndAlongEdges) {
+    Dag_node* const slanted = sheet({0, 0, 0}, {60, 0, 0}, {30, 60, 0});
+    auto made = std::make_unique<SymmetricFillet>();
+    made->contacts = {MoContact(DagNodeInstance(slanted), MO_CmdContact::AtV, 0.25)};  // 15 from the wall
+    made->second = {sheet({-100, 0, -30}, {0, 0, 80}, {300, 0, 0})};
+    made->settings.startFlow = made->settings.endFlow = FilletSettings::AlongEdges;
+    const SymmetricFillet& fillet = run(std::move(made));
+    ASSERT_EQ(fillet.surfaces.size(), 1u);
+    const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+    for (const bool atEnd : {false, true})
+        for (const bool isSecond : {false, true}) {
+            double P[4];
+            zq_eval_srf_0(isSecond ? s.u.end() : s.u.start(), atEnd ? s.v.end() : s.v.start(), &s, P);
+            EXPECT_NEAR(P[0], (atEnd ? 60 : 0) + (isSecond ? 0 : 7.5), 0.01);
+        }
+    EXPECT_LT(away(fillet.surfaces[0], 15, 15, 15), 2e-3);
+}
+
 /// Lines in the middle of both sheets: what lies between them goes, and comes back where they move.
 TEST_F(Fillets, BlendsTrimTheirSides) {
     Dag_node* const beyond = sheet({100, 100, 10}, {-100, 0, 0}, {0, 50, 0});
@@ -376,6 +460,30 @@ TEST_F(Fillets, BlendsTrimTheirSides) {
     MSG_send_update();
     EXPECT_TRUE(isThere(panel, 0.5, 0.95));
     EXPECT_TRUE(blend.onFirst.empty() && blend.onSecond.empty());
+}
+
+/// A ring drawn on a panel, and the end of a pipe above it: the panel opens into the pipe.
+TEST_F(Fillets, BlendsOpenPanelsIntoPipes) {
+    Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});
+    const double low[] = {100, 100, 40}, high[] = {100, 100, 90};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    const double centre[] = {0.5, 0.5, 0}, up[] = {0, 0, 1};
+    MO_Curve_on_Surface* const drawn = DAG_create_curve_on_surface(panel, zq_bs_cir_CrN(centre, 0.2, up, 2));
+    ASSERT_TRUE(drawn);
+    auto made = std::make_unique<FreeformBlend>();
+    made->first = {MoContact(DagNodeInstance(panel), drawn)};
+    made->second = {
+        MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, DAG_get_zq_surface(pipe)->v.start())};
+    made->settings.trim = EndTrim::Surfaces;
+    FreeformBlend& blend = run(std::move(made));
+    ASSERT_EQ(blend.surfaces.size(), 1u);
+    EXPECT_TRUE(isThere(panel, 0.2, 0.5));
+    EXPECT_FALSE(isThere(panel, 0.5, 0.5));
+    EXPECT_FALSE(DAG_get_first_trim_region(pipe));
+    lift(pipe, 10);
+    EXPECT_EQ(blend.command()->status, 0);
+    EXPECT_FALSE(isThere(panel, 0.5, 0.5));
 }
 
 /// A slanted panel: the blend's own border goes on in its edge, without a corner between them.

@@ -6,6 +6,7 @@
 #include "commands/commands.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/places/transform.h"
 
 namespace {
@@ -54,6 +55,29 @@ class SurfacesToSubdiv : public Bodies {
         return most;
     }
 };
+
+TEST_F(SurfacesToSubdiv, KeepsItsSquaresWhereverItStands) {
+    // Three squares of a grid: half a side is as long as one square and a half.
+    std::vector<Input<DagNodeInstance>> squares;
+    for (const auto& [x, y] : {std::pair(0., 0.), {50., 0.}, {0., 50.}}) {
+        const double from[] = {x, y, 0}, alongU[] = {x + 50, y, 0}, alongV[] = {x, y + 50, 0};
+        Dag_node* node = DAG_new_surface_node(zq_srf_pln(from, alongU, alongV), "square");
+        DAG_insert_beside(VO_getWorld(), node);
+        squares.emplace_back(DagNodeInstance(node));
+    }
+    SurfaceToSubdiv& command = install(squares);
+    const std::vector<int32_t> before = command.cells;
+    for (const double degrees : {10., 77., 145.}) {
+        DagTransform turned;
+        for (double& angle : turned.rotation) angle = degrees;
+        for (const DagNodeInstance& square : squares) {
+            DAG_transform_set(square.node(), turned);
+            MSG_send_dag_modified(square.node());
+        }
+        MSG_send_update();
+        EXPECT_EQ(command.cells, before) << degrees;
+    }
+}
 
 TEST_F(SurfacesToSubdiv, TheBodyFollows) {
     Dag_node* const surface = sheet(0);

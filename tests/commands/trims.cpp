@@ -1,6 +1,7 @@
 // What is made along the edges of a trim goes on when the surface is trimmed anew.
 #include "../scene/scene.h"
 #include "application/change.h"
+#include "application/tolerances.h"
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/surfaces/extrude.h"
@@ -362,6 +363,67 @@ TEST_F(Holes, SayWhyTheyCantBeCut) {
     const TrimWish closed{TrimSide::AllClosed, {}};
     EXPECT_EQ(replaceTrimStages(sheet, 1, 0, {&closed, 1}), TrimStatus::Done);
     EXPECT_NEAR(area(), M_PI, 1e-2);
+}
+
+/// A line in the parameters of a surface, whose sides have the length 1.
+MO_Curve_on_Surface* drawLine(Dag_node* surface, std::array<double, 2> from, std::array<double, 2> to) {
+    const zq_surface& its = *DAG_get_zq_surface(surface);
+    double ends[2][3] = {};
+    for (const int i : {0, 1}) {
+        const auto& [u, v] = i ? to : from;
+        ends[i][0] = std::lerp(its.u.start(), its.u.end(), u);
+        ends[i][1] = std::lerp(its.v.start(), its.v.end(), v);
+    }
+    return DAG_create_curve_on_surface(surface, zq_bs_line_2pt(ends[0], ends[1]));
+}
+
+TEST_F(Holes, HaveGapsClosedThatAreSmallInTheWorld) {
+    for (const double scale : {1., 1000., 0.001})
+        for (const double gap : {0.5, 2.}) {
+            const double size = 100 / scale, corners[][3] = {{0, 0, 0}, {size, 0, 0}, {0, size, 0}};
+            Dag_node* panel =
+                show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "panel"));
+            transform(panel, [=](DagTransform& its) { std::ranges::fill(its.scale, scale); });
+            drawLine(panel, {gap * get_cos_gap() / 100, 0.5}, {1, 0.5});
+            const zq_surface& its = *DAG_get_zq_surface(panel);
+            const std::pair corner(its.u.start(), its.v.start());
+            EXPECT_EQ(mo_trim_node_with_picks(panel, TrimSide::Keep, {&corner, 1}), gap < 1)
+                << gap << " at scale " << scale;
+        }
+}
+
+TEST_F(Holes, KeepTheirGapsClosedOnASurfaceThatGrows) {
+    MO_Curve_on_Surface* const line = drawLine(sheet, {0.5 * get_cos_gap() / 10, 0.5}, {1, 0.5});
+    discardAt(0, 4);
+    transform(sheet, [](DagTransform& its) { std::ranges::fill(its.scale, 4); });
+    zq_spline* moved = zq_bs_copy(line->spline);
+    const zq_surface& its = *DAG_get_zq_surface(sheet);
+    for (const int i : {0, 1}) moved->cv(i)[1] = std::lerp(its.v.start(), its.v.end(), 0.25);
+    DAG_replace_curve_on_surface(line, moved);
+    MSG_send_update();
+    EXPECT_NEAR(area(), 25, 1e-9);
+}
+
+TEST_F(Holes, LeaveSidesWholeThatCurvesRunAlong) {
+    const double aside[] = {3e-6, -3e-6};  // as a projection may leave it
+    for (int i = 0; i < 4; ++i) drawLine(sheet, {i / 4., aside[i % 2]}, {(i + 1) / 4., aside[(i + 1) % 2]});
+    drawLine(sheet, {0, 0.5}, {1, 0.5});
+    discardAt(0, 3);
+    EXPECT_NEAR(area(), 50, 1e-9);
+    EXPECT_EQ(zq_ring_length(DAG_get_first_trim_region(sheet)->outer->first), 4);
+}
+
+TEST_F(Holes, MakeRoomForCurvesThatCameAfterThem) {
+    for (const double v : {0.5, 0.25}) {
+        drawLine(sheet, {0, v}, {1, v});
+        discardAt(0, 10 * v - 4);
+    }
+    drawLine(sheet, {0.5, 0}, {0.5, 1});
+    edit([&] { mo_untrim_node(sheet, true); });
+    edit([&] { discardAt(-4, -4); });
+    EXPECT_NEAR(area(), 100 - 12.5, 1e-9) << "all three cut the first stage";
+    undo(), undo();
+    EXPECT_NEAR(area(), 25, 1e-9);
 }
 
 TEST_F(Holes, ThatBecamePiecesFollowTheirCurves) {

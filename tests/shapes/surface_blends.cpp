@@ -6,6 +6,7 @@
 
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surfaces.h"
 
 namespace {
 
@@ -43,6 +44,34 @@ TEST(SurfaceBlends, RunOnIntoBothSides) {
             EXPECT_TRUE(a < JointOrder::Curvature || start.curvature < 0.02) << int(a) << int(b);
             EXPECT_TRUE(b < JointOrder::Curvature || end.curvature < 0.02) << int(a) << int(b);
             EXPECT_LE(blend.surface->v.cvCount(), 20);
+        }
+}
+
+/// Two sheets at a right angle: a round section would have a radius of 30.
+TEST(SurfaceBlends, BendInTheirMiddleAsAsked) {
+    const auto sheet = [](const Point& corner, const qxLinear::Vector& across) {
+        Surface s(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        s->u.knots = s->v.knots = {0, 1};
+        for (const int i : {0, 1})
+            for (const int j : {0, 1}) {
+                const Point at = corner + i * across + qxLinear::Vector(0, 100. * j, 0);
+                std::copy_n(at.data(), 3, s->cv(i, j));
+            }
+        return s;
+    };
+    const Surface floor = sheet({-40, 0, 0}, {40, 0, 0}), wall = sheet({30, 0, 30}, {0, 0, 40});
+    const Joint first = jointOnEdge(*floor, {false, true}), second = jointOnEdge(*wall, {false, false});
+    for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature})
+        for (const double form : {0.5, 0.8}) {
+            BlendOptions options;
+            options.orders[0] = options.orders[1] = order, options.form = form;
+            const SurfaceBlend blend = MS_blend_joints(first, second, options);
+            ASSERT_TRUE(blend.surface);
+            const ZqOwned<zq_spline> section(zq_bs_srf_v(blend.surface->v.start(), blend.surface.get()));
+            double P[3], d1[3], d2[3];
+            zq_eval_bs_2(0.5, section.get(), P, d1, d2);
+            const qxLinear::Vector a(d1), b(d2);
+            EXPECT_NEAR(std::pow(a.length(), 3) / cross(a, b).length(), 30 * form, 0.02);
         }
 }
 

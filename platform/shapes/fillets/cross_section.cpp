@@ -76,11 +76,14 @@ bool MS_free_section(const SectionEnd (&ends)[2], const double (&lengths)[2], Se
     return true;
 }
 
-bool MS_curved_section(const SectionEnd (&ends)[2], double middleRadius, SectionOrder order, Point* points) {
+bool MS_curved_section(const SectionEnd (&ends)[2], double middleRadius, SectionOrder order, Point* points,
+                       double bias) {
     const double angle = qxLinear::angle(ends[0].into, -ends[1].into), wanted = 1 / middleRadius;
     if (!(angle > 1e-9) || !(middleRadius > 0)) return false;
+    constexpr double kMostAside = 0.4;  // more, and the bend has two humps
+    const double aside = kMostAside * bias;
     const auto bendFor = [&](double length) {
-        MS_free_section(ends, {length, length}, order, points);
+        MS_free_section(ends, {(1 + aside) * length, (1 - aside) * length}, order, points);
         return middleBend(points, MS_section_degree(order));
     };
     const double chord = distance(ends[0].at, ends[1].at);
@@ -111,14 +114,11 @@ bool MS_crowned_section(const Point& from, const Point& to, const Vector& up, co
     return true;
 }
 
-bool MS_blend_section(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2], const double (&shapes)[2],
-                      int degree, Point* points) {
-    const int own = static_cast<int>(orders[0]) + static_cast<int>(orders[1]) + 1;
-    const double chord = distance(ends[0].at, ends[1].at);
-    const bool hasBoth = orders[0] != SectionOrder::Position && orders[1] != SectionOrder::Position;
-    const double turn = hasBoth ? qxLinear::angle(ends[0].into, -ends[1].into) : 0;
-    const double length = chord / std::pow(std::cos(turn / 4), 2);  // as for an arc between these tangents
-    if (!(length > 0) || own > degree) return false;
+namespace {
+
+/// Its derivatives at the ends have these lengths, times the shapes. `own`: the lowest degree that it can have.
+void setBlend(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2], const double (&shapes)[2],
+              double length, int own, Point* points) {
     for (const int i : {0, 1}) {
         Point from[4];
         const int order = static_cast<int>(orders[i]);
@@ -128,6 +128,32 @@ bool MS_blend_section(const SectionEnd (&ends)[2], const SectionOrder (&orders)[
             setEnd(ends[i], own, order, shapes[i] * length, 0, from, 1);
         for (int k = 0; k <= order; ++k) points[i ? own - k : k] = from[k];
     }
+}
+
+}  // namespace
+
+bool MS_blend_section(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2], const double (&shapes)[2],
+                      double form, int degree, Point* points) {
+    const int own = static_cast<int>(orders[0]) + static_cast<int>(orders[1]) + 1;
+    const double chord = distance(ends[0].at, ends[1].at);
+    const bool hasBoth = orders[0] != SectionOrder::Position && orders[1] != SectionOrder::Position;
+    const double turn = hasBoth ? qxLinear::angle(ends[0].into, -ends[1].into) : 0;
+    double length = chord / std::pow(std::cos(turn / 4), 2);  // as for an arc between these tangents
+    if (!(length > 0) || own > degree) return false;
+    const Vector way = ends[1].at - ends[0].at;
+    const bool isArch = hasBoth && dot(cross(ends[0].into, way), cross(way, -ends[1].into)) > 0;
+    constexpr double kLeastTurn = 0.02;
+    if (form > 0 && isArch && turn > kLeastTurn) {
+        const double wanted = 2 * std::sin(turn / 2) / (form * chord);
+        // The farther it runs along its tangents, the sharper its middle; nearly up to the corner between them.
+        double low = 0.2 * length, high = 1.8 * length;
+        for (int i = 0; i < 40; ++i) {
+            length = (low + high) / 2;
+            setBlend(ends, orders, shapes, length, own, points);
+            (middleBend(points, own) < wanted ? low : high) = length;
+        }
+    }
+    setBlend(ends, orders, shapes, length, own, points);
     raise(points, own, degree);
     return true;
 }

@@ -26,9 +26,9 @@ struct SectionEnd {
 bool MS_round_section(const SectionEnd (&ends)[2], double radius, SectionOrder order,
                       qxLinear::Point* points);
 /// Its curvature runs on into both surfaces. In the middle it bends as a circle of the radius, which may not be much above 0.7 of
-/// the round section's: else the bend has two humps.
+/// the round section's: else the bend has two humps. `bias`: it bends more beside the first end for -1, beside the second for 1.
 bool MS_curved_section(const SectionEnd (&ends)[2], double middleRadius, SectionOrder order,
-                       qxLinear::Point* points);
+                       qxLinear::Point* points, double bias = 0);
 /// The same by how far it runs along both tangents: the lengths of the derivatives at the ends.
 bool MS_free_section(const SectionEnd (&ends)[2], const double (&lengths)[2], SectionOrder order,
                      qxLinear::Point* points);
@@ -45,6 +45,7 @@ bool MS_crowned_section(const qxLinear::Point& from, const qxLinear::Point& to, 
                         const SectionCrown& crown, qxLinear::Point* points);
 
 /// Between ends of any two orders, with no more points than these ask for, raised to the degree. `shapes`: how far it runs along each
-/// tangent, 1 as a round section would.
+/// tangent, 1 as a round section would. `form`: above 0, it runs so far along both that its middle bends with so many times the round
+/// section's radius, as near as it can.
 bool MS_blend_section(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2], const double (&shapes)[2],
-                      int degree, qxLinear::Point* points);
+                      double form, int degree, qxLinear::Point* points);

@@ -116,7 +116,8 @@ class LedFillet {
         if (m_options.order == SectionOrder::CurvatureChange)
             ends[1].change =
                 m_second.changeOfBend(ball->place.face, ball->place.uv, ball->foot, ends[1].into);
-        return MS_curved_section(ends, m_options.form * ball->radius, m_options.order, points);
+        return MS_curved_section(ends, m_options.form * ball->radius, m_options.order, points,
+                                 m_options.bias);
     }
 
     SurfaceFillet build(double from, double to) const {

@@ -60,7 +60,7 @@ class BlendRows {
             ends[i].change = dot(grounds[i]->height.third(ends[i].into), ends[i].into);
         }
         return MS_blend_section(ends, {order(0), order(1)}, {m_options.shapes[0], m_options.shapes[1]},
-                                m_degree, points);
+                                m_options.form, m_degree, points);
     }
 
  private:

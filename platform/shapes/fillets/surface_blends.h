@@ -17,6 +17,7 @@ struct BlendLead {
 struct BlendOptions {
     JointOrder orders[2] = {JointOrder::Tangent, JointOrder::Tangent};
     double shapes[2] = {1, 1};  ///< how far sections run along each side: 1 as a round one would
+    double form = 0;            ///< above 0: the radius in the middle, by a round section's
     SectionCrown crown;         ///< of sections without tangents
     double from[2] = {0, 0}, to[2] = {1, 1};  ///< which part of each line
     std::vector<BlendLead> leads[2];          ///< between them, sections turn over little by little

@@ -19,6 +19,7 @@ struct FilletOptions {
     /// How sharply the middle of a section bends where it meets curvatures: its radius by the ball's. Up to 0.78, or 0.7 for
     /// changes of curvature.
     double form = 0.7;
+    double bias = 0;     ///< such a section bends more beside the first side for -1, beside the second for 1
     SectionCrown crown;  ///< of sections without tangents
     double gap = 1e-3;
     double angle = 1.7e-4;  ///< in radians
@@ -56,10 +57,11 @@ struct SurfaceFillet {
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
                                            const FilletOptions& options);
 
-/// A place of what stays of a face, a little way behind the line where a fillet leaves it on that side. `near`: a share of that way.
+/// A place of what stays of a face, a little way behind the line where a fillet leaves it on that side. `near`: a share of that way;
+/// `along`: of the line, where it begins.
 std::optional<std::pair<double, double>> MS_behind_fillet(const FilletContact& contact,
-                                                          const zq_surface& fillet, int side,
-                                                          double near = 1);
+                                                          const zq_surface& fillet, int side, double near = 1,
+                                                          double along = 0.5);
 
 /// The same for balls whose feet on one side are given by a line there, and whatever radius that takes. `isTurned`: the
 /// fillet lies behind that side. One for each stretch where they touch the other side, too.

@@ -17,12 +17,14 @@
 #include "geometry/world_copies.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
+#include "nurbs/transform.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/surface_curves.h"
+#include "warps/rest_box.h"
 
 using qxLinear::AffineMatrix;
 using qxLinear::Point;
@@ -95,6 +97,11 @@ void ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, cons
         Dag_node* const made = DAG_copy_node(source);
         copy.value = nullptr;
         if (!made) continue;
+        if (from == From::World) {  // control points would hide what lies there
+            DAG_set_disp_draw_edit_points(made, false);
+            DAG_set_disp_draw_cvs(made, false);
+            DAG_set_disp_draw_hull(made, false);
+        }
         MO_set_transform_from_affine(place * toGroup, made);
         this->showNew(copy, made, group);
     }
@@ -104,12 +111,32 @@ template struct ArrayOf<GridArray>;
 template struct ArrayOf<PathArray>;
 template struct ArrayOf<SurfaceArray>;
 
+// ---- Arrays that move as a whole
+
+void ArraySpace::follow(std::vector<ThingPlace> now) {
+    const std::vector<ThingPlace> before = std::exchange(places, std::move(now));
+    if (const auto move = MO_common_move(before, places)) space = qxWarp::drawnSpace(space * *move);
+}
+
+void ArraySpace::bring(std::vector<AffineMatrix>& copies) const {
+    AffineMatrix turnedBack = *space.inverse();
+    turnedBack.setTranslation({0, 0, 0});
+    for (AffineMatrix& copy : copies) copy = turnedBack * copy * space;
+}
+
+template <class Shape>
+static void transform(Shape* shape, const AffineMatrix& matrix) {
+    double rows[4][4];
+    matrix.get(rows);
+    if (shape) zq_transform(shape, rows);
+}
+
 // ---- In rows and rings
 
 /// Each source is the first of its own rows, which run along the construction plane while one is active.
 int GridArray::run() {
     std::vector<AffineMatrix> places = MS_grid_places(*this);
-    if (places.empty() && (count[0] > 1 || count[1] > 1)) return 1;
+    if (places.size() > kMostCopies) return 1;
     AffineMatrix plane = MO_cplane_state_affine();
     plane.setTranslation({0, 0, 0});
     for (AffineMatrix& place : places) place = *plane.inverse() * place * plane;
@@ -155,19 +182,23 @@ void PathArray::putEntities(const std::vector<AffineMatrix>& places) {
 }
 
 int PathArray::run() {
+    space.follow(MO_places_read(*this));
+    const AffineMatrix back = *space.space.inverse();
     std::vector<AffineMatrix> places;
     for (const MoMultiContact& chain : MO_contact_chains(path)) {
         const ZqOwned<zq_spline> curve = chain.spaceCurve();
         if (!curve) return 1;
+        transform(curve.get(), back);
         const std::vector<double> stations = MS_path_stations(*curve, *this);
         if (stations.empty()) return 1;
         const auto normalAt = [&](double t) {
             const auto frame = chain.evaluateFrame(t);
-            return frame ? frame->normal : Vector();
+            return frame ? frame->normal * back : Vector();
         };
         for (const AffineMatrix& place : MS_path_places(*curve, stations, *this, normalAt))
             places.push_back(place);
     }
+    space.bring(places);
     put(places, From::World, "path_array");
     putEntities(places);
     return 0;
@@ -182,10 +213,13 @@ int SurfaceArray::validate() const {
 }
 
 int SurfaceArray::run() {
+    space.follow(MO_places_read(*this));
+    const AffineMatrix back = *space.space.inverse();
     std::vector<AffineMatrix> places;
     for (const MoMultiContact& chain : MO_contact_chains(path)) {
         const ZqOwned<zq_spline> curve = chain.spaceCurve();
-        if (!curve) return 1;
+        if (!curve || MS_path_stations(*curve, rows).empty()) return 1;
+        transform(curve.get(), back);
         std::vector<const Dag_node*> nodes;
         std::vector<ZqOwned<zq_surface>> copiesOfSurfaces;
         std::vector<const zq_surface*> surfaces;
@@ -194,6 +228,7 @@ int SurfaceArray::run() {
                 nodes.push_back(contact.node());
                 copiesOfSurfaces.push_back(MO_copy_world_surface(contact.node(), contact.instance().path()));
                 surfaces.push_back(copiesOfSurfaces.back().get());
+                transform(copiesOfSurfaces.back().get(), back);
             }
         if (std::ranges::find(surfaces, nullptr) != surfaces.end()) return 1;
         const auto spotAt = [&](double t) -> std::optional<SurfaceSpot> {
@@ -213,7 +248,8 @@ int SurfaceArray::run() {
         for (const AffineMatrix& place : MS_surface_places(track, rows, *this, across))
             places.push_back(place);
     }
-    if (places.empty()) return 1;
+    if (places.size() > kMostCopies) return 1;
+    space.bring(places);
     put(places, From::World, "surface_array");
     return 0;
 }

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/common_move.h"
 #include "shapes/arrays/grid_places.h"
 #include "shapes/arrays/path_places.h"
 #include "shapes/arrays/surface_places.h"
@@ -30,6 +31,22 @@ struct ArrayOf : CommandOf<Kind> {
     void put(const std::vector<qxLinear::AffineMatrix>& places, From from, const char* name);
 };
 
+/// An array that is moved as a whole turns as a whole, and copies don't turn once more along its path.
+struct ArraySpace {
+    std::vector<ThingPlace> places;  ///< of all that it reads, in the last run
+    qxLinear::AffineMatrix space;    ///< from where it was made, without a scale
+
+    void follow(std::vector<ThingPlace> now);
+    /// Of copies that were worked out for where it was made.
+    void bring(std::vector<qxLinear::AffineMatrix>& copies) const;
+    bool operator==(const ArraySpace&) const = default;
+};
+template <class Io>
+void fields(Io& io, ArraySpace& array) {
+    io("places", array.places);
+    io("space", array.space);
+}
+
 struct GridArray final : ArrayOf<GridArray>, GridPlaces {
     static constexpr int kNumber = 70;
 
@@ -49,6 +66,7 @@ struct PathArray final : ArrayOf<PathArray>, PathStretch, PathPlaces {
     std::vector<Input<VO_Displayable*>> entities;  ///< construction entities that are copied with the sources
     std::vector<Output<VO_Displayable*>>
         entityCopies;  ///< place by place. Those too many are gone, and wait to be used again
+    ArraySpace space;
 
     template <class Io>
     void fields(Io& io) {
@@ -58,6 +76,7 @@ struct PathArray final : ArrayOf<PathArray>, PathStretch, PathPlaces {
         ::fields(io, static_cast<PathPlaces&>(*this));
         io("entities", entities, Since(2));
         io("entityCopies", entityCopies, Since(2));
+        io("space", space, NotCopied, Since(3));
     }
     int validate() const override;
     int run() override;
@@ -74,6 +93,7 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
     std::vector<Input<MoContact>> path;
     PathStretch rows{.isByCount = true, .count = 3, .spacing = 10, .isFitted = true};
     SurfacePlaces across;
+    ArraySpace space;
 
     template <class Io>
     void fields(Io& io) {
@@ -82,6 +102,7 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
         io("rows", rows);
         ::fields(io, static_cast<PathPlaces&>(*this));
         io("across", across);
+        io("space", space, NotCopied, Since(2));
     }
     int validate() const override;
     int run() override;

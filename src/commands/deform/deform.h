@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/common_move.h"
 #include "nurbs/fitting/warp.h"
 #include "warps/axis.h"
 #include "warps/lattice.h"
@@ -66,20 +67,6 @@ template <class Io>
 void fields(Io& io, DeformTurn& turn) {
     io("share", turn.share, Range(0., 1.));
     io("angle", turn.angle);
-}
-
-/// Where a thing that a rig reads was when it ran last.
-struct DeformPlace {
-    qxLinear::AffineMatrix matrix = {};  ///< of its node
-    std::vector<qxLinear::Point> marks =
-        {};  ///< places on it, in the world: what another command makes moves by its shape alone
-    bool operator==(const DeformPlace&) const = default;
-};
-
-template <class Io>
-void fields(Io& io, DeformPlace& place) {
-    io("matrix", place.matrix);
-    io("marks", place.marks);
 }
 
 /// Where there are several results for each target, all of the first place come first.
@@ -146,7 +133,7 @@ struct Deform final : CommandOf<Deform> {
     bool showsTargets = false;
     bool showsBoth = false;
 
-    std::vector<DeformPlace> places;  ///< of all that it reads, and of bodies: see `goAlong`
+    std::vector<ThingPlace> places;  ///< of all that it reads, and of bodies: see `goAlong`
     /// From the space that drivers are at rest in: that of the first target, as it was drawn.
     qxLinear::AffineMatrix driverSpace;
 
@@ -227,7 +214,6 @@ struct Deform final : CommandOf<Deform> {
     void goAlong();
     void moveRest(const qxLinear::AffineMatrix& move);
     void settleDrivers();
-    std::vector<DeformPlace> currentPlaces() const;
 
     // Nothing where the rig has no warp; the text says why.
     std::vector<DeformMove> moves(std::string& problem);

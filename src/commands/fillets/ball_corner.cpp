@@ -1,9 +1,15 @@
 #include "commands/fillets/ball_corner.h"
 
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
 #include "application/tolerances.h"
 #include "commands/construction/corner_blend.h"
 #include "commands/registry.h"
 #include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/least_squares.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -15,18 +21,35 @@ namespace {
 
 const CommandRow row(BallCorner::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<BallCorner>);
 
-/// Moves its centre; the joints stay as they are.
-bool pushCentre(zq_surface& surface, double distance, int continuity) {
+/// Moves its centre; the joints stay as they are. The way that it takes, null where it can't.
+ZqOwned<zq_spline> pushCentre(zq_surface& surface, double distance, int continuity) {
     const double u = (surface.u.start() + surface.u.end()) / 2, v = (surface.v.start() + surface.v.end()) / 2;
     Point centre;
     Vector normal;
-    if (zq_eval2_0normal(u, v, &surface, centre.data(), normal.data()) != 0) return false;
+    if (zq_eval2_0normal(u, v, &surface, centre.data(), normal.data()) != 0) return nullptr;
     const auto model = zq_mvls_ob(&surface);
     const int rows = continuity + 1;
-    if (!model || zq_mvls_con_srf_bnd_1(model.get(), 0, rows, rows, rows, rows) != 0) return false;
+    if (!model || zq_mvls_con_srf_bnd_1(model.get(), 0, rows, rows, rows, rows) != 0) return nullptr;
     const Point to = centre + distance * normal;
-    return zq_mvls_at_pt_h(model.get(), {0, u, v}, to.data()) == 0 &&
-           zq_mvls_haze_same(model.get(), 0, 1) == 0 && zq_mvls_solve(model.get()) == 0;
+    if (zq_mvls_at_pt_h(model.get(), {0, u, v}, to.data()) != 0 ||
+        zq_mvls_haze_same(model.get(), 0, 1) != 0 || zq_mvls_solve(model.get()) != 0)
+        return nullptr;
+    return ZqOwned<zq_spline>(zq_bs_line_2pt(centre.data(), to.data()));
+}
+
+/// The corner's edge that lies along the cut.
+ZqOwned<zq_spline> edgeAt(const zq_surface& corner, const zq_surface& beside, const CornerCut& cut) {
+    double uv[3], P[4];
+    zq_eval_bs_0(std::midpoint(cut.line->start(), cut.line->end()), cut.line.get(), uv);
+    zq_eval_srf_0(uv[0], uv[1], &beside, P);
+    ZqOwned<zq_spline> edges[4];
+    double away[4];
+    for (int i = 0; i < 4; ++i) {
+        edges[i].reset(zq_bs_srf_e(&corner, i));
+        nurbs::CurvePoint nearest;
+        away[i] = nurbs::CurveSearch(edges[i].get()).closest(P, nearest) ? nearest.distance : HUGE_VAL;
+    }
+    return std::move(edges[std::ranges::min_element(away) - away]);
 }
 
 }  // namespace
@@ -45,16 +68,22 @@ int BallCorner::run() {
                           get_curvature_tolerance()};
     ClosedCorner closed = MS_close_corner(blends, shapes[3].get(), options);
     if (!closed.surface) return closed.fault == CornerFault::NoPatch ? HasNoPatch : HasNoCorner;
-    if (pushesCentre && push != 0 && !pushCentre(*closed.surface, push, continuity)) return HasNoPatch;
-
-    std::vector<ZqOwned<zq_spline>> border;
-    if (keepsCurves)
-        for (int edge = 0; edge < 4; ++edge) border.emplace_back(zq_bs_srf_e(closed.surface.get(), edge));
+    std::vector<std::pair<ZqOwned<zq_spline>, const char*>> drawn;
+    if (keepsCurves) {
+        constexpr const char* kNames[] = {"BallCornerSideHelper0", "BallCornerMiddleCurve",
+                                          "BallCornerSideHelper1", "BallCornerPivotCurve"};
+        for (int i = 0; i < 4; ++i)
+            drawn.emplace_back(edgeAt(*closed.surface, *shapes[i], closed.cuts[i]), kNames[i]);
+    }
+    if (pushesCentre && push != 0) {
+        auto way = pushCentre(*closed.surface, push, continuity);
+        if (!way) return HasNoPatch;
+        if (keepsCurves) drawn.emplace_back(std::move(way), "BallCornerCenterAdjust");
+    }
     show(corner, closed.surface.release(), "ball_corner");
-    if (border.empty())
-        keepFirst(0, curves);
-    else
-        showAll(curves, std::move(border));
+    keepFirst(drawn.size(), curves);
+    curves.resize(drawn.size());
+    for (size_t i = 0; i < drawn.size(); ++i) show(curves[i], drawn[i].first.release(), drawn[i].second);
 
     SurfaceEnds ends;
     for (int i = 0; i < 4; ++i) endAt(ends[nodes[i]], std::move(closed.cuts[i]));

@@ -10,6 +10,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/rings.h"
 #include "system/user_messages.h"
@@ -138,9 +139,11 @@ int RoundOf<Kind>::run() {
             for (const auto& sample : law.samples) sum += sample.value;
             task.runsOn = 1.5 * sum / std::max<size_t>(law.samples.size(), 1);
         }
+        const bool isRing = distance(nurbs::pointAt(*curve, curve->start()),
+                                     nurbs::pointAt(*curve, curve->end())) <= together;
         const auto isOther = [&](const auto& sample) { return sample.value != task.radius; };
         if (std::ranges::any_of(law.samples, isOther))
-            task.law = [values = law.buildSpline(false), radius = task.radius](double share) {
+            task.law = [values = law.buildSpline(isRing), radius = task.radius](double share) {
                 double value = radius;
                 zq_eval_bs_0(std::clamp(share, values->start(), values->end()), values, &value);
                 return value / radius;
@@ -163,6 +166,8 @@ int RoundOf<Kind>::run() {
     for (Rounds::Edge& edge : rounds.edges) {
         if (edge.status == RoundStatus::HasNoRoom) status = HasNoRoom;
         if (edge.status == RoundStatus::OpenAtCorner) status = IsOpenAtCorner;
+        for (RoundCap& cap : edge.caps)
+            ends.add(faces.nodeOf(cap.surface), *faces.faceOf(cap.surface), std::move(cap.line), cap.behind);
         if (!edge.fillet.surface) continue;
         for (const int side : {0, 1})
             for (FilletContact& contact : edge.fillet.contacts[side]) {
@@ -170,13 +175,10 @@ int RoundOf<Kind>::run() {
                 ends.add(faces.nodeOf(surface), *faces.faceOf(surface), std::move(contact),
                          *edge.fillet.surface, side);
             }
-        for (RoundCap& cap : edge.caps)
-            ends.add(faces.nodeOf(cap.surface), *faces.faceOf(cap.surface), std::move(cap.line), cap.behind);
         if (!edge.rest) edge.rest.reset(zq_face_srf(edge.fillet.surface.get()));
         along.push_back(std::move(edge.rest));
     }
-    if (trim == EndTrim::Surfaces)
-        for (const int face : rounds.goneFaces) ends.addGone(faces.nodeOf(face), *faces.all()[face]);
+    for (const int face : rounds.goneFaces) ends.addGone(faces.nodeOf(face), *faces.all()[face]);
     for (Rounds::Corner& corner : rounds.corners)
         if (corner.surface) between.emplace_back(zq_face_srf(corner.surface.get()));
     std::ranges::move(rounds.patches, std::back_inserter(between));
@@ -186,7 +188,7 @@ int RoundOf<Kind>::run() {
     std::vector<Dag_node*> all(fillets.begin(), fillets.end());
     all.insert(all.end(), corners.begin(), corners.end());
     this->gather(group, all, "round");
-    this->showEnds(contacts, ends.take(), trim);
+    this->showEnds(contacts, ends.take(trim), trim);
     return status;
 }
 

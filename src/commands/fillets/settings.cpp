@@ -50,6 +50,8 @@ FilletOptions FilletSettings::options(bool changesOfCurvature) const {
     if (options.order == SectionOrder::Curvature) options.form = std::min(options.form, 0.78);
     if (options.order == SectionOrder::CurvatureChange) options.form = std::min(options.form, 0.7);
 
+    options.bias = bias;
+
     options.gap = get_crv_fit_tolerance();
     options.angle = get_continuity_angle_tolerance();
     options.reach = std::max(get_topological_G0(), options.gap);

@@ -65,9 +65,11 @@ struct FilletSettings {
     double clipStart = 0, clipEnd = 1;  ///< shares of the way
     bool isClippedB = false;
     double clipStartB = 0, clipEndB = 1;  ///< of a blend's second side
-    int evenSpans =
-        0;  ///< so many of equal length along it, under explicit control; 0 for as few as it takes
+    int evenSpans = 0;       ///< exactly so many along it, under explicit control; 0 for as few as it takes
     bool isInSpans = false;  ///< each span along it is a surface of its own
+    /// Sections that meet curvatures bend more beside the first side for -1, beside the second for 1.
+    double bias = 0;
+    bool blendsByForm = false;  ///< the form factor counts for blends, too, with the same order on both sides
 
     template <class Io>
     void fields(Io& io) {
@@ -108,6 +110,8 @@ struct FilletSettings {
         io("clipEndB", clipEndB, Range(0., 1.));
         io("evenSpans", evenSpans, Range(0, 100), Since(2));
         io("isInSpans", isInSpans, Since(2));
+        io("bias", bias, Range(-0.9999, 0.9999), Since(3));
+        io("blendsByForm", blendsByForm, Since(3));
     }
 
     /// For the engine, within the construction tolerances.

@@ -45,7 +45,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     if (settings.trim != EndTrim::None) this->leaveTrimEdges();
     const MoMultiContact a(first);
     MoMultiContact b(second);
-    if (!a.isComplete() || !b.isComplete()) return 1;
+    if (!a.isComplete() || !b.isComplete()) return HasNoSurface;
     turnLike(a, b);
     const ChainOnFaces sides[] = {{a, onFirst}, {b, onSecond}};
     const bool isClosed = a.isClosedSmooth() && b.isClosedSmooth();
@@ -54,6 +54,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     options.orders[0] = orderOf(settings.continuityA, a),
     options.orders[1] = orderOf(settings.continuityB, b);
     options.shapes[0] = settings.shapeA, options.shapes[1] = settings.shapeB;
+    if (settings.blendsByForm && options.orders[0] == options.orders[1]) options.form = settings.formFactor;
     options.crown = settings.crownOf();
     if (settings.isClipped)
         options.from[0] = std::max(0., settings.clipStart), options.to[0] = std::min(1., settings.clipEnd);
@@ -67,7 +68,8 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     options.mostSpans = settings.spanLimit();
     options.evenSpans = settings.hasExplicitControl ? settings.evenSpans : 0;
     SurfaceBlend blend = MS_blend_joints(sides[0].joint(), sides[1].joint(), options, profiles, isClosed);
-    if (!blend.surface) return 1;
+    if (!blend.surface) return HasNoSurface;
+    const int status = blend.deviation > 2 * options.tolerances.gap ? IsNotSmooth : 0;
 
     FilletEnds ends[2];
     for (const int i : {0, 1})
@@ -80,7 +82,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     this->gather(group, {surfaces.begin(), surfaces.end()}, Kind::kName);
     this->showEnds(onFirst, ends[0].take(), settings.trim);
     this->showEnds(onSecond, ends[1].take(), settings.trim);
-    return 0;
+    return status;
 }
 
 int FreeformBlend::run() {
@@ -103,7 +105,7 @@ int ProfileBlend::run() {
     std::vector<const zq_spline*> curves;
     for (const MoContact& profile : profiles)
         if (const zq_spline* curve = profile.xyzCurve(true)) curves.push_back(curve);
-    return curves.empty() ? 1 : build(curves);
+    return curves.empty() ? HasNoSurface : build(curves);
 }
 
 template struct BlendOf<FreeformBlend>;

@@ -31,6 +31,7 @@ struct BlendOf : CommandOf<Kind> {
         io("onFirst", onFirst, Since(2));
         io("onSecond", onSecond, Since(2));
     }
+    enum Status : int { HasNoSurface = 1, IsNotSmooth = 2 };
     int validate() const override;
 
  protected:

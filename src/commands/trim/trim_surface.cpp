@@ -144,10 +144,10 @@ bool areAlike(const zq_face* again, const std::vector<const zq_face*>& given) {
 }
 
 /// The stage without some of its curves, whose cut is a part of its stencil from now on. Nothing where these don't cut by themselves.
-std::optional<TrimStage> withoutCurves(const zq_surface* surface, TrimStage stage,
+std::optional<TrimStage> withoutCurves(const Dag_node* surface, TrimStage stage,
                                        const std::vector<MO_Curve_on_Surface*>& gone) {
     if (stage.picks.empty() || (stage.isForGood && !stage.isStencil)) return std::nullopt;
-    TrimCut cut(surface, stage.isStencil ? stage.faces->ring.get() : nullptr, gone);
+    TrimCut cut(surface, stage.isStencil ? stage.faces->ring.get() : nullptr, gone, stage.gap);
     const auto isGone = [&](const trim_selector::Edge& edge) {
         return std::ranges::find(gone, edge.curve) != gone.end();
     };
@@ -185,7 +185,7 @@ bool TrimSurface::keepCutOf(MO_Curve_on_Surface* curve) const {
     if (!stage || !trims->face || MO_trim_boundaries(surface).empty()) return false;
     all.push_back(curve);
     for (const auto& gone : {std::vector{curve}, all}) {
-        std::optional<TrimStage> its = withoutCurves(DAG_get_zq_surface(surface), *stage, gone);
+        std::optional<TrimStage> its = withoutCurves(surface, *stage, gone);
         if (!its) continue;
         TrimReplay replay(surface);
         replay.replace(number, std::move(*its));
@@ -240,7 +240,7 @@ void MO_trim_cmd_follow(Dag_node* surface) {
     TrimStage stage{TrimSide::Keep,
                     leaveOutFollowing(ground, *MO_trim_record_stage(trims, 1), curves, faces)};
 
-    TrimCut cut(&ground, nullptr, std::move(curves));
+    TrimCut cut(surface, nullptr, std::move(curves));
     const std::vector<nurbs::Region> present(faces.begin(), faces.end());
     std::vector<size_t> left;
     for (size_t i = 0; i < cut.regions.size(); ++i) {
@@ -339,7 +339,7 @@ bool MO_set_trim_faces(Dag_node* surface, int stage, ZqOwnedFaces faces) {
     });
     TrimReplay replay(surface);
     replay.cutTo(stage - 1);
-    CutStage cut = cutStage(*ground, replay.present(), wish, stage);
+    CutStage cut = cutStage(surface, replay.present(), wish, stage);
     if (cut.status != TrimStatus::Done ||
         !areAlike(cut.left.get(), zq_ring_members<const zq_face>(faces.get()))) {
         cut.stage = {TrimSide::Keep};

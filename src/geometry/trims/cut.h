@@ -10,8 +10,9 @@
 #include "shapes/regions/uv_regions.h"
 
 struct TrimCut {
-    /// Without faces the whole surface is cut.
-    TrimCut(const zq_surface* surface, const zq_face* faces, std::vector<MO_Curve_on_Surface*> cuttingCurves);
+    /// Without faces the whole surface is cut. For the gap see `TrimStage`.
+    TrimCut(const Dag_node* surface, const zq_face* faces, std::vector<MO_Curve_on_Surface*> cuttingCurves,
+            double allowedGap = 0);
 
     /// Sides count as inside.
     bool holds(size_t number, double u, double v, double tolerance) const;
@@ -34,6 +35,7 @@ struct TrimCut {
 
     std::vector<MO_Curve_on_Surface*> curves;
     std::vector<UvRegion> regions;
+    double gap;  ///< that was allowed
 
  private:
     struct Stretch {
@@ -43,12 +45,16 @@ struct TrimCut {
     using Insides = std::vector<nurbs::Region>;  ///< of the faces that a region consists of
     const Insides& insidesOf(size_t number) const;
 
+    const Dag_node* m_surface;
     double m_near;  ///< in the parameters
 
     std::vector<std::vector<Stretch>> m_stretches;  ///< of each curve, that bound something
     std::vector<size_t> m_simplestFirst;
     mutable std::vector<Insides> m_insides;  ///< of the regions that somebody has asked about
 };
+
+/// How far curves on the surface may end from what they are to meet, in its own space.
+double MO_trim_gap(const Dag_node* surface);
 
 /// Whether the region lies in what the curve encloses, or around that. Nothing where it does both, or the curve encloses nothing.
 std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge);

@@ -54,6 +54,7 @@ CutStage leave(TrimCut& cut, const std::vector<size_t>& staying, TrimSide side, 
                int number) {
     CutStage made;
     made.stage.side = side;
+    made.stage.gap = cut.gap;
     for (const auto& [pick, region] : picks.all) made.stage.picks.push_back(pick);
     std::vector<UvRegion> regions;
     for (const size_t i : staying) regions.push_back(std::move(cut.regions[i]));
@@ -64,7 +65,7 @@ CutStage leave(TrimCut& cut, const std::vector<size_t>& staying, TrimSide side, 
 
 }  // namespace
 
-CutStage cutStage(const zq_surface& surface, const TrimFaces* before, const TrimWish& wish, int number) {
+CutStage cutStage(const Dag_node* surface, const TrimFaces* before, const TrimWish& wish, int number) {
     CutStage made;
     const auto failed = [&](TrimStatus status) {
         made.status = status;
@@ -81,7 +82,7 @@ CutStage cutStage(const zq_surface& surface, const TrimFaces* before, const Trim
         return made;
     }
 
-    TrimCut cut(&surface, before ? before->ring.get() : nullptr, wish.curves);
+    TrimCut cut(surface, before ? before->ring.get() : nullptr, wish.curves);
     Picks picks(cut, wish.points);
     if (wish.side == TrimSide::AllClosed) picks.isPicked = cut.closedRegions();
     const bool picksStay = wish.side != TrimSide::Discard;
@@ -141,9 +142,9 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
         }
         if (wish.side != TrimSide::Keep || !wish.points.empty()) {
             if (wish.curves.empty() && i < count) wish.curves = MO_trim_boundaries(surface, stage);
-            if (wish.curves.empty()) wish.curves = MO_curves_active_at_stage(surface, stage);
+            if (wish.curves.empty()) wish.curves = MO_curves_cutting_at_stage(surface, stage);
         }
-        CutStage made = cutStage(*DAG_get_zq_surface(surface), replay.present(), wish, stage);
+        CutStage made = cutStage(surface, replay.present(), wish, stage);
         if (made.status != TrimStatus::Done) return made.status;
         replay.accept(stage, std::move(made.stage), std::move(made.left), made.roles);
     }
@@ -244,7 +245,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
     const int stage = DAG_get_trim_face_list(surface) + 1;
     TrimReplay replay(surface);
     replay.cutTo(stage - 1);
-    TrimCut cut(DAG_get_zq_surface(surface), replay.faces(), MO_curves_active_at_stage(surface, stage));
+    TrimCut cut(surface, replay.faces(), MO_curves_cutting_at_stage(surface, stage));
     const Picks picks(cut, points);
     const std::vector<size_t> picked = picks.regions(true), others = picks.regions(false);
     if (picked.empty() || cut.regions.size() < 2 || replay.leavesNothing()) return reportNoRegions();
@@ -277,7 +278,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
     else
         divide(surface, replay, others, TrimSide::Discard);
     for (size_t i = 0; i < nodes.size(); ++i) {
-        cut.curves = MO_curves_active_at_stage(nodes[i], stage);
+        cut.curves = MO_curves_cutting_at_stage(nodes[i], stage);
         if (isFollowed) MO_trim_cmd_ensure(nodes[i]);  // else its earlier stages were for good
         TrimReplay its(nodes[i]);
         divide(nodes[i], its, {picked[i + own]}, TrimSide::Keep);

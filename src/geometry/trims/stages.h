@@ -42,7 +42,7 @@ struct CutStage {
     std::vector<CurveRole> roles;  ///< of the curves that bound something
 };
 /// Touches nothing: for tools under the user's hand. Without `before` all of the surface is cut.
-CutStage cutStage(const zq_surface& surface, const TrimFaces* before, const TrimWish& wish, int number = 1);
+CutStage cutStage(const Dag_node* surface, const TrimFaces* before, const TrimWish& wish, int number = 1);
 
 /// What was left of the surface by a stage, with its curves where they are now. Touches nothing. Null is all of it.
 std::shared_ptr<const TrimFaces> trimFacesAt(const Dag_node* surface, int stage);

@@ -1,9 +1,17 @@
 #include "geometry/trims/trim_stages.h"
 
 #include <algorithm>
+#include <array>
 
+#include "geometry/tolerance_record.h"
+#include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/curves/samples.h"
 
@@ -28,6 +36,33 @@ std::vector<MO_Curve_on_Surface*> MO_curves_active_at_stage(const Dag_node* surf
     std::vector<MO_Curve_on_Surface*> curves;
     for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
         if (MO_cos_active_at_stage(curve, stage)) curves.push_back(curve);
+    return curves;
+}
+
+std::vector<MO_Curve_on_Surface*> MO_curves_cutting_at_stage(const Dag_node* surface, int stage) {
+    constexpr double kNear = 0.01;  // of the surface: no others are looked at
+    const zq_surface* const ground = DAG_get_zq_surface(surface);
+    std::vector<MO_Curve_on_Surface*> curves = MO_curves_active_at_stage(surface, stage);
+    int forms[2] = {};
+    if (!ground) return curves;
+    zq_q_srfp(ground, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    const auto runsAlong = [&](const MO_Curve_on_Surface* curve, bool v, double side) {
+        const zq_surface::Direction& d = nurbs::directionOf(*ground, v);
+        const double near = kNear * (d.end() - d.start());
+        const zq_mmbox& box = *zq_box(curve->spline);
+        if (box.min[v] < side - near || box.max[v] > side + near) return false;
+        const ZqOwned<zq_spline> line(v ? zq_bs_srf_v(side, ground) : zq_bs_srf_u(side, ground));
+        const zq_spline* const sides[] = {line.get()};
+        return MO_uv_curve_near_boundary_curves(curve->spline, ground, MO_trim_crv_fit_tolerance(surface),
+                                                sides);
+    };
+    std::erase_if(curves, [&](const MO_Curve_on_Surface* curve) {
+        return std::ranges::any_of(std::array{false, true}, [&](bool v) {
+            const zq_surface::Direction& d = nurbs::directionOf(*ground, v);
+            return forms[v] == ZQ_FORM_OPEN &&  // a seam is no side
+                   (runsAlong(curve, v, d.start()) || runsAlong(curve, v, d.end()));
+        });
+    });
     return curves;
 }
 

@@ -1,5 +1,6 @@
 #include "scene/shapes/trim_edits.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <unordered_map>
@@ -70,8 +71,13 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
         for (size_t i = 0; i < m_roles.size(); ++i)
             if (const auto role = changed.find((*m_curves)[i]); role != changed.end())
                 m_roles[i] = role->second;
-        if (!m_trims || (!m_trims->face && m_trims->stages.empty()))
-            for (Role& role : m_roles) role.flags &= ~COS_TRIM_EDGE;
+        // Curves that came with a later stage than there is can cut the next one.
+        const size_t stages =
+            m_trims ? std::max<size_t>(m_trims->stages.size(), m_trims->face != nullptr) : 0;
+        for (Role& role : m_roles) {
+            role.trimStage = std::min(role.trimStage, static_cast<uint32_t>(stages));
+            if (stages == 0) role.flags &= ~(COS_TRIM_EDGE | COS_TRIM_CURVE);
+        }
         const bool isFirst = m_trims && m_trims->face && !(ss->trimInfo && ss->trimInfo->face);
         if (ss->renderInfo) m_adaptive = isFirst || ss->renderInfo->subdivision.adaptive;
     }

@@ -1,0 +1,99 @@
+// Whether all that a command reads has moved as one.
+#include "commands/common_move.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "application/tolerances.h"
+#include "construction/contacts/contact.h"
+#include "construction/points/points.h"
+#include "display/entities/displayables.h"
+#include "geometry/meshes/meshes.h"
+#include "nurbs/evaluate/places.h"
+#include "scene/places/instance.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
+#include "warps/drivers.h"
+
+using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
+
+ThingPlace MO_place_of(const DagNodeInstance& node) {
+    ThingPlace place{node.worldMatrix()};
+    if (const zq_surface* surface = node.isSurface() ? DAG_get_zq_surface(node.node()) : nullptr) {
+        for (const double u : {surface->u.start(), surface->u.end()})
+            for (const double v : {surface->v.start(), surface->v.end()})
+                place.marks.push_back(nurbs::pointAt(*surface, u, v));
+    } else if (const zq_spline* curve = DAG_get_zq_spline(node.node())) {
+        for (const double t : {curve->start(), std::midpoint(curve->start(), curve->end()), curve->end()})
+            place.marks.push_back(nurbs::pointAt(*curve, t));
+    } else if (node.hasMesh()) {
+        const auto& vertices = DAG_get_mesh(node.node())->mesh.vertices;
+        constexpr size_t kParts = 3;
+        for (size_t i = 0; i <= kParts && !vertices.empty(); ++i)
+            place.marks.emplace_back(vertices[(vertices.size() - 1) * i / kParts].data());
+    }
+    if (place.marks.empty())  // a group
+        for (const Vector& axis : {Vector(), Vector::xAxis, Vector::yAxis, Vector::zAxis})
+            place.marks.emplace_back(axis);
+    for (Point& mark : place.marks) mark = mark * place.matrix;
+    return place;
+}
+ThingPlace MO_place_of(Dag_node* node) {
+    return MO_place_of(DagNodeInstance(node));
+}
+ThingPlace MO_place_of(const MoContact& contact) {
+    ThingPlace place;
+    if (contact.node()) place.matrix = contact.instance().worldMatrix();
+    if (const zq_spline* curve = contact.xyzCurve(true))
+        for (const double t : {curve->start(), std::midpoint(curve->start(), curve->end()), curve->end()})
+            place.marks.push_back(nurbs::pointAt(*curve, t));
+    return place;
+}
+ThingPlace MO_place_of(const qx::Reference<qxDMD::Point>& point) {
+    return {.marks = {point->position()}};
+}
+ThingPlace MO_place_of(const VO_Displayable* displayable) {
+    Point at;
+    displayable->position(at.data());
+    return {.marks = {at}};
+}
+
+namespace {
+
+/// What may have moved all: that of the first node that has moved, or else what brings the marks together.
+AffineMatrix moveBetween(const std::vector<ThingPlace>& before, const std::vector<ThingPlace>& now) {
+    std::vector<Point> from, to;
+    for (size_t i = 0; i < before.size(); ++i) {
+        if (const auto back = before[i].matrix.inverse(); back && !(before[i].matrix == now[i].matrix))
+            return *back * now[i].matrix;
+        from.insert(from.end(), before[i].marks.begin(), before[i].marks.end());
+        to.insert(to.end(), now[i].marks.begin(), now[i].marks.end());
+    }
+    return from == to || from.size() != to.size() ? AffineMatrix() : qxWarp::nearestRigid(from, to);
+}
+
+/// All marks have gone along, but for how closely commands work, which is nothing beside the move.
+bool hasMovedAll(const AffineMatrix& move, const std::vector<ThingPlace>& before,
+                 const std::vector<ThingPlace>& now) {
+    constexpr double kBesideMove = 1e-4;
+    double way = 0, off = 0;
+    for (size_t i = 0; i < before.size(); ++i) {
+        if (before[i].marks.size() != now[i].marks.size()) return false;
+        for (size_t k = 0; k < before[i].marks.size(); ++k) {
+            way = std::max(way, distance(before[i].marks[k], now[i].marks[k]));
+            off = std::max(off, distance(before[i].marks[k] * move, now[i].marks[k]));
+        }
+    }
+    return way > 0 && off <= std::min(kBesideMove * way, get_max_continuity_gap());
+}
+
+}  // namespace
+
+std::optional<AffineMatrix> MO_common_move(const std::vector<ThingPlace>& before,
+                                           const std::vector<ThingPlace>& now) {
+    if (before.size() != now.size()) return {};
+    const AffineMatrix move = moveBetween(before, now);
+    if (!move.isInvertible() || !hasMovedAll(move, before, now)) return {};
+    return move;
+}
