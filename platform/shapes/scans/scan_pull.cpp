@@ -365,12 +365,14 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
     };
     std::vector<char> isCut[2] = {std::vector<char>(countU), std::vector<char>(countV)};
     double worst = 0;
+    bool canTell = false;
     for (size_t number = 0; number < blocks.size(); ++number) {
         double most = 0;
         for (int j = 0; j < parts; ++j)
             for (int i = 0; i < parts; ++i) {
                 const HeightsInPart& part = blocks[number][j][i];
                 if (part.weight <= kFewPoints) continue;
+                canTell = true;
                 const double spread = std::max(part.noise2(), usual2);
                 most =
                     std::max(most, std::abs(part.sum / part.weight) - sure * std::sqrt(spread / part.weight));
@@ -384,6 +386,7 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
         if (along[0] >= along[1] / 2) isCut[0][number % countU] = 1;
         if (along[1] >= along[0] / 2) isCut[1][number / countU] = 1;
     }
+    if (!canTell) worst = m_rms;  // nobody knows whether that is noise
     if (m_hasOutline) worst = std::max(worst, misfitOfSides(tolerance, isCut));
     for (const int direction : {0, 1}) {
         const zq_surface::Direction& d = direction ? m_surface.v : m_surface.u;

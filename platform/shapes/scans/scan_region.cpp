@@ -182,11 +182,13 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
     for (size_t i = 0; i < points.size(); ++i)
         points[i].at = part.points[i], points[i].u = flat[i][0], points[i].v = flat[i][1];
 
-    ZqOwned<zq_surface> surface(zq_bld_srf(3, degree, degree, spans, spans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    constexpr int kRound = 6;  // control points: fewer can't even begin to go round
+    const int spansU = seam ? std::max(spans, kRound - degree) : spans;
+    ZqOwned<zq_surface> surface(zq_bld_srf(3, degree, degree, spansU, spans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
     if (!surface) return result;
     for (zq_surface::Direction* d : {&surface->u, &surface->v})
         for (int i = 0; i < d->knotCount(); ++i)
-            d->knots[i] = std::clamp(i - d->degree + 1, 0, spans) / double(spans);
+            d->knots[i] = std::clamp(i - d->degree + 1, 0, d->spans) / double(d->spans);
     // Flat between the corners, to begin with
     const auto middle = [](const zq_surface::Direction& d, int i) {
         return std::accumulate(d.knots.begin() + i, d.knots.begin() + i + d.degree, 0.0) / d.degree;
