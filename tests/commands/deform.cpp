@@ -11,6 +11,7 @@
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
 #include "commands/surfaces/project.h"
+#include "display/entities/vectors.h"
 #include "events/events.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/trims/stages.h"
@@ -28,6 +29,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/even_speed.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -351,6 +353,56 @@ TEST_F(DeformRigs, PlatesLieDownAndCopiesStandAlongCurves) {
     EXPECT_EQ(place.results.size(), 1u);
     undo();
     EXPECT_EQ(place.results.size(), 3u);
+}
+
+TEST_F(DeformRigs, SnappedTargetsStandAsUsersSay) {
+    const std::vector<Dag_node*> panel = patches();
+    const double from[] = {0, 0, -300}, to[] = {0, 0, 300};
+    Dag_node* cylinder = DAG_new_surface_node(zq_srf_cyl(from, to, 300), "cylinder");
+    DAG_insert_below(VO_getWorld(), cylinder);
+    Dag_node* above = patches()[0];
+    DagTransform place{};
+    place.translation[2] = 10;
+    DAG_transform_set(above, place);
+
+    // Along a line that leans, whichever way it points; without it, along the normals.
+    VO_Displayable* leaning = DISP_vector_from_two_positions(Point(0, 0, 0), Point(-1, 0, -1));
+    auto made = std::make_unique<Deform>();
+    made->rig = DeformRig::Snap, made->snapFrom = DagNodeInstance(panel[0]);
+    made->onto = {DagNodeInstance(panel[1])}, made->footLine = leaning;
+    Deform& led = install(std::move(made), {above});
+    const Point there = at(panel[1], 0.5, 0.5);
+    EXPECT_LT(distance(at(led.results[0], 0.5, 0.5), there + Vector(-10, 0, 10 * M_SQRT2)), 1e-3);
+    DISP_delete(leaning);
+    MSG_send_update();
+    EXPECT_LT(distance(at(led.results[0], 0.5, 0.5), there + Vector(0, 0, 10)), 1e-3);
+
+    auto parallel = std::make_unique<Deform>();
+    parallel->rig = DeformRig::Snap, parallel->snapFrom = DagNodeInstance(panel[0]);
+    parallel->onto = {DagNodeInstance(cylinder)}, parallel->influence = 1;
+    Deform& snap = install(std::move(parallel), {panel[0], above});
+    const auto heightAt = [&](double u) {
+        return at(snap.results[1], u, 0.5) - at(snap.results[0], u, 0.5);
+    };
+    EXPECT_NEAR(heightAt(0.5).length(), 10, 1e-2);
+    EXPECT_LT((heightAt(0.1) - heightAt(0.9)).length(), 1e-2);
+}
+
+TEST_F(DeformRigs, SpacedCopiesFillTheirCurve) {
+    const std::vector<Dag_node*> panel = patches();
+    const double centre[] = {1, 2, 3}, up[] = {0, 0, 1};
+    Dag_node *straight = line({0.1, 0.2, 0.3}, {100, 200, 300}), *ring = add(zq_bs_cir_CrN(centre, 90, up));
+    const auto copies = [&](Dag_node* curve, int steps) {
+        auto made = std::make_unique<Deform>();
+        made->rig = DeformRig::Place, made->axis = {MoContact(DagNodeInstance(curve))};
+        made->copies = 100;
+        made->spacing = EvenSpeed(*DAG_get_zq_spline(curve)).length() / steps;
+        return install(std::move(made), {panel[0]}).results.size();
+    };
+    for (const size_t steps : {3, 7, 10, 49}) {
+        EXPECT_EQ(copies(straight, steps), steps + 1);
+        EXPECT_EQ(copies(ring, steps), steps);
+    }
 }
 
 TEST_F(DeformRigs, BodiesChangeInPlaceAndComeBack) {

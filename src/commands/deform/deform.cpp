@@ -395,6 +395,16 @@ bool Deform::onDagDeleted(Dag_node* node) {
            validate() == 0;
 }
 
+bool Deform::onDisplayableDeleted(VO_Displayable* displayable) {
+    if (VO_undo_is_active()) return true;
+    return MO_cmd_edit(command(), [=](BaseCommand& object) {
+        auto& deform = static_cast<Deform&>(object);
+        const bool wasLed = deform.footLine && deform.footLine->value == displayable;
+        if (wasLed) deform.footLine.reset();
+        return wasLed;
+    });
+}
+
 int Deform::undo() {
     // Bodies aren't its own, though it changes them.
     restBodiesAgain();

@@ -110,6 +110,8 @@ struct Deform final : CommandOf<Deform> {
     std::optional<Input<DagNodeInstance>> snapFrom;  ///< the surface that stays below the targets
     std::optional<Input<VO_Displayable*>>
         spot;  ///< a point on a surface, where the middle of the targets goes
+    std::optional<Input<VO_Displayable*>>
+        footLine;  ///< a vector: snapped targets stand on `snapFrom` along it, not along its normals
     /// What targets lie on at rest: x and y span the plane. Without any, it is the flattest side of their box.
     qxLinear::AffineMatrix restPlane = qxLinear::AffineMatrix(0.);
     bool isFlipped = false;  ///< they lie on the other side
@@ -180,6 +182,7 @@ struct Deform final : CommandOf<Deform> {
         io("showsBoth", showsBoth);
         io("places", places, NotCopied, Since(2));
         io("driverSpace", driverSpace, NotCopied, Since(2));
+        io("footLine", footLine, Since(3));
         io("cache", cache, ByHand);
     }
 
@@ -188,6 +191,7 @@ struct Deform final : CommandOf<Deform> {
     int undo() override;
     void onLeaving() override;
     bool onDagDeleted(Dag_node* node) override;
+    bool onDisplayableDeleted(VO_Displayable* displayable) override;
 
     // The end of a rig, undoably. The command may be gone afterwards.
     void keepResults();  ///< they take the place of their targets
