@@ -129,7 +129,9 @@ struct Deform final : CommandOf<Deform> {
     bool addsKnots = true;
     bool fitsEdges = false;  ///< without new knots inside, edges still get those that they need
     int32_t degree = 5;
-    double density = 1;  ///< of samples on drivers
+    int32_t spans = 1;         ///< at least, each way, where none are added as needed
+    bool endsAtTrims = false;  ///< trimmed surfaces go without what lies beyond the box of their trims
+    double density = 1;        ///< of samples on drivers
     int32_t mostSamples = 5000;
     bool makesMeshes = false;  ///< of surfaces
     bool showsTargets = false;
@@ -183,6 +185,8 @@ struct Deform final : CommandOf<Deform> {
         io("places", places, NotCopied, Since(2));
         io("driverSpace", driverSpace, NotCopied, Since(2));
         io("footLine", footLine, Since(3));
+        io("spans", spans, Range(1, 26), Since(3));
+        io("endsAtTrims", endsAtTrims, Since(3));
         io("cache", cache, ByHand);
     }
 
@@ -200,7 +204,8 @@ struct Deform final : CommandOf<Deform> {
     /// What users see: the results in place of their targets, the targets in place of them, or both. Undoable.
     void setShown(bool targets, bool both);
 
-    /// What moves later moves its targets. False for what has no shape. A pair's sources and goals may be several curves each.
+    /// What moves later moves its targets. False for what has no shape, and for its own results. A pair's sources and goals may be
+    /// several curves each.
     bool addDriver(const MoContact& curve, DeformDriver driver);
     bool addDriver(const qx::Reference<qxDMD::Point>& point, DeformDriver driver);
     bool addDriver(const DagNodeInstance& surface, DeformDriver driver);
@@ -233,6 +238,8 @@ struct Deform final : CommandOf<Deform> {
     qxWarp::Placement placementOn(const DagNodeInstance& goal) const;
     bool isRigid(size_t target) const { return target < rigidGroups.size() && rigidGroups[target] != 0; }
     double tolerance() const;
+    int leastSpans() const;
+    bool makes(const Dag_node* node) const;
     /// Of the targets, seen from a frame.
     qxLinear::Range3d reach(const qxLinear::AffineMatrix& toFrame) const;
     std::vector<DeformShape> shapes() const;
