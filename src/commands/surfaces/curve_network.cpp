@@ -156,6 +156,7 @@ int CurveNet::run() {
     options.gap = tolerance, options.angle = get_continuity_angle_tolerance();
     options.curvature = std::min(options.curvature, get_curvature_tolerance());
     options.mostSpans = std::clamp(get_max_surf_spans(), 1, mostSpans);
+    options.sharesKnots = sharesKnots;
     double missed = 0;
     std::vector<NetworkEdge> stretches;
     std::vector<NetworkFace> faces = MS_curve_network(all, options, &missed, &stretches);
