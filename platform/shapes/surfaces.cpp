@@ -19,6 +19,7 @@
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/knots/spline_knots.h"
+#include "shapes/offsets/offset_surface.h"
 
 using nurbs::directionOf;
 
@@ -313,12 +314,12 @@ void MS_split_folded_single_span(zq_surface* surface, double tolerance) {
     }
 }
 
-std::vector<ZqOwned<zq_surface>> MS_parts_between_creases(ZqOwned<zq_surface> surface) {
+std::vector<ZqOwned<zq_surface>> MS_parts_between_creases(ZqOwned<zq_surface> surface, double angle) {
     std::vector<ZqOwned<zq_surface>> parts;
     if (!surface) return parts;
     parts.push_back(std::move(surface));
     for (const bool inV : {false, true}) {
-        const std::vector<double> creases = nurbs::creases(*parts[0], inV);
+        const std::vector<double> creases = MS_creases(*parts[0], inV, angle);
         std::vector<ZqOwned<zq_surface>> cut;
         for (ZqOwned<zq_surface>& part : parts) {
             zq_surface* rest = part.release();

@@ -64,8 +64,9 @@ int MS_knot_count_near(double t, const zq_surface* surface, bool alongV, double 
 /// t, moved to an end that it lies beyond or to a neighbouring knot. The tolerance is relative to the largest knot.
 double MS_snap_to_knot(const zq_surface* surface, double t, double relativeTolerance, bool alongV);
 
-/// Its parts between lines along which it has an edge: each of them is smooth. Neighbours share their edge.
-std::vector<ZqOwned<zq_surface>> MS_parts_between_creases(ZqOwned<zq_surface> surface);
+/// Its parts between lines along which it has an edge of more than the angle, in radians: each of them is smooth. Neighbours share their
+/// edge.
+std::vector<ZqOwned<zq_surface>> MS_parts_between_creases(ZqOwned<zq_surface> surface, double angle);
 
 /// Whether a lone span's rows of points turn back on themselves in a direction (0 for u, 1 for v), or hardly leave their start.
 bool MS_single_span_folds(const zq_surface* surface, int direction, double tolerance);

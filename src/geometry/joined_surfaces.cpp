@@ -6,6 +6,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/faces/faces.h"
+#include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 
 namespace {
@@ -21,7 +22,8 @@ std::vector<DagNodeInstance> MO_surfaces_joined_to(const DagNodeInstance& seed, 
     std::vector<DagNodeInstance> all{seed};
     const int side = seed.symmetrySide();
     for (DagNodeInstance& shown : MO_shown_appearances(nullptr, isSurface))
-        if (const int its = shown.symmetrySide(); !(shown == seed) && (side == 0 || its == 0 || its == side))
+        if (const int its = shown.symmetrySide();
+            !(shown == seed) && !DAG_get_templated(shown.node()) && (side == 0 || its == 0 || its == side))
             all.push_back(std::move(shown));
 
     std::vector<zq_face*> faces;

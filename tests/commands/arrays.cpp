@@ -19,6 +19,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
@@ -89,7 +90,15 @@ TEST_F(Arrays, FollowTheirOriginalAndItsPlace) {
         MSG_send_update();
     });
     EXPECT_EQ(startOf(array.copies[1]), Point(10, 0, 7));
-    const int32_t one[] = {1, 1};
+    const int32_t one[] = {1, 1}, oneRing[] = {1, 6};
+    edit([&] {
+        change<GridArray, GridPlaces>(&array, &GridPlaces::type, GridPlaces::Polar);
+        change<GridArray, GridPlaces>(&array, &GridPlaces::count, oneRing);
+        MSG_send_update();
+    });
+    EXPECT_TRUE(array.copies.empty()) << "the original alone is in the middle";
+    undo();
+    EXPECT_EQ(array.copies.size(), 5u);
     change<GridArray, GridPlaces>(&array, &GridPlaces::count, one);
     MSG_send_update();
     EXPECT_TRUE(array.copies.empty());
@@ -127,11 +136,13 @@ TEST_F(Arrays, RunAlongPaths) {
     Dag_node* const line = show(DAG_new_spline_node(zq_bs_line_2pt(from, to), "line"));
     auto made = std::make_unique<PathArray>();
     made->sources = {curve()};
+    DAG_set_disp_draw_cvs(made->sources[0], true);
     made->path = {MoContact(DagNodeInstance(ring)), MoContact(DagNodeInstance(line))};
     made->isByCount = true;
     made->PathStretch::count = 4;
     PathArray& array = install(std::move(made));
     ASSERT_EQ(array.copies.size(), 8u) << "two paths";
+    EXPECT_FALSE(DAG_get_disp_draw_cvs(array.copies[0]));
     for (const int i : {0, 1, 2, 3}) {
         const AffineMatrix at = placeOf(array.copies[i]);
         EXPECT_NEAR(Vector(at.translation()).length(), 5, 1e-9);
@@ -227,6 +238,32 @@ TEST_F(Arrays, StandUprightOnSurfaces) {
             EXPECT_NEAR(Vector(at.translation()).length(), 10, 1e-6);
             EXPECT_GT(std::abs(dot(at.axis(2), Vector(at.translation()))), 10 * (1 - 1e-6)) << direction;
         }
+    }
+}
+
+TEST_F(Arrays, FillRowsBySpacing) {
+    const double corners[][3] = {{0, 0, 0}, {20, 0, 0}, {0, 100, 0}};
+    Dag_node* const sheet =
+        show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet"));
+    const struct {
+        SurfacePlaces::Across across;
+        bool isFitted;
+        std::vector<double> expected;
+    } cases[] = {{SurfacePlaces::BySpacing, false, {0, 30, 60, 90}},
+                 {SurfacePlaces::BySpacing, true, {0, 100 / 3., 200 / 3., 100}},
+                 {SurfacePlaces::BySpacingAtMost, false, {0, 30, 60}},
+                 {SurfacePlaces::BySpacingAtMost, true, {0, 100 / 3., 200 / 3.}}};
+    for (const auto& [across, isFitted, expected] : cases) {
+        auto made = std::make_unique<SurfaceArray>();
+        made->sources = {curve()};
+        made->path = {MoContact(DagNodeInstance(sheet), MO_CmdContact::AtV, 0)};
+        made->rows.count = 1;
+        made->across.across = across, made->across.isFitted = isFitted;
+        made->across.count = 2, made->across.spacing = 30;
+        made->across.direction = SurfacePlaces::AlongV, made->across.extent[0] = 1;
+        std::vector<double> found;
+        for (const Dag_node* copy : install(std::move(made)).copies) found.push_back(startOf(copy)[1]);
+        EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(1e-6), expected));
     }
 }
 

@@ -124,6 +124,30 @@ TEST_F(Fillets, LeanOnPatchworksAndFollowThem) {
     EXPECT_LT(away(made, 20, -15, 20), 1e-3);
 }
 
+/// Whatever one is told goes to the others, and each keeps its sides.
+TEST_F(Fillets, ShareSettingsWithThoseMadeTogether) {
+    Dag_node* const far = sheet({0, 60, -30}, {0, 0, 80}, {100, 0, 0});
+    FilletSrf &one = install(), &alone = install();
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {left, right}, made->second = {far}, made->isSecondFlipped = true;
+    FilletSrf& other = run(std::move(made));
+    one.together = other.together = 7;
+    change(&one, &FilletSrf::settings, [&] {
+        FilletSettings settings = one.settings;
+        settings.radius = 15;
+        return settings;
+    }());
+    MO_share_fillet_settings(one);
+    MSG_send_update();
+    EXPECT_LT(away(one.surfaces[0], 15, 15, 15), 1e-3);
+    EXPECT_LT(away(other.surfaces[0], 45, 15, 15), 1e-3);
+    EXPECT_LT(away(alone.surfaces[0], 10, 10, 10), 1e-3);
+    MO_flip_fillets(one, true, false);
+    MSG_send_update();
+    EXPECT_LT(away(one.surfaces[0], 15, -15, 15), 1e-3);
+    EXPECT_LT(away(other.surfaces[0], 45, -15, 15), 1e-3);
+}
+
 TEST_F(Fillets, DrawWhereTheyLeaveTheirSides) {
     FilletSrf& fillet = install(EndTrim::Curves);
     ASSERT_EQ(fillet.onFirst.size(), 2u);
@@ -379,6 +403,25 @@ TEST_F(Fillets, LeaveOneSideAlongAPickedLine) {
     MSG_send_update();
     EXPECT_FALSE(isThere(left, 0.5, 0.24));
     EXPECT_TRUE(isThere(left, 0.5, 0.26));
+}
+
+/// The floor's edge leads on to the foot of the wall, which goes on beyond it.
+TEST_F(Fillets, LedOnesEndAlongEdges) {
+    Dag_node* const slanted = sheet({0, 0, 0}, {60, 0, 0}, {30, 60, 0});
+    auto made = std::make_unique<SymmetricFillet>();
+    made->contacts = {MoContact(DagNodeInstance(slanted), MO_CmdContact::AtV, 0.25)};  // 15 from the wall
+    made->second = {sheet({-100, 0, -30}, {0, 0, 80}, {300, 0, 0})};
+    made->settings.startFlow = made->settings.endFlow = FilletSettings::AlongEdges;
+    const SymmetricFillet& fillet = run(std::move(made));
+    ASSERT_EQ(fillet.surfaces.size(), 1u);
+    const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+    for (const bool atEnd : {false, true})
+        for (const bool isSecond : {false, true}) {
+            double P[4];
+            zq_eval_srf_0(isSecond ? s.u.end() : s.u.start(), atEnd ? s.v.end() : s.v.start(), &s, P);
+            EXPECT_NEAR(P[0], (atEnd ? 60 : 0) + (isSecond ? 0 : 7.5), 0.01);
+        }
+    EXPECT_LT(away(fillet.surfaces[0], 15, 15, 15), 2e-3);
 }
 
 /// Lines in the middle of both sheets: what lies between them goes, and comes back where they move.

@@ -14,6 +14,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -97,6 +98,61 @@ TEST_F(Flanges, WallsLeanOffBrokenFrames) {
         for (const Dag_node* wall : run(std::move(made)).walls)
             EXPECT_NEAR(distance(at(wall, 1, 0.5), middle), std::hypot(52.65 + 5, 10 * std::sqrt(0.75)), 0.1)
                 << isReversed;
+    }
+}
+
+/// Straight walls whose height changes stay simple in a corner, on a ship as on a screw, and far from the origin.
+TEST_F(Flanges, RisingWallsMeetSimply) {
+    for (const auto& [size, away] : {std::pair(1., 0.), {1000., 0.}, {0.01, 0.}, {1., 1e6}}) {
+        auto made = std::make_unique<Draft>();
+        const Point corners[] = {{away, 0, 0}, {away + 80 * size, 0, 0}, {away + 80 * size, 60 * size, 0}};
+        for (const int i : {0, 1}) {
+            Dag_node* const node =
+                DAG_new_spline_node(zq_bs_line_2pt(corners[i].data(), corners[i + 1].data()), "side");
+            DAG_insert_below(VO_getWorld(), node);
+            made->curves.emplace_back(MoContact(DagNodeInstance(node)));
+        }
+        made->angle.add(0, 10), made->height.add(0, 20 * size), made->height.add(1, 30 * size);
+        const Draft& draft = run(std::move(made));
+        ASSERT_EQ(draft.walls.size(), 2u) << size;
+        for (const Dag_node* wall : draft.walls) EXPECT_EQ(DAG_get_zq_surface(wall)->v.spans, 1) << size;
+        EXPECT_LT(distance(at(draft.walls[0], 1, 1), at(draft.walls[1], 1, 0)), 1e-4 * size + 1e-10 * away)
+            << size;
+    }
+}
+
+/// A height that leaps where a ring closes doesn't make a corner there.
+TEST_F(Flanges, RisingWallsRoundRingsLeap) {
+    for (const double x : {0., 3.7}) {
+        auto made = std::make_unique<Draft>();
+        made->curves = {MoContact(DagNodeInstance(circle({x, -2 * x, 5.3}, 5, false)))};
+        made->height.add(0, 2), made->height.add(1, 3);
+        const Draft& draft = run(std::move(made));
+        for (const double v : {0., 1.}) EXPECT_NEAR(at(draft.walls[0], 1, v)[2], 7.3 + v, 1e-3) << x;
+    }
+}
+
+/// From pole to pole of a ball, whose surface can't be told right beside them; and nothing along a pole.
+TEST_F(Flanges, WallsStandOnMeridians) {
+    for (const double x : {0., 3.7, 12.1}) {
+        const double centre[] = {x, -3 * x, x};
+        Dag_node* const ball = DAG_new_surface_node(zq_srf_sph(centre, 5), "ball");
+        DAG_insert_below(VO_getWorld(), ball);
+        const zq_surface& s = *DAG_get_zq_surface(ball);
+        for (const double u : {s.u.start(), s.u.end()}) {
+            auto made = std::make_unique<Draft>();
+            made->curves = {MoContact(DagNodeInstance(ball), MO_CmdContact::AtU, u)};
+            made->height.add(0, 2), made->standsOnSurface = true;
+            const Draft& draft = run(std::move(made));
+            for (const double v : {0., 0.4, 1.})
+                EXPECT_NEAR(distance(at(draft.walls[0], 1, v), Point(centre)), 7, 1e-2);
+        }
+        auto made = std::make_unique<Draft>();
+        made->curves = {MoContact(DagNodeInstance(ball), MO_CmdContact::AtV, s.v.end())};
+        made->standsOnSurface = true;
+        MO_Command* const command = MO_cmd_add(Draft::kNumber, std::move(made));
+        ASSERT_TRUE(MO_cmd_install(command));
+        EXPECT_EQ(MO_cmd_execute(command), Draft::HasNoWall);
     }
 }
 
@@ -219,6 +275,24 @@ TEST_F(Flanges, SecondPanelsHaveTheirOwnForm) {
     MSG_send_update();
     EXPECT_NEAR(middle(gap.firstFillet), round, 1e-6);
     EXPECT_GT(middle(gap.secondFillet), round + 0.1);  // nearer to the corner
+}
+
+/// Round a tube, the closeout goes straight over from one flange to the other.
+TEST_F(Flanges, GapsCloseRoundRings) {
+    for (const double x : {0., 3.7, 12.1}) {
+        const double foot[] = {x, 2 * x, 0}, top[] = {x, 2 * x, 30};
+        Dag_node* const tube = DAG_new_surface_node(zq_srf_cyl(foot, top, 20), "tube");
+        DAG_insert_below(VO_getWorld(), tube);
+        const zq_surface& s = *DAG_get_zq_surface(tube);
+        auto made = std::make_unique<PanelGap>();
+        made->edges = {
+            MoContact(DagNodeInstance(tube), MO_CmdContact::AtV, std::midpoint(s.v.start(), s.v.end()))};
+        made->settings.radius = made->secondRadius = 2, made->gap = 3, made->makesCloseout = true;
+        const PanelGap& gap = run(std::move(made));
+        ASSERT_TRUE(gap.closeout.value);
+        for (const double v : {0., 0.2, 0.5, 0.9})
+            EXPECT_NEAR(distance(at(gap.closeout, 0, v), at(gap.closeout, 1, v)), 3, 0.01) << x;
+    }
 }
 
 /// When a part of its line is deleted, a gap goes on along what is left; undo brings all of it back.

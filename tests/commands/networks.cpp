@@ -2,16 +2,20 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <map>
 
 #include "../scene/scene.h"
+#include "application/change.h"
 #include "commands/commands.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
 #include "commands/surfaces/curve_network.h"
+#include "commands/surfaces/network_drag.h"
 #include "commands/surfaces/square.h"
 #include "construction/points/points_in_space.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
@@ -115,14 +119,19 @@ TEST_F(Networks, SquaresHaveArcsAndPointsForSides) {
     const struct {
         std::array<MoContact, 4> sides;
         double area;
+        double picked = -1;
     } cases[] = {
         {{low, upright, high, line({0, 50, 40}, {0, 50, 0})}, M_PI / 2 * 50 * 40},  // the shorter way round
+        {{low, upright, high, line({0, 50, 40}, {0, 50, 0})}, 3 * M_PI / 2 * 50 * 40, 0.9},
+        {{low, line({0, 50, 0}, {0, 50, 40}), high, upright}, 3 * M_PI / 2 * 50 * 40, 0.3},
+        {{low, line({0, 50, 0}, {0, 50, 40}), high, upright}, M_PI / 2 * 50 * 40, 0.1},
         {{low, upright, high, upright}, 2 * M_PI * 50 * 40},
         {{line({0, 0, 0}, {60, 0, 0}), line({60, 0, 0}, {0, 40, 0}), line({0, 40, 0}, {9, 40, 0}),
           line({0, 40, 0}, {0, 0, 0})},
          1200}};
-    for (const auto& [sides, area] : cases) {
+    for (const auto& [sides, area, picked] : cases) {
         auto made = std::make_unique<Square>();
+        made->picked = {picked, -1, picked, -1};
         made->sides.assign(sides.begin(), sides.end());
         const zq_surface& s = *DAG_get_zq_surface(run(std::move(made)).surface);
         double found = 0;
@@ -192,7 +201,9 @@ TEST_F(Networks, SquaresRunOnBesideCurvesThatDont) {
             EXPECT_NEAR(slope, stay && isCorner ? 0 : std::atan(0.1) * 180 / M_PI, stay ? 0.1 : 1e-3)
                 << share;
         }
-        EXPECT_EQ(square.left.gap > 1, !stay) << "how far the surface has left the curves is told";
+        for (const int side : {1, 3})
+            EXPECT_EQ(square.left[side].gap > 1, !stay) << "how far it has left the curves is told";
+        EXPECT_LT(square.left[0].gap, 0.01);
     }
 }
 
@@ -210,6 +221,144 @@ TEST_F(Networks, PatchworksFollowTheirCurves) {
     move(net.curves[5]->node(), 0);
     EXPECT_EQ(net.surfaces.size(), 4u);
     EXPECT_EQ(net.surfaces[0].value, first);
+}
+
+/// Wherever the new curve comes in the list: what users have made of a patch, such as its trims, lies by its parameters.
+TEST_F(Networks, PatchesGoOnShowingTheirFaces) {
+    for (const size_t place : {0, 3, 6}) {
+        auto made = std::make_unique<CurveNet>();
+        for (const double x : {0., 40., 80.}) {
+            made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
+            made->curves.push_back(line({0, x, 0}, {80, x, 0}));
+        }
+        CurveNet& net = run(std::move(made));
+        const auto corners = [&] {
+            std::map<Dag_node*, std::array<double, 6>> all;
+            for (Dag_node* patch : net.surfaces) {
+                const zq_surface& s = *DAG_get_zq_surface(patch);
+                std::array<double, 6>& its = all[patch];
+                zq_eval_srf_0(s.u.start(), s.v.start(), &s, its.data());
+                zq_eval_srf_0(s.u.end(), s.v.start(), &s, its.data() + 3);
+            }
+            return all;
+        };
+        const auto before = corners();
+        auto curves = net.curves;
+        curves.insert(curves.begin() + place, line({60, 0, 0}, {60, 80, 0}));
+        change(&net, &CurveNet::curves, curves);
+        MSG_send_update();
+        const auto after = corners();
+        EXPECT_EQ(after.size(), 6u);
+        int same = 0;
+        for (const auto& [patch, its] : before)
+            if (const auto now = after.find(patch); now != after.end())
+                same += std::ranges::equal(its, now->second,
+                                           [](double a, double b) { return std::abs(a - b) < 1e-6; });
+        EXPECT_GE(same, 2) << place;
+    }
+}
+
+/// Whichever others come or go: colours, layers and trims are on the node.
+TEST_F(Networks, FacesKeepTheirSurfaces) {
+    auto made = std::make_unique<CurveNet>();
+    for (const double x : {0., 40., 80., 120.}) made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
+    for (const double y : {0., 40., 80.}) made->curves.push_back(line({0, y, 0}, {120, y, 0}));
+    CurveNet& net = run(std::move(made));
+    const auto surfaceAt = [&](double x, double y) -> Dag_node* {
+        for (Dag_node* node : net.surfaces) {
+            const zq_mmbox* box = zq_box(DAG_get_zq_surface(node));
+            if (box->min[0] < x && x < box->max[0] && box->min[1] < y && y < box->max[1]) return node;
+        }
+        return nullptr;
+    };
+    Dag_node* const faces[] = {surfaceAt(60, 20), surfaceAt(60, 60), surfaceAt(100, 20), surfaceAt(100, 60)};
+    for (const double away : {30., 0.}) {
+        move(net.curves[0]->node(), away);
+        EXPECT_EQ(net.surfaces.size(), away > 0 ? 4u : 6u);
+        EXPECT_THAT(faces, testing::ElementsAre(surfaceAt(60, 20), surfaceAt(60, 60), surfaceAt(100, 20),
+                                                surfaceAt(100, 60)));
+    }
+}
+
+/// A patchwork between the edge of a plate and free curves. Along a crease it may leave the plate at an angle.
+TEST_F(Networks, EdgesTellWhatTheyHaveReached) {
+    const double a[] = {0, -50, 0}, b[] = {80, -50, 0}, c[] = {0, 0, 0};
+    Dag_node* plate = DAG_new_surface_node(zq_srf_pln(a, b, c), "plate");
+    DAG_insert_below(VO_getWorld(), plate);
+    const MoContact edge(DagNodeInstance(plate), MO_CmdContact::AtV, 1);
+    for (const bool folds : {false, true}) {
+        auto made = std::make_unique<CurveNet>();
+        const double rise = folds ? 40 : 0;
+        for (const double x : {0., 40., 80.}) made->curves.push_back(line({x, 0, 0}, {x, 80, 2 * rise}));
+        for (const double y : {40., 80.})
+            made->curves.push_back(line({0, y, rise * y / 40}, {80, y, rise * y / 40}));
+        (folds ? made->creases : made->curves).push_back(edge);
+        const CurveNet& net = run(std::move(made));
+        EXPECT_EQ(net.surfaces.size(), 4u);
+        EXPECT_EQ(net.edges.size(), 12u);
+        for (const CurveNetEdge& its : net.edges) {
+            const bool isInside = its.curve == 1 || its.curve == 3,
+                       isOnPlate = its.from[1] == 0 && its.to[1] == 0;
+            EXPECT_EQ(its.reached, isInside || (isOnPlate && !folds) ? 2 : 0) << its.curve;
+        }
+    }
+}
+
+/// A corner of the middle curve is lifted: those that cross it bend, and the patchwork stays whole.
+TEST_F(Networks, CurvesFollowTheOneThatIsDragged) {
+    auto made = std::make_unique<CurveNet>();
+    for (const double x : {0., 40., 80.}) {
+        made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
+        made->curves.push_back(line({0, x, 0}, {80, x, 0}));
+    }
+    for (const MoContact& contact : made->curves) {
+        ZqOwned<zq_spline> curve(zq_copy(DAG_get_zq_spline(contact.node())));
+        while (curve->degree < 4) curve.reset(zq_bs_deg_up(curve.get()));
+        DAG_replace_zq_spline(contact.node(), curve.release());
+    }
+    CurveNet& net = run(std::move(made));
+    Dag_node* const middle = net.curves[2]->node();
+    NetworkDrag drag(net, middle);
+    edit([&] {
+        zq_spline* lifted = zq_copy(DAG_get_zq_spline(middle));
+        for (int i = 0; i < lifted->cvCount(); ++i) lifted->cv(i)[2] = 5 + i;
+        DAG_replace_zq_spline(middle, lifted);
+        EXPECT_TRUE(drag.follow());
+        MSG_send_update();
+    });
+    EXPECT_EQ(net.command()->status, 0);
+    EXPECT_EQ(net.surfaces.size(), 4u);
+    EXPECT_GT(highest(net), 5);
+    undo();
+    EXPECT_NEAR(highest(net), 0, 1e-6);
+}
+
+/// What users see as one face is one thing in the scene.
+TEST_F(Networks, PartsOfAFaceLieTogether) {
+    auto made = std::make_unique<CurveNet>();
+    made->curves = {line({0, 0, 0}, {80, 0, 0}), line({80, 0, 0}, {80, 80, 0}), line({80, 80, 0}, {0, 80, 0}),
+                    line({0, 80, 0}, {0, 0, 0}), line({0, 0, 0}, {80, 80, 0})};
+    CurveNet& net = run(std::move(made));
+    ASSERT_EQ(net.surfaces.size(), 6u);
+    ASSERT_EQ(net.faceGroups.size(), 2u);
+    const auto parent = [&](int i) { return DAG_get_parent(net.surfaces[i]); };
+    const auto check = [&] {
+        for (int i = 0; i < 6; ++i) EXPECT_EQ(parent(i), net.faceGroups[i / 3].value);
+        for (Dag_node* its : net.faceGroups) EXPECT_EQ(DAG_get_parent(its), net.group.value);
+    };
+    check();
+    edit([&] { move(net.curves[4]->node(), 20); });  // one face with four sides is left
+    EXPECT_EQ(net.surfaces.size(), 1u);
+    EXPECT_TRUE(net.faceGroups.empty());
+    EXPECT_EQ(net.group.value, nullptr);
+    edit([&] { move(net.curves[4]->node(), 0); });
+    check();
+    undo();
+    EXPECT_EQ(net.surfaces.size(), 1u);
+    EXPECT_EQ(parent(0), nullptr);
+    undo();
+    check();
+    EXPECT_TRUE(MO_cmd_find_by_type(CurveNet::kNumber));
 }
 
 TEST_F(Networks, PatchworksFollowWhatPullsThem) {

@@ -7,6 +7,7 @@
 #include "application/change.h"
 #include "commands/surfaces/skin.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "with_commands.h"
 
@@ -76,6 +77,34 @@ TEST_F(ProfileCommand, LeansToWhereItsTargetEnds) {
         }
         EXPECT_NEAR(at(s, s.u.start(), (s.v.start() + s.v.end()) / 2)[0], 0, 1e-6) << "as it was drawn";
     }
+}
+
+/// However its arcs are put together, a smooth rail gives one surface. Upright profiles can't pass where it stands upright, but end there.
+TEST_F(ProfileCommand, SmoothRailsGiveOneSurface) {
+    const double centre[] = {3.7, -12.1, 5.3}, across[] = {0, 1, 0}, up[] = {0, 0, 1};
+    const double start[] = {8.7, -12.1, 5.3};
+    const auto profileOn = [&](zq_spline* rail, ProfileMode mode) -> Profile& {
+        auto made = std::make_unique<Profile>();
+        made->profiles = {on(line({{{0, 0, 0}}, {{0.5, 0.3, 1}}}))}, made->rail = {on(add(rail))};
+        made->mode = mode, made->startsOnRail = true;
+        Profile& profile = *made;
+        MO_Command* const command = MO_cmd_add(Profile::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(command));
+        MO_cmd_execute(command);
+        return profile;
+    };
+    zq_spline* const ellipse = zq_bs_carc_ang(centre, up, 5, start, 0, 2 * M_PI);
+    for (int i = 0; i < ellipse->cvCount(); ++i) {
+        double& x = ellipse->cv(i)[0];
+        x = 2 * x - centre[0] * ellipse->weight(i);
+    }
+    EXPECT_EQ(profileOn(ellipse, ProfileMode::Free).surfaces.size(), 1u);
+    EXPECT_EQ(profileOn(zq_bs_carc_ang(centre, across, 5, start, 0, M_PI / 2), ProfileMode::Upright)
+                  .surfaces.size(),
+              1u);
+    const Profile& round =
+        profileOn(zq_bs_carc_ang(centre, across, 5, start, 0, 2 * M_PI), ProfileMode::Upright);
+    EXPECT_EQ(round.command()->status, Profile::NotMade);
 }
 
 TEST_F(ProfileCommand, PiecesWithCornersMakeSeveralSurfaces) {

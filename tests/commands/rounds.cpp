@@ -383,6 +383,15 @@ TEST_F(Rounds, RollRoundWiderOnes) {
         EXPECT_NEAR(volume(), wanted(wide, r), 5) << wide << " " << r;
     }
 }
+/// A round as high as the plate leaves nothing of its walls, and ends on the floor also where it runs round upright edges.
+TEST_F(Rounds, EndOnTheFloor) {
+    const Outline foot = rectangle(0, 0, 80, 50, 0);
+    const double h = 10, R = 20;
+    prism(foot, h);
+    uprights(foot, h, R), rim(lifted(foot, h), h);
+    EXPECT_NEAR(run(), h * (4000 - 4 * R * R * (1 - pi / 4)) - along(260 - (8 - 2 * pi) * R, h) + around(h),
+                5);
+}
 /// A square bar becomes a rod, with nothing left of its walls, and the ball rolls from one round to the next.
 TEST_F(Rounds, RunRoundARod) {
     const Outline foot = rectangle(0, 0, 20, 20, 0);
@@ -401,6 +410,18 @@ TEST_F(Rounds, StayOnTheirFacesToTheEnd) {
     setRadius(4);
     EXPECT_NEAR(volume(), 42000 - 2 * along(60, 4), 2);
 }
+/// The side of a bracket is as high as the radius along its flange. What is left of it lies only behind one end of the line.
+TEST_F(Rounds, KeepWhatLiesBehindAPartOfTheLine) {
+    const double r = 5, w = 30;
+    const Outline side{{0, 0, 0}, {60, 0, 0}, {60, 0, r}, {5, 0, r}, {5, 0, 50}, {0, 0, 50}};
+    Outline back = side;
+    for (Place& place : back) place[1] = w;
+    face({side}), face({back});
+    for (size_t i = 0; i < side.size(); ++i)
+        face({{side[i], side[(i + 1) % side.size()], back[(i + 1) % side.size()], back[i]}});
+    edge(side[0], side[1], r);
+    EXPECT_NEAR(run(), w * (60 * r + 5 * 45) - along(60, r), 2);
+}
 /// Three edges of a corner whose faces don't end square: one fillet rolls round the wide one, and on to where both others end.
 TEST_F(Rounds, RollOnToSlantedEnds) {
     const Outline foot{{0, 0, 0}, {80, 0, 0}, {50, 60, 0}};
@@ -411,6 +432,36 @@ TEST_F(Rounds, RollOnToSlantedEnds) {
         edge(foot[0], {0, 0, 40}, radii[2]);
         EXPECT_GT(run(), 90000);
         EXPECT_EQ(round->fillets.size(), 2u);
+    }
+}
+/// Some edges of prisms that aren't square: what fillets meet in bulges beyond its ends, or is cut by the one that looks narrower, and an
+/// upright edge can vanish between a corner and the floor.
+TEST_F(Rounds, MeetAtAnyAngle) {
+    struct Case {
+        Outline foot;
+        double height;
+        std::vector<double> top, upright, bottom;  ///< radii
+    };
+    const Outline wedge{{0, 0, 0}, {60, 0, 0}, {0, 40, 0}},
+        trapezoid{{0, 0, 0}, {60, 0, 0}, {45, 30, 0}, {15, 30, 0}};
+    Outline octagon;
+    for (int i = 0; i < 8; ++i) octagon.push_back({30 * std::cos(i * pi / 4), 30 * std::sin(i * pi / 4), 0});
+    const Case cases[] = {{trapezoid, 10, {0, 3, 3, 0}, {}, {}},
+                          {trapezoid, 40, {2, 2, 1, 5}, {}, {}},
+                          {octagon, 10, {0, 0, 0, 0, 0, 3, 2, 0}, {}, {}},
+                          {wedge, 40, {}, {0, 2, 0}, {0, 2, 0}},
+                          {wedge, 10, {10, 10, 10}, {10, 10, 10}, {}}};
+    for (const Case& its : cases) {
+        faces.clear(), edges.clear();
+        prism(its.foot, its.height);
+        const Outline above = lifted(its.foot, its.height);
+        for (size_t i = 0; i < its.foot.size(); ++i) {
+            const size_t next = (i + 1) % its.foot.size();
+            if (i < its.top.size() && its.top[i] > 0) edge(above[i], above[next], its.top[i]);
+            if (i < its.upright.size() && its.upright[i] > 0) edge(its.foot[i], above[i], its.upright[i]);
+            if (i < its.bottom.size() && its.bottom[i] > 0) edge(its.foot[i], its.foot[next], its.bottom[i]);
+        }
+        EXPECT_GT(run(), 0) << &its - cases;
     }
 }
 /// Drafted walls: fillets of upright edges are cut along lines that no section follows, from both ends and near each other.

@@ -392,6 +392,18 @@ TEST_F(Holes, HaveGapsClosedThatAreSmallInTheWorld) {
         }
 }
 
+TEST_F(Holes, KeepTheirGapsClosedOnASurfaceThatGrows) {
+    MO_Curve_on_Surface* const line = drawLine(sheet, {0.5 * get_cos_gap() / 10, 0.5}, {1, 0.5});
+    discardAt(0, 4);
+    transform(sheet, [](DagTransform& its) { std::ranges::fill(its.scale, 4); });
+    zq_spline* moved = zq_bs_copy(line->spline);
+    const zq_surface& its = *DAG_get_zq_surface(sheet);
+    for (const int i : {0, 1}) moved->cv(i)[1] = std::lerp(its.v.start(), its.v.end(), 0.25);
+    DAG_replace_curve_on_surface(line, moved);
+    MSG_send_update();
+    EXPECT_NEAR(area(), 25, 1e-9);
+}
+
 TEST_F(Holes, LeaveSidesWholeThatCurvesRunAlong) {
     const double aside[] = {3e-6, -3e-6};  // as a projection may leave it
     for (int i = 0; i < 4; ++i) drawLine(sheet, {i / 4., aside[i % 2]}, {(i + 1) / 4., aside[(i + 1) % 2]});

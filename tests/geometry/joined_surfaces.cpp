@@ -41,5 +41,8 @@ TEST_F(JoinedSurfaces, HangTogetherAlongEdgesThatAreSeen) {
     EXPECT_EQ(from(beside).size(), 5u);
     DAG_set_disp_invisible(row[1], true);
     EXPECT_EQ(from(row[0]), std::vector{row[0]});
+    DAG_set_disp_invisible(row[1], false);
+    DAG_set_templated(row[1], true);
+    EXPECT_EQ(from(row[0]), std::vector{row[0]});
     EXPECT_EQ(from(VO_getWorld()).size(), 0u);
 }

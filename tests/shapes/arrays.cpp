@@ -44,8 +44,27 @@ TEST(GridPlaces, StandInRows) {
     const auto places = MS_grid_places(shrinking);
     EXPECT_NEAR(places[0].axis(0).length(), 0.75, 1e-12);
     EXPECT_NEAR(places[1].axis(0).length(), 0.5, 1e-12);
-    EXPECT_TRUE(MS_grid_places({.count = {100000, 100000}}).empty()) << "too many";
+    EXPECT_GT(MS_grid_places({.count = {100000, 100000}}).size(), kMostCopies) << "too many";
     EXPECT_TRUE(MS_grid_places({}).empty()) << "the original alone";
+}
+
+/// What users have done to a copy stays where it is when there are more.
+TEST(GridPlaces, KeepTheirPlacesWhenOthersJoinThem) {
+    GridPlaces grid{.count = {3, 2}};
+    const std::vector<Point> before = pointsOf(MS_grid_places(grid));
+    grid.goesBothWays[0] = grid.goesBothWays[1] = true;
+    std::vector<Point> after = pointsOf(MS_grid_places(grid));
+    ASSERT_EQ(after.size(), 14u);
+    after.resize(before.size());
+    EXPECT_EQ(after, before);
+}
+
+TEST(GridPlaces, FollowSizesThatStartAgain) {
+    GridPlaces grid{.count = {4, 1}, .endScale = {0.5, 1}, .spacingFollowsSize = true, .isAtCentre = false};
+    EXPECT_TRUE(has(MS_grid_places(grid), {45, 0, 0}));
+    EXPECT_NEAR(MS_grid_places(grid)[2].axis(0).length(), 0.5, 1e-12) << "a grid has no centre";
+    grid.period[0] = 3;
+    EXPECT_TRUE(has(MS_grid_places(grid), {60, 0, 0}));
 }
 
 TEST(GridPlaces, StandInRings) {
@@ -98,6 +117,7 @@ TEST(PathPlaces, StandAtEvenWays) {
     EXPECT_TRUE(MS_path_stations(*line({1, 1, 1}, {1, 1, 1 + 1e-12}), {}).empty());
     EXPECT_EQ(MS_path_stations(*circle(5), {.isByCount = true, .count = 4}).size(), 4u);
     EXPECT_EQ(MS_path_stations(*circle(5), {.spacing = 10 * M_PI / 8}).size(), 8u) << "none on the first";
+    EXPECT_EQ(MS_path_stations(*circle(5), {.spacing = 10 * M_PI / 8.1}).size(), 8u) << "nor next to it";
 }
 
 TEST(PathPlaces, TurnWithThePath) {

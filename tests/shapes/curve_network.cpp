@@ -417,6 +417,59 @@ TEST(CurveNetworks, KeepTheirCrossingsWhileOneCurveIsDragged) {
     }
 }
 
+/// Each stretch of a curve tells how its faces meet, and which curves lie round them.
+TEST(CurveNetworks, TellHowTheirFacesMeet) {
+    const auto roof = [](double x, double y) {
+        return Point(x, y, (100 - std::abs(x - 100)) / 2 + y * y / 500);
+    };
+    Curves lines;
+    for (const double x : {0., 100., 200.}) lines.add([=](double t) { return roof(x, 200 * t); });
+    for (const double y : {0., 100., 200.})
+        for (const double x : {0., 100.}) lines.add([=](double t) { return roof(x + 100 * t, y); });
+    std::vector<NetworkEdge> edges;
+    const auto faces = MS_curve_network(lines.all, {}, nullptr, &edges);
+    ASSERT_EQ(faces.size(), 4u);
+    EXPECT_EQ(faces[0].curves, (std::vector<int>{0, 1, 3, 5}));
+    ASSERT_EQ(edges.size(), 12u);
+    const double ridge = 2 * std::atan(0.5);
+    for (const NetworkEdge& edge : edges) {
+        const bool isRidge = edge.curve == 1, isInside = isRidge || edge.curve == 5 || edge.curve == 6;
+        EXPECT_EQ(edge.isJoint, isInside);
+        EXPECT_LT(edge.left.gap, 2e-3);
+        EXPECT_NEAR(edge.left.angle, isRidge ? ridge : 0, isRidge ? 0.1 : 1e-3) << edge.curve;
+        EXPECT_LT(isRidge ? 0 : edge.left.curvature, 0.02) << edge.curve;
+    }
+}
+
+/// Free curves end a little above a plate's edge, and one was drawn along that. The patchwork meets the plate all the same.
+TEST(CurveNetworks, StayOnTheirNeighbours) {
+    const double a[] = {0, -50, 0}, b[] = {100, -50, 0}, c[] = {0, 0, 0}, gap = 0.01;
+    const ZqOwned<zq_surface> plate(zq_srf_pln(a, b, c));
+    for (const bool isLast : {false, true}) {
+        Curves lines;
+        const auto addEdge = [&](const zq_surface* neighbour) {
+            lines.add([](double t) { return Point(100 * t, 0, 0); });
+            lines.all.back().neighbour = neighbour;
+        };
+        addEdge(isLast ? nullptr : plate.get());
+        for (const double x : {0., 50., 100.})
+            lines.add([=](double t) { return Point(x, 80 * t, 0.8 * gap); });
+        lines.add([=](double t) { return Point(100 * t, 80, 0.8 * gap); });
+        addEdge(isLast ? plate.get() : nullptr);
+        NetworkOptions options;
+        options.gap = gap;
+        std::vector<NetworkEdge> edges;
+        ASSERT_EQ(MS_curve_network(lines.all, options, nullptr, &edges).size(), 2u);
+        int joints = 0;
+        for (const NetworkEdge& edge : edges) {
+            if (edge.from[1] + edge.to[1] > 1) continue;
+            joints += edge.isJoint;
+            EXPECT_LT(std::hypot(edge.from[2], edge.to[2]), 1e-9);
+        }
+        EXPECT_EQ(joints, 2);
+    }
+}
+
 /// A flat patchwork of four faces, pulled up by a curve across all of them.
 TEST(CurveNetworks, ArePulledIntoShape) {
     Curves lines;

@@ -227,30 +227,33 @@ TEST(SurfaceFillets, PassOverPatchesAndVary) {
 }
 
 /// A floor that ends on a slant: the fillet ends along the line from its corner to the wall's.
+/// Where that goes on, it ends in the floor's edge alone.
 TEST(SurfaceFillets, EndAlongTheirSidesEdges) {
-    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {30, 50, 0}),
-                  wall = sheet({-20, 0, 0}, {0, 0, 40}, {120, 0, 0});
-    const SideFace a{floor.get()}, b{wall.get()};
-    FilletOptions options;
-    options.slants[0] = options.slants[1] = true;
-    const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
-    ASSERT_EQ(fillets.size(), 1u);
-    const zq_surface& s = *fillets[0].surface;
-    const double ends[] = {s.v.start(), s.v.end()};
-    double least[2] = {HUGE_VAL, HUGE_VAL}, most[2] = {-HUGE_VAL, -HUGE_VAL}, P[3];
-    for (const int side : {0, 1})
-        for (const double v : ends) {
-            zq_eval_srf_0(side ? s.u.end() : s.u.start(), v, &s, P);
-            least[side] = std::min(least[side], P[0]), most[side] = std::max(most[side], P[0]);
-        }
-    EXPECT_NEAR(least[0], 6, 2e-3);  // 10 of 50 over, so 6 of 30 along
-    EXPECT_NEAR(most[0], 106, 2e-3);
-    EXPECT_NEAR(most[1], 100, 2e-3);
-    const auto measured = measure(
-        s, [](const Point& p) { return std::hypot(p[1] - 10, p[2] - 10) - 10; },
-        [](bool isFirst) { return isFirst ? Vector(0, 0, 1) : Vector(0, 1, 0); });
-    EXPECT_LT(measured.off, 2e-3);
-    EXPECT_LT(measured.angle, 0.01);
+    for (const double beyond : {0., 300.}) {
+        const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {30, 50, 0}),
+                      wall = sheet({-20 - beyond, 0, 0}, {0, 0, 40}, {120 + 2 * beyond, 0, 0});
+        const SideFace a{floor.get()}, b{wall.get()};
+        FilletOptions options;
+        options.slants[0] = options.slants[1] = true;
+        const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+        ASSERT_EQ(fillets.size(), 1u);
+        const zq_surface& s = *fillets[0].surface;
+        const double ends[] = {s.v.start(), s.v.end()};
+        double least[2] = {HUGE_VAL, HUGE_VAL}, most[2] = {-HUGE_VAL, -HUGE_VAL}, P[3];
+        for (const int side : {0, 1})
+            for (const double v : ends) {
+                zq_eval_srf_0(side ? s.u.end() : s.u.start(), v, &s, P);
+                least[side] = std::min(least[side], P[0]), most[side] = std::max(most[side], P[0]);
+            }
+        EXPECT_NEAR(least[0], 6, 2e-3);  // 10 of 50 over, so 6 of 30 along
+        EXPECT_NEAR(most[0], 106, 2e-3);
+        EXPECT_NEAR(most[1], 100, 2e-3);
+        const auto measured = measure(
+            s, [](const Point& p) { return std::hypot(p[1] - 10, p[2] - 10) - 10; },
+            [](bool isFirst) { return isFirst ? Vector(0, 0, 1) : Vector(0, 1, 0); });
+        EXPECT_LT(measured.off, 2e-3);
+        EXPECT_LT(measured.angle, 0.01);
+    }
 }
 
 /// A line that moves away from the wall: the ball grows with it.

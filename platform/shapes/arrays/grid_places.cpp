@@ -15,10 +15,15 @@ double shareOf(int step, int count, int period) {
     return most > 0 ? step / static_cast<double>(most) : step;
 }
 
-/// How far a copy is along its direction, in steps. Steps grow as the copies do.
-double stepsTo(int step, int count, double endScale, bool followsSize) {
-    if (!followsSize || count < 2) return step;
-    return step + (endScale - 1) / (2. * (count - 1)) * step * step;
+/// How far a copy is along its direction, in steps. Steps grow as the copies do, unless their sizes start again on the way.
+double stepsTo(int step, int count, int period, double endScale, bool followsSize) {
+    if (!followsSize || count < 2 || (period > 0 && period != 2)) return step;
+    return step + (endScale - 1) / (2. * (count - 1)) * step * (period == 2 ? 1 : step);
+}
+
+/// The original stands on the first ring of a polar array.
+bool isOnRing(const GridPlaces& grid) {
+    return grid.type == GridPlaces::Polar && !grid.isAtCentre;
 }
 
 class Layout {
@@ -39,13 +44,13 @@ class Layout {
         if (m_grid.type == GridPlaces::Polar) {
             const double angle = qxLinear::toRadians(across);
             Vector centre;
-            if (!m_grid.isAtCentre) centre = m_axes[0] * m_grid.spacing[0], along = -i * m_grid.spacing[0];
+            if (isOnRing(m_grid)) centre = m_axes[0] * m_grid.spacing[0], along = -i * m_grid.spacing[0];
             matrix.translate(centre + along * (std::cos(angle) * m_axes[0] + std::sin(angle) * m_axes[1]));
             if (m_grid.turnsCopies) matrix.rotate(qxLinear::Normal(m_normal), angle);
         } else {
             matrix.translate(along * m_axes[0] + across * m_axes[1]);
         }
-        const int rings = m_grid.count[0] + (m_grid.isAtCentre ? 0 : 1);
+        const int rings = m_grid.count[0] + isOnRing(m_grid);
         matrix.scale((1 - shareOf(steps[0], rings, m_grid.period[0]) * (1 - m_grid.endScale[0])) *
                      (1 - shareOf(steps[1], m_grid.count[1], m_grid.period[1]) * (1 - endScale)));
         return matrix;
@@ -55,11 +60,11 @@ class Layout {
     int wrapped(int step, int ring) const {
         const bool isSecond = ring > 0;
         const int period = m_grid.period[isSecond] * (isSecond ? ring : 1);
-        return period > 0 ? std::abs(step) % period : std::abs(step);
+        return period > 0 ? (std::abs(step) + (!isSecond && isOnRing(m_grid))) % period : std::abs(step);
     }
     double way(int step, int direction, double endScale) const {
-        const double steps =
-            stepsTo(std::abs(step), m_grid.count[direction], endScale, m_grid.spacingFollowsSize);
+        const double steps = stepsTo(std::abs(step), m_grid.count[direction], m_grid.period[direction],
+                                     endScale, m_grid.spacingFollowsSize);
         return std::copysign(steps, step) * m_grid.spacing[direction];
     }
 
@@ -72,25 +77,30 @@ class Layout {
 std::vector<AffineMatrix> MS_grid_places(const GridPlaces& grid) {
     const Layout layout(grid);
     std::vector<AffineMatrix> places;
-    const auto add = [&](const AffineMatrix& place) {
-        if (places.size() <= kMostCopies) places.push_back(place);
+    const int rings = grid.count[0] + isOnRing(grid);
+    const bool isPolar = grid.type == GridPlaces::Polar;
+    // False where there are too many.
+    const auto add = [&](int i, int j, int ring = 1) {
+        const bool isOriginal = isOnRing(grid) && i == 1 && j == 0;
+        if (!isOriginal && (i != 0 || (j != 0 && !isPolar))) places.push_back(layout.place(i, j, ring));
         return places.size() <= kMostCopies;
     };
-    const int rings = grid.count[0] + (grid.isAtCentre ? 0 : 1);
-    if (grid.type == GridPlaces::Polar) {
-        for (int i = 1; i < rings; ++i) {
-            const int ring = grid.ringsGrow ? i : 1;
-            const bool hasOriginal = !grid.isAtCentre && i == 1;
-            for (int64_t j = hasOriginal; j < int64_t{ring} * grid.count[1]; ++j)
-                if (!add(layout.place(i, static_cast<int>(j), ring))) return {};
-        }
+    if (isPolar && grid.ringsGrow) {
+        for (int i = 1; i < rings; ++i)
+            for (int j = 0; int64_t{j} < int64_t{i} * grid.count[1]; ++j)
+                if (!add(i, j, i)) return places;
         return places;
     }
-    const auto firstOf = [&](int direction) {
-        return grid.goesBothWays[direction] ? 1 - grid.count[direction] : 0;
-    };
-    for (int j = firstOf(1); j < grid.count[1]; ++j)
-        for (int i = firstOf(0); i < grid.count[0]; ++i)
-            if ((i != 0 || j != 0) && !add(layout.place(i, j))) return {};
+    // Those on the other sides come last: the copies that were there before stay where they are.
+    for (const int second : {1, -1})
+        for (const int first : {1, -1}) {
+            const auto isLeftOut = [&](int direction, int side) {
+                return side < 0 && (isPolar || !grid.goesBothWays[direction]);
+            };
+            if (isLeftOut(0, first) || isLeftOut(1, second)) continue;
+            for (int j = second < 0; j < grid.count[1]; ++j)
+                for (int i = first < 0; i < rings; ++i)
+                    if (!add(first * i, second * j)) return places;
+        }
     return places;
 }

@@ -43,5 +43,5 @@ void fields(Io& io, GridPlaces& grid) {
 
 inline constexpr size_t kMostCopies = 100000;
 
-/// From the original, which stands at the origin. Without its own place. None where there would be too many.
+/// From the original, which stands at the origin. Without its own place. Ends soon where there are too many.
 std::vector<qxLinear::AffineMatrix> MS_grid_places(const GridPlaces& grid);

@@ -36,7 +36,7 @@ std::vector<double> MS_path_stations(const zq_spline& path, const PathStretch& s
         count = static_cast<int>(std::min<double>(steps + 1, kMostBySpacing));
         if (count > 1 && (stretch.isFitted || steps >= kMostBySpacing)) spacing = length / (count - 1);
     }
-    if (isClosed && count > 1 && (count - 1) * spacing > length * (1 - qx::kNothing)) --count;
+    if (isClosed && count > 1) --count;  // it would stand on the first, or too near to it
 
     std::vector<double> stations(count);  // the path keeps the lengths of its spans
     for (int i = 0; i < count; ++i)

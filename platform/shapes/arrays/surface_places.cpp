@@ -192,14 +192,15 @@ std::vector<Column> columnsOf(const SurfaceTrack& track, const Row& row, const S
         const double room = roomOn(side);
         if (!(room > ZQ_tol_dist)) continue;
         const bool isRing = !(roomOn(1 - side) > ZQ_tol_dist) && meet(0, side ? -room : room);
-        const double steps = std::floor(room / across.spacing * (1 + qx::kNothing));
-        int count = across.count - 1;
-        if (across.across == SurfacePlaces::BySpacing) count = static_cast<int>(std::min(steps, 1e6));
-        if (across.across == SurfacePlaces::BySpacingAtMost)
-            count = static_cast<int>(std::min<double>(steps, count));
-        const bool isSpread = across.across == SurfacePlaces::ByCount || across.isFitted;
+        const double fitting = std::floor(room / across.spacing * (1 + qx::kNothing));
+        const bool isByCount = across.across == SurfacePlaces::ByCount;
+        const double most = across.across == SurfacePlaces::BySpacingAtMost ? across.count : 1e6;
+        const int count = isByCount ? across.count - 1 : static_cast<int>(std::min(fitting, most));
+        const double spacing = isByCount         ? room / (count + isRing)
+                               : across.isFitted ? room / fitting
+                                                 : across.spacing;
         for (int i = 1; i <= count; ++i) {
-            const double way = i * (isSpread ? room / (count + isRing) : across.spacing);
+            const double way = i * spacing;
             columns.push_back(side ? Column{-i, -way} : Column{i, way});
         }
     }
@@ -226,8 +227,6 @@ std::vector<AffineMatrix> MS_surface_places(const SurfaceTrack& track, const Pat
         }
         const Row staggered(track, besides, across.direction);
         const std::vector<Column> columns = columnsOf(track, row, across);
-        const int last =
-            std::abs(std::ranges::max(columns, {}, [](auto& c) { return std::abs(c.number); }).number);
         const double shift = across.shift * (across.shiftsEveryOther ? r % 2 : r);
         for (const Column& column : columns) {
             const Row& own = column.number % 2 != 0 && staggered.start ? staggered : row;
@@ -244,11 +243,10 @@ std::vector<AffineMatrix> MS_surface_places(const SurfaceTrack& track, const Pat
             matrix.preMult(MS_turned(kNone, across.rotationStep, column.number));
             if (stations.size() > 1)
                 matrix.scale(std::lerp(1, inRow.endScale, static_cast<double>(r) / (stations.size() - 1)));
-            if (last > 0)
-                matrix.scale(
-                    std::lerp(1, across.endScale, std::abs(column.number) / static_cast<double>(last)));
+            if (columns.size() > 1)
+                matrix.scale(std::lerp(1, across.endScale, std::abs(column.number) / (columns.size() - 1.)));
             found.push_back(matrix);
-            if (found.size() > kMostCopies) return {};
+            if (found.size() > kMostCopies) return found;
         }
     }
     return found;

@@ -13,14 +13,14 @@ struct SurfacePlaces {
     enum Direction : int32_t { AlongU, AlongV, AcrossPath };
 
     Across across = ByCount;
-    int32_t count = 1;  ///< across, with the one on the path
+    int32_t count = 1;  ///< across, with the one on the path. At most so many beside it, by spacing
     double spacing = 10;
     bool isFitted = false;  ///< the last one stands at the end of the row
     /// How much of the way to the surface's end is used. The first side lies to the left of the path, or towards higher parameters.
     double extent[2] = {0, 1};
     Sides sides = Both;
     Direction direction = AlongU;
-    double endScale = 1;                 ///< of the outermost one
+    double endScale = 1;                 ///< of the outermost one; both sides share the way there
     double rotationStep[3] = {0, 0, 0};  ///< from copy to copy across
     double shift = 0;                    ///< across, for each row
     bool shiftsEveryOther = false;       ///< odd rows alone, and not more from row to row
@@ -59,6 +59,6 @@ struct SurfaceTrack {
     double gap = 0.01;  ///< rows go on to a surface that is no further away
 };
 
-/// For an original at the origin. None where there would be too many.
+/// For an original at the origin. Ends soon where there are too many.
 std::vector<qxLinear::AffineMatrix> MS_surface_places(const SurfaceTrack& track, const PathStretch& rows,
                                                       const PathPlaces& inRow, const SurfacePlaces& across);

@@ -128,7 +128,7 @@ ZqOwned<zq_surface> MS_ball_patch(std::span<const FilletEdge> ends, const Fillet
                                 return true;
                             }};
     JointDeviation tolerances = options.tolerances();
-    constexpr double kPerAngle = 1. / 100;  // the outer sections turn by so much less than rows are off
+    constexpr double kPerAngle = 1. / 400;  // the outer sections turn by so much less than rows are off
     tolerances.gap = std::min(tolerances.gap, kPerAngle * options.angle * ball->radius);
     return fitSections(sections, tolerances, options.mostSpans).surface;
 }

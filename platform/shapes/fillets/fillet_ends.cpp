@@ -222,6 +222,21 @@ bool isNearStart(const zq_surface& fillet, const FilletEnd& end, const std::opti
     return middle - fillet.v.start() < fillet.v.end() - middle;
 }
 
+/// One ball lies where three fillets of its size begin: their own sections end them there.
+bool meetOnBall(std::span<const SurfaceFillet* const> fillets, std::span<const CornerEnd> ends) {
+    if (fillets.size() != 3) return false;
+    for (size_t i = 0; i < fillets.size(); ++i) {
+        const zq_surface& s = *fillets[i]->surface;
+        const double(&at)[2] = ends[i].line.at;
+        double P[4], across[4], along[4];
+        constexpr double kSame = 1e-5;  // of the width
+        if (zq_eval2_1(s.u.start(), at[0], &s, P, across, along) != 0 ||
+            std::abs(at[1] - at[0]) * Vector(along).length() > kSame * width(s) * Vector(across).length())
+            return false;
+    }
+    return true;
+}
+
 }  // namespace
 
 std::optional<LineCrossing> MS_contact_crossing(const SurfaceFillet& a, const SurfaceFillet& b,
@@ -363,6 +378,11 @@ std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fill
         end.line = FilletEnd::calm(fillet, end.line.at, end.line.slope);
         end.atStart = isNearStart(fillet, end.line, corner);
     }
+    if (meetOnBall(fillets, ends))
+        for (size_t i = 0; i < count; ++i) {
+            const double at = std::midpoint(ends[i].line.at[0], ends[i].line.at[1]);
+            ends[i].line = FilletEnd::straight(*fillets[i]->surface, at, at);
+        }
     return ends;
 }
 

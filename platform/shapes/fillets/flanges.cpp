@@ -198,7 +198,9 @@ class WallSideOf {
             Place place;
             if (!m_side->footAt(i, uv, place.foot)) continue;
             place.length = place.foot.dv.length() * (s.v.end() - s.v.start());
-            if (!longest || place.length > longest->length) longest = place;
+            // Of parts that are alike the first one, however they are rounded: there fillets begin that close.
+            constexpr double kLonger = 1.001;
+            if (!longest || place.length > kLonger * longest->length) longest = place;
         }
         return longest;
     }

@@ -1,9 +1,11 @@
 #include "shapes/fillets/framed_line.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 #include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
@@ -11,7 +13,7 @@ using qxLinear::Vector;
 
 namespace {
 
-constexpr double kStep = 1e-6;
+constexpr double kStep = 1e-5;  // far from the origin shorter ones leave nothing but rounding
 
 /// Where lines cross that lean into a narrow bend, some of them run against the others.
 bool runsBack(const zq_surface& alongLine) {
@@ -71,8 +73,17 @@ std::optional<LineFrame> FramedLine::atParameter(double t) const {
     return frame;
 }
 
+/// All of it is one place, and what seems to be its length comes of rounding.
+bool FramedLine::isPole() const {
+    const auto start = m_line.at(0, JointOrder::Position);
+    return !start || std::ranges::all_of(std::array{0.25, 0.5, 0.75, 1.}, [&](double t) {
+        const auto there = m_line.at(t, JointOrder::Position);
+        return !there || distance(there->place, start->place) < ZQ_tol_dist;
+    });
+}
+
 bool FramedLine::measure() {
-    if (!m_line) return false;
+    if (!m_line || isPole()) return false;
     const auto speedAt = [&](double t) {
         const double from = std::clamp(t - kStep, 0., 1 - 2 * kStep);
         const auto a = m_line.at(from, JointOrder::Position),
@@ -162,7 +173,10 @@ ZqOwned<zq_spline> MS_rail_with_joints(double from, double to, std::span<const C
 }
 
 double FramedLine::parameterAt(double share) const {
-    return std::clamp(m_passage->parameterAt(std::clamp(share, 0., 1.) * length()), 0., 1.);
+    const double t = m_passage->parameterAt(std::clamp(share, 0., 1.) * length());
+    constexpr double kAtEnd =
+        1e-9;  // so near to a pole, but not on it, there is no telling how a surface lies
+    return t < kAtEnd ? 0 : t > 1 - kAtEnd ? 1 : t;
 }
 
 double FramedLine::bendAt(double share) const {

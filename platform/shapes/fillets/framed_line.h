@@ -47,6 +47,7 @@ class FramedLine {
  private:
     double sideOf() const;
     double parameterAt(double share) const;
+    bool isPole() const;
     bool bendsOn(double before, double after, double step) const;
     std::optional<qxLinear::Vector> directionAt(double t) const;
 

@@ -121,15 +121,6 @@ double distanceFrom(const zq_spline& line, const zq_surface& fillet, const Fille
     return most;
 }
 
-/// Straight across behind all of these places, and a little more.
-FilletEnd endBehind(const zq_surface& fillet, bool atStart, std::initializer_list<double> places) {
-    const auto [low, high] = std::minmax(places);
-    const double more = 0.1 * (high - low);
-    const double end =
-        atStart ? std::max(low - more, fillet.v.start()) : std::min(high + more, fillet.v.end());
-    return FilletEnd::straight(fillet, end, end);
-}
-
 /// Where the faces beside fillets run on into each other there is no edge for them to end on.
 bool areApart(const Vector (&normals)[2]) {
     return cross(normals[0], normals[1]).length() > 0.05;
@@ -172,6 +163,69 @@ ZqOwned<zq_spline> lineAlong(const WayAcross& way, double from, double to) {
     return line;
 }
 
+/// Two fillets whose lines cross on a face that both lean on.
+struct MeetingFillets {
+    const SurfaceFillet* fillets[2];
+    LineCrossing crossing;
+    bool atStart[2];
+    double to[2];  ///< where their other lines end
+    Point inner;   ///< the crossing
+    const FilletOptions& options;
+
+    /// `wider`: the one that ends on the other; -1 for none.
+    std::optional<Mitre> meet(int wider) const {
+        Mitre mitre;
+        mitre.wider = wider;
+        for (const int i : {0, 1})
+            mitre.sharedSides[i] = crossing.sides[i], mitre.ends[i].atStart = atStart[i];
+        for (const int i : {0, 1}) {
+            if (wider == i) continue;
+            const zq_surface &own = *fillets[i]->surface, &other = *fillets[1 - i]->surface;
+            const double start = sideOf(own, crossing.sides[i]), end = sideOf(own, 1 - crossing.sides[i]),
+                         from = crossing.at[i];
+            const Meeting meeting(own, other, start, end);
+            const double last =
+                wider < 0 ? to[i] : meeting.at(1, std::midpoint(from, to[i]), std::abs(to[i] - from));
+            const auto way = std::isfinite(last) ? meeting.follow(from, last) : std::nullopt;
+            if (!way) return std::nullopt;
+            mitre.ends[i].line = endAlong(own, *way, crossing.sides[i]);
+            if (!mitre.line) {
+                const auto line = lineAlong(*way, start, end);
+                const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(line.get(), &own, options.gap / 4));
+                if (!drawn) return std::nullopt;
+                mitre.line.reset(zq_bs_copy(drawn->first));
+            }
+            mitre.needsCut |= distanceFrom(*mitre.line, own, mitre.ends[i].line, options.order) > options.gap;
+        }
+        for (const int i : {0, 1}) {
+            if (wider != i && !mitre.needsCut) continue;
+            const auto end = endBehind(i, *mitre.line);
+            if (!end) return std::nullopt;
+            mitre.ends[i].line = *end;
+        }
+        return mitre;
+    }
+
+ private:
+    /// Straight across behind the line, and a little more. Nothing where the fillet doesn't reach all of that.
+    std::optional<FilletEnd> endBehind(int i, const zq_spline& line) const {
+        const zq_surface& fillet = *fillets[i]->surface;
+        double low = std::min(crossing.at[i], to[i]), high = std::max(crossing.at[i], to[i]);
+        for (const double share : {0.25, 0.5, 0.75, 1.}) {  // it may bulge beyond its ends
+            double P[3], uv[2];
+            zq_eval_bs_0(std::lerp(line.start(), line.end(), share), &line, P);
+            if (zq_cls_pt_srf(&fillet, P, uv) != 1 ||
+                distance(pointAt(fillet, uv[0], uv[1]), Point(P)) > 1e-3 * distance(Point(P), inner))
+                return std::nullopt;
+            low = std::min(low, uv[1]), high = std::max(high, uv[1]);
+        }
+        const double more = 0.1 * (high - low);
+        const double end =
+            atStart[i] ? std::max(low - more, fillet.v.start()) : std::min(high + more, fillet.v.end());
+        return FilletEnd::straight(fillet, end, end);
+    }
+};
+
 }  // namespace
 
 std::optional<FilletEnd> MS_line_across(const zq_surface& fillet, const zq_surface& other, int side,
@@ -193,67 +247,29 @@ std::optional<Mitre> MS_mitre(const SurfaceFillet& a, const SurfaceFillet& b,
                               const std::optional<Point>& corner, const FilletOptions& options) {
     const auto crossing = MS_contact_crossing(a, b, corner);
     if (!crossing) return std::nullopt;
-    const SurfaceFillet* const fillets[] = {&a, &b};
-    Mitre mitre;
-    Point inner, far[2];
+    MeetingFillets pair{{&a, &b}, *crossing, {}, {}, {}, options};
+    Point far[2];
     Vector normals[2];
-    double to[2];
     for (const int i : {0, 1}) {
-        const zq_surface& s = *fillets[i]->surface;
-        const int shared = mitre.sharedSides[i] = crossing->sides[i];
+        const zq_surface& s = *pair.fillets[i]->surface;
+        const int shared = crossing->sides[i];
         const double at = crossing->at[i];
-        mitre.ends[i].atStart = corner ? MS_is_near_start(s, *corner) : at - s.v.start() < s.v.end() - at;
-        const std::vector<FilletContact>& others = fillets[i]->contacts[1 - shared];
+        pair.atStart[i] = corner ? MS_is_near_start(s, *corner) : at - s.v.start() < s.v.end() - at;
+        const std::vector<FilletContact>& others = pair.fillets[i]->contacts[1 - shared];
         if (others.empty()) return std::nullopt;
-        to[i] = mitre.ends[i].atStart ? others.front().line->start() : others.back().line->end();
-        inner = pointAt(s, sideOf(s, shared), at);
-        far[i] = pointAt(s, sideOf(s, 1 - shared), to[i]);
+        pair.to[i] = pair.atStart[i] ? others.front().line->start() : others.back().line->end();
+        pair.inner = pointAt(s, sideOf(s, shared), at);
+        far[i] = pointAt(s, sideOf(s, 1 - shared), pair.to[i]);
         double P[3];
-        if (zq_eval2_0normal(sideOf(s, 1 - shared), to[i], &s, P, normals[i].data()) != 0)
+        if (zq_eval2_0normal(sideOf(s, 1 - shared), pair.to[i], &s, P, normals[i].data()) != 0)
             return std::nullopt;
     }
     constexpr double kTogether = 1e-3;  // of the way to there
-    const bool isUneven = distance(far[0], far[1]) > kTogether * distance(inner, far[0]);
-    if (isUneven && !areApart(normals)) return std::nullopt;
-    if (isUneven) mitre.wider = distance(far[0], inner) > distance(far[1], inner) ? 0 : 1;
-    for (const int i : {0, 1}) {
-        const zq_surface &own = *fillets[i]->surface, &other = *fillets[1 - i]->surface;
-        const int shared = crossing->sides[i];
-        const double from = crossing->at[i];
-        if (mitre.wider == i) continue;
-        if (mitre.wider >= 0) {
-            to[i] = Meeting(own, other, sideOf(own, shared), sideOf(own, 1 - shared))
-                        .at(1, std::midpoint(from, to[i]), std::abs(to[i] - from));
-            if (!std::isfinite(to[i])) return std::nullopt;
-        }
-        const double start = sideOf(own, shared), end = sideOf(own, 1 - shared);
-        const auto way = Meeting(own, other, start, end).follow(from, to[i]);
-        if (!way) return std::nullopt;
-        mitre.ends[i].line = endAlong(own, *way, shared);
-        if (!mitre.line) {
-            const auto line = lineAlong(*way, start, end);
-            const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(line.get(), &own, options.gap / 4));
-            if (!drawn) return std::nullopt;
-            mitre.line.reset(zq_bs_copy(drawn->first));
-        }
-        mitre.needsCut |= distanceFrom(*mitre.line, own, mitre.ends[i].line, options.order) > options.gap;
-    }
-    if (mitre.needsCut)
-        for (const int i : {0, 1})
-            if (mitre.wider != i)
-                mitre.ends[i].line =
-                    endBehind(*fillets[i]->surface, mitre.ends[i].atStart, {crossing->at[i], to[i]});
-    if (mitre.wider < 0) return mitre;
-
-    const zq_surface& wider = *fillets[mitre.wider]->surface;
-    double last[3], uv[2];
-    zq_eval_bs_0(mitre.line->end(), mitre.line.get(), last);
-    if (zq_cls_pt_srf(&wider, last, uv) != 1 ||
-        distance(pointAt(wider, uv[0], uv[1]), Point(last)) > 1e-3 * distance(Point(last), inner))
-        return std::nullopt;
-    mitre.ends[mitre.wider].line = endBehind(wider, mitre.ends[mitre.wider].atStart,
-                                             {crossing->at[mitre.wider], to[mitre.wider], uv[1]});
-    return mitre;
+    if (distance(far[0], far[1]) <= kTogether * distance(pair.inner, far[0])) return pair.meet(-1);
+    if (!areApart(normals)) return std::nullopt;
+    const int wider = distance(far[0], pair.inner) > distance(far[1], pair.inner) ? 0 : 1;
+    auto mitre = pair.meet(wider);
+    return mitre ? std::move(mitre) : pair.meet(1 - wider);  // between slanted faces it may be the other one
 }
 
 std::optional<WiderEnd> MS_wider_end(const zq_surface& wider, const Mitre& mitre, const zq_surface& face,

@@ -14,6 +14,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/ball_patch.h"
+#include "shapes/offsets/calm_extension.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -294,17 +295,42 @@ void Rounding::vanish(size_t number, FilletEnd start, FilletEnd end) {
     const bool isBetweenCorners = std::ranges::any_of(m_rounds.corners, [&](const Rounds::Corner& corner) {
         return corner.edges.size() > 2 && std::ranges::count(corner.edges, static_cast<int>(number)) > 0;
     });
-    if (isBetweenCorners) {  // else others run past it there
+    if (isBetweenCorners || !m_caps[number].empty()) {  // else others run past both ends
         for (const int side : {0, 1}) {
             start.slope[side] = end.slope[side] = std::midpoint(start.slope[side], end.slope[side]);
             start.bend[side] = end.bend[side] = std::midpoint(start.bend[side], end.bend[side]);
         }
-        const zq_surface& whole = *fillet.surface;
-        const double from = whole.v.start(), to = whole.v.end();
+        zq_surface& whole = *fillet.surface;
+        double P[4], across[4], along[4];
+        zq_eval2_1(whole.u.start(), start.at[0], &whole, P, across, along);
+        const double more =
+            m_tasks[number].radius / Vector(along).length();  // it may end where a corner does
+        const double from = whole.v.start() - more, to = whole.v.end() + more;
+        MS_extend_calmly(whole, true, false, from), MS_extend_calmly(whole, true, true, to);
         m_beyond[number] = {MS_fillet_between(whole, start, FilletEnd::straight(whole, to, to), m_options),
                             MS_fillet_between(whole, FilletEnd::straight(whole, from, from), end, m_options)};
     }
     fillet = {};
+}
+
+bool Rounding::stopsShort(size_t number) const {
+    const SurfaceFillet& fillet = m_rounds.edges[number].fillet;
+    if (fillet.isClosed || !m_courses[number].hasCorners ||
+        std::ranges::count(m_lead, static_cast<int>(number)) > 1)
+        return false;
+    return std::ranges::any_of(m_courses[number].ends, [&](const Point& corner) {
+        const zq_surface& s = *fillet.surface;
+        const bool atStart = MS_is_near_start(s, corner);
+        const auto isHere = [=](const Cap& cap) { return cap.atStart == atStart; };
+        if (meetsAnother(number, atStart) || std::ranges::any_of(m_caps[number], isHere)) return false;
+        for (const double u : {s.u.start(), s.u.end()}) {
+            double P[4], across[4], along[4];
+            if (zq_eval2_1(u, atStart ? s.v.start() : s.v.end(), &s, P, across, along) != 0) return false;
+            const double left = dot(corner - Point(P), Vector(along)) / Vector(along).length();
+            if ((atStart ? -left : left) < reach()) return false;
+        }
+        return true;
+    });
 }
 
 bool Rounding::reachesCaps(size_t number) const {
@@ -332,7 +358,7 @@ bool Rounding::cut(size_t number) {
         for (const Cap& cap : m_caps[number])
             (cap.atStart ? ends.start : ends.end) = MS_end_on(edge.fillet, cap.atStart, *cap.face->surface);
     if (!edge.fillet.surface) return true;
-    if (!ends.start && !ends.end && !m_extends[number]) return reachesCaps(number);
+    if (!ends.start && !ends.end && !m_extends[number]) return reachesCaps(number) && !stopsShort(number);
     const zq_surface& whole = *edge.fillet.surface;
     double from = whole.v.start(), to = whole.v.end();
     if (m_extends[number])  // the other end is where it would be without
@@ -374,4 +400,13 @@ void Rounding::fill(Rounds::Corner& corner) const {
         corner.left.angle = std::max(corner.left.angle, patch.joints[i].angle);
         corner.left.curvature = std::max(corner.left.curvature, patch.joints[i].curvature);
     }
+}
+
+void Rounding::tellIfOpen(Rounds::Corner& corner) {
+    constexpr double kRough = 10;  // times the tolerance
+    const bool isClosed =
+        corner.surface && corner.left.gap < reach() && corner.left.angle < kRough * m_options.angle;
+    if (corner.edges.size() < 3 || corner.isOpen || isClosed) return;
+    corner.isOpen = true;
+    for (const int edge : corner.edges) m_rounds.edges[edge].status = RoundStatus::OpenAtCorner;
 }

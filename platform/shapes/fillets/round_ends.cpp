@@ -135,9 +135,9 @@ std::optional<std::array<double, 2>> Rounding::placeOn(const zq_face& face, cons
     return std::array{uv[0], uv[1]};
 }
 
-void Rounding::findCaps(size_t number) {
+bool Rounding::findCaps(size_t number) {
     const SurfaceFillet& fillet = m_rounds.edges[number].fillet;
-    if (!fillet.surface || fillet.isClosed) return;
+    if (!fillet.surface || fillet.isClosed) return false;
     bool isFlush = true;
     for (const bool atStart : {true, false}) {
         if (atStart ? m_ends[number].start : m_ends[number].end) continue;
@@ -170,15 +170,19 @@ void Rounding::findCaps(size_t number) {
         isFlush &= std::abs(dot(middle - Point(P), Vector(N))) < m_options.gap;
     }
     const bool isFree = !m_ends[number].start && !m_ends[number].end && !m_extends[number];
-    if (isFlush || !isFree) return;
+    if (isFlush || !isFree) return false;
     m_extends[number] = rollFurther(static_cast<int>(number));
+    return m_extends[number];
 }
 
 void Rounding::drawCaps(size_t number) {
     Rounds::Edge& edge = m_rounds.edges[number];
-    if (!edge.fillet.surface) return;
-    const zq_surface& fillet = *edge.fillet.surface;
     for (const Cap& cap : m_caps[number]) {
+        // Of one that has vanished the corner at its other end reaches down to the cap.
+        const zq_surface* const left =
+            edge.fillet.surface ? edge.fillet.surface.get() : m_beyond[number][!cap.atStart].get();
+        if (!left) continue;
+        const zq_surface& fillet = *left;
         const ZqOwned<zq_spline> section(
             zq_bs_srf_v(cap.atStart ? fillet.v.start() : fillet.v.end(), &fillet));
         if (placeOn(*cap.face, middleOfEnd(fillet, cap.atStart))) {

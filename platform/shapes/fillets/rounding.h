@@ -111,6 +111,8 @@ class Rounding {
     bool cut(size_t edge);
     /// False where a face is too narrow for the fillet's line on it, which leaves it before the end.
     bool reachesCaps(size_t edge) const;
+    /// It ends before its edge does, with nothing there that it could end on, as at the tip of a ramp.
+    bool stopsShort(size_t edge) const;
     /// How long the fillet is between two lines, on both sides. Below 0 where they have passed each other.
     std::array<double, 2> leftBetween(size_t edge, const FilletEnd& start, const FilletEnd& end) const;
     /// Nothing is left of a fillet between two corners, which touch there.
@@ -118,10 +120,13 @@ class Rounding {
     /// Where a radius goes down to 0 the fillet ends in a point.
     void closeTips(size_t edge);
     void fill(Rounds::Corner& corner) const;
+    /// No patch closes it, or only one that is plainly no smooth corner.
+    void tellIfOpen(Rounds::Corner& corner);
 
     // ---- Where one ends without another: round_ends.cpp
 
-    void findCaps(size_t edge);
+    /// Whether the fillet is another one now, which goes on beyond its faces.
+    bool findCaps(size_t edge);
     /// What the fillet takes from the faces that it ends on, or adds to them at edges that lie inside.
     void drawCaps(size_t edge);
     /// A line in space, on the face.

@@ -131,7 +131,9 @@ Rounds Rounding::run() {
     dropThoseInTheWay();
     findCorners();
     extendIntoCorners();
-    for (size_t i = 0; i < m_tasks.size(); ++i) findCaps(i);
+    std::vector<bool> areNew(m_tasks.size());
+    for (size_t i = 0; i < m_tasks.size(); ++i) areNew[i] = findCaps(i);
+    findMitres(areNew);
     for (Rounds::Corner& corner : m_rounds.corners) join(corner);
     std::vector<int> leanedOn = facesUnderFillets();
     for (const Rounds::Edge& edge : m_rounds.edges)
@@ -151,6 +153,7 @@ Rounds Rounding::run() {
         if (m_mitres[i] && m_mitres[i]->wider >= 0) endWider(m_rounds.corners[i], *m_mitres[i]);
     for (size_t i = 0; i < m_tasks.size(); ++i) drawCaps(i);
     qxUtil::parallelFor(m_rounds.corners.size(), 1, [&](size_t i) { fill(m_rounds.corners[i]); });
+    for (Rounds::Corner& corner : m_rounds.corners) tellIfOpen(corner);
     for (size_t i = 0; i < m_tasks.size(); ++i) goBeyond(i);
     for (Rounds::Edge& edge : m_rounds.edges)
         for (auto& contacts : edge.fillet.contacts)

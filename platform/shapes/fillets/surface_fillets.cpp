@@ -281,17 +281,51 @@ std::vector<BallPath> pathsOf(const BallTask& task, const FilletOptions& options
     return options.near ? MS_ball_paths_from(task, *options.near) : MS_ball_paths(task);
 }
 
-/// The ends that slant pass from where the first side ends to where the second does.
+/// Where a side ends, its border leads on to the corner between both tangents: so far along the way.
+double leadOfBorder(const BallTask& task, const BallPath& path, int side, double way, bool atEnd) {
+    BallContact contact;
+    if (!path.contactAt(task, way, contact)) return 0;
+    const Foot &foot = contact.feet[side], &other = contact.feet[1 - side];
+    const Vector chord = other.at - foot.at, out = contact.ahead * (atEnd ? 1 : -1);
+    Vector into = chord - dot(chord, foot.normal) * foot.normal;
+    const double across = into.length();
+    if (!into.normalize()) return 0;
+    constexpr double kStep = 0.02, kMostLean = 2;
+    const double step = kStep * chord.length();
+    const auto isOn = [&](double aside) {
+        const auto by = foot.along(step * into + aside * out);
+        const double uv[] = {contact.uv[side][0] + by[0], contact.uv[side][1] + by[1]};
+        Foot there;
+        return task.side(side).footAt(contact.faces[side], uv, there) &&
+               task.side(side).beyond(contact.faces[side], uv, there, contact.ahead) < 1e-7;
+    };
+    double on = -kMostLean * step, off = kMostLean * step;
+    if (!isOn(on) || isOn(off)) return 0;
+    for (int i = 0; i < 40; ++i) {
+        const double middle = (on + off) / 2;
+        (isOn(middle) ? on : off) = middle;
+    }
+    const double toCorner = chord.length2() / (2 * across);
+    return on / step * toCorner * (atEnd ? 1 : -1);
+}
+
+/// The ends that slant pass from where the first side ends to where the second does. Beside one that goes on they follow the other's border.
 void slantEnds(const BallTask& task, const FilletOptions& options, const BallPath& path,
                SurfaceFillet& fillet) {
-    const auto first = stretchOn(task, path, 0), second = stretchOn(task, path, 1);
+    const std::array<double, 2> sides[] = {stretchOn(task, path, 0), stretchOn(task, path, 1)};
     const zq_surface& whole = *fillet.surface;
-    const double low = std::max(first[0], second[0]), high = std::min(first[1], second[1]);
-    const auto end = [&](int atEnd, double earlier) {
-        return options.slants[atEnd] ? FilletEnd::straight(whole, first[atEnd], second[atEnd])
-                                     : FilletEnd::straight(whole, earlier, earlier);
+    const auto end = [&](int atEnd) {
+        const double paths = atEnd ? path.to() : path.from();
+        double at[] = {sides[0][atEnd], sides[1][atEnd]};
+        const double earlier = atEnd ? std::min(at[0], at[1]) : std::max(at[0], at[1]);
+        if (!options.slants[atEnd]) return FilletEnd::straight(whole, earlier, earlier);
+        for (const int i : {0, 1})
+            if (at[i] == paths && at[1 - i] != paths)
+                at[i] = std::clamp(at[1 - i] + leadOfBorder(task, path, 1 - i, at[1 - i], atEnd), path.from(),
+                                   path.to());
+        return FilletEnd::straight(whole, at[0], at[1]);
     };
-    MS_cut_fillet(fillet, end(0, low), end(1, high), options);
+    MS_cut_fillet(fillet, end(0), end(1), options);
 }
 
 }  // namespace
@@ -357,15 +391,16 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
 }
 
 std::optional<std::pair<double, double>> MS_behind_fillet(const FilletContact& contact,
-                                                          const zq_surface& fillet, int side, double near) {
+                                                          const zq_surface& fillet, int side, double near,
+                                                          double along) {
     const SideFace face{contact.surface};
     const FaceSide ground({&face, 1});
-    const double t = std::midpoint(contact.line->start(), contact.line->end());
+    const double t = std::lerp(contact.line->start(), contact.line->end(), along);
     double uv[3], P[3];
-    Vector into, along;
+    Vector into, ahead;
     Foot foot;
     if (zq_eval_bs_0(t, contact.line.get(), uv) != 0 || !ground.footAt(0, uv, foot) ||
-        zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), t, &fillet, P, into.data(), along.data()) != 0 ||
+        zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), t, &fillet, P, into.data(), ahead.data()) != 0 ||
         !into.normalize())
         return std::nullopt;
     constexpr double kStep = 0.005;

@@ -57,10 +57,11 @@ struct SurfaceFillet {
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
                                            const FilletOptions& options);
 
-/// A place of what stays of a face, a little way behind the line where a fillet leaves it on that side. `near`: a share of that way.
+/// A place of what stays of a face, a little way behind the line where a fillet leaves it on that side. `near`: a share of that way;
+/// `along`: of the line, where it begins.
 std::optional<std::pair<double, double>> MS_behind_fillet(const FilletContact& contact,
-                                                          const zq_surface& fillet, int side,
-                                                          double near = 1);
+                                                          const zq_surface& fillet, int side, double near = 1,
+                                                          double along = 0.5);
 
 /// The same for balls whose feet on one side are given by a line there, and whatever radius that takes. `isTurned`: the
 /// fillet lies behind that side. One for each stretch where they touch the other side, too.

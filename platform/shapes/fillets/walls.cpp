@@ -25,6 +25,17 @@ struct WallLine {
     Point at(double height) const { return foot + height * up; }
 };
 
+/// Beyond its ends a law goes on as it ran there: a kink in a corner would take many spans.
+double valueAt(const FlangeLaw& law, double share) {
+    const double end = std::clamp(share, 0., 1.), value = law(end);
+    if (share == end) return value;
+    constexpr double kStep = 1e-3, kLeast = 0.1;  // of the value
+    const double step = share < 0 ? kStep : -kStep,
+                 slope = (4 * law(end + step) - law(end + 2 * step) - 3 * value) / (2 * step),
+                 there = value + (share - end) * slope;
+    return there * value < kLeast * value * value ? kLeast * value : there;
+}
+
 class Wall {
  public:
     Wall(const Joint& line, const WallTask& task, int side) : m_task(task), m_line(line, side) {
@@ -82,14 +93,14 @@ class Wall {
     std::optional<WallLine> lineOf(const std::optional<LineFrame>& frame, double share) const {
         const auto stand = frame ? standAt(*frame, share) : std::nullopt;
         if (!stand) return std::nullopt;
-        const double along = std::clamp(share, 0., 1.), angle = m_lean * m_task.angle(along);
+        const double angle = m_lean * valueAt(m_task.angle, share);
         auto direction = directionOf(*frame, *stand, angle);
         if (!direction) return std::nullopt;
         WallLine line{frame->at, *direction, m_lean * cross(frame->along, *direction)};
         if (!line.across.normalize()) return std::nullopt;
         if (m_task.pull && m_task.isTurned) line.up = -line.up;
-        if (m_task.beside) line.foot += m_task.beside(along) * line.across;
-        double length = m_task.length(along);
+        if (m_task.beside) line.foot += m_task.beside(std::clamp(share, 0., 1.)) * line.across;
+        double length = valueAt(m_task.length, share);
         if (m_task.target) {
             const auto reach = reachOf(line, length);
             if (!reach) return std::nullopt;
@@ -165,6 +176,15 @@ double heightOf(const WallTask& task, int i) {
 /// The line that the end of one wall and the start of another have in common. False, and no change, where they don't meet.
 bool meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
     const double lengths[2] = {first.rail().length(), second.rail().length()};
+    const auto last = first.lineAt(1), next = second.lineAt(0);
+    if (!last || !next) return false;
+    const double unit = last->up.length();
+    constexpr double kSame = 1e-4;
+    const auto areAlike = [](Vector a, Vector b) {
+        return a.normalize() && b.normalize() && (a - b).length() < kSame;
+    };
+    // One runs on into the other: there is no corner.
+    if (areAlike(last->up, next->up) && areAlike(last->across, next->across)) return false;
     Slant found[2];
     Eigen::Vector4d x(0, 0, 0, 0);  // both slides in lengths, both heights
     double before = 0;
@@ -179,17 +199,16 @@ bool meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
         const auto apart = [&](const Eigen::Vector4d& at) -> std::optional<Eigen::Vector4d> {
             const auto P = first.at(1 + at[0] / lengths[0], at[2]), Q = second.at(at[1] / lengths[1], at[3]);
             if (!P || !Q) return std::nullopt;
-            const Vector off = *P - *Q;
+            const Vector off = (*P - *Q) / unit;
             return Eigen::Vector4d(off[0], off[1], off[2], at[2] + at[3] - 2 * height);
         };
-        const auto size = first.lineAt(1);
-        auto left = size ? apart(x) : std::nullopt;
+        auto left = apart(x);
         constexpr int kMostSteps = 12;
-        constexpr double kThere = 1e-10;
-        for (int step = 0; left && left->norm() > kThere * (1 + size->up.length()); ++step) {
+        constexpr double kThere = 1e-10, kNear = 1e-5;  // the latter where rounding allows no more
+        for (int step = 0; left && left->norm() > kThere && step < kMostSteps; ++step) {
             Eigen::Matrix4d change;
             for (int c = 0; c < 4; ++c) {
-                const double by = 1e-5 * (c < 2 ? size->up.length() : 1);
+                const double by = 1e-5 * (c < 2 ? unit : 1);
                 Eigen::Vector4d beside = x;
                 beside[c] += by;
                 const auto moved = apart(beside);
@@ -197,11 +216,12 @@ bool meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
                 change.col(c) = (*moved - *left) / by;
             }
             x -= change.fullPivLu().solve(*left);
-            if (step == kMostSteps || !x.allFinite()) return false;
+            if (!x.allFinite()) return false;
             left = apart(x);
         }
+        if (!left || left->norm() > kNear) return false;
         constexpr double kFar = 5;  // lengths: they all but run on into each other
-        if (!left || x.head<2>().norm() > kFar * size->up.length() * std::abs(height)) return false;
+        if (x.head<2>().norm() > kFar * unit * std::abs(height)) return false;
         for (const int k : {0, 1})
             found[k].slide[i] = x[k] / lengths[k], found[k].lift[i] = x[2 + k] - height;
     }

@@ -50,6 +50,11 @@ class Bulge {
         constexpr double kShare = 0.001;  // small pulls are met as well
         m_enough = std::min(m_task.gap / 2, kShare * m_highest);
         findSpaces();
+        std::erase_if(m_moving, [&](int i) {
+            const qx::Box box = boxOf(*m_task.surfaces[i]);
+            return std::ranges::none_of(m_spaces,
+                                        [&](const PulledSpace& space) { return space.reaches(box); });
+        });
         const auto way = [this](const Point& point) { return wayAt(point); };
         for (; !m_spaces.empty(); m_spaces.pop_back())  // what is too sharp goes
             if (bendPatchwork(m_task.surfaces, m_moving, m_borders, way, m_tolerance)) return true;
@@ -68,8 +73,7 @@ class Bulge {
         constexpr double kFelt = 0.8;  // the rest hardly moves
         m_isBehind = m_task.ways.surfacesBehind(places, kFelt * m_reach);
         for (size_t i = 0; i < m_task.surfaces.size(); ++i) {
-            const zq_mmbox* box = zq_box(m_task.surfaces[i]);
-            const qxLinear::Range3d own(Point(box->min), Point(box->max));
+            const qx::Box own = boxOf(*m_task.surfaces[i]);
             if (!m_isBehind[i] && std::ranges::any_of(places, [&](const PatchworkPlace& place) {
                     return distance2(own, place.at) < 4 * m_reach * m_reach;
                 }))
@@ -209,19 +213,20 @@ class Bulge {
 
     /// Where something goes much further than pulls do, or the other way.
     bool isWild(const PulledSpace& added) const {
-        constexpr double kMuch = 0.2;
+        const double much = 0.2 * m_highest;
         const auto stray = [&](const Point& at) {
             const Point there = at + wayAt(at) + added.wayAt(at);
             double off = distance(there, at);
-            if (off <= kMuch * m_highest) return off;
-            for (const BulgePull& pull : m_pulls)
-                off = std::min(off, distanceToSegment(there, at, at + (pull.to - pull.from.at)));
+            for (size_t i = 0; i < m_pulls.size() && off > much; ++i)
+                off = std::min(off, distanceToSegment(there, at, at + (m_pulls[i].to - m_pulls[i].from.at)));
             return off;
         };
         std::vector<double> most(m_moving.size());
-        qxUtil::parallelFor(most.size(), 1,
-                            [&](size_t i) { most[i] = largestOn(*m_task.surfaces[m_moving[i]], stray); });
-        return std::ranges::max(most) > kMuch * m_highest;
+        qxUtil::parallelFor(most.size(), 1, [&](size_t i) {
+            const zq_surface* surface = m_task.surfaces[m_moving[i]];
+            if (added.reaches(boxOf(*surface))) most[i] = largestOn(*surface, stray);
+        });
+        return std::ranges::max(most) > much;
     }
 
     /// A wide bulge comes first. What that has no room for, narrower ones add, but for what would have to stand up beside a border.

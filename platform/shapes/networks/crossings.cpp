@@ -225,11 +225,11 @@ std::vector<Edge> cutCurve(Spline& curve, std::vector<Break>& breaks, const Grap
     return pieces;
 }
 
-/// An edge between these crossings takes the same way already.
-bool isThere(const Graph& graph, const std::vector<std::vector<int>>& at, const Edge& edge, double gap) {
+/// An edge between these crossings that takes the same way already.
+Edge* sameEdge(Graph& graph, const std::vector<std::vector<int>>& at, const Edge& edge, double gap) {
     const auto d = derivativesAt(*edge.curve, 0.5);
     for (const int other : at[edge.vertices[0]]) {
-        const Edge& its = graph.edges[other];
+        Edge& its = graph.edges[other];
         const int* v = its.vertices;
         if (!(v[0] == edge.vertices[0] && v[1] == edge.vertices[1]) &&
             !(v[1] == edge.vertices[0] && v[0] == edge.vertices[1]))
@@ -237,9 +237,9 @@ bool isThere(const Graph& graph, const std::vector<std::vector<int>>& at, const 
         double nearest = HUGE_VAL;
         for (int k = 10; k <= 90; ++k)
             nearest = std::min(nearest, (derivativesAt(*its.curve, k / 100.)[0] - d[0]).length());
-        if (nearest < 5 * gap + d[1].length() / 200) return true;
+        if (nearest < 5 * gap + d[1].length() / 200) return &its;
     }
-    return false;
+    return nullptr;
 }
 
 /// Where two ends meet, go on into each other and nothing else is, there is no crossing.
@@ -366,6 +366,13 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     qxUtil::parallelFor(sources.size(), 1, [&](size_t i) { curves[i] = asQuintic(*sources[i].curve, fine); });
     std::vector<std::vector<Break>> breaks = breaksOf(curves, graph, gap);
 
+    std::vector<bool> isOnSurface(graph.vertices.size());  // or the patchwork would leave that there
+    for (size_t i = 0; i < curves.size(); ++i)
+        for (const Break& its : breaks[i])
+            if (sources[i].neighbour && !isOnSurface[its.vertex])
+                isOnSurface[its.vertex] =
+                    zq_eval_bs_0(its.t, curves[i].get(), graph.vertices[its.vertex].at.data()) == 0;
+
     std::vector<std::vector<Edge>> pieces(curves.size());
     qxUtil::parallelFor(curves.size(), 1,
                         [&](size_t i) { pieces[i] = cutCurve(curves[i], breaks[i], graph, fine); });
@@ -374,7 +381,12 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
         for (Edge& edge : pieces[i]) {
             edge.source = smooth.numbers[i], edge.neighbour = sources[i].neighbour,
             edge.isCrease = sources[i].isCrease;
-            if (isThere(graph, at, edge, gap)) continue;
+            if (Edge* same = sameEdge(graph, at, edge, gap)) {
+                const bool isCrease = same->isCrease || edge.isCrease;
+                if (edge.neighbour && !same->neighbour) *same = std::move(edge);  // it knows more
+                same->isCrease = isCrease;
+                continue;
+            }
             for (const int v : edge.vertices) at[v].push_back(static_cast<int>(graph.edges.size()));
             graph.edges.push_back(std::move(edge));
         }

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "base/os/tasks.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/networks/edge_measure.h"
 #include "shapes/networks/graph.h"
 #include "shapes/networks/turns.h"
 
@@ -103,26 +105,48 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     return made;
 }
 
+/// Of each face, which it numbers.
+std::vector<std::vector<int>> curvesRound(Graph& graph, std::span<const int> numbers) {
+    std::vector<std::vector<int>> loops(graph.faces.size());
+    for (size_t i = 0; i < loops.size(); ++i) {
+        graph.faces[i].loop = static_cast<int>(i);
+        std::set<int> curves;
+        for (const Side& side : graph.faces[i].sides)
+            for (const Part& part : side.parts) curves.insert(numbers[graph.edges[part.edge].source]);
+        loops[i].assign(curves.begin(), curves.end());
+    }
+    return loops;
+}
+
 }  // namespace
 
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
-                                          double* missed) {
+                                          double* missed, std::vector<NetworkEdge>* edges) {
     std::vector<Source> sources;
+    std::vector<int> numbers;  // of the curves that can be used
     for (const NetworkCurve& curve : curves)
-        if (nurbs::isSound(curve.curve) && curve.curve->dim == 3)
+        if (nurbs::isSound(curve.curve) && curve.curve->dim == 3) {
             sources.push_back({curve.curve, curve.neighbour, curve.isCrease});
+            numbers.push_back(static_cast<int>(&curve - curves.data()));
+        }
     Graph graph = graphOf(sources, options.gap);
     findFaces(graph);
     if (missed) *missed = largestMiss(sources, graph, options.gap);
     cutCreases(graph, options.creaseAngle);
     joinSides(graph);
+    const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
     graph.findShapes();
     cutFaces(graph);
     addMiddles(graph);
     std::vector<NetworkFace> faces(graph.faces.size());
     qxUtil::parallelFor(faces.size(), 1,
                         [&](size_t i) { faces[i] = closed(graph, graph.faces[i], options); });
+    for (size_t i = 0; i < faces.size(); ++i) {
+        faces[i].number = graph.faces[i].loop;
+        faces[i].curves = loops[faces[i].number];
+    }
     turnAlike(graph, faces);
+    if (edges) *edges = measureEdges(graph, faces, numbers);
     std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
     return faces;
 }

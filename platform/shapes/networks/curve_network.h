@@ -22,10 +22,23 @@ struct NetworkOptions {
 
 struct NetworkFace {
     ZqOwned<zq_surface> surface;
-    int sides = 4;        ///< of the face between the curves; others than four have several surfaces
-    JointDeviation left;  ///< how far it is from what the curves ask for
+    int sides = 4;            ///< of the face between the curves; others than four have several surfaces
+    int number = 0;           ///< of that face
+    std::vector<int> curves;  ///< those round it, in ascending order
+    JointDeviation left;      ///< how far it is from what the curves ask for
 };
+
+/// A curve between two crossings, where there are faces beside it.
+struct NetworkEdge {
+    int curve;
+    qxLinear::Point from, to;
+    bool isJoint = false;  ///< surfaces meet there, be they faces or neighbours. Else it is a border.
+    /// Between these. A border has only a gap, to the curve.
+    JointDeviation left{};
+};
+
 /// Faces come in the order in which their first curves do, and all show the same side. Where curves miss each other there is none;
-/// `missed` tells by how much, and is 0 where all meet.
+/// `missed` tells by how much, and is 0 where all meet. `edges` come in the order of the curves.
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves,
-                                          const NetworkOptions& options = {}, double* missed = nullptr);
+                                          const NetworkOptions& options = {}, double* missed = nullptr,
+                                          std::vector<NetworkEdge>* edges = nullptr);

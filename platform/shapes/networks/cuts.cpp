@@ -128,7 +128,7 @@ void divide(Graph& graph, const Face& face, const Cut& cut, std::vector<Face>& f
     const int count = static_cast<int>(face.sides.size());
     const auto part = [&](const Place& start, const Place& end, bool isReversed) {
         Face made;
-        made.sidesBefore = face.sidesBefore, made.cutsLeft = face.cutsLeft - 1;
+        made.sidesBefore = face.sidesBefore, made.loop = face.loop, made.cutsLeft = face.cutsLeft - 1;
         if (start.share < 1) made.sides.push_back(face.sides[start.side].between(start.share, 1));
         for (int i = (start.side + 1) % count; i != end.side; i = (i + 1) % count)
             made.sides.push_back(face.sides[i]);

@@ -91,6 +91,7 @@ struct Face {
     std::vector<Side> sides;    ///< in their order round it
     std::vector<double> turns;  ///< after each side: how far the corner turns inwards, in radians
     int sidesBefore = 4;        ///< of the face that it is a part of
+    int loop = 0;               ///< the number of that face
     int cutsLeft = 0;           ///< so often it may still be divided
 };
 

@@ -167,7 +167,7 @@ void addMiddle(Graph& graph, const Face& face, std::vector<Face>& faces) {
     for (int i = 0; i < count; ++i) {
         const int next = (i + 1) % count;
         Face part;
-        part.sidesBefore = face.sidesBefore;
+        part.sidesBefore = face.sidesBefore, part.loop = face.loop;
         part.sides = {{{{spokes[i], true}}},
                       face.sides[i].between(middles[i], 1),
                       face.sides[next].between(0, middles[next]),

@@ -6,7 +6,6 @@
 #include <queue>
 #include <unordered_map>
 
-#include "base/linear/shapes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/edges_together.h"
@@ -14,6 +13,11 @@
 #include "nurbs/rings.h"
 
 using qxLinear::Point;
+
+qxLinear::Range3d boxOf(const zq_surface& surface) {
+    const zq_mmbox* box = zq_box(&surface);
+    return {Point(box->min), Point(box->max)};
+}
 
 std::array<double, 2> placeOn(const zq_surface& s, const EdgePart& part, double share) {
     const zq_surface::Direction& across = part.edge.constantV ? s.v : s.u;

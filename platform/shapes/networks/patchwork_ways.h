@@ -6,8 +6,11 @@
 #include <vector>
 
 #include "base/linear/points.h"
+#include "base/linear/shapes.h"
 #include "nurbs/fwd.h"
 #include "shapes/joints/joints.h"
+
+qxLinear::Range3d boxOf(const zq_surface& surface);
 
 /// A part of an edge, by the parameters of its surface.
 struct EdgePart {

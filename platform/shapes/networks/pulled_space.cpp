@@ -64,3 +64,8 @@ Vector PulledSpace::wayAt(const Point& point) const {
                 });
     return way;
 }
+
+bool PulledSpace::reaches(const qx::Box& box) const {
+    return m_tree.find([&](const qx::Box& its) { return distance2(its, box) < m_reach * m_reach; },
+                       [&](int32_t i) { return distance2(box, m_centres[i]) < m_reach * m_reach; });
+}

@@ -19,6 +19,7 @@ class PulledSpace {
 
     explicit operator bool() const { return !m_shares.empty(); }  ///< false where there is no way
     qxLinear::Vector wayAt(const qxLinear::Point& point) const;
+    bool reaches(const qx::Box& box) const;  ///< false where all stays
 
  private:
     double m_reach;

@@ -20,18 +20,13 @@ using qxLinear::Vector;
 
 namespace {
 
-qx::Box boxOf(const zq_surface* surface) {
-    const zq_mmbox* box = zq_box(surface);
-    return {Point(box->min), Point(box->max)};
-}
-
 /// The nearest place of many surfaces.
 class PatchworkSearch {
  public:
     explicit PatchworkSearch(std::span<zq_surface* const> surfaces)
         : m_surfaces(surfaces),
           m_searches(surfaces.size()),
-          m_boxes(surfaces.size(), [&](int32_t i) { return boxOf(surfaces[i]); }) {}
+          m_boxes(surfaces.size(), [&](int32_t i) { return boxOf(*surfaces[i]); }) {}
 
     struct Foot {
         int surface = -1;
@@ -102,7 +97,7 @@ class Sculpting {
               double gap)
         : m_all(surfaces), m_neighbours(neighbours), m_gap(gap) {
         for (const zq_surface* surface : surfaces) {
-            const qx::Box box = boxOf(surface);
+            const qx::Box box = boxOf(*surface);
             const double size = distance(box.min(), box.max());
             m_largest = std::max(m_largest, size), m_mean += size / static_cast<double>(surfaces.size());
         }
@@ -210,7 +205,7 @@ class Sculpting {
         std::vector<int> numbers(m_all.size());
         for (size_t i = 0; i < m_all.size(); ++i) {
             numbers[i] = static_cast<int>(near.size());
-            const qx::Box own = boxOf(m_all[i]);
+            const qx::Box own = boxOf(*m_all[i]);
             if (std::ranges::any_of(groups, [&](const Group& group) {
                     return distance2(own, group.box) < 4 * reach * reach;
                 }))

@@ -5,6 +5,7 @@
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/curves/nearest_pair.h"
@@ -42,15 +43,49 @@ RailCorners::Frames framesOnGround(const zq_spline& rail, const std::vector<cons
     };
 }
 
+/// Where a smooth rail runs along the direction, a section that stands upright to that would turn round all at once.
+bool runsAlong(const zq_spline& rail, const Vector& up) {
+    const std::vector<double> corners = nurbs::kinks(&rail, std::cos(qxLinear::toRadians(1)));
+    const int looks = 32 * rail.spans;
+    constexpr double kAlong = 1e-3;  // radians
+    Vector before;
+    double last = rail.start();
+    for (int i = 0; i <= looks; ++i) {
+        const double t = std::lerp(rail.start(), rail.end(), double(i) / looks);
+        double point[5], way[5];
+        zq_eval1_0tk(t, &rail, i == looks ? -1 : 1, point, way);
+        Vector along(way);
+        if (!along.normalize()) continue;
+        along -= up * dot(along, up);
+        if (along.length() < kAlong) {
+            // At an end there is still a way to which it tends.
+            if (i > 0 && i < looks) return true;
+            continue;
+        }
+        const bool isCorner = std::ranges::any_of(corners, [&](double c) { return c >= last && c <= t; });
+        if (before.length() > 0 && !isCorner && dot(along, before) < 0) return true;
+        before = along, last = t;
+    }
+    return false;
+}
+
 RailCorners::Frames framesOf(const zq_spline& rail, const SweepCurves& curves, const SweepOptions& options) {
     switch (options.mode) {
         case SweepMode::Direction: {
             Vector up = options.direction;
             up.normalize();
+            if (runsAlong(rail, up)) refuse(ViewAlongRail);
             return [&rail, up](double t, Side side) {
                 double point[5], way[5];
                 zq_eval1_0tk(t, &rail, side == Side::Left ? -1 : 1, point, way);
-                Vector along = Vector(way) - up * dot(Vector(way), up);
+                Vector along(way);
+                along.normalize(), along -= up * dot(along, up);
+                if (along.length() < 1e-6) {  // upright there
+                    const double inside = std::lerp(t, std::midpoint(rail.start(), rail.end()), 1e-4);
+                    double beside[5];
+                    zq_eval1_0tk(inside, &rail, 1, beside, way);
+                    along = Vector(way) - up * dot(Vector(way), up);
+                }
                 if (!along.normalize()) refuse(ViewAlongRail);
                 return RailFrame{Point(point), along, cross(up, along), up};
             };

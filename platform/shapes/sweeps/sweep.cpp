@@ -10,6 +10,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "shapes/curves/seams.h"
+#include "shapes/offsets/offset_surface.h"
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/rebuild/curvature_rebuild.h"
 #include "shapes/sweeps/sections.h"
@@ -187,6 +188,21 @@ void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_
     if (rail.degree < kSmooth && !(fitted.surface && fitted.deviation <= m_curves.tolerance)) {
         const Curve higher(zq_bs_copy(&rail));
         if (zq_set_deg_bs(higher.get(), kSmooth) == 0) fitted = made(*higher, most);
+    }
+    // The knots of smooth rails may be as multiple as those of corners. Where no corner is, the surface shouldn't have one.
+    constexpr double kSeen = 1e-4;  // radians
+    if (fitted.surface && nurbs::kinks(&rail, std::cos(kSeen)).empty() &&
+        !MS_creases(*fitted.surface, true, kSeen).empty()) {
+        const std::vector<double> inner(rail.knots.begin() + rail.degree, rail.knots.end() - rail.degree);
+        SectionFit smooth = fitSections({.section = profile,
+                                         .at = section,
+                                         .from = rail.start(),
+                                         .to = rail.end(),
+                                         .closed = isClosed,
+                                         .joints = inner},
+                                        {.gap = m_curves.tolerance}, most);
+        if (smooth.surface && smooth.deviation <= std::max(m_curves.tolerance, fitted.deviation))
+            fitted = std::move(smooth);
     }
     if (!fitted.surface) refuse(NoSurface);
     if (fitted.deviation > m_curves.tolerance) warn(SpansRanOut);

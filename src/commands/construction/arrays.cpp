@@ -97,6 +97,11 @@ void ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, cons
         Dag_node* const made = DAG_copy_node(source);
         copy.value = nullptr;
         if (!made) continue;
+        if (from == From::World) {  // control points would hide what lies there
+            DAG_set_disp_draw_edit_points(made, false);
+            DAG_set_disp_draw_cvs(made, false);
+            DAG_set_disp_draw_hull(made, false);
+        }
         MO_set_transform_from_affine(place * toGroup, made);
         this->showNew(copy, made, group);
     }
@@ -131,7 +136,7 @@ static void transform(Shape* shape, const AffineMatrix& matrix) {
 /// Each source is the first of its own rows, which run along the construction plane while one is active.
 int GridArray::run() {
     std::vector<AffineMatrix> places = MS_grid_places(*this);
-    if (places.empty() && (count[0] > 1 || count[1] > 1)) return 1;
+    if (places.size() > kMostCopies) return 1;
     AffineMatrix plane = MO_cplane_state_affine();
     plane.setTranslation({0, 0, 0});
     for (AffineMatrix& place : places) place = *plane.inverse() * place * plane;
@@ -213,7 +218,7 @@ int SurfaceArray::run() {
     std::vector<AffineMatrix> places;
     for (const MoMultiContact& chain : MO_contact_chains(path)) {
         const ZqOwned<zq_spline> curve = chain.spaceCurve();
-        if (!curve) return 1;
+        if (!curve || MS_path_stations(*curve, rows).empty()) return 1;
         transform(curve.get(), back);
         std::vector<const Dag_node*> nodes;
         std::vector<ZqOwned<zq_surface>> copiesOfSurfaces;
@@ -243,7 +248,7 @@ int SurfaceArray::run() {
         for (const AffineMatrix& place : MS_surface_places(track, rows, *this, across))
             places.push_back(place);
     }
-    if (places.empty()) return 1;
+    if (places.size() > kMostCopies) return 1;
     space.bring(places);
     put(places, From::World, "surface_array");
     return 0;

@@ -1,5 +1,7 @@
 #include "commands/construction/curve_offset_tool.h"
 
+#include <algorithm>
+
 #include "commands/registry.h"
 #include "commands/results_of.h"
 #include "nurbs/rings.h"
@@ -22,17 +24,23 @@ int CurveOffsetTool::run() {
     const std::vector<MoMultiContact> chains = chainsOf(curves, curveCounts);
     if (chains.empty()) return NoChains;
     bool areAllMade = true;
+    deviation = 0;
     for (size_t i = 0; i < chains.size(); ++i) {
         const double by = i < flips.size() && flips[i] ? -distance : distance;
         areAllMade &= offset(chains[i], static_cast<int32_t>(2 * i), by);
         if (bothSides) areAllMade &= offset(chains[i], static_cast<int32_t>(2 * i + 1), -by);
     }
     removeOthers(static_cast<int32_t>(2 * chains.size()));
-    gather(group, {results.begin(), results.end()}, "Offset_Group");
+    gatherSides(bothSides);
     return areAllMade ? 0 : NotAllMade;
 }
 
 bool CurveOffsetTool::offset(const MoMultiContact& chain, int32_t key, double by) {
+    double off = 0;
+    const auto measured = [&](ZqOwned<zq_curve> made) {
+        if (made) deviation = std::max(deviation, off);
+        return piecesOf(made.get());
+    };
     if (const zq_surface* surface = chain.commonSurface()) {
         const ZqOwned<zq_spline> uvCurve = chain.uvCurve();
         const MO_CosOffset how{
@@ -40,7 +48,7 @@ bool CurveOffsetTool::offset(const MoMultiContact& chain, int32_t key, double by
         UvCurves made;
         if (uvCurve)
             for (ZqOwned<zq_spline>& piece :
-                 piecesOf(MO_cos_offset_spline(uvCurve.get(), *surface, how).get()))
+                 measured(MO_cos_offset_spline(uvCurve.get(), *surface, how, &off)))
                 made.push_back({std::move(piece)});
         return !made.empty() && command_fields::showFor(key, onSurfaces, onSurfacesOf, [&](auto& its) {
             return showOn(chain[0].node(), its, std::move(made));
@@ -55,9 +63,10 @@ bool CurveOffsetTool::offset(const MoMultiContact& chain, int32_t key, double by
                   .cutLoops = cutLoops,
                   .cornerRadius = cornerRadius};
     sides.choose(key / 2, *curve, chain[0].instance().worldMatrix(), findsPlane, how);
-    std::vector<ZqOwned<zq_spline>> made = piecesOf(MC_offset_bs(curve.get(), how).get());
-    return !made.empty() && command_fields::showFor(key, results, resultsOf,
-                                                    [&](auto& its) { return showAll(its, std::move(made)); });
+    std::vector<ZqOwned<zq_spline>> made = measured(MC_offset_bs(curve.get(), how, &off));
+    return !made.empty() && command_fields::showFor(key, results, resultsOf, [&](auto& its) {
+        return showAll(its, std::move(made), "offset");
+    });
 }
 
 /// A second side that isn't wanted any more goes, and what belongs to chains that are gone.

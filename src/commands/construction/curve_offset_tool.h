@@ -1,10 +1,11 @@
 // Chains of curves at a distance, on one side or both: in space, or on the surface that a chain lies on.
 #pragma once
 #include "commands/construction/chains.h"
+#include "commands/construction/offset_command.h"
 #include "geometry/on_surfaces/offset_on_surface.h"
 #include "shapes/offsets/offset_sides.h"
 
-struct CurveOffsetTool final : CommandOf<CurveOffsetTool> {
+struct CurveOffsetTool final : OffsetCommand<CurveOffsetTool> {
     static constexpr int kNumber = 83;
     enum Status : int { NoChains = 1, NotAllMade = 2 };
 
@@ -12,7 +13,6 @@ struct CurveOffsetTool final : CommandOf<CurveOffsetTool> {
     std::vector<int32_t> curveCounts;
     std::vector<Output<Dag_node*>> results;
     std::vector<Output<MO_Curve_on_Surface*>> onSurfaces;
-    Output<Dag_node*> group;
 
     double distance = 1;
     bool bothSides = false;
@@ -25,8 +25,9 @@ struct CurveOffsetTool final : CommandOf<CurveOffsetTool> {
     double cornerRadius = 0;  ///< where loops were
 
     std::vector<int32_t> resultsOf,
-        onSurfacesOf;   ///< twice the number of the chain, and 1 more for the second side
-    OffsetSides sides;  ///< of the chains
+        onSurfacesOf;      ///< twice the number of the chain, and 1 more for the second side
+    OffsetSides sides;     ///< of the chains
+    double deviation = 0;  ///< of the last run, at most
 
     template <class Io>
     void fields(Io& io) {
@@ -47,6 +48,9 @@ struct CurveOffsetTool final : CommandOf<CurveOffsetTool> {
         io("resultsOf", resultsOf, NotCopied);
         io("onSurfacesOf", onSurfacesOf, NotCopied);
         io("sides", sides, Since(2), NotCopied);
+        io("firstSide", firstSide, Since(3));
+        io("secondSide", secondSide, Since(3));
+        io("deviation", deviation, Since(3), NotCopied);
     }
     int run() override;
 

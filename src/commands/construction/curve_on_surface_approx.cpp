@@ -46,5 +46,5 @@ int CurveOnSurfaceApprox::run() {
     });
     if (!areAllMade) return NoCurve;
     deviation = half + most;
-    return showAll(curves, std::move(made)) ? 0 : NoCurve;
+    return showAll(curves, std::move(made), "cos_approx") ? 0 : NoCurve;
 }

@@ -138,8 +138,9 @@ int Profile::run() {
     if (touched.empty())
         keepFirst(0, touchCurves);
     else
-        showAll(touchCurves, std::move(touched));
-    showAll(surfaces, MS_parts_between_creases(std::move(made.surface)), "profile");
+        showAll(touchCurves, std::move(touched), "touch");
+    showAll(surfaces, MS_parts_between_creases(std::move(made.surface), get_continuity_angle_tolerance()),
+            "profile");
     std::vector<Dag_node*> all(surfaces.begin(), surfaces.end());
     all.insert(all.end(), touchCurves.begin(), touchCurves.end());
     gather(group, all, "profiles");

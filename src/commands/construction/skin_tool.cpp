@@ -38,7 +38,7 @@ int SkinTool::run() {
     ZqOwned<zq_surface> made = MO_skin_surface({all.begin(), all.end()}, *this);
     if (!made) return NoSurface;
     meetEnds(*made, chains, all);
-    showAll(surfaces, MS_parts_between_creases(std::move(made)), "skin");
+    showAll(surfaces, MS_parts_between_creases(std::move(made), get_continuity_angle_tolerance()), "skin");
     gather(group, {surfaces.begin(), surfaces.end()}, "Skin");
     return 0;
 }

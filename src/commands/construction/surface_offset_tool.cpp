@@ -84,7 +84,10 @@ int SurfaceOffsetTool::run() {
         showAll(walls, std::move(made.walls), "wall");
     findCurves();
     showCurves();
-    gatherAll();
+    std::vector<Dag_node*> between(walls.begin(), walls.end());
+    gather(wallGroup, between, "Offset Wall");
+    if (wallGroup) between = {wallGroup};
+    gatherSides(bothSides, between);
     return areAllMade ? 0 : NotAllMade;
 }
 
@@ -148,35 +151,6 @@ void SurfaceOffsetTool::showCurves() {
         if (!its.empty()) drawn.emplace_back(results[i], std::move(its));
     }
     showOnEach(onResults, std::move(drawn));
-}
-
-// ---- Groups
-
-std::vector<Dag_node*> SurfaceOffsetTool::resultsOn(int side) const {
-    std::vector<Dag_node*> its;
-    for (size_t i = 0; i < results.size(); ++i)
-        if (resultsOf[i] % 2 == side) its.push_back(results[i]);
-    return its;
-}
-
-void SurfaceOffsetTool::gatherAll() {
-    const char *const alone = "Offset", *const first = "Offset_Side1";
-    const std::vector<Dag_node*> sides[] = {resultsOn(0), resultsOn(1)};
-    gather(firstSide, sides[0], bothSides ? first : alone);
-    if (firstSide && firstSide->name == (bothSides ? alone : first))
-        DAG_set_name(firstSide, bothSides ? first : alone);
-    gather(secondSide, sides[1], "Offset_Side2");
-    gather(wallGroup, {walls.begin(), walls.end()}, "Offset Wall");
-    std::vector<Dag_node*> all;
-    const auto add = [&](Dag_node* its, const std::vector<Dag_node*>& lone) {
-        if (its)
-            all.push_back(its);
-        else
-            all.insert(all.end(), lone.begin(), lone.end());
-    };
-    add(firstSide, sides[0]), add(secondSide, sides[1]);
-    add(wallGroup, {walls.begin(), walls.end()});
-    gather(group, all, "Offset_Group");
 }
 
 // ---- One of several can go

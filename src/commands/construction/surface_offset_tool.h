@@ -1,10 +1,10 @@
 // Surfaces at a distance from others that hang together, on one side or both, with walls between.
 #pragma once
-#include "commands/command.h"
+#include "commands/construction/offset_command.h"
 #include "scene/places/instance.h"
 #include "shapes/offsets/offset_shell.h"
 
-struct SurfaceOffsetTool final : CommandOf<SurfaceOffsetTool> {
+struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
     static constexpr int kNumber = 82;
     enum Status : int { NoSurfaces = 1, NotAllMade = 2 };
 
@@ -14,7 +14,7 @@ struct SurfaceOffsetTool final : CommandOf<SurfaceOffsetTool> {
     std::vector<Input<MO_Curve_on_Surface*>> curves;  ///< on them, as the last run found them
     std::vector<Output<Dag_node*>> results, walls;
     std::vector<Output<MO_Curve_on_Surface*>> onResults;
-    Output<Dag_node*> group, firstSide, secondSide, wallGroup;  ///< of several each
+    Output<Dag_node*> wallGroup;  ///< of several
 
     double distance = 1;  ///< towards the first one's normal; the others go to the same side
     bool bothSides = false;
@@ -23,7 +23,7 @@ struct SurfaceOffsetTool final : CommandOf<SurfaceOffsetTool> {
     double tolerance = 1e-3;
     double spanFactor = 5;  ///< how many times the spans of its surface a result may have
 
-    double deviation = 0;  ///< of the last run, at most
+    double deviation = 0;            ///< of the last run, at most
     std::vector<int32_t> resultsOf;  ///< twice the number of the surface, and 1 more for the second side
 
     template <class Io>
@@ -57,6 +57,4 @@ struct SurfaceOffsetTool final : CommandOf<SurfaceOffsetTool> {
     void removeOthers();
     void findCurves();
     void showCurves();
-    void gatherAll();
-    std::vector<Dag_node*> resultsOn(int side) const;
 };

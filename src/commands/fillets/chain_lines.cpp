@@ -6,6 +6,7 @@
 #include "application/tolerances.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/joint_neighbours.h"
+#include "nurbs/build.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
@@ -19,7 +20,11 @@ using qxLinear::Vector;
 namespace {
 
 Joint onStrip(const MoContact& contact, const Vector& up) {
-    const std::shared_ptr<const zq_surface> sheet(zq_srf_extr_bs(contact.xyzCurve(true), up.data(), 1, 0, 1),
+    const zq_spline& curve = *contact.xyzCurve(true);
+    const zq_mmbox& box = *zq_box(&curve);
+    // As high as it is long, or its parameters would seem to run the same way.
+    const double height = distance(Point(box.min), Point(box.max));
+    const std::shared_ptr<const zq_surface> sheet(zq_srf_extr_bs(&curve, up.data(), height, 0, 1),
                                                   ZqDelete());
     if (!sheet) return {};
     Joint joint = jointOnEdge(*sheet, {true, false});
@@ -216,8 +221,11 @@ std::vector<ChainStretch> ChainLines::betweenCorners(const SheetControl& control
             const MoContact& contact = m_chain[i];
             const zq_spline* curve = contact.isOnSurface() ? contact.uvCurve() : contact.xyzCurve(true);
             if (!curve) continue;
-            for (const double t : nurbs::kinks(curve, kSmooth))
-                corners.push_back(length + t - curve->start());
+            // A surface may have creases where the curve in its parameters runs straight on.
+            const zq_spline& inSpace = *contact.xyzCurve(true);
+            const double speed = (curve->end() - curve->start()) / (inSpace.end() - inSpace.start());
+            for (const double t : nurbs::kinks(&inSpace, kSmooth))
+                corners.push_back(length + speed * (t - inSpace.start()));
             length += curve->end() - curve->start();
         }
         if (!line || corners.empty()) {

@@ -64,8 +64,8 @@ int TubeFlange::run() {
                      isTurned, goesByDirection ? partingLine.law(picked) : DirectionLaw(), options, rollForm);
     if (!made.roll) return 1;
     for (zq_surface* surface : {made.roll.get(), made.sheet.get()}) control.raiseDegrees(surface);
-    show(roll, made.roll.release(), "tube");
-    if (!show(sheet, made.sheet.release(), "flange"))
+    show(roll, made.roll.release(), "tube_srf");
+    if (!show(sheet, made.sheet.release(), "flange_srf"))
         command_fields::remove(std::exchange(sheet.value, nullptr));
     gather(group, thoseThere({roll, sheet}), "Tube_Flange");
     return 0;
@@ -129,8 +129,8 @@ int FilletFlange::run() {
         if (!show(output, surface.release(), name))
             command_fields::remove(std::exchange(output.value, nullptr));
     };
-    put(fillet, std::move(made->fillet.surface), "Fillet");
-    put(flange, std::move(made->flange), "Flange");
+    put(fillet, std::move(made->fillet.surface), "Fillet_srf");
+    put(flange, std::move(made->flange), "Flange_srf");
     if (!showsWall || !show(wall, zq_copy(stands.get()), "wall"))
         command_fields::remove(std::exchange(wall.value, nullptr));
     gather(group, thoseThere({fillet, flange, wall}), "Fillet_Flange");
@@ -283,7 +283,8 @@ int TubularOffset::run() {
     keepFirst(made.tubes.size(), tubes);
     tubes.resize(made.tubes.size());
     for (size_t i = 0; i < tubes.size(); ++i)
-        show(tubes[i], std::move(made.tubes[i].surface), std::move(made.tubes[i].faces), "Tube");
+        show(tubes[i], std::move(made.tubes[i].surface), std::move(made.tubes[i].faces),
+             tubes.size() > 1 ? "Tube_piece" : "Tube_srf");
     gather(group, {tubes.begin(), tubes.end()}, "Tube");
     showEnds(onSurfaces, std::move(made.ends), trim);
     return 0;

@@ -141,13 +141,10 @@ FilletedWall copyOf(const FilletedWall& made) {
 ZqOwned<zq_surface> closeoutOf(const zq_surface& near, const zq_surface& far) {
     BlendOptions blend;
     blend.orders[0] = blend.orders[1] = JointOrder::Position;
-    const Joint a = jointOnEdge(near, {false, true}), b = jointOnEdge(far, {false, true});
-    // Both fillets run along the wall, but against each other.
-    const auto start = a.at(0, JointOrder::Position), ends = b.at(0, JointOrder::Position),
-               others = b.at(1, JointOrder::Position);
-    const bool runsBack = start && ends && others &&
-                          distance(start->place, others->place) < distance(start->place, ends->place);
-    return MS_blend_joints(a, runsBack ? reversedJoint(b) : b, blend).surface;
+    const SurfaceEdge end{false, true};
+    // Both run along the wall, but against each other, and rings begin anywhere.
+    return MS_blend_joints(jointOnEdge(near, end), jointBeside(jointOnEdge(far, end), near, end), blend)
+        .surface;
 }
 
 void addEnds(SurfaceEnds& ends, SurfaceEnds more) {

@@ -95,14 +95,25 @@ ZqOwned<zq_spline> wayOut(const zq_face& face, const zq_spline& line, bool atEnd
     return ZqOwned<zq_spline>(zq_bs_line_2pt(from, to.data(), 2));
 }
 
+/// Across the face.
+ZqOwned<zq_spline> lineOver(const zq_face& face) {
+    const zq_surface& s = *face.surface;
+    double u = std::midpoint(s.u.start(), s.u.end()), v = std::midpoint(s.v.start(), s.v.end());
+    if (face.outer) zq_uv_f_act(&face, &u, &v, 100 * ZQ_tol_knot2);
+    const double from[] = {s.u.start(), v}, to[] = {s.u.end(), v};
+    return ZqOwned<zq_spline>(zq_bs_line_2pt(from, to, 2));
+}
+
 }  // namespace
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
                      int side) {
-    // What stays lies a little way behind the line.
-    const auto place = MS_behind_fillet(contact, fillet, side);
+    Line line{surface, &face, nullptr, {}, {}, {}, nullptr, nullptr};
+    for (const double share : {0.5, 0.05, 0.95})  // what stays lies a little way behind the line
+        if (const auto place = MS_behind_fillet(contact, fillet, side, 1, share))
+            line.behind.emplace_back(share, *place);
+    line.curve = std::move(contact.line);
     const ZqOwned<zq_spline> rim(zq_bs_srf_u(side ? fillet.u.end() : fillet.u.start(), &fillet));
-    Line line{surface, &face, std::move(contact.line), {}, {}, place, nullptr, nullptr};
     if (rim) line.rim.reset(zq_bs_trim(line.curve->start(), line.curve->end(), rim.get()));
     if (line.rim) line.near = std::make_shared<nurbs::CurveSearch>(line.rim.get());
     for (const int atEnd : {0, 1}) {
@@ -117,7 +128,7 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
                      const std::pair<double, double>& behind, double reach) {
-    Line end{surface, &face, std::move(line), {reach, reach}, {}, behind, nullptr, nullptr};
+    Line end{surface, &face, std::move(line), {reach, reach}, {}, {{0.5, behind}}, nullptr, nullptr};
     for (const int atEnd : {0, 1}) {
         double uv[3], P[4] = {};
         zq_eval_bs_0(atEnd ? end.curve->end() : end.curve->start(), end.curve.get(), uv);
@@ -125,14 +136,6 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> 
         end.ends[atEnd] = Point(P);
     }
     m_lines.push_back(std::move(end));
-}
-
-void FilletEnds::addGone(Dag_node* surface, const zq_face& face) {
-    const zq_surface& s = *face.surface;
-    double u = std::midpoint(s.u.start(), s.u.end()), v = std::midpoint(s.v.start(), s.v.end());
-    if (face.outer) zq_uv_f_act(&face, &u, &v, 100 * ZQ_tol_knot2);
-    const double from[] = {s.u.start(), v}, to[] = {s.u.end(), v};
-    m_ends[surface].curves.push_back({ZqOwned<zq_spline>(zq_bs_line_2pt(from, to, 2))});
 }
 
 bool FilletEnds::meetsAnother(size_t line, bool atEnd) const {
@@ -145,13 +148,13 @@ bool FilletEnds::meetsAnother(size_t line, bool atEnd) const {
     return false;
 }
 
-std::optional<std::pair<double, double>> FilletEnds::placeBehind(size_t number) const {
-    const Line& own = m_lines[number];
-    if (!own.behind || !own.rim) return own.behind;
+std::optional<std::pair<double, double>> FilletEnds::placeBehind(
+    const Line& own, double along, const std::pair<double, double>& there) const {
+    if (!own.rim) return there;
     const zq_surface& ground = *own.face->surface;
-    const double wanted[] = {own.behind->first, own.behind->second}, least = get_topological_G0() / 4;
+    const double wanted[] = {there.first, there.second}, least = get_topological_G0() / 4;
     double from[3], P[4] = {}, Q[4] = {};
-    zq_eval_bs_0(std::midpoint(own.curve->start(), own.curve->end()), own.curve.get(), from);
+    zq_eval_bs_0(std::lerp(own.curve->start(), own.curve->end(), along), own.curve.get(), from);
     zq_eval_srf_0(from[0], from[1], &ground, P);
     double room = 1e300;  // until another line
     for (const Line& line : m_lines) {
@@ -194,19 +197,29 @@ CosInside sideAwayFrom(const zq_spline& line, const std::pair<double, double>& s
 
 }  // namespace
 
-SurfaceEnds FilletEnds::take() {
-    for (size_t i = 0; i < m_lines.size(); ++i)
-        if (const auto place = placeBehind(i)) m_ends[m_lines[i].surface].behind.push_back(*place);
+SurfaceEnds FilletEnds::take(EndTrim trim) {
+    for (const Line& line : m_lines)
+        for (const auto& [share, wanted] : line.behind)
+            if (const auto place = placeBehind(line, share, wanted))
+                m_ends[line.surface].behind.push_back(*place);
     for (size_t i = 0; i < m_lines.size(); ++i)
         for (const bool atEnd : {false, true})
             if (!meetsAnother(i, atEnd))
                 if (auto way = wayOut(*m_lines[i].face, *m_lines[i].curve, atEnd, m_lines[i].widths[atEnd]))
                     m_ends[m_lines[i].surface].curves.push_back({std::move(way)});
+    // Fillets' own lines may run along the border, where they cut nothing.
+    for (const Line& line : m_lines)
+        if (m_ends[line.surface].behind.empty()) m_gone.emplace_back(line.surface, line.face);
+    std::ranges::sort(m_gone);
+    m_gone.erase(std::ranges::unique(m_gone).begin(), m_gone.end());
+    if (trim == EndTrim::Surfaces)
+        for (const auto& [surface, face] : m_gone) m_ends[surface].curves.push_back({lineOver(*face)});
     for (Line& line : m_lines) {
-        const CosInside taken = line.behind ? sideAwayFrom(*line.curve, *line.behind) : CosInside::Unknown;
+        const CosInside taken =
+            line.behind.empty() ? CosInside::Unknown : sideAwayFrom(*line.curve, line.behind[0].second);
         m_ends[line.surface].curves.push_back({std::move(line.curve), taken});
     }
-    m_lines.clear();
+    m_lines.clear(), m_gone.clear();
     return std::exchange(m_ends, {});
 }
 

@@ -56,9 +56,10 @@ class FilletEnds {
     /// Another line, which may stop so far before the face's border.
     void add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
              const std::pair<double, double>& behind, double reach = 0);
-    /// Nothing is left of the face, though no line lies on it: it gets one, for the trim to follow.
-    void addGone(Dag_node* surface, const zq_face& face);
-    SurfaceEnds take();
+    /// Nothing is left of the face, though no line lies on it.
+    void addGone(Dag_node* surface, const zq_face& face) { m_gone.emplace_back(surface, &face); }
+    /// What is trimmed away altogether gets a line for the trim to follow.
+    SurfaceEnds take(EndTrim trim = EndTrim::Curves);
 
  private:
     struct Line {
@@ -67,16 +68,19 @@ class FilletEnds {
         ZqOwned<zq_spline> curve;
         double widths[2];  ///< of the fillet at both ends
         qxLinear::Point ends[2];
-        std::optional<std::pair<double, double>> behind;  ///< a place of what stays, if anything does
-        ZqOwned<zq_spline> rim;                           ///< the line in space, where a fillet begins
-        std::shared_ptr<const nurbs::CurveSearch> near;   ///< on that
+        /// Places of what stays, if anything does, and at which share of the line. What stays may be in pieces.
+        std::vector<std::pair<double, std::pair<double, double>>> behind;
+        ZqOwned<zq_spline> rim;                          ///< the line in space, where a fillet begins
+        std::shared_ptr<const nurbs::CurveSearch> near;  ///< on that
     };
     bool meetsAnother(size_t line, bool atEnd) const;
-    /// Nothing where another fillet begins at the line, or the face ends there.
-    std::optional<std::pair<double, double>> placeBehind(size_t line) const;
+    /// Nothing where another fillet begins at that share of the line, or the face ends there.
+    std::optional<std::pair<double, double>> placeBehind(const Line& line, double share,
+                                                         const std::pair<double, double>& wanted) const;
 
     SurfaceEnds m_ends;
     std::vector<Line> m_lines;
+    std::vector<std::pair<Dag_node*, const zq_face*>> m_gone;
 };
 
 /// A place on a surface to show which side a patchwork goes by.

@@ -166,6 +166,8 @@ int RoundOf<Kind>::run() {
     for (Rounds::Edge& edge : rounds.edges) {
         if (edge.status == RoundStatus::HasNoRoom) status = HasNoRoom;
         if (edge.status == RoundStatus::OpenAtCorner) status = IsOpenAtCorner;
+        for (RoundCap& cap : edge.caps)
+            ends.add(faces.nodeOf(cap.surface), *faces.faceOf(cap.surface), std::move(cap.line), cap.behind);
         if (!edge.fillet.surface) continue;
         for (const int side : {0, 1})
             for (FilletContact& contact : edge.fillet.contacts[side]) {
@@ -173,13 +175,10 @@ int RoundOf<Kind>::run() {
                 ends.add(faces.nodeOf(surface), *faces.faceOf(surface), std::move(contact),
                          *edge.fillet.surface, side);
             }
-        for (RoundCap& cap : edge.caps)
-            ends.add(faces.nodeOf(cap.surface), *faces.faceOf(cap.surface), std::move(cap.line), cap.behind);
         if (!edge.rest) edge.rest.reset(zq_face_srf(edge.fillet.surface.get()));
         along.push_back(std::move(edge.rest));
     }
-    if (trim == EndTrim::Surfaces)
-        for (const int face : rounds.goneFaces) ends.addGone(faces.nodeOf(face), *faces.all()[face]);
+    for (const int face : rounds.goneFaces) ends.addGone(faces.nodeOf(face), *faces.all()[face]);
     for (Rounds::Corner& corner : rounds.corners)
         if (corner.surface) between.emplace_back(zq_face_srf(corner.surface.get()));
     std::ranges::move(rounds.patches, std::back_inserter(between));
@@ -189,7 +188,7 @@ int RoundOf<Kind>::run() {
     std::vector<Dag_node*> all(fillets.begin(), fillets.end());
     all.insert(all.end(), corners.begin(), corners.end());
     this->gather(group, all, "round");
-    this->showEnds(contacts, ends.take(), trim);
+    this->showEnds(contacts, ends.take(trim), trim);
     return status;
 }
 

@@ -2,12 +2,18 @@
 
 #include <algorithm>
 
+#include "application/change.h"
 #include "application/tolerances.h"
+#include "commands/commands.h"
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/fillets/fillet_ends.h"
+#include "shapes/offsets/calm_extension.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
 
 namespace {
 
@@ -15,13 +21,11 @@ const CommandRow free(FilletSrf::kNumber, kMakesSurfaces | kDrawsOnSurfaces, mak
 const CommandRow led(SymmetricFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
                      makeCommand<SymmetricFillet>);
 
-/// As long as they were asked for. Their sides end only beside what is left.
-void clip(std::vector<SurfaceFillet>& fillets, const FilletSettings& settings) {
-    for (SurfaceFillet& fillet : fillets) {
-        fillet.surface = settings.clipped(std::move(fillet.surface));
-        const zq_surface::Direction& way = fillet.surface->v;
-        for (auto& contacts : fillet.contacts) MS_keep_contacts(contacts, way.start(), way.end());
-    }
+/// As long as it was asked for. Its sides end only beside what is left.
+void clip(SurfaceFillet& fillet, const FilletSettings& settings) {
+    fillet.surface = settings.clipped(std::move(fillet.surface));
+    const zq_surface::Direction& way = fillet.surface->v;
+    for (auto& contacts : fillet.contacts) MS_keep_contacts(contacts, way.start(), way.end());
 }
 
 std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
@@ -42,7 +46,7 @@ EndTrim trimFor(const std::vector<SurfaceFillet>& fillets, EndTrim wanted) {
     return std::ranges::all_of(fillets, &SurfaceFillet::isWhole) ? wanted : std::min(wanted, EndTrim::Curves);
 }
 
-SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which) {
+SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which, EndTrim trim) {
     FilletEnds ends;
     for (SurfaceFillet& fillet : fillets) {
         for (FilletContact& contact : fillet.contacts[which]) {
@@ -52,7 +56,7 @@ SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, 
         for (const FilletContact& point : fillet.points[which])
             ends.addGone(side.nodeOf(point.face), *side.faces()[point.face].face);
     }
-    return ends.take();
+    return ends.take(trim);
 }
 
 }  // namespace
@@ -103,8 +107,8 @@ int FilletSrf::run() {
     int status = isSmooth(fillets) ? 0 : IsNotSmooth;
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
     const EndTrim trim = trimFor(fillets, settings.trim);
-    clip(fillets, settings);
-    SurfaceEnds firstEnds = endsOn(a, fillets, 0), secondEnds = endsOn(b, fillets, 1);
+    for (SurfaceFillet& fillet : fillets) clip(fillet, settings);
+    SurfaceEnds firstEnds = endsOn(a, fillets, 0, trim), secondEnds = endsOn(b, fillets, 1, trim);
     auto made = surfacesOf(fillets, settings);
     const char* const name = made.size() > 1 ? "Fillet_piece" : "Fillet_srf";
     showAll(surfaces, std::move(made), name);
@@ -113,6 +117,64 @@ int FilletSrf::run() {
     showEnds(onSecond, std::move(secondEnds), trim);
     return status;
 }
+
+namespace {
+
+template <class Visit>
+void eachMadeWith(const FilletSrf& fillet, Visit visit) {
+    const CommandsInUse inUse;
+    for (MO_Command* command : MO_commands())
+        if (auto* its = dynamic_cast<FilletSrf*>(command->object.get()))
+            if (its == &fillet || (fillet.together != 0 && its->together == fillet.together)) visit(*its);
+}
+
+}  // namespace
+
+void MO_share_fillet_settings(const FilletSrf& from) {
+    eachMadeWith(from, [&](FilletSrf& its) {
+        if (&its != &from) MO_cmd_copy_settings(from.command(), its.command());
+    });
+}
+
+void MO_flip_fillets(const FilletSrf& with, bool first, bool second) {
+    eachMadeWith(with, [&](FilletSrf& its) {
+        if (first) change(&its, &FilletSrf::isFirstFlipped, !its.isFirstFlipped);
+        if (second) change(&its, &FilletSrf::isSecondFlipped, !its.isSecondFlipped);
+    });
+}
+
+namespace {
+
+/// A led fillet ends in the borders that come to its line there: they lead on to the corner between both tangents.
+void endAlong(SurfaceFillet& fillet, const std::vector<BlendLead>& borders, const FilletOptions& options) {
+    zq_surface& s = *fillet.surface;
+    const double ends[] = {s.v.start(), s.v.end()}, most = (ends[1] - ends[0]) / 4;
+    double leads[] = {0, 0};
+    for (const int atEnd : {0, 1}) {
+        double P[4], Q[4];
+        Vector into, along;
+        if (!options.slants[atEnd] || borders.empty() || ends[atEnd] != atEnd ||
+            zq_eval2_1(s.u.start(), ends[atEnd], &s, P, into.data(), along.data()) != 0)
+            continue;
+        zq_eval_srf_0(s.u.end(), ends[atEnd], &s, Q);
+        const Vector &border = (atEnd ? borders.back() : borders.front()).way, chord = Point(Q) - Point(P),
+                     up = cross(into, along);
+        // border = a into + b along
+        const double a = dot(cross(border, along), up), b = dot(cross(into, border), up),
+                     intoLength = into.length();
+        into.normalize();
+        const double toCorner = chord.length2() / (2 * dot(chord, into));
+        const double lead = toCorner * b / (a * intoLength);
+        if (std::isfinite(lead)) leads[atEnd] = std::clamp(lead, -most, most);
+    }
+    if (leads[0] == 0 && leads[1] == 0) return;
+    if (leads[0] < 0) MS_extend_calmly(s, true, false, ends[0] + leads[0]);
+    if (leads[1] > 0) MS_extend_calmly(s, true, true, ends[1] + leads[1]);
+    MS_cut_fillet(fillet, FilletEnd::straight(s, ends[0], ends[0] + leads[0]),
+                  FilletEnd::straight(s, ends[1], ends[1] + leads[1]), options);
+}
+
+}  // namespace
 
 int SymmetricFillet::validate() const {
     return contacts.empty() || second.empty() ? -IsEmpty : CommandOf::validate();
@@ -130,12 +192,19 @@ int SymmetricFillet::run() {
     int status = isSmooth(fillets) ? 0 : IsNotSmooth;
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
     const EndTrim trim = trimFor(fillets, settings.trim);
-    clip(fillets, settings);
     const ChainOnFaces line(chain, onFirst);
+    const auto borders = chain.isClosed() ? std::vector<BlendLead>() : line.leads(0, 1, true, false, true);
     FilletEnds firstEnds;
-    for (const SurfaceFillet& fillet : fillets)
-        line.addEnds(firstEnds, *fillet.surface, 0, fillet.surface->v.start(), fillet.surface->v.end(), trim);
-    SurfaceEnds ends = endsOn(side, fillets, 1);
+    for (SurfaceFillet& fillet : fillets) {
+        const double from = fillet.surface->v.start(), to = fillet.surface->v.end();  // shares of the line
+        endAlong(fillet, borders, settings.options());
+        const double first = fillet.surface->v.start(), last = fillet.surface->v.end();
+        clip(fillet, settings);
+        const auto shareAt = [&](double v) { return std::lerp(from, to, (v - first) / (last - first)); };
+        line.addEnds(firstEnds, *fillet.surface, 0, shareAt(fillet.surface->v.start()),
+                     shareAt(fillet.surface->v.end()), trim);
+    }
+    SurfaceEnds ends = endsOn(side, fillets, 1, trim);
     showAll(surfaces, surfacesOf(fillets, settings), "fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
     showEnds(onFirst, firstEnds.take(), trim);

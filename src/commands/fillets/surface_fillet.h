@@ -19,6 +19,7 @@ struct FilletSrf final : CommandOf<FilletSrf> {
     bool isVariable = false;  ///< the radius, or the width, follows the law
     MO_ValueLaw law;
     bool meetsChangeOfCurvature = false;
+    uint64_t together = 0;  ///< the same for fillets that were made together; 0 for one alone
 
     template <class Io>
     void fields(Io& io) {
@@ -34,6 +35,7 @@ struct FilletSrf final : CommandOf<FilletSrf> {
         io("isVariable", isVariable);
         io("law", law);
         io("meetsChangeOfCurvature", meetsChangeOfCurvature);
+        io("together", together, NotCopied, Since(2));
     }
 
     /// What a run answers, beside 0.
@@ -52,6 +54,10 @@ struct FilletSrf final : CommandOf<FilletSrf> {
  private:
     std::vector<SurfaceFillet> build(const PickedSide& a, const PickedSide& b, bool isClosed);
 };
+
+/// All that were made together with this one take over what it was told, or turn to the other side with it.
+void MO_share_fillet_settings(const FilletSrf& from);
+void MO_flip_fillets(const FilletSrf& with, bool first, bool second);
 
 /// A fillet that leaves the first side along picked curves, whatever radius that takes.
 struct SymmetricFillet final : CommandOf<SymmetricFillet> {

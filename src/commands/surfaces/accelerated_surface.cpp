@@ -168,7 +168,7 @@ int AcceleratedSurface::run() {
     if (made.status != 0) return made.status;
     showAll(surfaces, std::move(made.surfaces), "accelerated");
     gather(group, {surfaces.begin(), surfaces.end()}, "Accelerated_Group");
-    showEnds(starts, made.ends.take(), setback == 0 ? EndTrim::None : trim);
+    showEnds(starts, made.ends.take(trim), setback == 0 ? EndTrim::None : trim);
     hasTrimmed = isTrimmed();
     return 0;
 }

@@ -1,11 +1,15 @@
 #include "commands/surfaces/curve_network.h"
 
 #include <algorithm>
+#include <map>
+#include <utility>
 
 #include "application/tolerances.h"
 #include "commands/registry.h"
+#include "commands/surfaces/network_turns.h"
 #include "commands/trim/absent.h"
-#include "nurbs/surfaces/surfaces.h"
+#include "scene/edits.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "shapes/networks/curve_network.h"
 #include "shapes/networks/sculpt.h"
 #include "system/user_messages.h"
@@ -44,42 +48,142 @@ bool pull(const std::vector<NetworkFace>& faces, const CurveNet& command,
     return false;
 }
 
+int32_t reachedBy(const NetworkEdge& edge, double gap) {
+    if (edge.left.gap > gap) return -1;
+    if (!edge.isJoint || edge.left.angle > get_continuity_angle_tolerance()) return 0;
+    return edge.left.curvature > get_curvature_tolerance() ? 1 : 2;
+}
+
+/// By which a curve is known again, whatever else is in the list by then.
+int32_t nameOf(const MoContact& contact) {
+    const MO_CmdContact& place = contact.contact();
+    const size_t line = place.isLine() ? std::hash<double>()(place.value) : place.curveNumber;
+    return static_cast<int32_t>(contact.node()->uuid.hash() ^ (line * 31 + place.type));
+}
+
 }  // namespace
 
 int CurveNet::validate() const {
     return curves.empty() ? -1 : CommandOf::validate();
 }
 
+/// Each face keeps its surface, whichever others come or go, and new ones take what is left over. Surfaces that others go on from wait
+/// until their face is back.
+void CurveNet::giveSurfaces(const std::vector<std::vector<int32_t>>& faces) {
+    outlines.resize(surfaces.size());
+    std::multimap<std::vector<int32_t>, size_t> known;
+    for (size_t i = 0; i < surfaces.size(); ++i) known.emplace(outlines[i], i);
+    constexpr size_t kNone = -1;
+    std::vector<size_t> given(faces.size(), kNone);
+    std::vector<char> isGiven(surfaces.size());
+    for (size_t f = 0; f < faces.size(); ++f)
+        if (const auto its = known.lower_bound(faces[f]); its != known.end() && its->first == faces[f])
+            isGiven[given[f] = its->second] = true, known.erase(its);
+    size_t next = 0;
+    for (size_t& its : given) {
+        while (next < surfaces.size() && isGiven[next]) ++next;
+        if (its == kNone && next < surfaces.size()) isGiven[its = next] = true;
+    }
+
+    std::vector<Output<Dag_node*>> now(faces.size()), leaving;
+    std::vector<std::vector<int32_t>> itsOutlines = faces;
+    for (size_t f = 0; f < faces.size(); ++f)
+        if (given[f] != kNone) now[f] = surfaces[given[f]];
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        if (isGiven[i]) continue;
+        if (MO_is_built_on(surfaces[i]))
+            now.push_back(surfaces[i]), itsOutlines.push_back(outlines[i]);
+        else
+            leaving.push_back(surfaces[i]);
+    }
+    const size_t staying = now.size();
+    surfaces = std::move(now), outlines = std::move(itsOutlines);
+    surfaces.insert(surfaces.end(), leaving.begin(), leaving.end());
+    keepFirst(staying, surfaces);
+}
+
+/// `faces`: of each surface, the number of the face that it is a part of.
+void CurveNet::gatherAll(const std::vector<int>& faces) {
+    std::vector<Output<Dag_node*>> before = std::exchange(faceGroups, {});
+    std::erase_if(before, [](Dag_node* its) { return !its || DAG_get_state_0040(its); });
+    if (!before.empty()) declare();  // who leaves a group that the command makes, too, would end it
+    const auto groupOf = [&](const Dag_node* surface) {
+        return std::ranges::find(before, MO_symm_parent(surface), &Output<Dag_node*>::value);
+    };
+    std::vector<Dag_node*> all;
+    for (size_t i = 0, end; i < surfaces.size(); i = end) {
+        for (end = i + 1; end < faces.size() && faces[end] == faces[i];) ++end;
+        if (end == i + 1) {
+            if (const auto old = groupOf(surfaces[i]); old != before.end())
+                DAG_group_node_beside(*old, surfaces[i], true);
+            all.push_back(surfaces[i]);
+            continue;
+        }
+        Output<Dag_node*>& its = faceGroups.emplace_back();
+        for (size_t k = i; k < end && !its; ++k)
+            if (const auto old = groupOf(surfaces[k]); old != before.end()) its = *old, before.erase(old);
+        if (!its) showNew(its, DAG_new_node("cnet_sub_group"));
+        for (size_t k = i; k < end; ++k) {
+            const Dag_node* parent = MO_symm_parent(surfaces[k]);
+            if (!parent || parent == group.value || groupOf(surfaces[k]) != before.end())
+                DAG_group_general(its, surfaces[k], true, true);
+        }
+        all.push_back(its);
+    }
+    std::erase_if(before, [](Dag_node* its) { return DAG_get_first_child(its); });  // of the user's own
+    const size_t count = faceGroups.size();
+    faceGroups.insert(faceGroups.end(), before.begin(), before.end());
+    keepFirst(count, faceGroups);
+    gather(group, all, "cnet_group");
+}
+
 int CurveNet::run() {
     std::vector<NetworkCurve> all;
+    std::vector<int32_t> numbers, names;
     const auto add = [&](const std::vector<Input<MoContact>>& contacts, bool isCrease) {
-        for (const MoContact& contact : contacts)
-            if (const zq_spline* curve = contact.xyzCurve(true))
-                all.push_back({curve,
-                               meetsNeighbours && contact.isOnSurface() ? contact.surface(true) : nullptr,
-                               isCrease});
+        for (int32_t i = 0; i < static_cast<int32_t>(contacts.size()); ++i) {
+            const MoContact& contact = contacts[i];
+            const zq_spline* curve = contact.xyzCurve(true);
+            if (!curve) continue;
+            const bool runsOn = meetsNeighbours && !isCrease && contact.isOnSurface();
+            all.push_back({curve, runsOn ? contact.surface(true) : nullptr, isCrease});
+            numbers.push_back(isCrease ? -1 - i : i);
+            names.push_back(nameOf(contact));
+        }
     };
     add(curves, false), add(creases, true);
     NetworkOptions options;
     options.gap = tolerance, options.angle = get_continuity_angle_tolerance();
+    options.curvature = std::min(options.curvature, get_curvature_tolerance());
+    options.mostSpans = std::clamp(get_max_surf_spans(), 1, mostSpans);
     double missed = 0;
-    std::vector<NetworkFace> faces = MS_curve_network(all, options, &missed);
+    std::vector<NetworkEdge> stretches;
+    std::vector<NetworkFace> faces = MS_curve_network(all, options, &missed, &stretches);
     if (missed > 0)
         api_prompt_printf("Curves miss each other by up to %g.", missed);
     else if (faces.empty())
         api_prompt_printf("The curves enclose no surface.");
     if (faces.empty()) return HasNoSurface;
+    edges.clear();
+    for (const NetworkEdge& its : stretches)
+        edges.push_back({numbers[its.curve], its.from, its.to, reachedBy(its, tolerance), its.left.gap,
+                         its.left.angle, its.left.curvature});
     const bool isPulled = pull(faces, *this, all);
 
-    // Patches that others go on from wait until there are as many again.
-    size_t count = surfaces.size();
-    while (count > faces.size() && !MO_is_built_on(surfaces[count - 1])) --count;
-    keepFirst(count, surfaces);
-    surfaces.resize(std::max(count, faces.size()));
+    std::vector<std::vector<int32_t>> itsCurves;
+    std::vector<int> itsFaces;
+    for (const NetworkFace& face : faces) {
+        auto& its = itsCurves.emplace_back();
+        for (const int curve : face.curves) its.push_back(names[curve]);
+        std::ranges::sort(its);
+        itsFaces.push_back(face.number);
+    }
+    giveSurfaces(itsCurves);
+    turnAsBefore(faces, surfaces);
     for (size_t i = 0; i < surfaces.size(); ++i) {
-        if (i < faces.size()) show(surfaces[i], faces[i].surface.release(), "network");
+        if (i < faces.size()) show(surfaces[i], faces[i].surface.release(), "cnet_srf");
         MO_set_absent(surfaces[i], i >= faces.size());
     }
-    gather(group, {surfaces.begin(), surfaces.end()}, "CurveNetwork");
+    gatherAll(itsFaces);
     return isPulled ? 0 : MissesShapeCurves;
 }

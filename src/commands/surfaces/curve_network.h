@@ -4,16 +4,42 @@
 
 #include "commands/command.h"
 
+/// A stretch of a curve between two crossings, with faces beside it.
+struct CurveNetEdge {
+    int32_t curve = 0;  ///< its number; creases have -1, -2 and so on
+    qxLinear::Point from, to;
+    int32_t reached =
+        0;  ///< 0 position, 1 tangent, 2 curvature; -1 where there is a gap. A border has no more than 0.
+    double gap = 0, angle = 0, curvature = 0;
+    bool operator==(const CurveNetEdge&) const = default;
+};
+template <class Io>
+void fields(Io& io, CurveNetEdge& edge) {
+    io("curve", edge.curve);
+    io("from", edge.from);
+    io("to", edge.to);
+    io("reached", edge.reached, Range(-1, 2));
+    io("gap", edge.gap);
+    io("angle", edge.angle);
+    io("curvature", edge.curvature);
+}
+
 struct CurveNet final : CommandOf<CurveNet> {
     static constexpr int kNumber = 51;
 
     std::vector<Input<MoContact>> curves;
-    std::vector<Input<MoContact>> creases;      ///< curves along which it may fold
+    std::vector<Input<MoContact>> creases;  ///< curves along which it may fold, also against what they lie on
     std::vector<Input<MoContact>> shapeCurves;  ///< it is pulled through these, as far as they lie near it
-    std::vector<Output<Dag_node*>> surfaces;
+    std::vector<Output<Dag_node*>> surfaces;    ///< behind those of the faces, some that wait for theirs
+    std::vector<Output<Dag_node*>> faceGroups;  ///< of faces with several surfaces, as those with three sides
     Output<Dag_node*> group;
     bool meetsNeighbours = true;  ///< curves on other surfaces run on into these
     double tolerance = 0.01;      ///< so near curves cross
+    int mostSpans = 8;            ///< of a face, in either direction
+
+    // By the last run:
+    std::vector<CurveNetEdge> edges;
+    std::vector<std::vector<int32_t>> outlines;  ///< of each surface, the names of the curves round its face
 
     template <class Io>
     void fields(Io& io) {
@@ -24,9 +50,17 @@ struct CurveNet final : CommandOf<CurveNet> {
         io("group", group);
         io("meetsNeighbours", meetsNeighbours);
         io("tolerance", tolerance, FitTolerance);
+        io("mostSpans", mostSpans, Range(1, 100), Since(2));
+        io("edges", edges, NotCopied, Since(2));
+        io("outlines", outlines, NotCopied, Since(2));
+        io("faceGroups", faceGroups, Since(3));
     }
     /// What a run answers, beside 0. Surfaces are built all the same for `MissesShapeCurves`.
     enum Status : int { HasNoSurface = 1, MissesShapeCurves = 2 };
     int validate() const override;
     int run() override;
+
+ private:
+    void giveSurfaces(const std::vector<std::vector<int32_t>>& faces);
+    void gatherAll(const std::vector<int>& faces);
 };

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "application/tolerances.h"
+#include "commands/new_parameters.h"
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/closest/closest.h"
@@ -184,7 +185,17 @@ class Outline {
                zq_eval_bs_1(other->end(), other, P, its.data()) == 0 && dot(way, its) > 0;
     }
 
-    /// From corner to corner; null for a point. Of a closed curve, the shorter way, or all of it.
+    /// The way on a closed curve: through the place that was picked, or else the shorter one.
+    double wayRound(int side, const zq_spline& curve) const {
+        const double period = curve.end() - curve.start(),
+                     way = std::remainder(m_to[side] - m_from[side], period), pick = m_square.picked[side];
+        if (pick < 0) return way;
+        const double there = std::lerp(curve.start(), curve.end(), pick) - m_from[side],
+                     onwards = way < 0 ? way + period : way;
+        return there - period * std::floor(there / period) <= onwards ? onwards : onwards - period;
+    }
+
+    /// From corner to corner; null for a point. Of a closed curve, one of its arcs, or all of it.
     void cut(int side) {
         ZqOwned<zq_spline> whole(zq_bs_copy(m_curves[side]));
         zq_set_form_bs(whole.get());  // arcs drawn all round needn't know that they close
@@ -193,7 +204,7 @@ class Outline {
         bool isPoint = std::abs(to - from) < ZQ_tol_knot;
         if (whole->form != ZQ_FORM_OPEN) {
             const double period = whole->end() - whole->start();
-            to = from + std::remainder(to - from, period);
+            to = from + wayRound(side, *whole);
             if (isPoint || std::abs(to - from) < ZQ_tol_knot)
                 to = from + (runsAgainst(side) ? -period : period), isPoint = false;
             MO_bs_open_at(whole.get(), from);  // it begins there
@@ -253,6 +264,21 @@ void Square::measureAngles() {
         for (const bool atEnd : {false, true}) angles[2 * i + atEnd] = outline.angleAt(i, atEnd).value_or(0);
 }
 
+/// A curve that was turned round, or a line on a surface that was.
+bool Square::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    bool isChanged = false;
+    for (size_t i = 0; i < sides.size() && i < picked.size(); ++i) {
+        const MoContact& side = sides[i];
+        const bool isLine = side.contact().isLine(), runsAlongV = side.contact().type == MO_CmdContact::AtU;
+        if (side.node() != node || picked[i] < 0 || parameters.areSwapped ||
+            !(isLine || side.contact().type == MO_CmdContact::FreeCurve) ||
+            !parameters.isReversed(runsAlongV))
+            continue;
+        picked[i] = 1 - picked[i], isChanged = true;
+    }
+    return isChanged;
+}
+
 int Square::run() {
     Outline outline(*this);
     if (outline.status() != 0) return outline.status();
@@ -275,16 +301,15 @@ int Square::run() {
         curves[i] = outline[i];
         task.neighbours[i] = {outline.jointOf(i), outline.hasGround(i) ? orderOf(i) : JointOrder::Position};
     }
-    task.tolerances = {get_crv_fit_tolerance(), get_continuity_angle_tolerance(), 0.01, 0};
-    task.mostSpans = mostSpans;
+    task.tolerances = {get_crv_fit_tolerance(), get_continuity_angle_tolerance(),
+                       std::min(0.01, get_curvature_tolerance()), 0};
+    task.mostSpans = std::clamp(get_max_surf_spans(), 1, mostSpans);
     CornerPatch patch = MS_square(curves, task, *this);
     if (!patch.surface) return SidesDontMeet;
-    left = {};
-    for (const JointDeviation& joint : patch.joints) {
-        left.gap = std::max(left.gap, joint.gap), left.angle = std::max(left.angle, joint.angle);
-        left.curvature = std::max(left.curvature, joint.curvature);
+    for (int i = 0; i < 4; ++i) {
+        left[i] = patch.joints[i];
+        left[i].gap = std::max(left[i].gap, outline.leftBehind(i));
     }
-    for (int i = 0; i < 4; ++i) left.gap = std::max(left.gap, outline.leftBehind(i));
     const bool isSmooth = patch.closed;
     show(surface, patch.surface.release(), "square");
     return isSmooth ? 0 : IsNotSmooth;

@@ -21,6 +21,9 @@ struct Square final : CommandOf<Square>, SquareShape {
     std::array<bool, 4> keepsAngles = {};
     std::array<double, 8> angles = {};
     int mostSpans = 16;
+    /// Where users picked closed curves, as shares of their parameters: the arc from corner to corner that goes through there is the side.
+    /// Below 0, the shorter one.
+    std::array<double, 4> picked = {-1, -1, -1, -1};
 
     template <class Io>
     void fields(Io& io) {
@@ -36,6 +39,7 @@ struct Square final : CommandOf<Square>, SquareShape {
         io("isFromSides", isFromSides, Since(3));
         io("reaches", reaches, Since(3));
         io("weights", weights, Since(3));
+        io("picked", picked, NotCopied, Since(4));
     }
     /// Takes them as they are now; 0 where there is nothing to measure.
     void measureAngles();
@@ -43,7 +47,9 @@ struct Square final : CommandOf<Square>, SquareShape {
     /// What a run answers, beside 0. The surface is built all the same for `IsNotSmooth`.
     enum Status : int { HasNoCurve = -2, SidesDontMeet = -3, IsNotSmooth = 1 };
     int validate() const override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     int run() override;
 
-    JointDeviation left;  ///< by the last run: how far it is from what lies beside it, and from free curves
+    /// By the last run: how far it is on each side from what lies there, or from the free curve.
+    std::array<JointDeviation, 4> left;
 };

@@ -18,8 +18,10 @@ int VariableSurfaceOffset::run() {
     ZqOwned<zq_surface> ground;
     if (surfaces.size() == 1)
         ground = MO_copy_world_surface(surfaces[0]);
-    else if (!surfaces.empty())
-        ground = MO_combine_surfaces(surfaces, {.tolerance = tolerance}).surface;
+    else if (!surfaces.empty()) {
+        WholeSurface whole = MO_combine_surfaces(surfaces, {.tolerance = tolerance});
+        if (whole.status == WholeStatus::Done) ground = std::move(whole.surface);
+    }
     if (!ground) return DontMeet;
     SurfaceOffset offset{.corners = std::to_array(distances)};
     offset.tolerance = tolerance;

@@ -147,7 +147,7 @@ bool areAlike(const zq_face* again, const std::vector<const zq_face*>& given) {
 std::optional<TrimStage> withoutCurves(const Dag_node* surface, TrimStage stage,
                                        const std::vector<MO_Curve_on_Surface*>& gone) {
     if (stage.picks.empty() || (stage.isForGood && !stage.isStencil)) return std::nullopt;
-    TrimCut cut(surface, stage.isStencil ? stage.faces->ring.get() : nullptr, gone);
+    TrimCut cut(surface, stage.isStencil ? stage.faces->ring.get() : nullptr, gone, stage.gap);
     const auto isGone = [&](const trim_selector::Edge& edge) {
         return std::ranges::find(gone, edge.curve) != gone.end();
     };

@@ -174,18 +174,26 @@ double MO_trim_gap(const Dag_node* surface) {
     return MO_world_to_local_length(surface, get_cos_gap());
 }
 
+/// The surface's diagonal.
+static double sizeOf(const zq_surface* surface) {
+    const zq_mmbox& box = *zq_box(surface);
+    return std::hypot(box.max[0] - box.min[0], box.max[1] - box.min[1], box.max[2] - box.min[2]);
+}
+
 TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
-                 std::vector<MO_Curve_on_Surface*> cuttingCurves)
-    : curves(std::move(cuttingCurves)), m_surface(surface) {
+                 std::vector<MO_Curve_on_Surface*> cuttingCurves, double allowedGap)
+    : curves(std::move(cuttingCurves)), gap(allowedGap), m_surface(surface) {
+    const zq_surface* const ground = DAG_get_zq_surface(surface);
+    const double size = sizeOf(ground);
+    if (!(gap > 0) && size > 0) gap = MO_trim_gap(surface) / size;
     std::vector<const zq_spline*> splines;
     for (const MO_Curve_on_Surface* curve : curves) splines.push_back(curve->spline);
     ZqOwnedFaces whole;
-    const zq_surface* const ground = DAG_get_zq_surface(surface);
     if (!faces) whole.reset(zq_face_srf(ground));
     double domain[4] = {};
     zq_domain(ground, domain);
     m_near = std::min(ZQ_tol_knot, 1e-8 * std::max(domain[2] - domain[0], domain[3] - domain[1]));
-    regions = MO_uv_regions(faces ? faces : whole.get(), splines, MO_trim_gap(surface));
+    regions = MO_uv_regions(faces ? faces : whole.get(), splines, gap * size);
     std::erase_if(regions, isSliver);
     m_stretches.resize(curves.size());
     std::vector<int> boundaries(regions.size());
@@ -355,7 +363,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
             isIsland[stretch.region] = false;
     }
     if (its.empty() || std::ranges::find(isIsland, true) == isIsland.end()) return;
-    const TrimCut whole(m_surface, nullptr, std::move(its));
+    const TrimCut whole(m_surface, nullptr, std::move(its), gap);
     const std::vector<size_t> meant = whole.regionsOf(selector);
     std::vector<zq_mmbox> boxes;
     for (const size_t i : meant) boxes.push_back(boxOf(whole.regions[i]));

@@ -10,8 +10,9 @@
 #include "shapes/regions/uv_regions.h"
 
 struct TrimCut {
-    /// Without faces the whole surface is cut.
-    TrimCut(const Dag_node* surface, const zq_face* faces, std::vector<MO_Curve_on_Surface*> cuttingCurves);
+    /// Without faces the whole surface is cut. For the gap see `TrimStage`.
+    TrimCut(const Dag_node* surface, const zq_face* faces, std::vector<MO_Curve_on_Surface*> cuttingCurves,
+            double allowedGap = 0);
 
     /// Sides count as inside.
     bool holds(size_t number, double u, double v, double tolerance) const;
@@ -34,6 +35,7 @@ struct TrimCut {
 
     std::vector<MO_Curve_on_Surface*> curves;
     std::vector<UvRegion> regions;
+    double gap;  ///< that was allowed
 
  private:
     struct Stretch {

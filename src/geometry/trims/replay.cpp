@@ -228,7 +228,7 @@ bool TrimReplay::cutAgain(int stage) {
     const bool areSomeIdle = idle != curves.end();
     curves.erase(idle, curves.end());
 
-    TrimCut cut(m_surface, faces(), std::move(curves));
+    TrimCut cut(m_surface, faces(), std::move(curves), its.gap);
     bool areAllCutting = true;
     const auto lostCurves = [&] {  // have bounded the trim before
         std::vector<MO_Curve_on_Surface*> lost = cut.idleCurves();
@@ -238,14 +238,14 @@ bool TrimReplay::cutAgain(int stage) {
     for (auto lost = lostCurves(); !lost.empty(); lost = lostCurves()) {
         areAllCutting = false;
         std::erase_if(cut.curves, [&](auto* curve) { return std::ranges::find(lost, curve) != lost.end(); });
-        cut = TrimCut(m_surface, faces(), std::move(cut.curves));
+        cut = TrimCut(m_surface, faces(), std::move(cut.curves), its.gap);
     }
     std::vector<bool> isPicked(cut.regions.size(), false);
     std::vector<std::vector<size_t>> picked;
     bool areSomeMeant = false;  // older holes may have taken others
     const std::vector<size_t> apart = faces() ? cut.regionsApart() : std::vector<size_t>();
     std::optional<TrimCut> whole;
-    if (!apart.empty()) whole.emplace(m_surface, nullptr, MO_trim_boundaries(m_surface, stage));
+    if (!apart.empty()) whole.emplace(m_surface, nullptr, MO_trim_boundaries(m_surface, stage), its.gap);
     for (const trim_selector& pick : its.picks) {
         std::vector<size_t>& found = picked.emplace_back(cut.regionsOf(pick));
         if (whole && !pick.edges.empty() && !pick.sparesIslands) {
@@ -333,8 +333,12 @@ std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) co
 /// isn't plain that each takes away what it would alone.
 bool TrimReplay::cutTogether(std::span<HoleStage> stages, int first) {
     std::vector<MO_Curve_on_Surface*> curves;
-    for (const HoleStage& stage : stages) std::ranges::copy(stage.curves, std::back_inserter(curves));
-    TrimCut cut(m_surface, faces(), std::move(curves));
+    double gap = 0;
+    for (const HoleStage& stage : stages) {
+        std::ranges::copy(stage.curves, std::back_inserter(curves));
+        gap = std::max(gap, stage.value.gap);
+    }
+    TrimCut cut(m_surface, faces(), std::move(curves), gap);
     if (!cut.idleCurves().empty() || !cut.regionsApart().empty()) return false;
 
     std::vector<bool> isHole(cut.regions.size(), false);

@@ -54,6 +54,7 @@ CutStage leave(TrimCut& cut, const std::vector<size_t>& staying, TrimSide side, 
                int number) {
     CutStage made;
     made.stage.side = side;
+    made.stage.gap = cut.gap;
     for (const auto& [pick, region] : picks.all) made.stage.picks.push_back(pick);
     std::vector<UvRegion> regions;
     for (const size_t i : staying) regions.push_back(std::move(cut.regions[i]));

@@ -71,6 +71,9 @@ struct TrimStage {
     /// These faces, for good, are what curves that are gone have left of the whole surface. The stage cuts along them, and then along
     /// the curves that it still has.
     bool isStencil = false;
+    /// How far its curves may end from what they meet, as a share of the surface's size: it goes with the surface when that is scaled.
+    /// 0: as far as the settings allow now.
+    double gap = 0;
     uint64_t cutAlong = 0;  ///< how all curves up to this stage ran when the faces were cut
 
     bool leavesNothing() const { return faces && !faces->ring; }

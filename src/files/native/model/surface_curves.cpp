@@ -122,6 +122,8 @@ void readTrims(hpfReadInterface& read) {
     if (read.io.chunk()) read.io(spareIslands);
     std::vector<uint8_t> areStencils;
     if (read.io.chunk()) read.io(areStencils);
+    std::vector<double> gaps;
+    if (read.io.chunk()) read.io(gaps);
     for (size_t i = 0; i < std::min(stages.size(), areStencils.size()); ++i)
         stages[i].isStencil = areStencils[i] && stages[i].faces;
     for (size_t i = 0; i < std::min(picks.size(), spareIslands.size()); ++i)
@@ -143,6 +145,8 @@ void readTrims(hpfReadInterface& read) {
         stages[i].owner = filed[i].owner;
         if (filed[i].leavesNothing) stages[i].faces = std::make_shared<const TrimFaces>();
     }
+    for (size_t i = 0; i < std::min(stages.size(), gaps.size()); ++i)
+        if (gaps[i] > 0 && gaps[i] < 1) stages[i].gap = gaps[i];
     for (TrimStage& stage : stages)
         trims->stages.push_back(std::make_shared<const TrimStage>(std::move(stage)));
 }
@@ -164,8 +168,10 @@ void writeTrims(hpfWriteInterface& out, const Trim_info& info) {
     out.io(false);
     std::vector<FiledStage> filed;
     std::vector<uint8_t> spareIslands, areStencils;
+    std::vector<double> gaps;
     for (const auto& stage : info.stages) {
         areStencils.push_back(stage->isStencil);
+        gaps.push_back(stage->gap);
         for (const trim_selector& pick : stage->picks) {
             spareIslands.push_back(pick.sparesIslands);
             FiledPick its{pick, stage->side, static_cast<int32_t>(filed.size())};
@@ -180,6 +186,8 @@ void writeTrims(hpfWriteInterface& out, const Trim_info& info) {
     out.io(spareIslands);
     out.io.chunk();
     out.io(areStencils);
+    out.io.chunk();
+    out.io(gaps);
     out.io.endPacket();
 }
 

@@ -1,0 +1,41 @@
+// Base of the tools that offset to one side or both: what lies on each side is in a group of its own.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+#include "scene/edits.h"
+
+/// Their results belong to keys in `resultsOf`: even ones lie on the first side.
+template <class Kind>
+struct OffsetCommand : CommandOf<Kind> {
+    Output<Dag_node*> group, firstSide, secondSide;  ///< of several each
+
+ protected:
+    /// What else it makes, in a group already or alone, lies beside the sides.
+    void gatherSides(bool areBoth, std::vector<Dag_node*> others = {}) {
+        const char *const alone = "Offset", *const first = "Offset_Side1";
+        const std::vector<Dag_node*> sides[] = {resultsOn(0), resultsOn(1)};
+        this->gather(firstSide, sides[0], areBoth ? first : alone);
+        if (firstSide && firstSide->name == (areBoth ? alone : first))
+            DAG_set_name(firstSide, areBoth ? first : alone);
+        this->gather(secondSide, sides[1], "Offset_Side2");
+        std::vector<Dag_node*> all;
+        for (const int side : {0, 1}) {
+            if (Dag_node* const its = side ? secondSide : firstSide)
+                all.push_back(its);
+            else
+                all.insert(all.end(), sides[side].begin(), sides[side].end());
+        }
+        all.insert(all.end(), others.begin(), others.end());
+        this->gather(group, all, "Offset_Group");
+    }
+
+ private:
+    std::vector<Dag_node*> resultsOn(int side) const {
+        const Kind& own = this->self();
+        std::vector<Dag_node*> its;
+        for (size_t i = 0; i < own.results.size(); ++i)
+            if (own.resultsOf[i] % 2 == side) its.push_back(own.results[i]);
+        return its;
+    }
+};
