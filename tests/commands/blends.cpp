@@ -15,6 +15,7 @@
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
@@ -212,6 +213,7 @@ TEST_F(Blends, CornersAreRoundedAndEditedAsArcs) {
             expectAt(end(fillet.curve, true), {0, reach, 0});
             expectAt(end(a, true), {reach, 0, 0});
             expectAt(end(b, false), {0, reach, 0});
+            expectAt(Vector(MO_get_world_rotate_pivot(fillet.curve)), {reach, reach, 0});
         };
         expectCorner(2);
 

@@ -312,13 +312,15 @@ TEST_F(Creases, GetSofterWhileTheCageStays) {
 }
 
 TEST_F(Creases, FadeOutAtTheirEnds) {
-    for (const int32_t taper : {1, 2, 3}) {
+    for (const int32_t taper : {3, 4, 5}) {
         body = make(ridge(2, 7));
         modify(40, 1, taper);
         EXPECT_LT(gap(), 1e-14) << taper;
         check(body);
-        // What a vertex has of the crease: nothing at its ends, all of it so many edges further on.
-        const auto share = [&](int i) { return std::clamp(std::min(i, 5 - i) / double(taper), 0.0, 1.0); };
+        // What a vertex has of the crease: nothing at its ends, all of it one to three edges further on.
+        const auto share = [&](int i) {
+            return std::clamp(std::min(i, 5 - i) / double(taper - 2), 0.0, 1.0);
+        };
         const auto flat = cages::sheet(8, 8, [](int32_t, int32_t y) { return -0.4 * std::abs(y - 4); });
         const double smooth = qxDGA::limitPoints(flat, std::array{40})[0][2];
         for (int i = 0; i <= 5; ++i) {
@@ -333,7 +335,7 @@ TEST_F(Creases, FadeOutBeforeTheyMeetOthers) {
     // From the vertex 38, and crossed at 43.
     Subdiv::Cage cage = ridge(2, 8);
     for (int32_t y = 0; y < 8; ++y) cages::crease(cage, 9 * y + 7, 9 * y + 16, qxDGD::kSharp);
-    for (const int32_t taper : {1, 2, 3}) {
+    for (const int32_t taper : {3, 4, 5, 9}) {
         body = make(cage);
         const double before[] = {height(39), height(42)};
         modify(40, 0, taper);
@@ -342,6 +344,47 @@ TEST_F(Creases, FadeOutBeforeTheyMeetOthers) {
         EXPECT_LT(gap(), 1e-13) << taper;
         check(body);
     }
+}
+
+TEST_F(Creases, FadeOutAtEachEndInItsOwnWay) {
+    body = make(ridge(2, 7));
+    const double before[] = {height(39), height(42)};
+    const auto halfEdge = [&](int32_t from, int32_t to) { return body->getControlCage().find(from, to); };
+    ModifyCrease& command = modify(40, 0.5);
+    edit([&] { change(&command, &ModifyCrease::taper, 0), MSG_send_update(); });
+    EXPECT_EQ(height(39), before[0]);  // both ends stay, and so does all between them
+    const auto setEnds = [&](std::vector<CreaseEnd> ends) {
+        edit([&] { change(&command, &ModifyCrease::ends, std::move(ends)), MSG_send_update(); });
+    };
+    setEnds({{halfEdge(38, 39), 4}});
+    const double faded = height(39);
+    EXPECT_LT(faded, before[0] - 1e-3);
+    EXPECT_NEAR(height(42), before[1], 1e-14);
+    EXPECT_LT(gap(), 1e-13);
+    setEnds({{halfEdge(43, 42), 4}});
+    EXPECT_EQ(height(39), before[0]);
+    EXPECT_NEAR(height(42), faded, 1e-12);
+    EXPECT_LT(gap(), 1e-13);
+    // The crease gets longer, and its end takes this along.
+    editCage(body, [](auto& cage) { cages::crease(cage, 43, 44, qxDGD::kSharp); });
+    check(body);
+    undo();
+    editCage(body, [](auto& cage) { cages::crease(cage, 42, 43, 0); });
+    EXPECT_EQ(command.ends[0].edge, halfEdge(42, 41));
+    EXPECT_NEAR(height(41), faded, 1e-12);
+    EXPECT_LT(gap(), 1e-13);
+    check(body);
+    undo();
+    EXPECT_EQ(command.ends[0].edge, halfEdge(43, 42));
+    EXPECT_NEAR(height(42), faded, 1e-12);
+    // Another arm of the same crease.
+    editCage(body, [](auto& cage) {
+        for (const int32_t v : {13, 22, 31}) cages::crease(cage, v, v + 9, qxDGD::kSharp);
+    });
+    setEnds({{halfEdge(13, 22), 3}});
+    EXPECT_TRUE(body->getControlCage().edge(halfEdge(22, 31)).shape.isGiven);
+    EXPECT_FALSE(body->getControlCage().edge(halfEdge(39, 40)).shape.isGiven);
+    EXPECT_LT(gap(), 1e-13);
 }
 
 TEST_F(Creases, DeletedFacesPartThem) {
@@ -614,6 +657,24 @@ TEST_F(CageCommands, OnlyWhatIsLeftOfAReferenceCounts) {
     expectNear(at(8), {3., 1., 5.});
     editCage(body, [](auto& cage) { cage.editVertex(8) = {3., 1., 18.}; });
     expectNear(at(8), {3., 1., 20.});
+}
+
+TEST_F(CageCommands, OneBodyGoesAndTheOthersStayOnTheirReference) {
+    Subdiv* other = make(cages::sheet(2, 2, [](int, int) { return 0.0; }));
+    auto made = retopologyOf(body);
+    made->bodies.emplace_back(qxDMD::CageParts{other->dagNode(), {}, {}, {}});
+    made->references.emplace_back(slope());
+    made->isActive = false;
+    Retopology& command = install(std::move(made));
+    editCage(body, [](auto& cage) { cage.editVertex(12) = {2., 2., 2.}; });
+    expectNear(at(12), {2., 2., 2.});
+    edit([&] { change(&command, &Retopology::isActive, true), MSG_send_update(); });
+    expectNear(at(12), {2., 2.5, 1.5});
+    edit([&] { DAG_delete_node(other->dagNode()), MSG_send_update(); });
+    ASSERT_EQ(commandCount(), 1);
+    EXPECT_EQ(command.bodies.size(), 1);
+    editCage(body, [](auto& cage) { cage.editVertex(6) = {1., 1., 2.}; });
+    expectNear(at(6), {1., 2., 1.});
 }
 
 TEST_F(CageCommands, WithoutReferencesBodiesAreTheirOwn) {

@@ -2,6 +2,7 @@
 #include "base/undo.h"
 #include "bodies/limit_surface.h"
 #include "commands/commands.h"
+#include "commands/deform/soft_modification.h"
 #include "commands/subdiv/retopology.h"
 #include "commands/subdiv/symmetry.h"
 #include "commands/trim/trim_patchwork.h"
@@ -123,6 +124,51 @@ TEST_F(SubdivisionFiles, RetopologyMeshesComeBack) {
     for (int32_t e = 0; e < was.edgeEnd(); ++e) EXPECT_EQ(is.edge(e), was.edge(e)) << e;
 }
 
+TEST_F(SubdivisionFiles, SoftModificationsGoOnWhereTheyWere) {
+    using namespace qxDMD::SoftMod;
+    Dag_node* node = show(cages::sheet(2, 2, [](int, int) { return 0.0; }))->dagNode();
+    const DagNodeInstance object(node);
+    auto target = std::make_shared<Target>(object);
+    const CVKey keys[] = {{node, 1, 0}, {node, 2, 0}, {node, 3, 0}};
+    target->select({keys, 1});
+    target->follow(object, {keys + 1, 1});
+    target->passive.at(keys[1]).current = {5., 6., 7.};
+    target->retire();
+    target->follow(object, {keys + 2, 1});
+    target->passive.at(keys[2]).secondDistance = 0.25;
+    target->passive.at(keys[2]).work = {3, true, false, {{1., 2., 3.}}};
+    auto description = std::make_shared<Description>();
+    description->vector = {0., 0., 4.};
+    description->flag = false;
+    description->addTarget(target);
+    MO_Command* command =
+        MO_cmd_add(SoftModification::kNumber, std::make_unique<SoftModification>(description));
+    ASSERT_TRUE(MO_cmd_install(command));
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    const SoftModification* last = nullptr;
+    for (const MO_Command* each : MO_commands())
+        if (each != command) last = dynamic_cast<const SoftModification*>(each->object.get());
+    ASSERT_TRUE(last);
+    EXPECT_EQ(last->description->vector, description->vector);
+    EXPECT_FALSE(last->description->flag);
+    ASSERT_EQ(last->description->targets.size(), 1U);
+    Target& is = *last->description->targets.begin()->second;
+    Dag_node* copy = is.instance.node();
+    EXPECT_EQ(is.selected, std::set({CVKey{copy, 1, 0}}));
+    ASSERT_EQ(is.passive.size(), 1U);
+    const PassiveData& passive = is.passive.at({copy, 3, 0});
+    EXPECT_FALSE(passive.firstDistance);
+    EXPECT_EQ(passive.secondDistance, 0.25);
+    EXPECT_EQ(passive.work.index, 3);
+    EXPECT_EQ(passive.work.vectors.size(), 1U);
+    // One that follows again gets its place back.
+    is.follow(is.instance, std::array{CVKey{copy, 2, 0}});
+    EXPECT_EQ(is.passive.at({copy, 2, 0}).current, qxLinear::Point(5., 6., 7.));
+}
+
 TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
     using namespace qxDMD;
     // The patches of a body, as one that isn't any.
@@ -139,7 +185,7 @@ TEST_F(SubdivisionFiles, PatchworksKeepTheirNeighbours) {
     auto* whole = new MultiSurface;
     DAG_get_DagNode(node)->addAttribute(Owned<DagNodeAttribute>(whole));
     whole->setTopology(MultiSurfaceTopology(mesh));
-    Dag_node *second = whole->getPatchNodes()[1];
+    Dag_node* second = whole->getPatchNodes()[1];
     whole->setTrimInfo({{{1, {{1., 2., 3.}}, {{second, 4}}}}, 1});
 
     VO_Universe* read = storeAndRead();

@@ -11,6 +11,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/networks/edge_measure.h"
 #include "shapes/networks/graph.h"
+#include "shapes/networks/strips.h"
 #include "shapes/networks/turns.h"
 
 using namespace curvenet;
@@ -146,6 +147,7 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
         faces[i].curves = loops[faces[i].number];
     }
     turnAlike(graph, faces);
+    if (options.sharesKnots) shareKnots(graph, faces);
     if (edges) *edges = measureEdges(graph, faces, numbers);
     std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
     return faces;

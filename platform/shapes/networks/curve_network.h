@@ -18,6 +18,7 @@ struct NetworkOptions {
     double curvature = 0.01;
     double creaseAngle = 0.35;  ///< faces that meet at a larger one fold there
     int mostSpans = 8;          ///< of a face, in either direction
+    bool sharesKnots = false;   ///< faces side by side have the same knots along each other
 };
 
 struct NetworkFace {

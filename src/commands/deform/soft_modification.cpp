@@ -1,6 +1,7 @@
 #include "commands/deform/soft_modification.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "application/undo.h"
 #include "bodies/subdiv.h"
@@ -115,11 +116,45 @@ namespace {
 struct StoredVertex {
     int32_t u = 0, v = 0;
     bool isActive = false;
-    qxLinear::Point base, current;
+    SoftMod::CVData its;
+    bool isFormer = false;
+    qxLinear::Point retired{0., 0., 0.};
+    std::optional<double> distances[2];
 };
 template <class Io>
 void fields(Io& io, StoredVertex& vertex) {
-    io(vertex.u, vertex.v, vertex.isActive, vertex.base, vertex.current);
+    SoftMod::CVData& its = vertex.its;
+    io(vertex.u, vertex.v, vertex.isActive, its.base, its.current);
+    io.chunk();
+    io(its.work.index, its.work.firstFlag, its.work.secondFlag, its.work.vectors);
+    io(vertex.isFormer, vertex.retired);
+    for (std::optional<double>& distance : vertex.distances) {
+        bool isKnown = distance.has_value();
+        double value = distance.value_or(0);
+        io(isKnown, value);
+        distance = isKnown ? std::optional(value) : std::nullopt;
+    }
+}
+
+std::vector<StoredVertex> verticesOf(const SoftMod::Target& target) {
+    std::vector<StoredVertex> vertices;
+    for (const auto& [key, its] : target.active) vertices.push_back({key.u, key.v, true, its, false, {}, {}});
+    for (const auto& [key, its] : target.passive)
+        vertices.push_back({key.u, key.v, false, its, false, {}, {its.firstDistance, its.secondDistance}});
+    for (const auto& [key, its] : target.former)
+        vertices.push_back({key.u, key.v, false, its, true, its.retired, {}});
+    return vertices;
+}
+
+void enter(const StoredVertex& vertex, SoftMod::Target& target) {
+    const SoftMod::CVKey key{target.instance.node(), vertex.u, vertex.v};
+    if (!key.isValid()) return;
+    if (vertex.isActive)
+        target.selected.insert(key), target.active[key] = {vertex.its};
+    else if (vertex.isFormer)
+        target.former[key] = {vertex.its, vertex.retired};
+    else
+        target.passive[key] = {vertex.its, vertex.distances[0], vertex.distances[1]};
 }
 
 }  // namespace
@@ -129,35 +164,33 @@ void SoftModification::write(ioWriteContext& io) const {
     io(uint64_t(description ? description->targets.size() : 0));
     if (!description) return;
     for (const auto& [node, target] : description->targets) {
-        std::vector<StoredVertex> vertices;
-        const auto add = [&](const auto& records, bool isActive) {
-            for (const auto& [key, record] : records)
-                vertices.push_back({key.u, key.v, isActive, record.base, record.current});
-        };
-        add(target->active, true), add(target->passive, false);
+        std::vector<StoredVertex> vertices = verticesOf(*target);
         io.writeReference(node);
         io(vertices);
     }
+    io.chunk();
+    io(description->vector, description->flag);
+    for (const auto& [node, target] : description->targets) io(target->instance);
 }
 
 void SoftModification::read(ioReadContext& io) {
     CommandOf::read(io);
     description = std::make_shared<SoftMod::Description>();
+    std::vector<std::pair<Dag_node*, std::vector<StoredVertex>>> stored;
     for (size_t count = io.getCount(); count > 0; --count) {
-        auto* node = io.getReference<Dag_node>();
-        std::vector<StoredVertex> vertices;
+        auto& [node, vertices] = stored.emplace_back();
+        node = io.getReference<Dag_node>();
         io(vertices);
+    }
+    io.chunk();
+    io(description->vector, description->flag);
+    for (const auto& [node, vertices] : stored) {
+        DagNodeInstance instance;  // older files have none
+        io(instance);
         if (!SoftMod::kindOf(node)) continue;
-        auto target = std::make_shared<SoftMod::Target>(DagNodeInstance(node));
-        for (const StoredVertex& vertex : vertices) {
-            const SoftMod::CVKey key{node, vertex.u, vertex.v};
-            if (!key.isValid()) continue;
-            const SoftMod::CVData its{vertex.base, vertex.current, {}};
-            if (vertex.isActive)
-                target->selected.insert(key), target->active[key] = {its};
-            else
-                target->passive[key] = {its, {}, {}};
-        }
+        auto target =
+            std::make_shared<SoftMod::Target>(instance.node() == node ? instance : DagNodeInstance(node));
+        for (const StoredVertex& vertex : vertices) enter(vertex, *target);
         description->addTarget(std::move(target));
     }
 }

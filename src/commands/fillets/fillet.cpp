@@ -9,9 +9,11 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/described/described_curves.h"
+#include "scene/places/pivots.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/curves/samples.h"
 #include "shapes/fillets/fillet.h"
+#include "system/user_messages.h"
 
 using qxLinear::Vector;
 using Spline = ZqOwned<zq_spline>;
@@ -89,6 +91,11 @@ int Fillet::run() {
             made.reset(kind == Kind::Arc && isRational
                            ? MO_fillet_crv_circular(sides[0], sides[1], plane, true)
                            : MO_fillet_crv_freeform(sides[0], sides[1], plane, true, middle));
+            const bool isOwn =
+                kind == Kind::Knee && std::abs(std::abs(knee) - std::abs(radius)) > ZQ_tol_dist;
+            if (made && isOwn && middle > std::abs(knee) + ZQ_tol_dist)
+                api_error_printf("Desired knee ratio not available (used smallest available ratio: %g)",
+                                 middle / std::abs(radius));
             if (made) break;
         }
         if (!made) return HasNoFillet;
@@ -125,6 +132,9 @@ int Fillet::run() {
     }
     if (zq_spline* shown = DAG_get_zq_spline(curve)) {
         MO_free_attribute_list(MO_detach_attributes(shown));
+        if (arc)  // users turn it about its centre
+            for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale})
+                pivot_set_position(curve, pivot, qxLinear::Point(arc->centre));
         if (const auto toNode = DagNodeInstance(curve).worldMatrix().inverse(); arc && toNode) {
             double matrix[4][4];
             toNode->get(matrix);

@@ -37,7 +37,7 @@ struct Fillet final : CommandOf<Fillet> {
         io("places", places, NotCopied);
         io("radius", radius);
         io("knee", knee);
-        io("depth", depth, Range(0., 1.));
+        io("depth", depth, Range(0.01, 1.));  // a straight line leaves the curves at a corner
         io("bias", bias, Range(-1., 1.));
         io("meetsRays", meetsRays);
         io("isBlended", isBlended);

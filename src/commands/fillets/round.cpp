@@ -146,7 +146,7 @@ int RoundOf<Kind>::run() {
             task.law = [values = law.buildSpline(isRing), radius = task.radius](double share) {
                 double value = radius;
                 zq_eval_bs_0(std::clamp(share, values->start(), values->end()), values, &value);
-                return value / radius;
+                return std::max(value, 0.) / radius;
             };
         tasks.push_back(std::move(task));
     }

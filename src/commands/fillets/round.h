@@ -47,6 +47,7 @@ struct RoundOf : CommandOf<Kind> {
 
 struct Round final : RoundOf<Round> {
     static constexpr int kNumber = 57;
+    Round() { trim = EndTrim::Surfaces; }
 };
 struct Round90 final : RoundOf<Round90> {
     static constexpr int kNumber = 7;

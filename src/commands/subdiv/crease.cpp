@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numbers>
+#include <optional>
 
 #include "application/undo.h"
 #include "bodies/subdiv_edits.h"
@@ -64,12 +66,24 @@ bool follow(const Cage& cage, int32_t start, std::vector<int32_t>& edges, bool& 
     }
 }
 
+/// Over how many edges it fades out, for a taper.
+size_t fadingEdges(int32_t taper) {
+    return size_t(std::max(1, taper - 2));
+}
+
 /// Over so many edges. For one more it is as the cage has it, and faces on both sides of where that ends have to agree.
-bool canFadeIn(const Cage& cage, const std::vector<int32_t>& edges, size_t taper) {
+bool canFadeIn(const Cage& cage, const std::vector<int32_t>& edges, size_t fading) {
     const auto isSharp = [&](int32_t e) { return cage.edge(e) >= qxDGD::kSharp; };
-    if (edges.size() < taper + 2 || !std::ranges::all_of(edges, isSharp)) return false;
-    const int32_t last = edges[taper], twin = cage.twin(last);
+    if (edges.size() < fading + 2 || !std::ranges::all_of(edges, isSharp)) return false;
+    const int32_t last = edges[fading], twin = cage.twin(last);
     return isRegular(cage, cage.to(cage.next(last))) && isRegular(cage, cage.from(cage.previous(twin)));
+}
+
+/// The same line from its other end.
+void turnRound(const Cage& cage, CreaseLine& line) {
+    std::ranges::reverse(line.edges);
+    for (int32_t& e : line.edges) e = cage.twin(e);
+    std::swap(line.startsInside, line.endsInside);
 }
 
 void clearShapes(Cage& cage, const std::vector<int32_t>& shaped) {
@@ -97,10 +111,7 @@ CreaseLine creaseThrough(const Cage& cage, int32_t edge) {
     line.edges.insert(line.edges.begin(), back.rbegin(), back.rend());
     if (!runsOn || !comesFromEnd) {
         if (!(runsOn ? line.endsInside : comesFromEnd && line.startsInside)) return {};
-        if (runsOn) {
-            std::ranges::reverse(line.edges);
-            for (int32_t& e : line.edges) e = cage.twin(e);
-        }
+        if (runsOn) turnRound(cage, line);
         line.startsInside = line.meetsOthers = true;
         line.endsInside = false;
     }
@@ -119,23 +130,44 @@ bool ModifyCrease::follow(const qxDMD::SubdivRemapping& remapping) {
     const Dag_node* const before = parts->body;
     const bool goesOn = CagePartsUser::follow(remapping);
     const bool hasMoved = parts->body != before;
-    std::map<Dag_node*, std::vector<int32_t>> lost;
-    for (int32_t& e : shaped) {
+    // Where it lies now, unless that is the same body.
+    using Target = qxDMD::SubdivRemapping::Target;
+    const auto renumber = [&](int32_t& e) -> std::optional<Target> {
         if (e < 0) {
             if (hasMoved && VO_undo_is_active()) e = ~e;
-            continue;
+            return std::nullopt;
         }
-        const auto now = remapping.find(remapping.edges, e);
-        if (now.body == parts->body) {
-            e = now.number;
-            continue;
-        }
-        lost[now.body].push_back(now.number);
+        const Target now = remapping.find(remapping.edges, e);
+        if (now.body == parts->body) return e = now.number, std::nullopt;
         if (hasMoved) e = ~e;
-    }
+        return now;
+    };
+    std::map<Dag_node*, std::vector<int32_t>> lost;
+    for (int32_t& e : shaped)
+        if (const auto now = renumber(e)) lost[now->body].push_back(now->number);
+    for (CreaseEnd& end : ends) renumber(end.edge);
     if (!VO_undo_is_active())
         for (const auto& [node, edges] : lost) clearShapes(Subdiv::get(node), edges);
     return goesOn;
+}
+
+/// At its start and its end. Where edges have been creased since, or smoothed, an end lies beside where it was.
+std::array<int32_t, 2> ModifyCrease::tapersOf(const Cage& cage, const CreaseLine& line) {
+    const std::array at{line.edges.front(), cage.twin(line.edges.back())};
+    std::array tapers{taper, taper};
+    for (CreaseEnd& end : ends) {
+        if (!cage.hasEdge(end.edge) || cage.twin(end.edge) == kNone) continue;
+        const int32_t twin = cage.twin(end.edge), before = straightOn(cage, twin);
+        for (const int32_t e :
+             {end.edge, twin, straightOn(cage, end.edge), before == kNone ? kNone : cage.twin(before)}) {
+            const auto found = std::ranges::find(at, e);
+            if (e == kNone || found == at.end()) continue;
+            tapers[size_t(found - at.begin())] = end.taper;
+            end.edge = e;
+            break;
+        }
+    }
+    return tapers;
 }
 
 int ModifyCrease::run() {
@@ -145,16 +177,27 @@ int ModifyCrease::run() {
     Cage cage = before;
     clearShapes(cage, std::exchange(shaped, {}));
     int status = 1;
-    for (const int32_t picked : parts->edges) {
+    std::vector<int32_t> picks = parts->edges;
+    for (const CreaseEnd& end : ends)
+        if (end.taper > 0) picks.push_back(end.edge);
+    for (const int32_t picked : picks) {
         if (std::ranges::count(shaped, picked)) continue;
         CreaseLine line = creaseThrough(cage, picked);
         if (line.edges.empty()) continue;
         const auto isTaken = [&](int32_t e) { return cage.edge(e).shape.isGiven; };
         if (std::ranges::any_of(line.edges, isTaken)) continue;  // another command's
+        auto [atStart, atEnd] = tapersOf(cage, line);
         double ownSecond = second, ownFirst = first;
-        if (line.meetsOthers) {
-            if (!canFadeIn(cage, line.edges, size_t(taper))) continue;
-            line.edges.resize(size_t(taper) + 1);
+        const bool isPlain =
+            line.meetsOthers || (line.startsInside && atStart == 0) || (line.endsInside && atEnd == 0);
+        if (isPlain) {
+            if (line.endsInside && atEnd > 0) turnRound(cage, line), std::swap(atStart, atEnd);
+            if (!line.startsInside || atStart == 0 || line.edges.size() < 3) continue;
+            const size_t fading = std::min(fadingEdges(atStart), line.edges.size() - 2);
+            if (!canFadeIn(cage, line.edges, fading)) continue;
+            atStart = int32_t(fading) + 2;
+            line.edges.resize(fading + 1);
+            line.endsInside = false;
             ownSecond = 1, ownFirst = 0;
         }
         status = 0;
@@ -162,9 +205,9 @@ int ModifyCrease::run() {
         // How much of its shape the line has where its i-th edge starts.
         const auto share = [&](size_t i) {
             double part = 1;
-            if (line.startsInside) part = std::min(part, double(i) / taper);
-            if (line.endsInside) part = std::min(part, double(count - i) / taper);
-            return part;
+            if (line.startsInside) part = std::min(part, double(i) / double(fadingEdges(atStart)));
+            if (line.endsInside) part = std::min(part, double(count - i) / double(fadingEdges(atEnd)));
+            return isPlain ? (1 - std::cos(part * std::numbers::pi)) / 2 : part;
         };
         const auto shapeEdge = [&](int32_t e, double from, double to) {
             const int32_t twin = cage.twin(e);

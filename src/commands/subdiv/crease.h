@@ -1,8 +1,22 @@
 // A crease that is drawn softer or sharper than the cage has it, and fades out at its ends. The cage stays as it is. One that meets
 // others keeps its shape, and fades out where it ends alone.
 #pragma once
+#include <array>
+
 #include "commands/command.h"
 #include "commands/subdiv/cage_command.h"
+
+/// An end inside the body that fades out in its own way.
+struct CreaseEnd {
+    int32_t edge = -1;  ///< of the crease; starts at the end
+    int32_t taper = 0;
+    bool operator==(const CreaseEnd&) const = default;
+};
+template <class Io>
+void fields(Io& io, CreaseEnd& end) {
+    io("edge", end.edge);
+    io("taper", end.taper, Range(0, 1000));
+}
 
 struct ModifyCrease final : CommandOf<ModifyCrease>, CagePartsUser {
     static constexpr int kNumber = 94;
@@ -10,7 +24,11 @@ struct ModifyCrease final : CommandOf<ModifyCrease>, CagePartsUser {
     /// One edge of the crease, or more. What belongs to it is found anew in each run.
     Input<qxDMD::CageParts> parts;
     double second = 1, first = 0;  ///< see qxDGD::CreaseShape. 1 and 0 leave the crease as it is
-    int32_t taper = 3;             ///< over so many edges it fades out at an end inside the body
+    /// So many edges lie between the smooth surface beyond an end inside the body and the whole crease: one that isn't creased, those over
+    /// which it fades out, and the first that has all of its shape. 0: it ends there as the cage has it, and keeps its shape all along,
+    /// but for another end that fades out.
+    int32_t taper = 3;
+    std::vector<CreaseEnd> ends;  ///< those with another taper, also where the crease has branched
     std::vector<int32_t>
         shaped;  ///< the half-edges that the last run gave a shape; ~n: left behind in another body
 
@@ -19,13 +37,17 @@ struct ModifyCrease final : CommandOf<ModifyCrease>, CagePartsUser {
         io("parts", parts);
         io("second", second);
         io("first", first);
-        io("taper", taper, Range(1, 1000));
+        io("taper", taper, Range(0, 1000));
         io("shaped", shaped, NotCopied);
+        io("ends", ends, NotCopied, Since(2));
     }
     int run() override;
     void onLeaving() override;
     qxDMD::CageParts& cageParts() override { return parts.value; }
     bool follow(const qxDMD::SubdivRemapping& remapping) override;
+
+ private:
+    std::array<int32_t, 2> tapersOf(const qxDMD::Subdiv::Cage& cage, const struct CreaseLine& line);
 };
 
 /// The half-edges of the crease that an edge belongs to, one behind the other, as far as it runs straight on between faces with four

@@ -206,7 +206,10 @@ void Retopology::findGround() {
 }
 
 int Retopology::run() {
-    if (!isActive) return 0;
+    if (!isActive) {
+        if (m_seen.empty()) remember();  // what moves from now on counts once it's active
+        return 0;
+    }
     for (const auto& [node, before] : m_seen) {
         Subdiv* body = isSuspended ? nullptr : Subdiv::get(node);
         if (!body) continue;

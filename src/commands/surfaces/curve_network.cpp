@@ -25,8 +25,14 @@ bool pull(const std::vector<NetworkFace>& faces, const CurveNet& command,
           const std::vector<NetworkCurve>& net) {
     if (command.shapeCurves.empty()) return true;
     std::vector<const zq_spline*> pulling;
-    for (const MoContact& contact : command.shapeCurves)
-        if (const zq_spline* curve = contact.xyzCurve(true)) pulling.push_back(curve);
+    std::vector<double> reaches;
+    constexpr double kNarrowest = 0.1;
+    for (size_t i = 0; i < command.shapeCurves.size(); ++i)
+        if (const zq_spline* curve = command.shapeCurves[i]->xyzCurve(true)) {
+            pulling.push_back(curve);
+            reaches.push_back(i < command.reaches.size() ? std::clamp(command.reaches[i], kNarrowest, 1.)
+                                                         : 1);
+        }
     std::vector<zq_surface*> moved;
     double size = 0;
     for (const NetworkFace& face : faces) {
@@ -36,7 +42,7 @@ bool pull(const std::vector<NetworkFace>& faces, const CurveNet& command,
     std::vector<const zq_surface*> neighbours;
     for (const NetworkCurve& curve : net)
         if (curve.neighbour) neighbours.push_back(curve.neighbour);
-    const double off = MS_sculpt_patchwork(moved, pulling, command.tolerance, neighbours);
+    const double off = MS_sculpt_patchwork(moved, pulling, command.tolerance, neighbours, reaches);
     constexpr double kExactly = 1e-6;  // of a surface: no fit is nearer
     if (pulling.size() == command.shapeCurves.size() && off >= 0 &&
         off <= std::max(command.tolerance, kExactly * size))
@@ -156,6 +162,7 @@ int CurveNet::run() {
     options.gap = tolerance, options.angle = get_continuity_angle_tolerance();
     options.curvature = std::min(options.curvature, get_curvature_tolerance());
     options.mostSpans = std::clamp(get_max_surf_spans(), 1, mostSpans);
+    options.sharesKnots = sharesKnots;
     double missed = 0;
     std::vector<NetworkEdge> stretches;
     std::vector<NetworkFace> faces = MS_curve_network(all, options, &missed, &stretches);
