@@ -30,6 +30,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -174,7 +175,10 @@ TEST_F(MeshCommands, MeshesMeetAndPart) {
     made->meshes[0] = a, made->meshes[1] = b;
     IntersectMeshes& meeting = install(std::move(made));
     ASSERT_EQ(meeting.results.size(), 2u);
-    for (const auto& curve : meeting.results) EXPECT_NEAR(radiusOf(curve), 4, 0.01);
+    for (const auto& curve : meeting.results) {
+        EXPECT_NEAR(radiusOf(curve), 4, 0.01);
+        EXPECT_FALSE(DAG_get_disp_draw_cvs(curve));
+    }
     ASSERT_TRUE(MO_cut_mesh(a, {{meeting.groups[0]}}, {{Point(5, 0, 0)}}, false));
     EXPECT_NEAR(areaOf(a), kBall - 2 * M_PI * 5 * 2, 1);
     move(b, {8, 0, 0});

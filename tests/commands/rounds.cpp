@@ -10,6 +10,8 @@
 
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
@@ -678,6 +680,79 @@ TEST_F(Rounds, CloseTheTipOfAPyramid) {
     rim(foot, 4);
     // A smaller pyramid with a ball all over it
     EXPECT_NEAR(run(), 44613, 50);
+}
+
+/// A long edge has one panel beside it, or two, or none for a part of its way. Its radii run along what is rounded.
+TEST_F(Rounds, RunAsFarAsTwoFacesMeet) {
+    using Walls = std::vector<std::array<double, 2>>;
+    for (const Walls& walls : {Walls{{0, 100}}, {{40, 140}}, {{0, 40}, {40, 100}}, {{0, 40}, {60, 100}}}) {
+        faces.clear(), edges.clear();
+        face({rectangle(0, 0, 100, 50, 0)});
+        for (const auto& [from, to] : walls) {
+            const Place a{from, 0, 0}, b{to, 0, 0}, up{from, 0, 50};
+            show(zq_srf_pln(a.data(), b.data(), up.data()));
+        }
+        edge({0, 0, 0}, {100, 0, 0}, 5);
+        run();
+        ASSERT_EQ(round->fillets.size(), walls.size());
+        setRadii({{5, 10}});
+        ASSERT_EQ(round->fillets.size(), walls.size());
+        const double first = walls.front()[0], last = std::min(100., walls.back()[1]);
+        for (size_t i = 0; i < walls.size(); ++i) {
+            const zq_mmbox& box = *zq_box(DAG_get_zq_surface(round->fillets[i]));
+            const double to = std::min(100., walls[i][1]);
+            EXPECT_NEAR(box.min[0], walls[i][0], 0.01);
+            EXPECT_NEAR(box.max[0], to, 0.01);
+            EXPECT_NEAR(box.max[1], 5 + 5 * (to - first) / (last - first), 0.01);
+        }
+    }
+}
+
+/// Wherever the edge begins, each radius is where it was put, and the last one passes over to the first.
+TEST_F(Rounds, HaveTheirRadiiInPlaceOnRings) {
+    const double R = 40, h = 30, up[] = {0, 0, 1};
+    for (const double start : {0., 200.}) {
+        const auto circle = [&](double z, double degrees) {
+            const double centre[] = {0, 0, z}, angle = degrees * pi / 180;
+            const Place from{R * std::cos(angle), R * std::sin(angle), z};
+            return zq_bs_carc_ang(centre, up, R, from.data(), 0, 2 * pi);
+        };
+        faces.clear(), edges.clear();
+        face({}, {circle(h, 0)});
+        show(zq_srf_extr_bs(ZqOwned<zq_spline>(circle(0, 0)).get(), up, h, 0, h));
+        edge(circle(h, start), 2);
+        run();
+        MO_cmd_edit(round->command(), [&](BaseCommand& command) {
+            MO_ValueLaw& law = static_cast<Round&>(command).radii[0];
+            law.clear(), law.add(0.25, 2), law.add(0.6, 4);
+            return true;
+        });
+        MSG_send_update();
+        ASSERT_EQ(round->fillets.size(), 1u);
+        const zq_surface& s = *DAG_get_zq_surface(round->fillets[0]);
+        for (const auto& [share, radius] : {std::pair{0.25, 2.}, {0.6, 4.}, {0., 2 + 2 * 0.25 / 0.65}}) {
+            const double angle = start * pi / 180 + 2 * pi * share;
+            const Place foot{(R - radius) * std::cos(angle), (R - radius) * std::sin(angle), h};
+            double uv[2], P[3];
+            ASSERT_EQ(zq_cls_pt_srf(&s, foot.data(), uv), 1);
+            zq_eval2_0(uv[0], uv[1], &s, P);
+            EXPECT_NEAR(std::hypot(P[0] - foot[0], P[1] - foot[1], P[2] - foot[2]), 0, 0.01) << share;
+            EXPECT_NEAR(std::remainder(uv[0] - s.u.start(), s.u.end() - s.u.start()), 0, 0.02) << share;
+        }
+    }
+}
+
+/// Less than one degree: a fillet would be a sliver.
+TEST_F(Rounds, LeaveEdgesThatAreAlmostSmooth) {
+    for (const double degrees : {0.9, 2.}) {
+        faces.clear(), edges.clear();
+        face({rectangle(0, 0, 100, 50, 0)});
+        const Place a{0, 0, 0}, b{100, 0, 0}, down{0, -50, -50 * std::tan(degrees * pi / 180)};
+        show(zq_srf_pln(a.data(), b.data(), down.data()));
+        edge(a, b, 20);
+        run();
+        EXPECT_EQ(round->fillets.size(), degrees > 1 ? 1u : 0u);
+    }
 }
 
 }  // namespace
