@@ -755,4 +755,28 @@ TEST_F(Rounds, LeaveEdgesThatAreAlmostSmooth) {
     }
 }
 
+/// As where a neighbour's edge ended once.
+TEST_F(Rounds, GoOnAlongEdgesInParts) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0), top = lifted(foot, 40);
+    for (const auto& [radius, others] : {std::pair{5., 5.}, {5., 3.}, {3., 5.}}) {
+        double whole = 0;
+        for (const bool inParts : {false, true}) {
+            faces.clear(), edges.clear();
+            prism(foot, 40);
+            if (inParts)
+                edge(top[0], {40, 0, 40}, radius), edge(top[1], {40, 0, 40}, radius);
+            else
+                edge(top[0], top[1], radius);
+            for (size_t i = 1; i < 4; ++i) edge(top[i], top[(i + 1) % 4], others);
+            const double volume = run();
+            EXPECT_GT(volume, 2e5);
+            EXPECT_EQ(round->fillets.size(), 4u);
+            if (inParts)
+                EXPECT_NEAR(volume, whole, 0.5) << radius << " " << others;
+            else
+                whole = volume;
+        }
+    }
+}
+
 }  // namespace
