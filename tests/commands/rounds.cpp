@@ -105,6 +105,21 @@ class Rounds : public WithCommands {
         return volume();
     }
     void setRadius(double radius) { setRadii({{radius, radius}}); }
+    /// Along the first edge
+    void setLaw(const std::vector<MO_ValueLaw::Sample>& samples) {
+        MO_cmd_edit(round->command(), [&](BaseCommand& command) {
+            static_cast<Round&>(command).radii[0].samples = samples;
+            return true;
+        });
+        MSG_send_update();
+    }
+    double awayFromFillet(const Place& place) const {
+        const zq_surface* fillet = DAG_get_zq_surface(round->fillets.at(0));
+        double uv[2], P[3];
+        if (zq_cls_pt_srf(fillet, place.data(), uv) != 1 || zq_eval2_0(uv[0], uv[1], fillet, P) != 0)
+            return HUGE_VAL;
+        return std::hypot(P[0] - place[0], P[1] - place[1], P[2] - place[2]);
+    }
     /// At the start and at the end of each edge, in turns
     void setRadii(const std::vector<std::pair<double, double>>& values) {
         MO_cmd_edit(round->command(), [&](BaseCommand& command) {
@@ -722,23 +737,32 @@ TEST_F(Rounds, HaveTheirRadiiInPlaceOnRings) {
         show(zq_srf_extr_bs(ZqOwned<zq_spline>(circle(0, 0)).get(), up, h, 0, h));
         edge(circle(h, start), 2);
         run();
-        MO_cmd_edit(round->command(), [&](BaseCommand& command) {
-            MO_ValueLaw& law = static_cast<Round&>(command).radii[0];
-            law.clear(), law.add(0.25, 2), law.add(0.6, 4);
-            return true;
-        });
-        MSG_send_update();
+        setLaw({{0.25, 2}, {0.6, 4}});
         ASSERT_EQ(round->fillets.size(), 1u);
-        const zq_surface& s = *DAG_get_zq_surface(round->fillets[0]);
         for (const auto& [share, radius] : {std::pair{0.25, 2.}, {0.6, 4.}, {0., 2 + 2 * 0.25 / 0.65}}) {
             const double angle = start * pi / 180 + 2 * pi * share;
             const Place foot{(R - radius) * std::cos(angle), (R - radius) * std::sin(angle), h};
-            double uv[2], P[3];
-            ASSERT_EQ(zq_cls_pt_srf(&s, foot.data(), uv), 1);
-            zq_eval2_0(uv[0], uv[1], &s, P);
-            EXPECT_NEAR(std::hypot(P[0] - foot[0], P[1] - foot[1], P[2] - foot[2]), 0, 0.01) << share;
-            EXPECT_NEAR(std::remainder(uv[0] - s.u.start(), s.u.end() - s.u.start()), 0, 0.02) << share;
+            EXPECT_LT(awayFromFillet(foot), 0.01) << share;
+            EXPECT_GT(awayFromFillet({foot[0] * 0.99, foot[1] * 0.99, h}), 0.1) << share;
         }
+        setLaw({{0, 4}, {0.5, 0}, {1, 4}});
+        const double angle = start * pi / 180 + pi;
+        EXPECT_LT(awayFromFillet({R * std::cos(angle), R * std::sin(angle), h}), 0.05);
+    }
+}
+
+/// What is left of it there is too little to see.
+TEST_F(Rounds, PassPlacesWithoutRadius) {
+    face({rectangle(0, 0, 100, 50, 0)});
+    const Place a{0, 0, 0}, b{100, 0, 0}, up{0, 0, 50};
+    show(zq_srf_pln(a.data(), b.data(), up.data()));
+    edge(a, b, 5);
+    run();
+    using Law = std::vector<MO_ValueLaw::Sample>;
+    for (const Law& law : {Law{{0, 5}, {0.5, 0}, {1, 5}}, {{0, 0}, {0.3, 0}, {1, 5}}}) {
+        setLaw(law);
+        EXPECT_LT(awayFromFillet({law[1].parameter * 100, 0, 0}), 0.01);
+        EXPECT_NEAR(awayFromFillet(b), 5 * (std::numbers::sqrt2 - 1), 0.01);
     }
 }
 
@@ -752,6 +776,30 @@ TEST_F(Rounds, LeaveEdgesThatAreAlmostSmooth) {
         edge(a, b, 20);
         run();
         EXPECT_EQ(round->fillets.size(), degrees > 1 ? 1u : 0u);
+    }
+}
+
+/// As where a neighbour's edge ended once.
+TEST_F(Rounds, GoOnAlongEdgesInParts) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0), top = lifted(foot, 40);
+    for (const auto& [radius, others] : {std::pair{5., 5.}, {5., 3.}, {3., 5.}}) {
+        double whole = 0;
+        for (const bool inParts : {false, true}) {
+            faces.clear(), edges.clear();
+            prism(foot, 40);
+            if (inParts)
+                edge(top[0], {40, 0, 40}, radius), edge(top[1], {40, 0, 40}, radius);
+            else
+                edge(top[0], top[1], radius);
+            for (size_t i = 1; i < 4; ++i) edge(top[i], top[(i + 1) % 4], others);
+            const double volume = run();
+            EXPECT_GT(volume, 2e5);
+            EXPECT_EQ(round->fillets.size(), 4u);
+            if (inParts)
+                EXPECT_NEAR(volume, whole, 0.5) << radius << " " << others;
+            else
+                whole = volume;
+        }
     }
 }
 

@@ -129,11 +129,13 @@ void Rounding::findCorners() {
     for (const RoundRun& run : m_runs)
         for (size_t i = 0; i < run.steps.size(); ++i) {
             const RoundRun::Step& step = run.steps[i];
-            if (step.odd < 0 || m_lead[run.steps.back().edge] != run.steps[0].edge) continue;
+            const bool leadsOn = i + 1 < run.steps.size() || run.isClosed;
+            if (!leadsOn || m_lead[run.steps.back().edge] != run.steps[0].edge) continue;
             const RoundRun::Step& next = run.steps[(i + 1) % run.steps.size()];
             for (const int edge : {step.edge, next.edge, step.odd})
                 for (const bool atEnd : {false, true})
-                    isPassed[edge][atEnd] |= distance(m_courses[edge].ends[atEnd], step.corner) < reach();
+                    if (edge >= 0)
+                        isPassed[edge][atEnd] |= distance(m_courses[edge].ends[atEnd], step.corner) < reach();
         }
     for (size_t i = 0; i < m_tasks.size(); ++i) {
         const int edge = static_cast<int>(i);

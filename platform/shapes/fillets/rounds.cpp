@@ -138,7 +138,8 @@ Rounds Rounding::run() {
     m_states.resize(m_runs.size(), State::Waiting);
     for (const zq_face* face : m_faces) zq_box(face->surface);  // kept there: threads only read it
     qxUtil::parallelFor(m_runs.size(), 1, [&](size_t i) {
-        if (m_runs[i].steps[0].odd < 0) roll(i);
+        const auto isRound = [](const RoundRun::Step& step) { return step.odd >= 0; };
+        if (std::ranges::none_of(m_runs[i].steps, isRound)) roll(i);
     });
     for (size_t i = 0; i < m_runs.size(); ++i) roll(i);  // round others
     dropThoseInTheWay();
@@ -220,8 +221,10 @@ RoundCourse Rounding::courseOf(const RoundEdge& task, RoundStatus& status) {
     course.isInside[0] = dot(a->normal, b->inwards) < 0;
     course.isInside[1] = dot(b->normal, a->inwards) < 0;
     for (const bool atEnd : {false, true}) {
-        zq_eval_bs_0(atEnd ? curve.end() : curve.start(), &curve, P);
+        zq_eval_bs_1(atEnd ? curve.end() : curve.start(), &curve, P, way);
         course.ends[atEnd] = Point(P);
+        course.out[atEnd] = atEnd ? Vector(way) : -Vector(way);
+        course.out[atEnd].normalize();
     }
     course.hasCorners = distance(course.ends[0], course.ends[1]) > reach();
     // There its fillet begins, and with that its law.
@@ -346,7 +349,7 @@ Rounding::Ground Rounding::groundOf(const RoundRun& run, bool isWhole) const {
     }
     for (size_t i = 0; i < run.steps.size(); ++i) {
         const RoundRun::Step& step = run.steps[i];
-        if (step.odd < 0) break;
+        if (step.odd < 0) continue;
         const int next = run.steps[(i + 1) % run.steps.size()].edge;
         const int* faces = m_courses[next].faces;
         const int left = at[0] == faces[0] || at[0] == faces[1] ? 1 : 0;  // the other one goes on

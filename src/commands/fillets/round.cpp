@@ -159,6 +159,15 @@ void closeRing(MO_ValueLaw& law) {
     if (behind > 0) law.add(1, seam);
 }
 
+/// A fillet may fade out towards the ends of its edge, but on the way something is left of it: on rings, where a surface has to follow it
+/// all round, a hundredth of the largest radius.
+void keepTogether(MO_ValueLaw& law, bool isRing, double tolerance) {
+    const double least = std::max(2 * tolerance, isRing ? 0.01 * law.maxValue() : 0);
+    for (MO_ValueLaw::Sample& sample : law.samples)
+        if (isRing || (sample.parameter > 0 && sample.parameter < 1))
+            sample.value = std::max(sample.value, least);
+}
+
 bool isTangent(const Rounds::Edge& edge) {
     return edge.status == RoundStatus::IsTangent;
 }
@@ -244,6 +253,7 @@ int RoundOf<Kind>::run() {
         std::shared_ptr<const zq_spline> values;
         if (std::ranges::any_of(law.samples, isOther)) {
             if (isRing) closeRing(law);
+            keepTogether(law, isRing, tolerance);
             values.reset(zq_bs_copy(law.buildSpline(isRing)), ZqDelete());
         }
         const auto lengthAt = [&](double t) { return zq_crvd_fs_bs(curve, t, tolerance); };
@@ -300,11 +310,11 @@ int RoundOf<Kind>::run() {
     std::ranges::move(rounds.patches, std::back_inserter(between));
     if (along.empty() && between.empty())
         return std::ranges::all_of(rounds.edges, isTangent) ? leaveNothing() : HasNoRoom;
-    if (!this->showAll(fillets, std::move(along), "fillet")) this->keepFirst(0, fillets);
-    if (!this->showAll(corners, std::move(between), "corner")) this->keepFirst(0, corners);
+    if (!this->showAll(fillets, std::move(along), Kind::kNames.fillet)) this->keepFirst(0, fillets);
+    if (!this->showAll(corners, std::move(between), Kind::kNames.corner)) this->keepFirst(0, corners);
     std::vector<Dag_node*> all(fillets.begin(), fillets.end());
     all.insert(all.end(), corners.begin(), corners.end());
-    this->gather(group, all, "round");
+    this->gather(group, all, Kind::kNames.group);
     this->showEnds(contacts, ends.take(trim), trim);
     return status;
 }
