@@ -119,7 +119,7 @@ double Axis::wayOf(const Point& point) const {
 }
 
 nurbs::Warp bendWarp(const Axis& from, const Axis& to, const Placement& placement, bool scaleToLength) {
-    const double scale = placement.scale * (scaleToLength ? to.length() / from.length() : 1);
+    const double scale = scaleToLength ? to.length() / from.length() : placement.scale;
     const double cosine = std::cos(placement.turn), sine = std::sin(placement.turn);
     return [=](std::span<Point> points) {
         for (Point& point : points) {

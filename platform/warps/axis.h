@@ -52,7 +52,7 @@ void fields(Io& io, Placement& placement) {
 }
 
 /// What lies along one axis comes to lie along the other, as far from it as before. There is no place for what is thicker than the
-/// other one's bends are wide.
+/// other one's bends are wide. Scaled to the length, what fills one axis fills the other, whatever the placement's scale.
 nurbs::Warp bendWarp(const Axis& from, const Axis& to, const Placement& placement = {},
                      bool scaleToLength = false);
 /// Turns about the axis by an angle that varies along it; `share` runs from 0 to 1.

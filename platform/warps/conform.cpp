@@ -394,7 +394,8 @@ nurbs::Warp conformWarp(const qxLinear::AffineMatrix& plane, const FlatShape& on
 constexpr double kSomeArea = 1e-9;
 
 nurbs::Warp snapWarp(std::shared_ptr<const zq_surface> from, std::shared_ptr<const zq_surface> onto,
-                     const Placement& placement, std::optional<Vector> direction) {
+                     const Placement& placement, std::optional<Vector> direction, double influence,
+                     const Vector& parallel) {
     const Face source{from}, goal{onto};
     const auto search = std::make_shared<const nurbs::SurfaceSearch>(from.get());
     return [=](std::span<Point> points) {
@@ -408,7 +409,8 @@ nurbs::Warp snapWarp(std::shared_ptr<const zq_surface> from, std::shared_ptr<con
             double u = foot.u, v = foot.v, steps[3] = {0, 0, 0};
             for (int round = 0; round < (direction ? 8 : 1); ++round) {
                 if (!source.evaluate(u, v, at, normal, slopes)) return false;
-                const Vector up = direction ? *direction : Vector(normal), away = point - at;
+                const double side = direction && dot(*direction, normal) < 0 ? -1 : 1;
+                const Vector up = direction ? *direction * side : Vector(normal), away = point - at;
                 const double det = dot(slopes[0], cross(slopes[1], up));
                 if (!(std::abs(det) > kSomeArea * slopes[0].length() * slopes[1].length())) return false;
                 steps[0] = dot(away, cross(slopes[1], up)) / det;
@@ -427,8 +429,10 @@ nurbs::Warp snapWarp(std::shared_ptr<const zq_surface> from, std::shared_ptr<con
             if (!goal.evaluate(onto->u.start() + (u - from->u.start()) * perU,
                                onto->v.start() + (v - from->v.start()) * perV, at, normal, slopes))
                 return false;
+            Vector up = normal * (1 - influence) + parallel * influence;
+            if (!up.normalize()) return false;
             point = at + slopes[0] * (steps[0] * perU) + slopes[1] * (steps[1] * perV) +
-                    normal * (placement.scaleUp * steps[2] + placement.up);
+                    up * (placement.scaleUp * steps[2] + placement.up);
         }
         return true;
     };

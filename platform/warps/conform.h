@@ -48,8 +48,9 @@ nurbs::Warp conformWarp(const qxLinear::AffineMatrix& plane, const FlatShape& on
                         const qxLinear::Vector& direction = {0, 0, 1});
 
 /// What lies over a place of one surface comes to lie over the same share of the other one's parameters, as high as before. Feet are
-/// looked for along a direction, where there is one.
+/// looked for along a direction, where there is one; it may point either way. Heights stand as those of `conformWarp` do.
 nurbs::Warp snapWarp(std::shared_ptr<const zq_surface> from, std::shared_ptr<const zq_surface> onto,
-                     const Placement& placement = {}, std::optional<qxLinear::Vector> direction = {});
+                     const Placement& placement = {}, std::optional<qxLinear::Vector> direction = {},
+                     double influence = 0, const qxLinear::Vector& parallel = {0, 0, 1});
 
 }  // namespace qxWarp

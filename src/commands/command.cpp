@@ -20,6 +20,7 @@
 #include "nurbs/rings.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/look/display_modes.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -280,8 +281,9 @@ bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector
     std::erase_if(outputs, [](const Output<Dag_node*>& output) { return !isThere(output); });
     for (size_t i = 0; i < curves.size(); ++i) {
         if (i >= mine.size()) {
-            Output<Dag_node*>& made = outputs.emplace_back();
-            showNew(made, DAG_new_spline_node(curves[i].release(), curveName), group);
+            Dag_node* const made = DAG_new_spline_node(curves[i].release(), curveName);
+            if (made) DU_hide_control_points(made);  // there are too many
+            showNew(outputs.emplace_back(), made, group);
         } else {
             outputs.push_back(mine[i]);
             show(outputs.back(), curves[i].release());

@@ -35,6 +35,8 @@ TEST(LinearVectors, OrthogonalVectorIsAUnitAtRightAngles) {
         EXPECT_NEAR(u.length(), 1.0, 1e-15);
         EXPECT_NEAR(dot(u, v), 0.0, 1e-10);
     }
+    for (const double rounded : {-1e-15, 0., 1e-15})
+        EXPECT_NEAR(Vector(rounded, 0, 1).orthogonalVector()[0], 1, 1e-12) << "x and y stand across z alike";
 }
 
 TEST(LinearVectors, AnglesAreExactWhereACosineIsNot) {

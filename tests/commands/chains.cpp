@@ -9,7 +9,9 @@
 #include "commands/construction/skin_tool.h"
 #include "commands/surfaces/skin.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/records.h"
 #include "with_commands.h"
 
@@ -114,6 +116,32 @@ TEST_F(ChainCommands, TubesThroughRingsHaveNoTwist) {
                 }
         }
     }
+}
+
+/// A pole is a point, however its curve is rounded: skins end there in a tip.
+TEST_F(ChainCommands, SkinsEndInPoles) {
+    const double centre[] = {3.7, -12.1, 5.3}, up[] = {0, 0, 1}, above[] = {3.7, -12.1, 20},
+                 start[] = {8.7, -12.1, 20};
+    Dag_node* const ball = DAG_new_surface_node(zq_srf_sph(centre, 5), "ball");
+    DAG_insert_below(VO_getWorld(), ball);
+    const MoContact pole(DagNodeInstance(ball), MO_CmdContact::AtV, DAG_get_zq_surface(ball)->v.end());
+    const auto skinOf = [&](const MoContact& other) -> SkinTool& {
+        auto made = std::make_unique<SkinTool>();
+        made->sections = {pole, other}, made->atFirst = JointOrder::Curvature;
+        SkinTool& skin = *made;
+        MO_Command* const command = MO_cmd_add(SkinTool::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(command));
+        MO_cmd_execute(command);
+        return skin;
+    };
+    const SkinTool& tip = skinOf(on(add(zq_bs_carc_ang(above, up, 5, start, 0, 2 * M_PI))));
+    ASSERT_FALSE(tip.surfaces.empty());
+    for (Dag_node* part : tip.surfaces)
+        for (int i = 0; i <= 20; ++i) {
+            const auto place = at(part, 0.3, i / 20.);
+            EXPECT_LT(std::hypot(place[0] - 3.7, place[1] + 12.1), 5.01);
+        }
+    EXPECT_EQ(skinOf(pole).command()->status, SkinTool::NoSurface);
 }
 
 TEST_F(ChainCommands, OffsetsOnBothSidesFollowTheirChain) {

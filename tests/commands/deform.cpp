@@ -11,6 +11,7 @@
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
 #include "commands/surfaces/project.h"
+#include "display/entities/vectors.h"
 #include "events/events.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/trims/stages.h"
@@ -28,6 +29,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/even_speed.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -108,6 +110,7 @@ TEST_F(DeformRigs, SurfacesFollowTheirDriversAndStayJoined) {
     ASSERT_TRUE(made->addDriver(MoContact(DagNodeInstance(fixed)), {DeformDriver::Role::Held}));
     Deform& deform = install(std::move(made), panel);
     ASSERT_EQ(deform.results.size(), 2u);
+    EXPECT_FALSE(deform.addDriver(DagNodeInstance(deform.results[0]), {}));
     EXPECT_STREQ(DAG_get_name(deform.results[0]), "df_panel");
     EXPECT_TRUE(DAG_get_disp_invisible(panel[0]));
     EXPECT_LT(distance(at(deform.results[0], 0.3, 0.4), at(panel[0], 0.3, 0.4)), 1e-6);
@@ -353,6 +356,54 @@ TEST_F(DeformRigs, PlatesLieDownAndCopiesStandAlongCurves) {
     EXPECT_EQ(place.results.size(), 3u);
 }
 
+TEST_F(DeformRigs, SnappedTargetsStandAsUsersSay) {
+    const std::vector<Dag_node*> panel = patches();
+    const double from[] = {0, 0, -300}, to[] = {0, 0, 300};
+    Dag_node* cylinder = DAG_new_surface_node(zq_srf_cyl(from, to, 300), "cylinder");
+    DAG_insert_below(VO_getWorld(), cylinder);
+    Dag_node* above = patches()[0];
+    DagTransform place{};
+    place.translation[2] = 10;
+    DAG_transform_set(above, place);
+
+    // Along a line that leans, whichever way it points; without it, along the normals.
+    VO_Displayable* leaning = DISP_vector_from_two_positions(Point(0, 0, 0), Point(-1, 0, -1));
+    auto made = std::make_unique<Deform>();
+    made->rig = DeformRig::Snap, made->snapFrom = DagNodeInstance(panel[0]);
+    made->onto = {DagNodeInstance(panel[1])}, made->footLine = leaning;
+    Deform& led = install(std::move(made), {above});
+    const Point there = at(panel[1], 0.5, 0.5);
+    EXPECT_LT(distance(at(led.results[0], 0.5, 0.5), there + Vector(-10, 0, 10 * M_SQRT2)), 1e-3);
+    DISP_delete(leaning);
+    MSG_send_update();
+    EXPECT_LT(distance(at(led.results[0], 0.5, 0.5), there + Vector(0, 0, 10)), 1e-3);
+
+    auto parallel = std::make_unique<Deform>();
+    parallel->rig = DeformRig::Snap, parallel->snapFrom = DagNodeInstance(panel[0]);
+    parallel->onto = {DagNodeInstance(cylinder)}, parallel->influence = 1;
+    Deform& snap = install(std::move(parallel), {panel[0], above});
+    const auto heightAt = [&](double u) { return at(snap.results[1], u, 0.5) - at(snap.results[0], u, 0.5); };
+    EXPECT_NEAR(heightAt(0.5).length(), 10, 1e-2);
+    EXPECT_LT((heightAt(0.1) - heightAt(0.9)).length(), 1e-2);
+}
+
+TEST_F(DeformRigs, SpacedCopiesFillTheirCurve) {
+    const std::vector<Dag_node*> panel = patches();
+    const double centre[] = {1, 2, 3}, up[] = {0, 0, 1};
+    Dag_node *straight = line({0.1, 0.2, 0.3}, {100, 200, 300}), *ring = add(zq_bs_cir_CrN(centre, 90, up));
+    const auto copies = [&](Dag_node* curve, int steps) {
+        auto made = std::make_unique<Deform>();
+        made->rig = DeformRig::Place, made->axis = {MoContact(DagNodeInstance(curve))};
+        made->copies = 100;
+        made->spacing = EvenSpeed(*DAG_get_zq_spline(curve)).length() / steps;
+        return install(std::move(made), {panel[0]}).results.size();
+    };
+    for (const size_t steps : {3, 7, 10, 49}) {
+        EXPECT_EQ(copies(straight, steps), steps + 1);
+        EXPECT_EQ(copies(ring, steps), steps);
+    }
+}
+
 TEST_F(DeformRigs, BodiesChangeInPlaceAndComeBack) {
     qxDMD::Subdiv* body = nullptr;
     edit([&] {
@@ -407,6 +458,38 @@ TEST_F(DeformRigs, GoOnWithoutWhatIsDeleted) {
     EXPECT_TRUE(DAG_get_disp_invisible(panel[0]));
     edit([&] { bulge(driver, 20); });
     EXPECT_GT(at(results[0], 1, 0.5).z(), 10);
+}
+
+TEST_F(DeformRigs, ResultsEndAtTrimsAndHaveSpansAsAskedFor) {
+    Dag_node* panel = patches()[0];
+    const double centre[] = {100, 100, 50}, normal[] = {0, 0, 1};
+    auto drawn = std::make_unique<Project>();
+    drawn->curves = {MoContact(DagNodeInstance(add(zq_bs_cir_CrN(centre, 30, normal))))};
+    drawn->surface = panel;
+    MO_Command* project = MO_cmd_add(Project::kNumber, std::move(drawn));
+    ASSERT_TRUE(MO_cmd_install(project));
+    ASSERT_EQ(MO_cmd_execute(project), 0);
+    const std::pair middle(0.5, 0.5);
+    ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Keep, {&middle, 1}));
+
+    Dag_node* about = line({0, 100, 0}, {200, 100, 0});
+    auto made = std::make_unique<Deform>();
+    made->rig = DeformRig::Twist, made->axis = {MoContact(DagNodeInstance(about))};
+    made->twist = {{0, 0}, {1, M_PI / 2}};
+    made->addsKnots = false, made->endsAtTrims = true, made->spans = 5;
+    Deform& deform = install(std::move(made), {panel});
+    const zq_surface* s = DAG_get_zq_surface(deform.results[0]);
+    EXPECT_NEAR(s->u.start(), 0.35, 0.01);
+    EXPECT_NEAR(s->v.end(), 0.65, 0.01);
+    EXPECT_EQ(s->u.spans, 5);
+    EXPECT_EQ(s->v.spans, 5);
+    const zq_face* face = DAG_get_first_trim_region(deform.results[0]);
+    ASSERT_TRUE(face);
+    EXPECT_NE(ZQI_isParameterValueActive(face, 0.5, 0.5), 0);
+    EXPECT_EQ(ZQI_isParameterValueActive(face, 0.36, 0.36), 0);
+    // Halfway along it has turned by an eighth.
+    const Point side = at(deform.results[0], 0.5, 0.6);
+    EXPECT_NEAR(std::abs(side.z()), 20 * std::sin(M_PI / 4), 0.01);
 }
 
 TEST_F(DeformRigs, ResultsAreTrimmedLikeTheirTargets) {

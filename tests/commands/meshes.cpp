@@ -30,6 +30,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -174,7 +175,10 @@ TEST_F(MeshCommands, MeshesMeetAndPart) {
     made->meshes[0] = a, made->meshes[1] = b;
     IntersectMeshes& meeting = install(std::move(made));
     ASSERT_EQ(meeting.results.size(), 2u);
-    for (const auto& curve : meeting.results) EXPECT_NEAR(radiusOf(curve), 4, 0.01);
+    for (const auto& curve : meeting.results) {
+        EXPECT_NEAR(radiusOf(curve), 4, 0.01);
+        EXPECT_FALSE(DAG_get_disp_draw_cvs(curve));
+    }
     ASSERT_TRUE(MO_cut_mesh(a, {{meeting.groups[0]}}, {{Point(5, 0, 0)}}, false));
     EXPECT_NEAR(areaOf(a), kBall - 2 * M_PI * 5 * 2, 1);
     move(b, {8, 0, 0});
@@ -604,6 +608,23 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     edit([&] { move(scan, {0, 0, 3}); });
     EXPECT_LT(off(refit.results[0], 3), 0.02);
     EXPECT_NEAR(edge(refit.results[0]), edge(flat), 1e-9);
+}
+
+/// No smooth surface lies on four walls.
+TEST_F(MeshCommands, SurfacesThatMissTheirMeshAreTold) {
+    const double corners[5][2] = {{0, 0}, {40, 0}, {40, 40}, {0, 40}, {0, 0}};
+    auto made = std::make_unique<SurfaceFromMesh>();
+    made->mesh = add(sheetMesh(80, 20, [&](double u, double v) {
+        const int wall = std::min(int(4 * u), 3);
+        const double along = 4 * u - wall;
+        return Point(std::lerp(corners[wall][0], corners[wall + 1][0], along),
+                     std::lerp(corners[wall][1], corners[wall + 1][1], along), 80 * v);
+    }));
+    const SurfaceFromMesh& walls = *made;
+    MO_Command* command = MO_cmd_add(SurfaceFromMesh::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    EXPECT_EQ(MO_cmd_execute(command), SurfaceFromMesh::OffMesh);
+    EXPECT_TRUE(walls.surface) << "who looks at it sees why";
 }
 
 TEST_F(MeshCommands, CurvesWithWeightsAreScansLikeOthers) {

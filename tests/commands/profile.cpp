@@ -79,6 +79,36 @@ TEST_F(ProfileCommand, LeansToWhereItsTargetEnds) {
     }
 }
 
+/// Round a lamp: both curves close, and begin and run as they were drawn.
+TEST_F(ProfileCommand, RunsRoundFromRingToRing) {
+    const double low[] = {0, 0, 0}, high[] = {0, 0, 8}, up[] = {0, 0, 1}, down[] = {0, 0, -1};
+    const double start[] = {50, 0, 0}, other[] = {0, 55, 8};
+    for (const double lean : {0., 2.}) {
+        auto made = std::make_unique<Profile>();
+        zq_spline* const bent = zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1);
+        const double points[][3] = {{50, 0, 0}, {54, lean / 2, 2}, {55, lean, 8}};
+        for (int i = 0; i < 3; ++i) std::copy_n(points[i], 3, bent->cv(i));
+        made->profiles = {on(add(bent))};
+        made->rail = {on(add(zq_bs_carc_ang(low, up, 50, start, 0, 2 * M_PI)))};
+        made->second = {on(add(zq_bs_carc_ang(high, down, 55, other, 0, 2 * M_PI)))};
+        made->mode = ProfileMode::ToCurve;
+        const Profile& profile = install(std::move(made));
+        EXPECT_EQ(profile.command()->status, 0);
+        const auto place = [](Dag_node* node, double u, double v) {
+            return qxLinear::Point(at(node, u, v).data());
+        };
+        for (Dag_node* part : profile.surfaces)
+            for (int i = 0; i <= 50; ++i) {
+                const qxLinear::Point inner = place(part, i / 50., 0), outer = place(part, i / 50., 1);
+                EXPECT_NEAR(std::hypot(inner[0], inner[1]), 50, 0.01);
+                EXPECT_NEAR(std::hypot(outer[0], outer[1]), 55, 0.01);
+                EXPECT_NEAR(outer[2], 8, 0.01);
+                EXPECT_LT(distance(inner, outer), 10);
+            }
+        EXPECT_LT(distance(place(profile.surfaces[0], 0, 1), place(profile.surfaces.back(), 1, 1)), 0.01);
+    }
+}
+
 /// However its arcs are put together, a smooth rail gives one surface. Upright profiles can't pass where it stands upright, but end there.
 TEST_F(ProfileCommand, SmoothRailsGiveOneSurface) {
     const double centre[] = {3.7, -12.1, 5.3}, across[] = {0, 1, 0}, up[] = {0, 0, 1};

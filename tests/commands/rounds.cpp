@@ -10,6 +10,8 @@
 
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
@@ -103,6 +105,21 @@ class Rounds : public WithCommands {
         return volume();
     }
     void setRadius(double radius) { setRadii({{radius, radius}}); }
+    /// Along the first edge
+    void setLaw(const std::vector<MO_ValueLaw::Sample>& samples) {
+        MO_cmd_edit(round->command(), [&](BaseCommand& command) {
+            static_cast<Round&>(command).radii[0].samples = samples;
+            return true;
+        });
+        MSG_send_update();
+    }
+    double awayFromFillet(const Place& place) const {
+        const zq_surface* fillet = DAG_get_zq_surface(round->fillets.at(0));
+        double uv[2], P[3];
+        if (zq_cls_pt_srf(fillet, place.data(), uv) != 1 || zq_eval2_0(uv[0], uv[1], fillet, P) != 0)
+            return HUGE_VAL;
+        return std::hypot(P[0] - place[0], P[1] - place[1], P[2] - place[2]);
+    }
     /// At the start and at the end of each edge, in turns
     void setRadii(const std::vector<std::pair<double, double>>& values) {
         MO_cmd_edit(round->command(), [&](BaseCommand& command) {
@@ -678,6 +695,112 @@ TEST_F(Rounds, CloseTheTipOfAPyramid) {
     rim(foot, 4);
     // A smaller pyramid with a ball all over it
     EXPECT_NEAR(run(), 44613, 50);
+}
+
+/// A long edge has one panel beside it, or two, or none for a part of its way. Its radii run along what is rounded.
+TEST_F(Rounds, RunAsFarAsTwoFacesMeet) {
+    using Walls = std::vector<std::array<double, 2>>;
+    for (const Walls& walls : {Walls{{0, 100}}, {{40, 140}}, {{0, 40}, {40, 100}}, {{0, 40}, {60, 100}}}) {
+        faces.clear(), edges.clear();
+        face({rectangle(0, 0, 100, 50, 0)});
+        for (const auto& [from, to] : walls) {
+            const Place a{from, 0, 0}, b{to, 0, 0}, up{from, 0, 50};
+            show(zq_srf_pln(a.data(), b.data(), up.data()));
+        }
+        edge({0, 0, 0}, {100, 0, 0}, 5);
+        run();
+        ASSERT_EQ(round->fillets.size(), walls.size());
+        setRadii({{5, 10}});
+        ASSERT_EQ(round->fillets.size(), walls.size());
+        const double first = walls.front()[0], last = std::min(100., walls.back()[1]);
+        for (size_t i = 0; i < walls.size(); ++i) {
+            const zq_mmbox& box = *zq_box(DAG_get_zq_surface(round->fillets[i]));
+            const double to = std::min(100., walls[i][1]);
+            EXPECT_NEAR(box.min[0], walls[i][0], 0.01);
+            EXPECT_NEAR(box.max[0], to, 0.01);
+            EXPECT_NEAR(box.max[1], 5 + 5 * (to - first) / (last - first), 0.01);
+        }
+    }
+}
+
+/// Wherever the edge begins, each radius is where it was put, and the last one passes over to the first.
+TEST_F(Rounds, HaveTheirRadiiInPlaceOnRings) {
+    const double R = 40, h = 30, up[] = {0, 0, 1};
+    for (const double start : {0., 200.}) {
+        const auto circle = [&](double z, double degrees) {
+            const double centre[] = {0, 0, z}, angle = degrees * pi / 180;
+            const Place from{R * std::cos(angle), R * std::sin(angle), z};
+            return zq_bs_carc_ang(centre, up, R, from.data(), 0, 2 * pi);
+        };
+        faces.clear(), edges.clear();
+        face({}, {circle(h, 0)});
+        show(zq_srf_extr_bs(ZqOwned<zq_spline>(circle(0, 0)).get(), up, h, 0, h));
+        edge(circle(h, start), 2);
+        run();
+        setLaw({{0.25, 2}, {0.6, 4}});
+        ASSERT_EQ(round->fillets.size(), 1u);
+        for (const auto& [share, radius] : {std::pair{0.25, 2.}, {0.6, 4.}, {0., 2 + 2 * 0.25 / 0.65}}) {
+            const double angle = start * pi / 180 + 2 * pi * share;
+            const Place foot{(R - radius) * std::cos(angle), (R - radius) * std::sin(angle), h};
+            EXPECT_LT(awayFromFillet(foot), 0.01) << share;
+            EXPECT_GT(awayFromFillet({foot[0] * 0.99, foot[1] * 0.99, h}), 0.1) << share;
+        }
+        setLaw({{0, 4}, {0.5, 0}, {1, 4}});
+        const double angle = start * pi / 180 + pi;
+        EXPECT_LT(awayFromFillet({R * std::cos(angle), R * std::sin(angle), h}), 0.05);
+    }
+}
+
+/// What is left of it there is too little to see.
+TEST_F(Rounds, PassPlacesWithoutRadius) {
+    face({rectangle(0, 0, 100, 50, 0)});
+    const Place a{0, 0, 0}, b{100, 0, 0}, up{0, 0, 50};
+    show(zq_srf_pln(a.data(), b.data(), up.data()));
+    edge(a, b, 5);
+    run();
+    using Law = std::vector<MO_ValueLaw::Sample>;
+    for (const Law& law : {Law{{0, 5}, {0.5, 0}, {1, 5}}, {{0, 0}, {0.3, 0}, {1, 5}}}) {
+        setLaw(law);
+        EXPECT_LT(awayFromFillet({law[1].parameter * 100, 0, 0}), 0.01);
+        EXPECT_NEAR(awayFromFillet(b), 5 * (std::numbers::sqrt2 - 1), 0.01);
+    }
+}
+
+/// Less than one degree: a fillet would be a sliver.
+TEST_F(Rounds, LeaveEdgesThatAreAlmostSmooth) {
+    for (const double degrees : {0.9, 2.}) {
+        faces.clear(), edges.clear();
+        face({rectangle(0, 0, 100, 50, 0)});
+        const Place a{0, 0, 0}, b{100, 0, 0}, down{0, -50, -50 * std::tan(degrees * pi / 180)};
+        show(zq_srf_pln(a.data(), b.data(), down.data()));
+        edge(a, b, 20);
+        run();
+        EXPECT_EQ(round->fillets.size(), degrees > 1 ? 1u : 0u);
+    }
+}
+
+/// As where a neighbour's edge ended once.
+TEST_F(Rounds, GoOnAlongEdgesInParts) {
+    const Outline foot = rectangle(0, 0, 100, 60, 0), top = lifted(foot, 40);
+    for (const auto& [radius, others] : {std::pair{5., 5.}, {5., 3.}, {3., 5.}}) {
+        double whole = 0;
+        for (const bool inParts : {false, true}) {
+            faces.clear(), edges.clear();
+            prism(foot, 40);
+            if (inParts)
+                edge(top[0], {40, 0, 40}, radius), edge(top[1], {40, 0, 40}, radius);
+            else
+                edge(top[0], top[1], radius);
+            for (size_t i = 1; i < 4; ++i) edge(top[i], top[(i + 1) % 4], others);
+            const double volume = run();
+            EXPECT_GT(volume, 2e5);
+            EXPECT_EQ(round->fillets.size(), 4u);
+            if (inParts)
+                EXPECT_NEAR(volume, whole, 0.5) << radius << " " << others;
+            else
+                whole = volume;
+        }
+    }
 }
 
 }  // namespace

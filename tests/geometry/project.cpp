@@ -258,6 +258,18 @@ TEST(Project, TakesFewSpans) {
                 }
                 // Normals that part lead further off than the curve is at the surface.
                 EXPECT_LT(worst, isAlong ? kTolerance : 4 * kTolerance);
+                const auto wayAt = [&](double t) {
+                    double uv[4], along[4], place[4], u[4], v[4];
+                    zq_eval_bs_1(t, &part, uv, along);
+                    zq_eval2_1(uv[0], uv[1], &surface, place, u, v);
+                    Vector way = Vector(u) * along[0] + Vector(v) * along[1];
+                    way.normalize();
+                    return way;
+                };
+                for (const double knot : part.knots) {
+                    if (&curve == square.get() || knot <= part.start() || knot >= part.end()) continue;
+                    EXPECT_LT((wayAt(knot + 1e-9) - wayAt(knot - 1e-9)).length(), 1e-6) << "at " << knot;
+                }
             }
         }
 }

@@ -531,6 +531,35 @@ TEST(CurveNetworks, ArePulledIntoShape) {
     check(faces, 4, 0.05, 5, [](const Point& p) { return p[2]; });
 }
 
+/// The narrower the pull, the sharper the ridge over the curve. It gets there all the same.
+TEST(CurveNetworks, FeelPullsAsFarAsAsked) {
+    Curves lines, pull;
+    for (const double x : {0., 100., 200.}) {
+        lines.add([=](double t) { return Point(x, 200 * t, 0); });
+        lines.add([=](double t) { return Point(200 * t, x, 0); });
+    }
+    pull.add([](double t) { return Point(60 + 80 * t, 90 + 10 * t, 2); });
+    double before = HUGE_VAL;
+    for (const double reach : {1., 0.25, 0.1}) {
+        const auto faces = MS_curve_network(lines.all);
+        std::vector<zq_surface*> surfaces;
+        for (const NetworkFace& face : faces) surfaces.push_back(face.surface.get());
+        EXPECT_LT(std::abs(MS_sculpt_patchwork(surfaces, {&pull.all[0].curve, 1}, 0.01, {}, {&reach, 1})),
+                  0.011);
+        double raised = 0;  // the volume below
+        for (const zq_surface* s : surfaces)
+            for (int i = 0; i < 40; ++i)
+                for (int j = 0; j < 40; ++j) {
+                    double P[3];
+                    zq_eval_srf_0(std::lerp(s->u.start(), s->u.end(), (i + 0.5) / 40),
+                                  std::lerp(s->v.start(), s->v.end(), (j + 0.5) / 40), s, P);
+                    raised += P[2];
+                }
+        EXPECT_LT(raised, 0.7 * before) << reach;
+        before = raised;
+    }
+}
+
 /// Half a mirror housing, modelled up to the plane in which the other half is its image. So it goes on when it is pulled, also right
 /// beside the plane.
 TEST(CurveNetworks, MakeHalvesThatAreSmoothInTheirMirror) {

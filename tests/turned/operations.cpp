@@ -3,6 +3,7 @@
 #include <cmath>
 #include <list>
 
+#include "commands.h"
 #include "nurbs/rings.h"
 #include "shapes/offsets/offset.h"
 #include "shapes/offsets/offset_surface.h"
@@ -337,6 +338,12 @@ const std::vector<Operation>& operations() {
              t.answer.add(all, 1);
          },
          0.005, true},
+        {"walls", On::Curve, walls, 0.02},
+        {"flanges", On::Surface, flanges, 0.02},
+        {"rolls", On::Surface, rolls, 0.02},
+        {"tubes", On::Surface, tubes, 0.02},
+        {"profiles", On::Curve, profiles, 0.02},
+        {"lined skin", On::Curve, linedSkin, 0.02},
     };
     return all;
 }

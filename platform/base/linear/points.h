@@ -1,11 +1,13 @@
 // Points, vectors and normals: trivially copyable rows of numbers, and the arithmetic between them.
 #pragma once
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <numbers>
 #include <type_traits>
 
 #include "base/linear/fwd.h"
+#include "base/rounding.h"
 
 namespace qxLinear {
 
@@ -82,7 +84,7 @@ class BasicVector : public Tuple<T, N> {
     T length() const { return std::sqrt(length2()); }
     /// False, and nothing changes, when the vector is too short (or too wild) to have a direction.
     bool normalize();
-    /// A unit vector at right angles to this one. It is one of the axes where that is possible.
+    /// A unit vector at right angles to this one. It is near the first axis that stands across it as much as any.
     BasicVector orthogonalVector() const requires(N == 3);
 
     constexpr BasicVector& operator+=(const BasicVector& b) { return *this = *this + b; }
@@ -306,10 +308,13 @@ bool BasicVector<T, N>::normalize() {
 
 template <class T, int N>
 BasicVector<T, N> BasicVector<T, N>::orthogonalVector() const requires(N == 3) {
+    // Were roundings to decide between axes that stand across it alike, all that hangs on the result would jump by a quarter turn
+    // when a shape moves.
+    constexpr T kAlike = std::max(static_cast<T>(qx::kNothing), 16 * std::numeric_limits<T>::epsilon());
     const BasicNormal<T> n(*this);
     int flattest = 0;
     for (int i = 1; i < 3; ++i)
-        if (std::abs(n[i]) < std::abs(n[flattest])) flattest = i;
+        if (std::abs(n[i]) < std::abs(n[flattest]) - kAlike) flattest = i;
     BasicVector result = axis(flattest);
     result -= project(result, n);
     result.normalize();

@@ -405,6 +405,22 @@ class FunctionSearch {
 
 }  // namespace
 
+void alignCorners(Polygon& spline, const FittedFunction& function, const SlopeBeside& slope) {
+    const int degree = spline.degree;
+    std::vector<double> way(spline.size);
+    for (int corner = degree; corner + degree < spline.cvCount(); ++corner) {
+        const double* knot = &spline.knots[corner];  // the first of those that meet in this point
+        if (knot[0] != knot[degree - 1] || !function.value(knot[0], way.data())) continue;
+        std::ranges::copy(way, spline.cv(corner));
+        for (const bool isBehind : {false, true}) {
+            const double step = isBehind ? knot[degree] - knot[0] : knot[-1] - knot[0];
+            if (step != 0 && slope(knot[0], isBehind, way.data()))
+                zq_V_ApbB(spline.cv(corner), step / degree, way.data(),
+                          spline.cv(corner + (isBehind ? 1 : -1)), spline.size);
+        }
+    }
+}
+
 std::vector<double> softKnots(std::span<const double> knots, int degree, double from, double to) {
     std::vector<double> found;
     for (auto i = std::upper_bound(knots.begin(), knots.end(), from); i != knots.end() && *i < to;) {

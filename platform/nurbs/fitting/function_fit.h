@@ -35,6 +35,10 @@ std::vector<double> softKnots(std::span<const double> knots, int degree, double 
 /// most.
 std::optional<Polygon> fitFunction(const FittedFunction& function, double tolerance, int mostSpans = 4000,
                                    double* deviation = nullptr);
+/// Where the spline may have a corner it was fitted on each side alone, and would leave a smooth curve by a small angle. With the
+/// function's derivatives before and behind it, it doesn't. The spline moves by less than it is off.
+using SlopeBeside = std::function<bool(double t, bool isBehind, double* slope)>;
+void alignCorners(Polygon& spline, const FittedFunction& function, const SlopeBeside& slope);
 /// A polygon without weights as a spline of its own.
 zq_spline* asSpline(Polygon&& polygon, bool periodic = false);
 

@@ -262,6 +262,12 @@ class Track {
         std::optional<Polygon> found =
             fitFunction(function, tolerance, static_cast<int>(m_points.size()) - 1);
         if (!found) return nullptr;
+        alignCorners(*found, function, [&](double t, bool isBehind, double* slope) {
+            const auto [first, end] = std::ranges::equal_range(m_points, t, {}, &zq_xseg::Point::length);
+            if (end - first != 2) return false;
+            for (int c = 0; c < m_dim; ++c) slope[c] = scales[c] * m_slope(first[isBehind])[c];
+            return true;
+        });
         for (int c = 0; c < m_dim; ++c) {
             // What runs along an edge or a seam keeps to it to the last digit.
             const double first = m_place(m_points.front())[c];

@@ -5,7 +5,6 @@
 #include <memory>
 
 #include "base/linear.h"
-#include "base/linear/across.h"
 #include "base/rounding.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -93,7 +92,7 @@ AffineMatrix CopyFrames::at(double t, const Vector& normal) const {
         const Vector up =
             normal.length() > 0 ? normal : m_rail->roll[0] * frame.x + m_rail->roll[1] * frame.y;
         const Vector z = qxLinear::Normal(up), along = frame.along - dot(frame.along, z) * z;
-        const Vector x = qxLinear::Normal(along.length() > 1e-9 ? along : steadyAcross(qxLinear::Normal(z)));
+        const Vector x = qxLinear::Normal(along.length() > 1e-9 ? along : z.orthogonalVector());
         matrix.setFrame({0, 0, 0}, x, cross(z, x), z);
     }
     matrix.setTranslation(frame.origin);

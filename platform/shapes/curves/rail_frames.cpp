@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/linear/across.h"
 #include "base/rounding.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -62,7 +61,7 @@ RailFrame RailFrames::carried(const RailFrame& from, double t, nurbs::Side side)
         to.x = rest.length2() > kStraight ? mirrored(x, rest) : x;
     }
     to.x -= to.along * dot(to.along, to.x);
-    if (!to.x.normalize()) to.x = steadyAcross(qxLinear::Normal(to.along));
+    if (!to.x.normalize()) to.x = to.along.orthogonalVector();
     to.y = cross(to.along, to.x);
     return to;
 }
@@ -81,7 +80,7 @@ RailFrames::RailFrames(const zq_spline& rail) : m_rail(rail) {
         }
         frame.along = away.length2() > 0 ? away : Vector(1, 0, 0);
     }
-    frame.x = steadyAcross(qxLinear::Normal(frame.along));
+    frame.x = frame.along.orthogonalVector();
     frame.y = cross(frame.along, frame.x);
 
     m_stations.push_back({start, 0, frame});

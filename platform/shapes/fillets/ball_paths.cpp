@@ -314,14 +314,19 @@ void addPaths(const BallTask& task, const BallTask& even, const BallContact& sta
         paths.push_back(std::move(part));
 }
 
-/// A law runs along the path, which is known only when a ball has rolled: one of the size in its middle, or of half that and so on where it
-/// has no room.
+/// Of the law in its middle, or of half of what is beside that where it leaves next to nothing there.
+double sizeToRoll(const BallTask& task) {
+    const double size = task.sizeAt(0.5), beside = std::max(task.sizeAt(0.25), task.sizeAt(0.75));
+    return size < 0.1 * beside ? 0.5 * beside : size;
+}
+
+/// A law runs along the path, which is known only when a ball has rolled, or one of half its size and so on where it has no room.
 template <class Starts>
 std::vector<BallPath> pathsFrom(const BallTask& task, const Starts& startsOf) {
     std::vector<BallPath> rolled, paths;
     if (!(task.radius > 0) || !std::isfinite(task.radius)) return paths;
     constexpr int kMostTries = 6;
-    double size = task.sizeAt(0.5);
+    double size = sizeToRoll(task);
     for (int i = 0; i < (task.law ? kMostTries : 1) && rolled.empty(); ++i, size /= 2) {
         const BallTask even = task.ofSize(task.radius * size, task.width * size);
         for (const BallContact& start : startsOf(even)) addPaths(task, even, start, rolled, paths);

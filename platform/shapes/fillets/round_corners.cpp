@@ -129,11 +129,13 @@ void Rounding::findCorners() {
     for (const RoundRun& run : m_runs)
         for (size_t i = 0; i < run.steps.size(); ++i) {
             const RoundRun::Step& step = run.steps[i];
-            if (step.odd < 0 || m_lead[run.steps.back().edge] != run.steps[0].edge) continue;
+            const bool leadsOn = i + 1 < run.steps.size() || run.isClosed;
+            if (!leadsOn || m_lead[run.steps.back().edge] != run.steps[0].edge) continue;
             const RoundRun::Step& next = run.steps[(i + 1) % run.steps.size()];
             for (const int edge : {step.edge, next.edge, step.odd})
                 for (const bool atEnd : {false, true})
-                    isPassed[edge][atEnd] |= distance(m_courses[edge].ends[atEnd], step.corner) < reach();
+                    if (edge >= 0)
+                        isPassed[edge][atEnd] |= distance(m_courses[edge].ends[atEnd], step.corner) < reach();
         }
     for (size_t i = 0; i < m_tasks.size(); ++i) {
         const int edge = static_cast<int>(i);
@@ -318,16 +320,24 @@ bool Rounding::stopsShort(size_t number) const {
     if (fillet.isClosed || !m_courses[number].hasCorners ||
         std::ranges::count(m_lead, static_cast<int>(number)) > 1)
         return false;
-    return std::ranges::any_of(m_courses[number].ends, [&](const Point& corner) {
+    const zq_spline& edge = *m_tasks[number].curve;
+    const bool isAlong = runsAlong(static_cast<int>(number));
+    return std::ranges::any_of(std::array{false, true}, [&](bool atEnd) {
         const zq_surface& s = *fillet.surface;
+        const Point& corner = m_courses[number].ends[atEnd];
         const bool atStart = MS_is_near_start(s, corner);
         const auto isHere = [=](const Cap& cap) { return cap.atStart == atStart; };
-        if (meetsAnother(number, atStart) || std::ranges::any_of(m_caps[number], isHere)) return false;
+        double at[4], way[4];
+        if (meetsAnother(number, atStart) || std::ranges::any_of(m_caps[number], isHere) ||
+            zq_eval_bs_1(atEnd ? edge.end() : edge.start(), &edge, at, way) != 0)
+            return false;
+        // Along the edge: where the radius changes, the fillet's own borders lead away from it.
+        const Vector out = (atStart == isAlong ? -1 : 1) / Vector(way).length() * Vector(way);
         for (const double u : {s.u.start(), s.u.end()}) {
-            double P[4], across[4], along[4];
-            if (zq_eval2_1(u, atStart ? s.v.start() : s.v.end(), &s, P, across, along) != 0) return false;
-            const double left = dot(corner - Point(P), Vector(along)) / Vector(along).length();
-            if ((atStart ? -left : left) < reach()) return false;
+            double P[3];
+            if (zq_eval2_0(u, atStart ? s.v.start() : s.v.end(), &s, P) != 0 ||
+                dot(corner - Point(P), out) < reach())
+                return false;
         }
         return true;
     });

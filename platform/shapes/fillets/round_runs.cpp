@@ -60,6 +60,17 @@ std::optional<int> oddOf(std::span<const RoundCourse> edges, const Corner& corne
     return std::nullopt;
 }
 
+/// Two parts of one edge meet there.
+bool goesOn(std::span<const RoundCourse> edges, const Corner& corner) {
+    if (corner.ends.size() != 2) return false;
+    const End &first = corner.ends[0], &second = corner.ends[1];
+    const RoundCourse &a = edges[first.edge], &b = edges[second.edge];
+    const bool isTurned = a.faces[0] != b.faces[0];
+    return first.edge != second.edge && a.faces[0] == b.faces[isTurned] && a.faces[1] == b.faces[!isTurned] &&
+           a.isInside[0] == b.isInside[isTurned] && a.isInside[1] == b.isInside[!isTurned] &&
+           dot(a.out[first.atEnd], b.out[second.atEnd]) < qxLinear::degreeTol - 1;
+}
+
 }  // namespace
 
 std::vector<RoundRun> MS_round_runs(std::span<const RoundCourse> edges, double reach) {
@@ -70,7 +81,10 @@ std::vector<RoundRun> MS_round_runs(std::span<const RoundCourse> edges, double r
     };
     std::map<End, Link> links;
     for (const Corner& corner : cornersOf(edges, reach))
-        if (const auto odd = oddOf(edges, corner)) {
+        if (goesOn(edges, corner)) {
+            links[corner.ends[0]] = {corner.ends[1], -1, corner.at};
+            links[corner.ends[1]] = {corner.ends[0], -1, corner.at};
+        } else if (const auto odd = oddOf(edges, corner)) {
             const End &a = corner.ends[(*odd + 1) % 3], &b = corner.ends[(*odd + 2) % 3];
             links[a] = {b, corner.ends[*odd].edge, corner.at};
             links[b] = {a, corner.ends[*odd].edge, corner.at};

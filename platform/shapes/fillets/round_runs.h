@@ -1,6 +1,6 @@
 // Which edges of a body one fillet rounds together. Where one of three edges at a corner lies inside and the others stand out, or the
 // other way round, that odd one comes first: its fillet joins the faces beside it, and a ball rolls on round it from one of the others to
-// the next. So does one with a larger radius, as the upright edge of a housing.
+// the next. So does one with a larger radius, as the upright edge of a housing. An edge in several parts has one fillet, too.
 #pragma once
 #include <array>
 #include <span>
@@ -13,6 +13,7 @@ struct RoundCourse {
     int faces[2] = {0, 0};
     bool isInside[2] = {};  ///< its ball lies behind the face
     qxLinear::Point ends[2];
+    qxLinear::Vector out[2];  ///< how the edge leads out of each, of length 1
     double radius = 0;        ///< 0 where it varies
     bool hasCorners = false;  ///< false for closed edges, and those that can't be rounded
 };
@@ -21,7 +22,8 @@ struct RoundRun {
     struct Step {
         int edge;
         bool isReversed;
-        int odd = -1;            ///< the edge whose fillet leads on to the next step; -1 behind the last one
+        int odd =
+            -1;  ///< the edge whose fillet leads on to the next step; -1 for none, as where the edge just goes on
         qxLinear::Point corner;  ///< where it does
     };
     std::vector<Step> steps;

@@ -18,6 +18,8 @@ using qxLinear::Vector;
 
 namespace {
 
+constexpr double kAlmostTangent = qxLinear::toRadians(1);  // a fillet would be no more than a sliver
+
 /// A place of an edge on one of its faces.
 struct Rim {
     Vector normal;   ///< u cross v
@@ -52,6 +54,17 @@ std::optional<Rim> rimAt(const zq_face& face, const Point& place, const Vector& 
     if (ahead == behind) return std::nullopt;
     if (behind) rim.inwards = -rim.inwards;
     return rim;
+}
+
+/// It comes back smoothly to where it began.
+bool isSmoothRing(const zq_spline& curve, const Point& middle) {
+    double start[4], end[4], first[4], last[4];
+    if (zq_eval_bs_1(curve.start(), &curve, start, first) != 0 ||
+        zq_eval_bs_1(curve.end(), &curve, end, last) != 0 ||
+        distance(Point(start), Point(end)) > distance(Point(start), middle))
+        return false;
+    const Vector a(first), b(last);
+    return dot(a, b) > (1 - qxLinear::degreeTol) * a.length() * b.length();
 }
 
 struct LineOnFace {
@@ -125,7 +138,8 @@ Rounds Rounding::run() {
     m_states.resize(m_runs.size(), State::Waiting);
     for (const zq_face* face : m_faces) zq_box(face->surface);  // kept there: threads only read it
     qxUtil::parallelFor(m_runs.size(), 1, [&](size_t i) {
-        if (m_runs[i].steps[0].odd < 0) roll(i);
+        const auto isRound = [](const RoundRun::Step& step) { return step.odd >= 0; };
+        if (std::ranges::none_of(m_runs[i].steps, isRound)) roll(i);
     });
     for (size_t i = 0; i < m_runs.size(); ++i) roll(i);  // round others
     dropThoseInTheWay();
@@ -187,13 +201,19 @@ RoundCourse Rounding::courseOf(const RoundEdge& task, RoundStatus& status) {
     status = RoundStatus::HasNoRoom;
     Point& middle = m_middles.emplace_back();
     double P[4], way[4];
-    if (zq_eval_bs_1(std::midpoint(curve.start(), curve.end()), &curve, P, way) != 0) return course;
-    middle = Point(P);
-    const auto a = rimAt(*m_faces[task.faces[0]], middle, Vector(way)),
-               b = rimAt(*m_faces[task.faces[1]], middle, Vector(way));
+    std::optional<Rim> a, b;
+    // Where the faces run on into each other in the middle, the sharpest place tells what the edge is.
+    double sharpest = -1;
+    for (const double share : {0.5, 0., 0.125, 0.25, 0.375, 0.625, 0.75, 0.875, 1.}) {
+        if (zq_eval_bs_1(std::lerp(curve.start(), curve.end(), share), &curve, P, way) != 0) return course;
+        const auto first = rimAt(*m_faces[task.faces[0]], Point(P), Vector(way)),
+                   second = rimAt(*m_faces[task.faces[1]], Point(P), Vector(way));
+        const double bend = first && second ? cross(first->normal, second->normal).length() : -1;
+        if (bend > sharpest) sharpest = bend, middle = Point(P), a = first, b = second;
+        if (share == 0.5 && (bend < 0 || bend > kAlmostTangent)) break;
+    }
     if (!a || !b) return course;
-    const Vector across = cross(a->normal, b->normal);
-    if (across.length() < std::max(m_options.angle, 1e-6)) {
+    if (sharpest <= kAlmostTangent) {
         status = RoundStatus::IsTangent;
         return course;
     }
@@ -201,10 +221,14 @@ RoundCourse Rounding::courseOf(const RoundEdge& task, RoundStatus& status) {
     course.isInside[0] = dot(a->normal, b->inwards) < 0;
     course.isInside[1] = dot(b->normal, a->inwards) < 0;
     for (const bool atEnd : {false, true}) {
-        zq_eval_bs_0(atEnd ? curve.end() : curve.start(), &curve, P);
+        zq_eval_bs_1(atEnd ? curve.end() : curve.start(), &curve, P, way);
         course.ends[atEnd] = Point(P);
+        course.out[atEnd] = atEnd ? Vector(way) : -Vector(way);
+        course.out[atEnd].normalize();
     }
     course.hasCorners = distance(course.ends[0], course.ends[1]) > reach();
+    // There its fillet begins, and with that its law.
+    if (!course.hasCorners && isSmoothRing(curve, middle)) middle = course.ends[0];
     return course;
 }
 
@@ -325,7 +349,7 @@ Rounding::Ground Rounding::groundOf(const RoundRun& run, bool isWhole) const {
     }
     for (size_t i = 0; i < run.steps.size(); ++i) {
         const RoundRun::Step& step = run.steps[i];
-        if (step.odd < 0) break;
+        if (step.odd < 0) continue;
         const int next = run.steps[(i + 1) % run.steps.size()].edge;
         const int* faces = m_courses[next].faces;
         const int left = at[0] == faces[0] || at[0] == faces[1] ? 1 : 0;  // the other one goes on

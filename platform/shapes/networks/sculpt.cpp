@@ -94,8 +94,8 @@ bool isBeyond(const Point& point, const zq_surface& surface, const PatchworkSear
 class Sculpting {
  public:
     Sculpting(std::span<zq_surface* const> surfaces, std::span<const zq_surface* const> neighbours,
-              double gap)
-        : m_all(surfaces), m_neighbours(neighbours), m_gap(gap) {
+              std::span<const double> reaches, double gap)
+        : m_all(surfaces), m_neighbours(neighbours), m_reaches(reaches), m_gap(gap) {
         for (const zq_surface* surface : surfaces) {
             const qx::Box box = boxOf(*surface);
             const double size = distance(box.min(), box.max());
@@ -161,8 +161,9 @@ class Sculpting {
 
     Group pullsOf(const zq_spline& curve, int number, PatchworkSearch& search) const {
         constexpr double kNear = 0.5;  // of the largest surface: beyond that it would have to stand up
+        const double reach = static_cast<size_t>(number) < m_reaches.size() ? m_reaches[number] : 1;
         Group group;
-        const std::vector<Point> points = pointsAlong(curve, std::max(m_mean / 20, m_gap), 24);
+        const std::vector<Point> points = pointsAlong(curve, std::max(reach * m_mean / 20, m_gap), 24);
         for (size_t i = 0; i < points.size(); ++i) {
             const auto foot = search.closest(points[i], kNear * m_largest);
             if (!foot) continue;
@@ -179,7 +180,7 @@ class Sculpting {
             group.pulls.push_back(pull);
             group.box.include(pull.from.at);
         }
-        if (!group.pulls.empty()) group.width /= static_cast<double>(group.pulls.size());
+        if (!group.pulls.empty()) group.width *= reach / static_cast<double>(group.pulls.size());
         return group;
     }
 
@@ -261,6 +262,7 @@ class Sculpting {
 
     const std::span<zq_surface* const> m_all;
     const std::span<const zq_surface* const> m_neighbours;
+    const std::span<const double> m_reaches;
     const double m_gap;
     double m_largest = 0, m_mean = 0;
     bool m_hasMirrors = false;  ///< the last pull kept some
@@ -269,9 +271,10 @@ class Sculpting {
 }  // namespace
 
 double MS_sculpt_patchwork(std::span<zq_surface* const> surfaces, std::span<const zq_spline* const> curves,
-                           double gap, std::span<const zq_surface* const> neighbours) {
+                           double gap, std::span<const zq_surface* const> neighbours,
+                           std::span<const double> reaches) {
     for (const zq_surface* surface : surfaces)
         if (!nurbs::isSound(surface) || surface->dim != 3 || surface->rational) return -1;
     if (surfaces.empty() || curves.empty()) return -1;
-    return Sculpting(surfaces, neighbours, gap).run(curves);
+    return Sculpting(surfaces, neighbours, reaches, gap).run(curves);
 }

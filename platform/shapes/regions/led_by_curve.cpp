@@ -51,6 +51,11 @@ class Led {
         for (const double share : {0.8, 0.4}) {
             auto made = nurbs::fitFunction(function, share * m_tolerance, 2 * found.spans);
             if (!made) return nullptr;
+            nurbs::alignCorners(*made, function, [this](double t, bool isBehind, double* slope) {
+                const double beside = 1e-9 * (m_steps.back().t - m_steps.front().t);
+                Step step{t + (isBehind ? beside : -beside), {}};
+                return at(step.t, step.uv) && slopeAt(step, slope);
+            });
             ZqOwned<zq_spline> spline = read(std::move(*made));
             if (costOf(*spline) > costOf(found)) return nullptr;
             if (isNear(*spline)) return spline;
@@ -222,7 +227,7 @@ class Led {
         const auto [weight, change] = weightAt(end.t);
         for (int c = 0; c < 2; ++c)
             slope[c] = m_speeds[c] * (weight * slope[c] + change * (end.uv[c] - m_middle[c]));
-        slope[2] = change * m_extent;
+        if (m_weights) slope[2] = change * m_extent;
         return true;
     }
 

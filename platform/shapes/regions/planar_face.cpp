@@ -4,7 +4,6 @@
 #include <memory>
 #include <ranges>
 
-#include "base/linear/across.h"
 #include "base/linear/matrix.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
@@ -60,7 +59,7 @@ bool layDown(const std::vector<Spline>& loops, qxLinear::AffineMatrix& back) {
     double direction[3];
     if (loops.empty() || zq_q_bs_planar(loops[0].get(), direction) != 1) return false;
     const qxLinear::Normal normal(direction);
-    const qxLinear::Vector x = steadyAcross(normal);
+    const qxLinear::Vector x = normal.orthogonalVector();
     back.setFrame(endOf(*loops[0], 0), x, cross(normal, x), normal);
     double matrix[4][4];
     back.inverse()->get(matrix);

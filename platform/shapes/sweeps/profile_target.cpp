@@ -9,6 +9,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/chains/chains.h"
+#include "shapes/curves/seams.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -16,6 +17,12 @@ namespace {
 
 bool isOpen(const zq_spline& curve) {
     return distance(nurbs::pointAt(curve, curve.start()), nurbs::pointAt(curve, curve.end())) > ZQ_tol_dist;
+}
+
+/// Round a closed curve as often as need be; of an open one the nearer end.
+double onCurve(const zq_spline& curve, double t) {
+    const double start = curve.start(), range = curve.end() - start;
+    return isOpen(curve) ? std::clamp(t, start, curve.end()) : t - range * std::floor((t - start) / range);
 }
 
 }  // namespace
@@ -32,7 +39,7 @@ ProfileTarget::ProfileTarget(const SweepTarget& target, const zq_spline& rail, d
     // A profile that wasn't drawn across its rail leans, and planes across that would leave the target before its end.
     const Vector drawn = m_placeAt(start);
     constexpr double kLeans = 1e-3;
-    const bool goTogether = target.curve && isOpen(rail) && isOpen(*target.curve);
+    const bool goTogether = target.curve && isOpen(rail) == isOpen(*target.curve);
     if (goTogether && std::abs(drawn.z()) > kLeans * drawn.length()) {
         goByLength(rail, start);
         return;
@@ -51,13 +58,32 @@ ProfileTarget::ProfileTarget(const SweepTarget& target, const zq_spline& rail, d
 /// From the rail's start to its end the target is passed from end to end, and at the profile where that was drawn.
 void ProfileTarget::goByLength(const zq_spline& rail, double start) {
     m_alongRail.reset(zq_bs_copy(m_target.curve));
-    if (MC_curves_run_opposite(&rail, m_alongRail.get())) zq_bs_dir_rev(m_alongRail.get());
     double nearest = 0;
     const Point place = m_frameAt(start)(m_placeAt(start));
     if (!zq_cls_pt_bs(m_alongRail.get(), place.data(), &nearest)) return;
+    if (isOpen(rail)) {
+        if (MC_curves_run_opposite(&rail, m_alongRail.get())) {
+            zq_bs_dir_rev(m_alongRail.get());
+            if (!zq_cls_pt_bs(m_alongRail.get(), place.data(), &nearest)) return;
+        }
+    } else {
+        nearest = beginWith(rail, start, nearest);
+    }
     m_pairs = std::make_unique<const RailPairs>(rail, *m_alongRail, std::vector<RailPair>{{start, nearest}},
                                                 SweepOptions{.mode = SweepMode::Lengths}, nullptr);
     m_isReached = m_pairs->stretch().has_value();
+}
+
+/// Round a ring, the target begins beside the rail's start, and runs as that does. Answers where it has the place then.
+double ProfileTarget::beginWith(const zq_spline& rail, double start, double place) {
+    const ZqOwned<zq_spline> from(zq_bs_copy(&rail));
+    MO_bs_move_seam(from.get(), start), MO_bs_move_seam(m_alongRail.get(), place);
+    if (MC_curves_run_opposite(from.get(), m_alongRail.get())) zq_bs_dir_rev(m_alongRail.get());
+    const double share = RailWays(rail).shareAt(start);
+    const RailWays ways(*m_alongRail);
+    MO_bs_move_seam(m_alongRail.get(), ways.parameterAt((1 - share) * ways.length()));
+    const RailWays moved(*m_alongRail);
+    return moved.parameterAt(share * moved.length());
 }
 
 /// The height above the nearest surface. Nothing where that is nearest at an edge.
@@ -137,20 +163,22 @@ std::optional<double> ProfileTarget::solveCrossing(double t, double guess) const
     const zq_spline& curve = *m_target.curve;
     const Vector across = cross(frame.x, frame.y);
     const double range = curve.end() - curve.start();
+    const bool isClosed = !isOpen(curve);
     double s = guess;
     constexpr int kSteps = 30;
     for (int i = 0; i < kSteps; ++i) {
         double point[4], way[4];
-        const double on = std::clamp(s, curve.start(), curve.end());
+        const double on = onCurve(curve, s);
         zq_eval1_0tk(on, &curve, on >= curve.end() ? -1 : 1, point, way);
-        const double slope = dot(Vector(way), across);
-        const double off = dot(Point(point) - frame.origin, across) + slope * (s - on);
+        const double slope = dot(Vector(way), across), beyond = isClosed ? 0 : s - on;
+        const double off = dot(Point(point) - frame.origin, across) + slope * beyond;
         if (!(std::abs(slope) > 0)) return std::nullopt;
         const double step = std::clamp(-off / slope, -0.1 * range, 0.1 * range);
         s += step;
         if (std::abs(step) > 1e-14 * range) continue;
         const double room = 1e-9 * range;
-        return s >= curve.start() - room && s <= curve.end() + room ? std::optional(s) : std::nullopt;
+        return isClosed || (s >= curve.start() - room && s <= curve.end() + room) ? std::optional(s)
+                                                                                  : std::nullopt;
     }
     return std::nullopt;
 }
@@ -167,7 +195,7 @@ SectionChange ProfileTarget::at(double t) const {
     const double value = m_pairs ? m_pairs->secondAt(t) : m_root.at(t);
     if (!m_target.curve) return changeBy(value);
     const zq_spline& curve = m_pairs ? *m_alongRail : *m_target.curve;
-    const Point point = nurbs::pointAt(curve, std::clamp(value, curve.start(), curve.end()));
+    const Point point = nurbs::pointAt(curve, onCurve(curve, value));
     const SectionFrame frame = m_frameAt(t);
     const Vector to = point - frame.origin, from = m_placeAt(t);
     // The frame's axes may lean over at corners: coordinates in its plane, not products with them.

@@ -40,6 +40,7 @@ class ProfileTarget {
     std::optional<double> firstHeight(double start) const;
     std::optional<double> firstCrossing(double start) const;
     void goByLength(const zq_spline& rail, double start);
+    double beginWith(const zq_spline& rail, double start, double place);
     SectionChange changeBy(double value) const {
         return m_target.way == SweepTarget::Turn ? SectionChange::turn(value) : SectionChange::growth(value);
     }

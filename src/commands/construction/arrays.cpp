@@ -21,6 +21,7 @@
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/look/display_modes.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/surface_curves.h"
@@ -97,11 +98,7 @@ void ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, cons
         Dag_node* const made = DAG_copy_node(source);
         copy.value = nullptr;
         if (!made) continue;
-        if (from == From::World) {  // control points would hide what lies there
-            DAG_set_disp_draw_edit_points(made, false);
-            DAG_set_disp_draw_cvs(made, false);
-            DAG_set_disp_draw_hull(made, false);
-        }
+        if (from == From::World) DU_hide_control_points(made);  // they would hide what lies there
         MO_set_transform_from_affine(place * toGroup, made);
         this->showNew(copy, made, group);
     }

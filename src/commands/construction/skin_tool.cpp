@@ -1,5 +1,6 @@
 #include "commands/construction/skin_tool.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "application/tolerances.h"
@@ -7,6 +8,7 @@
 #include "geometry/joint_neighbours.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/surfaces.h"
 #include "shapes/sweeps/sweep.h"
@@ -23,6 +25,18 @@ double shareOf(const zq_spline& section, const zq_surface& skin) {
     return (uv[1] - skin.v.start()) / (skin.v.end() - skin.v.start());
 }
 
+/// A pole of a surface: its curve never leaves the place but for rounding.
+bool isPoint(const zq_spline& section) {
+    const zq_mmbox& box = *zq_box(&section);
+    return distance(qxLinear::Point(box.min), qxLinear::Point(box.max)) < ZQ_tol_dist;
+}
+
+void gatherPoints(zq_spline& section) {
+    const qxLinear::Point place = nurbs::controlPoint(section, 0);
+    for (int i = 0; i < section.cvCount(); ++i)
+        for (int c = 0; c < 3; ++c) section.cv(i)[c] = place[c] * section.weight(i);
+}
+
 }  // namespace
 
 int SkinTool::run() {
@@ -33,7 +47,10 @@ int SkinTool::run() {
     for (const MoMultiContact& chain : chains) {
         all.push_back(curves.emplace_back(chain.spaceCurve()).get());
         if (!all.back()) return NoSurface;
+        if (isPoint(*all.back())) gatherPoints(*all.back());
     }
+    if (std::ranges::all_of(all, [](const zq_spline* section) { return isPoint(*section); }))
+        return NoSurface;
     MC_turn_alike(all);
     ZqOwned<zq_surface> made = MO_skin_surface({all.begin(), all.end()}, *this);
     if (!made) return NoSurface;
@@ -52,6 +69,7 @@ void SkinTool::meetEnds(zq_surface& made, const std::vector<MoMultiContact>& cha
         const JointOrder order = atEnd ? atLast : atFirst;
         const MoMultiContact& chain = atEnd ? chains.back() : chains.front();
         if (order == JointOrder::Position || !chain.anyOnSurface()) continue;
+        if (isPoint(atEnd ? *curves.back() : *curves.front())) continue;
         const SurfaceEdge edge{true, atEnd};
         const Joint beside = jointBeside(chainAsNeighbour({chain.begin(), chain.end()}), made, edge);
         if (beside) tasks.push_back({edge, beside, order});

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <iterator>
 #include <map>
+#include <numbers>
 #include <utility>
 
 #include "application/change.h"
@@ -19,6 +20,7 @@
 #include "meshes/bounding_box.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/polygon.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/transform.h"
 #include "scene/copies/copies.h"
@@ -26,6 +28,8 @@
 #include "scene/look/display_modes.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/regions/shells.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
 #include "warps/drivers.h"
@@ -62,13 +66,14 @@ struct DeformShape {
 
 namespace {
 
-DeformShape shapeOf(const DagNodeInstance& target) {
+DeformShape shapeOf(const DagNodeInstance& target, bool endsAtTrims) {
     DeformShape shape;
     if (target.hasMesh())
         shape.mesh = std::make_unique<qxGeom::CompactMesh>(DAG_get_mesh(target.node())->mesh);
-    else if (target.isSurface())
+    else if (target.isSurface()) {
         shape.surface.reset(zq_srf_copy(DAG_get_zq_surface(target.node())));
-    else if (const zq_spline* curve = DAG_get_zq_spline(target.node()); curve && curve->spans > 0)
+        if (endsAtTrims) MS_shrink_to_trim_box(shape.surface.get(), DAG_get_first_trim_region(target.node()));
+    } else if (const zq_spline* curve = DAG_get_zq_spline(target.node()); curve && curve->spans > 0)
         shape.curve.reset(zq_bs_copy(curve));
     shape.transform(target.worldMatrix());
     return shape;
@@ -130,9 +135,23 @@ std::array<Vector, 2> waysOf(const DeformShape& shape) {
 
 struct Fitting {
     nurbs::WarpKnots knots;
-    int degree;
+    int degree, spans;
     double tolerance;
 };
+
+/// Cuts spans evenly until there are at least so many.
+void cutSpans(nurbs::Polygon& polygon, bool isPeriodic, int least) {
+    const auto first = polygon.knots.begin() + polygon.degree - 1;
+    std::vector<double> ends(first, first + polygon.spans + 1), inside;
+    ends.erase(std::ranges::unique(ends).begin(), ends.end());
+    const int count = static_cast<int>(ends.size()) - 1;
+    if (count < 1 || count >= least) return;
+    const int pieces = (least + count - 1) / count;
+    for (int i = 0; i < count; ++i)
+        for (int k = 1; k < pieces; ++k)
+            inside.push_back(std::lerp(ends[i], ends[i + 1], static_cast<double>(k) / pieces));
+    isPeriodic ? nurbs::insertKnotsPeriodic(polygon, inside) : nurbs::insertKnots(polygon, inside);
+}
 
 /// On all cores: there may be millions of vertices.
 DeformShape warpedMesh(const qxGeom::CompactMesh& mesh, const nurbs::Warp& warp) {
@@ -164,11 +183,19 @@ DeformShape fitted(const DeformShape& shape, const nurbs::Warp& warp, const Fitt
             return d.form == ZQ_FORM_PERIODIC ? d.degree : std::max(how.degree, d.degree);
         };
         if (zq_srf_up_mu_mv(raised.get(), degree(raised->u), degree(raised->v)) != 0) return result;
+        for (const bool v : {false, true}) {
+            nurbs::Polygon polygon = nurbs::polygonOf(*raised, v);
+            cutSpans(polygon, nurbs::directionOf(*raised, v).form == ZQ_FORM_PERIODIC, how.spans);
+            setPolygon(*raised, v, std::move(polygon));
+        }
         result.surface = nurbs::fitWarped(*raised, warp, how.knots, how.tolerance, off);
     } else if (shape.curve) {
         const ZqOwned<zq_spline> raised(zq_bs_copy(shape.curve.get()));
         if (raised->form != ZQ_FORM_PERIODIC && raised->degree < how.degree)
             zq_set_deg_bs(raised.get(), how.degree);
+        nurbs::Polygon polygon = nurbs::polygonOf(*raised);
+        cutSpans(polygon, raised->form == ZQ_FORM_PERIODIC, how.spans);
+        setPolygon(*raised, std::move(polygon));
         result.curve = nurbs::fitWarped(*raised, warp, how.knots, how.tolerance, off);
     }
     // A warp with an edge is never met, however many knots there are.
@@ -197,6 +224,16 @@ std::string resultName(const DagNodeInstance& target, DeformRig rig) {
 
 double Deform::tolerance() const {
     return std::pow(10, 3 - effort) * std::max(get_max_continuity_gap(), qx::kNothing);
+}
+
+/// A twist needs some for each part of a turn.
+int Deform::leastSpans() const {
+    if (rig != DeformRig::Twist || twist.size() < 2) return spans;
+    const auto [low, high] = std::ranges::minmax(twist, {}, &DeformTurn::angle);
+    constexpr double kForHalfTurn = 5, kMost = 200;
+    return std::max(spans, static_cast<int32_t>(
+                               std::min(kMost, (high.angle - low.angle) * kForHalfTurn / std::numbers::pi)) +
+                               1);
 }
 
 qxLinear::Range3d Deform::reach(const qxLinear::AffineMatrix& toFrame) const {
@@ -252,7 +289,7 @@ std::vector<DeformShape> Deform::shapes() const {
     std::vector<DeformShape> result;
     for (size_t i = 0; i < targets.size(); ++i) {
         if (!meshes[i]) {
-            result.push_back(shapeOf(targets[i]));
+            result.push_back(shapeOf(targets[i], endsAtTrims));
             continue;
         }
         result.push_back({nullptr, nullptr, std::move(meshes[i])});
@@ -283,7 +320,7 @@ std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, c
     const Fitting how{addsKnots   ? nurbs::WarpKnots::AsNeeded
                       : fitsEdges ? nurbs::WarpKnots::ForEdges
                                   : nurbs::WarpKnots::Own,
-                      makesCubics ? 3 : degree, tolerance()};
+                      makesCubics ? 3 : degree, addsKnots ? 1 : leastSpans(), tolerance()};
     std::vector<DeformShape> made(shapes.size());
     const auto isWarped = [&](size_t i) { return move.warp && !isRigid(i); };
     // A few are made one after another: each shares its points among all cores.
@@ -393,6 +430,16 @@ bool Deform::onDagDeleted(Dag_node* node) {
     return MO_cmd_edit(command(),
                        [=](BaseCommand& object) { return static_cast<Deform&>(object).drop(node); }) &&
            validate() == 0;
+}
+
+bool Deform::onDisplayableDeleted(VO_Displayable* displayable) {
+    if (VO_undo_is_active()) return true;
+    return MO_cmd_edit(command(), [=](BaseCommand& object) {
+        auto& deform = static_cast<Deform&>(object);
+        const bool wasLed = deform.footLine && deform.footLine->value == displayable;
+        if (wasLed) deform.footLine.reset();
+        return wasLed;
+    });
 }
 
 int Deform::undo() {

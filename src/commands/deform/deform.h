@@ -110,6 +110,8 @@ struct Deform final : CommandOf<Deform> {
     std::optional<Input<DagNodeInstance>> snapFrom;  ///< the surface that stays below the targets
     std::optional<Input<VO_Displayable*>>
         spot;  ///< a point on a surface, where the middle of the targets goes
+    std::optional<Input<VO_Displayable*>>
+        footLine;  ///< a vector: snapped targets stand on `snapFrom` along it, not along its normals
     /// What targets lie on at rest: x and y span the plane. Without any, it is the flattest side of their box.
     qxLinear::AffineMatrix restPlane = qxLinear::AffineMatrix(0.);
     bool isFlipped = false;  ///< they lie on the other side
@@ -127,7 +129,9 @@ struct Deform final : CommandOf<Deform> {
     bool addsKnots = true;
     bool fitsEdges = false;  ///< without new knots inside, edges still get those that they need
     int32_t degree = 5;
-    double density = 1;  ///< of samples on drivers
+    int32_t spans = 1;         ///< at least, each way, where none are added as needed
+    bool endsAtTrims = false;  ///< trimmed surfaces go without what lies beyond the box of their trims
+    double density = 1;        ///< of samples on drivers
     int32_t mostSamples = 5000;
     bool makesMeshes = false;  ///< of surfaces
     bool showsTargets = false;
@@ -180,6 +184,9 @@ struct Deform final : CommandOf<Deform> {
         io("showsBoth", showsBoth);
         io("places", places, NotCopied, Since(2));
         io("driverSpace", driverSpace, NotCopied, Since(2));
+        io("footLine", footLine, Since(3));
+        io("spans", spans, Range(1, 26), Since(3));
+        io("endsAtTrims", endsAtTrims, Since(3));
         io("cache", cache, ByHand);
     }
 
@@ -188,6 +195,7 @@ struct Deform final : CommandOf<Deform> {
     int undo() override;
     void onLeaving() override;
     bool onDagDeleted(Dag_node* node) override;
+    bool onDisplayableDeleted(VO_Displayable* displayable) override;
 
     // The end of a rig, undoably. The command may be gone afterwards.
     void keepResults();  ///< they take the place of their targets
@@ -196,7 +204,8 @@ struct Deform final : CommandOf<Deform> {
     /// What users see: the results in place of their targets, the targets in place of them, or both. Undoable.
     void setShown(bool targets, bool both);
 
-    /// What moves later moves its targets. False for what has no shape. A pair's sources and goals may be several curves each.
+    /// What moves later moves its targets. False for what has no shape, and for its own results. A pair's sources and goals may be
+    /// several curves each.
     bool addDriver(const MoContact& curve, DeformDriver driver);
     bool addDriver(const qx::Reference<qxDMD::Point>& point, DeformDriver driver);
     bool addDriver(const DagNodeInstance& surface, DeformDriver driver);
@@ -229,6 +238,8 @@ struct Deform final : CommandOf<Deform> {
     qxWarp::Placement placementOn(const DagNodeInstance& goal) const;
     bool isRigid(size_t target) const { return target < rigidGroups.size() && rigidGroups[target] != 0; }
     double tolerance() const;
+    int leastSpans() const;
+    bool makes(const Dag_node* node) const;
     /// Of the targets, seen from a frame.
     qxLinear::Range3d reach(const qxLinear::AffineMatrix& toFrame) const;
     std::vector<DeformShape> shapes() const;

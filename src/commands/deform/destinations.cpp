@@ -83,14 +83,29 @@ std::vector<DeformMove> Deform::snapped(std::string&) {
     };
     if (!snapFrom || !(*snapFrom)->isSurface()) return {};
     const std::shared_ptr<const zq_surface> from = surfaceOf(*snapFrom);
+    std::optional<Vector> direction(std::in_place);
+    if (!footLine || !(*footLine)->direction(*direction)) direction.reset();
+    const qxLinear::Range3d all = influence > 0 ? reach(AffineMatrix()) : qxLinear::Range3d();
     std::vector<DeformMove> moves;
     for (const DagNodeInstance& goal : onto) {
         if (!goal.isSurface()) return {};
+        const std::shared_ptr<const zq_surface> to = surfaceOf(goal);
         // Heights count on the sides that users see.
         qxWarp::Placement there = placement;
         if (goal.isFlipped() != (*snapFrom)->isFlipped()) there.scaleUp = -there.scaleUp;
         if (goal.isFlipped()) there.up = -there.up;
-        moves.push_back({snapWarp(from, surfaceOf(goal), there)});
+        Vector parallel(0, 0, 1);
+        if (influence > 0) {
+            // Parallel heights stand as they do in the middle.
+            Point low = all.mid(), high = low;
+            qxWarp::Placement higher = there;
+            higher.up += 1;
+            if (!snapWarp(from, to, there, direction)({&low, 1}) ||
+                !snapWarp(from, to, higher, direction)({&high, 1}))
+                return {};
+            parallel = high - low;
+        }
+        moves.push_back({snapWarp(from, to, there, direction, influence, parallel)});
     }
     return moves;
 }
@@ -104,9 +119,13 @@ std::vector<DeformMove> Deform::placed(std::string&) {
         const double length = along.length();
         const bool isSpaced = spacing >= 0;
         int count = copies;
-        if (isSpaced)
-            count = spacing > 0 ? static_cast<int>(std::min<double>(copies, std::floor(length / spacing) + 1))
-                                : 1;
+        if (isSpaced) {
+            // Lengths are measured: a copy at the very end counts. On a ring it would stand on the first one.
+            const double steps = spacing > 0 ? length / spacing : 0;
+            const double fit = along.isClosed() ? std::ceil(steps * (1 - qx::kNothing))
+                                                : std::floor(steps * (1 + qx::kNothing)) + 1;
+            count = static_cast<int>(std::clamp<double>(fit, 1, copies));
+        }
         const double step = isSpaced           ? spacing
                             : count < 2        ? length
                             : along.isClosed() ? length / count

@@ -77,8 +77,12 @@ std::vector<T> everyNth(const std::vector<T>& all, size_t step) {
 
 }  // namespace
 
+bool Deform::makes(const Dag_node* node) const {
+    return node && std::ranges::find(results, node, &Output<Dag_node*>::value) != results.end();
+}
+
 bool Deform::addDriver(const MoContact& curve, DeformDriver driver) {
-    const zq_spline* shape = curve.xyzCurve(true);
+    const zq_spline* shape = makes(curve.node()) ? nullptr : curve.xyzCurve(true);
     if (!shape) return false;
     const EvenSpeed even(*shape);
     if (!(even.length() > 0)) return false;
@@ -101,7 +105,8 @@ bool Deform::addDriver(const qx::Reference<qxDMD::Point>& point, DeformDriver dr
 }
 
 bool Deform::addDriver(const DagNodeInstance& surface, DeformDriver driver) {
-    const zq_surface* shape = surface.node() ? DAG_get_zq_surface(surface.node()) : nullptr;
+    const bool isUsable = surface.node() && !makes(surface.node());
+    const zq_surface* shape = isUsable ? DAG_get_zq_surface(surface.node()) : nullptr;
     if (!shape) return false;
     const zq_face* faces = DAG_get_first_trim_region(surface.node());
     driver.shares.clear();

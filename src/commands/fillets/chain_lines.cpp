@@ -137,7 +137,8 @@ ChainLines::ChainLines(const std::vector<Input<MoContact>>& picked,
 }
 
 bool ChainLines::areOneOnSurfaces() const {
-    return m_chain.isComplete() && m_chain.isContinuous() && m_chain.isSmooth() && !m_chain.anyFreeCurve();
+    return m_chain.isComplete() && m_chain.isContinuous() && !m_chain.anyFreeCurve() &&
+           betweenCorners().size() == 1;
 }
 
 /// Their middle one tells for all.

@@ -1,18 +1,26 @@
 #include "commands/fillets/round.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
+#include <memory>
+#include <numeric>
+#include <optional>
 #include <set>
 
 #include "application/tolerances.h"
 #include "commands/fillets/picked_side.h"
 #include "commands/registry.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/edges_together.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
+#include "shapes/curves/segments.h"
 #include "system/user_messages.h"
 
 using qxLinear::Point;
@@ -22,52 +30,152 @@ namespace {
 const CommandRow now(Round::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<Round>);
 const CommandRow former(Round90::kNumber, kMakesSurfaces | kDrawsOnSurfaces, makeCommand<Round90>);
 
+bool comesBack(const zq_spline& curve, double reach) {
+    const Point start = nurbs::pointAt(curve, curve.start());
+    const auto awayAt = [&](double t) { return distance(start, nurbs::pointAt(curve, t)); };
+    return awayAt(curve.end()) <= std::min(reach, awayAt(std::midpoint(curve.start(), curve.end())));
+}
+
 /// Which faces meet along which edges.
 class MeetingFaces {
  public:
-    MeetingFaces(const PickedFaces& faces, double tolerance) {
+    /// A part of a curve that has the same two faces beside it all along.
+    struct Stretch : CurveStretch {
+        int faces[2];
+    };
+
+    MeetingFaces(const PickedFaces& faces, double tolerance) : m_reach(tolerance) {
         for (const zq_face* face : faces.all()) m_copies.emplace_back(zq_copy(face));
         std::vector<zq_face*> all;
         for (const ZqOwnedFaces& face : m_copies) all.push_back(face.get());
         for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(all, tolerance)) {
-            Meeting meeting;
+            Meeting meeting{joint, {}, {}, nullptr};
             for (const int i : {0, 1}) {
                 const zq_face* face = joint.edges[i]->boundary->face;
                 meeting.faces[i] = static_cast<int>(std::ranges::find(all, face) - all.begin());
             }
-            double uv[3], P[3];
-            if (meeting.faces[0] == meeting.faces[1] ||
-                zq_eval1_0((joint.from[0] + joint.to[0]) / 2, joint.edges[0]->pedge, uv) != 0 ||
-                zq_eval2_0(uv[0], uv[1], joint.edges[0]->boundary->face->surface, P) != 0)
-                continue;
-            meeting.middle = Point(P);
-            m_meetings.push_back(meeting);
+            if (meeting.faces[0] == meeting.faces[1]) continue;
+            bool isThere = true;
+            for (const int i : {0, 1, 2}) {
+                double uv[3], P[3];
+                isThere &= zq_eval1_0(std::lerp(joint.from[0], joint.to[0], i / 2.), joint.edges[0]->pedge,
+                                      uv) == 0 &&
+                           zq_eval2_0(uv[0], uv[1], joint.edges[0]->boundary->face->surface, P) == 0;
+                meeting.places[i] = Point(P);
+            }
+            if (isThere) m_meetings.push_back(std::move(meeting));
         }
     }
 
-    /// Null where no two faces meet along the curve.
-    const int* along(const zq_spline& curve, double tolerance) const {
+    /// In their order; none where no two faces meet along the curve.
+    std::vector<Stretch> along(const zq_spline& curve) {
         const nurbs::CurveSearch search(&curve);
         const Meeting* best = nullptr;
-        nurbs::CurvePoint nearest{0, tolerance};
+        nurbs::CurvePoint nearest{0, m_reach};
         for (const Meeting& meeting : m_meetings)
-            if (search.closest(meeting.middle.data(), nearest, nearest.distance)) best = &meeting;
-        return best ? best->faces : nullptr;
+            if (search.closest(meeting.places[1].data(), nearest, nearest.distance)) best = &meeting;
+        const Point ends[] = {nurbs::pointAt(curve, curve.start()), nurbs::pointAt(curve, curve.end())};
+        const auto endsTogether = [&](int first) {
+            return distance(ends[0], best->places[first]) <= m_reach &&
+                   distance(ends[1], best->places[2 - first]) <= m_reach;
+        };
+        if (best && (comesBack(curve, m_reach) || endsTogether(0) || endsTogether(2)))
+            return {{{curve.start(), curve.end()}, {best->faces[0], best->faces[1]}}};
+
+        std::vector<Stretch> found;
+        for (Meeting& meeting : m_meetings)
+            if (const auto common = inCommon(curve, search, meeting))
+                found.push_back({*common, {meeting.faces[0], meeting.faces[1]}});
+        std::ranges::stable_sort(found, {}, &Stretch::from);
+        std::vector<Stretch> stretches;
+        for (const Stretch& next : found) {
+            if (stretches.empty()) {
+                stretches.push_back(next);
+                continue;
+            }
+            Stretch& last = stretches.back();
+            const bool touches =
+                distance(nurbs::pointAt(curve, last.to), nurbs::pointAt(curve, next.from)) <= m_reach;
+            if (touches && std::ranges::is_permutation(last.faces, next.faces))
+                last.to = std::max(last.to, next.to);
+            else if (touches || next.from > last.to)  // else three faces meet there
+                stretches.push_back(next);
+        }
+        return stretches;
     }
 
  private:
     struct Meeting {
+        nurbs::EdgeJoint joint;
         int faces[2];
-        Point middle;
+        Point places[3];  ///< start, middle, end
+        ZqOwned<zq_curve> line;
     };
+
+    /// The part of the curve that runs along the meeting.
+    std::optional<CurveStretch> inCommon(const zq_spline& curve, const nurbs::CurveSearch& search,
+                                         Meeting& meeting) const {
+        if (!meeting.line) {
+            const nurbs::EdgeJoint& joint = meeting.joint;
+            const ZqOwned<zq_spline> part(
+                zq_bs_trim(joint.from[0], joint.to[0], joint.edges[0]->pedge->first));
+            if (part)
+                meeting.line.reset(
+                    zq_crv_fit_bs_uv(part.get(), joint.edges[0]->boundary->face->surface, m_reach / 10));
+            if (!meeting.line) return std::nullopt;
+        }
+        const nurbs::CurveSearch line(meeting.line.get());
+        nurbs::CurvePoint near;
+        const auto isBeside = [&](double t) {
+            return line.closest(nurbs::pointAt(curve, t).data(), near, m_reach);
+        };
+        std::vector<double> ends;
+        for (const double t : {curve.start(), curve.end()})
+            if (isBeside(t)) ends.push_back(t);
+        for (const int i : {0, 2})
+            if (search.closest(meeting.places[i].data(), near, m_reach)) ends.push_back(near.t);
+        if (ends.size() < 2) return std::nullopt;
+        const auto [from, to] = std::ranges::minmax(ends);
+        if (distance(nurbs::pointAt(curve, from), nurbs::pointAt(curve, to)) <= 2 * m_reach ||
+            !isBeside(std::midpoint(from, to)))
+            return std::nullopt;
+        return CurveStretch{from, to};
+    }
+
+    double m_reach;
     std::vector<ZqOwnedFaces> m_copies;
     std::vector<Meeting> m_meetings;
 };
 
+/// On a ring the radius runs on from the last sample to the first one.
+void closeRing(MO_ValueLaw& law) {
+    const std::vector<MO_ValueLaw::Sample> samples = law.sorted();
+    if (samples.size() < 2) return;
+    const MO_ValueLaw::Sample &first = samples.front(), &last = samples.back();
+    const double before = first.parameter, behind = 1 - last.parameter;
+    if (!(before + behind > 0)) return;
+    const double seam = std::lerp(first.value, last.value, before / (before + behind));
+    if (before > 0) law.add(0, seam);
+    if (behind > 0) law.add(1, seam);
+}
+
+/// A fillet may fade out towards the ends of its edge, but on the way something is left of it: on rings, where a surface has to follow it
+/// all round, a hundredth of the largest radius.
+void keepTogether(MO_ValueLaw& law, bool isRing, double tolerance) {
+    const double least = std::max(2 * tolerance, isRing ? 0.01 * law.maxValue() : 0);
+    for (MO_ValueLaw::Sample& sample : law.samples)
+        if (isRing || (sample.parameter > 0 && sample.parameter < 1))
+            sample.value = std::max(sample.value, least);
+}
+
+bool isTangent(const Rounds::Edge& edge) {
+    return edge.status == RoundStatus::IsTangent;
+}
+
 /// What the user hears of edges and corners that stay as they were. Both are counted from 1 on.
 void tellOfFailures(const Rounds& rounds, const std::vector<RoundEdge>& tasks, const PickedFaces& faces) {
     for (size_t i = 0; i < tasks.size(); ++i) {
-        if (rounds.edges[i].status == RoundStatus::IsTangent)
+        if (isTangent(rounds.edges[i]))
             api_error_printf("Round: Edge is tangent plane continuous or close to it.  Not creating fillet.");
         if (rounds.edges[i].status == RoundStatus::HasNoRoom)
             api_error_printf("Round: failed to build fillet surface %zu", i + 1);
@@ -119,18 +227,19 @@ int RoundOf<Kind>::run() {
     this->leaveTrimEdges();
     const PickedFaces faces(surfaces, contacts);
     const double together = std::max(get_topological_G0(), tolerance);
-    const MeetingFaces meetings(faces, together);
+    MeetingFaces meetings(faces, together);
     int status = 0;
     std::vector<RoundEdge> tasks;
+    std::vector<ZqOwned<zq_spline>> parts;  // of edges that have faces on both sides for a part of their way
     for (size_t i = 0; i < edges.size(); ++i) {
         const zq_spline* curve = edges[i]->xyzCurve(true);
-        const int* pair = curve ? meetings.along(*curve, together) : nullptr;
-        if (!pair) {  // it comes back when they meet again
+        const auto stretches = curve ? meetings.along(*curve) : std::vector<MeetingFaces::Stretch>();
+        if (stretches.empty()) {  // it comes back when they meet again
             status = EdgesHaveParted;
             continue;
         }
-        RoundEdge task{{pair[0], pair[1]}, curve};
-        MO_ValueLaw& law = radii[std::min(i, radii.size() - 1)];
+        RoundEdge task;
+        MO_ValueLaw law = radii[std::min(i, radii.size() - 1)];
         task.radius = law.samples.empty() ? 1 : 0;
         for (const auto& sample : law.samples) task.radius = std::max(task.radius, sample.value);
         if (!(task.radius > 0)) continue;  // it stays sharp
@@ -139,21 +248,38 @@ int RoundOf<Kind>::run() {
             for (const auto& sample : law.samples) sum += sample.value;
             task.runsOn = 1.5 * sum / std::max<size_t>(law.samples.size(), 1);
         }
-        const bool isRing = distance(nurbs::pointAt(*curve, curve->start()),
-                                     nurbs::pointAt(*curve, curve->end())) <= together;
+        const bool isRing = comesBack(*curve, together);
         const auto isOther = [&](const auto& sample) { return sample.value != task.radius; };
-        if (std::ranges::any_of(law.samples, isOther))
-            task.law = [values = law.buildSpline(isRing), radius = task.radius](double share) {
+        std::shared_ptr<const zq_spline> values;
+        if (std::ranges::any_of(law.samples, isOther)) {
+            if (isRing) closeRing(law);
+            keepTogether(law, isRing, tolerance);
+            values.reset(zq_bs_copy(law.buildSpline(isRing)), ZqDelete());
+        }
+        const auto lengthAt = [&](double t) { return zq_crvd_fs_bs(curve, t, tolerance); };
+        const double start = lengthAt(stretches.front().from), length = lengthAt(stretches.back().to) - start;
+        for (const MeetingFaces::Stretch& stretch : stretches) {
+            RoundEdge& part = tasks.emplace_back(task);
+            std::ranges::copy(stretch.faces, part.faces);
+            part.curve = curve;
+            if (stretch.from > curve->start() || stretch.to < curve->end())
+                part.curve = parts.emplace_back(zq_bs_trim(stretch.from, stretch.to, curve)).get();
+            if (!values) continue;
+            const double from = (lengthAt(stretch.from) - start) / length,
+                         to = (lengthAt(stretch.to) - start) / length;
+            part.law = [=, radius = task.radius](double share) {
                 double value = radius;
-                zq_eval_bs_0(std::clamp(share, values->start(), values->end()), values, &value);
+                zq_eval_bs_0(std::clamp(std::lerp(from, to, share), values->start(), values->end()),
+                             values.get(), &value);
                 return std::max(value, 0.) / radius;
             };
-        tasks.push_back(std::move(task));
+        }
     }
-    if (tasks.empty()) {
+    const auto leaveNothing = [&] {
         this->keepFirst(0, fillets), this->keepFirst(0, corners), this->keepFirst(0, contacts);
         return status;
-    }
+    };
+    if (tasks.empty()) return leaveNothing();
 
     FilletOptions options;
     options.gap = tolerance, options.angle = get_continuity_angle_tolerance(), options.reach = together;
@@ -182,12 +308,13 @@ int RoundOf<Kind>::run() {
     for (Rounds::Corner& corner : rounds.corners)
         if (corner.surface) between.emplace_back(zq_face_srf(corner.surface.get()));
     std::ranges::move(rounds.patches, std::back_inserter(between));
-    if (along.empty() && between.empty()) return HasNoRoom;
-    if (!this->showAll(fillets, std::move(along), "fillet")) this->keepFirst(0, fillets);
-    if (!this->showAll(corners, std::move(between), "corner")) this->keepFirst(0, corners);
+    if (along.empty() && between.empty())
+        return std::ranges::all_of(rounds.edges, isTangent) ? leaveNothing() : HasNoRoom;
+    if (!this->showAll(fillets, std::move(along), Kind::kNames.fillet)) this->keepFirst(0, fillets);
+    if (!this->showAll(corners, std::move(between), Kind::kNames.corner)) this->keepFirst(0, corners);
     std::vector<Dag_node*> all(fillets.begin(), fillets.end());
     all.insert(all.end(), corners.begin(), corners.end());
-    this->gather(group, all, "round");
+    this->gather(group, all, Kind::kNames.group);
     this->showEnds(contacts, ends.take(trim), trim);
     return status;
 }

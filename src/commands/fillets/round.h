@@ -6,6 +6,11 @@
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/rounds.h"
 
+/// What the nodes of its results are called.
+struct RoundNames {
+    const char *group, *fillet, *corner;
+};
+
 /// Number 7 is how older scenes have it.
 template <class Kind>
 struct RoundOf : CommandOf<Kind> {
@@ -47,8 +52,10 @@ struct RoundOf : CommandOf<Kind> {
 
 struct Round final : RoundOf<Round> {
     static constexpr int kNumber = 57;
+    static constexpr RoundNames kNames{"round", "fillet", "corner"};
     Round() { trim = EndTrim::Surfaces; }
 };
 struct Round90 final : RoundOf<Round90> {
     static constexpr int kNumber = 7;
+    static constexpr RoundNames kNames{"round_group", "round_fillet", "round_blend"};
 };

@@ -25,8 +25,14 @@ bool pull(const std::vector<NetworkFace>& faces, const CurveNet& command,
           const std::vector<NetworkCurve>& net) {
     if (command.shapeCurves.empty()) return true;
     std::vector<const zq_spline*> pulling;
-    for (const MoContact& contact : command.shapeCurves)
-        if (const zq_spline* curve = contact.xyzCurve(true)) pulling.push_back(curve);
+    std::vector<double> reaches;
+    constexpr double kNarrowest = 0.1;
+    for (size_t i = 0; i < command.shapeCurves.size(); ++i)
+        if (const zq_spline* curve = command.shapeCurves[i]->xyzCurve(true)) {
+            pulling.push_back(curve);
+            reaches.push_back(i < command.reaches.size() ? std::clamp(command.reaches[i], kNarrowest, 1.)
+                                                         : 1);
+        }
     std::vector<zq_surface*> moved;
     double size = 0;
     for (const NetworkFace& face : faces) {
@@ -36,7 +42,7 @@ bool pull(const std::vector<NetworkFace>& faces, const CurveNet& command,
     std::vector<const zq_surface*> neighbours;
     for (const NetworkCurve& curve : net)
         if (curve.neighbour) neighbours.push_back(curve.neighbour);
-    const double off = MS_sculpt_patchwork(moved, pulling, command.tolerance, neighbours);
+    const double off = MS_sculpt_patchwork(moved, pulling, command.tolerance, neighbours, reaches);
     constexpr double kExactly = 1e-6;  // of a surface: no fit is nearer
     if (pulling.size() == command.shapeCurves.size() && off >= 0 &&
         off <= std::max(command.tolerance, kExactly * size))

@@ -36,7 +36,9 @@ struct CurveNet final : CommandOf<CurveNet> {
     bool meetsNeighbours = true;  ///< curves on other surfaces run on into these
     double tolerance = 0.01;      ///< so near curves cross
     int mostSpans = 8;            ///< of a face, in either direction
-    bool sharesKnots = false;     ///< lines of a face go on into those beside it
+    /// Of each shape curve, how far beside it its pull is felt: 1, as without one, for about the width of a face; down to 0.1 for a ridge.
+    std::vector<double> reaches;
+    bool sharesKnots = false;  ///< lines of a face go on into those beside it
 
     // By the last run:
     std::vector<CurveNetEdge> edges;
@@ -56,6 +58,7 @@ struct CurveNet final : CommandOf<CurveNet> {
         io("outlines", outlines, NotCopied, Since(2));
         io("faceGroups", faceGroups, Since(3));
         io("sharesKnots", sharesKnots, Since(4));
+        io("reaches", reaches, NotCopied, Since(5));
     }
     /// What a run answers, beside 0. Surfaces are built all the same for `MissesShapeCurves`.
     enum Status : int { HasNoSurface = 1, MissesShapeCurves = 2 };

@@ -339,7 +339,7 @@ bool MO_set_trim_faces(Dag_node* surface, int stage, ZqOwnedFaces faces) {
     });
     TrimReplay replay(surface);
     replay.cutTo(stage - 1);
-    CutStage cut = cutStage(surface, replay.share().get(), wish, stage);
+    CutStage cut = cutStage(surface, replay.present(), wish, stage);
     if (cut.status != TrimStatus::Done ||
         !areAlike(cut.left.get(), zq_ring_members<const zq_face>(faces.get()))) {
         cut.stage = {TrimSide::Keep};

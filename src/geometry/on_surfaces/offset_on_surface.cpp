@@ -196,8 +196,8 @@ class OffsetOnSurface {
         function.from = m_curve.start(), function.to = m_curve.end();
         function.size = function.dim = 2;
         function.periodic = m_curve.form == ZQ_FORM_PERIODIC;
-        for (int i = m_curve.degree; i < m_curve.knotCount() - m_curve.degree; ++i)
-            if (m_curve.knots[i] == m_curve.knots[i - 1]) function.joints.push_back(m_curve.knots[i]);
+        // The offset follows the curve's slope, and is less smooth by a derivative.
+        function.joints = nurbs::softKnots(m_curve.knots, m_curve.degree - 1, m_curve.start(), m_curve.end());
         constexpr int kFewest = 8, kAttempts = 20;
         const int most = std::max(kFewest, static_cast<int>(m_offset.spanFactor * m_curve.spans));
         double tolerance = m_offset.tolerance;

@@ -137,14 +137,28 @@ void TrimReplay::start(int last) {
         const bool isShown = isUpToDate && stage == now->currentStage && now->face;
         if (!isShown && (its.isStencil || !its.faces || !(its.isForGood || isUpToDate))) continue;
         m_done = stage;
-        m_faces = std::make_shared<TrimFaces>(
-            ZqOwnedFaces(TR_face_list_copy(isShown ? now->face : its.faces->ring.get())));
+        if (isShown) {
+            // Most only cut them once more, and there may be thousands of holes.
+            m_areShown = true;
+            m_faces = {new TrimFaces{ZqOwnedFaces(now->face)}, [](TrimFaces* shown) {
+                           static_cast<void>(shown->ring.release());
+                           delete shown;
+                       }};
+        } else {
+            setFaces(ZqOwnedFaces(TR_face_list_copy(its.faces->ring.get())));
+        }
         return;
     }
     m_done = 0;
 }
 
+std::shared_ptr<const TrimFaces> TrimReplay::share() const {
+    if (!m_areShown) return m_faces;
+    return std::make_shared<const TrimFaces>(ZqOwnedFaces(TR_face_list_copy(m_faces->ring.get())));
+}
+
 void TrimReplay::setFaces(ZqOwnedFaces faces) {
+    m_areShown = false;
     m_faces = std::make_shared<TrimFaces>(std::move(faces));
 }
 
@@ -404,7 +418,7 @@ void TrimReplay::keepPresent() {
     if (m_done < 1 || m_done == last || !m_faces || !isWorthKeeping(m_done, last)) return;
     TrimStage its = *record->stages[m_done - 1];
     if (its.isForGood) return;
-    its.faces = m_faces;
+    its.faces = share();
     record->stages[m_done - 1] = std::make_shared<const TrimStage>(std::move(its));
 }
 
@@ -432,8 +446,8 @@ void TrimReplay::install() {
     }
     record->currentStage = std::max(m_done, 0);
     if (m_faces && m_faces->ring)
-        record->face =
-            m_faces.use_count() == 1 ? m_faces->ring.release() : TR_face_list_copy(m_faces->ring.get());
+        record->face = m_faces.use_count() == 1 && !m_areShown ? m_faces->ring.release()
+                                                               : TR_face_list_copy(m_faces->ring.get());
     if (!MO_allow_rational_curves_surfaces()) MO_make_edges_nonrational(record->face, m_surface);
     const Dag_node* const outer = std::exchange(s_installing, m_surface);
     DAG_replace_trims(m_surface, std::move(record), std::move(roles), true);

@@ -30,7 +30,9 @@ class TrimReplay {
     /// What the last stage has left. Null is all of the surface, unless that is nothing.
     const zq_face* faces() const { return m_faces ? m_faces->ring.get() : nullptr; }
     bool leavesNothing() const { return m_faces && !m_faces->ring; }
-    std::shared_ptr<const TrimFaces> share() const { return m_faces; }
+    /// The same, for as long as the surface keeps its trims; null is all of it.
+    const TrimFaces* present() const { return m_faces.get(); }
+    std::shared_ptr<const TrimFaces> share() const;
 
     /// Stages from this one on are to be cut anew.
     void replace(int stage, TrimStage value);
@@ -64,6 +66,7 @@ class TrimReplay {
     Dag_node* m_surface;
     std::vector<uint64_t> m_courses;  ///< how the curves up to each stage run, from 0 on
     std::shared_ptr<TrimFaces> m_faces;
-    int m_done = -1;  ///< the stage that the faces are of
+    bool m_areShown = false;  ///< they are the surface's own
+    int m_done = -1;          ///< the stage that the faces are of
     int m_firstReplaced = INT_MAX;
 };

@@ -144,7 +144,7 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
             if (wish.curves.empty() && i < count) wish.curves = MO_trim_boundaries(surface, stage);
             if (wish.curves.empty()) wish.curves = MO_curves_cutting_at_stage(surface, stage);
         }
-        CutStage made = cutStage(surface, replay.share().get(), wish, stage);
+        CutStage made = cutStage(surface, replay.present(), wish, stage);
         if (made.status != TrimStatus::Done) return made.status;
         replay.accept(stage, std::move(made.stage), std::move(made.left), made.roles);
     }

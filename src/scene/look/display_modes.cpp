@@ -121,6 +121,12 @@ void switchOn(Dag_node* node, std::span<const Switch> switches) {
 
 }  // namespace
 
+void DU_hide_control_points(Dag_node* node) {
+    DAG_set_disp_draw_edit_points(node, false);
+    DAG_set_disp_draw_cvs(node, false);
+    DAG_set_disp_draw_hull(node, false);
+}
+
 void pk_reset_display_toggles(Dag_node* top) {
     if (!top) return;
     DAG_for_each_below(top, [](Dag_node* node) {

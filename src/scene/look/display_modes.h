@@ -19,6 +19,8 @@ bool DU_set_dagnode_display_type(Dag_node* node, int mode, int action);
 
 /// As new geometry is shown: with all that can be drawn of it, and coarsely. For a group, everything below.
 void pk_reset_display_toggles(Dag_node* node);
+/// The shape alone: neither its control and edit points nor its hull.
+void DU_hide_control_points(Dag_node* node);
 
 /// The node itself is invisible, its layer is, or trims have left nothing of it: it is neither seen nor picked.
 bool DU_is_unselectable(const Dag_node* node);
