@@ -149,18 +149,6 @@ class MeetingFaces {
     std::vector<Meeting> m_meetings;
 };
 
-/// On a ring the radius runs on from the last sample to the first one.
-void closeRing(MO_ValueLaw& law) {
-    const std::vector<MO_ValueLaw::Sample> samples = law.sorted();
-    if (samples.size() < 2) return;
-    const MO_ValueLaw::Sample &first = samples.front(), &last = samples.back();
-    const double before = first.parameter, behind = 1 - last.parameter;
-    if (!(before + behind > 0)) return;
-    const double seam = std::lerp(first.value, last.value, before / (before + behind));
-    if (before > 0) law.add(0, seam);
-    if (behind > 0) law.add(1, seam);
-}
-
 /// A fillet may fade out towards the ends of its edge, but on the way something is left of it: on rings, where a surface has to follow it
 /// all round, a hundredth of the largest radius.
 void keepTogether(MO_ValueLaw& law, bool isRing, double tolerance) {
@@ -254,7 +242,7 @@ int RoundOf<Kind>::run() {
         const auto isOther = [&](const auto& sample) { return sample.value != task.radius; };
         std::shared_ptr<const zq_spline> values;
         if (std::ranges::any_of(law.samples, isOther)) {
-            if (isRing) closeRing(law);
+            if (isRing) law = law.onRing();
             keepTogether(law, isRing, tolerance);
             values.reset(zq_bs_copy(law.buildSpline(isRing)), ZqDelete());
         }
