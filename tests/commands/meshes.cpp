@@ -610,6 +610,23 @@ TEST_F(MeshCommands, ScansBecomeSurfacesAndPullThem) {
     EXPECT_NEAR(edge(refit.results[0]), edge(flat), 1e-9);
 }
 
+/// No smooth surface lies on four walls.
+TEST_F(MeshCommands, SurfacesThatMissTheirMeshAreTold) {
+    const double corners[5][2] = {{0, 0}, {40, 0}, {40, 40}, {0, 40}, {0, 0}};
+    auto made = std::make_unique<SurfaceFromMesh>();
+    made->mesh = add(sheetMesh(80, 20, [&](double u, double v) {
+        const int wall = std::min(int(4 * u), 3);
+        const double along = 4 * u - wall;
+        return Point(std::lerp(corners[wall][0], corners[wall + 1][0], along),
+                     std::lerp(corners[wall][1], corners[wall + 1][1], along), 80 * v);
+    }));
+    const SurfaceFromMesh& walls = *made;
+    MO_Command* command = MO_cmd_add(SurfaceFromMesh::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    EXPECT_EQ(MO_cmd_execute(command), SurfaceFromMesh::OffMesh);
+    EXPECT_TRUE(walls.surface) << "who looks at it sees why";
+}
+
 TEST_F(MeshCommands, CurvesWithWeightsAreScansLikeOthers) {
     const auto cornerAt = [](double x, double y) {
         return qx::Reference<qxDMD::Point>(new qxDMD::Point(new qxDMD::SpacePoint({x, y, 0})));

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "../meshes/bodies.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
@@ -118,20 +119,56 @@ TEST(Scans, PipesClose) {
                          return Point(20 * std::cos(2 * M_PI * u), 20 * std::sin(2 * M_PI * u), 80 * v);
                      },
                      kShapes[1].distance};
-    qxGeom::CompactMesh mesh = sheetMesh(kRound, kAlong, pipe.at);
-    for (Triangle& triangle : mesh.triangles)
-        for (int i = 0; i < 3; ++i)
-            if (triangle[i] % (kRound + 1) == kRound) triangle[i] -= kRound;
+    for (const bool isCutOpen : {false, true}) {  // along a line, and both edges lie there
+        SCOPED_TRACE(isCutOpen);
+        qxGeom::CompactMesh mesh = sheetMesh(kRound, kAlong, pipe.at);
+        for (Triangle& triangle : mesh.triangles)
+            for (int i = 0; i < 3; ++i)
+                if (!isCutOpen && triangle[i] % (kRound + 1) == kRound) triangle[i] -= kRound;
+        std::vector<Point> points;
+        for (const qxGeom::Float3& each : mesh.vertices) points.emplace_back(each.data());
+        const ScanSurface found = MS_surface_from_scan({points, mesh.triangles}, 3, 3, {0.002});
+        ASSERT_TRUE(found.surface);
+        EXPECT_LT(off(*found.surface, pipe), 0.01);
+        EXPECT_LT(found.fit.deviation, 0.01);
+        EXPECT_NE(found.surface->u.form, ZQ_FORM_OPEN);
+        for (int i = 0; i <= 20; ++i) {
+            EXPECT_LT(
+                (nurbs::normalAt(*found.surface, 0, i / 20.) - nurbs::normalAt(*found.surface, 1, i / 20.))
+                    .length(),
+                1e-6);
+            for (int j = 0; j <= 20; ++j) {
+                const double z = nurbs::pointAt(*found.surface, i / 20., j / 20.)[2];
+                EXPECT_TRUE(z > -0.02 && z < 80.02) << "beyond its ends: " << z;
+            }
+        }
+    }
+}
+
+/// A flat region: nothing but its sides says whether the surface is right.
+TEST(Scans, SidesFollowTheOutline) {
+    const auto at = [](double u, double v) {
+        return Point(100 * u, 60 * v + 3 * std::sin(9 * u) * (1 - v), 0);
+    };
+    const qxGeom::CompactMesh mesh = sheetMesh(100, 60, at);
     std::vector<Point> points;
     for (const qxGeom::Float3& each : mesh.vertices) points.emplace_back(each.data());
-    const ScanSurface found = MS_surface_from_scan({points, mesh.triangles}, 3, 3, {0.002});
-    ASSERT_TRUE(found.surface);
-    EXPECT_LT(off(*found.surface, pipe), 0.01);
-    EXPECT_NE(found.surface->u.form, ZQ_FORM_OPEN);
-    for (int i = 0; i <= 20; ++i)
-        EXPECT_LT((nurbs::normalAt(*found.surface, 0, i / 20.) - nurbs::normalAt(*found.surface, 1, i / 20.))
-                      .length(),
-                  1e-6);
+    for (const int mostSpans : {32, 3}) {
+        const ScanSurface found =
+            MS_surface_from_scan({points, mesh.triangles}, 3, 3, {.tolerance = 0.01, .mostSpans = mostSpans});
+        ASSERT_TRUE(found.surface);
+        double most = 0;
+        for (int i = 0; i <= 100; ++i) {
+            double uv[2];
+            ASSERT_EQ(zq_cls_pt_srf(found.surface.get(), at(i / 100., 0).data(), uv), 1);
+            most = std::max(most, distance(nurbs::pointAt(*found.surface, uv[0], uv[1]), at(i / 100., 0)));
+        }
+        if (mostSpans > 3)
+            EXPECT_LT(most, 0.02);
+        else
+            EXPECT_GT(found.fit.deviation, most / 4) << "it tells";
+        EXPECT_EQ(found.fit.deviation <= 0.01, mostSpans > 3);
+    }
 }
 
 /// A plane far below a hill, on a scan that goes on beyond it: its outline stays, seen from above, and no facets are left.

@@ -17,8 +17,9 @@ struct ScanFitTask {
 };
 
 struct ScanFit {
-    double noise = 0;      ///< of the points
-    double deviation = 0;  ///< of the surface from the middle of the points around a place, at most
+    double noise = 0;  ///< of the points
+    double deviation =
+        0;  ///< of the surface from the middle of the points around a place, at most; of a region's both ways
 };
 
 /// Each surface goes from where it is to the points. Those beyond its edges don't count, nor do strays, and of several layers the

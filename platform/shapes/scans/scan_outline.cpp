@@ -273,3 +273,61 @@ std::optional<std::array<int32_t, 4>> MS_open_tube(ScanPart& part) {
     const int32_t count = int32_t(part.points.size()), length = int32_t(path.size());
     return std::array{path.front(), count - length, count - 1, path.back()};
 }
+
+// ---- Tubes that are open
+
+namespace {
+
+/// For each place of the outline another one that lies there, -1 for none.
+std::vector<int> twinsOn(const ScanPart& part, const std::vector<int32_t>& outline) {
+    const int count = int(outline.size());
+    const auto at = [&](int i) { return part.points[outline[(i + count) % count]]; };
+    std::vector<double> steps;
+    for (int i = 0; i < count; ++i) steps.push_back(distance(at(i), at(i + 1)));
+    constexpr double kTogether = 0.1;
+    const double reach = kTogether * nurbs::median(steps);
+    // Sorted along a direction in which people draw nothing
+    const Vector along(0.48, 0.62, 0.62);
+    std::vector<std::pair<double, int>> sorted;
+    for (int i = 0; i < count; ++i) sorted.emplace_back(dot(Vector(at(i)), along), i);
+    std::ranges::sort(sorted);
+    std::vector<int> twins(count, -1);
+    std::vector<double> nearest(count, reach);
+    const auto offer = [&](int i, int other, double off) {
+        if (off <= nearest[i]) nearest[i] = off, twins[i] = other;
+    };
+    for (size_t i = 0; i < sorted.size(); ++i)
+        for (size_t k = i + 1; k < sorted.size() && sorted[k].first <= sorted[i].first + reach; ++k) {
+            const int a = sorted[i].second, b = sorted[k].second;
+            if (const int apart = std::abs(a - b); apart == 1 || apart == count - 1) continue;
+            const double off = distance(at(a), at(b));
+            offer(a, b, off), offer(b, a, off);
+        }
+    return twins;
+}
+
+}  // namespace
+
+std::optional<ScanSeam> MS_find_seam(const ScanPart& part, const std::vector<int32_t>& outline) {
+    const std::vector<int> twins = twinsOn(part, outline);
+    const int count = int(outline.size());
+    const auto next = [=](int i) { return (i + 1) % count; };
+    // The cut leads along it twice, there and back.
+    std::vector<std::pair<int, int>> runs;
+    for (int i = 0; i < count; ++i) {
+        if (twins[i] < 0 || twins[(i + count - 1) % count] >= 0) continue;
+        int last = i;
+        while (twins[next(last)] >= 0) {
+            if (next(twins[next(last)]) != twins[last]) return {};
+            last = next(last);
+        }
+        runs.emplace_back(i, last);
+    }
+    if (runs.size() != 2 || runs[0].first == runs[0].second) return {};
+    const auto [first, last] = runs[0];
+    if (twins[first] != runs[1].second || twins[last] != runs[1].first) return {};
+    ScanSeam seam{{outline[twins[first]], outline[first], outline[last], outline[twins[last]]}, 0};
+    for (int i = first; i != next(last); i = next(i))
+        seam.gap = std::max(seam.gap, distance(part.points[outline[i]], part.points[outline[twins[i]]]));
+    return seam;
+}

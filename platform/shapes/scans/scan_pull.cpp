@@ -49,7 +49,9 @@ class ScanPull {
           m_along(task.along),
           m_anchors(anchors),
           m_joints(joints),
-          m_size(MS_hull_size(surface)) {}
+          m_size(MS_hull_size(surface)),
+          m_hasOutline(std::ranges::any_of(
+              m_points, [](const ScanPoint& point) { return point.rim != ScanRim::Inside; })) {}
 
     /// Rounds until nothing more is gained. False where there is too little to lie on.
     bool run(int mostRounds) {
@@ -60,7 +62,9 @@ class ScanPull {
             constexpr double kSettled = 0.01;
             if (m_rms > (1 - kSettled) * before) break;
             before = m_rms;
-            if (!pull(0.01)) return false;
+            // Between an outline's sides the surface would creep along itself from round to round, as long as it has few knots, and in
+            // a tube beyond its ends.
+            if (!pull(m_hasOutline ? 0.1 : 0.01)) return false;
         }
         place();
         return weigh();
@@ -76,6 +80,7 @@ class ScanPull {
     double misfit(double tolerance, std::vector<double> (&knots)[2]) const;
 
  private:
+    double misfitOfSides(double tolerance, std::vector<char> (&isCut)[2]) const;
     int spanOf(const zq_surface::Direction& d, double t) const {
         return nurbs::findSpan(d.knots.data(), d.degree, d.spans, t);
     }
@@ -95,6 +100,7 @@ class ScanPull {
     const std::span<const nurbs::Pull> m_anchors;
     const std::span<const JointTask> m_joints;
     const double m_size;
+    const bool m_hasOutline;
     double m_rms = 0, m_noise = 0;
 };
 
@@ -135,6 +141,10 @@ void ScanPull::place() {
         point.normal =
             qxLinear::Normal(m_along ? *m_along : cross(Vector(derivatives + 3), Vector(derivatives + 6)));
         point.height = dot(off, point.normal);
+        if (point.rim == ScanRim::ConstantU || point.rim == ScanRim::ConstantV) {
+            const Vector along(derivatives + (point.rim == ScanRim::ConstantV ? 3 : 6));
+            point.aside = dot(off, qxLinear::Normal(cross(point.normal, along)));
+        }
         const bool isAtEdge =
             point.u <= all.from[0] || point.v <= all.from[1] || point.u >= all.to[0] || point.v >= all.to[1];
         const double aside = (off - point.normal * point.height).length();
@@ -231,6 +241,7 @@ struct HeightsInPart {
     std::array<double, 2> slopes() const {
         const double a = xx - x * x / weight, b = xy - x * y / weight, c = yy - y * y / weight;
         const double u = xh - x * sum / weight, v = yh - y * sum / weight, area = a * c - b * b;
+        if (yy == 0 && a > 0) return {u / a, 0};  // along a side
         constexpr double kLine = 1e-9;
         if (!(area > kLine * a * c)) return {};
         return {(c * u - b * v) / area, (a * v - b * u) / area};
@@ -258,12 +269,10 @@ using SpanHeights = std::array<std::array<HeightsInPart, kMostParts>, kMostParts
 constexpr double kFewPoints = 4;  // in a part
 
 /// A quarter of all parts have less. Where points are few, bends of the surface pass for noise in many parts, but not in all.
-double usualNoise2(const std::vector<SpanHeights>& blocks) {
+double usualNoise2(std::span<const HeightsInPart> parts) {
     std::vector<float> noises;
-    for (const SpanHeights& block : blocks)
-        for (const auto& row : block)
-            for (const HeightsInPart& part : row)
-                if (part.weight > 2 * kFewPoints) noises.push_back(float(part.noise2()));
+    for (const HeightsInPart& part : parts)
+        if (part.weight > 2 * kFewPoints) noises.push_back(float(part.noise2()));
     if (noises.empty()) return 0;
     const auto quarter = noises.begin() + noises.size() / 4;
     std::nth_element(noises.begin(), quarter, noises.end());
@@ -284,6 +293,49 @@ std::array<double, 2> changesOf(const SpanHeights& block) {
     return changes;
 }
 
+/// The same for the sides that lie on an outline, over the surface and across it.
+double ScanPull::misfitOfSides(double tolerance, std::vector<char> (&isCut)[2]) const {
+    double worst = 0;
+    for (const ScanRim rim : {ScanRim::ConstantU, ScanRim::ConstantV})
+        for (const bool atEnd : {false, true}) {
+            const int direction = rim == ScanRim::ConstantU;
+            const zq_surface::Direction &along = direction ? m_surface.v : m_surface.u,
+                                        &across = direction ? m_surface.u : m_surface.v;
+            std::vector<const ScanPoint*> side;
+            for (const ScanPoint& point : m_points)
+                if (point.rim == rim &&
+                    (direction ? point.u : point.v) == (atEnd ? across.end() : across.start()))
+                    side.push_back(&point);
+            // As many as have enough points to tell
+            const int parts =
+                std::clamp(int(double(side.size()) / (kFewPoints + 2) / along.spans), 1, kMostParts / 2);
+            std::vector<HeightsInPart> heights(size_t(along.spans) * parts), asides = heights;
+            for (const ScanPoint* point : side) {
+                const double t = direction ? point->v : point->u;
+                const int span = spanOf(along, t);
+                const double from = along.knots[along.degree - 1 + span],
+                             to = along.knots[along.degree + span], place = (t - from) / (to - from) * parts;
+                const int part = std::clamp(int(place), 0, parts - 1);
+                const size_t number = size_t(span) * parts + part;
+                heights[number].add(1, place - part - 0.5, 0, point->height);
+                asides[number].add(1, place - part - 0.5, 0, point->aside);
+            }
+            const double sure = 1 + std::sqrt(2 * std::log(double(heights.size())));
+            for (const std::vector<HeightsInPart>* offs : {&heights, &asides}) {
+                const double usual2 = usualNoise2(*offs);
+                for (size_t i = 0; i < offs->size(); ++i) {
+                    const HeightsInPart& part = (*offs)[i];
+                    if (part.weight <= kFewPoints) continue;
+                    const double off = std::abs(part.sum / part.weight) -
+                                       sure * std::sqrt(std::max(part.noise2(), usual2) / part.weight);
+                    worst = std::max(worst, off);
+                    if (off > tolerance) isCut[direction][i / parts] = 1;
+                }
+            }
+        }
+    return worst;
+}
+
 double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const {
     const int countU = m_surface.u.spans, countV = m_surface.v.spans;
     // With few spans, a fit can have nothing left in the mean of as many parts as it has control points.
@@ -302,28 +354,29 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
         const int i = partAt(x), j = partAt(y);
         blocks[blockOf(point)][j][i].add(point.weight, x - i - 0.5, y - j - 0.5, point.height);
     }
-    const double usual2 = usualNoise2(blocks);
+    const double usual2 =
+        usualNoise2({blocks.front().front().data(), blocks.size() * kMostParts * kMostParts});
     // So many deviations of a mean none of so many parts is off by chance.
     const double sure = 1 + std::sqrt(2 * std::log(double(blocks.size()) * parts * parts));
     // A surface is off most where it ends, beyond the middle of its last parts. On an outline its noise tells where that is.
     constexpr double kForSlopes = 50;
-    const bool hasOutline =
-        std::ranges::any_of(m_points, [](const ScanPoint& point) { return point.rim != ScanRim::Inside; });
     const auto endOf = [=](size_t span, int spans, int part) {
         return int(span + 1 == size_t(spans) && part + 1 == parts) - int(span == 0 && part == 0);
     };
     std::vector<char> isCut[2] = {std::vector<char>(countU), std::vector<char>(countV)};
     double worst = 0;
+    bool canTell = false;
     for (size_t number = 0; number < blocks.size(); ++number) {
         double most = 0;
         for (int j = 0; j < parts; ++j)
             for (int i = 0; i < parts; ++i) {
                 const HeightsInPart& part = blocks[number][j][i];
                 if (part.weight <= kFewPoints) continue;
+                canTell = true;
                 const double spread = std::max(part.noise2(), usual2);
                 most =
                     std::max(most, std::abs(part.sum / part.weight) - sure * std::sqrt(spread / part.weight));
-                if (hasOutline || part.weight < kForSlopes) continue;
+                if (m_hasOutline || part.weight < kForSlopes) continue;
                 const int toX = endOf(number % countU, countU, i), toY = endOf(number / countU, countV, j);
                 if (toX || toY) most = std::max(most, part.sureHeight(toX, toY, spread, sure));
             }
@@ -333,6 +386,8 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
         if (along[0] >= along[1] / 2) isCut[0][number % countU] = 1;
         if (along[1] >= along[0] / 2) isCut[1][number / countU] = 1;
     }
+    if (!canTell) worst = m_rms;  // nobody knows whether that is noise
+    if (m_hasOutline) worst = std::max(worst, misfitOfSides(tolerance, isCut));
     for (const int direction : {0, 1}) {
         const zq_surface::Direction& d = direction ? m_surface.v : m_surface.u;
         for (int span = 0; span < d.spans; ++span)

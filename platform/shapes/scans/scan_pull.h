@@ -12,6 +12,7 @@ struct ScanPoint {
     ScanRim rim = ScanRim::Inside;
     bool isBeyond = false;  ///< the surface ends before it
     double height = 0;
+    double aside = 0;  ///< of an outline, across its side
     qxLinear::Normal normal;
     double weight = 1;
 };

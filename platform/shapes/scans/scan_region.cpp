@@ -6,7 +6,9 @@
 #include "base/groups.h"
 #include "base/linear/shapes.h"
 #include "nurbs/boxes.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "shapes/scans/scan_measure.h"
 #include "shapes/scans/scan_outline.h"
 #include "shapes/scans/scan_pull.h"
 
@@ -95,8 +97,22 @@ std::array<size_t, 4> cornersOn(const Part& part, const std::vector<int32_t>& ou
     return best;
 }
 
-/// Both sides of the seam lie on the same points, give or take their noise: they take the mean of each other, and run on.
-void closeSmoothly(zq_surface& surface) {
+/// Else an edge runs along the seam, as on a box.
+bool isSmoothOverSeam(const zq_surface& surface) {
+    constexpr int kPlaces = 20;
+    constexpr double kSmooth = 0.97;  // the cosine of an angle
+    double sum = 0;
+    for (int i = 0; i < kPlaces; ++i) {
+        const double v = std::lerp(surface.v.start(), surface.v.end(), (i + 0.5) / kPlaces);
+        sum +=
+            dot(nurbs::normalAt(surface, surface.u.start(), v), nurbs::normalAt(surface, surface.u.end(), v));
+    }
+    return sum > kSmooth * kPlaces;
+}
+
+/// Both sides of the seam lie on the same points, give or take their noise: they take the mean of each other, and run on where that is
+/// smooth.
+void closeSeam(zq_surface& surface, bool isSmooth) {
     const zq_surface::Direction& d = surface.u;
     const int last = d.cvCount() - 1;
     const double first = d.knots[d.degree] - d.start(), end = d.end() - d.knots[d.degree + d.spans - 2];
@@ -107,11 +123,11 @@ void closeSmoothly(zq_surface& surface) {
         const Vector speed = ((rows[1] - rows[0]) / first + (rows[3] - rows[2]) / end) / 2;
         const Point beside[] = {seam + speed * first, seam - speed * end};
         std::copy_n(seam.data(), 3, surface.cv(0, j)), std::copy_n(seam.data(), 3, surface.cv(last, j));
+        if (!isSmooth) continue;
         std::copy_n(beside[0].data(), 3, surface.cv(1, j));
         std::copy_n(beside[1].data(), 3, surface.cv(last - 1, j));
     }
     zq_boxdel(&surface);
-    zq_set_formuv(&surface);
 }
 
 }  // namespace
@@ -120,12 +136,15 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
     ScanSurface result;
     if (region.triangles.empty()) return result;
     Part part = largestPart(region);
-    const auto seam = region.corners.empty() ? MS_open_tube(part) : std::nullopt;
+    std::optional<ScanSeam> seam;
+    if (region.corners.empty())
+        if (const auto ends = MS_open_tube(part)) seam = {*ends, 0};
     std::vector<int32_t> outline = MS_scan_outline(part);
     if (outline.size() < 4) return result;
+    if (region.corners.empty() && !seam) seam = MS_find_seam(part, outline);
     std::array<size_t, 4> corners;
     if (seam)
-        for (int i = 0; i < 4; ++i) corners[i] = std::ranges::find(outline, (*seam)[i]) - outline.begin();
+        for (int i = 0; i < 4; ++i) corners[i] = std::ranges::find(outline, seam->ends[i]) - outline.begin();
     else
         corners = cornersOn(part, outline, region.corners, region.axes);
     int ascents = 0;
@@ -163,11 +182,13 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
     for (size_t i = 0; i < points.size(); ++i)
         points[i].at = part.points[i], points[i].u = flat[i][0], points[i].v = flat[i][1];
 
-    ZqOwned<zq_surface> surface(zq_bld_srf(3, degree, degree, spans, spans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    constexpr int kRound = 6;  // control points: fewer can't even begin to go round
+    const int spansU = seam ? std::max(spans, kRound - degree) : spans;
+    ZqOwned<zq_surface> surface(zq_bld_srf(3, degree, degree, spansU, spans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
     if (!surface) return result;
     for (zq_surface::Direction* d : {&surface->u, &surface->v})
         for (int i = 0; i < d->knotCount(); ++i)
-            d->knots[i] = std::clamp(i - d->degree + 1, 0, spans) / double(spans);
+            d->knots[i] = std::clamp(i - d->degree + 1, 0, d->spans) / double(d->spans);
     // Flat between the corners, to begin with
     const auto middle = [](const zq_surface::Direction& d, int i) {
         return std::accumulate(d.knots.begin() + i, d.knots.begin() + i + d.degree, 0.0) / d.degree;
@@ -179,10 +200,25 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
                 surface->cv(i, j)[k] = std::lerp(std::lerp(result.corners[0][k], result.corners[1][k], u),
                                                  std::lerp(result.corners[3][k], result.corners[2][k], u), v);
         }
-    const std::optional<ScanFit> found = MS_settle_on_scan(*surface, std::move(points), true, task);
+    std::optional<ScanFit> found = MS_settle_on_scan(*surface, points, true, task);
     if (!found) return result;
+    constexpr double kNoise = 6;  // deviations, between the farthest of many pairs of points
+    if (seam && seam->gap <= task.tolerance + kNoise * found->noise) {
+        result.corners.clear();
+        const bool isSmooth = isSmoothOverSeam(*surface);
+        closeSeam(*surface, isSmooth);
+        // The rest follows.
+        const JointOrder order = isSmooth ? JointOrder::Tangent : JointOrder::Position;
+        const JointTask sides[] = {{.edge = {false, false}, .joint = {}, .order = order},
+                                   {.edge = {false, true}, .joint = {}, .order = order}};
+        if (const auto closed = MS_settle_on_scan(*surface, std::move(points), false, task, sides))
+            found = closed;
+        zq_boxdel(surface.get());
+        zq_set_formuv(surface.get());
+    }
     result.fit = *found;
-    if (seam) closeSmoothly(*surface), result.corners.clear();
+    result.fit.deviation =
+        std::max(result.fit.deviation, MS_off_scan(*surface, part, flat, result.fit.noise));
     result.surface = std::move(surface);
     return result;
 }

@@ -64,13 +64,12 @@ void addPoints(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& pl
 
 int SurfaceFromMesh::run() {
     const MeshInput input(mesh, cuts);
-    if (!input) return 1;
+    if (!input) return NoSurface;
     std::vector<Point> points;
     addVertices(input.mesh(), input.toWorld(), points);
     std::vector<qxGeom::Triangle> region;
     for (const int32_t triangle : triangles) {
-        if (triangle < 0 || size_t(triangle) >= input.mesh().triangles.size())
-            return 2;  // it isn't the mesh that it was
+        if (triangle < 0 || size_t(triangle) >= input.mesh().triangles.size()) return OtherMesh;
         region.push_back(input.places().corners(input.mesh().triangles[triangle]));
     }
     if (region.empty())
@@ -79,9 +78,10 @@ int SurfaceFromMesh::run() {
     ScanRegion scan{points, region, corners};
     if (usesPlane) scan.axes = {plane.axis(0), plane.axis(1)};
     ScanSurface found = MS_surface_from_scan(scan, degree, spans, {.tolerance = tolerance});
-    if (!found.surface) return 1;
+    if (!found.surface) return NoSurface;
     corners = std::move(found.corners);
-    return show(surface, found.surface.release(), "srf from mesh") ? 0 : 1;
+    if (!show(surface, found.surface.release(), "srf from mesh")) return NoSurface;
+    return found.fit.deviation > tolerance ? OffMesh : 0;
 }
 
 // ---- Surfaces pulled onto a mesh

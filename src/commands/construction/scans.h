@@ -7,6 +7,8 @@
 /// One surface for a region of a mesh.
 struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
     static constexpr int kNumber = 76;
+    /// The surface is there when it is farther from the mesh than the tolerance says, but nobody should trust it.
+    enum Status : int { NoSurface = 1, OtherMesh = 2, OffMesh = 3 };
 
     Input<Dag_node*> mesh;
     std::vector<int32_t> triangles;  ///< the region; none: all of the mesh
