@@ -248,9 +248,20 @@ TEST_F(Fillets, VaryRoundRings) {
     law.add(0, 5), law.add(0.3, 9), law.add(1, 5);
     auto made = std::make_unique<FilletSrf>();
     made->first = {floor}, made->second = {pipe}, made->isVariable = true, made->law = law;
-    const FilletSrf& fillet = run(std::move(made));
+    FilletSrf& fillet = run(std::move(made));
     ASSERT_EQ(fillet.surfaces.size(), 1u);
     expectCalm(fillet.surfaces[0]);
+
+    MO_ValueLaw within;  // the last one runs on into the first
+    within.add(0.25, 5), within.add(0.75, 9);
+    change(&fillet, &FilletSrf::law, within);
+    MSG_send_update();
+    const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+    for (const double v : {s.v.start(), s.v.end()}) {
+        double P[3];
+        zq_eval2_0(s.u.end(), v, &s, P);
+        EXPECT_NEAR(P[2], 7, 0.01);
+    }
 
     // The same round the rim of a lid
     const double top[] = {0, 0, 60}, up[] = {0, 0, 1};

@@ -27,6 +27,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
@@ -624,7 +625,15 @@ TEST_F(MeshCommands, SurfacesThatMissTheirMeshAreTold) {
     MO_Command* command = MO_cmd_add(SurfaceFromMesh::kNumber, std::move(made));
     ASSERT_TRUE(MO_cmd_install(command));
     EXPECT_EQ(MO_cmd_execute(command), SurfaceFromMesh::OffMesh);
-    EXPECT_TRUE(walls.surface) << "who looks at it sees why";
+    ASSERT_TRUE(walls.surface);
+    for (int i = 0; i <= 20; ++i)
+        for (int j = 0; j <= 20; ++j) {
+            const Point at = nurbs::pointAt(*DAG_get_zq_surface(walls.surface), i / 20., j / 20.);
+            const double x = at[0], y = at[1], z = at[2];
+            const double off = std::max(std::abs(x - 20), std::abs(y - 20)) - 20;
+            EXPECT_TRUE(std::abs(off) < 4 && z > -2 && z < 82)
+                << "it rounds their edges: " << x << ' ' << y << ' ' << z;
+        }
 }
 
 TEST_F(MeshCommands, CurvesWithWeightsAreScansLikeOthers) {

@@ -803,4 +803,33 @@ TEST_F(Rounds, GoOnAlongEdgesInParts) {
     }
 }
 
+/// The rim of a can, picked as one ring, whatever its lid is made of.
+TEST_F(Rounds, RunAllAroundLidsInParts) {
+    const double R = 40, h = 30, up[] = {0, 0, 1};
+    const auto at = [&](double angle) { return Place{R * std::cos(angle), R * std::sin(angle), h}; };
+    const auto arc = [&](double z, double from, double angle) {
+        const double centre[] = {0, 0, z};
+        Place start = at(from);
+        start[2] = z;
+        return zq_bs_carc_ang(centre, up, R, start.data(), 0, angle);
+    };
+    double whole = 0;
+    for (const bool inParts : {false, true})
+        for (const double start : {0., 2.}) {
+            faces.clear(), edges.clear();
+            face({}, {arc(0, 0, 2 * pi)});
+            show(zq_srf_extr_bs(ZqOwned<zq_spline>(arc(0, 0, 2 * pi)).get(), up, h, 0, h));
+            if (inParts)
+                for (const double from : {1., 1. + pi})
+                    face({}, {arc(h, from, pi), lineBetween(at(from), at(from + pi))});
+            else
+                face({}, {arc(h, 0, 2 * pi)});
+            edge(arc(h, start, 2 * pi), 5);
+            const double volume = run();
+            if (whole == 0) whole = volume;
+            EXPECT_GT(volume, 1.4e5);
+            EXPECT_NEAR(volume, whole, 2) << inParts << " " << start;
+        }
+}
+
 }  // namespace

@@ -90,6 +90,7 @@ TEST(Scans, RegionsBecomeSurfacesNearerThanTheirNoise) {
             EXPECT_LT(now, 0.01);
             EXPECT_LT(now, before);
             EXPECT_NEAR(found.fit.noise, 0.01, 0.003);
+            EXPECT_LT(found.fit.deviation, 0.01) << "strays and holes are no fault of the surface";
             before = now;
         }
     }

@@ -45,6 +45,19 @@ std::vector<MO_ValueLaw::Sample> MO_ValueLaw::sorted() const {
     return result;
 }
 
+MO_ValueLaw MO_ValueLaw::onRing() const {
+    MO_ValueLaw ring = *this;
+    if (samples.size() < 2) return ring;
+    const std::vector<Sample> places = sorted();
+    const Sample &first = places.front(), &last = places.back();
+    const double before = first.parameter, behind = 1 - last.parameter;
+    if (!(before + behind > 0)) return ring;
+    const double start = std::lerp(first.value, last.value, before / (before + behind));
+    if (before > 0) ring.add(0, start);
+    if (behind > 0) ring.add(1, start);
+    return ring;
+}
+
 const zq_spline* MO_ValueLaw::buildSpline(bool closed) {
     m_spline.reset();
     std::vector<Sample> places = sorted();

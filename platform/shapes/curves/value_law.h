@@ -35,6 +35,9 @@ class MO_ValueLaw {
     double maxValue() const;         ///< 0 without samples
     std::vector<Sample> sorted() const;
 
+    /// The same on a ring that goes from 0 to 1, where the last sample runs on into the first one, wherever they are.
+    MO_ValueLaw onRing() const;
+
     /// Makes the function anew: of dimension 1, with continuous curvature, through all samples. Between two of them it
     /// doesn't leave their range. The law keeps it; null without samples. On `closed` curves the last sample runs on into
     /// the first.

@@ -377,6 +377,7 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         SurfaceFillet& fillet = fillets.emplace_back();
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
         fillet.isClosed = path.isClosed;
+        fillet.isRing = path.isClosed || (path.guide && path.guide->isClosed);
         fillet.isWhole =
             !path.guide || std::ranges::all_of(std::array{path.from(), path.to()}, [&](double way) {
                 constexpr double kNothing = 1e-4;  // of the radius: it fades out there

@@ -51,6 +51,7 @@ struct SurfaceFillet {
     std::vector<FilletContact> points[2];
     double deviation = 0;  ///< from the exact sections, at most
     bool isClosed = false;
+    bool isRing = false;  ///< it comes back to where it began, if perhaps with another radius
     bool isWhole = true;  ///< false where the radius fits in a part of the way alone
 };
 /// One for each stretch where a ball of that size lies on both sides, along the product of their normals. None where none does.

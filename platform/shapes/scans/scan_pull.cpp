@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <tuple>
 
 #include "base/linear/shapes.h"
 #include "base/os/tasks.h"
@@ -39,10 +41,13 @@ std::vector<nurbs::Pull> anchorsOf(const zq_surface& surface) {
     return anchors;
 }
 
+constexpr double kStray = 4.685, kDeviation = 1.4826;  // Tukey's; of a median of distances
+constexpr double kHarmless = 10;                       // tolerances: the top of a hill may look like strays
+
 class ScanPull {
  public:
     ScanPull(zq_surface& surface, std::vector<ScanPoint> points, const ScanFitTask& task,
-             std::span<const nurbs::Pull> anchors, std::span<const JointTask> joints)
+             std::span<const nurbs::Pull> anchors, std::span<const JointTask> joints, bool isStiff)
         : m_surface(surface),
           m_points(std::move(points)),
           m_tolerance(task.tolerance),
@@ -50,6 +55,7 @@ class ScanPull {
           m_anchors(anchors),
           m_joints(joints),
           m_size(MS_hull_size(surface)),
+          m_isStiff(isStiff),
           m_hasOutline(std::ranges::any_of(
               m_points, [](const ScanPoint& point) { return point.rim != ScanRim::Inside; })) {}
 
@@ -64,7 +70,7 @@ class ScanPull {
             before = m_rms;
             // Between an outline's sides the surface would creep along itself from round to round, as long as it has few knots, and in
             // a tube beyond its ends.
-            if (!pull(m_hasOutline ? 0.1 : 0.01)) return false;
+            if (!pull(m_isStiff ? 1 : m_hasOutline ? 0.1 : 0.01)) return false;
         }
         place();
         return weigh();
@@ -92,6 +98,7 @@ class ScanPull {
     bool weigh();
     bool pull(double aside);
     std::vector<char> held() const;
+    void weighSides();
 
     zq_surface& m_surface;
     std::vector<ScanPoint> m_points;
@@ -100,7 +107,7 @@ class ScanPull {
     const std::span<const nurbs::Pull> m_anchors;
     const std::span<const JointTask> m_joints;
     const double m_size;
-    const bool m_hasOutline;
+    const bool m_isStiff, m_hasOutline;
     double m_rms = 0, m_noise = 0;
 };
 
@@ -154,8 +161,6 @@ void ScanPull::place() {
 
 /// A stray is one that its neighbours contradict, not one that the surface hasn't reached yet.
 bool ScanPull::weigh() {
-    constexpr double kStray = 4.685, kDeviation = 1.4826;  // Tukey's; of a median of distances
-    constexpr double kHarmless = 10;  // tolerances: the top of a hill may look like strays
     std::vector<std::vector<float>> heights(size_t(m_surface.u.spans) * m_surface.v.spans);
     for (const ScanPoint& point : m_points)
         if (!point.isBeyond && point.rim == ScanRim::Inside)
@@ -185,8 +190,35 @@ bool ScanPull::weigh() {
         if (std::abs(off) < 1) point.weight = std::pow(1 - off * off, 2);
         squares += point.weight * point.height * point.height, weights += point.weight;
     }
+    if (m_hasOutline) weighSides();
     m_rms = std::sqrt(squares / std::max(weights, 1e-300));
     return weights > 0;
+}
+
+/// Strays of an outline would drag the surface's edge along.
+void ScanPull::weighSides() {
+    std::map<std::tuple<ScanRim, double, int>, std::vector<ScanPoint*>> sides;  // a span of each
+    for (ScanPoint& point : m_points) {
+        if (point.rim == ScanRim::ConstantU)
+            sides[{point.rim, point.u, spanOf(m_surface.v, point.v)}].push_back(&point);
+        if (point.rim == ScanRim::ConstantV)
+            sides[{point.rim, point.v, spanOf(m_surface.u, point.u)}].push_back(&point);
+    }
+    for (const auto& [side, points] : sides) {
+        for (ScanPoint* point : points) point->weight = 1;
+        for (const auto off : {&ScanPoint::height, &ScanPoint::aside}) {
+            std::vector<double> offs;
+            for (const ScanPoint* point : points) offs.push_back(point->*off);
+            const double middle = nurbs::median(offs);
+            for (double& each : offs) each = std::abs(each - middle);
+            const double spread =
+                std::max(kStray * kDeviation * nurbs::median(offs), kHarmless * m_tolerance + 1e-12 * m_size);
+            for (ScanPoint* point : points) {
+                const double far = (point->*off - middle) / spread;
+                point->weight *= std::abs(far) < 1 ? std::pow(1 - far * far, 2) : 0;
+            }
+        }
+    }
 }
 
 /// The rows that its joints ask for.
@@ -241,7 +273,6 @@ struct HeightsInPart {
     std::array<double, 2> slopes() const {
         const double a = xx - x * x / weight, b = xy - x * y / weight, c = yy - y * y / weight;
         const double u = xh - x * sum / weight, v = yh - y * sum / weight, area = a * c - b * b;
-        if (yy == 0 && a > 0) return {u / a, 0};  // along a side
         constexpr double kLine = 1e-9;
         if (!(area > kLine * a * c)) return {};
         return {(c * u - b * v) / area, (a * v - b * u) / area};
@@ -293,6 +324,14 @@ std::array<double, 2> changesOf(const SpanHeights& block) {
     return changes;
 }
 
+/// Of values in a row, without what changes slowly: each beside the mean of its neighbours.
+double rowNoise2(const std::vector<const ScanPoint*>& row, double ScanPoint::*value) {
+    double sum = 0;
+    for (size_t i = 1; i + 1 < row.size(); ++i)
+        sum += std::pow(row[i - 1]->*value - 2 * row[i]->*value + row[i + 1]->*value, 2);
+    return row.size() > 2 ? sum / 6 / double(row.size() - 2) : 0;
+}
+
 /// The same for the sides that lie on an outline, over the surface and across it.
 double ScanPull::misfitOfSides(double tolerance, std::vector<char> (&isCut)[2]) const {
     double worst = 0;
@@ -301,35 +340,39 @@ double ScanPull::misfitOfSides(double tolerance, std::vector<char> (&isCut)[2]) 
             const int direction = rim == ScanRim::ConstantU;
             const zq_surface::Direction &along = direction ? m_surface.v : m_surface.u,
                                         &across = direction ? m_surface.u : m_surface.v;
+            const auto on = direction ? &ScanPoint::v : &ScanPoint::u,
+                       off = direction ? &ScanPoint::u : &ScanPoint::v;
             std::vector<const ScanPoint*> side;
             for (const ScanPoint& point : m_points)
-                if (point.rim == rim &&
-                    (direction ? point.u : point.v) == (atEnd ? across.end() : across.start()))
+                if (point.weight > 0 && point.rim == rim &&
+                    point.*off == (atEnd ? across.end() : across.start()))
                     side.push_back(&point);
+            std::ranges::sort(side, {}, [=](const ScanPoint* point) { return point->*on; });
             // As many as have enough points to tell
             const int parts =
                 std::clamp(int(double(side.size()) / (kFewPoints + 2) / along.spans), 1, kMostParts / 2);
-            std::vector<HeightsInPart> heights(size_t(along.spans) * parts), asides = heights;
-            for (const ScanPoint* point : side) {
-                const double t = direction ? point->v : point->u;
-                const int span = spanOf(along, t);
-                const double from = along.knots[along.degree - 1 + span],
-                             to = along.knots[along.degree + span], place = (t - from) / (to - from) * parts;
-                const int part = std::clamp(int(place), 0, parts - 1);
-                const size_t number = size_t(span) * parts + part;
-                heights[number].add(1, place - part - 0.5, 0, point->height);
-                asides[number].add(1, place - part - 0.5, 0, point->aside);
-            }
-            const double sure = 1 + std::sqrt(2 * std::log(double(heights.size())));
-            for (const std::vector<HeightsInPart>* offs : {&heights, &asides}) {
-                const double usual2 = usualNoise2(*offs);
-                for (size_t i = 0; i < offs->size(); ++i) {
-                    const HeightsInPart& part = (*offs)[i];
-                    if (part.weight <= kFewPoints) continue;
-                    const double off = std::abs(part.sum / part.weight) -
-                                       sure * std::sqrt(std::max(part.noise2(), usual2) / part.weight);
-                    worst = std::max(worst, off);
-                    if (off > tolerance) isCut[direction][i / parts] = 1;
+            struct Sum {
+                double count = 0, sum = 0;
+            };
+            for (const auto value : {&ScanPoint::height, &ScanPoint::aside}) {
+                std::vector<Sum> sums(size_t(along.spans) * parts);
+                for (const ScanPoint* point : side) {
+                    const int span = spanOf(along, point->*on);
+                    const double from = along.knots[along.degree - 1 + span],
+                                 to = along.knots[along.degree + span];
+                    const int part = std::clamp(int((point->*on - from) / (to - from) * parts), 0, parts - 1);
+                    Sum& sum = sums[size_t(span) * parts + part];
+                    ++sum.count, sum.sum += point->*value;
+                }
+                constexpr double kSides = 8;  // both ways
+                const double noise2 = rowNoise2(side, value),
+                             sure = 1 + std::sqrt(2 * std::log(kSides * double(sums.size())));
+                for (size_t i = 0; i < sums.size(); ++i) {
+                    const auto [count, sum] = sums[i];
+                    if (count <= kFewPoints) continue;
+                    const double most = std::abs(sum / count) - sure * std::sqrt(noise2 / count);
+                    worst = std::max(worst, most);
+                    if (most > tolerance) isCut[direction][i / parts] = 1;
                 }
             }
         }
@@ -439,7 +482,8 @@ std::optional<ScanFit> settle(ScanPull& pull, zq_surface& surface, const ScanFit
 }  // namespace
 
 std::optional<ScanFit> MS_settle_on_scan(zq_surface& surface, std::vector<ScanPoint> points, bool isRough,
-                                         const ScanFitTask& task, std::span<const JointTask> joints) {
+                                         const ScanFitTask& task, std::span<const JointTask> joints,
+                                         bool isStiff) {
     constexpr uint32_t kEnough = 20'000;
     const uint32_t step = std::max(1U, uint32_t(points.size()) / kEnough);
     std::vector<ScanPoint> some;
@@ -453,11 +497,11 @@ std::optional<ScanFit> MS_settle_on_scan(zq_surface& surface, std::vector<ScanPo
         std::ranges::any_of(points, [](const ScanPoint& point) { return point.rim != ScanRim::Inside; });
     const std::vector<nurbs::Pull> anchors =
         hasOutline || task.along ? std::vector<nurbs::Pull>() : anchorsOf(surface);
-    ScanPull rough(*made, std::move(some), task, anchors, joints);
+    ScanPull rough(*made, std::move(some), task, anchors, joints, isStiff);
     if (isRough && !rough.begin()) return {};
     std::optional<ScanFit> result = settle(rough, *made, task, 12, 8, !joints.empty());
     if (result && step > 1) {
-        ScanPull whole(*made, std::move(points), task, anchors, joints);
+        ScanPull whole(*made, std::move(points), task, anchors, joints, isStiff);
         result = settle(whole, *made, task, 3, 3, !joints.empty());
     }
     if (!result) return {};

@@ -19,6 +19,7 @@ struct ScanPoint {
 
 /// The surface goes to the points from the parameters that they have; where these are rough it first lies down on them as they are.
 /// A part of the points finds the form, all of them the place. Joints that it has already stay as they are. Nothing, and no change, where
-/// there is too little to lie on.
+/// there is too little to lie on. A stiff surface hardly moves along itself: it needs more knots, and stays where it is over sharp edges.
 std::optional<ScanFit> MS_settle_on_scan(zq_surface& surface, std::vector<ScanPoint> points, bool isRough,
-                                         const ScanFitTask& task, std::span<const JointTask> joints = {});
+                                         const ScanFitTask& task, std::span<const JointTask> joints = {},
+                                         bool isStiff = false);

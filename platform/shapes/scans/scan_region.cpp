@@ -200,25 +200,35 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
                 surface->cv(i, j)[k] = std::lerp(std::lerp(result.corners[0][k], result.corners[1][k], u),
                                                  std::lerp(result.corners[3][k], result.corners[2][k], u), v);
         }
-    std::optional<ScanFit> found = MS_settle_on_scan(*surface, points, true, task);
+    // From the same beginning
+    const auto lay = [&](zq_surface& laid, bool isStiff) {
+        std::optional<ScanFit> found = MS_settle_on_scan(laid, points, true, task, {}, isStiff);
+        if (!found) return found;
+        constexpr double kNoise = 6;  // deviations, between the farthest of many pairs of points
+        if (seam && seam->gap <= task.tolerance + kNoise * found->noise) {
+            result.corners.clear();
+            const bool isSmooth = isSmoothOverSeam(laid);
+            closeSeam(laid, isSmooth);
+            // The rest follows.
+            const JointOrder order = isSmooth ? JointOrder::Tangent : JointOrder::Position;
+            const JointTask sides[] = {{.edge = {false, false}, .joint = {}, .order = order},
+                                       {.edge = {false, true}, .joint = {}, .order = order}};
+            if (const auto closed = MS_settle_on_scan(laid, points, false, task, sides, isStiff))
+                found = closed;
+            zq_boxdel(&laid);
+            zq_set_formuv(&laid);
+        }
+        found->deviation = std::max(found->deviation, MS_off_scan(laid, part, flat, found->noise));
+        return found;
+    };
+    ZqOwned<zq_surface> stiff(zq_srf_copy(surface.get()));
+    std::optional<ScanFit> found = lay(*surface, false);
+    constexpr double kMiss = 10;  // tolerances: it may have crept away from sharp edges
+    if (!found || found->deviation > kMiss * task.tolerance)
+        if (const auto again = lay(*stiff, true); again && (!found || again->deviation < found->deviation))
+            found = again, surface = std::move(stiff);
     if (!found) return result;
-    constexpr double kNoise = 6;  // deviations, between the farthest of many pairs of points
-    if (seam && seam->gap <= task.tolerance + kNoise * found->noise) {
-        result.corners.clear();
-        const bool isSmooth = isSmoothOverSeam(*surface);
-        closeSeam(*surface, isSmooth);
-        // The rest follows.
-        const JointOrder order = isSmooth ? JointOrder::Tangent : JointOrder::Position;
-        const JointTask sides[] = {{.edge = {false, false}, .joint = {}, .order = order},
-                                   {.edge = {false, true}, .joint = {}, .order = order}};
-        if (const auto closed = MS_settle_on_scan(*surface, std::move(points), false, task, sides))
-            found = closed;
-        zq_boxdel(surface.get());
-        zq_set_formuv(surface.get());
-    }
     result.fit = *found;
-    result.fit.deviation =
-        std::max(result.fit.deviation, MS_off_scan(*surface, part, flat, result.fit.noise));
     result.surface = std::move(surface);
     return result;
 }

@@ -5,7 +5,6 @@
 #include <iterator>
 #include <memory>
 #include <numeric>
-#include <optional>
 #include <set>
 
 #include "application/tolerances.h"
@@ -79,13 +78,13 @@ class MeetingFaces {
             return distance(ends[0], best->places[first]) <= m_reach &&
                    distance(ends[1], best->places[2 - first]) <= m_reach;
         };
-        if (best && (comesBack(curve, m_reach) || endsTogether(0) || endsTogether(2)))
+        if (best && (endsTogether(0) || endsTogether(2) || isRing(*best, curve)))
             return {{{curve.start(), curve.end()}, {best->faces[0], best->faces[1]}}};
 
         std::vector<Stretch> found;
         for (Meeting& meeting : m_meetings)
-            if (const auto common = inCommon(curve, search, meeting))
-                found.push_back({*common, {meeting.faces[0], meeting.faces[1]}});
+            for (const CurveStretch& common : inCommon(curve, search, meeting))
+                found.push_back({common, {meeting.faces[0], meeting.faces[1]}});
         std::ranges::stable_sort(found, {}, &Stretch::from);
         std::vector<Stretch> stretches;
         for (const Stretch& next : found) {
@@ -112,9 +111,14 @@ class MeetingFaces {
         ZqOwned<zq_curve> line;
     };
 
-    /// The part of the curve that runs along the meeting.
-    std::optional<CurveStretch> inCommon(const zq_spline& curve, const nurbs::CurveSearch& search,
-                                         Meeting& meeting) const {
+    /// Both are, wherever they begin.
+    bool isRing(const Meeting& meeting, const zq_spline& curve) const {
+        return distance(meeting.places[0], meeting.places[2]) <= m_reach && comesBack(curve, m_reach);
+    }
+
+    /// What of the curve runs along the meeting: two parts where a ring begins on the way.
+    std::vector<CurveStretch> inCommon(const zq_spline& curve, const nurbs::CurveSearch& search,
+                                       Meeting& meeting) const {
         if (!meeting.line) {
             const nurbs::EdgeJoint& joint = meeting.joint;
             const ZqOwned<zq_spline> part(
@@ -122,42 +126,28 @@ class MeetingFaces {
             if (part)
                 meeting.line.reset(
                     zq_crv_fit_bs_uv(part.get(), joint.edges[0]->boundary->face->surface, m_reach / 10));
-            if (!meeting.line) return std::nullopt;
+            if (!meeting.line) return {};
         }
-        const nurbs::CurveSearch line(meeting.line.get());
+        std::vector<double> ends{curve.start(), curve.end()};
         nurbs::CurvePoint near;
-        const auto isBeside = [&](double t) {
-            return line.closest(nurbs::pointAt(curve, t).data(), near, m_reach);
-        };
-        std::vector<double> ends;
-        for (const double t : {curve.start(), curve.end()})
-            if (isBeside(t)) ends.push_back(t);
         for (const int i : {0, 2})
             if (search.closest(meeting.places[i].data(), near, m_reach)) ends.push_back(near.t);
-        if (ends.size() < 2) return std::nullopt;
-        const auto [from, to] = std::ranges::minmax(ends);
-        if (distance(nurbs::pointAt(curve, from), nurbs::pointAt(curve, to)) <= 2 * m_reach ||
-            !isBeside(std::midpoint(from, to)))
-            return std::nullopt;
-        return CurveStretch{from, to};
+        std::ranges::sort(ends);
+        const nurbs::CurveSearch line(meeting.line.get());
+        std::vector<CurveStretch> common;
+        for (size_t i = 1; i < ends.size(); ++i) {
+            const Point middle = nurbs::pointAt(curve, std::midpoint(ends[i - 1], ends[i]));
+            if (distance(middle, nurbs::pointAt(curve, ends[i])) > m_reach &&
+                line.closest(middle.data(), near, m_reach))
+                common.push_back({ends[i - 1], ends[i]});
+        }
+        return common;
     }
 
     double m_reach;
     std::vector<ZqOwnedFaces> m_copies;
     std::vector<Meeting> m_meetings;
 };
-
-/// On a ring the radius runs on from the last sample to the first one.
-void closeRing(MO_ValueLaw& law) {
-    const std::vector<MO_ValueLaw::Sample> samples = law.sorted();
-    if (samples.size() < 2) return;
-    const MO_ValueLaw::Sample &first = samples.front(), &last = samples.back();
-    const double before = first.parameter, behind = 1 - last.parameter;
-    if (!(before + behind > 0)) return;
-    const double seam = std::lerp(first.value, last.value, before / (before + behind));
-    if (before > 0) law.add(0, seam);
-    if (behind > 0) law.add(1, seam);
-}
 
 /// A fillet may fade out towards the ends of its edge, but on the way something is left of it: on rings, where a surface has to follow it
 /// all round, a hundredth of the largest radius.
@@ -252,7 +242,7 @@ int RoundOf<Kind>::run() {
         const auto isOther = [&](const auto& sample) { return sample.value != task.radius; };
         std::shared_ptr<const zq_spline> values;
         if (std::ranges::any_of(law.samples, isOther)) {
-            if (isRing) closeRing(law);
+            if (isRing) law = law.onRing();
             keepTogether(law, isRing, tolerance);
             values.reset(zq_bs_copy(law.buildSpline(isRing)), ZqDelete());
         }

@@ -83,7 +83,8 @@ int FilletSrf::validate() const {
 
 std::vector<SurfaceFillet> FilletSrf::build(const PickedSide& a, const PickedSide& b, bool isClosed) {
     FilletOptions options = settings.options(meetsChangeOfCurvature);
-    if (const zq_spline* values = isVariable ? law.buildSpline(isClosed) : nullptr) {
+    MO_ValueLaw sizes = isClosed ? law.onRing() : law;
+    if (const zq_spline* values = isVariable ? sizes.buildSpline(isClosed) : nullptr) {
         // The law gives sizes, the engine wants shares of one.
         const double size = options.width > 0 ? options.width : options.radius;
         options.law = [=](double share) {
@@ -101,7 +102,7 @@ int FilletSrf::run() {
     if (!b.isUsable()) return SecondSideParts;
     std::vector<SurfaceFillet> fillets = build(a, b, false);
     // A ring's radius runs on where it begins. Only now it is known for one.
-    if (isVariable && std::ranges::any_of(fillets, &SurfaceFillet::isClosed)) fillets = build(a, b, true);
+    if (isVariable && std::ranges::any_of(fillets, &SurfaceFillet::isRing)) fillets = build(a, b, true);
     if (fillets.empty()) return HasNoRoom;
 
     int status = isSmooth(fillets) ? 0 : IsNotSmooth;

@@ -24,7 +24,9 @@ int TubeSurface::run() {
     double toWorld[4][4], fromWorld[4][4];
     drawn.get(toWorld), drawn.inverse()->get(fromWorld);
     zq_transform(along.get(), fromWorld);
-    const zq_spline* law = radius.samples.size() > 1 ? radius.buildSpline(chain.isClosedSmooth()) : nullptr;
+    const bool isRing = chain.isClosedSmooth();
+    MO_ValueLaw radii = isRing ? radius.onRing() : radius;
+    const zq_spline* law = radii.samples.size() > 1 ? radii.buildSpline(isRing) : nullptr;
     const RailWays ways(*along);
     const auto radiusAt = [&](double t) {
         double value = radius.samples[0].value;
