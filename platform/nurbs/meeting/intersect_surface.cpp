@@ -104,7 +104,10 @@ class SurfaceMeeting {
 
  private:
     void meet(const Arc& arc, const std::vector<Patch>& others) {
-        if (++m_steps >= m_mostSteps) return;
+        // A surface that lies folded on the curve has ever more patches near it.
+        constexpr size_t kPatchesInStep = 32;
+        m_steps += 1 + others.size() / kPatchesInStep;
+        if (m_steps >= m_mostSteps) return;
         std::vector<Patch> near;
         for (const Patch& patch : others)
             if (!areApart(arc, patch)) near.push_back(patch);
