@@ -103,6 +103,16 @@ TEST(CurveMeetsSurface, RandomCurvesThroughAWavySheet) {
     }
 }
 
+/// All along a diagonal of its parameters the sheet is where the line crosses it.
+TEST(CurveMeetsSurface, ASheetFlattenedIntoALineIsGivenUpBeforeMemoryRunsOut) {
+    const Surface flat(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    flat->u.knots = flat->v.knots = {0, 1};
+    flat->cvs = {10, 15, 0, 10, 23, 0, 10, 23, 0, 10, 31, 0};
+    const Spline line = makeLine({10, 23, 16}, {10, 23, -16});
+    const auto header = zq_bld_csxh_eps(nullptr, flat.get(), 1e-4);
+    EXPECT_EQ(zq_x_bs_srf_spec_eps(line.get(), flat.get(), header.get()), -1);
+}
+
 TEST(RayMeetsSurface, AheadOrOnTheWholeLine) {
     const Surface sphere = makeSphere(2);
     const double inside[3] = {0, 0, 1}, up[3] = {0, 0, 0.5}, none[3] = {0, 0, 0};

@@ -20,6 +20,7 @@ namespace {
 
 /// Only curves that keep the tolerance's distance over long stretches need more steps than this.
 constexpr int kMostSteps = 200000;
+constexpr size_t kMostPatches = 4096;
 
 class SurfacePartner : public Partner {
  public:
@@ -94,6 +95,7 @@ class SurfaceMeeting {
             m_search.forSpansNear(arc.min.data(), arc.max.data(), m_tolerance, [&](int i, int j) {
                 patches.emplace_back(m_surface, i, j, Window{{u[i], v[j]}, {u[i + 1], v[j + 1]}});
             });
+            m_mostPatches = kMostPatches + 4 * patches.size();
             meet(arc, patches);
         }
         return m_steps < m_mostSteps;
@@ -104,10 +106,12 @@ class SurfaceMeeting {
 
  private:
     void meet(const Arc& arc, const std::vector<Patch>& others) {
-        // A surface that lies folded on the curve has ever more patches near it.
-        constexpr size_t kPatchesInStep = 32;
-        m_steps += 1 + others.size() / kPatchesInStep;
-        if (m_steps >= m_mostSteps) return;
+        if (++m_steps >= m_mostSteps) return;
+        // They get smaller with the arc. Only where the surface is folded onto it there are ever more of them.
+        if (others.size() > m_mostPatches) {
+            m_steps = m_mostSteps;
+            return;
+        }
         std::vector<Patch> near;
         for (const Patch& patch : others)
             if (!areApart(arc, patch)) near.push_back(patch);
@@ -197,7 +201,7 @@ class SurfaceMeeting {
     const SurfaceSearch& m_search;
     const double m_tolerance;
     Findings m_findings;
-    size_t m_steps = 0, m_mostSteps = 0;
+    size_t m_steps = 0, m_mostSteps = 0, m_mostPatches = 0;
 };
 
 int meet(const CurveView& curve, const zq_surface* surface, double tolerance, std::vector<zq_csxd>& hits) {
