@@ -4,7 +4,6 @@
 #include <cmath>
 #include <map>
 
-#include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/fillets/surface_fillet.h"
@@ -23,12 +22,13 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
+#include "with_commands.h"
 
 using namespace scene_test;
 
 namespace {
 
-class Networks : public Scene {
+class Networks : public WithCommands {
  protected:
     static MoContact line(const std::array<double, 3>& a, const std::array<double, 3>& b) {
         zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
@@ -36,21 +36,6 @@ class Networks : public Scene {
         Dag_node* node = DAG_new_spline_node(spline, "line");
         DAG_insert_below(VO_getWorld(), node);
         return MoContact(DagNodeInstance(node));
-    }
-    template <class Kind>
-    static Kind& run(std::unique_ptr<Kind> made) {
-        Kind& kind = *made;
-        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
-        EXPECT_TRUE(MO_cmd_install(command));
-        EXPECT_EQ(MO_cmd_execute(command), 0);
-        return kind;
-    }
-    static void move(Dag_node* node, double z) {
-        DagTransform transform = DAG_transform_get(node);
-        transform.translation[2] = z;
-        DAG_transform_set(node, transform);
-        MSG_send_dag_modified(node);
-        MSG_send_update();
     }
 };
 
@@ -74,13 +59,13 @@ TEST_F(Networks, SquaresReachFromCornerToCorner) {
     auto made = std::make_unique<Square>();
     made->sides = {line({-5, 0, 0}, {60, 0, 0}), line({50, -5, 0}, {50, 45, 0}),
                    line({60, 40, 0}, {-5, 40, 0}), line({0, 45, 0}, {0, -5, 0})};
-    Square& square = run(std::move(made));
+    Square& square = install(std::move(made));
     const zq_surface& s = *DAG_get_zq_surface(square.surface);
     double P[4];
     zq_eval_srf_0(s.u.end(), s.v.end(), &s, P);
     EXPECT_NEAR(P[0], 50, 1e-6);
     EXPECT_NEAR(P[1], 40, 1e-6);
-    move(square.sides[1]->node(), 3);
+    lift(square.sides[1]->node(), 3);
     EXPECT_EQ(square.command()->status, Square::SidesDontMeet);
 }
 
@@ -101,7 +86,7 @@ TEST_F(Networks, SquaresTakePointsForCorners) {
     for (const auto& [sides, corners] : cases) {
         auto made = std::make_unique<Square>();
         made->sides.assign(sides.begin(), sides.end()), made->corners.assign(corners.begin(), corners.end());
-        Square& square = run(std::move(made));
+        Square& square = install(std::move(made));
         const zq_mmbox* box = zq_box(DAG_get_zq_surface(square.surface));
         EXPECT_NEAR(box->max[0] - box->min[0], 50, 1e-6);
         EXPECT_NEAR(box->max[1] - box->min[1], 40, 1e-6);
@@ -133,7 +118,7 @@ TEST_F(Networks, SquaresHaveArcsAndPointsForSides) {
         auto made = std::make_unique<Square>();
         made->picked = {picked, -1, picked, -1};
         made->sides.assign(sides.begin(), sides.end());
-        const zq_surface& s = *DAG_get_zq_surface(run(std::move(made)).surface);
+        const zq_surface& s = *DAG_get_zq_surface(install(std::move(made)).surface);
         double found = 0;
         constexpr int kSteps = 60;
         for (int i = 0; i < kSteps; ++i)
@@ -161,7 +146,7 @@ TEST_F(Networks, SquaresKeepTheirAnglesBesideSurfaces) {
     made->measureAngles();
     const double steep = std::atan2(30, 40) * 180 / M_PI;
     EXPECT_NEAR(std::abs(std::abs(made->angles[0]) - 90), 90 - steep, 1e-6);
-    Square& square = run(std::move(made));
+    Square& square = install(std::move(made));
     const auto slope = [&] {
         const zq_surface& s = *DAG_get_zq_surface(square.surface);
         double P[4], u[4], v[4];
@@ -213,12 +198,12 @@ TEST_F(Networks, PatchworksFollowTheirCurves) {
         made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
         made->curves.push_back(line({0, x, 0}, {80, x, 0}));
     }
-    CurveNet& net = run(std::move(made));
+    CurveNet& net = install(std::move(made));
     EXPECT_EQ(net.surfaces.size(), 4u);
     Dag_node* const first = net.surfaces[0];
-    move(net.curves[5]->node(), 20);  // a border leaves
+    lift(net.curves[5]->node(), 20);  // a border leaves
     EXPECT_EQ(net.surfaces.size(), 2u);
-    move(net.curves[5]->node(), 0);
+    lift(net.curves[5]->node(), 0);
     EXPECT_EQ(net.surfaces.size(), 4u);
     EXPECT_EQ(net.surfaces[0].value, first);
 }
@@ -231,7 +216,7 @@ TEST_F(Networks, PatchesGoOnShowingTheirFaces) {
             made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
             made->curves.push_back(line({0, x, 0}, {80, x, 0}));
         }
-        CurveNet& net = run(std::move(made));
+        CurveNet& net = install(std::move(made));
         const auto corners = [&] {
             std::map<Dag_node*, std::array<double, 6>> all;
             for (Dag_node* patch : net.surfaces) {
@@ -263,7 +248,7 @@ TEST_F(Networks, FacesKeepTheirSurfaces) {
     auto made = std::make_unique<CurveNet>();
     for (const double x : {0., 40., 80., 120.}) made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
     for (const double y : {0., 40., 80.}) made->curves.push_back(line({0, y, 0}, {120, y, 0}));
-    CurveNet& net = run(std::move(made));
+    CurveNet& net = install(std::move(made));
     const auto surfaceAt = [&](double x, double y) -> Dag_node* {
         for (Dag_node* node : net.surfaces) {
             const zq_mmbox* box = zq_box(DAG_get_zq_surface(node));
@@ -273,7 +258,7 @@ TEST_F(Networks, FacesKeepTheirSurfaces) {
     };
     Dag_node* const faces[] = {surfaceAt(60, 20), surfaceAt(60, 60), surfaceAt(100, 20), surfaceAt(100, 60)};
     for (const double away : {30., 0.}) {
-        move(net.curves[0]->node(), away);
+        lift(net.curves[0]->node(), away);
         EXPECT_EQ(net.surfaces.size(), away > 0 ? 4u : 6u);
         EXPECT_THAT(faces, testing::ElementsAre(surfaceAt(60, 20), surfaceAt(60, 60), surfaceAt(100, 20),
                                                 surfaceAt(100, 60)));
@@ -293,7 +278,7 @@ TEST_F(Networks, EdgesTellWhatTheyHaveReached) {
         for (const double y : {40., 80.})
             made->curves.push_back(line({0, y, rise * y / 40}, {80, y, rise * y / 40}));
         (folds ? made->creases : made->curves).push_back(edge);
-        const CurveNet& net = run(std::move(made));
+        const CurveNet& net = install(std::move(made));
         EXPECT_EQ(net.surfaces.size(), 4u);
         EXPECT_EQ(net.edges.size(), 12u);
         for (const CurveNetEdge& its : net.edges) {
@@ -316,7 +301,7 @@ TEST_F(Networks, CurvesFollowTheOneThatIsDragged) {
         while (curve->degree < 4) curve.reset(zq_bs_deg_up(curve.get()));
         DAG_replace_zq_spline(contact.node(), curve.release());
     }
-    CurveNet& net = run(std::move(made));
+    CurveNet& net = install(std::move(made));
     Dag_node* const middle = net.curves[2]->node();
     NetworkDrag drag(net, middle);
     edit([&] {
@@ -338,7 +323,7 @@ TEST_F(Networks, PartsOfAFaceLieTogether) {
     auto made = std::make_unique<CurveNet>();
     made->curves = {line({0, 0, 0}, {80, 0, 0}), line({80, 0, 0}, {80, 80, 0}), line({80, 80, 0}, {0, 80, 0}),
                     line({0, 80, 0}, {0, 0, 0}), line({0, 0, 0}, {80, 80, 0})};
-    CurveNet& net = run(std::move(made));
+    CurveNet& net = install(std::move(made));
     ASSERT_EQ(net.surfaces.size(), 6u);
     ASSERT_EQ(net.faceGroups.size(), 2u);
     const auto parent = [&](int i) { return DAG_get_parent(net.surfaces[i]); };
@@ -347,11 +332,11 @@ TEST_F(Networks, PartsOfAFaceLieTogether) {
         for (Dag_node* its : net.faceGroups) EXPECT_EQ(DAG_get_parent(its), net.group.value);
     };
     check();
-    edit([&] { move(net.curves[4]->node(), 20); });  // one face with four sides is left
+    edit([&] { lift(net.curves[4]->node(), 20); });  // one face with four sides is left
     EXPECT_EQ(net.surfaces.size(), 1u);
     EXPECT_TRUE(net.faceGroups.empty());
     EXPECT_EQ(net.group.value, nullptr);
-    edit([&] { move(net.curves[4]->node(), 0); });
+    edit([&] { lift(net.curves[4]->node(), 0); });
     check();
     undo();
     EXPECT_EQ(net.surfaces.size(), 1u);
@@ -368,17 +353,17 @@ TEST_F(Networks, PatchworksFollowWhatPullsThem) {
         made->curves.push_back(line({0, x, 0}, {80, x, 0}));
     }
     made->shapeCurves = {line({25, 40, 2}, {55, 40, 2})};
-    CurveNet& net = run(std::move(made));
+    CurveNet& net = install(std::move(made));
     Dag_node* const pulling = net.shapeCurves[0]->node();
     const auto height = [&] { return highest(net); };
     EXPECT_NEAR(height(), 2, 0.01);
-    edit([&] { move(pulling, 1); });
+    edit([&] { lift(pulling, 1); });
     EXPECT_NEAR(height(), 3, 0.01);
     undo();
     EXPECT_NEAR(height(), 2, 0.01);
     edit([&] { DAG_delete_node(pulling); });
     undo();
-    edit([&] { move(pulling, 1); });
+    edit([&] { lift(pulling, 1); });
     EXPECT_NEAR(height(), 3, 0.01) << "brought back, it pulls again";
 }
 
@@ -389,7 +374,7 @@ TEST_F(Networks, PatchworksTellWhetherTheyFollow) {
     for (const double x : {0., 80.}) made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
     made->curves.push_back(line({40, 0, 0}, {40, 40, 0}));
     made->shapeCurves = {line({20, 40, 2}, {60, 40, 2})};
-    CurveNet& net = run(std::move(made));
+    CurveNet& net = install(std::move(made));
     Dag_node* const pulling = net.shapeCurves[0]->node();
     const auto expect = [&](int status, double height) {
         EXPECT_EQ(net.command()->status, status);
@@ -397,15 +382,15 @@ TEST_F(Networks, PatchworksTellWhetherTheyFollow) {
     };
     expect(0, 2);
     edit([&] {
-        for (const MoContact& curve : net.curves) move(curve.node(), 1);
+        for (const MoContact& curve : net.curves) lift(curve.node(), 1);
     });
     expect(0, 2);
-    edit([&] { move(pulling, 5); });
+    edit([&] { lift(pulling, 5); });
     expect(0, 7);
     undo();
     undo();
     expect(0, 2);
-    edit([&] { move(pulling, 500); });
+    edit([&] { lift(pulling, 500); });
     expect(CurveNet::MissesShapeCurves, 0);
     undo();
     expect(0, 2);
@@ -426,7 +411,7 @@ TEST_F(Networks, PatchesThatOthersGoOnFromWait) {
         made->curves.push_back(line({x, 0, 0}, {x, 80, 0}));
         made->curves.push_back(line({0, x, 0}, {80, x, 0}));
     }
-    CurveNet& net = run(std::move(made));
+    CurveNet& net = install(std::move(made));
     const double corner[] = {0, 0, -30}, up[] = {0, 0, 30}, along[] = {80, 0, -30};
     Dag_node* const wall = DAG_new_surface_node(zq_srf_pln(corner, up, along), "wall");
     DAG_insert_below(VO_getWorld(), wall);
@@ -434,7 +419,7 @@ TEST_F(Networks, PatchesThatOthersGoOnFromWait) {
     for (Dag_node* patch : net.surfaces) round->first.push_back(patch);
     round->second = {wall};
     round->settings.radius = 5, round->settings.trim = EndTrim::Surfaces;
-    FilletSrf& fillet = run(std::move(round));
+    FilletSrf& fillet = install(std::move(round));
     const auto shown = [&] {
         return std::ranges::count_if(net.surfaces, [](Dag_node* node) { return !DAG_is_trimmed_away(node); });
     };
@@ -443,10 +428,10 @@ TEST_F(Networks, PatchesThatOthersGoOnFromWait) {
                                      [](Dag_node* node) { return DAG_get_first_trim_region(node); });
     };
     for (const int curve : {2, 3}) {
-        move(net.curves[curve]->node(), 20);
+        lift(net.curves[curve]->node(), 20);
         EXPECT_EQ(shown(), 2);
         EXPECT_EQ(fillet.command()->status, 0);
-        move(net.curves[curve]->node(), 0);
+        lift(net.curves[curve]->node(), 0);
         EXPECT_EQ(shown(), 4);
         EXPECT_EQ(trimmed(), 2);
     }
