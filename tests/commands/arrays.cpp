@@ -5,7 +5,6 @@
 
 #include <cmath>
 
-#include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "application/change.h"
 #include "commands/commands.h"
@@ -25,6 +24,7 @@
 #include "scene/shapes/geometry.h"
 #include "shapes/same.h"
 #include "universe/universe.h"
+#include "with_commands.h"
 
 using namespace scene_test;
 using qxLinear::AffineMatrix;
@@ -34,7 +34,7 @@ using testing::ElementsAre;
 
 namespace {
 
-class Arrays : public Scene {
+class Arrays : public WithCommands {
  protected:
     static Dag_node* show(Dag_node* node, Dag_node* group = nullptr) {
         DAG_insert_below(group ? group : VO_getWorld(), node);
@@ -47,14 +47,6 @@ class Arrays : public Scene {
         DAG_transform_set(node, transform);
         MSG_send_dag_modified(node);
         MSG_send_update();
-    }
-    template <class Kind>
-    static Kind& install(std::unique_ptr<Kind> made) {
-        Kind& kind = *made;
-        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
-        EXPECT_TRUE(MO_cmd_install(command));
-        EXPECT_EQ(MO_cmd_execute(command), 0);
-        return kind;
     }
     static Point startOf(const Dag_node* node) {
         const auto spline = MO_copy_world_spline(node);

@@ -1,7 +1,6 @@
 // Curves that close gaps and round corners, while what they join is edited.
 #include <cmath>
 
-#include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/construction/curve_blend.h"
@@ -18,26 +17,19 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
+#include "with_commands.h"
 
 using namespace scene_test;
 using qxLinear::Vector;
 
 namespace {
 
-class Blends : public Scene {
+class Blends : public WithCommands {
  protected:
     static Dag_node* line(const Vector& from, const Vector& to) {
         Dag_node* node = DAG_new_spline_node(zq_bs_line_2pt(from.data(), to.data()), "line");
         DAG_insert_below(VO_getWorld(), node);
         return node;
-    }
-    template <class Kind>
-    static Kind& install(std::unique_ptr<Kind> made, int status = 0) {
-        Kind& kind = *made;
-        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
-        EXPECT_TRUE(MO_cmd_install(command));
-        EXPECT_EQ(MO_cmd_execute(command), status);
-        return kind;
     }
     static void move(Dag_node* node, const Vector& to) {
         DagTransform transform = DAG_transform_get(node);

@@ -19,15 +19,17 @@ using namespace scene_test;
 
 namespace {
 
-using ChainCommands = WithCommands;
+class ChainCommands : public WithCommands {
+ protected:
+    /// A sloping sheet, 40 by 20.
+    static Dag_node* sheetOf(Dag_node* low, Dag_node* high) {
+        auto made = std::make_unique<Skin>();
+        made->sections = {on(low), on(high)};
+        made->isLinear = true;
+        return install(std::move(made)).surface;
+    }
+};
 
-/// A sloping sheet, 40 by 20.
-Dag_node* sheetOf(Dag_node* low, Dag_node* high, Skin& (*install)(std::unique_ptr<Skin>)) {
-    auto made = std::make_unique<Skin>();
-    made->sections = {MoContact(DagNodeInstance(low)), MoContact(DagNodeInstance(high))};
-    made->isLinear = true;
-    return install(std::move(made)).surface;
-}
 MoContact edgeOf(Dag_node* sheet, bool atEnd) {
     const zq_surface& s = *DAG_get_zq_surface(sheet);
     return MoContact(DagNodeInstance(sheet), MO_CmdContact::AtV, atEnd ? s.v.end() : s.v.start());
@@ -47,7 +49,7 @@ TEST_F(ChainCommands, SkinsComeApartAtCornersAndRunOnIntoSheets) {
     EXPECT_TRUE(skin.group);
 
     Dag_node* const sheet =
-        sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), line({{{0, 0, 0}}, {{40, 0, 0}}}), &install<Skin>);
+        sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), line({{{0, 0, 0}}, {{40, 0, 0}}}));
     auto smooth = std::make_unique<SkinTool>();
     smooth->sections = {edgeOf(sheet, true), on(line({{{0, 20, 0}}, {{40, 20, 0}}})),
                         on(line({{{0, 40, 4}}, {{40, 40, 4}}}))};
@@ -70,7 +72,7 @@ TEST_F(ChainCommands, SkinsComeApartAtCornersAndRunOnIntoSheets) {
 /// What a sheet asks of the first section changes nothing from the second one on.
 TEST_F(ChainCommands, SkinsPassTheirSectionsHoweverTheyLeaveASheet) {
     Dag_node* const sheet =
-        sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), line({{{0, 0, 0}}, {{40, 0, 0}}}), &install<Skin>);
+        sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), line({{{0, 0, 0}}, {{40, 0, 0}}}));
     constexpr std::array<double, 3> kSections[] = {{0, 5, 4}, {0, 10, 1}, {0, 20, 3}, {0, 40, 2}};
     for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature, JointOrder::Change}) {
         auto made = std::make_unique<SkinTool>();
@@ -168,7 +170,7 @@ TEST_F(ChainCommands, OffsetsOnBothSidesFollowTheirChain) {
 
     // On a surface it stays there.
     Dag_node* const sheet =
-        sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), line({{{0, 0, 0}}, {{40, 0, 0}}}), &install<Skin>);
+        sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), line({{{0, 0, 0}}, {{40, 0, 0}}}));
     auto there = std::make_unique<CurveOffsetTool>();
     there->curves = {edgeOf(sheet, true)};
     there->distance = 5, there->bothSides = false;
@@ -180,7 +182,7 @@ TEST_F(ChainCommands, OffsetsOnBothSidesFollowTheirChain) {
 
 TEST_F(ChainCommands, CurvesInSpaceFollowThoseOnSurfaces) {
     Dag_node* const edge = line({{{0, 0, 0}}, {{40, 0, 0}}});
-    Dag_node* const sheet = sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), edge, &install<Skin>);
+    Dag_node* const sheet = sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), edge);
     auto made = std::make_unique<CurveOnSurfaceApprox>();
     made->chain = {edgeOf(sheet, true)};
     CurveOnSurfaceApprox& approx = install(std::move(made));

@@ -5,7 +5,6 @@
 #include <random>
 
 #include "../meshes/bodies.h"
-#include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/construction/scans.h"
@@ -37,13 +36,14 @@
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
+#include "with_commands.h"
 
 using namespace scene_test;
 using qxLinear::Point;
 
 namespace {
 
-class MeshCommands : public Scene {
+class MeshCommands : public WithCommands {
  protected:
     static Dag_node* add(qxGeom::CompactMesh mesh) {
         Dag_node* node = DAG_new_mesh(MO_meshCreate(std::move(mesh)));
@@ -58,14 +58,6 @@ class MeshCommands : public Scene {
             zq_bs_carc_ang(centre.data(), axis.data(), radius, x.data(), 0, 2 * M_PI), "circle");
         DAG_insert_below(VO_getWorld(), node);
         return node;
-    }
-    template <class Kind>
-    static Kind& install(std::unique_ptr<Kind> made) {
-        Kind& kind = *made;
-        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
-        EXPECT_TRUE(MO_cmd_install(command));
-        EXPECT_EQ(MO_cmd_execute(command), 0);
-        return kind;
     }
     static ProjectOnMesh& project(Dag_node* mesh, std::vector<Dag_node*> curves) {
         auto made = std::make_unique<ProjectOnMesh>();

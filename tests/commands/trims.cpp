@@ -1,5 +1,4 @@
 // What is made along the edges of a trim goes on when the surface is trimmed anew.
-#include "../scene/scene.h"
 #include "application/change.h"
 #include "application/tolerances.h"
 #include "commands/commands.h"
@@ -25,6 +24,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
+#include "with_commands.h"
 
 using namespace scene_test;
 
@@ -32,15 +32,8 @@ namespace {
 
 constexpr double kUp[] = {0, 0, 1};
 
-class FollowedTrims : public Scene {
+class FollowedTrims : public WithCommands {
  protected:
-    template <class Kind>
-    static Kind& install(std::unique_ptr<Kind> made) {
-        Kind& kind = *made;
-        EXPECT_TRUE(MO_cmd_install(MO_cmd_add(Kind::kNumber, std::move(made))));
-        EXPECT_EQ(MO_cmd_execute(kind.command()), 0);
-        return kind;
-    }
     static Dag_node* show(Dag_node* node) {
         DAG_insert_below(VO_getWorld(), node);
         return node;

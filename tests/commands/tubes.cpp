@@ -1,7 +1,6 @@
 // Tubes, and surfaces that leave others: their shapes against closed forms, and that they follow.
 #include <cmath>
 
-#include "../scene/scene.h"
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/surfaces/accelerated_surface.h"
@@ -22,12 +21,13 @@
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/joints.h"
 #include "universe/universe.h"
+#include "with_commands.h"
 
 using namespace scene_test;
 
 namespace {
 
-class Tubes : public Scene {
+class Tubes : public WithCommands {
  protected:
     static Dag_node* add(zq_spline* spline) {
         Dag_node* node = DAG_new_spline_node(spline, "curve");
@@ -38,21 +38,6 @@ class Tubes : public Scene {
         Dag_node* node = DAG_new_surface_node(surface, "surface");
         DAG_insert_below(VO_getWorld(), node);
         return node;
-    }
-    template <class Kind>
-    static Kind& install(std::unique_ptr<Kind> made, int status = 0) {
-        Kind& kind = *made;
-        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
-        EXPECT_TRUE(MO_cmd_install(command));
-        EXPECT_EQ(MO_cmd_execute(command), status);
-        return kind;
-    }
-    static void lift(Dag_node* node, double z) {
-        DagTransform transform = DAG_transform_get(node);
-        transform.translation[2] = z;
-        DAG_transform_set(node, transform);
-        MSG_send_dag_modified(node);
-        MSG_send_update();
     }
 };
 

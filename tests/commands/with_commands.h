@@ -52,11 +52,11 @@ class WithCommands : public Scene {
     static MoContact on(Dag_node* node) { return MoContact(DagNodeInstance(node)); }
 
     template <class Kind>
-    static Kind& install(std::unique_ptr<Kind> made) {
+    static Kind& install(std::unique_ptr<Kind> made, int status = 0) {
         Kind& kind = *made;
         MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
         EXPECT_TRUE(MO_cmd_install(command));
-        EXPECT_EQ(MO_cmd_execute(command), 0);
+        EXPECT_EQ(MO_cmd_execute(command), status);
         return kind;
     }
     static std::array<double, 3> at(const zq_surface& surface, double u, double v) {
