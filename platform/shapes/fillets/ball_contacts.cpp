@@ -77,6 +77,16 @@ bool touch(const BallTask& task, const CrossPlane& plane, double radius, BallCon
 
 }  // namespace
 
+CrossPlane planeBetween(const CrossPlane& from, const CrossPlane& to, double way, double share) {
+    const double x = share, y = 1 - x;
+    const Vector between = to.at - from.at;
+    const Point at =
+        from.at + x * x * (1 + 2 * y) * between + way * x * y * (y * from.normal - x * to.normal);
+    Vector normal = 6 * x * y * between / way + y * (y - 2 * x) * from.normal + x * (x - 2 * y) * to.normal;
+    normal.normalize();
+    return {at, normal};
+}
+
 double BallTask::sizeAt(double share) const {
     return law ? law(std::clamp(share, 0., 1.)) : 1;
 }

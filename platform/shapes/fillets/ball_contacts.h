@@ -20,6 +20,8 @@ struct CrossPlane {
     qxLinear::Point at;
     qxLinear::Vector normal;
 };
+/// Across the cubic from one to the other, which leaves both along their normals, and runs on beyond them.
+CrossPlane planeBetween(const CrossPlane& from, const CrossPlane& to, double way, double share);
 enum class BallStep { On, Over, End };  ///< on the same faces, on others, or there is no such ball
 
 struct BallTask {

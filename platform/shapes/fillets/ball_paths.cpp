@@ -341,13 +341,8 @@ CrossPlane BallPath::planeAt(double way) const {
     const auto after = std::upper_bound(stops.begin() + 1, stops.end() - 1, way,
                                         [](double w, const Stop& stop) { return w < stop.way; });
     const BallContact &a = (after - 1)->contact, &b = after->contact;
-    // A cubic through the stops, which runs on beyond the ends.
-    const double step = after->way - (after - 1)->way, x = (way - (after - 1)->way) / step, y = 1 - x;
-    const Vector between = b.middle - a.middle;
-    const Point at = a.middle + x * x * (1 + 2 * y) * between + step * x * y * (y * a.ahead - x * b.ahead);
-    Vector normal = 6 * x * y * between / step + y * (y - 2 * x) * a.ahead + x * (x - 2 * y) * b.ahead;
-    normal.normalize();
-    return {at, normal};
+    const double step = after->way - (after - 1)->way;
+    return planeBetween({a.middle, a.ahead}, {b.middle, b.ahead}, step, (way - (after - 1)->way) / step);
 }
 
 bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact) const {

@@ -9,6 +9,7 @@
 #include <optional>
 
 #include "nurbs/fitting/function_fit.h"
+#include "shapes/fillets/ball_contacts.h"
 #include "shapes/fillets/cross_section.h"
 #include "shapes/fillets/surface_fillets.h"
 #include "shapes/sweeps/sections.h"
@@ -28,10 +29,6 @@ struct Contact {
     Vector ahead;  ///< where that moves, of length 1
     double radius = 0;
 };
-struct Plane {
-    Point at;
-    Vector normal;
-};
 
 class Rolling {
  public:
@@ -50,12 +47,12 @@ class Rolling {
     double beyond(const Contact& contact, int i) const {
         return m_sides[i]->beyond(contact.faces[i], contact.uv[i], contact.feet[i], contact.ahead);
     }
-    bool touch(const Plane& plane, Contact& contact) const;
-    bool place(const Plane& plane, Contact& contact) const;
+    bool touch(const CrossPlane& plane, Contact& contact) const;
+    bool place(const CrossPlane& plane, Contact& contact) const;
     std::optional<Contact> startOn(int face, double u, double v) const;
     std::optional<Contact> start() const;
     std::vector<std::pair<double, Contact>> half(const Contact& start, int direction);
-    Plane planeAt(double way) const;
+    CrossPlane planeAt(double way) const;
 
     const FaceSide* const m_sides[3];
     const BridgeOptions& m_options;
@@ -64,7 +61,7 @@ class Rolling {
 };
 
 /// P + r n is the same centre for all feet, and that lies in the plane: ten equations for as many numbers.
-bool Rolling::touch(const Plane& plane, Contact& contact) const {
+bool Rolling::touch(const CrossPlane& plane, Contact& contact) const {
     using Matrix = Eigen::Matrix<double, 10, 10>;
     using Column = Eigen::Matrix<double, 10, 1>;
     constexpr int kMostSteps = 40;
@@ -113,7 +110,7 @@ bool Rolling::touch(const Plane& plane, Contact& contact) const {
 }
 
 /// Where a foot leaves its face it goes on with the nearest other one. False where a side ends.
-bool Rolling::place(const Plane& plane, Contact& contact) const {
+bool Rolling::place(const CrossPlane& plane, Contact& contact) const {
     if (!touch(plane, contact)) return false;
     constexpr int kMostFaces = 6;
     for (int k = 0; k < kMostFaces; ++k) {
@@ -236,23 +233,18 @@ bool Rolling::run() {
     return m_stops.size() > 1;
 }
 
-Plane Rolling::planeAt(double way) const {
+CrossPlane Rolling::planeAt(double way) const {
     const auto after = std::upper_bound(m_stops.begin() + 1, m_stops.end() - 1, way,
                                         [](double w, const auto& stop) { return w < stop.first; });
     const Contact &a = (after - 1)->second, &b = after->second;
-    // A cubic through the stops
-    const double step = after->first - (after - 1)->first, x = (way - (after - 1)->first) / step, y = 1 - x;
-    const Vector between = b.centre - a.centre;
-    const Point at = a.centre + x * x * (1 + 2 * y) * between + step * x * y * (y * a.ahead - x * b.ahead);
-    Vector normal = 6 * x * y * between / step + y * (y - 2 * x) * a.ahead + x * (x - 2 * y) * b.ahead;
-    normal.normalize();
-    return {at, normal};
+    const double step = after->first - (after - 1)->first;
+    return planeBetween({a.centre, a.ahead}, {b.centre, b.ahead}, step, (way - (after - 1)->first) / step);
 }
 
 std::optional<Contact> Rolling::at(double way) const {
     const auto away = [way](const auto& stop) { return std::abs(stop.first - way); };
     Contact contact = std::ranges::min_element(m_stops, {}, away)->second;
-    const Plane plane = planeAt(way);
+    const CrossPlane plane = planeAt(way);
     // At the ends a foot may lie on the border, and within rounding beyond it.
     if (Contact there = contact; place(plane, there)) return there;
     return touch(plane, contact) ? std::optional(contact) : std::nullopt;
