@@ -57,16 +57,27 @@ class Marble final : public AR_SolidPattern {
         const double levels = m_noise.levels(spot.size * m_noise.finest());
         const float shift = m_noise.moved(spot.point, levels, 0.5) * m_noise.damping() * m_t.amplitude;
         const double place = shift + spot.point.y() * m_t.scale[1] + m_t.offset[1];
-        // 0 in the middle of a vein, 1 half-way to the next.
-        const auto away = static_cast<float>(2 * std::abs(place - std::round(place)));
-        const float vein =
-            away < m_t.veinWidth
-                ? 1
-                : (1 - m_t.contrast) * std::exp((m_t.veinWidth - away) / std::max(m_t.diffusion, 0.01F));
-        return AR_withBrightness(AR_mix(AR_plain(m_t.fillerColor), AR_plain(m_t.veinColor), vein));
+        // The noise makes the way through the veins longer than the sample is.
+        const double half = std::max(spot.size * (std::abs(m_t.scale[1]) + m_t.amplitude), 1e-7) / 2;
+        const double vein = (veinsUpTo(place + half) - veinsUpTo(place - half)) / (2 * half);
+        return AR_withBrightness(
+            AR_mix(AR_plain(m_t.fillerColor), AR_plain(m_t.veinColor), static_cast<float>(vein)));
     }
 
  private:
+    /// How much vein there is from 0 to a place. One lies at each whole number, and its colour fades to both sides.
+    double veinsUpTo(double place) const {
+        const double nearest = std::round(place);
+        return 2 * nearest * halfVein(1) +
+               std::copysign(halfVein(2 * std::abs(place - nearest)), place - nearest);
+    }
+    /// From the middle of a vein on; 1 is half-way to the next.
+    double halfVein(double away) const {
+        const double fade = std::max(m_t.diffusion, 0.01F), beyond = away - m_t.veinWidth;
+        if (beyond <= 0) return away / 2;
+        return (m_t.veinWidth + (1 - m_t.contrast) * fade * (1 - std::exp(-beyond / fade))) / 2;
+    }
+
     AR_MarbleTexture m_t;
     AR_NoiseSum m_noise;
 };

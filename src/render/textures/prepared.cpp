@@ -5,8 +5,6 @@
 #include <numbers>
 
 #include "render/textures/patterns.h"
-#include "scene/places/transform.h"
-#include "scene/places/world_matrices.h"
 
 namespace {
 
@@ -127,9 +125,8 @@ class OnSurface final : public AR_PreparedTexture {
         const float row = below(y);
         x += m_staggers * oddness(row);
         const float column = below(x);
-        // What ends a mirrored tile must not begin the next one.
-        x = column + std::min(std::abs(m_mirrors * oddness(column) - (x - column)), kNearEnd);
-        y = row + std::min(std::abs(m_mirrors * oddness(row) - (y - row)), kNearEnd);
+        x = column + std::min(std::abs(m_mirrors * oddness(column) - (x - column)), m_tileEnds);
+        y = row + std::min(std::abs(m_mirrors * oddness(row) - (y - row)), m_tileEnds);
         if (m_common.smear) smear(x, y, m_common.smear->at(u, v, uWidth, vWidth, spot));
 
         const float width = std::max(uWidth * m_uScale, vWidth * m_vScale);
@@ -138,7 +135,7 @@ class OnSurface final : public AR_PreparedTexture {
     }
 
  private:
-    static constexpr float kAlmostOne = 1 - std::numeric_limits<float>::epsilon() / 2, kNearEnd = 0.9999F;
+    static constexpr float kAlmostOne = 1 - std::numeric_limits<float>::epsilon() / 2;
 
     OnSurface(const AR_Preparation& with, AR_PatternOwner pattern, const AR_TextureInfo& t, float angle)
         : m_u(std::cos(angle), -std::sin(angle), 0.5F - 0.5F * std::cos(angle) + 0.5F * std::sin(angle),
@@ -148,6 +145,7 @@ class OnSurface final : public AR_PreparedTexture {
           m_hasWindow(m_u.isWindow() || m_v.isWindow()),
           m_staggers(t.stagger ? 0.5F : 0),
           m_mirrors(t.mirror),
+          m_tileEnds(t.mirror ? 0.9999F : 1),
           m_uScale(std::abs(t.uRepeat / t.uCoverage)),
           m_vScale(std::abs(t.vRepeat / t.vCoverage)),
           m_common(with, std::move(pattern)) {}
@@ -162,6 +160,7 @@ class OnSurface final : public AR_PreparedTexture {
     Tiling m_u, m_v;
     bool m_hasWindow;
     float m_staggers, m_mirrors;  ///< 0 for those that don't
+    float m_tileEnds;             ///< what ends a mirrored tile must not begin the next one
     float m_uScale, m_vScale;
     Common m_common;
 };
@@ -170,8 +169,7 @@ class OnSurface final : public AR_PreparedTexture {
 
 /// Where a texture stands. Axes that are scaled to nothing get some length back: what is projected along them is still there.
 qxLinear::AffineMatrix placeOf(const AR_TextureInfo& texture) {
-    qxLinear::AffineMatrix place =
-        texture.node ? MO_true_global_affine(texture.node, true) : DAG_transform_to_matrix(texture.placement);
+    qxLinear::AffineMatrix place = texture.placeInWorld();
     constexpr double kFlat = 1e-6, kThin = 1e-3;
     const double longest =
         std::max({place.axis(0).length(), place.axis(1).length(), place.axis(2).length(), kFlat});

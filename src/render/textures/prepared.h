@@ -14,14 +14,13 @@ struct AR_TextureType;
 
 /// What textures go by that don't lie on the surface's parameters. What isn't known stays as it is.
 struct AR_Spot {
-    qxLinear::Point point;    ///< in the world
-    qxLinear::Vector normal;  ///< of length 1
-    qxLinear::Vector
-        direction;      ///< in which surroundings are looked at: at a surface, that of the mirrored ray
-    double size = 0;    ///< the length that the sample covers in space
-    double angle = 0;   ///< what it covers of the surroundings, in radians
-    double facing = 1;  ///< the cosine between the normal and the way to the eye
-    double curvatures[2] = {};  ///< of the surface, the smaller one first
+    qxLinear::Point point{};       ///< in the world
+    qxLinear::Vector normal{};     ///< of length 1
+    qxLinear::Vector direction{};  ///< in which one looks at surroundings: at a surface, the mirrored ray's
+    double size = 0;               ///< the length that the sample covers in space
+    double angle = 0;              ///< what it covers of the surroundings, in radians
+    double facing = 1;             ///< the cosine between the normal and the way to the eye
+    double curvatures[2] = {};     ///< of the surface, the smaller one first
 };
 
 class AR_PreparedTexture {

@@ -189,7 +189,7 @@ class Ball final : public AR_Pattern {
         if (!m_t.eyeSpace && (m_hasRoom || !m_t.reflect)) {
             const Vector from = upright(Vector(spot.point)) - Vector(0, m_t.heightOffset, 0);
             if (!m_t.reflect)
-                d = from;
+                d = from.length2() > 0 ? from : d;
             else if (!hitRoom(from, d))
                 return {255, under[1], under[2], under[3]};
             d.normalize();

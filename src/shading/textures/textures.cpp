@@ -13,6 +13,7 @@
 #include "scene/flags.h"
 #include "scene/leaf_nodes.h"
 #include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 
 #include "shading/shader_entries.h"
 #include "universe/universe.h"
@@ -65,6 +66,10 @@ double Ir_default_scale_factor() {
 
 bool AR_TextureInfo::isInSpace() const {
     return kind().form == AR_TextureForm::Solid || kind().form == AR_TextureForm::Environment;
+}
+
+qxLinear::AffineMatrix AR_TextureInfo::placeInWorld() const {
+    return node ? MO_true_global_affine(node, true) : DAG_transform_to_matrix(placement);
 }
 
 const AR_TextureKind* Ir_texture_kind(std::string_view name) {
