@@ -8,10 +8,21 @@
 namespace {
 
 using Float4 = float __attribute__((vector_size(16)));
+using Int4 = int __attribute__((vector_size(16)));
+using Short8 = short __attribute__((vector_size(16)));
+using Byte16 = unsigned char __attribute__((vector_size(16)));
 using Byte4 = unsigned char __attribute__((vector_size(4)));
 
+constexpr Float4 kUnits = {1, 1, 1, 1 / 255.0F};  // alpha runs to 1
+
+/// Four bytes as numbers. Compilers know the two steps as single instructions, and take ten for a plain conversion.
 Float4 colorOf(uint32_t pixel) {
-    return __builtin_convertvector(std::bit_cast<Byte4>(pixel), Float4);
+    const auto bytes = std::bit_cast<Byte16>(Int4{static_cast<int>(pixel), 0, 0, 0});
+    const Byte16 pairs =
+        __builtin_shufflevector(bytes, Byte16{}, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23);
+    const Short8 numbers =
+        __builtin_shufflevector(std::bit_cast<Short8>(pairs), Short8{}, 0, 8, 1, 9, 2, 10, 3, 11);
+    return __builtin_convertvector(std::bit_cast<Int4>(numbers), Float4);
 }
 uint32_t pixelOf(Float4 color) {
     return std::bit_cast<uint32_t>(__builtin_convertvector(color + 0.5F, Byte4));
@@ -31,12 +42,20 @@ void setAlphaToBrightness(std::vector<unsigned char>& pixels) {
             static_cast<unsigned char>((30 * pixels[i] + 59 * pixels[i + 1] + 11 * pixels[i + 2] + 50) / 100);
 }
 
+/// What lies behind the whole number, from 0 to 1. Places further out than any texture repeats count as 0.
+float inTile(float place) {
+    constexpr float kFarthest = 1e9F;
+    if (!(std::abs(place) < kFarthest)) return 0;
+    const float part = place - float(int(place));
+    return part < 0 ? part + 1 : part;
+}
+
 struct Pair {
     size_t first, second;
     float share;  ///< of the second
 };
 /// The two pixels of a row or column between whose middles the place lies.
-Pair pixelsAround(float place, int count, bool wraps) {
+inline Pair pixelsAround(float place, int count, bool wraps) {
     const float middle = place * float(count) - 0.5F, whole = std::floor(middle);
     const int last = count - 1, first = std::min(int(whole), last), second = first + 1;
     return {size_t(first >= 0 ? first
@@ -55,7 +74,7 @@ struct SampledImage::Reader {
     float u, v;
     bool wrapsU, wrapsV;
 
-    Float4 read(size_t copy) const {
+    [[gnu::always_inline]] Float4 read(size_t copy) const {
         const Copy& from = image.m_copies[copy];
         const Pair columns = pixelsAround(u, from.width, wrapsU), rows = pixelsAround(v, from.height, wrapsV);
         const uint32_t* pixels = image.m_pixels.data() + from.first;
@@ -110,29 +129,34 @@ void SampledImage::addSmallerCopies() {
     m_pixels.shrink_to_fit();
 }
 
-std::array<float, 4> SampledImage::at(float u, float v, float blur, bool wrapsU, bool wrapsV) const {
-    const Reader reader{*this, u - std::floor(u), 1 - (v - std::floor(v)), wrapsU, wrapsV};
+inline SampledImage::Mix SampledImage::mixFor(float blur) const {
     // As many pixels as the copy should have along its longer side.
     const float pixels = 1 / blur;
-    if (!(blur > 0 && pixels < m_longerSide))
-        return std::bit_cast<std::array<float, 4>>(reader.read(m_copies.size() - 1));
-    if (pixels <= 1) return std::bit_cast<std::array<float, 4>>(reader.read(0));
-    const auto copy = size_t(std::ilogb(pixels));
-    float share = pixels / float(1U << copy) - 1;  // of the next larger one
+    if (!(blur > 0 && pixels < m_longerSide)) return {m_copies.size() - 1, 0};
+    if (pixels <= 1) return {0, 0};
+    // The exponent of the number says which copy it is, and the rest how much of the next larger one counts.
+    const auto bits = std::bit_cast<uint32_t>(pixels);
+    const size_t copy = (bits >> 23) - 127;
+    float share = std::bit_cast<float>((bits & 0x7FFFFF) | 0x3F800000) - 1;
     if (copy + 2 == m_copies.size()) share *= m_lastStep;
     // Near a copy's own size it does alone.
-    share = std::clamp((share - 0.1F) * 1.25F, 0.0F, 1.0F);
-    if (share == 0) return std::bit_cast<std::array<float, 4>>(reader.read(copy));
-    if (share == 1) return std::bit_cast<std::array<float, 4>>(reader.read(copy + 1));
-    const Float4 blurred = reader.read(copy);
-    return std::bit_cast<std::array<float, 4>>(blurred + (reader.read(copy + 1) - blurred) * share);
+    share = (share - 0.1F) * 1.25F;
+    return share < 1 ? Mix{copy, std::max(share, 0.0F)} : Mix{copy + 1, 0};
+}
+
+std::array<float, 4> SampledImage::at(float u, float v, float blur, bool wrapsU, bool wrapsV) const {
+    const Reader reader{*this, inTile(u), 1 - inTile(v), wrapsU, wrapsV};
+    const Mix mix = mixFor(blur);
+    Float4 color = reader.read(mix.copy);
+    if (mix.larger > 0) color += (reader.read(mix.copy + 1) - color) * mix.larger;
+    return std::bit_cast<std::array<float, 4>>(color * kUnits);
 }
 
 std::array<float, 4> SampledImage::pixelAt(float u, float v) const {
     const auto place = [](float at, int count) {
-        return size_t(std::min(int((at - std::floor(at)) * float(count)), count - 1));
+        return size_t(std::min(int(inTile(at) * float(count)), count - 1));
     };
     const size_t row = size_t(height()) - 1 - place(v, height());
     return std::bit_cast<std::array<float, 4>>(
-        colorOf(m_pixels[m_copies.back().first + row * size_t(width()) + place(u, width())]));
+        colorOf(m_pixels[m_copies.back().first + row * size_t(width()) + place(u, width())]) * kUnits);
 }

@@ -16,7 +16,7 @@ class SampledImage {
     int height() const { return m_copies.back().height; }
     size_t byteSize() const { return m_pixels.size() * sizeof(m_pixels[0]); }
 
-    /// Red, green, blue and alpha, 0 to 255. The picture fills the unit square, v goes up, and each pixel has its colour in its
+    /// Red, green and blue from 0 to 255, alpha from 0 to 1. The picture fills the unit square, v goes up, and each pixel has its colour in its
     /// middle. `blur` is how much of the square counts. Where an edge wraps, the opposite one follows behind it.
     std::array<float, 4> at(float u, float v, float blur, bool wrapsU = true, bool wrapsV = true) const;
     /// The one pixel that lies there.
@@ -28,6 +28,11 @@ class SampledImage {
         size_t first;  ///< of its pixels
     };
     struct Reader;
+    struct Mix {
+        size_t copy;
+        float larger;  ///< how much of the next larger one counts
+    };
+    Mix mixFor(float blur) const;
     void addSmallerCopies();
 
     std::vector<uint32_t> m_pixels;

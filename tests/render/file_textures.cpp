@@ -6,6 +6,7 @@
 #include "base/os/files.h"
 #include "images/encode.h"
 #include "render/textures/prepared.h"
+#include "shading/render_options.h"
 #include "shading/textures/textures.h"
 #include "system/pictures.h"
 
@@ -32,8 +33,8 @@ struct FourColors : testing::Test {
     AR_OwnedTexture texture;
 };
 
-constexpr AR_Rgba kRed = {255, 0, 0, 77 / 255.0F}, kGreen = {0, 255, 0, 150 / 255.0F},
-                  kBlue = {0, 0, 255, 28 / 255.0F}, kWhite = {255, 255, 255, 1};
+constexpr AR_Rgba kRed = {255, 0, 0, 77 * (1 / 255.0F)}, kGreen = {0, 255, 0, 150 * (1 / 255.0F)},
+                  kBlue = {0, 0, 255, 28 * (1 / 255.0F)}, kWhite = {255, 255, 255, 1};
 
 TEST_F(FourColors, LieWhereTheyWerePainted) {
     EXPECT_EQ(at(0.25F, 0.75F), kRed);
@@ -70,6 +71,32 @@ TEST_F(FourColors, ShowWhatLiesBelowWhereNoPlaceIs) {
         EXPECT_EQ(at(no, 0), kUnder);
         EXPECT_EQ(at(0, no), kUnder);
     }
+}
+
+TEST_F(FourColors, ComeFromTheFileThatIsMeant) {
+    auto& file = *texture->data.as<AR_FileTexture>();
+    const std::string own = path + ".own", field = path + ".fielde";
+    constexpr unsigned char kYellow[] = {255, 255, 0, 255};
+    const std::string yellow = encodeImage(ImageFormat::Png, kYellow, 1, 1, 3);
+    saveWhole(own, yellow), saveWhole(field, yellow);
+
+    file.objectImages.put("door", own);
+    EXPECT_EQ(AR_prepare(*texture.get(), "door")->at(0.25F, 0.75F, 0, 0, {})[1], 255);
+    EXPECT_EQ(AR_prepare(*texture.get(), "roof")->at(0.25F, 0.75F, 0, 0, {})[1], 0);
+
+    file.image = path + ".field";
+    EXPECT_EQ(at(0.02F, 0.98F)[1], 255) << "the corner of a question mark";
+    EXPECT_EQ(at(0.02F, 0.98F)[2], 255);
+    Render_opt.fieldsMode = AR_RenderFields::First;
+    EXPECT_EQ(at(0.02F, 0.98F)[2], 0);
+    Render_opt.fieldsMode = AR_RenderFields::Off;
+
+    file.image = path;
+    const auto before = AR_prepare(*texture.get());
+    saveWhole(path, yellow);
+    EXPECT_EQ(at(0.25F, 0.75F)[1], 255) << "the file changed";
+    EXPECT_EQ(before->at(0.25F, 0.75F, 0, 0, {})[1], 0);
+    std::remove(own.c_str()), std::remove(field.c_str());
 }
 
 }  // namespace

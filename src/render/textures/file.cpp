@@ -5,11 +5,6 @@
 
 namespace {
 
-AR_Rgba asColor(std::array<float, 4> bytes) {
-    bytes[3] /= 255;
-    return bytes;
-}
-
 class Picture final : public AR_Pattern {
  public:
     Picture(std::shared_ptr<const SampledImage> image, const AR_Preparation& with)
@@ -20,7 +15,7 @@ class Picture final : public AR_Pattern {
           m_wrapsV(with.texture.vWrap && !with.texture.mirror && !with.endsAtEdges) {}
 
     AR_Rgba at(float u, float v, float width, const AR_Spot&, AR_Rgba) const override {
-        return asColor(m_image->at(u, v, m_blur(width), m_wrapsU, m_wrapsV));
+        return m_image->at(u, v, m_blur(width), m_wrapsU, m_wrapsV);
     }
 
  private:
@@ -33,7 +28,7 @@ class SinglePixels final : public AR_Pattern {
  public:
     explicit SinglePixels(std::shared_ptr<const SampledImage> image) : m_image(std::move(image)) {}
     AR_Rgba at(float u, float v, float, const AR_Spot&, AR_Rgba) const override {
-        return asColor(m_image->pixelAt(u, v));
+        return m_image->pixelAt(u, v);
     }
 
  private:

@@ -96,7 +96,7 @@ class Wood final : public AR_SolidPattern {
         const double ring = kRingsOfUnit * std::hypot(x - m_t.centerU, y - m_t.centerV);
         const double half = std::max(kRingsOfUnit * size, 1.0) / 2;
         const float grain =
-            m_grain.at(static_cast<float>(x), static_cast<float>(y), static_cast<float>(size))[3] / 255;
+            m_grain.at(static_cast<float>(x), static_cast<float>(y), static_cast<float>(size))[3];
         return AR_withBrightness(AR_mix(m_rings.mean(ring - half, ring + half), AR_plain(m_t.grainColor),
                                         grain * m_t.grainContrast));
     }
