@@ -3,10 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
-#include <cmath>
 #include <numbers>
 
-#include "base/os/tasks.h"
+#include "render/textures/hardware.h"
 #include "render/textures/prepared.h"
 #include "shading/asks.h"
 #include "shading/content_hash.h"
@@ -61,32 +60,7 @@ bool AR_evaluate_texture(AR_TextureInfo* texture, AR_TextureSample& sample) {
 }
 
 bool AR_paint_surroundings(AR_TextureInfo* texture, int resolution, uint32_t* pixels) {
-    const Prepared prepared = AR_prepare(*texture);
-    if (!prepared) return false;
-    const auto rows = static_cast<size_t>(resolution);
-    const float width = 1 / static_cast<float>(resolution);
-    const qxLinear::Point middle =
-        texture->isInSpace() ? texture->placeInWorld().translation() : qxLinear::Point();
-    qxUtil::parallelFor(rows, 1, [&](size_t row) {
-        const float v = (static_cast<float>(row) + 0.5F) * width;
-        const double height = std::numbers::pi * (v - 0.5);
-        for (size_t column = 0; column < rows; ++column) {
-            const float u = (static_cast<float>(column) + 0.5F) * width;
-            const double way = 2 * std::numbers::pi * (u - 0.5);
-            const qxLinear::Vector direction(std::cos(height) * std::sin(way),
-                                             std::cos(height) * std::cos(way), std::sin(height));
-            const AR_Rgba color = prepared->at(u, v, width, width,
-                                               {.point = middle,
-                                                .normal = direction,
-                                                .direction = direction,
-                                                .angle = 2 * std::numbers::pi * width});
-            uint32_t pixel = 0;
-            for (size_t i = 0; i < 4; ++i) {
-                const float value = i < 3 ? color[i] : 255 * color[i];
-                pixel = pixel << 8 | static_cast<uint32_t>(std::clamp(value, 0.0F, 255.0F) + 0.5F);
-            }
-            pixels[row * rows + column] = pixel;
-        }
-    });
-    return true;
+    const std::vector<AR_Rgba> colors = AR_paint_texture(*texture, resolution, resolution, false);
+    for (const AR_Rgba& color : colors) *pixels++ = __builtin_bswap32(AR_pixel_of(color));
+    return !colors.empty() || resolution == 0;
 }
