@@ -1,6 +1,8 @@
 // A number for all that comparisons of two records look at (`qx::differingField`): equal records have the same, so that one
 // can be found among many. `ofLook` has all that a texture is rendered by: fields that comparisons pass over, and its place.
 #pragma once
+#include <bit>
+#include <cstdint>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -52,7 +54,7 @@ class AR_ContentHash {
         if constexpr (std::is_enum_v<T>)
             mix(static_cast<size_t>(value));
         else if constexpr (std::is_arithmetic_v<T>)
-            mix(std::hash<T>()(value));  // the same for both zeros
+            mix(std::bit_cast<uint64_t>(static_cast<double>(value) + 0.0));  // the same for both zeros
         else if constexpr (std::is_same_v<T, std::string>)
             mix(std::hash<std::string>()(value));
         else if constexpr (qx::Described<T>)

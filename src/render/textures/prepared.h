@@ -27,7 +27,8 @@ class AR_PreparedTexture {
  public:
     virtual ~AR_PreparedTexture() = default;
     /// The colour at a place of the surface. The widths are how much of its parameters the sample covers. `under` is what lies
-    /// below: it shows where the texture has nothing, or lets it through.
+    /// below: it shows where the texture has nothing, or lets it through. Parameters run from 0 to 1; those of records with
+    /// `chordLength` grow as evenly along the surface as can be.
     virtual AR_Rgba at(float u, float v, float uWidth, float vWidth, const AR_Spot& spot,
                        AR_Rgba under = {}) const = 0;
 };
@@ -37,7 +38,7 @@ class AR_PreparedTexture {
 std::shared_ptr<const AR_PreparedTexture> AR_prepare(const AR_TextureInfo& texture,
                                                      std::string_view object = {});
 
-/// A value of a shader, a light or a texture, and the texture that stands in for it.
+/// A value of a shader, a light or a texture, and the texture that stands in for it. A number is the colour's alpha.
 struct AR_PreparedMap {
     AR_PreparedMap() = default;
     explicit AR_PreparedMap(const AR_TextureType& map, std::string_view object = {});
