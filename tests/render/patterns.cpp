@@ -102,6 +102,41 @@ TEST(Patterns, AreThrownThroughSpace) {
     EXPECT_NEAR(heightAt(6, {0.1, 0.2, 0.3}, {0, 1, 0}), 0.3, 1e-4) << "triplanar";
     EXPECT_NEAR(heightAt(8, {0.1, 0.6, -2}), 0.3, 1e-4) << "camera";
     EXPECT_EQ(heightAt(8, {0.1, 0.6, 2}), kUnder[3]) << "behind the camera";
+
+    shot.image.texture = make("Checker");
+    shot.image.texture->blurMultiplier = 1;
+    shot.type = 1;
+    const auto sharpness = [&] { return at(projection, 0, 0, {.point = {0.2, 0.2, 0}, .size = 0.1})[0]; };
+    const float whole = sharpness();
+    projection->placement.scale[2] = 0;
+    EXPECT_NEAR(sharpness(), whole, 0.01) << "a flat projector is as sharp";
+}
+
+TEST(Patterns, LieAroundAsTheirNodesAreTurned) {
+    const auto ball = make("Ball"), cube = make("Cube");
+    ball->data.as<AR_BallTexture>()->image.texture = make("Ramp");
+    const auto heightAt = [&](const Vector& d) { return at(ball, 0, 0, {.direction = d})[2]; };
+    const float ahead = heightAt({0, -1, 0}), above = heightAt({0, 0, 1});
+    EXPECT_NE(ahead, above);
+    ball->placement.rotation[0] = 90;  // -y goes up
+    EXPECT_NEAR(heightAt({0, 0, -1}), ahead, 0.1);
+    ball->data.as<AR_BallTexture>()->eyeSpace = true;
+    const float fixed = heightAt({0, 0, 1});
+    ball->placement.rotation[0] = 0;
+    EXPECT_EQ(heightAt({0, 0, 1}), fixed) << "goes with the eye";
+
+    // Each side has a colour of its own.
+    auto& sides = *cube->data.as<AR_CubeTexture>();
+    const Vector kWays[] = {{1, 0, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -1}, {0, -1, 0}, {0, 1, 0}};
+    AR_TextureMap* const kSides[] = {&sides.right,  &sides.left, &sides.top,
+                                     &sides.bottom, &sides.back, &sides.front};
+    for (int i = 0; i < 6; ++i) {
+        kSides[i]->texture = make("Ramp");
+        kSides[i]->texture->data.as<AR_RampTexture>()->entries = {{0, {i * 40.0F, 0, 0}, 1}};
+    }
+    for (int i = 0; i < 6; ++i) EXPECT_NEAR(at(cube, 0, 0, {.direction = kWays[i]})[0], i * 40, 0.01) << i;
+    EXPECT_NEAR(at(cube, 0, 0, {.direction = {1, 0, 1}, .angle = 0.2})[0], 40, 1) << "the mean at an edge";
+    EXPECT_EQ(at(cube, 0, 0, {.point = {3, 0, 0}, .direction = {1, 0, 0}})[3], 0) << "from outside";
 }
 
 TEST(Patterns, HaveTheSunWhereItWasSet) {

@@ -167,30 +167,41 @@ class OnSurface final : public AR_PreparedTexture {
 
 // ---- In space
 
-/// Where a texture stands. Axes that are scaled to nothing get some length back: what is projected along them is still there.
-qxLinear::AffineMatrix placeOf(const AR_TextureInfo& texture) {
-    qxLinear::AffineMatrix place = texture.placeInWorld();
-    constexpr double kFlat = 1e-6, kThin = 1e-3;
-    const double longest =
-        std::max({place.axis(0).length(), place.axis(1).length(), place.axis(2).length(), kFlat});
-    for (int i = 0; i < 3; ++i) {
-        if (place.axis(i).length() > kFlat * longest) continue;
-        qxLinear::Vector across = cross(place.axis((i + 1) % 3), place.axis((i + 2) % 3));
-        if (!across.normalize()) across = qxLinear::Vector::axis(i);
-        for (int j = 0; j < 3; ++j) place[i][j] = across[j] * longest * kThin;
+/// Where a texture stands, and how long a unit is there.
+struct Place {
+    explicit Place(const AR_TextureInfo& texture) {
+        const auto* ball = texture.data.as<AR_BallTexture>();
+        if (ball && ball->eyeSpace) return;  // goes with whoever looks
+        toWorld = texture.placeInWorld();
+        constexpr double kFlat = 1e-6, kThin = 1e-3;
+        const double lengths[] = {toWorld.axis(0).length(), toWorld.axis(1).length(),
+                                  toWorld.axis(2).length()};
+        const double longest = std::max({lengths[0], lengths[1], lengths[2], kFlat});
+        double product = 1, count = 0;
+        for (int i = 0; i < 3; ++i)
+            if (lengths[i] > kFlat * longest)
+                product *= lengths[i], ++count;
+            else
+                thicken(i, longest * kThin);
+        if (count > 0) unit = std::pow(product, 1 / count);
     }
-    return place;
-}
+
+    qxLinear::AffineMatrix toWorld;
+    double unit = 1;
+
+ private:
+    /// Axes that are scaled to nothing get some length back: what is projected along them is still there.
+    void thicken(int axis, double length) {
+        qxLinear::Vector across = cross(toWorld.axis((axis + 1) % 3), toWorld.axis((axis + 2) % 3));
+        if (!across.normalize()) across = qxLinear::Vector::axis(axis);
+        for (int i = 0; i < 3; ++i) toWorld[axis][i] = across[i] * length;
+    }
+};
 
 class InSpace final : public AR_PreparedTexture {
  public:
     InSpace(const AR_Preparation& with, AR_PatternOwner pattern)
-        : m_inverse(placeOf(with.texture).inverse().value_or(qxLinear::AffineMatrix())),
-          m_scale(std::cbrt(std::abs(m_inverse.det3x3()))),
-          m_isAround(with.texture.kind().form == AR_TextureForm::Environment),
-          m_wraps(with.texture.wrap),
-          m_blend(with.texture.blend),
-          m_common(with, std::move(pattern)) {}
+        : InSpace(with, std::move(pattern), Place(with.texture)) {}
 
     AR_Rgba at(float u, float v, float uWidth, float vWidth, const AR_Spot& spot,
                AR_Rgba under) const override {
@@ -217,6 +228,14 @@ class InSpace final : public AR_PreparedTexture {
     }
 
  private:
+    InSpace(const AR_Preparation& with, AR_PatternOwner pattern, const Place& place)
+        : m_inverse(place.toWorld.inverse().value_or(qxLinear::AffineMatrix())),
+          m_scale(1 / place.unit),
+          m_isAround(with.texture.kind().form == AR_TextureForm::Environment),
+          m_wraps(with.texture.wrap),
+          m_blend(with.texture.blend),
+          m_common(with, std::move(pattern)) {}
+
     static qxLinear::Vector unit(qxLinear::Vector v) { return v.normalize() ? v : qxLinear::Vector(); }
 
     qxLinear::AffineMatrix m_inverse;
@@ -225,10 +244,6 @@ class InSpace final : public AR_PreparedTexture {
     float m_blend;
     Common m_common;
 };
-
-}  // namespace
-
-namespace {
 
 AR_PatternOwner patternOf(const AR_Preparation& with) {
     return with.texture.data.visit([&](const auto& record) { return AR_pattern(record, with); });
