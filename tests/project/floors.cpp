@@ -109,7 +109,7 @@ struct House {
 };
 const std::vector<House> kHouses = {
     {"platform/nurbs/",
-     {"numbers", "", "evaluate", "curves", "surfaces", "fitting", "closest", "faces", "meeting",
+     {"numbers", "", "evaluate", "curves", "surfaces", "fitting", "closest", "faces", "meeting", "distances",
       "triangles"}},
     {"platform/shapes/",
      {"", "knots", "curves", "chains", "drawn", "reading", "regions", "offsets", "joints", "blends",
