@@ -25,11 +25,10 @@ bool isInSpace(const zq_spline& curve) {
 Ref addPolyline(EntityList& list, const zq_spline& curve, Role role) {
     if (isInSpace(curve))
         return list.add(CopiousData{.count = curve.cvCount(), .points = pointsOf(curve)}, role);
-    return list.add(CopiousData{.form = kFlatPolyline,
-                                .tuple = 1,
-                                .count = curve.cvCount(),
-                                .points = pointsOf(curve, 2)},
-                    role);
+    return list.add(
+        CopiousData{
+            .form = kFlatPolyline, .tuple = 1, .count = curve.cvCount(), .points = pointsOf(curve, 2)},
+        role);
 }
 
 Ref addBspline(EntityList& list, zq_spline& curve, const Options& options, Role role) {

@@ -100,7 +100,8 @@ Ref addPlane(EntityList& list, const Attributes* attributes, const Placement& pl
         return Ref::None;
     const PlaneFields plane = moved<PlaneAttributes>(*attributes, placement);
     list.noteExtent(plane.centre);
-    return list.add(Plane{.coefficients = plane.coefficients, .place = plane.centre, .size = plane.length}, {});
+    return list.add(Plane{.coefficients = plane.coefficients, .place = plane.centre, .size = plane.length},
+                    {});
 }
 
 }  // namespace iges

@@ -6,6 +6,7 @@
 //     io.many(field, n)     as many numbers or references
 //     io.counted(field)     the same, with their count in front
 //     io.optional(field, n) what files may leave out at the end
+//     io.others(a, b)       what else the entity belongs to, and has; never written
 #pragma once
 #include <cstdint>
 #include <span>
@@ -325,10 +326,12 @@ void parameters(Io& io, BoundedSurface& e) {
 struct Group {
     static constexpr Kind kind{402, 7, "GROUP"};
     std::vector<int> members;
+    Refs groups = {}, properties = {};
 };
 template <class Io>
 void parameters(Io& io, Group& e) {
     io.counted(e.members);
+    io.others(e.groups, e.properties);
 }
 
 /// An entity that lies on several levels.

@@ -27,6 +27,7 @@ class ParameterText {
         for (const auto value : values) put(value);
     }
     void optional(Numbers values, size_t count) { many(values, count); }
+    void others(const Refs&, const Refs&) {}
     template <class Values>
     void counted(const Values& values) {
         put(static_cast<int>(values.size()));

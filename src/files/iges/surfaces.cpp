@@ -31,9 +31,9 @@ Ref addPowers(EntityList& list, const zq_surface& surface, const Options& option
     }
     coefficients.resize(coefficients.size() + kPatch * (countV + 1));
     constexpr int kCubic = 6, kFromPieces = 1;
-    return list.add(PowerSurface{kCubic, kFromPieces, countU, countV, powers.breaksU, powers.breaksV,
-                                 coefficients},
-                    role);
+    return list.add(
+        PowerSurface{kCubic, kFromPieces, countU, countV, powers.breaksU, powers.breaksV, coefficients},
+        role);
 }
 
 }  // namespace

@@ -115,7 +115,8 @@ class EdgeWriter {
         });
         return m_list.add(Boundary{.hasParameters = m_options.boundaryParameters != 0,
                                    .surface = m_surface,
-                                   .edges = std::move(edges)}, kPart);
+                                   .edges = std::move(edges)},
+                          kPart);
     }
 
  private:
@@ -189,9 +190,9 @@ void addFaces(EntityList& list, const PlacedFaces& faces, const Options& options
         list.setMain(options.boundedSurfaces
                          ? list.add(BoundedSurface{options.boundaryParameters != 0, surface, loops}, {})
                          : list.add(TrimmedSurface{.surface = surface,
-                                                       .holes = static_cast<int>(loops.size()) - 1,
-                                                       .loops = loops},
-                                        {}));
+                                                   .holes = static_cast<int>(loops.size()) - 1,
+                                                   .loops = loops},
+                                    {}));
     });
 }
 

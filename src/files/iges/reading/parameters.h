@@ -42,6 +42,10 @@ class ParameterReader {
     void optional(Numbers& field, size_t count) {
         if (!isAtEnd()) many(field, count);
     }
+    void others(Refs& groups, Refs& properties) {
+        counted(groups);
+        counted(properties);
+    }
 
  private:
     Numbers take(size_t count) {
