@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdlib>
+#include <string_view>
 
 namespace iges {
 
@@ -14,9 +14,9 @@ bool toNumber(const char* first, const char* last, double& number) {
     if (first < last && *first == '+') ++first;
     const auto [end, error] = std::from_chars(first, last, number);
     if (end != last) return false;
-    if (error == std::errc::result_out_of_range)
-        number = std::strtod(std::string(first, last).c_str(), nullptr);
-    return std::isfinite(number);
+    if (error != std::errc::result_out_of_range) return std::isfinite(number);
+    const std::string_view text(first, last);
+    return text.find("E-") != text.npos || text.find_first_of("123456789") > text.find('.');
 }
 
 }  // namespace
