@@ -118,6 +118,10 @@ TEST_F(Foreign, BodiesKeepTheirAreas) {
             const qx::ReportCapture told;
             EXPECT_TRUE(igesImportMain(path, VO_getUniverse()));
             EXPECT_EQ(told.text(), "");
+            DAG_for_each_behind(VO_getWorld(), [](const Dag_node* node) {
+                EXPECT_TRUE(DAG_get_zq_surface(node) || DAG_get_first_child(node))
+                    << "what trims are made of stays out";
+            });
             GProp_GProps properties;
             // Of extruded curves it is right for their splines alone.
             BRepGProp::SurfaceProperties(BRepBuilderAPI_NurbsConvert(body.shape).Shape(), properties, 1e-9);

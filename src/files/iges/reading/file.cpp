@@ -6,6 +6,7 @@
 #include <charconv>
 #include <fstream>
 #include <iterator>
+#include <memory>
 #include <string_view>
 
 #include "base/os/tasks.h"
@@ -35,40 +36,77 @@ std::string_view trimmed(std::string_view text) {
     return from == text.npos ? std::string_view() : text.substr(from, text.find_last_not_of(' ') + 1 - from);
 }
 
-/// The records of a file, each with 80 columns. Lines may end, or follow each other at once.
+/// Of a whole file. Its pieces are read side by side: large ones spend their time on fresh memory.
+class Contents {
+ public:
+    explicit Contents(const std::string& path) {
+        std::ifstream file(path, std::ios::binary | std::ios::ate);
+        const std::streamoff size = file ? static_cast<std::streamoff>(file.tellg()) : -1;
+        if (size < 0) return;
+        m_size = static_cast<size_t>(size);
+        m_text = std::make_unique_for_overwrite<char[]>(m_size + 1);
+        constexpr size_t kPiece = 4 << 20;
+        std::atomic<bool> isRead = true;
+        qxUtil::parallelFor((m_size + kPiece - 1) / kPiece, 1, [&](size_t i) {
+            const size_t from = i * kPiece;
+            std::ifstream piece(path, std::ios::binary);
+            piece.seekg(static_cast<std::streamoff>(from));
+            if (!piece.read(&m_text[from], static_cast<std::streamsize>(std::min(kPiece, m_size - from))))
+                isRead = false;
+        });
+        if (!isRead) m_text.reset();
+    }
+    explicit operator bool() const { return m_text != nullptr; }
+    std::string_view text() const { return {m_text.get(), m_size}; }
+
+ private:
+    std::unique_ptr<char[]> m_text;
+    size_t m_size = 0;
+};
+
+/// The records of a file, each with 80 columns. Their lines end as the first one does, or follow each other at once.
 class Records {
  public:
-    explicit Records(std::string_view text) {
-        m_records.reserve(text.size() / kRecord);
-        size_t at = 0;
-        while (at + kRecord <= text.size()) {
-            m_records.push_back(text.data() + at);
-            at += kRecord;
-            if (at < text.size() && text[at] == '\r') ++at;
-            if (at < text.size() && text[at] == '\n') ++at;
-        }
+    explicit Records(std::string_view text) : m_text(text) {
+        const auto isEnd = [&](size_t at) {
+            return at < text.size() && (text[at] == '\r' || text[at] == '\n');
+        };
+        m_stride = !isEnd(kRecord) ? kRecord : isEnd(kRecord + 1) ? kRecord + 2 : kRecord + 1;
+        m_count = text.size() / m_stride + (text.size() % m_stride >= kRecord);
     }
-    std::string_view operator[](size_t i) const { return {m_records[i], kRecord}; }
-    size_t size() const { return m_records.size(); }
-    char sectionOf(size_t i) const { return i < size() ? m_records[i][kData] : '\0'; }
+    std::string_view operator[](size_t i) const { return m_text.substr(i * m_stride, kRecord); }
+    size_t size() const { return m_count; }
+    char sectionOf(size_t i) const { return i < size() ? m_text[i * m_stride + kData] : '\0'; }
 
-    /// The first record behind those of a section. They count from 1 on, or the section ends in `none`.
+    /// The first record behind those of a section; `none` where one of them is missing, or out of order.
     size_t endOf(char section, size_t from) const {
-        size_t i = from;
-        for (; sectionOf(i) == section; ++i)
-            if (integerIn((*this)[i].substr(kData + 1)) != static_cast<int>(i - from + 1)) return none;
-        return i;
+        size_t end = from;
+        for (size_t behind = size(); end < behind;) {  // sections follow each other
+            const size_t middle = end + (behind - end) / 2;
+            sectionOf(middle) == section ? end = middle + 1 : behind = middle;
+        }
+        constexpr size_t kAtOnce = 10'000;
+        std::atomic<bool> isWhole = true;
+        qxUtil::parallelFor((end - from + kAtOnce - 1) / kAtOnce, 1, [&](size_t piece) {
+            const size_t first = from + piece * kAtOnce, last = std::min(first + kAtOnce, end);
+            for (size_t i = first; i < last; ++i)
+                if (sectionOf(i) != section ||
+                    integerIn((*this)[i].substr(kData + 1)) != static_cast<int>(i - from + 1))
+                    isWhole = false;
+        });
+        return isWhole ? end : none;
     }
     static constexpr size_t none = SIZE_MAX;
 
     /// The data of several, one behind the other.
     void join(size_t from, size_t to, size_t columns, std::string& text) const {
         text.clear();
-        for (size_t i = from; i < to; ++i) text.append(m_records[i], columns);
+        for (size_t i = from; i < to; ++i) text += (*this)[i].substr(0, columns);
     }
 
  private:
-    std::vector<const char*> m_records;
+    const std::string_view m_text;
+    size_t m_stride, m_count;
 };
 
 // ---- What the file says of itself
@@ -212,11 +250,9 @@ bool hasRecords(std::string_view text) {
 }  // namespace
 
 File::Status File::read(const std::string& path) {
-    std::ifstream file(path, std::ios::binary | std::ios::ate);
-    if (!file) return NotOpened;
-    std::string text(static_cast<size_t>(std::max<std::streamoff>(file.tellg(), 0)), '\0');
-    file.seekg(0);
-    if (!file.read(text.data(), static_cast<std::streamsize>(text.size()))) return NotOpened;
+    const Contents contents(path);
+    if (!contents) return NotOpened;
+    const std::string_view text = contents.text();
     header.fileName = path;
     header.units = unitsIn(10, {});
 

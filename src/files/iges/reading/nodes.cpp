@@ -147,7 +147,7 @@ void cutToRectangle(Dag_node* node) {
 }
 
 Dag_node* surfaceWithFaces(ZqOwnedFaces faces, const std::string& name) {
-    Dag_node* const node = DAG_new_surface_node(zq_srf_copy(faces->surface), name.c_str());
+    Dag_node* const node = DAG_new_surface_node(zq_srf_share(faces->surface), name.c_str());
     if (node) addFaces(node, std::move(faces));
     return node;
 }

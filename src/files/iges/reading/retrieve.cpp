@@ -141,6 +141,7 @@ bool igesImportMain(const std::string& path, VO_Universe* target, bool isCopy) {
         api_error_printf(messageOf(status), path.c_str());
         return false;
     }
+
     for (const std::string& remark : file.remarks)
         if (remark.find_first_not_of(' ') != remark.npos) api_prompt_printf("%s", remark.c_str());
 
@@ -158,6 +159,7 @@ bool igesImportMain(const std::string& path, VO_Universe* target, bool isCopy) {
             if (isSound && options.iges_group_file) gatherNodes();
             return isSound;
         });
+
         if (!isRead) {
             api_error_printf("Entities of %s use each other too often. Nothing retrieved.", path.c_str());
             return false;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <unordered_set>
+#include <utility>
 
 #include "base/linear/matrix.h"
 #include "base/os/tasks.h"
@@ -152,6 +153,17 @@ void SceneReader::chooseEntities() {
                     itemOf(reference.to).isPart = true;
         for (const Ref member : membersOf(entity))
             if (m_file.at(member)) itemOf(member).isMember = true;
+    }
+    // The pieces of a curve that is a part are no more than that.
+    Refs parts;
+    for (const Entity& entity : m_file.entities)
+        if (entity.type == CompositeCurve::kind.type && itemOf(m_file.refOf(entity)).isPart)
+            parts.push_back(m_file.refOf(entity));
+    while (!parts.empty()) {
+        const Refs pieces = membersOf(entityAt(parts.back()));
+        parts.pop_back();
+        for (const Ref piece : pieces)
+            if (m_file.at(piece) && !std::exchange(itemOf(piece).isPart, true)) parts.push_back(piece);
     }
     const auto wantAll = [&](bool areMembers) {
         for (const Entity& entity : m_file.entities) {

@@ -16,7 +16,8 @@ bool toNumber(const char* first, const char* last, double& number) {
     if (end != last) return false;
     if (error != std::errc::result_out_of_range) return std::isfinite(number);
     const std::string_view text(first, last);
-    return text.find("E-") != text.npos || text.find_first_of("123456789") > text.find('.');
+    const size_t minus = text.rfind('-');
+    return (minus != text.npos && minus > 0) || text.find_first_of("123456789") > text.find('.');
 }
 
 }  // namespace
@@ -26,6 +27,8 @@ bool readValues(std::string& text, size_t at, Delimiters delimiters, ParameterVa
     const auto skipBlanks = [&] {
         while (at < text.size() && text[at] == ' ') ++at;
     };
+    static thread_local std::vector<double> numbers;  // its memory serves every record
+    numbers.clear();
     bool isGood = true, isDone = false;
     while (isGood && !isDone) {
         skipBlanks();
@@ -39,7 +42,7 @@ bool readValues(std::string& text, size_t at, Delimiters delimiters, ParameterVa
             if (!isGood) break;
             values.texts.emplace_back(text, at, length);
             at += length;
-            values.numbers.push_back(static_cast<double>(values.texts.size()));
+            numbers.push_back(static_cast<double>(values.texts.size()));
             skipBlanks();
         } else {
             while (at < text.size() && !isEnd(text[at])) {
@@ -50,12 +53,13 @@ bool readValues(std::string& text, size_t at, Delimiters delimiters, ParameterVa
             while (last > from && text[last - 1] == ' ') --last;
             double number = 0;
             isGood = last == from || toNumber(&text[from], text.data() + last, number);
-            values.numbers.push_back(number);
+            numbers.push_back(number);
         }
         isGood = isGood && at < text.size() && isEnd(text[at]);
         isDone = isGood && text[at++] == delimiters.end;
     }
-    values.numbers.resize(values.numbers.size() + ParameterValues::kPadding);
+    numbers.resize(numbers.size() + ParameterValues::kPadding);
+    values.numbers = numbers;
     return isGood;
 }
 
