@@ -75,6 +75,25 @@ constexpr struct {
 
 constexpr int kEven = 1;
 
+/// Those of one type have other parameters for each form.
+template <class Shape>
+bool isOfKind(const Entity& entity) {
+    constexpr bool isByForm = Shape::kind.type == Group::kind.type || Shape::kind.type == Levels::kind.type;
+    return entity.type == Shape::kind.type && (!isByForm || entity.form == Shape::kind.form);
+}
+/// Whatever the entity is, its parameters are there.
+template <class... Shapes>
+bool hasParametersOf(const Entity& entity) {
+    return ((!isOfKind<Shapes>(entity) || File::as<Shapes>(&entity)) && ...);
+}
+bool hasItsParameters(const Entity& entity) {
+    return hasParametersOf<Point, Line, CircularArc, ConicArc, CopiousData, CompositeCurve, Transformation,
+                           SplineCurve, PowerCurve, OffsetCurve, SplineSurface, PowerSurface, Plane,
+                           RuledSurface, RevolvedSurface, ExtrudedSurface, OffsetSurfaceOf, CurveOnSurface,
+                           TrimmedSurface, Boundary, BoundedSurface, Group, Levels, Name, UserAttribute,
+                           SubfigureDefinition, SubfigureInstance>(entity);
+}
+
 }  // namespace
 
 std::string textOf(const File& file, const Problem& problem) {
@@ -136,7 +155,7 @@ std::vector<Reference> referencesOf(const File& file, const Entity& entity) {
 
 Problem checkEntity(const File& file, const Entity& entity) {
     const Ref own = file.refOf(entity);
-    if (!entity.isReadable) return {Reason::Damaged, own};
+    if (!entity.isReadable || !hasItsParameters(entity)) return {Reason::Damaged, own};
     for (const auto& [to, missing] : referencesOf(file, entity))
         if (!file.at(to)) return {missing, own, to};
     if (const auto ruled = File::as<RuledSurface>(&entity); ruled && (ruled->reversed & ~1))
