@@ -7,8 +7,8 @@
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "round_trip.h"
+#include "scene/described/curve_attributes.h"
 #include "scene/layers/layers.h"
-#include "scene/places/boxes.h"
 #include "scene/places/world_matrices.h"
 #include "scene/sets/sets.h"
 
@@ -67,6 +67,45 @@ TEST_F(ByHand, CurvesHaveTheirLengths) {
     }
 }
 
+TEST_F(ByHand, SurfacesHaveTheirAreas) {
+    const std::string part = "00010000", flat = "00010500";
+    const HandEntity upright{110, "1.,0.,0.,1.,0.,3.", 0, 0, 0, part},
+        axis{110, "0.,0.,0.,0.,0.,1.", 0, 0, 0, part};
+    const HandEntity sheet{
+        128,
+        "1,1,1,1,0,0,1,0,0,0.,0.,1.,1.,0.,0.,1.,1.,1.,1.,1.,1.,0.,0.,0.,4.,0.,0.,0.,4.,0.,4.,"
+        "4.,0.,0.,1.,0.,1.",
+        0,
+        0,
+        0,
+        part};
+    const HandEntity ring{100, "0.,0.5,0.5,0.75,0.5,0.75,0.5", 0, 0, 0, flat};
+    const struct {
+        const char* name;
+        std::vector<HandEntity> entities;
+        double area;
+        int kind;  ///< what it knows itself to be
+    } cases[] = {
+        {"plane", {{108, "0.,0.,2.,4.,0,1.,1.,2.,3."}}, 9, ATTRIBUTE_PLANE},
+        {"half a tube", {axis, upright, {120, "1,3,0.,3.14159265358979"}}, 3 * pi, ATTRIBUTE_REVOLVED},
+        {"extruded", {upright, {122, "1,3.,0.,0."}}, 6, 0},
+        {"offset", {sheet, {140, "0.,0.,1.,0.5,1"}}, 16, 0},
+        {"trimmed in parameters alone",
+         {sheet, ring, {142, "0,1,3,0,2", 0, 0, 0, part}, {144, "1,1,0,5"}},
+         pi,
+         0},
+        {"all but a hole", {sheet, ring, {142, "0,1,3,0,1", 0, 0, 0, part}, {144, "1,0,1,0,5"}}, 16 - pi, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ASSERT_TRUE(read(c.entities));
+        EXPECT_EQ(countNodes(), 1);
+        EXPECT_NEAR(areaOfScene(), c.area, 1e-4);
+        const Attributes* const known = MO_get_curve_attributes(first());
+        EXPECT_EQ(known ? known->kind : 0, c.kind);
+    }
+}
+
 /// Between a long and a short arc, half round.
 TEST_F(ByHand, RulingsJoinTheSameSharesOfArcs) {
     ASSERT_TRUE(read({{100, "0.,0.,0.,2.,0.,-2.,0.", 0, 0, 0, "00010000"},
@@ -90,7 +129,7 @@ TEST_F(ByHand, SubfiguresStandWhereverAnInstanceSays) {
                       {308, "0,4Hbolt,1,1", 0, 0, 0, definition},
                       {408, "3,10.,0.,0.,0."},
                       {408, "3,20.,0.,0.,3."}}));
-    double low[3], high[3], reach = 0;
+    double reach = 0;
     int groups = 0;
     for (const Dag_node* node = first(); node; node = node->next) {
         ++groups;
@@ -98,7 +137,6 @@ TEST_F(ByHand, SubfiguresStandWhereverAnInstanceSays) {
         const qxLinear::Point end = qxLinear::Point(1, 0, 0) * MO_local_affine(node);
         reach += end.x();
     }
-    (void)low, (void)high;
     EXPECT_EQ(groups, 2);
     EXPECT_NEAR(reach, 11 + 23, 1e-9);
 }
