@@ -109,14 +109,14 @@ struct House {
 };
 const std::vector<House> kHouses = {
     {"platform/nurbs/",
-     {"numbers", "", "evaluate", "curves", "surfaces", "fitting", "closest", "faces", "meeting",
+     {"numbers", "", "evaluate", "curves", "surfaces", "fitting", "closest", "faces", "meeting", "distances",
       "triangles"}},
     {"platform/shapes/",
      {"", "knots", "curves", "chains", "drawn", "reading", "regions", "offsets", "joints", "blends",
       "patchworks", "rebuild", "scans", "sweeps", "fillets", "flanks", "networks", "arrays"}},
     {"src/",
      {"events", "options", "system", "universe", "scene", "geometry", "construction", "bodies", "picking",
-      "shading", "render", "display", "commands", "animation", "checks", "files", "api", "answers"}},
+      "shading", "render", "display", "commands", "animation", "checks", "files", "api", "bridge", "answers"}},
     {"src/scene/",
      {"", "layers", "hanging", "walks", "places", "shapes", "look", "described", "viewing", "copies",
       "symmetry", "sets"}},
