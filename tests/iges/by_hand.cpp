@@ -106,6 +106,18 @@ TEST_F(ByHand, SurfacesHaveTheirAreas) {
     }
 }
 
+TEST_F(ByHand, BoundedPlanesHaveHoles) {
+    const std::string part = "00010000";
+    ASSERT_TRUE(read({{100, "0.,0.,0.,5.,0.,5.,0.", 0, 0, 0, part},
+                      {100, "0.,0.,0.,2.,0.,2.,0.", 0, 0, 0, part},
+                      {108, "0.,0.,1.,0.,1,0.,0.,0.,0.,1,9", 1},
+                      {108, "0.,0.,1.,0.,3,0.,0.,0.,0.,1,9", -1, 0, 0, part},
+                      {402, "1,1,5,7", 9}}));
+    ASSERT_EQ(countNodes(), 1);
+    EXPECT_EQ(DAG_get_type(first()), DAG_FACE);
+    EXPECT_EQ(DAG_count_splines(first()), 2);
+}
+
 /// Between a long and a short arc, half round.
 TEST_F(ByHand, RulingsJoinTheSameSharesOfArcs) {
     ASSERT_TRUE(read({{100, "0.,0.,0.,2.,0.,-2.,0.", 0, 0, 0, "00010000"},

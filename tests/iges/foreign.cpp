@@ -27,6 +27,8 @@
 #include <numbers>
 
 #include "base/report.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
 #include "round_trip.h"
 
 namespace {
@@ -101,6 +103,20 @@ std::vector<Body> bodies() {
     return all;
 }
 
+/// A place well inside each face of the scene.
+std::vector<gp_Pnt> insideFaces() {
+    std::vector<gp_Pnt> points;
+    DAG_for_each_behind(VO_getWorld(), [&](const Dag_node* node) {
+        zq_for_ring(DAG_get_first_trim_region(node), [&](const zq_face* face) {
+            double u = 0, v = 0, place[3];
+            EXPECT_TRUE(zq_uv_f_act(face, &u, &v, 1e-6));
+            nurbs::evaluate(nurbs::SurfaceView(*face->surface), u, v, 0, place);
+            points.emplace_back(place[0], place[1], place[2]);
+        });
+    });
+    return points;
+}
+
 class Foreign : public RoundTripScene {};
 
 TEST_F(Foreign, BodiesKeepTheirAreas) {
@@ -122,6 +138,9 @@ TEST_F(Foreign, BodiesKeepTheirAreas) {
                 EXPECT_TRUE(DAG_get_zq_surface(node) || DAG_get_first_child(node))
                     << "what trims are made of stays out";
             });
+            for (const auto& point : insideFaces())
+                EXPECT_LT(BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(point), body.shape).Value(),
+                          1e-3);
             GProp_GProps properties;
             // Of extruded curves it is right for their splines alone.
             BRepGProp::SurfaceProperties(BRepBuilderAPI_NurbsConvert(body.shape).Shape(), properties, 1e-9);

@@ -19,7 +19,7 @@
 
 namespace {
 
-void take(UvBox& box, const zq_spline& spline) {
+void take(UvRectangle& box, const zq_spline& spline) {
     for (int i = 0; i < spline.cvCount(); ++i) {
         const qxLinear::Point uv = nurbs::controlPoint(spline, i);
         for (const int axis : {0, 1}) {
@@ -31,12 +31,12 @@ void take(UvBox& box, const zq_spline& spline) {
 
 }  // namespace
 
-std::optional<UvBox> rectangleOf(const zq_curve* boundary, double tolerance) {
+std::optional<UvRectangle> rectangleOf(const zq_curve* boundary, double tolerance) {
     if (!boundary || boundary->pieces != 4) return {};
-    UvBox all;
+    UvRectangle all;
     bool straight = true;
     zq_for_ring(boundary->first, [&](const zq_spline* piece) {
-        UvBox box;
+        UvRectangle box;
         take(box, *piece);
         straight = straight && std::min(box.size(0), box.size(1)) <= tolerance;
         take(all, *piece);
@@ -48,7 +48,7 @@ bool isWholeSurface(const zq_face* face, double tolerance) {
     if (!face->outer) return true;
     if (face->outer->next != face->outer) return false;
     const ZqOwned<zq_curve> boundary(zq_crv_bnd_uv(face->outer));
-    const std::optional<UvBox> sides = rectangleOf(boundary.get(), tolerance);
+    const std::optional<UvRectangle> sides = rectangleOf(boundary.get(), tolerance);
     double domain[4];
     if (!sides || zq_domain(face->surface, domain) != 0) return false;
     for (const int axis : {0, 1})

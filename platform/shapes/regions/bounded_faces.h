@@ -11,12 +11,12 @@
 /// at, and the caller's.
 zq_face* facesWithin(const zq_surface* surface, std::vector<zq_curve*>& boundaries, double tolerance);
 
-struct UvBox {
+struct UvRectangle {
     double low[2] = {HUGE_VAL, HUGE_VAL};
     double high[2] = {-HUGE_VAL, -HUGE_VAL};
     double size(int axis) const { return high[axis] - low[axis]; }
 };
 /// The sides of a boundary that is a rectangle in the parameters.
-std::optional<UvBox> rectangleOf(const zq_curve* boundary, double tolerance);
+std::optional<UvRectangle> rectangleOf(const zq_curve* boundary, double tolerance);
 /// Its one boundary runs along the sides of the surface's parameters.
 bool isWholeSurface(const zq_face* face, double tolerance);

@@ -208,6 +208,7 @@ struct Plane {
     Ref boundary = Ref::None;
     Numbers place;
     double size = 0;
+    Refs groups = {}, properties = {};
 };
 template <class Io>
 void parameters(Io& io, Plane& e) {
@@ -215,6 +216,7 @@ void parameters(Io& io, Plane& e) {
     io(e.boundary);
     io.optional(e.place, 3);
     io(e.size);
+    io.others(e.groups, e.properties);
 }
 
 struct RuledSurface {
@@ -332,6 +334,19 @@ template <class Io>
 void parameters(Io& io, Group& e) {
     io.counted(e.members);
     io.others(e.groups, e.properties);
+}
+
+/// A bounded plane with the planes that are its holes.
+struct Family {
+    static constexpr Kind kind{402, 9, "FAMILY"};
+    int parents = 1, count = 0;
+    Ref parent = Ref::None;
+    Refs children;
+};
+template <class Io>
+void parameters(Io& io, Family& e) {
+    io(e.parents, e.count, e.parent);
+    io.many(e.children, static_cast<size_t>(e.count));
 }
 
 /// An entity that lies on several levels.

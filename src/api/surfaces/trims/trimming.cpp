@@ -48,7 +48,7 @@ namespace {
 /// Cuts the surface down to a boundary that is a rectangle on it.
 VoStatusCode cutToRectangle(Spline_surface* record, const zq_curve* boundary) {
     constexpr double kTolerance = 1e-5;
-    const std::optional<UvBox> sides = rectangleOf(boundary, kTolerance);
+    const std::optional<UvRectangle> sides = rectangleOf(boundary, kTolerance);
     double domain[4];
     if (!sides || zq_domain(DAG_ss_get_zq_surface(record), domain) != 0) return kFailure;
     bool isWhole = true;

@@ -136,7 +136,7 @@ void cutToRectangle(Dag_node* node) {
     const zq_face* const face = DAG_get_first_trim_region(node);
     if (!face || face->next != face || !face->outer || face->outer->next != face->outer) return;
     const ZqOwned<zq_curve> boundary(zq_crv_bnd_uv(face->outer));
-    const std::optional<UvBox> sides = rectangleOf(boundary.get(), kTolerance);
+    const std::optional<UvRectangle> sides = rectangleOf(boundary.get(), kTolerance);
     if (!sides) return;
     const bool isWhole = isWholeSurface(face, kTolerance);
     DAG_delete_trim_info(node);
@@ -205,8 +205,11 @@ Geometry makeGeometry(const Shapes& shapes, const Entity& entity, const NodeSett
         made.faces = std::move(read.faces);
         made.problem.reason = read.lostHoles ? Reason::HolesWithoutArea : read.reason;
     } else if (isBoundedPlane(entity)) {
-        made.curves.push_back(shapes.wholeCurve(File::as<Plane>(&entity)->boundary));
-        if (!made.curves[0]) made.curves.clear();
+        const auto plane = File::as<Plane>(&entity);
+        made.curves.push_back(shapes.wholeCurve(plane->boundary));
+        for (const PlaneHole& hole : holesOf(shapes.file(), *plane))
+            made.curves.push_back(shapes.wholeCurve(hole.boundary));
+        if (std::ranges::any_of(made.curves, [](const Spline& curve) { return !curve; })) made.curves.clear();
     } else if (settings.pointsApart && hasPointsAlone(entity)) {
         made.curves = pointsOf(shapes, entity);
     } else if (isCurve(entity)) {

@@ -90,8 +90,8 @@ bool hasItsParameters(const Entity& entity) {
     return hasParametersOf<Point, Line, CircularArc, ConicArc, CopiousData, CompositeCurve, Transformation,
                            SplineCurve, PowerCurve, OffsetCurve, SplineSurface, PowerSurface, Plane,
                            RuledSurface, RevolvedSurface, ExtrudedSurface, OffsetSurfaceOf, CurveOnSurface,
-                           TrimmedSurface, Boundary, BoundedSurface, Group, Levels, Name, UserAttribute,
-                           SubfigureDefinition, SubfigureInstance>(entity);
+                           TrimmedSurface, Boundary, BoundedSurface, Group, Family, Levels, Name,
+                           UserAttribute, SubfigureDefinition, SubfigureInstance>(entity);
 }
 
 }  // namespace
@@ -109,14 +109,29 @@ bool isRemark(Reason reason) {
     return reason == Reason::None || reason == Reason::UnusedDefinition || reason == Reason::HolesWithoutArea;
 }
 
+std::vector<PlaneHole> holesOf(const File& file, const Plane& plane) {
+    std::vector<PlaneHole> holes;
+    for (const Ref group : plane.groups) {
+        const Entity* const found = file.at(group);
+        const auto family = found && isOfKind<Family>(*found) ? File::as<Family>(found) : std::nullopt;
+        const auto parent = family ? file.as<Plane>(family->parent) : std::nullopt;
+        if (!parent || parent->coefficients.data() != plane.coefficients.data()) continue;  // it is a child
+        for (const Ref child : family->children)
+            if (const auto hole = file.as<Plane>(child)) holes.push_back({child, hole->boundary});
+    }
+    return holes;
+}
+
 std::vector<Reference> referencesOf(const File& file, const Entity& entity) {
     std::vector<Reference> all;
     const auto add = [&](const Refs& refs, Reason missing) {
         for (const Ref ref : refs) all.push_back({ref, missing});
     };
     if (const auto curve = File::as<CompositeCurve>(&entity)) add(curve->pieces, Reason::NoPiece);
-    if (const auto plane = File::as<Plane>(&entity); plane && entity.form != 0)
+    if (const auto plane = File::as<Plane>(&entity); plane && entity.form != 0) {
         add({plane->boundary}, Reason::NoPlaneBoundary);
+        for (const PlaneHole& hole : holesOf(file, *plane)) all.push_back({hole.plane, Reason::None});
+    }
     if (const auto ruled = File::as<RuledSurface>(&entity))
         add({ruled->first, ruled->second}, Reason::NoRail);
     if (const auto revolved = File::as<RevolvedSurface>(&entity)) {
@@ -130,8 +145,10 @@ std::vector<Reference> referencesOf(const File& file, const Entity& entity) {
         add({offset->surface}, Reason::NoOffsetSurface);
     if (const auto trimmed = File::as<TrimmedSurface>(&entity)) {
         add({trimmed->surface}, Reason::NoSurface);
-        add({trimmed->loops.begin() + (trimmed->hasOutline ? 0 : 1), trimmed->loops.end()},
-            Reason::NoBoundary);
+        Refs loops = trimmed->loops;
+        if (!trimmed->hasOutline && !loops.empty()) loops.erase(loops.begin());
+        if (trimmed->holes < 0) loops = {Ref::None};
+        add(loops, Reason::NoBoundary);
     }
     if (const auto bounded = File::as<BoundedSurface>(&entity)) {
         add({bounded->surface}, Reason::NoSurface);

@@ -60,6 +60,12 @@ struct Reference {
 };
 std::vector<Reference> referencesOf(const File& file, const Entity& entity);
 
+/// The curves that bound holes in a bounded plane, and the planes that stand for them.
+struct PlaneHole {
+    Ref plane, boundary;
+};
+std::vector<PlaneHole> holesOf(const File& file, const Plane& plane);
+
 /// What forbids that the entity is made. None for those that can be tried.
 Problem checkEntity(const File& file, const Entity& entity);
 
