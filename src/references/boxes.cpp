@@ -68,8 +68,8 @@ Range3d boxOf(const RefFile& file, bool shownOnly) {
     if (!contents) return {};
     const RefBoxes& common = file.source->data->boxes();
     if (file.layers.empty() && file.goneObjects.empty()) return shownOnly ? common.shown : common.all;
-    return uniteLayers(*contents, file.goneObjects.empty() ? common.layers : boxesOfLayers(*contents, &file), file.layers,
-                       shownOnly);
+    return uniteLayers(*contents, file.goneObjects.empty() ? common.layers : boxesOfLayers(*contents, &file),
+                       file.layers, shownOnly);
 }
 
 /// With all that it shows, seen through a matrix.
@@ -126,7 +126,8 @@ Range3d REF_object_range(const RefObject& object, bool world) {
     for (size_t i = 1; i < isInside.size(); ++i) {
         const size_t index = object.index + i;
         const int32_t group = contents.groupOf[index];
-        isInside[i] = group >= static_cast<int32_t>(object.index) && isInside[static_cast<size_t>(group) - object.index];
+        isInside[i] = group >= static_cast<int32_t>(object.index) &&
+                      isInside[static_cast<size_t>(group) - object.index];
         if (isInside[i] && contents.kind(index) != RefKind::Group && !object.file->isObjectGone(index))
             add(range, REF_object_range(*object.file->object(index), world));
     }

@@ -50,7 +50,8 @@ bool partsAreSound(const RefContents& c) {
 
 bool contentsAreSound(const RefContents& c) {
     const size_t count = c.numObjects();
-    for (const size_t size : {c.layerOf.size(), c.groupOf.size(), c.lookOf.size(), c.boxes.size(), c.nameEnds.size()})
+    for (const size_t size :
+         {c.layerOf.size(), c.groupOf.size(), c.lookOf.size(), c.boxes.size(), c.nameEnds.size()})
         if (size != count) return false;
     if (count > INT32_MAX || !layersAreSound(c.layers) || !partsAreSound(c)) return false;
     for (size_t i = 0; i < c.nested.size(); ++i)
@@ -65,7 +66,8 @@ bool contentsAreSound(const RefContents& c) {
         if (!isBefore(c.lookOf[i], c.looks.size()) || c.nameEnds[i] <= nameEnd) return false;
         nameEnd = c.nameEnds[i];
         if (nameEnd > c.names.size() || c.names[nameEnd - 1] != 0) return false;
-        if (!std::ranges::all_of(c.boxes[i], [](double number) { return std::isfinite(number); })) return false;
+        if (!std::ranges::all_of(c.boxes[i], [](double number) { return std::isfinite(number); }))
+            return false;
     }
     return true;
 }

@@ -43,7 +43,9 @@ struct RefLook {
     bool operator==(const RefLook&) const = default;
 };
 
-struct RefTransform : DagTransform {};
+struct RefTransform : DagTransform {
+    bool operator==(const RefTransform&) const = default;
+};
 
 /// A scene that this one shows in its turn.
 struct RefNested {
@@ -59,25 +61,26 @@ struct RefNested {
 struct RefContents {
     std::array<uint32_t, 4> uuid{};  ///< another one whenever the file is made anew
     std::string source;
-    int64_t sourceTime = 0, sourceSize = 0;              ///< of the source when it was read
+    int64_t sourceTime = 0, sourceSize = 0;             ///< of the source when it was read
     double curveTolerance = -1, surfaceTolerance = -1;  ///< of the source; -1 where it doesn't tell
     std::vector<RefLayerData> layers;
     std::vector<RefLook> looks;
     std::vector<RefNested> nested;
 
     // For each object. A group stands before what it holds.
-    std::vector<uint8_t> kinds;                ///< RefKind
-    std::vector<int32_t> layerOf;              ///< a place among the layers
-    std::vector<int32_t> groupOf;              ///< the group it lies in, or -1
-    std::vector<int32_t> lookOf;               ///< -1 for what wears nothing
-    std::vector<std::array<double, 6>> boxes;  ///< least and greatest x, y, z in the scene; groups have none, from 1 to 0
+    std::vector<uint8_t> kinds;    ///< RefKind
+    std::vector<int32_t> layerOf;  ///< a place among the layers
+    std::vector<int32_t> groupOf;  ///< the group it lies in, or -1
+    std::vector<int32_t> lookOf;   ///< -1 for what wears nothing
+    std::vector<std::array<double, 6>>
+        boxes;  ///< least and greatest x, y, z in the scene; groups have none, from 1 to 0
     std::vector<uint32_t> nameEnds;
     std::vector<uint8_t> names;  ///< one behind another, each with a 0 at its end
 
     // Shapes lie in parts, which are read one by one. For each part:
-    std::vector<uint32_t> firstOf;                 ///< its first object
+    std::vector<uint32_t> firstOf;                ///< its first object
     std::vector<int64_t> picturesAt, geometryAt;  ///< where it lies in the file
-    int64_t shadersAt = 0;                         ///< 0: there are none
+    int64_t shadersAt = 0;                        ///< 0: there are none
 
     size_t numObjects() const { return kinds.size(); }
     RefKind kind(size_t object) const { return static_cast<RefKind>(kinds[object]); }
@@ -137,7 +140,8 @@ void fields(Io& io, RefNested& n) {
 }
 template <class Io>
 void fields(Io& io, RefContents& c) {
-    io(c.uuid, c.source, c.sourceTime, c.sourceSize, c.curveTolerance, c.surfaceTolerance, c.layers, c.looks, c.nested);
+    io(c.uuid, c.source, c.sourceTime, c.sourceSize, c.curveTolerance, c.surfaceTolerance, c.layers, c.looks,
+       c.nested);
     io(c.kinds, c.layerOf, c.groupOf, c.lookOf, c.boxes, c.nameEnds, c.names);
     io(c.firstOf, c.picturesAt, c.geometryAt, c.shadersAt);
 }

@@ -93,15 +93,15 @@ bool isSound(const RefPicture& picture) {
     const auto isFinite = [](const qxGeom::Float3& point) {
         return std::isfinite(point[0]) && std::isfinite(point[1]) && std::isfinite(point[2]);
     };
-    return std::ranges::all_of(picture.lines.points, isFinite) && meshIsSound(picture.mesh) && std::ranges::all_of(picture.mesh.vertices, isFinite) &&
+    return std::ranges::all_of(picture.lines.points, isFinite) && meshIsSound(picture.mesh) &&
+           std::ranges::all_of(picture.mesh.vertices, isFinite) &&
            std::ranges::all_of(picture.mesh.normals, isFinite);
 }
 
 bool isOf(RefKind kind, const zq_ob* geometry) {
     if (kind == RefKind::Curve) return geometry->kind == ZqKind::Curve;
     if (kind == RefKind::Shell) return geometry->kind == ZqKind::Shell;
-    return kind == RefKind::Surface &&
-           (geometry->kind == ZqKind::Surface || geometry->kind == ZqKind::Face);
+    return kind == RefKind::Surface && (geometry->kind == ZqKind::Surface || geometry->kind == ZqKind::Face);
 }
 
 /// Reads which of the part's objects the packet belongs to. Null, and the end of the read, for any other.
@@ -131,14 +131,16 @@ int32_t readPart(const std::string& path, const RefContents& contents, size_t pa
                  std::vector<RefPicture>& pictures) {
     const size_t first = contents.firstOf[part];
     pictures.resize(contents.endOfPart(part) - first);
-    return readSection(path, contents, contents.picturesAt[part], [&](ioSimplePacketRegistry& registry, auto&) {
-        registry.add(kPicture, [&](ioClientReadContext& client) {
-            RefPicture* picture = thingOfPacket(client.io, pictures, first);
-            if (!picture) return;
-            client.io(*picture);
-            if (!isSound(*picture) || !placeLines(picture->lines)) client.io.rejectPacket();
-        });
-    });
+    return readSection(path, contents, contents.picturesAt[part],
+                       [&](ioSimplePacketRegistry& registry, auto&) {
+                           registry.add(kPicture, [&](ioClientReadContext& client) {
+                               RefPicture* picture = thingOfPacket(client.io, pictures, first);
+                               if (!picture) return;
+                               client.io(*picture);
+                               if (!isSound(*picture) || !placeLines(picture->lines))
+                                   client.io.rejectPacket();
+                           });
+                       });
 }
 
 int32_t readPart(const std::string& path, const RefContents& contents, size_t part,

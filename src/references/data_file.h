@@ -62,7 +62,8 @@ int32_t readContents(const std::string& path, RefContents& contents);
 /// One for each object of the part.
 int32_t readPart(const std::string& path, const RefContents& contents, size_t part,
                  std::vector<RefPicture>& pictures);
-int32_t readPart(const std::string& path, const RefContents& contents, size_t part, std::vector<RefShape>& shapes);
+int32_t readPart(const std::string& path, const RefContents& contents, size_t part,
+                 std::vector<RefShape>& shapes);
 /// The bytes of a stored scene that holds nothing else.
 int32_t readLooks(const std::string& path, const RefContents& contents, std::vector<uint8_t>& looks);
 

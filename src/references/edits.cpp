@@ -18,7 +18,8 @@ void REF_announce(RefFile& file, int changes) {
     const RecordsStay stay;
     std::vector<RefFile*> told = {&file};
     const int nested = changes & RefFileModification::ForNested;
-    for (RefFile* each = nested ? file.firstChild : nullptr; each; each = nextFile(each, &file)) told.push_back(each);
+    for (RefFile* each = nested ? file.firstChild : nullptr; each; each = nextFile(each, &file))
+        told.push_back(each);
     for (RefFile* each : told) MSG_send_ref_file_modified(*each, {changes});
     redraw_all();
 }
@@ -64,7 +65,8 @@ void unlink(RefFile& file) {
 void link(RefFile& file, const Place& place) {
     const auto [first, last] = endsOf(place);
     // Who heard of the change may have taken it away.
-    const bool isThere = place.before && place.before->fileset == place.fileset && place.before->parent == place.parent;
+    const bool isThere =
+        place.before && place.before->fileset == place.fileset && place.before->parent == place.parent;
     file.parent = place.parent;
     file.next = isThere ? place.before : nullptr;
     file.prev = file.next ? file.next->prev : last;
@@ -136,7 +138,8 @@ class PlaceFilesetCommand final : public qxHearthBase::ModelCommand<PlaceFileset
             m_index = found - universe.filesets.begin();
             universe.filesets.erase(found);
         } else {
-            if (fileset.isAlternative) VO_makeUniqueShaderName(std::string(fileset.name).c_str(), &fileset.name);
+            if (fileset.isAlternative)
+                VO_makeUniqueShaderName(std::string(fileset.name).c_str(), &fileset.name);
             const ptrdiff_t end = std::ssize(universe.filesets);
             universe.filesets.insert(universe.filesets.begin() + std::min(m_index, end), &fileset);
         }
@@ -242,7 +245,8 @@ void REF_remove_file(RefFile& file) {
     const RecordsStay stay;
     std::vector<RefFile*> leaving;
     for (RefFile* each : branchOf(file))
-        RefUniverse::current()->instances.forEach(each, [&](RefFile* instance) { leaving.push_back(instance); });
+        RefUniverse::current()->instances.forEach(each,
+                                                  [&](RefFile* instance) { leaving.push_back(instance); });
     leaving.push_back(&file);
     for (RefFile* each : leaving)
         if (each->fileset) runCommand<MoveFileCommand>(each, Place());

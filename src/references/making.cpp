@@ -36,7 +36,7 @@ namespace qxDMD {
 
 namespace {
 
-constexpr size_t kAtOnce = 2048;         ///< shapes in memory, for all cores to work on
+constexpr size_t kAtOnce = 2048;          ///< shapes in memory, for all cores to work on
 constexpr size_t kBytesOfPart = 1 << 20;  ///< a part is what has to be read to see one object
 
 // ---- Objects

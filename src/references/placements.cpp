@@ -196,9 +196,11 @@ RefFile::Parts* RefFile::parts() {
     if (!data || m_parts) return m_parts.get();
     m_parts = std::make_unique<Parts>();
     m_parts->layers.reserve(data->layers.size());
-    for (size_t i = 0; i < data->layers.size(); ++i) m_parts->layers.emplace_back(*this, static_cast<uint32_t>(i));
+    for (size_t i = 0; i < data->layers.size(); ++i)
+        m_parts->layers.emplace_back(*this, static_cast<uint32_t>(i));
     m_parts->objects.reserve(data->numObjects());
-    for (size_t i = 0; i < data->numObjects(); ++i) m_parts->objects.emplace_back(*this, static_cast<uint32_t>(i));
+    for (size_t i = 0; i < data->numObjects(); ++i)
+        m_parts->objects.emplace_back(*this, static_cast<uint32_t>(i));
     return m_parts.get();
 }
 RefLayer* RefFile::layer(size_t place) {
@@ -209,7 +211,8 @@ RefLayer* RefFile::layerOfNumber(int32_t number) {
     if (!contents()) return nullptr;
     const auto& all = contents()->layers;
     const auto found = std::ranges::find(all, number, &RefLayerData::number);
-    RefLayer* const layer = found == all.end() ? nullptr : this->layer(static_cast<size_t>(found - all.begin()));
+    RefLayer* const layer =
+        found == all.end() ? nullptr : this->layer(static_cast<size_t>(found - all.begin()));
     return layer && !layer->isGone() ? layer : nullptr;
 }
 RefObject* RefFile::object(size_t index) {

@@ -349,7 +349,8 @@ void eachObject(RefLayer& top, bool withGroups, Visit visit) {
     std::vector<bool> isInside(contents.layers.size());
     isInside[top.place] = true;
     for (size_t i = top.place + 1; i < isInside.size(); ++i)
-        isInside[i] = contents.layers[i].folder >= 0 && isInside[static_cast<size_t>(contents.layers[i].folder)];
+        isInside[i] =
+            contents.layers[i].folder >= 0 && isInside[static_cast<size_t>(contents.layers[i].folder)];
     for (size_t i = 0; i < contents.numObjects(); ++i)
         if (isInside[static_cast<size_t>(contents.layerOf[i])] && !top.file->isObjectGone(i) &&
             (withGroups || contents.kind(i) != RefKind::Group))

@@ -30,8 +30,8 @@ inline qxLinear::Vector areaVector(const qxGeom::CompactMesh& mesh) {
 }
 
 inline void expectSame(const qxLinear::Vector& a, const qxLinear::Vector& b, double tolerance = 1e-3) {
-    EXPECT_LT((a - b).length(), tolerance) << a[0] << ' ' << a[1] << ' ' << a[2] << " and " << b[0] << ' ' << b[1]
-                                           << ' ' << b[2];
+    EXPECT_LT((a - b).length(), tolerance)
+        << a[0] << ' ' << a[1] << ' ' << a[2] << " and " << b[0] << ' ' << b[1] << ' ' << b[2];
 }
 
 class References : public SceneFiles {

@@ -19,7 +19,8 @@ using scene_test::undo;
 class Placements : public References {
  protected:
     /// A data file that shows others, with one triangle of its own.
-    std::string makeData(const char* name, const std::vector<RefNested>& shown, std::array<uint32_t, 4>* uuid = nullptr) const {
+    std::string makeData(const char* name, const std::vector<RefNested>& shown,
+                         std::array<uint32_t, 4>* uuid = nullptr) const {
         const std::string file = folder + "/" + name;
         ioBufferedStreamOutput stream;
         EXPECT_TRUE(stream.openFile(file));
@@ -102,8 +103,10 @@ TEST_F(Placements, LieWhereAllAboveThemPutThem) {
 
     // The layer shows both sides: its plane is y = 0.
     const Range3d range = REF_object_range(*inner->object(0), true);
-    EXPECT_LT((range.min() - qxLinear::Point(8, 5, 1)).length(), 1e-9) << range.min()[0] << ' ' << range.min()[1];
-    EXPECT_LT((range.max() - qxLinear::Point(12, 6, 1)).length(), 1e-9) << range.max()[0] << ' ' << range.max()[1];
+    EXPECT_LT((range.min() - qxLinear::Point(8, 5, 1)).length(), 1e-9)
+        << range.min()[0] << ' ' << range.min()[1];
+    EXPECT_LT((range.max() - qxLinear::Point(12, 6, 1)).length(), 1e-9)
+        << range.max()[0] << ' ' << range.max()[1];
     EXPECT_EQ(REF_file_range(*inner, true), range);
     EXPECT_EQ(REF_layer_range(*inner->layerOfNumber(3), true), range);
     BBmgr& boxes = *BBmgr::instance();
@@ -270,7 +273,8 @@ TEST_F(Placements, ComeBackAfterRandomEdits) {
             edit([&] {
                 // So that there is a step, whatever the others come to.
                 RefFileset& own = RefUniverse::current()->original();
-                change(&own, &RefFilesetSettings::transform, {{.translation = {0, 0, own.transform.translation[2] + 1}}});
+                change(&own, &RefFilesetSettings::transform,
+                       {{.translation = {0, 0, own.transform.translation[2] + 1}}});
                 for (int i = 0; i < 3; ++i) editOnce();
             });
             states.push_back(describe());

@@ -95,7 +95,8 @@ ReferenceFileStatus VoReferenceFile::status() const {
     if (!data.exists) return kReferenceDataMissing;
     if (qxOS::File(of(this)->source->scene).query(scene) || !scene.exists) return kReferenceSceneMissing;
     const qxDMD::RefContents* contents = contentsOf(this);
-    const bool isSame = contents && contents->sourceTime == scene.modificationTime && contents->sourceSize == scene.size;
+    const bool isSame =
+        contents && contents->sourceTime == scene.modificationTime && contents->sourceSize == scene.size;
     return isSame ? kReferenceUpToDate : kReferenceSceneModified;
 }
 
@@ -151,7 +152,8 @@ VoStatusCode VoReferenceFile::addChildReference(VoReferenceFile* child) {
 // ---- What is in it
 
 VoReferenceObject* VoReferenceFile::firstObject() const {
-    return isValid() ? api::wrapped<VoFriend::constructReferenceObject>(firstObjectFrom(*of(this), 0)) : nullptr;
+    return isValid() ? api::wrapped<VoFriend::constructReferenceObject>(firstObjectFrom(*of(this), 0))
+                     : nullptr;
 }
 VoStatusCode VoReferenceFile::nextObjectD(VoReferenceObject* object) const {
     auto* const record = recordOf<qxDMD::RefObject>(object);
@@ -173,7 +175,8 @@ int VoReferenceFile::numLayers() const {
            static_cast<int>(std::ranges::count_if(of(this)->layers, isGone));
 }
 VoReferenceLayer* VoReferenceFile::getLayer(int number) const {
-    return isValid() ? api::wrapped<VoFriend::constructReferenceLayer>(of(this)->layerOfNumber(number)) : nullptr;
+    return isValid() ? api::wrapped<VoFriend::constructReferenceLayer>(of(this)->layerOfNumber(number))
+                     : nullptr;
 }
 VoShader* VoReferenceFile::firstShader() const {
     if (!contentsOf(this)) return nullptr;
@@ -219,7 +222,8 @@ VoStatusCode putPivot(RefFile* file, bool (*set)(DagTransform&, const Point&), d
     return kSuccess;
 }
 
-VoStatusCode give(const VoReferenceFile* file, AffineMatrix (RefFile::*which)() const, bool inverse, double (*matrix)[4]) {
+VoStatusCode give(const VoReferenceFile* file, AffineMatrix (RefFile::*which)() const, bool inverse,
+                  double (*matrix)[4]) {
     if (!of(file)) return kInvalidWrapper;
     if (!matrix) return kInvalidArgument;
     const AffineMatrix found = (of(file)->*which)();

@@ -122,7 +122,8 @@ const qxDMD::RefLook* lookOf(const RefObject* object) {
 }
 
 IR_ShaderEntry* shaderCalled(IR_ShaderEntry* list, const std::string& name) {
-    while (list && (list->kind != IR_RenderInfoType::Shader || name != Ir_get_entry_name(list))) list = list->next;
+    while (list && (list->kind != IR_RenderInfoType::Shader || name != Ir_get_entry_name(list)))
+        list = list->next;
     return list;
 }
 

@@ -188,12 +188,9 @@ struct Listener {
             [](bool on) { on ? void(MSG_connect_##event(handler)) : void(MSG_disconnect_##event(handler)); } \
     }
 constexpr Listener kListeners[] = {
-    LISTENER(cos_deleted, curveOnSurfaceDeleted),
-    LISTENER(cos_destroyed, curveOnSurfaceDeleted),
-    LISTENER(attributes_deleted, attributesDeleted),
-    LISTENER(mesh_deleted, meshDeleted),
-    LISTENER(ref_file_removed, referenceFileDeleted),
-    LISTENER(ref_fileset_removed, referenceFileSetDeleted),
+    LISTENER(cos_deleted, curveOnSurfaceDeleted),     LISTENER(cos_destroyed, curveOnSurfaceDeleted),
+    LISTENER(attributes_deleted, attributesDeleted),  LISTENER(mesh_deleted, meshDeleted),
+    LISTENER(ref_file_removed, referenceFileDeleted), LISTENER(ref_fileset_removed, referenceFileSetDeleted),
 };
 constinit bool areInstalled = false;
 
