@@ -24,8 +24,8 @@ constexpr size_t kMostBytes = size_t{1} << 30;  // of a file that was packed
 /// A red question mark on white.
 Picture questionMark() {
     static constexpr int kSide = 64;
-    static constexpr double kHalfLine = 4, kRadius = 12, kMiddleX = 32, kMiddleY = 22, kStemEnd = 44,
-                            kDotY = 54;
+    static constexpr double kHalfLine = 4, kRadius = 12, kMiddleX = 32, kMiddleY = 22, kStemEnd = 41,
+                            kDotY = 55;
     static const Picture mark = [] {
         DecodedImage image{.width = kSide, .height = kSide, .channels = 3, .pixels = {}};
         for (int row = 0; row < kSide; ++row)
