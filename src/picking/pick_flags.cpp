@@ -11,6 +11,7 @@
 #include "picking/part_marks.h"
 #include "picking/pick_lists.h"
 #include "scene/flags.h"
+#include "scene/reference_kinds.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/viewing/cameras.h"

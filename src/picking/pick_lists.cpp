@@ -13,9 +13,11 @@
 #include "events/events.h"
 #include "nurbs/records.h"
 #include "picking/pick_flags.h"
+#include "references/placements.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/item_kinds.h"
+#include "scene/reference_kinds.h"
 #include "scene/viewing/cameras.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "events/events.h"
 #include "picking/pick_lists.h"
 #include "references/edits.h"
+#include "scene/reference_kinds.h"
 #include "universe/universe.h"
 
 namespace qxDMD {

@@ -8,7 +8,7 @@ enum ItemKind : int32_t {
     ITEM_NODE = 1,
     ITEM_LIGHT = 5,
     ITEM_CAMERA = 6,
-    ITEM_SHADER_ENTRY = 29,      ///< a shader, texture or environment
+    ITEM_SHADER_ENTRY = 29,  ///< a shader, texture or environment
     ITEM_CURVE_EDIT_POINT = 67,  ///< by its control node, as vertices are
     ITEM_SURFACE_EDIT_POINT = 68,
     ITEM_CURVE_CV = 69,
@@ -26,10 +26,6 @@ enum ItemKind : int32_t {
     ITEM_POLYGON = 90,
     ITEM_MESH_VERTEX = 91,
     ITEM_BLEND_CURVE = 98,
-    ITEM_REF_OBJECT = 99,  ///< these four of scenes that this one shows
-    ITEM_REF_LAYER = 100,
-    ITEM_REF_FILE = 101,
-    ITEM_REF_FILESET = 102,
     ITEM_CROSS_SECTION = 103,
     ITEM_SUBDIV_VERTEX = 104,  ///< these three by their number, counted from 1
     ITEM_SUBDIV_EDGE = 105,
@@ -43,7 +39,3 @@ enum ItemKind : int32_t {
     ITEM_ISO_ALONG_V = 0x20000000,
     ITEM_ISO_KINDS = 0x3C000000,
 };
-
-constexpr bool isOfReferences(int32_t kind) {
-    return kind >= ITEM_REF_OBJECT && kind <= ITEM_REF_FILESET;
-}

@@ -9,6 +9,7 @@
 #include "references/edits.h"
 #include "scene/places/box_manager.h"
 #include "scene/places/transform.h"
+#include "scene/reference_kinds.h"
 
 namespace {
 

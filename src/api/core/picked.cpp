@@ -6,6 +6,7 @@
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
 #include "scene/node.h"
+#include "scene/reference_kinds.h"
 #include "vorel/VoObject.h"
 
 namespace {
