@@ -1,6 +1,7 @@
 // Scenes that others show. What an import costs stands beside reading the scene itself.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <filesystem>
@@ -30,13 +31,13 @@ class Stored {
         universe = VO_createUniverse_nostage();
         Dag_node* last = VO_getWorld();
         for (int64_t n = 0; n < surfaces; ++n) {
-            const int spans = points - 3;
-            zq_surface* sheet = zq_bld_srf(3, 1, 3, 3, spans, spans, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
-            for (auto* knots : {&sheet->u.knots, &sheet->v.knots})
-                for (size_t i = 0; i < knots->size(); ++i) (*knots)[i] = double(i);
+            zq_surface* sheet = zq_bld_srf(3, 3, 3, points - 3, points - 3, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+            for (auto* side : {&sheet->u, &sheet->v})
+                for (int k = 0; k < side->knotCount(); ++k)
+                    side->knots[k] = std::clamp(k - 2, 0, side->spans);
             for (int i = 0; i < points; ++i)
                 for (int j = 0; j < points; ++j) {
-                    double* cv = &sheet->cvs[size_t(4 * (i * points + j))];
+                    double* cv = sheet->cv(i, j);
                     cv[0] = i, cv[1] = j, cv[2] = 0.1 * std::sin(i + double(n)), cv[3] = 1;
                 }
             Dag_node* node = DAG_new_surface_node(sheet, "sheet");
