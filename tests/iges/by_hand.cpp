@@ -118,6 +118,19 @@ TEST_F(ByHand, BoundedPlanesHaveHoles) {
     EXPECT_EQ(DAG_count_splines(first()), 2);
 }
 
+/// A roof, whose halves move apart.
+TEST_F(ByHand, OffsetsComeApartAtCreases) {
+    const auto row = [](const char* y) {
+        return fmt::format("0.,{0},0.,1.5,{0},2.,3.,{0},4.,4.5,{0},2.,6.,{0},0.,", y);
+    };
+    const std::string roof =
+        "4,1,2,1,0,0,1,0,0,0.,0.,0.,1.,1.,2.,2.,2.,0.,0.,1.,1.,1.,1.,1.,1.,1.,1.,1.,1.,1.,1.," + row("0.") +
+        row("2.") + "0.,2.,0.,1.";
+    ASSERT_TRUE(read({{128, roof, 0, 0, 0, "00010000"}, {140, "0.,0.,1.,0.5,1"}}));
+    ASSERT_EQ(countNodes(), 3) << "a group of two";
+    EXPECT_NEAR(areaOfScene(), 20, 1e-6);
+}
+
 /// The corners of the square are a little apart, and off its plane.
 TEST_F(ByHand, PlanesAreTrimmedByCurvesThatDontQuiteMeet) {
     const std::string part = "00010000";
