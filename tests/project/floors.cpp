@@ -116,7 +116,7 @@ const std::vector<House> kHouses = {
       "patchworks", "rebuild", "scans", "sweeps", "fillets", "flanks", "networks", "arrays"}},
     {"src/",
      {"events", "options", "system", "universe", "scene", "geometry", "construction", "bodies", "picking",
-      "shading", "render", "display", "commands", "animation", "checks", "files", "api", "answers"}},
+      "shading", "render", "display", "commands", "animation", "checks", "files", "api", "bridge", "answers"}},
     {"src/scene/",
      {"", "layers", "hanging", "walks", "places", "shapes", "look", "described", "viewing", "copies",
       "symmetry", "sets"}},
