@@ -23,7 +23,7 @@ class Follower {
         constexpr double kFinest = 1e-7;
         m_limit2 = std::max(m_tolerance, kFinest * (distance(start, middle) + distance(middle, end)));
         m_limit2 *= m_limit2;
-        if (isNear(middle, start, end) && thirdsAreNear(at, from, start, to, end) &&
+        if (isNear(middle, start, end) && isStraight(at, from, start, to, end) &&
             (degree <= 3 || sixthsAreNear(at, from, start, to, end))) {
             m_points.push_back(end);
             return;
@@ -42,8 +42,7 @@ class Follower {
 
  private:
     using Point = qxLinear::Point;
-    static constexpr double kShare =
-        0.9;  ///< of the tolerance: a piece may lie furthest off beside its middle
+    static constexpr double kShare = 0.9;  ///< of the tolerance: pieces may be furthest off beside the middle
     static constexpr int kMostParts = 20000;  ///< a curve that runs to infinity would take any number
 
     /// The square of the way from a point to a chord.
@@ -58,16 +57,31 @@ class Follower {
         return !(apart2(p, a, b) > m_limit2);
     }
 
-    /// An S crosses its chord in the middle.
+    /// Beside the middle: an S crosses its chord there. A hairpin begins or ends against its chord.
     template <class At>
-    bool thirdsAreNear(const At& at, double from, const Point& start, double to, const Point& end) const {
-        return isNear(at(std::lerp(from, to, 1.0 / 3)), start, end) &&
-               isNear(at(std::lerp(from, to, 2.0 / 3)), start, end);
+    bool isStraight(const At& at, double from, const Point& start, double to, const Point& end) const {
+        if (!isNear(at(std::lerp(from, to, 1.0 / 3)), start, end) ||
+            !isNear(at(std::lerp(from, to, 2.0 / 3)), start, end))
+            return false;
+        constexpr double kNextToEnd = 1.0 / 64;
+        const qxLinear::Vector chord = end - start;
+        return !(dot(at(std::lerp(from, to, kNextToEnd)) - start, chord) < 0) &&
+               !(dot(end - at(std::lerp(to, from, kNextToEnd)), chord) < 0);
     }
     template <class At>
     bool sixthsAreNear(const At& at, double from, const Point& start, double to, const Point& end) const {
         return isNear(at(std::lerp(from, to, 1.0 / 6)), start, end) &&
                isNear(at(std::lerp(from, to, 5.0 / 6)), start, end);
+    }
+
+    /// A piece whose middle lies near the chord, but not near its middle, may turn sharply beside it.
+    template <class At>
+    bool isOnCourse(const At& at, double from, const Point& start, double to, const Point& end) const {
+        constexpr double kEven = 0.1;
+        const Point middle = at(std::midpoint(from, to));
+        if (!isNear(middle, start, end)) return false;
+        const qxLinear::Vector chord = end - start, aside = middle - (start + chord * 0.5);
+        return std::abs(dot(aside, chord)) <= kEven * chord.length2() || isStraight(at, from, start, to, end);
     }
 
     /// As many pieces as the bow asks for. Where the curve bends more than in its middle they fail, and are parts themselves.
@@ -77,14 +91,14 @@ class Follower {
         const double bow2 = apart2(at(std::midpoint(from, to)), start, end);
         const double wanted = kReserve * std::sqrt(std::sqrt(bow2 / m_limit2));
         int pieces = wanted > 1 ? static_cast<int>(std::ceil(std::min(wanted, kMostPieces))) : 1;
-        if (pieces == 1 && !thirdsAreNear(at, from, start, to, end)) pieces = 2;
+        if (pieces == 1 && !isStraight(at, from, start, to, end)) pieces = 2;
         if ((m_left -= pieces) < 0) pieces = 1;
         Point low = start;
         double a = from;
         for (int i = 1; i <= pieces; ++i) {
             const double b = i == pieces ? to : std::lerp(from, to, double(i) / pieces);
             const Point high = i == pieces ? end : at(b);
-            if (pieces > 1 && !isNear(at(std::midpoint(a, b)), low, high))
+            if (pieces > 1 && !isOnCourse(at, a, low, b, high))
                 followPart(at, a, low, b, high);
             else
                 m_points.push_back(high);
