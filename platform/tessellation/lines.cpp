@@ -5,6 +5,7 @@
 #include "base/finite.h"
 #include "base/os/tasks.h"
 #include "base/progress.h"
+#include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/drawn_edge.h"
@@ -61,6 +62,10 @@ class Drawing {
     }
 
     void addFace(const zq_surface* surface, const zq_face* face);
+    void addDrawn(LineKind kind, const nurbs::DrawnEdge& drawn);
+
+    /// Edges are drawn as cubics first, and lines follow these.
+    static constexpr double kOfCubics = 0.25;
 
     Lines take() { return std::move(m_lines); }
 
@@ -82,8 +87,6 @@ class Drawing {
         m_lines.kinds.push_back(static_cast<uint8_t>(kind));
         m_lines.stretches.push_back(stretch);
     }
-    void addEdge(const zq_tedge& edge);
-
     const LineLimits m_limits;
     Lines m_lines;
 };
@@ -154,11 +157,8 @@ Places placesIn(const zq_surface::Direction& direction, int steps) {
     return places;
 }
 
-void Drawing::addEdge(const zq_tedge& edge) {
-    // Cubics that follow the edge, and lines that follow these.
-    constexpr double kOfCubics = 0.25;
-    const nurbs::DrawnEdge drawn(edge, kOfCubics * m_limits.tolerance);
-    if (drawn.pieces().empty()) return addLine(LineKind::Edge, {});
+void Drawing::addDrawn(LineKind kind, const nurbs::DrawnEdge& drawn) {
+    if (drawn.pieces().empty()) return addLine(kind, {});
     std::vector<Point>& points = m_lines.points;
     Follower follower((1 - kOfCubics) * m_limits.tolerance, points);
     points.push_back(drawn.pieces()[0].from);
@@ -168,7 +168,7 @@ void Drawing::addEdge(const zq_tedge& edge) {
         };
         follower.follow(at, 0, 1);
     }
-    addLine(LineKind::Edge, {0, drawn.start(), drawn.end()});
+    addLine(kind, {0, drawn.start(), drawn.end()});
 }
 
 void Drawing::addFace(const zq_surface* surface, const zq_face* face) {
@@ -181,7 +181,11 @@ void Drawing::addFace(const zq_surface* surface, const zq_face* face) {
         const zq_surface::Direction &u = surface->u, &v = surface->v;
         const bool isTrimmed = face && face->outer;
         if (isTrimmed) {
-            zq_for_face_edges(face, [&](const zq_tedge* edge) { addEdge(*edge); });
+            zq_for_face_edges(face, [&](const zq_tedge* edge) {
+                const double tolerance = kOfCubics * m_limits.tolerance;
+                addDrawn(LineKind::Edge,
+                         m_limits.withTrims ? nurbs::DrawnEdge(*edge, tolerance) : nurbs::DrawnEdge());
+            });
         } else {
             const auto isClosed = [](const zq_surface::Direction& d) {
                 return d.form == ZQ_FORM_CLOSED || d.form == ZQ_FORM_PERIODIC;
@@ -237,6 +241,17 @@ Lines drawLines(const zq_ob* geometry, const LineLimits& limits) {
         default:
             break;
     }
+    return drawing.take();
+}
+
+Lines drawLinesOnSurface(const zq_curve* uvCurve, const zq_surface* surface, double tolerance) {
+    Drawing drawing({tolerance});
+    if (!uvCurve || !nurbs::isSound(surface)) return {};
+    zq_for_ring(uvCurve->first, [&](const zq_spline* piece) {
+        // On its own: pieces needn't meet.
+        const ZqOwned<zq_curve> alone(zq_crv_bs(zq_copy(piece)));
+        drawing.addDrawn(LineKind::Curve, {*alone, *surface, Drawing::kOfCubics * tolerance});
+    });
     return drawing.take();
 }
 

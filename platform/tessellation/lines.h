@@ -72,12 +72,16 @@ struct LineLimits {
     double tolerance = 0.01;
     /// Into how many parts lines of constant u, and of constant v, divide each span of a surface. 0: there are none.
     int stepsU = 1, stepsV = 1;
+    bool withTrims = true;  ///< else the edges of trimmed faces have no points
 
     bool operator==(const LineLimits&) const = default;
 };
 
 /// A curve or one piece of it, a surface, a face with those behind it in its ring, or a shell. Empty for what can't be drawn.
 Lines drawLines(const zq_ob* geometry, const LineLimits& limits);
+
+/// A curve in the parameters of a surface, a line for each piece.
+Lines drawLinesOnSurface(const zq_curve* uvCurve, const zq_surface* surface, double tolerance);
 
 /// Many at once on all cores. After a stop by the user, which `progress` tells, those that weren't reached are empty.
 struct LineRequest {

@@ -13,6 +13,8 @@
 
 namespace {
 
+bool areTrimEdgesDrawn = true;
+
 /// Matrices that turn change lengths by their rounding.
 bool isNear(double a, double b) {
     constexpr double kRounding = 1e-9;
@@ -50,7 +52,7 @@ qxTess::LineLimits lineLimitsOf(const Spline_surface* record, double worldTolera
     };
     return {MO_tess_params_in(record->node, params).tolerance,
             steps(record->precisionU, DAG_get_disp_draw_iso_u(record->node)),
-            steps(record->precisionV, DAG_get_disp_draw_iso_v(record->node))};
+            steps(record->precisionV, DAG_get_disp_draw_iso_v(record->node)), areTrimEdgesDrawn};
 }
 
 /// Fills what is missing or was made for other limits, and tells of it.
@@ -113,6 +115,10 @@ std::vector<Spline_surface*> recordsOf(std::span<Dag_node* const> nodes) {
 
 }  // namespace
 
+std::shared_ptr<const char> MO_shown_life(Spline_surface* record) {
+    return keptIn(record).life;
+}
+
 std::shared_ptr<const qxTess::Lines> MO_shown_lines(Spline_surface* record, double tolerance) {
     if (!linesOf(record)) return nullptr;
     makeLines({&record, 1}, tolerance, nullptr);
@@ -121,6 +127,10 @@ std::shared_ptr<const qxTess::Lines> MO_shown_lines(Spline_surface* record, doub
 
 void MO_make_shown_lines(std::span<Dag_node* const> nodes, double tolerance, qxUtil::Progress* progress) {
     makeLines(recordsOf(nodes), tolerance, progress);
+}
+
+void MO_draw_trim_edges(bool on) {
+    areTrimEdgesDrawn = on;
 }
 
 std::shared_ptr<const qxGeom::CompactMesh> MO_shown_mesh(Spline_surface* record,

@@ -17,9 +17,15 @@ struct MO_ShownShape final : DAG_DrawCache {
     std::shared_ptr<const qxTess::Lines> lines;
     std::optional<qxTess::LineLimits> lineLimits;
 
+    /// Ends with the surface as it is: what curves on it look like is good until then.
+    std::shared_ptr<const char> life = std::make_shared<char>();
+
     std::shared_ptr<const qxGeom::CompactMesh> mesh;  ///< null where it failed
     std::optional<VODTessParams> meshParams;
 };
+
+/// Ends when the record's geometry or its trims change.
+std::shared_ptr<const char> MO_shown_life(Spline_surface* record);
 
 /// The lines of a curve, surface or shell, as dense as its node asks for. Null where nothing is shown. The tolerance is the world's:
 /// a node that has grown gets finer ones. They are the asker's for as long as he likes.
@@ -27,6 +33,17 @@ std::shared_ptr<const qxTess::Lines> MO_shown_lines(Spline_surface* record, doub
 /// Makes those of many nodes that are missing, on all cores. A stop by the user leaves some out.
 void MO_make_shown_lines(std::span<Dag_node* const> nodes, double tolerance = 0.01,
                          qxUtil::Progress* progress = nullptr);
+
+/// Off while a film is played that does without them. Their lines have no points then.
+void MO_draw_trim_edges(bool on);
+
+/// What is seen of a curve on a surface: a line for each part that lies on what the node shows.
+struct MO_CurveLines {
+    qxTess::Lines lines;
+    std::vector<qxLinear::Point> editPoints;  ///< where it has its knots
+};
+/// Null without a surface.
+std::shared_ptr<const MO_CurveLines> MO_shown_curve(MO_Curve_on_Surface* curve, double tolerance = 0.01);
 
 /// The triangles of a surface or shell, around the normals of its own: whether these point out is told by where it appears
 /// (`DagNodeInstance::isFlipped`). Null for curves, and where it fails.
