@@ -1,14 +1,17 @@
 #include "geometry/meshes/shown.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "base/progress.h"
 #include "events/events.h"
+#include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "nurbs/records.h"
 #include "scene/flags.h"
 #include "scene/node.h"
+#include "scene/shapes/polysets.h"
 #include "tessellation/tessellation.h"
 
 namespace {
@@ -94,11 +97,14 @@ void makeMeshes(std::span<Spline_surface* const> records, const VODTessParams& w
     }
     std::vector<std::unique_ptr<qxGeom::CompactMesh>> made = qxTess::tessellate(requests, progress);
     if (progress && progress->cancelled()) return;
+    std::vector<Dag_node*> changed;  // what was analysed has to be so again
     for (size_t i = 0; i < missing.size(); ++i) {
         MO_ShownShape& kept = keptIn(missing[i]);
         kept.mesh = std::move(made[i]);
         kept.meshParams = requests[i].params;
+        if (!std::exchange(kept.values, {}).empty()) changed.push_back(missing[i]->node);
     }
+    for (Dag_node* node : changed) MSG_send_tessellation_deleted(node);
 }
 
 std::vector<Spline_surface*> recordsOf(std::span<Dag_node* const> nodes) {
@@ -143,4 +149,29 @@ std::shared_ptr<const qxGeom::CompactMesh> MO_shown_mesh(Spline_surface* record,
 void MO_make_shown_meshes(std::span<Dag_node* const> nodes, const VODTessParams& worldParams,
                           qxUtil::Progress* progress) {
     makeMeshes(recordsOf(nodes), worldParams, progress);
+}
+
+std::shared_ptr<const qxGeom::CompactMesh> MO_mesh_to_analyse(Dag_node* node) {
+    if (const MO_Mesh* mesh = DAG_get_mesh(node)) return {std::shared_ptr<void>(), &mesh->mesh};
+    Spline_surface* record = DAG_get_spline_surface(node);
+    if (!MO_shown_geometry(record)) return nullptr;
+    const MO_ShownShape& kept = keptIn(record);
+    return kept.mesh ? kept.mesh : MO_shown_mesh(record);
+}
+
+bool MO_set_mesh_values(Dag_node* node, std::vector<float> values) {
+    const auto mesh = MO_mesh_to_analyse(node);
+    if (!mesh || mesh->vertices.size() != values.size()) return false;
+    MO_Mesh* const own = DAG_get_mesh(node);
+    (own ? own->values : keptIn(DAG_get_spline_surface(node)).values) = std::move(values);
+    return true;
+}
+
+std::span<const float> MO_mesh_values(const Dag_node* node) {
+    if (const MO_Mesh* mesh = DAG_get_mesh(node))
+        return mesh->values.size() == mesh->mesh.vertices.size() ? std::span<const float>(mesh->values)
+                                                                 : std::span<const float>();
+    const Spline_surface* record = DAG_get_spline_surface(node);
+    if (!record || !record->drawCache) return {};
+    return static_cast<const MO_ShownShape&>(*record->drawCache).values;
 }

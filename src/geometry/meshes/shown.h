@@ -22,6 +22,7 @@ struct MO_ShownShape final : DAG_DrawCache {
 
     std::shared_ptr<const qxGeom::CompactMesh> mesh;  ///< null where it failed
     std::optional<VODTessParams> meshParams;
+    std::vector<float> values;  ///< of an analysis, for each vertex of the mesh
 };
 
 /// Ends when the record's geometry or its trims change.
@@ -51,3 +52,13 @@ std::shared_ptr<const qxGeom::CompactMesh> MO_shown_mesh(Spline_surface* record,
                                                          const VODTessParams& worldParams = {});
 void MO_make_shown_meshes(std::span<Dag_node* const> nodes, const VODTessParams& worldParams = {},
                           qxUtil::Progress* progress = nullptr);
+
+// ---- Numbers that an analysis leaves beside the triangles, one for each vertex. They go with the triangles.
+
+/// The triangles that are there, whatever they were made for; else those of standard fineness. Of a mesh node its own, for as long as
+/// it has them.
+std::shared_ptr<const qxGeom::CompactMesh> MO_mesh_to_analyse(Dag_node* node);
+/// False when they don't fit the triangles that are there.
+bool MO_set_mesh_values(Dag_node* node, std::vector<float> values);
+/// Empty where there are none.
+std::span<const float> MO_mesh_values(const Dag_node* node);
