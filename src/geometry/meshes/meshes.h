@@ -15,7 +15,7 @@ struct MO_Mesh {
     qxGeom::CompactMesh mesh;
     AR_ObjectInfo* renderInfo = nullptr;  ///< owned
     uint32_t drawFlags = 0;               ///< those of geometry records
-    std::vector<float> values;            ///< of an analysis, for each vertex; see geometry/meshes/shown.h
+    std::vector<float> values = {};       ///< of an analysis, for each vertex; see geometry/meshes/shown.h
     bool flatShaded = false;              ///< drawn with normals of triangles, too
 };
 
