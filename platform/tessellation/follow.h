@@ -42,7 +42,8 @@ class Follower {
 
  private:
     using Point = qxLinear::Point;
-    static constexpr double kShare = 0.85;  ///< of the tolerance: pieces may be furthest off beside the middle
+    static constexpr double kShare =
+        0.85;  ///< of the tolerance: pieces may be furthest off beside the middle
     static constexpr int kMostParts = 20000;  ///< a curve that runs to infinity would take any number
 
     /// The square of the way from a point to a chord.
