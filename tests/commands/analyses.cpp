@@ -37,6 +37,7 @@ TEST_F(Analyses, BallsDeviateByTheirRadii) {
     EXPECT_NEAR(*map.largest(), 2, 0.03);
 
     MO_set_node_scale(inner, {0.5, 0.5, 0.5});
+    MSG_send_dag_modified(inner);
     MSG_send_update();
     expectAll(outer, 7);
     DAG_replace_zq_surface(outer, makeSphere(20).release());
