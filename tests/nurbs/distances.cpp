@@ -9,6 +9,7 @@
 #include "fixtures.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/distances/comb.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 
@@ -152,6 +153,53 @@ TEST(LargestDeviation, CountsOnlyWhatHasSomethingBesideIt) {
 
     const auto away = line({20, 1, 0}, {30, 1, 0});
     EXPECT_FALSE(largestDeviation(Measured(away.get()), Measured(below.get())));
+}
+
+TEST(LargestDeviation, OfAHairpinIsThatOfItsNearLeg) {
+    ZqOwned<zq_spline> hairpin(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 3, 0, ZQ_FORM_OPEN, 1));
+    const double corners[][3] = {{0, 1, 0}, {10, 1.5, 0}, {10, 8, 0}, {0, 8, 0}};
+    for (int i = 0; i < 4; ++i) std::copy_n(corners[i], 3, hairpin->cv(i));
+    const auto below = line({0, 0, 0}, {10, 0, 0});
+    const Measured from(hairpin.get()), to(below.get());
+    EXPECT_NEAR(largestDeviation(from, to)->distance, 8, kPrecision);
+    const auto near = largestDeviation(from, to, {.onlyMutual = true});
+    ASSERT_TRUE(near);
+    EXPECT_LT(near->distance, 4);
+    EXPECT_GT(near->distance, 1.5 - kPrecision);
+}
+
+TEST(LargestDeviation, IsOnlyComparedWithALimit) {
+    const auto inner = sphere(0, 1), outer = sphere(0, 1.5);
+    const Measured from(inner.get()), to(outer.get());
+    EXPECT_GT(largestDeviation(from, to, {.limit = 0.499})->distance, 0.499);
+    const auto within = largestDeviation(from, to, {.limit = 0.501});
+    ASSERT_TRUE(within);
+    EXPECT_LE(within->distance, 0.501);
+    EXPECT_LE(within->bound, 0.5011);
+}
+
+TEST(Combs, StandEvenlyAndKnowWhatHangsOver) {
+    const auto slope = line({0, 0, 1}, {10, 0, 1}), below = line({0, 0, 0}, {6, 0, 0});
+    const Measured from(slope.get()), to(below.get());
+    EXPECT_EQ(nurbs::combBetween(from, to, 0).count, 5);
+    EXPECT_EQ(nurbs::combBetween(from, to, 1e-9).count, 5);
+    EXPECT_EQ(nurbs::combBetween(from, to, 1e-5).count, 10000);
+    const nurbs::Comb comb = nurbs::combBetween(from, to, 1);
+    ASSERT_EQ(comb.teeth.size(), 11u);
+    EXPECT_DOUBLE_EQ(comb.mean, 1);
+    for (int i = 0; i <= 10; ++i) {
+        EXPECT_NEAR(comb.teeth[i].place[0], i, 1e-6);
+        EXPECT_EQ(comb.teeth[i].counts, i <= 6);
+        EXPECT_NEAR(comb.teeth[i].way[2], i <= 6 ? -1 : 0, 1e-9);
+    }
+
+    const Surface ground = makePlane();
+    const Face part = makeFace(ground.get(), {makeCircle(1, 1, 0.7)});
+    const double centre[] = {0, 0, 20};
+    const ZqOwned<zq_surface> ball(zq_srf_sph(centre, 1));
+    const nurbs::Comb over = nurbs::combBetween(Measured(part.get()), Measured(ball.get()), 0.25);
+    EXPECT_EQ(over.count, 41);
+    EXPECT_NEAR(static_cast<double>(over.teeth.size()), 41 * 41 * std::numbers::pi * 0.49 / 4, 41);
 }
 
 // ---- Free shapes beside dense samples

@@ -137,4 +137,12 @@ Foot Ground::footOf(const Vector3& point) const {
     return foot;
 }
 
+bool DeviationCounts::operator()(const Vector3& place, const Foot& foot) const {
+    if (!std::isfinite(foot.distance) || (!m_rules.withBeyond && foot.beyond > 0)) return false;
+    constexpr double kMuchNearer = 6;  // by squares
+    if (!m_own || foot.distance <= 0) return true;
+    const double back = m_own->footOf(foot.place).distance;
+    return kMuchNearer * back * back >= foot.distance * foot.distance;
+}
+
 }  // namespace nurbs

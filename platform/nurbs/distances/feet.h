@@ -2,7 +2,7 @@
 #pragma once
 #include "base/box_tree.h"
 #include "nurbs/closest/closest.h"
-#include "nurbs/distances/measured.h"
+#include "nurbs/distances/distances.h"
 #include "nurbs/meeting/arcs.h"
 
 namespace nurbs {
@@ -51,6 +51,19 @@ class Ground {
     qx::BoxTree m_spans;
     std::vector<qx::Box> m_boxes;
     double m_size = 0;
+};
+
+/// Whether a place of the first shape counts by the rules.
+class DeviationCounts {
+ public:
+    DeviationCounts(const Measured& from, const DeviationRules& rules) : m_rules(rules) {
+        if (rules.onlyMutual) m_own.emplace(from);
+    }
+    bool operator()(const Vector3& place, const Foot& foot) const;
+
+ private:
+    const DeviationRules& m_rules;
+    std::optional<Ground> m_own;
 };
 
 }  // namespace nurbs

@@ -29,7 +29,7 @@ struct Piece {
 class PeakSearch {
  public:
     PeakSearch(const Measured& from, const Measured& to, const DeviationRules& rules, double sign)
-        : m_spans(spansOf(from)), m_ground(to), m_rules(rules), m_sign(sign) {}
+        : m_spans(spansOf(from)), m_ground(to), m_rules(rules), m_counts(from, rules), m_sign(sign) {}
 
     void know(const Extreme& place) {
         m_best = place;
@@ -38,9 +38,11 @@ class PeakSearch {
 
     /// Edges come first: with them known, pieces can be left out on which the value only rises.
     std::optional<Extreme> run() {
-        double bound = std::max(search(true), search(false));
+        double bound = search(true);
+        if (!(m_value > m_rules.limit)) bound = std::max(bound, search(false));
         if (m_value == kNothing) return std::nullopt;
         bound = std::max(bound, m_value + m_rules.precision);
+        if (std::isfinite(m_rules.limit)) bound = std::max(bound, m_rules.limit);
         m_best.bound = m_sign > 0 ? bound : std::max(0.0, -bound);
         return m_best;
     }
@@ -70,10 +72,7 @@ class PeakSearch {
         place.point = vectorOf(values);
         place.foot = m_ground.footOf(place.point);
         place.value = m_sign * place.foot.distance;
-        place.counts =
-            std::isfinite(place.value) && (m_rules.withBeyond || place.foot.beyond == 0) &&
-            (!span.sheet || span.sheet->contains(u, v, 1e-9)) &&
-            (!m_rules.isLeftOut || !m_rules.isLeftOut(place.point.data(), place.foot.place.data()));
+        place.counts = (!span.sheet || span.sheet->contains(u, v, 1e-9)) && m_counts(place.point, place.foot);
         return place;
     }
 
@@ -91,17 +90,22 @@ class PeakSearch {
             for (const Look& look : looks)
                 if (look.best.counts && look.best.value > m_value) take(look);
             for (const Look& look : looks)
-                if (look.piece.bound > m_value + m_rules.precision) waiting.push(look.piece);
+                if (isOpen(look.piece)) waiting.push(look.piece);
             next.clear();
-            if (count > kMostPieces) break;
-            while (next.size() < kAtOnce && !waiting.empty() &&
-                   waiting.top().bound > m_value + m_rules.precision) {
+            if (count > kMostPieces || m_value > m_rules.limit) break;
+            while (next.size() < kAtOnce && !waiting.empty() && isOpen(waiting.top())) {
                 const Piece piece = waiting.top();
                 waiting.pop();
                 halve(piece, next);
             }
         }
         return waiting.empty() ? kNothing : waiting.top().bound;
+    }
+
+    /// A higher value may lie there, and would matter.
+    bool isOpen(const Piece& piece) const {
+        return piece.bound > m_value + m_rules.precision &&
+               (std::isinf(m_rules.limit) || piece.bound > m_rules.limit);
     }
 
     void take(const Look& look) {
@@ -207,7 +211,7 @@ class PeakSearch {
             if (across > 1) result.piece.halvedIn = isRougherAcross(samples);
         }
         const bool hasKnownEdges = piece.span->sheet && piece.span->sheet->region;
-        if (hasKnownEdges && !byHeight && !m_rules.isLeftOut &&
+        if (hasKnownEdges && !byHeight && !m_rules.onlyMutual &&
             model.rises(GapModel::kErrorRise * model.error)) {
             result.piece.bound = kNothing;
             return result;
@@ -296,6 +300,7 @@ class PeakSearch {
     const std::vector<MeasuredSpan> m_spans;
     const Ground m_ground;
     const DeviationRules& m_rules;
+    const DeviationCounts m_counts;
     const double m_sign;
     Extreme m_best;
     double m_value = kNothing;

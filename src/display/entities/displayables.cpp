@@ -53,7 +53,10 @@ class InUse {
 };
 
 void tellOfEnd(VO_Displayable* displayable) {
-    api_notify_construction_entity_deleted(displayable);
+    if (DISP_is_construction(displayable->kind()))
+        api_notify_construction_entity_deleted(displayable);
+    else
+        api_notify_locator_deleted(displayable);
     MSG_send_displayable_deleted(displayable);
 }
 
@@ -112,7 +115,7 @@ void changed(std::vector<VO_Displayable*> all) {
     for (VO_Displayable* each : all) each->isStale = true;
     for (VO_Displayable* each : all) {
         if (!isShownNow(*each)) continue;
-        if (doMeasuresFollow || each->kind() != DISP_CONTINUITY_CHECK)
+        if (doMeasuresFollow || DISP_is_construction(each->kind()))
             MSG_send_displayable_modified(each);
         else
             each->isWaiting = true;

@@ -26,14 +26,32 @@ enum DISP_Kind : int {
     DISP_CURVE_POINT = 2,
     DISP_SURFACE_POINT = 3,
     DISP_COS_POINT = 6,
-    DISP_CONTINUITY_CHECK = 21,  ///< nobody can pick one
+    DISP_DISTANCE = 8,
+    DISP_ANGLE = 9,
+    DISP_ANNOTATION = 10,
+    DISP_DEVIATION = 11,
+    DISP_MINMAX = 12,
+    DISP_RADIUS = 13,
+    DISP_LEAST_DISTANCE = 14,
+    DISP_MANIPULATOR = 15,
+    DISP_CONTINUITY_CHECK = 21,
     DISP_VECTOR = 22,
     DISP_PLANE = 23,
+    DISP_CLOSEST_POINT = 24,
+    DISP_CURVE_CONTINUITY = 25,
 };
-/// Others measure, or mark a direction or a plane.
 inline bool DISP_is_point(DISP_Kind kind) {
     return kind == DISP_POINT || kind == DISP_CURVE_POINT || kind == DISP_SURFACE_POINT ||
            kind == DISP_COS_POINT;
+}
+/// What one builds by. Others measure.
+inline bool DISP_is_construction(DISP_Kind kind) {
+    return DISP_is_point(kind) || kind == DISP_VECTOR || kind == DISP_PLANE;
+}
+/// Tools keep these for themselves: nobody can pick one.
+inline bool DISP_is_for_tools(DISP_Kind kind) {
+    return kind == DISP_CONTINUITY_CHECK || kind == DISP_CURVE_CONTINUITY || kind == DISP_LEAST_DISTANCE ||
+           kind == DISP_MANIPULATOR;
 }
 
 enum DISP_Flags : uint32_t {
@@ -119,7 +137,7 @@ struct VO_Displayable {
     // Until that is undone
     bool isDeleted = false;   ///< by itself
     bool hasNoPlace = false;  ///< on what it rests on, for that has changed
-    uint64_t lastWalk = 0;  ///< that came by
+    uint64_t lastWalk = 0;    ///< that came by
 
     DisplayableList* list = nullptr;  ///< the scene's, which owns it
     decltype(DisplayableList::all)::iterator place;
@@ -127,6 +145,9 @@ struct VO_Displayable {
     int32_t layer = 0;
     uint32_t flags = 0;
     std::string name;
+    std::optional<std::string>
+        label;             ///< of measures: what is written beside them, in place of what they found
+    int32_t fontSize = 0;  ///< 0: the usual one, see labels.h
     qxOS::Uuid uuid;
 };
 

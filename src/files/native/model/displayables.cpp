@@ -7,12 +7,17 @@
 #include <unordered_set>
 
 #include "commands/command.h"
-#include "display/continuity_checks.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
+#include "display/measures/curve_continuity.h"
+#include "display/measures/curve_measures.h"
+#include "display/measures/kept_values.h"
+#include "display/measures/minmax.h"
+#include "display/measures/point_measures.h"
+#include "display/measures/surface_continuity.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
@@ -94,6 +99,97 @@ std::unique_ptr<VO_Displayable> readHeld(hpfReadInterface& read, std::unique_ptr
     return DISP_create_point(place);
 }
 
+/// Whatever lies on the contacts stands before them in the file.
+void writeContacts(hpfWriteInterface& out, const DISP_ContactMeasure& measure) {
+    for (const MoContact& contact : measure.contacts()) out.io(contact);
+}
+
+template <class Kind>
+void writeCurveMeasure(hpfWriteInterface& out, const VO_Displayable& displayable) {
+    const auto& measure = static_cast<const Kind&>(displayable);
+    writeContacts(out, measure);
+    out.io(measure.parameter());
+    out.io(measure);
+}
+
+std::unique_ptr<VO_Displayable> readCurveMeasure(hpfReadInterface& read, int kind) {
+    MoContact first, second;
+    double t = 0;
+    read.io(first);
+    if (kind == DISP_DEVIATION) read.io(second);
+    read.io(t);
+    if (!first.isValid() || !first.node() || !std::isfinite(t)) return nullptr;
+    if (kind == DISP_RADIUS) {
+        auto measure = std::make_unique<DISP_Radius>(first, t);
+        read.io(*measure);
+        return measure;
+    }
+    if (!second.isValid() || !second.node()) return nullptr;
+    auto measure = std::make_unique<DISP_Deviation>(first, second, t);
+    read.io(*measure);
+    return measure;
+}
+
+std::unique_ptr<VO_Displayable> readCurveContinuity(hpfReadInterface& read) {
+    MoContact first, second;
+    read.io(first, second);
+    if (!first.isValid() || !first.node() || !second.isValid() || !second.node()) return nullptr;
+    auto check = std::make_unique<DISP_CurveContinuity>(first, second);
+    read.io(*check);
+    return check;
+}
+
+template <class Kind>
+void writeBetween(hpfWriteInterface& out, const VO_Displayable& displayable) {
+    out.io.writeReference(displayable.node);
+    out.io.writeReference(displayable.otherNode);
+    writeHeld<Kind>(out, displayable);
+}
+
+std::unique_ptr<VO_Displayable> readMinMax(hpfReadInterface& read) {
+    DISP_MinMaxSide first, second;
+    read.io(first.contact, second.contact);
+    first.node = read.io.getReference<Dag_node>();
+    second.node = read.io.lookAtReference<Dag_node>();
+    const std::vector<DISP_Support> supports = readSupports(read);
+    if (supports.size() == 1) second.plane = supports[0].on;
+    auto measure = std::make_unique<DISP_MinMax>(first, second);
+    read.io(*measure);
+    const bool hasBoth = measure->node && (measure->otherNode || measure->support(0));
+    return hasBoth && measure->isSupported() ? std::move(measure) : nullptr;
+}
+
+std::unique_ptr<VO_Displayable> readLeastDistance(hpfReadInterface& read) {
+    auto measure = std::make_unique<DISP_LeastDistance>();
+    measure->node = read.io.lookAtReference<Dag_node>();
+    measure->otherNode = read.io.lookAtReference<Dag_node>();
+    return readHeld(read, std::move(measure));
+}
+
+std::unique_ptr<VO_Displayable> readMeasure(hpfReadInterface& read, int kind) {
+    switch (kind) {
+        case DISP_DISTANCE:
+            return readHeld(read, std::make_unique<DISP_Distance>());
+        case DISP_ANGLE:
+            return readHeld(read, std::make_unique<DISP_Angle>());
+        case DISP_ANNOTATION:
+            return readHeld(read, std::make_unique<DISP_Annotation>());
+        case DISP_MANIPULATOR:
+            return readHeld(read, std::make_unique<DISP_Manipulator>());
+        case DISP_DEVIATION:
+        case DISP_RADIUS:
+            return readCurveMeasure(read, kind);
+        case DISP_MINMAX:
+            return readMinMax(read);
+        case DISP_LEAST_DISTANCE:
+            return readLeastDistance(read);
+        case DISP_CURVE_CONTINUITY:
+            return readCurveContinuity(read);
+        default:
+            return nullptr;
+    }
+}
+
 std::unique_ptr<VO_Displayable> readOfKind(hpfReadInterface& read, int kind) {
     if (kind == DISP_POINT) return readHeld(read, std::make_unique<DISP_SpacePoint>());
     if (kind == DISP_VECTOR) return readHeld(read, std::make_unique<DISP_Vector>(DISP_Support()));
@@ -120,6 +216,20 @@ std::unique_ptr<VO_Displayable> readCheck(hpfReadInterface& read) {
 
 constexpr uint32_t kStoredFlags = DISP_INVISIBLE | DISP_HELPER | DISP_HIDDEN_IN_VIEWS;
 
+void writeLabel(hpfWriteInterface& out, const VO_Displayable& displayable) {
+    out.io(displayable.fontSize, displayable.label.has_value(), displayable.label.value_or(""));
+    if (displayable.kind() == DISP_CONTINUITY_CHECK)
+        out.io(static_cast<const DISP_ContinuityCheck&>(displayable).limits);
+}
+void readLabel(hpfReadInterface& read, VO_Displayable& displayable) {
+    bool hasLabel = false;
+    std::string label;
+    read.io(displayable.fontSize, hasLabel, label);
+    if (hasLabel) displayable.label = label;
+    if (displayable.kind() == DISP_CONTINUITY_CHECK)
+        read.io(static_cast<DISP_ContinuityCheck&>(displayable).limits);
+}
+
 void readDisplayable(hpfReadInterface& read) {
     int32_t kind = 0;
     read.io(kind);
@@ -128,9 +238,11 @@ void readDisplayable(hpfReadInterface& read) {
         displayable = readPoint(read, kind);
     if (kind == DISP_POINT || kind == DISP_VECTOR || kind == DISP_PLANE) displayable = readOfKind(read, kind);
     if (kind == DISP_CONTINUITY_CHECK) displayable = readCheck(read);
+    if (!displayable) displayable = readMeasure(read, kind);
     if (!displayable) return read.io.invalidPacket();
     std::array<uint32_t, 4> uuid{};
     read.io(displayable->layer, displayable->flags, displayable->name, uuid);
+    if (read.io.chunk()) readLabel(read, *displayable);
     displayable->flags &= kStoredFlags;
     displayable->uuid = qxOS::Uuid(uuid);
     VO_Displayable* added = displayable.get();
@@ -155,10 +267,41 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
         case DISP_PLANE:
             writeHeld<DISP_Plane>(out, displayable);
             break;
+        case DISP_DISTANCE:
+            writeHeld<DISP_Distance>(out, displayable);
+            break;
+        case DISP_ANGLE:
+            writeHeld<DISP_Angle>(out, displayable);
+            break;
+        case DISP_ANNOTATION:
+            writeHeld<DISP_Annotation>(out, displayable);
+            break;
+        case DISP_MANIPULATOR:
+            writeHeld<DISP_Manipulator>(out, displayable);
+            break;
+        case DISP_RADIUS:
+            writeCurveMeasure<DISP_Radius>(out, displayable);
+            break;
+        case DISP_DEVIATION:
+            writeCurveMeasure<DISP_Deviation>(out, displayable);
+            break;
+        case DISP_MINMAX:
+            writeContacts(out, static_cast<const DISP_MinMax&>(displayable));
+            writeBetween<DISP_MinMax>(out, displayable);
+            break;
+        case DISP_LEAST_DISTANCE:
+            writeBetween<DISP_LeastDistance>(out, displayable);
+            break;
+        case DISP_CURVE_CONTINUITY:
+            writeContacts(out, static_cast<const DISP_CurveContinuity&>(displayable));
+            out.io(static_cast<const DISP_CurveContinuity&>(displayable));
+            break;
         default:
             writePoint(out, displayable);
     }
     out.io(displayable.layer, displayable.flags & kStoredFlags, displayable.name, displayable.uuid.get());
+    out.io.chunk();
+    writeLabel(out, displayable);
     out.io.endPacket();
 }
 
