@@ -13,13 +13,16 @@
 #include "display/entities/space_points.h"
 #include "display/measures/curve_continuity.h"
 #include "display/measures/curve_measures.h"
+#include "display/measures/gap_check.h"
 #include "display/measures/kept_values.h"
 #include "display/measures/minmax.h"
 #include "display/measures/point_measures.h"
+#include "display/measures/readings.h"
 #include "display/measures/surface_continuity.h"
 #include "display/views/views.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
@@ -235,6 +238,89 @@ TEST_F(Measures, OfToolsAreWorkedOutWhenAsked) {
     Vector direction;
     ASSERT_TRUE(turned->direction(direction));
     EXPECT_NEAR(direction[1], 1, 1e-12);
+}
+
+TEST_F(Measures, ReadHowShapesBend) {
+    Dag_node* const ring = circle({0, 0, 0}, 4);
+    DISP_CurveCurvature* const combs = add(
+        DISP_create_curve_curvature({on(ring), on(line({0, 0, 0}, {1, 0, 0})), on(circle({0, 0, 0}, 2))}));
+    ASSERT_TRUE(combs);
+    combs->setSamples(1);
+    ASSERT_EQ(combs->combs().size(), 3u);
+    ASSERT_EQ(combs->combs()[0].size(), 2u);
+    EXPECT_NEAR(combs->combs()[0][0].bend.length(), 0.25, 1e-9);
+    EXPECT_NEAR(combs->combs()[1][0].bend.length(), 0, 1e-9);
+    EXPECT_NEAR(combs->combs()[2][1].bend.length(), 0.5, 1e-9);
+
+    Dag_node* const round = ball({0, 0, 0}, 2);
+    DISP_SurfaceCurvature* const bends = add(DISP_create_reading<DISP_SurfaceCurvature>({round}));
+    bends->setGrid({2, 3});
+    EXPECT_EQ(bends->found().samples.size(), 12u);
+    bends->setCurvature(CurvatureKind::Gaussian);
+    EXPECT_NEAR(bends->found().most, 0.25, 1e-6);
+    DagTransform transform = DAG_transform_get(round);
+    for (double& scale : transform.scale) scale = 2;
+    DAG_transform_set(round, transform);
+    MSG_send_dag_modified(round);
+    EXPECT_NEAR(bends->found().most, 0.0625, 1e-6) << "as it stands in the world";
+    EXPECT_FALSE(DISP_create_reading<DISP_SurfaceCurvature>({ring}));
+
+    DAG_delete_node(ring);
+    EXPECT_FALSE(DISP_is_there(combs));
+}
+
+TEST_F(Measures, TellWhetherAToolLetsGo) {
+    Dag_node *const lower = ball({0, 0, 0}, 1), *const upper = ball({0, 0, 5}, 1);
+    DISP_Draft* const draft = add(DISP_create_reading<DISP_Draft>({lower}));
+    const auto undercuts = [](const DISP_Draft* each) {
+        return std::ranges::count_if(each->samples(), &DISP_Draft::Sample::isUndercut);
+    };
+    EXPECT_GT(draft->samples().size(), 50u);
+    EXPECT_EQ(undercuts(draft), 0);
+    const auto both = DISP_create_reading<DISP_Draft>({lower, upper});
+    EXPECT_GT(undercuts(both.get()), 10);
+    ASSERT_TRUE(draft->partingLines(lower));
+    draft->setDraftAngle(190);
+    EXPECT_EQ(draft->draftAngle(), 0);
+    draft->setDraftAngle(100);
+    draft->setUndercutAngle(120);
+    EXPECT_EQ(draft->undercutAngle(), 80);
+    EXPECT_FALSE(draft->setPull({0, 0, 1e-6}));
+}
+
+TEST_F(Measures, LinesOfASurfaceFollowIt) {
+    Dag_node* const round = ball({0, 0, 0}, 2);
+    const zq_surface& surface = *DAG_get_zq_surface(round);
+    DISP_ParameterLine* const meridian =
+        add(DISP_create_parameter_line(round, MO_CmdContact::AtU, surface.u.start()));
+    ASSERT_TRUE(meridian && meridian->line());
+    move(round, {0, 0, 7});
+    double point[3];
+    ASSERT_EQ(zq_eval1_0(meridian->line()->first->start(), meridian->line(), point), 0);
+    EXPECT_NEAR(distance(Point(point), Point(0, 0, 7)), 2, 1e-9);
+    EXPECT_FALSE(meridian->setParameter(surface.u.end() + 5));
+    EXPECT_EQ(meridian->parameter(), surface.u.start());
+    EXPECT_TRUE(meridian->line());
+}
+
+TEST_F(Measures, GapsAreThoseBetweenTheGroups) {
+    const double corners[][3] = {{0, 0, 0}, {4, 0, 0}, {0, 9, 0}, {4, 9, 0}};
+    const auto plate = [&](Vector by) {
+        Dag_node* made =
+            show(DAG_new_surface_node(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3]), "plate"));
+        move(made, by);
+        return made;
+    };
+    Dag_node *const left = plate({0, 0, 0}), *const right = plate({4.5, 0, 0});
+    DISP_GapCheck* const check = add(
+        DISP_create_gap_check({left}, {right}, {on(line({4, 0, 0}, {4, 9, 0}))}, {.samples = 9, .reach = 2}));
+    ASSERT_TRUE(check);
+    EXPECT_EQ(check->gaps().size(), 9u);
+    EXPECT_NEAR(check->most()->distance, 0.5, 1e-4);
+    move(right, {0.25, 0, 0});
+    EXPECT_NEAR(check->least()->distance, 0.75, 1e-4);
+    move(right, {9, 0, 0});
+    EXPECT_EQ(check->least(), nullptr);
 }
 
 TEST_F(Measures, LabelsHaveSizesOfTheirOwn) {

@@ -10,6 +10,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/distances/comb.h"
+#include "nurbs/distances/gaps.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 
@@ -200,6 +201,29 @@ TEST(Combs, StandEvenlyAndKnowWhatHangsOver) {
     const nurbs::Comb over = nurbs::combBetween(Measured(part.get()), Measured(ball.get()), 0.25);
     EXPECT_EQ(over.count, 41);
     EXPECT_NEAR(static_cast<double>(over.teeth.size()), 41 * 41 * std::numbers::pi * 0.49 / 4, 41);
+}
+
+TEST(Gaps, AreTakenAcrossTheChain) {
+    // Two sheets that leave a slit between them which widens, and the far wall of a door.
+    const Surface left = makeSheet(6, 10, [](double, double) { return 0.0; }), right(zq_copy(left.get())),
+                  far(zq_copy(left.get()));
+    for (int j = 0; j < right->v.cvCount(); ++j)
+        for (int i = 0; i < right->u.cvCount(); ++i) {
+            right->cv(i, j)[0] += 10.5 + 0.1 * right->cv(i, j)[1];
+            far->cv(i, j)[0] += 10.1, far->cv(i, j)[2] -= 5;
+        }
+    const auto chain = line({10, 0, 0}, {10, 12, 0});
+    const std::vector<double> places = {0, 0.25, 0.5, 0.75, 1};
+    const Measured one(left.get()), other(right.get()), wall(far.get());
+    const auto gaps = nurbs::gapsAlong(one, other, *chain, places, {.reach = 3});
+    for (int i = 0; i < 4; ++i) {
+        ASSERT_TRUE(gaps[i]) << i;
+        EXPECT_NEAR(gaps[i]->distance, 0.5 + 0.3 * i, 1e-4) << i;
+        EXPECT_NEAR(gaps[i]->places[0][1], 3 * i, 1e-3);
+    }
+    EXPECT_FALSE(gaps[4]) << "the chain goes on past the sheets";
+    EXPECT_FALSE(nurbs::gapsAlong(one, wall, *chain, places, {.reach = 3})[1]);
+    EXPECT_TRUE(nurbs::gapsAlong(one, wall, *chain, places)[1]);
 }
 
 // ---- Free shapes beside dense samples

@@ -66,16 +66,22 @@ MoContact followed(const MoContact& line, const std::array<double, 4>& before, c
 
 }  // namespace
 
+DISP_ContactMeasure::Ground DISP_ContactMeasure::groundOf(const MoContact& contact) {
+    if (!contact.contact().isLine() || !DAG_get_zq_surface(contact.node())) return {};
+    return {domainOf(contact), middleOf(contact)};
+}
+
 DISP_ContactMeasure::DISP_ContactMeasure(std::vector<MoContact> contacts) {
     for (MoContact& contact : contacts) {
         m_contacts.push_back(DISP_lasting_contact(std::move(contact)));
         const MoContact& kept = m_contacts.back();
-        const bool isLine = kept.contact().isLine() && DAG_get_zq_surface(kept.node());
-        m_grounds.push_back(isLine ? Ground{domainOf(kept), middleOf(kept)} : Ground());
+        m_grounds.push_back(groundOf(kept));
     }
     if (m_contacts.empty()) return;
     node = m_contacts.front().node(), curve = m_contacts.front().contact().curve;
     if (m_contacts.size() > 1) otherNode = m_contacts[1].node(), otherCurve = m_contacts[1].contact().curve;
+    for (size_t i = 2; i < m_contacts.size(); ++i)
+        moreGrounds.push_back({m_contacts[i].node(), m_contacts[i].contact().curve});
 }
 
 bool DISP_ContactMeasure::followGeometry() {
@@ -83,7 +89,7 @@ bool DISP_ContactMeasure::followGeometry() {
         MoContact& contact = m_contacts[i];
         if (!contact.contact().isLine() || !DAG_get_zq_surface(contact.node())) continue;
         contact = followed(contact, m_grounds[i].domain, m_grounds[i].middle);
-        m_grounds[i] = {domainOf(contact), middleOf(contact)};
+        m_grounds[i] = groundOf(contact);
     }
     return true;
 }
@@ -93,6 +99,10 @@ void DISP_ContactMeasure::followTo(const Dag_node* from, Dag_node* to) {
     for (MoContact& contact : m_contacts) contact.replaceNode(from, to);
 }
 
+void DISP_ContactMeasure::setContact(size_t i, const MoContact& contact) {
+    m_contacts[i] = contact;
+    m_grounds[i] = groundOf(contact);
+}
 bool DISP_ContactMeasure::areThere() const {
     return std::ranges::all_of(
         m_contacts, [](const MoContact& contact) { return !contact.isValid() || isThere(contact); });

@@ -1,4 +1,4 @@
-// What measures by contacts: places on one node or two, which it follows.
+// What measures by contacts: places on nodes, which it follows.
 #pragma once
 #include <array>
 #include <vector>
@@ -15,8 +15,10 @@ class DISP_ContactMeasure : public VO_Displayable {
     const std::vector<MoContact>& contacts() const { return m_contacts; }
 
  protected:
-    /// One or two; invalid ones stand for something else. Trim edges are left for what they run along.
+    /// Invalid ones stand for something else. Trim edges are left for what they run along.
     explicit DISP_ContactMeasure(std::vector<MoContact> contacts);
+    /// Another place on the same node.
+    void setContact(size_t i, const MoContact& contact);
     /// All that they touch is there.
     bool areThere() const;
     /// The curves are drawn anew when they are asked for next: nodes have moved or changed.
@@ -29,6 +31,7 @@ class DISP_ContactMeasure : public VO_Displayable {
         std::array<double, 4> domain{};
         qxLinear::Point middle;  ///< of the line, in the node's own space
     };
+    static Ground groundOf(const MoContact& contact);
     std::vector<Ground> m_grounds;
 };
 

@@ -14,9 +14,11 @@
 #include "display/entities/vectors.h"
 #include "display/measures/curve_continuity.h"
 #include "display/measures/curve_measures.h"
+#include "display/measures/gap_check.h"
 #include "display/measures/kept_values.h"
 #include "display/measures/minmax.h"
 #include "display/measures/point_measures.h"
+#include "display/measures/readings.h"
 #include "display/measures/surface_continuity.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
@@ -166,8 +168,80 @@ std::unique_ptr<VO_Displayable> readLeastDistance(hpfReadInterface& read) {
     return readHeld(read, std::move(measure));
 }
 
+// ---- What reads many at once
+
+void writeNodes(hpfWriteInterface& out, const std::vector<Dag_node*>& nodes) {
+    out.io(static_cast<int32_t>(nodes.size()));
+    for (const Dag_node* node : nodes) out.io.writeReference(node);
+}
+/// Those that the file has.
+std::vector<Dag_node*> readNodes(hpfReadInterface& read) {
+    std::vector<Dag_node*> nodes(read.io.getCount());
+    for (Dag_node*& node : nodes) node = read.io.lookAtReference<Dag_node>();
+    std::erase(nodes, nullptr);
+    return nodes;
+}
+
+void writeCounted(hpfWriteInterface& out, const DISP_ContactMeasure& measure) {
+    out.io(static_cast<int32_t>(measure.contacts().size()));
+    writeContacts(out, measure);
+}
+/// None where one of them isn't there.
+std::vector<MoContact> readCounted(hpfReadInterface& read) {
+    std::vector<MoContact> contacts(read.io.getCount());
+    for (MoContact& contact : contacts) read.io(contact);
+    const auto isThere = [](const MoContact& contact) { return contact.isValid() && contact.node(); };
+    return std::ranges::all_of(contacts, isThere) ? contacts : std::vector<MoContact>();
+}
+
+template <class Reading>
+void writeReading(hpfWriteInterface& out, const VO_Displayable& displayable) {
+    const auto& reading = static_cast<const Reading&>(displayable);
+    writeNodes(out, reading.surfaces());
+    out.io(reading);
+}
+template <class Reading>
+std::unique_ptr<VO_Displayable> readReading(hpfReadInterface& read) {
+    auto reading = std::make_unique<Reading>();
+    reading->setSurfaces(readNodes(read));
+    read.io(*reading);
+    return reading->surfaces().empty() ? nullptr : std::move(reading);
+}
+
+std::unique_ptr<VO_Displayable> readParameterLine(hpfReadInterface& read) {
+    MoContact line;
+    read.io(line);
+    const bool isThere = line.node() && line.contact().isLine();
+    return isThere ? std::make_unique<DISP_ParameterLine>(line) : nullptr;
+}
+std::unique_ptr<VO_Displayable> readCurveCurvature(hpfReadInterface& read) {
+    std::vector<MoContact> curves = readCounted(read);
+    if (curves.empty()) return nullptr;
+    auto reading = std::make_unique<DISP_CurveCurvature>(std::move(curves));
+    read.io(*reading);
+    return reading;
+}
+std::unique_ptr<VO_Displayable> readGapCheck(hpfReadInterface& read) {
+    const std::vector<MoContact> chain = readCounted(read);
+    const std::vector<Dag_node*> first = readNodes(read), second = readNodes(read);
+    if (chain.empty() || first.empty() || second.empty()) return nullptr;
+    auto check = std::make_unique<DISP_GapCheck>(first, second, chain);
+    read.io(*check);
+    return check;
+}
+
 std::unique_ptr<VO_Displayable> readMeasure(hpfReadInterface& read, int kind) {
     switch (kind) {
+        case DISP_PARAMETER_LINE:
+            return readParameterLine(read);
+        case DISP_CURVE_CURVATURE:
+            return readCurveCurvature(read);
+        case DISP_SURFACE_CURVATURE:
+            return readReading<DISP_SurfaceCurvature>(read);
+        case DISP_DRAFT:
+            return readReading<DISP_Draft>(read);
+        case DISP_GAP_CHECK:
+            return readGapCheck(read);
         case DISP_DISTANCE:
             return readHeld(read, std::make_unique<DISP_Distance>());
         case DISP_ANGLE:
@@ -267,6 +341,25 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
         case DISP_PLANE:
             writeHeld<DISP_Plane>(out, displayable);
             break;
+        case DISP_PARAMETER_LINE:
+            writeContacts(out, static_cast<const DISP_ParameterLine&>(displayable));
+            break;
+        case DISP_CURVE_CURVATURE:
+            writeCounted(out, static_cast<const DISP_CurveCurvature&>(displayable));
+            out.io(static_cast<const DISP_CurveCurvature&>(displayable));
+            break;
+        case DISP_SURFACE_CURVATURE:
+            writeReading<DISP_SurfaceCurvature>(out, displayable);
+            break;
+        case DISP_DRAFT:
+            writeReading<DISP_Draft>(out, displayable);
+            break;
+        case DISP_GAP_CHECK:
+            writeCounted(out, static_cast<const DISP_GapCheck&>(displayable));
+            for (const int i : {0, 1})
+                writeNodes(out, static_cast<const DISP_GapCheck&>(displayable).group(i));
+            out.io(static_cast<const DISP_GapCheck&>(displayable));
+            break;
         case DISP_DISTANCE:
             writeHeld<DISP_Distance>(out, displayable);
             break;
@@ -310,13 +403,12 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
 /// What it rests on is written first, wherever that stands in the list.
 void hpfStoreDisplayables(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.displayables) return;
-    const auto isIn = [&](const Dag_node* node, const MO_Curve_on_Surface* curve) {
-        return !node || (out.stores(node) && out.io.isReferenceDefined(node) &&
-                         (!curve || out.io.isReferenceDefined(curve)));
+    const auto isIn = [&](const DISP_Ground& ground) {
+        return out.stores(ground.node) && out.io.isReferenceDefined(ground.node) &&
+               (!ground.curve || out.io.isReferenceDefined(ground.curve));
     };
     const auto canBeStored = [&](const VO_Displayable& each) {
-        return !(each.flags & DISP_INVISIBLE_FOR_DELETE_UNDO) && isIn(each.node, each.curve) &&
-               isIn(each.otherNode, each.otherCurve);
+        return !(each.flags & DISP_INVISIBLE_FOR_DELETE_UNDO) && std::ranges::all_of(each.grounds(), isIn);
     };
     // Of a part of a scene, what lies free in space comes along where it was picked, or something needs it.
     const auto isWanted = [&](const VO_Displayable& each) {
