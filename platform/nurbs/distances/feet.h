@@ -18,7 +18,7 @@ struct Foot {
     int sheet = -1;  ///< the number of the one that it is inside
 };
 
-/// For many questions, from several threads.
+/// For many questions, from several threads. The shape has to stay.
 class Ground {
  public:
     explicit Ground(const Measured& shape);
