@@ -156,6 +156,21 @@ TEST(LargestDeviation, CountsOnlyWhatHasSomethingBesideIt) {
     EXPECT_FALSE(largestDeviation(Measured(away.get()), Measured(below.get())));
 }
 
+TEST(LargestDeviation, OfPlatesThatOverlapIsTheirDistance) {
+    // Nothing is farther along all of the border.
+    const double size = 4;
+    for (const auto& [x, z] : {std::pair(0.0, 1.0), {2.0, 1.0}, {4.0, 1.0}, {1.0, 0.0}}) {
+        const double a[][3] = {{0, 0, 0}, {size, 0, 0}, {0, size, 0}, {size, size, 0}};
+        const double b[][3] = {{x, 0, z}, {x + size, 0, z}, {x, size, z}, {x + size, size, z}};
+        const ZqOwned<zq_surface> below(zq_srf_bilin(a[0], a[1], a[2], a[3])),
+            above(zq_srf_bilin(b[0], b[1], b[2], b[3]));
+        const auto found = largestDeviation(Measured(below.get()), Measured(above.get()));
+        ASSERT_TRUE(found) << x;
+        EXPECT_NEAR(found->distance, z, kPrecision) << x;
+        EXPECT_NEAR(found->bound, z, 1e-5) << x << ", as far as anybody has looked";
+    }
+}
+
 TEST(LargestDeviation, OfAHairpinIsThatOfItsNearLeg) {
     ZqOwned<zq_spline> hairpin(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 3, 0, ZQ_FORM_OPEN, 1));
     const double corners[][3] = {{0, 1, 0}, {10, 1.5, 0}, {10, 8, 0}, {0, 8, 0}};

@@ -67,7 +67,8 @@ Comb combBetween(const Measured& from, const Measured& to, double spacing, const
     }
 
     const Ground ground(to);
-    const DeviationCounts counts(from, rules);
+    constexpr double kLean = 0.03;  // curves seldom end at just the same place
+    const DeviationCounts counts(from, rules, kLean);
     comb.teeth.resize(places.size());
     std::vector<char> isIn(places.size(), true);
     qxUtil::parallelFor(places.size(), 16, [&](size_t i) {

@@ -56,13 +56,16 @@ class Ground {
 /// Whether a place of the first shape counts by the rules.
 class DeviationCounts {
  public:
-    DeviationCounts(const Measured& from, const DeviationRules& rules) : m_rules(rules) {
+    /// Ways past an edge may lean so much, as a share of their length.
+    DeviationCounts(const Measured& from, const DeviationRules& rules, double lean = 0)
+        : m_rules(rules), m_lean(lean) {
         if (rules.onlyMutual) m_own.emplace(from);
     }
     bool operator()(const Vector3& place, const Foot& foot) const;
 
  private:
     const DeviationRules& m_rules;
+    const double m_lean;
     std::optional<Ground> m_own;
 };
 

@@ -21,6 +21,7 @@ struct Piece {
     double bound =
         HUGE_VAL;      ///< no value on it is higher; `kNothing` for one that needn't be looked at again
     int halvedIn = 0;  ///< the direction
+    bool isOnBorder = false;  ///< of what has something beside it
 
     bool operator<(const Piece& other) const { return bound < other.bound; }
 };
@@ -41,7 +42,7 @@ class PeakSearch {
         double bound = search(true);
         if (!(m_value > m_rules.limit)) bound = std::max(bound, search(false));
         if (m_value == kNothing) return std::nullopt;
-        bound = std::max(bound, m_value + m_rules.precision);
+        bound = std::max({bound, m_leftOut, m_value + m_rules.precision});
         if (std::isfinite(m_rules.limit)) bound = std::max(bound, m_rules.limit);
         m_best.bound = m_sign > 0 ? bound : std::max(0.0, -bound);
         return m_best;
@@ -49,7 +50,7 @@ class PeakSearch {
 
  private:
     static constexpr int kPlaces = GapModel::kSteps;
-    static constexpr size_t kMostPieces = 200000;
+    static constexpr size_t kMostPieces = 8000;
     static constexpr size_t kAtOnce = 32;
     static constexpr int kFewSpans = 9;  ///< five places still see on them what one control point does
 
@@ -90,7 +91,10 @@ class PeakSearch {
             for (const Look& look : looks)
                 if (look.best.counts && look.best.value > m_value) take(look);
             for (const Look& look : looks)
-                if (isOpen(look.piece)) waiting.push(look.piece);
+                if (isOpen(look.piece))
+                    waiting.push(look.piece);
+                else
+                    m_leftOut = std::max(m_leftOut, look.piece.bound);
             next.clear();
             if (count > kMostPieces || m_value > m_rules.limit) break;
             while (next.size() < kAtOnce && !waiting.empty() && isOpen(waiting.top())) {
@@ -104,7 +108,12 @@ class PeakSearch {
 
     /// A higher value may lie there, and would matter.
     bool isOpen(const Piece& piece) const {
-        return piece.bound > m_value + m_rules.precision &&
+        // Values end at borders while they still rise: to find the last digits there would take longer than all else.
+        constexpr double kShare = 1e-4;
+        const double enough = piece.isOnBorder && m_value != kNothing
+                                  ? kShare * (std::abs(m_value) + 0.1 * m_ground.size())
+                                  : 0;
+        return piece.bound > m_value + std::max(m_rules.precision, enough) &&
                (std::isinf(m_rules.limit) || piece.bound > m_rules.limit);
     }
 
@@ -195,6 +204,7 @@ class PeakSearch {
         if (m_ground.hasMoreSpansThan(kFewSpans, min, max)) return result;
 
         const bool byHeight = beyond > 0 && !m_rules.withBeyond;
+        result.piece.isOnBorder = byHeight || counting < kPlaces * across;
         GapModel::Samples samples;
         for (int i = 0; i < kPlaces; ++i)
             for (int j = 0; j < kPlaces; ++j) {
@@ -203,9 +213,7 @@ class PeakSearch {
             }
         const GapModel model(samples);
         const double top = result.best.value;
-        // Ways that lean a little count as well, and are that much longer than high.
-        const double modelled =
-            (std::max(top, model.range().high) + 4 * model.error) * (byHeight ? 1.0005 : 1);
+        const double modelled = std::max(top, model.range().high) + 4 * model.error;
         if (modelled < result.piece.bound) {
             result.piece.bound = modelled;
             if (across > 1) result.piece.halvedIn = isRougherAcross(samples);
@@ -304,6 +312,7 @@ class PeakSearch {
     const double m_sign;
     Extreme m_best;
     double m_value = kNothing;
+    double m_leftOut = kNothing;  ///< the highest bound of pieces that weren't halved any more
 };
 
 }  // namespace
