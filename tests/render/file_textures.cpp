@@ -1,7 +1,10 @@
 // Images from files on surfaces.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstdio>
+#include <numbers>
+#include <set>
 
 #include "base/os/files.h"
 #include "images/encode.h"
@@ -97,6 +100,29 @@ TEST_F(FourColors, ComeFromTheFileThatIsMeant) {
     EXPECT_EQ(at(0.25F, 0.75F)[1], 255) << "the file changed";
     EXPECT_EQ(before->at(0.25F, 0.75F, 0, 0, {})[1], 0);
     std::remove(own.c_str()), std::remove(field.c_str());
+}
+
+TEST_F(FourColors, OfATurntableFollowTheViewer) {
+    constexpr int kFrames = 4;
+    for (int i = 1; i <= kFrames; ++i) {
+        const unsigned char pixel[] = {static_cast<unsigned char>(50 * i), 0, 0, 255};
+        saveWhole(path + '.' + std::to_string(i), encodeImage(ImageFormat::Png, pixel, 1, 1, 3));
+    }
+    const AR_OwnedTexture ball(Ir_CreateTexture("Ball"));
+    AR_TextureMap& image = ball->data.as<AR_BallTexture>()->image;
+    image.texture = AR_OwnedTexture(Ir_CreateTexture("Volume"));
+    auto& turntable = *image.texture->data.as<AR_VolumeTexture>();
+    turntable.images[0].texture->data.as<AR_FileTexture>()->image = path + ".7";  // any frame tells the name
+    turntable.to = kFrames;
+    const auto prepared = AR_prepare(*ball.get());
+    std::set<int> seen;
+    for (int i = 0; i < kFrames; ++i) {
+        const double way = 0.1 + i * std::numbers::pi / 2;
+        const qxLinear::Vector normal(std::cos(way), std::sin(way), 0);  // looked at from in front
+        seen.insert(int(prepared->at(0, 0, 0, 0, {.normal = normal, .direction = normal})[0]));
+    }
+    EXPECT_EQ(seen, (std::set<int>{50, 100, 150, 200}));
+    for (int i = 1; i <= kFrames; ++i) std::remove((path + '.' + std::to_string(i)).c_str());
 }
 
 }  // namespace

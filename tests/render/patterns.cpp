@@ -103,6 +103,11 @@ TEST(Patterns, AreThrownThroughSpace) {
     EXPECT_NEAR(heightAt(8, {0.1, 0.6, -2}), 0.3, 1e-4) << "camera";
     EXPECT_EQ(heightAt(8, {0.1, 0.6, 2}), kUnder[3]) << "behind the camera";
 
+    shot.type = 2;
+    const AR_Rgba places = AR_prepare_parameters(*projection.get())->at(0, 0, 0, 0, {.point = {0.5, 0.5, 0}});
+    EXPECT_TRUE(std::abs(places[0] - 0.75) < 1e-5 && std::abs(places[1] - 0.75) < 1e-5);
+    EXPECT_FALSE(AR_prepare_parameters(*make("Ramp").get()));
+
     shot.image.texture = make("Checker");
     shot.image.texture->blurMultiplier = 1;
     shot.type = 1;

@@ -11,8 +11,8 @@ class Picture final : public AR_Pattern {
         : m_image(std::move(image)),
           m_blur(with.blur()),
           m_wrapsU(with.texture.uWrap && !with.texture.mirror &&
-                   !with.endsAtEdges),  // mirrored tiles meet in equal edges
-          m_wrapsV(with.texture.vWrap && !with.texture.mirror && !with.endsAtEdges) {}
+                   !with.isBare),  // mirrored tiles meet in equal edges
+          m_wrapsV(with.texture.vWrap && !with.texture.mirror && !with.isBare) {}
 
     AR_Rgba at(float u, float v, float width, const AR_Spot&, AR_Rgba) const override {
         return m_image->at(u, v, m_blur(width), m_wrapsU, m_wrapsV);

@@ -28,8 +28,8 @@ struct AR_Blur {
 /// What there is for making a pattern, besides the record of its kind.
 struct AR_Preparation {
     const AR_TextureInfo& texture;
-    std::string_view object;   ///< that wears the texture
-    bool endsAtEdges = false;  ///< whatever the texture says: nothing of it follows beyond 0 and 1
+    std::string_view object;  ///< that wears the texture
+    bool isBare = false;      ///< no colour balance, and nothing follows behind the edges
 
     AR_Blur blur() const { return {texture.blurMultiplier, texture.blurOffset}; }
     std::shared_ptr<const AR_PreparedTexture> textureOf(const AR_TextureType& map) const {
@@ -38,6 +38,9 @@ struct AR_Preparation {
     /// A side of something larger: only the pattern counts, without placement and colour balance.
     AR_PatternOwner sideOf(const AR_TextureType& map) const;
 };
+
+/// Where on the image a projection is read: see AR_prepare_parameters.
+AR_PatternOwner AR_parameters_of(const AR_ProjectionTexture& record, const AR_Preparation& with);
 
 /// Null for a texture that shows nothing: without an image, or without a colour.
 AR_PatternOwner AR_pattern(const AR_BulgeTexture& record, const AR_Preparation& with);

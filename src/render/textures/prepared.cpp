@@ -57,6 +57,7 @@ class Finish {
 struct Common {
     explicit Common(const AR_Preparation& with, AR_PatternOwner p)
         : pattern(std::move(p)), smear(with.textureOf(with.texture.smearMap)) {
+        if (with.isBare) return;
         auto whole = std::make_unique<Finish>(with);
         if (!whole->doesNothing()) finish = std::move(whole);
     }
@@ -258,6 +259,13 @@ std::shared_ptr<const AR_PreparedTexture> AR_prepare(const AR_TextureInfo& textu
     if (!pattern) return nullptr;
     if (texture.isInSpace()) return std::make_shared<InSpace>(with, std::move(pattern));
     return std::make_shared<OnSurface>(with, std::move(pattern));
+}
+
+std::shared_ptr<const AR_PreparedTexture> AR_prepare_parameters(const AR_TextureInfo& projection) {
+    const auto* record = projection.data.as<AR_ProjectionTexture>();
+    if (!record) return nullptr;
+    const AR_Preparation with{projection, {}, true};
+    return std::make_shared<InSpace>(with, AR_parameters_of(*record, with));
 }
 
 AR_PreparedMap::AR_PreparedMap(const AR_TextureType& map, std::string_view object)

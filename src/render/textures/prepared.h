@@ -38,6 +38,10 @@ class AR_PreparedTexture {
 std::shared_ptr<const AR_PreparedTexture> AR_prepare(const AR_TextureInfo& texture,
                                                      std::string_view object = {});
 
+/// What a surface has for its parameters where a "Projection" texture lays them: u and v in the place of red and green. Null for
+/// textures of other kinds.
+std::shared_ptr<const AR_PreparedTexture> AR_prepare_parameters(const AR_TextureInfo& projection);
+
 /// A value of a shader, a light or a texture, and the texture that stands in for it. A number is the colour's alpha.
 struct AR_PreparedMap {
     AR_PreparedMap() = default;

@@ -26,9 +26,10 @@ struct Shot {
 
 class Projection final : public AR_SolidPattern {
  public:
-    Projection(const AR_ProjectionTexture& t, const AR_Preparation& with)
+    Projection(const AR_ProjectionTexture& t, const AR_Preparation& with,
+               std::shared_ptr<const AR_PreparedTexture> image)
         : m_type(static_cast<Type>(t.type)),
-          m_image(with.textureOf(t.image)),
+          m_image(std::move(image)),
           m_staggers(with.texture.stagger),
           m_movesZ(t.type == Concentric || (t.image.texture && t.image.texture->isInSpace())),
           m_amplitudes{t.xAmplitude, t.yAmplitude},
@@ -138,8 +139,19 @@ class Projection final : public AR_SolidPattern {
     AR_Blur m_blur;
 };
 
+/// An image whose colours are the places in it.
+class Parameters final : public AR_PreparedTexture {
+ public:
+    AR_Rgba at(float u, float v, float, float, const AR_Spot&, AR_Rgba) const override {
+        return {u, v, 0, 1};
+    }
+};
+
 }  // namespace
 
 AR_PatternOwner AR_pattern(const AR_ProjectionTexture& record, const AR_Preparation& with) {
-    return std::make_unique<Projection>(record, with);
+    return std::make_unique<Projection>(record, with, with.textureOf(record.image));
+}
+AR_PatternOwner AR_parameters_of(const AR_ProjectionTexture& record, const AR_Preparation& with) {
+    return std::make_unique<Projection>(record, with, std::make_shared<Parameters>());
 }
