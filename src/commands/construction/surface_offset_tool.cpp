@@ -46,6 +46,13 @@ bool followsFrom(MO_Command* command, const MO_Curve_on_Surface* curve) {
 
 }  // namespace
 
+std::vector<Dag_node*> SurfaceOffsetTool::resultsOn(int side) const {
+    std::vector<Dag_node*> its;
+    for (size_t i = 0; i < results.size(); ++i)
+        if (resultsOf[i] % 2 == side) its.push_back(results[i]);
+    return its;
+}
+
 /// What can't be offset any more keeps its last results.
 int SurfaceOffsetTool::run() {
     if (surfaces.empty()) return NoSurfaces;

@@ -48,6 +48,7 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
         io("resultsOf", resultsOf, NotCopied);
     }
     int run() override;
+    std::vector<Dag_node*> resultsOn(int side) const;
     /// Without a surface it goes on with the others.
     bool onDagDeleted(Dag_node* node) override;
     bool onCosDeleted(MO_Curve_on_Surface* curve) override;
