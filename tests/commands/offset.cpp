@@ -121,7 +121,7 @@ TEST_F(Offsets, OfMirrorImagesAreMirrorImages) {
     const auto radii = [&] {
         std::array<double, 2> radii{};
         for (const int i : {0, 1}) {
-            const Dag_node* result = i ? tool.results[0].value : offset.results()[0];
+            const Dag_node* result = i ? tool.resultsOn(0)[0] : offset.results()[0];
             const auto point = at(*DAG_get_zq_surface(result), 0, 0);
             radii[i] = std::hypot(point[0], point[1]);
         }
@@ -269,7 +269,7 @@ class OffsetShells : public Offsets {
     }
     /// Where the floor's offset begins.
     double start() const {
-        const Dag_node* node = tool->results[std::ranges::find(tool->resultsOf, 0) - tool->resultsOf.begin()];
+        const Dag_node* node = tool->resultsOn(0)[0];
         const zq_surface& s = *DAG_get_zq_surface(node);
         zq_mmbox box;
         zq_box_get(DAG_get_first_trim_region(node)->outer, &box);
@@ -287,18 +287,18 @@ class OffsetShells : public Offsets {
 };
 
 TEST_F(OffsetShells, FollowTheirSurfacesAndKeepWhatFails) {
-    const std::vector<Output<Dag_node*>> results = tool->results;
+    const std::vector<Dag_node*> results = tool->resultsOn(0);
     ASSERT_EQ(results.size(), 3u);
     EXPECT_NEAR(start(), 1, 1e-6) << "the wall stands in its way";
     EXPECT_NEAR(boxOf(results[1]).min[2], 1, 1e-6);
     EXPECT_EQ(zq_ring_length(DAG_get_first_trim_region(results[0])->outer), 2) << "the hole";
-    ASSERT_EQ(tool->onResults.size(), 1u) << "not the one along which the hole was cut";
-    EXPECT_EQ(tool->onResults[0]->surfaceNode, results[0].value);
+    ASSERT_EQ(tool->surfaces[0].first.curves.size(), 1u) << "not the one along which the hole was cut";
+    EXPECT_EQ(tool->surfaces[0].first.curves[0]->surfaceNode, results[0]);
 
     // The pipe has no room for so much.
     set(&SurfaceOffsetTool::distance, -4.);
     EXPECT_EQ(tool->command()->status, SurfaceOffsetTool::NotAllMade);
-    EXPECT_TRUE(std::ranges::is_permutation(tool->results, results));
+    EXPECT_EQ(tool->resultsOn(0), results);
     EXPECT_NEAR(start(), -4, 1e-6);
     EXPECT_NEAR(boxOf(results[2]).max[0], 34, 1e-6);
     EXPECT_TRUE(DAG_get_flag_80000(results[2]));
@@ -316,16 +316,17 @@ TEST_F(OffsetShells, FollowTheirSurfacesAndKeepWhatFails) {
     EXPECT_NEAR(start(), 0, 1e-6) << "nothing stands there any more";
     edit([&] { DAG_delete_node(pipe); });
     MSG_send_update();
-    EXPECT_EQ(tool->results.size(), 2u);
+    EXPECT_EQ(tool->resultsOn(0).size(), 2u);
     lift(wall, 0);
     EXPECT_NEAR(start(), 1, 1e-6);
 }
 
 TEST_F(OffsetShells, HaveTwoSidesAndWalls) {
-    const std::vector<Output<Dag_node*>> first = tool->results;
+    const std::vector<Dag_node*> first = tool->resultsOn(0);
     set(&SurfaceOffsetTool::bothSides, true);
     set(&SurfaceOffsetTool::makesWalls, true);
-    EXPECT_EQ(tool->results.size(), 6u);
+    EXPECT_EQ(tool->resultsOn(0), first);
+    EXPECT_EQ(tool->resultsOn(1).size(), 3u);
     EXPECT_EQ(tool->walls.size(), 3u + 1 + 3 + 2) << "free edges, the hole's and the pipe's";
     ASSERT_TRUE(tool->group && tool->firstSide && tool->secondSide && tool->wallGroup);
     EXPECT_EQ(tool->firstSide->name, "Offset_Side1");
@@ -333,12 +334,13 @@ TEST_F(OffsetShells, HaveTwoSidesAndWalls) {
         EXPECT_EQ(DAG_get_parent(side), tool->group.value);
     set(&SurfaceOffsetTool::bothSides, false);
     set(&SurfaceOffsetTool::makesWalls, false);
-    EXPECT_EQ(tool->results, first);
+    EXPECT_EQ(tool->resultsOn(0), first);
+    EXPECT_TRUE(tool->resultsOn(1).empty());
     EXPECT_TRUE(tool->walls.empty());
     EXPECT_EQ(tool->firstSide->name, "Offset");
     for (int i = 0; i < 4; ++i) undo();
     MSG_send_update();
-    EXPECT_EQ(tool->results, first);
+    EXPECT_EQ(tool->resultsOn(0), first);
     EXPECT_FALSE(tool->secondSide || tool->wallGroup);
 }
 
