@@ -14,6 +14,7 @@
 #include "files/native/interfaces.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
+#include "files/native/scene_file.h"
 #include "files/native/safe_save.h"
 #include "files/native/usage.h"
 #include "packets/registry.h"
@@ -116,6 +117,7 @@ bool hearthPacketFile::storeSceneFile(VO_Universe* universe, const std::string& 
     options.embedding = m_embeddingMode;
     Timing timing("writing", fileName.c_str());
     VorelTrace(1, "starting file write: %s", fileName.c_str());
+    const hpfSceneFileScope scope(fileName);
     const auto write = [&](ioBufferedStreamOutput& stream) {
         writeHearthStream(*universe, stream, checksum, options, true);
         timing.step("write hearth packets");
@@ -225,6 +227,7 @@ VO_Universe* hearthPacketFile::readSocketStream(qxTCP::Socket& socket) {
 /// twice.
 VO_Universe* hearthPacketFile::readHearthPackets(ioBufferedStreamInput& stream, const char* fileName,
                                                  bool async) {
+    const hpfSceneFileScope scope(fileName ? fileName : "");
     stream.associateProgressFunction(m_mark);
     if (!readHeader(header, stream)) {
         m_status = hpfBadHeader;
