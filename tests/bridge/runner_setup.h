@@ -1,4 +1,4 @@
-// The graph runner of tests/runner, installed for a test, and scripts for it.
+// The graph runner of tests/bridge/runner, installed for a test, and scripts for it.
 #pragma once
 #include <gtest/gtest.h>
 
