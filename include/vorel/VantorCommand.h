@@ -33,7 +33,7 @@ class VOREL_API MoVantorCmd {
         NoScript = 1,
         NoRunner = 2,         ///< none starts, or it refuses the script
         NoAnswer = 3,         ///< it died, sent nonsense or was stopped
-        LostInputs = 4,       ///< objects were deleted while it was at work: it runs again
+        LostInputs = 4,       ///< it was deleted, or its objects were again and again, while it was at work
         NotAllCanBeShown = 5  ///< some shapes can't be; the others are there
     };
 

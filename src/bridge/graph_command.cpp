@@ -1,6 +1,7 @@
 #include "bridge/graph_command.h"
 
 #include <algorithm>
+#include <deque>
 #include <filesystem>
 #include <map>
 
@@ -221,7 +222,6 @@ struct GraphCommand::Putting {
     }
 
     bool put(GraphShape& shape, const GeometryContainer& container, const char* name) {
-        if (shape.kind != container.getType()) leave(shape);
         shape.kind = container.getType();
         const auto one = [&]() -> Output<Dag_node*>& { return shape.nodes.resize(1), shape.nodes[0]; };
         switch (shape.kind) {
@@ -246,14 +246,53 @@ struct GraphCommand::Putting {
         }
     }
 
+    static size_t countOf(const GeometryContainer& container) {
+        if (container.getType() == GeometryType::CurveGroup)
+            return static_cast<const CurveGroupContainer&>(container).getCurves().size();
+        if (container.getType() == GeometryType::SurfaceGroup)
+            return static_cast<const SurfaceGroupContainer&>(container).getSurfaces().size();
+        return 1;
+    }
+    static const char* nameOf(GeometryType type) {
+        switch (type) {
+            case GeometryType::Curve:
+            case GeometryType::CurveGroup:
+                return "vantor_curve";
+            case GeometryType::Surface:
+            case GeometryType::SurfaceGroup:
+                return "vantor_surface";
+            case GeometryType::Mesh:
+                return "vantor_mesh";
+            default:
+                return "vantor_subdiv";
+        }
+    }
+
+    /// Each shape gets what the next one of its kind was before: others may have come or gone in between.
+    void keepKinds(std::vector<GraphShape>& shapes, const BakedEntity& output) {
+        std::map<GeometryType, std::deque<GraphShape>> former;
+        for (GraphShape& shape : shapes) former[shape.kind].push_back(std::move(shape));
+        shapes.clear();
+        for (const auto& geometry : output.geometry) {
+            std::deque<GraphShape>& same = former[geometry->getType()];
+            shapes.emplace_back();
+            if (same.empty()) continue;
+            shapes.back() = std::move(same.front());
+            same.pop_front();
+        }
+        for (auto& [kind, rest] : former)
+            for (GraphShape& shape : rest) leave(shape);
+    }
+
     void put(GraphResult& result, const BakedEntity& output) {
         const std::string name = output.name.empty() ? "graph" : strUtil::toUtf8(output.name);
-        for (size_t i = output.geometry.size(); i < result.shapes.size(); ++i) leave(result.shapes[i]);
-        result.shapes.resize(output.geometry.size());
+        // One shape has the result's name; several lie in a group that has it.
+        const bool isAlone = output.geometry.size() == 1 && countOf(*output.geometry[0]) == 1;
+        keepKinds(result.shapes, output);
         std::vector<Dag_node*> nodes;
         for (size_t i = 0; i < output.geometry.size(); ++i) {
             GraphShape& shape = result.shapes[i];
-            isAllShown &= put(shape, *output.geometry[i], name.c_str());
+            isAllShown &= put(shape, *output.geometry[i], isAlone ? name.c_str() : nameOf(output.geometry[i]->getType()));
             std::erase_if(shape.nodes, [](const auto& node) { return !node.value; });
             for (const auto& node : shape.nodes)
                 if (isThere(node)) nodes.push_back(node);
@@ -290,19 +329,25 @@ int GraphCommand::run() {
     if (!findScript()) return kNoScript;
     const CommandsInUse inUse;  // who waits may do anything to the scene
     MO_Command* const record = command();
-    const size_t objects = countObjects(inputs);
     std::shared_ptr<CalculateRequest> answer;
     std::vector<Uuid> missing;
-    try {
-        Runner runner(session, strUtil::toWString(script));
-        if (!runner) return kNoRunner;
-        answer = runner.calculate(inputs);
-        missing = runner.missingInputs();
-    } catch (const std::filesystem::filesystem_error&) {
-        return kNoScript;
+    bool isOutOfDate = true;
+    constexpr int kMostRuns = 3;
+    for (int i = 0; i < kMostRuns && isOutOfDate; ++i) {
+        const size_t objects = countObjects(inputs);
+        try {
+            Runner runner(session, strUtil::toWString(script));
+            if (!runner) return kNoRunner;
+            answer = runner.calculate(inputs);
+            missing = runner.missingInputs();
+        } catch (const std::filesystem::filesystem_error&) {
+            return kNoScript;
+        }
+        if (!record->isThere()) return kLostInputs;
+        if (!answer) return kNoAnswer;
+        isOutOfDate = countObjects(inputs) != objects;
     }
-    if (!answer) return kNoAnswer;
-    if (!record->isThere() || countObjects(inputs) != objects) return kLostInputs;
+    if (isOutOfDate) return kLostInputs;
 
     messages = answer->getMessages();
     removedInputs = answer->getRemovedInputNodes();
@@ -338,7 +383,7 @@ int GraphCommand::undo() {
 }
 
 void GraphCommand::onLeaving() {
-    for (GraphResult& result : results) setHidden(std::exchange(result.hidden, {}), false);
+    for (const GraphResult& result : results) setHidden(result.hidden, false);
 }
 
 void GraphCommand::removeResult(const Uuid& id) {

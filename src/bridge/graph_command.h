@@ -91,7 +91,7 @@ struct GraphCommand final : CommandOf<GraphCommand> {
         kNoScript = 1,
         kNoRunner,        ///< none starts, or it refuses the script
         kNoAnswer,        ///< it died, sent nonsense or was stopped
-        kLostInputs,      ///< objects went while it was at work
+        kLostInputs,      ///< it went, or its objects did again and again, while it was at work
         kNotAllCanBeShown,
     };
 

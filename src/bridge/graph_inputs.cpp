@@ -67,7 +67,8 @@ std::shared_ptr<InputNode> inputNode(const GraphInput& input) {
     switch (input.type) {
         case NodeType::Select: {
             std::vector<std::shared_ptr<EntityContext>> contexts;
-            for (const GraphObject& object : input.objects) contexts.push_back(std::make_shared<SceneContext>(object));
+            for (const GraphObject& object : input.objects)
+                if (object.isThere()) contexts.push_back(std::make_shared<SceneContext>(object));
             return std::make_shared<SelectInputNode>(input.id, std::move(contexts));
         }
         case NodeType::SendToVorel:

@@ -5,6 +5,8 @@
 #include "base/text.h"
 #include "bridge/graph_command.h"
 #include "commands/commands.h"
+#include "commands/recording.h"
+#include "construction/contacts/pick_item.h"
 
 using qxVantor::GraphCommand;
 
@@ -141,7 +143,9 @@ bool MoVantorCmd::hasResultsWithoutHiddenInputs() const {
            std::ranges::all_of(m_object->results, [](const auto& result) { return result.hidden.empty(); });
 }
 void MoVantorCmd::removeResult(const Uuid& id) {
-    if (hasHistory()) m_object->removeResult(id);
+    if (!hasHistory()) return;
+    const CommandRecorder recorder(*m_object->command());
+    m_object->removeResult(id);
 }
 
 std::vector<std::string> MoVantorCmd::getMessages() const {
