@@ -14,6 +14,7 @@
 #include "bridge/script_paths.h"
 #include "bridge/trimmed.h"
 #include "commands/commands.h"
+#include "commands/new_parameters.h"
 #include "commands/registry.h"
 #include "display/entities/duplicates.h"
 #include "display/entities/planes.h"
@@ -88,7 +89,8 @@ class Runner {
 /// How many objects a graph reads. Each that goes leaves its list.
 size_t countObjects(const std::vector<GraphInput>& inputs) {
     size_t count = 0;
-    for (const GraphInput& input : inputs) count += std::ranges::count_if(input.objects, &GraphObject::isThere);
+    for (const GraphInput& input : inputs)
+        count += std::ranges::count_if(input.objects, &GraphObject::isThere);
     return count;
 }
 
@@ -103,8 +105,9 @@ void setHidden(const std::vector<HiddenObject>& objects, bool areHidden) {
 std::vector<HiddenObject> hiddenObjects(const std::vector<ContextInfo>& contexts) {
     std::vector<HiddenObject> hidden;
     for (const ContextInfo& info : contexts) {
-        const HiddenObject object{info.entityId, info.contextType >= GeometryContextType::ConstructionPoint &&
-                                                     info.contextType <= GeometryContextType::ConstructionPlane};
+        const HiddenObject object{info.entityId,
+                                  info.contextType >= GeometryContextType::ConstructionPoint &&
+                                      info.contextType <= GeometryContextType::ConstructionPlane};
         if (std::ranges::find(hidden, object) == hidden.end()) hidden.push_back(object);
     }
     return hidden;
@@ -193,7 +196,9 @@ struct GraphCommand::Putting {
     }
 
     bool showEntity(GraphShape& shape, const GeometryContainer& container) {
-        const auto pointOf = [](const Point4& p) { return qxLinear::Point(p[0] / p[3], p[1] / p[3], p[2] / p[3]); };
+        const auto pointOf = [](const Point4& p) {
+            return qxLinear::Point(p[0] / p[3], p[1] / p[3], p[2] / p[3]);
+        };
         const auto wayOf = [](const Point4& v) { return qxLinear::Vector(v[0], v[1], v[2]); };
         DISP_SpacePoint start;
         std::unique_ptr<VO_Displayable> entity;
@@ -203,8 +208,8 @@ struct GraphCommand::Putting {
             entity = DISP_create_point(at);
         } else if (shape.kind == GeometryType::Vector) {
             at = qxLinear::Point() * qxLinear::AffineMatrix(toScene.rows);
-            entity = DISP_create_vector_from_direction(&start,
-                                                       wayOf(static_cast<const VectorContainer&>(container).getEnd()));
+            entity = DISP_create_vector_from_direction(
+                &start, wayOf(static_cast<const VectorContainer&>(container).getEnd()));
         } else {
             const auto& plane = static_cast<const PlaneContainer&>(container);
             at = pointOf(plane.origin());
@@ -228,11 +233,13 @@ struct GraphCommand::Putting {
             case GeometryType::Curve:
                 return show(one(), static_cast<const CurveContainer&>(container), name);
             case GeometryType::CurveGroup:
-                return showMembers(shape, static_cast<const CurveGroupContainer&>(container).getCurves(), name);
+                return showMembers(shape, static_cast<const CurveGroupContainer&>(container).getCurves(),
+                                   name);
             case GeometryType::Surface:
                 return show(one(), static_cast<const SurfaceContainer&>(container), name);
             case GeometryType::SurfaceGroup:
-                return showMembers(shape, static_cast<const SurfaceGroupContainer&>(container).getSurfaces(), name);
+                return showMembers(shape, static_cast<const SurfaceGroupContainer&>(container).getSurfaces(),
+                                   name);
             case GeometryType::Mesh:
                 return showMesh(one(), static_cast<const MeshContainer&>(container), name);
             case GeometryType::TSpline:
@@ -292,7 +299,8 @@ struct GraphCommand::Putting {
         std::vector<Dag_node*> nodes;
         for (size_t i = 0; i < output.geometry.size(); ++i) {
             GraphShape& shape = result.shapes[i];
-            isAllShown &= put(shape, *output.geometry[i], isAlone ? name.c_str() : nameOf(output.geometry[i]->getType()));
+            isAllShown &= put(shape, *output.geometry[i],
+                              isAlone ? name.c_str() : nameOf(output.geometry[i]->getType()));
             std::erase_if(shape.nodes, [](const auto& node) { return !node.value; });
             for (const auto& node : shape.nodes)
                 if (isThere(node)) nodes.push_back(node);
@@ -359,7 +367,8 @@ int GraphCommand::run() {
     std::map<Uuid, GraphResult> former;
     for (GraphResult& result : results) former.emplace(result.id, std::move(result));
     results.clear();
-    results.reserve(answer->getOutputs().size());  // while a result is shown, others hear of it and look at all
+    results.reserve(
+        answer->getOutputs().size());  // while a result is shown, others hear of it and look at all
     Putting putting{*this, {}, {}, {}};
     for (const BakedEntity& output : answer->getOutputs()) {
         GraphResult& result = results.emplace_back();
@@ -384,6 +393,27 @@ int GraphCommand::undo() {
 
 void GraphCommand::onLeaving() {
     for (const GraphResult& result : results) setHidden(result.hidden, false);
+}
+
+bool GraphCommand::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    const zq_surface* surface = DAG_get_zq_surface(node);
+    const zq_spline* curve = DAG_get_zq_spline(node);
+    const int counts[] = {surface ? surface->u.cvCount()
+                          : curve ? curve->cvCount()
+                                  : 0,
+                          surface ? surface->v.cvCount() : 0};
+    bool hasChanged = false;
+    for (GraphInput& input : inputs)
+        for (GraphObject& object : input.objects) {
+            if (object.kind != GeometryContextType::NurbsCV || object.node->value != node) continue;
+            const auto before = object.numbers;
+            if (parameters.areSwapped) std::swap(object.numbers[0], object.numbers[1]);
+            for (const bool v : {false, true})
+                if (parameters.isReversed(v) && counts[v])
+                    object.numbers[v] = counts[v] - 1 - object.numbers[v];
+            hasChanged |= object.numbers != before;
+        }
+    return hasChanged;
 }
 
 void GraphCommand::removeResult(const Uuid& id) {

@@ -25,9 +25,10 @@ class ProgramsView {
 struct GraphInput {
     NodeType type = NodeType::Select;
     Uuid id{};
-    std::string text;                 ///< also a file's name, and what there is to choose from
-    std::array<double, 4> numbers{};  ///< the value; of sliders also the least one, the greatest one and the step
-    bool isOn = false;                ///< also that a choice is shown as buttons
+    std::string text;  ///< also a file's name, and what there is to choose from
+    std::array<double, 4>
+        numbers{};      ///< the value; of sliders also the least one, the greatest one and the step
+    bool isOn = false;  ///< also that a choice is shown as buttons
     std::vector<GraphObject> objects;
 
     template <class Io>
@@ -89,9 +90,9 @@ struct GraphCommand final : CommandOf<GraphCommand> {
     static constexpr int kNumber = 84, kPlayerNumber = 91;
     enum Status {
         kNoScript = 1,
-        kNoRunner,        ///< none starts, or it refuses the script
-        kNoAnswer,        ///< it died, sent nonsense or was stopped
-        kLostInputs,      ///< it went, or its objects did again and again, while it was at work
+        kNoRunner,    ///< none starts, or it refuses the script
+        kNoAnswer,    ///< it died, sent nonsense or was stopped
+        kLostInputs,  ///< it went, or its objects did again and again, while it was at work
         kNotAllCanBeShown,
     };
 
@@ -120,6 +121,8 @@ struct GraphCommand final : CommandOf<GraphCommand> {
     int run() override;
     int undo() override;
     void onLeaving() override;
+    /// Control vertices are known by their places in the shape.
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     void write(ioWriteContext& io) const override;
     void read(ioReadContext& io) override;
 

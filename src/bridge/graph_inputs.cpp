@@ -15,7 +15,8 @@ const Node& as(const InputNode& node) {
 template <class Slider>
 std::array<double, 4> numbersOf(const InputNode& node) {
     const auto& slider = as<Slider>(node);
-    return {double(slider.getValue()), double(slider.getMin()), double(slider.getMax()), double(slider.getStep())};
+    return {double(slider.getValue()), double(slider.getMin()), double(slider.getMax()),
+            double(slider.getStep())};
 }
 
 }  // namespace
@@ -63,7 +64,9 @@ GraphInput graphInput(const InputNode& node) {
 
 std::shared_ptr<InputNode> inputNode(const GraphInput& input) {
     const auto& [value, least, most, step] = input.numbers;
-    const auto whole = [](double number) { return static_cast<int>(std::clamp(number, -2147483648.0, 2147483647.0)); };
+    const auto whole = [](double number) {
+        return static_cast<int>(std::clamp(number, -2147483648.0, 2147483647.0));
+    };
     switch (input.type) {
         case NodeType::Select: {
             std::vector<std::shared_ptr<EntityContext>> contexts;
@@ -82,7 +85,8 @@ std::shared_ptr<InputNode> inputNode(const GraphInput& input) {
         case NodeType::Bool:
             return std::make_shared<BoolInputNode>(input.id, input.isOn);
         case NodeType::IntSlider:
-            return std::make_shared<IntSliderInputNode>(input.id, whole(least), whole(most), whole(step), whole(value));
+            return std::make_shared<IntSliderInputNode>(input.id, whole(least), whole(most), whole(step),
+                                                        whole(value));
         case NodeType::DoubleSlider:
             return std::make_shared<DoubleSliderInputNode>(input.id, least, most, step, value);
         case NodeType::ComboBox:

@@ -45,7 +45,7 @@ GraphObject objectOfNode(Dag_node* node) {
 
 GraphObject objectOfEntity(VO_Displayable* entity) {
     if (!DISP_is_there(entity)) return {};
-    const Kind kind = DISP_is_point(entity->kind())    ? Kind::ConstructionPoint
+    const Kind kind = DISP_is_point(entity->kind())   ? Kind::ConstructionPoint
                       : entity->kind() == DISP_VECTOR ? Kind::ConstructionVector
                       : entity->kind() == DISP_PLANE  ? Kind::ConstructionPlane
                                                       : Kind{};
@@ -67,8 +67,7 @@ GraphObject objectOfLine(Dag_node* node, int row, int column, bool alongU, int s
     if (const int steps = DAG_get_patch_precision(node) - 1; step > 0 && next && steps > 0)
         at += ((alongU ? *next->knotu : *next->knotv) - at) * step / steps;
     return objectOfCurve(
-        Kind::UVCurve,
-        MoContact(DagNodeInstance(node), alongU ? MO_CmdContact::AtU : MO_CmdContact::AtV, at),
+        Kind::UVCurve, MoContact(DagNodeInstance(node), alongU ? MO_CmdContact::AtU : MO_CmdContact::AtV, at),
         {row, column, step, alongU});
 }
 
@@ -117,7 +116,8 @@ GraphObject graphObject(const ContextInfo& info) {
     switch (info.contextType) {
         case Kind::CurveOnSurface: {
             MO_Curve_on_Surface* curve = DAG_get_curve_on_surface_n(node, info.fourthIndex);
-            return curve ? objectOfCurve(Kind::CurveOnSurface, MoContact(DagNodeInstance(node), curve)) : GraphObject();
+            return curve ? objectOfCurve(Kind::CurveOnSurface, MoContact(DagNodeInstance(node), curve))
+                         : GraphObject();
         }
         case Kind::UVCurve:
             return objectOfLine(node, info.firstIndex, info.secondIndex, info.firstFlag, info.thirdIndex);
@@ -131,7 +131,8 @@ GraphObject graphObject(const ContextInfo& info) {
             eachTrimEdge(node, [&](const EdgePlace& place, zq_tedge* edge) {
                 if (place == EdgePlace{info.firstIndex, info.secondIndex, info.fourthIndex}) meant = edge;
             });
-            return meant ? objectOfCurve(Kind::TrimEdge, MoContact(DagNodeInstance(node), meant)) : GraphObject();
+            return meant ? objectOfCurve(Kind::TrimEdge, MoContact(DagNodeInstance(node), meant))
+                         : GraphObject();
         }
         default:
             return objectOfNode(node);
@@ -147,14 +148,19 @@ GraphObject graphObject(const qxDMD::PickItem& item) {
     if (item.kind() == ITEM_CURVE_CV)
         return {Kind::NurbsCV, node, {}, {}, {zq_cv_index(item.asCurveCV()), -1}};
     if (item.kind() == ITEM_SUBDIV_VERTEX)
-        return {Kind::SubdivVertex, node, {}, {}, {static_cast<int32_t>(reinterpret_cast<intptr_t>(item.object())) - 1}};
+        return {Kind::SubdivVertex,
+                node,
+                {},
+                {},
+                {static_cast<int32_t>(reinterpret_cast<intptr_t>(item.object())) - 1}};
     int row = 0, column = 0;
     const zq_snode* vertex = item.asSurfaceControlNode();
     if (vertex && zq_ij_snd(DAG_get_zq_surface(node), vertex, &row, &column) == 0) {
         if (item.kind() == ITEM_SURFACE_CV) return {Kind::NurbsCV, node, {}, {}, {row, column}};
         return objectOfLine(node, row, column, item.kind() & qxDMD::PickItem::AtU, item.step());
     }
-    return item.kind() == ITEM_NODE || item.kind() == qxDMD::PickItem::Curve ? objectOfNode(node) : GraphObject();
+    return item.kind() == ITEM_NODE || item.kind() == qxDMD::PickItem::Curve ? objectOfNode(node)
+                                                                             : GraphObject();
 }
 
 // ---- As messages name it
@@ -168,7 +174,9 @@ ContextInfo infoOf(const GraphObject& object) {
         info.entityId = entity->uuid.get();
         return info;
     }
-    Dag_node* const node = object.node ? object.node->value : object.curve ? object.curve->value.node() : nullptr;
+    Dag_node* const node = object.node    ? object.node->value
+                           : object.curve ? object.curve->value.node()
+                                          : nullptr;
     if (!node) return info;
     if (!node->uuid.valid()) DAG_set_uuid(node, qxOS::Uuid::generate());
     info.entityId = node->uuid.get();
@@ -244,7 +252,8 @@ std::shared_ptr<GeometryContainer> vertexOf(Dag_node* node, const std::array<int
         take(surface, surface->cv(numbers[0], numbers[1]));
     if (point[3] == 0) return std::make_shared<PointContainer>(L"Can't extract NURBS control vertex");
     const double w = point[3];
-    return pointAt(qxLinear::Point(point[0] / w, point[1] / w, point[2] / w) * MO_true_global_affine(node, true));
+    return pointAt(qxLinear::Point(point[0] / w, point[1] / w, point[2] / w) *
+                   MO_true_global_affine(node, true));
 }
 
 std::shared_ptr<GeometryContainer> entityShape(const VO_Displayable& entity) {
@@ -254,13 +263,14 @@ std::shared_ptr<GeometryContainer> entityShape(const VO_Displayable& entity) {
     const ToWorld world;
     const auto direction = [](const qxLinear::Vector& v) { return Point4{v[0], v[1], v[2], 0}; };
     if (entity.kind() == DISP_VECTOR)
-        return std::make_shared<VectorContainer>(direction(static_cast<const DISP_Vector&>(entity).way()), world.rows);
+        return std::make_shared<VectorContainer>(direction(static_cast<const DISP_Vector&>(entity).way()),
+                                                 world.rows);
     qxLinear::AffineMatrix plane;
     if (!entity.plane(plane)) return nullptr;
     const double* size = static_cast<const DISP_Plane&>(entity).size;
     return std::make_shared<PlaneContainer>(Point4{at[0], at[1], at[2], 1}, direction(plane.axis(0)),
-                                            direction(plane.axis(1)), direction(plane.axis(2)), size[0], size[1], 1,
-                                            world.rows);
+                                            direction(plane.axis(1)), direction(plane.axis(2)), size[0],
+                                            size[1], 1, world.rows);
 }
 
 std::shared_ptr<GeometryContainer> groupOf(const Dag_node* group) {
@@ -275,7 +285,8 @@ std::shared_ptr<GeometryContainer> bodyOf(const Dag_node* node) {
     if (!body) return nullptr;
     double matrix[4][4];
     MO_get_global_matrix(node, matrix, true);
-    return std::make_shared<TSplineContainer>(std::make_shared<BodyCage>(BodyCage{body->getControlCage()}), matrix);
+    return std::make_shared<TSplineContainer>(std::make_shared<BodyCage>(BodyCage{body->getControlCage()}),
+                                              matrix);
 }
 
 std::shared_ptr<GeometryContainer> nodeShape(Dag_node* node, const GraphObject& object) {
@@ -284,7 +295,8 @@ std::shared_ptr<GeometryContainer> nodeShape(Dag_node* node, const GraphObject& 
             return curvesOf(MO_copy_world_curve(node), kOneShape);
         case Kind::Surface: {
             const ToWorld world;
-            return std::make_shared<SurfaceGroupContainer>(smoothSurfaces(node, world.rows), kOneShape, world.rows);
+            return std::make_shared<SurfaceGroupContainer>(smoothSurfaces(node, world.rows), kOneShape,
+                                                           world.rows);
         }
         case Kind::Mesh:
             return std::make_shared<MeshContainer>(
@@ -294,7 +306,8 @@ std::shared_ptr<GeometryContainer> nodeShape(Dag_node* node, const GraphObject& 
         case Kind::SubdivVertex: {
             const qxDMD::Subdiv* body = qxDMD::Subdiv::get(node);
             if (!body || !body->getControlCage().hasVertex(object.numbers[0])) return nullptr;
-            return pointAt(body->getControlCage().vertex(object.numbers[0]) * MO_true_global_affine(node, true));
+            return pointAt(body->getControlCage().vertex(object.numbers[0]) *
+                           MO_true_global_affine(node, true));
         }
         case Kind::NurbsCV:
             return vertexOf(node, object.numbers);
@@ -325,7 +338,8 @@ std::shared_ptr<EntityContext> EntityContext::query(const ContextInfo& info) {
 std::vector<std::shared_ptr<EntityContext>> EntityContext::queryPicked() {
     std::vector<std::shared_ptr<EntityContext>> contexts;
     for (const Pick_item* item = PK_active_list(); item; item = item->next)
-        if (GraphObject object = graphObject(*item)) contexts.push_back(std::make_shared<SceneContext>(std::move(object)));
+        if (GraphObject object = graphObject(*item))
+            contexts.push_back(std::make_shared<SceneContext>(std::move(object)));
     return contexts;
 }
 

@@ -115,7 +115,8 @@ MoVantorCmd::Contexts MoVantorCmd::getResults() const {
         for (const qxVantor::GraphShape& shape : result.shapes) {
             const auto add = [&](const qxDMD::PickItem& item) {
                 if (qxVantor::GraphObject object = qxVantor::graphObject(item); object.isThere())
-                    contexts[result.id].push_back(std::make_shared<qxVantor::SceneContext>(std::move(object)));
+                    contexts[result.id].push_back(
+                        std::make_shared<qxVantor::SceneContext>(std::move(object)));
             };
             for (const auto& node : shape.nodes) add(qxDMD::PickItem(DagNodeInstance(node.value)));
             if (shape.entity) add(qxDMD::PickItem(shape.entity.value));
@@ -126,7 +127,8 @@ MoVantorCmd::Contexts MoVantorCmd::getHiddenInputs() const {
     Contexts contexts;
     for (const qxVantor::GraphResult& result : m_object->results)
         for (const qxVantor::HiddenObject& hidden : result.hidden)
-            if (auto context = qxVantor::EntityContext::query(hidden.info())) contexts[result.id].push_back(context);
+            if (auto context = qxVantor::EntityContext::query(hidden.info()))
+                contexts[result.id].push_back(context);
     return contexts;
 }
 std::vector<MoVantorCmd::Uuid> MoVantorCmd::getResultIds() const {

@@ -12,13 +12,16 @@
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
 #include "files/native/packet_file.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "options/global.h"
 #include "runner_setup.h"
+#include "scene/described/attribute_edits.h"
 #include "scene/look/display_modes.h"
+#include "scene/places/construction_plane.h"
 #include "scene/places/placement.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
@@ -43,8 +46,11 @@ class Graphs : public WithCommands {
         Scene::TearDown();
     }
 
-    static GraphObject objectOf(Dag_node* node) { return graphObject(qxDMD::PickItem(DagNodeInstance(node))); }
-    GraphCommand& make(const std::vector<GraphObject>& objects, const std::string& script = "", int status = 0) {
+    static GraphObject objectOf(Dag_node* node) {
+        return graphObject(qxDMD::PickItem(DagNodeInstance(node)));
+    }
+    GraphCommand& make(const std::vector<GraphObject>& objects, const std::string& script = "",
+                       int status = 0) {
         auto graph = std::make_unique<GraphCommand>();
         graph->script = m_folder.write("script", script);
         graph->inputs = {{NodeType::Select, kInput, {}, {}, {}, objects}};
@@ -76,9 +82,12 @@ TEST_F(Graphs, GiveBackWhatTheyGet) {
     Dag_node* group = Scene::make("group");
     MO_set_node_translation(group, {10, 20, 0});
     MO_set_node_scale(group, {1, -2, 1});
-    Dag_node* trimmed = DAG_new_surface_node(makeSheet(7, 10, [](double x, double y) { return x * y / 10; }).release());
+    Dag_node* trimmed =
+        DAG_new_surface_node(makeSheet(7, 10, [](double x, double y) { return x * y / 10; }).release());
     DAG_insert_below(group, trimmed);
-    DAG_add_zq_face(trimmed, makeFace(DAG_get_zq_surface(trimmed), {makeCircle(2, 2, 1.5), makeCircle(2, 2, 0.5)}).release());
+    DAG_add_zq_face(
+        trimmed,
+        makeFace(DAG_get_zq_surface(trimmed), {makeCircle(2, 2, 1.5), makeCircle(2, 2, 0.5)}).release());
     DAG_update_trim_info(trimmed);
     Dag_node* kinked = line({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}});
     DAG_group_general(group, kinked, false, true);
@@ -94,13 +103,16 @@ TEST_F(Graphs, GiveBackWhatTheyGet) {
     const double size[] = {5, 6};
     VO_Displayable* plane = DISP_create_plane_at({1, 2, 3}, {0, 1, 0}, {0, 0, 1}, size);
 
-    const GraphCommand& graph =
-        make({objectOf(trimmed), objectOf(kinked), objectOf(mesh), objectOf(body),
-              graphObject(qxDMD::PickItem(point)), graphObject(qxDMD::PickItem(vector)),
-              graphObject(qxDMD::PickItem(plane)),
-              {GeometryContextType::NurbsCV, kinked, {}, {}, {2, -1}},
-              {GeometryContextType::SubdivVertex, body, {}, {}, {0}}},
-             "name=ribs");
+    const GraphCommand& graph = make({objectOf(trimmed),
+                                      objectOf(kinked),
+                                      objectOf(mesh),
+                                      objectOf(body),
+                                      graphObject(qxDMD::PickItem(point)),
+                                      graphObject(qxDMD::PickItem(vector)),
+                                      graphObject(qxDMD::PickItem(plane)),
+                                      {GeometryContextType::NurbsCV, kinked, {}, {}, {2, -1}},
+                                      {GeometryContextType::SubdivVertex, body, {}, {}, {0}}},
+                                     "name=ribs");
     ASSERT_EQ(graph.results.size(), 1u);
     const auto& shapes = graph.results[0].shapes;
     ASSERT_EQ(shapes.size(), 9u);
@@ -158,6 +170,59 @@ TEST_F(Graphs, FollowAndKeepTheirNodes) {
     undo();
     EXPECT_EQ(nodes(), before);
     checkScene();
+}
+
+TEST_F(Graphs, ReadTheSameVertexOfWhatIsTurnedRound) {
+    Dag_node* curve = line({{0, 0, 0}, {1, 0, 0}, {5, 0, 0}});
+    Dag_node* surface = sheet({0, 0, 0}, {2, 0, 0}, {0, 3, 0});
+    const GraphCommand& graph = make({{GeometryContextType::NurbsCV, curve, {}, {}, {2, -1}},
+                                      {GeometryContextType::NurbsCV, surface, {}, {}, {1, 0}}});
+    const auto check = [&] {
+        MSG_send_update();
+        double at[3];
+        for (const int i : {0, 1}) {
+            ASSERT_TRUE(graph.results.at(0).shapes.at(i).entity->position(at));
+            EXPECT_THAT(at, testing::ElementsAre(i ? 2 : 5, 0, 0));
+        }
+    };
+    check();
+    MO_reverse_curve(DAG_get_spline_surface_n(curve, 1));
+    mo_srf_node_reverse_dir(surface, UvChange::ReverseU);
+    check();
+}
+
+/// Runners work in the frame that users read; the scene's own lies elsewhere by then.
+TEST_F(Graphs, LeaveShapesWhereTheyAreInAConstructionPlane) {
+    Dag_node* surface = sheet({1, 2, 3}, {2, 0, 0}, {0, 3, 0});
+    Dag_node* curve = line({{4, 5, 6}, {1, 0, 0}});
+    Dag_node* body = qxDMD::createSubdiv(cages::box())->dagNode();
+    DAG_insert_below(VO_getWorld(), body);
+    qxGeom::CompactMesh triangle;
+    triangle.vertices = {{0, 0, 1}, {1, 0, 0}, {0, 1, 0}};
+    triangle.triangles = {{0, 1, 2}};
+    Dag_node* mesh = DAG_new_mesh(MO_meshCreate(triangle));
+    DAG_insert_below(VO_getWorld(), mesh);
+    VO_Displayable* point = DISP_add_to_list(DISP_create_point({1, 2, 3}));
+    MO_cplane_place({10, 20, 30}, {0, 90, 0});
+    MO_cplane_set_active(true);
+    const GraphCommand& graph = make({objectOf(curve), objectOf(surface), objectOf(body), objectOf(mesh),
+                                      graphObject(qxDMD::PickItem(point))});
+    for (int run = 0; run < 2; ++run) {
+        const auto& shapes = graph.results.at(0).shapes;
+        EXPECT_LT((startOf(shapes[0].nodes[0]) - startOf(curve)).length(), 1e-9);
+        const auto there = at(*MO_copy_world_surface(surface), 0, 0),
+                   made = at(*MO_copy_world_surface(shapes[1].nodes[0]), 0, 0);
+        for (int c = 0; c < 3; ++c) EXPECT_NEAR(made[c], there[c], 1e-9);
+        const auto& cage = qxDMD::Subdiv::get(shapes[2].nodes[0])->getControlCage();
+        EXPECT_LT((cage.vertex(0) - cages::box().vertex(0)).length(), 1e-9);
+        const auto vertex = MO_copy_world_mesh(shapes[3].nodes[0])->vertices[0];
+        for (int c = 0; c < 3; ++c) EXPECT_NEAR(vertex[c], triangle.vertices[0][c], 1e-5);
+        double place[3];
+        ASSERT_TRUE(shapes[4].entity->position(place));
+        for (int c = 0; c < 3; ++c) EXPECT_NEAR(place[c], c + 1, 1e-9);
+        EXPECT_EQ(MO_cmd_execute(graph.command()), 0);
+    }
+    MO_cplane_reset();
 }
 
 TEST_F(Graphs, HideWhatTheyTakeThePlaceOf) {
@@ -227,7 +292,8 @@ TEST_F(Graphs, AreStoredWithTheirScene) {
     Dag_node* curve = line({{0, 0, 0}, {1, 0, 0}});
     Dag_node* surface = sheet({0, 0, 0}, {2, 0, 0}, {0, 3, 0});
     VO_Displayable* point = DISP_add_to_list(DISP_create_point({1, 2, 3}));
-    GraphCommand& graph = make({objectOf(curve), objectOf(surface), graphObject(qxDMD::PickItem(point))}, "hide");
+    GraphCommand& graph =
+        make({objectOf(curve), objectOf(surface), graphObject(qxDMD::PickItem(point))}, "hide");
     graph.inputs.push_back(graphInput(ComboBoxInputNode(kOther, "a:1,b:2", 1, true)));
     graph.inputs.push_back(graphInput(DoubleSliderInputNode(Uuid{3}, 0, 10, 0.5, 2.5)));
     graph.inputs.push_back(graphInput(FileBrowserInpuNode(Uuid{4}, L"\u00e9")));
@@ -293,12 +359,14 @@ TEST_F(Graphs, ShowWhatANewOneWould) {
             edit([&] {
                 auto& picked = graph.inputs[0].objects;
                 Dag_node* const one = curves[random() % curves.size()];
-                const auto place = std::ranges::find_if(picked, [&](const auto& o) { return o.node->value == one; });
+                const auto place =
+                    std::ranges::find_if(picked, [&](const auto& o) { return o.node->value == one; });
                 if (what < 4 || (place != picked.end() && picked.size() < 3)) {
                     MO_set_node_translation(one, {0, 0, step + 1.0});
                     MSG_send_dag_modified(one);
                 } else if (place == picked.end()) {
-                    MO_cmd_edit(graph.command(), [&](BaseCommand&) { return picked.push_back(objectOf(one)), true; });
+                    MO_cmd_edit(graph.command(),
+                                [&](BaseCommand&) { return picked.push_back(objectOf(one)), true; });
                 } else {
                     MO_cmd_edit(graph.command(), [&](BaseCommand&) { return picked.erase(place), true; });
                 }
