@@ -53,15 +53,6 @@ void advanceRetrieveProgress(int64_t count) {
 void resetRetrieveProgress() {
     setRetrieveProgressTotal(0);
 }
-static constinit uint32_t optimization = 0;
-
-void MO_setRetrieveOptimization(uint32_t flags) {
-    constexpr uint32_t kKnown = 3;
-    optimization |= flags & kKnown;
-}
-uint32_t MO_getRetrieveOptimization() {
-    return optimization;
-}
 
 int retrieveProgressPercent() {
     if (progress.total < 1) return 0;
