@@ -103,9 +103,11 @@ class VOREL_API MoVantorCmd {
 
 namespace qxVantor {
 
+using VantorCommands = std::vector<MoVantorCmd*>;
+
 /// Null for other commands. It lasts as long as the command.
 VOREL_API MoVantorCmd* asVantorCmd(MO_Command* command);
 /// Those of the scene that can be edited: graphs that are only played are left out.
-VOREL_API std::vector<MoVantorCmd*> getAllVantorCommands();
+VOREL_API VantorCommands getAllVantorCommands();
 
 }  // namespace qxVantor

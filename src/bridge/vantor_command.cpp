@@ -186,8 +186,8 @@ MoVantorCmd* asVantorCmd(MO_Command* command) {
     return graph ? graph->programsView() : nullptr;
 }
 
-std::vector<MoVantorCmd*> getAllVantorCommands() {
-    std::vector<MoVantorCmd*> graphs;
+VantorCommands getAllVantorCommands() {
+    VantorCommands graphs;
     for (MO_Command* command : MO_commands())
         if (command->row.number == GraphCommand::kNumber) graphs.push_back(asVantorCmd(command));
     return graphs;
