@@ -34,7 +34,9 @@ using Shape = std::vector<Point>;
 Shape shapeOf(Dag_node* node) {
     constexpr int kSteps = 8;
     Shape shape;
-    const auto share = [](const auto& range, int i) { return std::lerp(range.start(), range.end(), double(i) / kSteps); };
+    const auto share = [](const auto& range, int i) {
+        return std::lerp(range.start(), range.end(), double(i) / kSteps);
+    };
     if (const ZqOwned<zq_surface> surface = MO_copy_world_surface(node)) {
         for (int i = 0; i <= kSteps; ++i)
             for (int j = 0; j <= kSteps; ++j) {
@@ -53,7 +55,8 @@ bool isSameShape(const Shape& a, const Shape& b) {
     constexpr double kNear = 1e-4;
     const auto hasAll = [](const Shape& these, const Shape& those) {
         return std::ranges::all_of(these, [&](const Point& place) {
-            return std::ranges::any_of(those, [&](const Point& other) { return distance(place, other) < kNear; });
+            return std::ranges::any_of(those,
+                                       [&](const Point& other) { return distance(place, other) < kNear; });
         });
     };
     return hasAll(a, b) && hasAll(b, a);
@@ -73,11 +76,12 @@ std::string difference(std::vector<Shape> found, const std::vector<Shape>& wante
     std::string text;
     const auto tell = [&](const char* what, const Shape& shape) {
         const Point& from = shape.front();
-        text += std::string(what) + " from " + std::to_string(from.x()) + ' ' + std::to_string(from.y()) + ' ' +
-                std::to_string(from.z()) + '\n';
+        text += std::string(what) + " from " + std::to_string(from.x()) + ' ' + std::to_string(from.y()) +
+                ' ' + std::to_string(from.z()) + '\n';
     };
     for (const Shape& shape : wanted) {
-        const auto its = std::ranges::find_if(found, [&](const Shape& other) { return isSameShape(shape, other); });
+        const auto its =
+            std::ranges::find_if(found, [&](const Shape& other) { return isSameShape(shape, other); });
         its == found.end() ? tell("missing", shape) : void(found.erase(its));
     }
     for (const Shape& shape : found) tell("left over", shape);
@@ -139,7 +143,8 @@ struct Session {
             case 1: {
                 std::vector<int> others;
                 for (int i = 0; i < kDrawn; ++i)
-                    if (std::ranges::find(now.inputs, i, &Taken::number) == now.inputs.end()) others.push_back(i);
+                    if (std::ranges::find(now.inputs, i, &Taken::number) == now.inputs.end())
+                        others.push_back(i);
                 const int other = others[random() % others.size()];
                 what = "replace " + std::to_string(number) + " by " + std::to_string(other);
                 edit([&] {
@@ -153,7 +158,8 @@ struct Session {
                 if (int(now.inputs.size()) <= kind.fewest) return "";
                 what = "take out " + std::to_string(number);
                 edit([&] {
-                    EXPECT_TRUE(MO_cmd_edit(command, [&](BaseCommand& object) { return object.takeOut(thingOf(input)); }));
+                    EXPECT_TRUE(MO_cmd_edit(
+                        command, [&](BaseCommand& object) { return object.takeOut(thingOf(input)); }));
                     MSG_send_update();
                 });
                 now.inputs.erase(now.inputs.begin() + at);
@@ -196,6 +202,10 @@ void testEditedInputs(const EditedInputs& kind, unsigned seed) {
     EXPECT_EQ(difference(found, shapesOfScene()), "") << story;
     VO_freeUniverse(&afresh, false);
     VO_setUniverse(edited);
+}
+
+void PrintTo(const EditedInputs& kind, std::ostream* out) {
+    *out << kind.name;
 }
 
 // ---- The kinds
@@ -275,10 +285,6 @@ const EditedInputs kKinds[] = {
                           made.addPoint(1.5).position = {5, 50, 7};
                       }),
 };
-
-void PrintTo(const EditedInputs& kind, std::ostream* out) {
-    *out << kind.name;
-}
 
 class EditedInputsOf : public Scene, public testing::WithParamInterface<EditedInputs> {};
 
