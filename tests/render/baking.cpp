@@ -135,6 +135,15 @@ TEST_F(Baking, PolygonsAreCoveredUpToTheirEdges) {
     EXPECT_LT(worst, 8);
 }
 
+TEST_F(Baking, AnotherImageOfTheSameNameIsSeenAtOnce) {
+    Dag_node* node = inScene(DAG_new_polyset(newCube(true)));
+    for (const float red : {10.0F, 20.0F}) {
+        map("color", "Snow")->data.as<AR_SnowTexture>()->surfaceColor = {red, 0, 0};
+        ASSERT_TRUE(bake(node));
+        EXPECT_EQ(AR_prepare(*shader->color.texture.get())->at(0.5F, 0.75F, 0, 0, {})[0], red);
+    }
+}
+
 TEST_F(Baking, FailsWithoutAPlaceForTheImage) {
     map("color", "sMarble");
     EXPECT_FALSE(bake(inScene(DAG_new_polyset(newCube(false)))));

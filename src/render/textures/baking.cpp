@@ -9,6 +9,7 @@
 
 #include "base/os/tasks.h"
 #include "render/textures/ground.h"
+#include "render/textures/pictures.h"
 #include "scene/node.h"
 #include "shading/parameters.h"
 #include "shading/shader_entries.h"
@@ -139,6 +140,7 @@ bool AR_bake_solid_textures(AR_ShaderInfo* shader, Dag_node* node, int resolutio
             return false;
     }
     for (const Image& image : images) {
+        AR_picture_written(image.path);
         auto* texture = Ir_CreateTexture("file");
         texture->uWrap = texture->vWrap = false;
         auto& file = *texture->data.as<AR_FileTexture>();

@@ -29,8 +29,7 @@ struct AR_Blur {
 struct AR_Preparation {
     const AR_TextureInfo& texture;
     std::string_view object;  ///< that wears the texture
-    bool isBare =
-        false;  ///< only the pattern counts: no colour balance, and nothing follows behind its edges
+    bool isBare = false;      ///< no colour balance, and nothing follows behind the edges
 
     AR_Blur blur() const { return {texture.blurMultiplier, texture.blurOffset}; }
     std::shared_ptr<const AR_PreparedTexture> textureOf(const AR_TextureType& map) const {

@@ -72,6 +72,8 @@ class Pictures final : public qxUtil::CacheGroup<Kept> {
         return image;
     }
 
+    void forget(const std::string& path) { m_loaded.erase(path); }
+
  private:
     struct Loaded {
         std::weak_ptr<const SampledImage> image;
@@ -95,17 +97,25 @@ void warnOnce(const char* format, const std::string& name) {
     if (told.insert(format + name).second) api_warning_printf(format, name.c_str());
 }
 
+Pictures& pictures() {
+    static Pictures all;
+    return all;
+}
+
 }  // namespace
 
+void AR_picture_written(const std::string& path) {
+    pictures().forget(path);
+}
+
 Picture AR_picture(const std::string& name) {
-    static Pictures pictures;
     if (name.empty()) return nullptr;
     const std::string path = AR_expand_image_name(name);
     if (path.empty()) {
         warnOnce("Warning: Couldn't find texture file '%s'\n", name);
         return questionMark();
     }
-    Picture image = pictures.get(path);
+    Picture image = pictures().get(path);
     if (!image) {
         warnOnce("Warning: Couldn't open texture file '%s'\n", name);
         return questionMark();

@@ -9,3 +9,5 @@ class SampledImage;
 /// picture keeps it. For one that is missing or can't be read the user gets a warning, once, and everyone a question mark. Null
 /// without a name, and for pictures of more than 8192 pixels each way.
 std::shared_ptr<const SampledImage> AR_picture(const std::string& name);
+/// The library wrote the file itself: within a second, nothing else tells that it is another one.
+void AR_picture_written(const std::string& path);

@@ -22,7 +22,7 @@ class Sky final : public AR_Pattern {
         : m_t(t),
           m_floor(t.hasFloor ? t.floor : AR_ColorMap(), with.object),
           m_clouds(with.textureOf(t.cloud)),
-          m_thickness(t.skyThickness == 0 ? 1e-4 : t.skyThickness),
+          m_thickness(std::max(t.skyThickness, 1e-4F)),
           m_radius(std::max(4.0, m_thickness * t.skyRadius)),
           m_cloudHeight(std::max(0.01F, t.cloudAltitude) * m_thickness) {
         m_t.floor = {}, m_t.cloud = {};
@@ -73,8 +73,10 @@ class Sky final : public AR_Pattern {
 
     /// What the air between two places on the way adds to the light.
     Light scattered(float samples, double from, double to, double eyeHeight, const Vector& d) const {
+        constexpr float kMostSamples = 1000;
+        samples = std::min(samples, kMostSamples);
         Light light{};
-        if (m_thickness <= 0 || from >= to || !(samples > 0)) return light;
+        if (from >= to || !(samples > 0)) return light;
         const double step = (to - from) / samples;
         for (int i = 1; i <= static_cast<int>(samples); ++i) {
             const double way = from + (samples - i) * step;
