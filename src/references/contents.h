@@ -10,6 +10,7 @@
 
 #include "base/fields.h"
 #include "base/uuid.h"
+#include "references/conversion.h"
 #include "scene/layers/table.h"
 #include "scene/records.h"
 
@@ -63,6 +64,7 @@ struct RefContents {
     std::string source;
     int64_t sourceTime = 0, sourceSize = 0;             ///< of the source when it was read
     double curveTolerance = -1, surfaceTolerance = -1;  ///< of the source; -1 where it doesn't tell
+    RefConversion conversion;
     std::vector<RefLayerData> layers;
     std::vector<RefLook> looks;
     std::vector<RefNested> nested;
@@ -140,8 +142,8 @@ void fields(Io& io, RefNested& n) {
 }
 template <class Io>
 void fields(Io& io, RefContents& c) {
-    io(c.uuid, c.source, c.sourceTime, c.sourceSize, c.curveTolerance, c.surfaceTolerance, c.layers, c.looks,
-       c.nested);
+    io(c.uuid, c.source, c.sourceTime, c.sourceSize, c.curveTolerance, c.surfaceTolerance, c.conversion,
+       c.layers, c.looks, c.nested);
     io(c.kinds, c.layerOf, c.groupOf, c.lookOf, c.boxes, c.nameEnds, c.names);
     io(c.firstOf, c.picturesAt, c.geometryAt, c.shadersAt);
 }

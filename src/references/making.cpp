@@ -1,6 +1,7 @@
 #include "references/making.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <limits>
 #include <map>
 #include <memory>
@@ -19,6 +20,7 @@
 #include "geometry/world_copies.h"
 #include "packets/streams.h"
 #include "references/data_file.h"
+#include "references/placements.h"
 #include "scene/flags.h"
 #include "scene/look/colour.h"
 #include "scene/look/render_info.h"
@@ -110,6 +112,27 @@ void collectLayers(RefContents& contents, std::unordered_map<int, int32_t>& plac
     }
 }
 
+/// What the scene itself shows of others. Paths beside the data file stay true when both are moved.
+void collectNested(RefContents& contents, const std::string& target) {
+    const RefUniverse* universe = RefUniverse::find(VO_getUniverse());
+    if (!universe || universe->filesets.empty()) return;
+    const std::filesystem::path folder = std::filesystem::path(target).parent_path();
+    std::unordered_map<const RefFile*, int32_t> places;
+    for (const RefFile* file = universe->filesets.front()->first; file; file = nextFile(file)) {
+        RefNested& nested = contents.nested.emplace_back();
+        places.emplace(file, static_cast<int32_t>(contents.nested.size() - 1));
+        const std::filesystem::path path = file->source->dataPath;
+        nested.dataPath = path.parent_path() == folder ? path.filename().string() : path.string();
+        nested.source = file->source->scene;
+        nested.uuid = file->source->uuid;
+        nested.parent = file->parent ? places.at(file->parent) : -1;
+        nested.isVisible = file->isVisible;
+        nested.hasColour = file->colour.isSet;
+        nested.colour = file->colour.rgba;
+        nested.transform = file->transform;
+    }
+}
+
 /// Fills the columns, boxes aside, and answers where each object's node appears. Groups come before what they hold.
 std::vector<DagNodeInstance> collectObjects(RefContents& contents) {
     std::unordered_map<int, int32_t> layers;
@@ -177,7 +200,15 @@ qxGeom::CompactMesh meshOf(const DagNodeInstance& object) {
 /// Around what is drawn; where that is nothing, around the control points.
 std::array<double, 6> boxOf(const RefPicture& picture, const RefShape& shape) {
     std::array<double, 6> box = {1, 1, 1, 0, 0, 0};
-    if (meshBoundingBox(picture.mesh, box.data(), box.data() + 3)) return box;
+    bool isAround = meshBoundingBox(picture.mesh, box.data(), box.data() + 3);
+    for (const qxGeom::Float3& point : picture.lines.points) {
+        for (size_t k = 0; k < 3; ++k) {
+            box[k] = isAround ? std::min<double>(box[k], point[k]) : point[k];
+            box[k + 3] = isAround ? std::max<double>(box[k + 3], point[k]) : point[k];
+        }
+        isAround = true;
+    }
+    if (isAround) return box;
     const zq_mmbox* hull = shape.geometry ? zq_box(shape.geometry.get()) : nullptr;
     if (hull) {
         std::copy_n(hull->min, 3, box.begin());
@@ -222,7 +253,7 @@ void writeObjects(RefDataWriter& out, RefContents& contents, std::span<const Dag
         const Batch batch(objects.subspan(from, count), contents.kinds.data() + from);
         for (size_t i = 0, first = 0, bytes = 0; i < count; ++i) {
             contents.boxes.push_back(boxOf(batch.pictures[i], batch.shapes[i]));
-            bytes += batch.pictures[i].mesh.sizeInBytes() + batch.shapes[i].bytes;
+            bytes += batch.pictures[i].sizeInBytes() + batch.shapes[i].bytes;
             if (bytes < kBytesOfPart && i + 1 < count) continue;
             out.writePart(std::span(batch.pictures).subspan(first, i + 1 - first),
                           std::span(batch.shapes).subspan(first, i + 1 - first));
@@ -281,6 +312,7 @@ int32_t makeDataFile(const std::string& scene, const std::string& target) {
 
     const AtWork atWork(read.universe);
     const std::vector<DagNodeInstance> objects = collectObjects(contents);
+    collectNested(contents, target);
     return saveSafely(target, false, [&](ioBufferedStreamOutput& stream) {
         RefDataWriter out(stream, contents);
         writeObjects(out, contents, objects);

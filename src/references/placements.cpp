@@ -21,6 +21,10 @@ const RefLayerData& RefLayer::data() const {
     return file->contents()->layers[place];
 }
 
+bool RefLayer::isPicked() const {
+    return file->picks && std::ranges::binary_search(file->picks->layers, place);
+}
+
 const RefLayerSettings* RefLayer::ownSettings() const {
     const auto found = std::ranges::lower_bound(file->layers, data().number, {}, &RefLayerSettings::number);
     return found != file->layers.end() && found->number == data().number ? &*found : nullptr;
@@ -94,6 +98,9 @@ AffineMatrix RefLayer::reflection() const {
 
 // ---- Objects
 
+bool RefObject::isPicked() const {
+    return file->picks && std::ranges::binary_search(file->picks->objects, index);
+}
 RefKind RefObject::kind() const {
     return file->contents()->kind(index);
 }

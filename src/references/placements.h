@@ -143,8 +143,8 @@ class RefLayer {
     RefLayer(RefFile& f, uint32_t n) : file(&f), place(n) {}
     RefFile* const file;
     const uint32_t place;  ///< among those of the data
-    bool isPicked = false;
 
+    bool isPicked() const;
     const RefLayerData& data() const;
     RefLayer* folder() const;
     bool isGone() const;
@@ -192,8 +192,8 @@ class RefObject {
     RefObject(RefFile& f, uint32_t n) : file(&f), index(n) {}
     RefFile* const file;
     const uint32_t index;  ///< among those of the data
-    bool isPicked = false;
 
+    bool isPicked() const;
     RefKind kind() const;
     std::string_view name() const;
     RefLayer* layer() const;
@@ -214,6 +214,12 @@ class RefObject {
     std::unique_ptr<std::vector<std::unique_ptr<RefMark>>> m_marks;
 };
 
+/// What of a file is picked, by place.
+struct RefPicks {
+    std::vector<uint32_t> layers, objects;
+    bool operator==(const RefPicks&) const = default;
+};
+
 class RefFile : public RefPlacement {
  public:
     /// In no place yet: it belongs to who made it.
@@ -230,6 +236,7 @@ class RefFile : public RefPlacement {
     RefFile *next = nullptr, *prev = nullptr;
     RefFile *firstChild = nullptr, *lastChild = nullptr;  ///< which it owns
     bool isPicked = false;
+    std::unique_ptr<RefPicks> picks;  ///< null for none
 
     /// Null while its data isn't there.
     const RefContents* contents() const;

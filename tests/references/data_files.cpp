@@ -49,6 +49,13 @@ TEST_F(References, ShapesLieWhereTheScenesOwnDo) {
             EXPECT_LE(own[k + 3], box.max[k] + 1e-4);
             EXPECT_LE(own[k], own[k + 3]);
         }
+        // Lines lie around the shape, and all of them inside its box.
+        EXPECT_EQ(picture->lines.starts.size(), picture->lines.lengths.size());
+        for (const qxGeom::Float3& point : picture->lines.points)
+            for (int k = 0; k < 3; ++k) {
+                EXPECT_GE(point[k], own[k] - 1e-4);
+                EXPECT_LE(point[k], own[k + 3] + 1e-4);
+            }
         const auto shape = data->shape(i);
         ASSERT_EQ(!shape, contents.kind(i) == RefKind::Mesh);
         if (!shape || contents.kind(i) == RefKind::Curve) continue;

@@ -2,11 +2,14 @@
 #include <sstream>
 
 #include "../scene/scene.h"
+#include "files/translation/dt_options.h"
 #include "fixture.h"
 #include "packets/streams.h"
+#include "picking/pick_flags.h"
 #include "references/edits.h"
 #include "scene/places/box_manager.h"
 #include "scene/places/transform.h"
+#include "scene/reference_kinds.h"
 
 namespace {
 
@@ -123,6 +126,45 @@ TEST_F(Placements, LieWhereAllAboveThemPutThem) {
     EXPECT_EQ(boxes.sceneBox().max[0], 10);
     REF_remove_file(*outer);
     EXPECT_EQ(boxes.sceneBox().max[0], 0);
+}
+
+TEST_F(Placements, MarksFollowFromWhatIsPicked) {
+    RefFile* file = REF_import(makeData("a.wref", {}));
+    const auto pick = [](int32_t kind, void* thing) {
+        EXPECT_TRUE(PK_pick_item(kind, thing, nullptr));
+        dag_send_pick_flags_modified();
+        DAG_flush_pick_list_modified();
+    };
+    pick(ITEM_REF_OBJECT, file->object(0));
+    EXPECT_TRUE(file->object(0)->isPicked());
+    EXPECT_FALSE(file->isPicked || file->layer(0)->isPicked());
+    pick(ITEM_REF_FILE, file);
+    pick(ITEM_REF_LAYER, file->layer(1));
+    EXPECT_TRUE(file->isPicked && file->layer(1)->isPicked());
+    edit([&] { REF_remove_file(*file); });
+    EXPECT_FALSE(PK_active_list());
+    undo();
+    DAG_flush_pick_list_modified();
+    EXPECT_FALSE(file->isPicked || file->object(0)->isPicked());
+}
+
+TEST(Conversions, BringTheirOptionsBack) {
+    VoRetrieveOptions options = dt_options.retrieve;
+    options.step_xqf_retrieve_curves = false;
+    options.nx_xqf_retrieve_selectedLayers = "3-5";
+    ASSERT_TRUE(setRetrieveSettings(options));
+    const RefConversion step = REF_conversion("step"), nx = REF_conversion("nx");
+    EXPECT_EQ(step.names.size(), 10);
+    EXPECT_EQ(nx.texts, std::vector<std::string>{"3-5"});
+    options.step_xqf_retrieve_curves = options.step_xqf_retrieve_want_log = true;
+    options.nx_xqf_retrieve_selectedLayers = nullptr;
+    setRetrieveSettings(options);
+    REF_apply_conversion(step);
+    REF_apply_conversion(nx);
+    EXPECT_FALSE(dt_options.retrieve.step_xqf_retrieve_curves);
+    EXPECT_TRUE(dt_options.retrieve.step_xqf_retrieve_want_log);
+    EXPECT_STREQ(dt_options.retrieve.nx_xqf_retrieve_selectedLayers, "3-5");
+    EXPECT_TRUE(REF_conversion("").names.empty());
 }
 
 TEST_F(Placements, HiddenAndColouredByWhatIsAboveThem) {
