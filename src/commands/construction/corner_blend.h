@@ -28,8 +28,7 @@ struct CornerBlend final : CommandOf<CornerBlend> {
 
     Output<Dag_node*> patch;
     std::vector<Output<MO_Curve_on_Surface*>> cuts, baseCuts;
-    std::vector<ShortenedSurface> shortened;  ///< one for each blend, or none
-    std::vector<Dag_node*> former;  ///< whom they belong to: others may have become its inputs since
+    Changed<ShortenedSurface> shortened;
 
     template <class Io>
     void fields(Io& io) {
@@ -45,14 +44,11 @@ struct CornerBlend final : CommandOf<CornerBlend> {
         io("patch", patch);
         io("cuts", cuts);
         io("baseCuts", baseCuts);
-        io("shortened", shortened, NotCopied);
-        io("former", former, Since(2));
+        io("shortened", shortened);
     }
-    void declare() override;
     int run() override;
-    int undo() override;
-    void forget(const void* record) override;
 
  private:
     bool shortens(size_t blend) const;
 };
+void readFormerList(ioReadContext& io, CornerBlend& blend);

@@ -264,21 +264,6 @@ void Square::measureAngles() {
         for (const bool atEnd : {false, true}) angles[2 * i + atEnd] = outline.angleAt(i, atEnd).value_or(0);
 }
 
-/// A curve that was turned round, or a line on a surface that was.
-bool Square::onNewParameters(Dag_node* node, const NewParameters& parameters) {
-    bool isChanged = false;
-    for (size_t i = 0; i < sides.size() && i < picked.size(); ++i) {
-        const MoContact& side = sides[i];
-        const bool isLine = side.contact().isLine(), runsAlongV = side.contact().type == MO_CmdContact::AtU;
-        if (side.node() != node || picked[i] < 0 || parameters.areSwapped ||
-            !(isLine || side.contact().type == MO_CmdContact::FreeCurve) ||
-            !parameters.isReversed(runsAlongV))
-            continue;
-        picked[i] = 1 - picked[i], isChanged = true;
-    }
-    return isChanged;
-}
-
 int Square::run() {
     Outline outline(*this);
     if (outline.status() != 0) return outline.status();
