@@ -102,8 +102,8 @@ int Profile::run() {
     const ZqOwned<zq_spline> other = second.empty() ? nullptr : partOf(second, isLimited, secondLimits);
     const std::vector<ZqOwned<zq_surface>> below = inWorld(ground), aims = inWorld(targets);
 
-    SweepCurves sweep{.target = target(), .stations = stations, .tolerance = tolerance};
-    sweep.reach = std::max(tolerance, get_crv_intersect_tolerance());
+    SweepCurves sweep{.target = target(), .stations = stations, .tolerance = tolerances.gap};
+    sweep.reach = std::max(tolerances.gap, get_crv_intersect_tolerance());
     for (const ZqOwned<zq_spline>& profile : drawn) sweep.profiles.push_back({profile.get()});
     sweep.rails.push_back(along.get());
     if (mode == ProfileMode::TwoRails && other) sweep.rails.push_back(other.get());
@@ -139,7 +139,7 @@ int Profile::run() {
         keepFirst(0, touchCurves);
     else
         showAll(touchCurves, std::move(touched), "touch");
-    showAll(surfaces, MS_parts_between_creases(std::move(made.surface), get_continuity_angle_tolerance()),
+    showAll(surfaces, MS_parts_between_creases(std::move(made.surface), tolerances.angle),
             "profile");
     std::vector<Dag_node*> all(surfaces.begin(), surfaces.end());
     all.insert(all.end(), touchCurves.begin(), touchCurves.end());
