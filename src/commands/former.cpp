@@ -10,6 +10,7 @@
 #include "commands/fillets/fillet.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/surface_lines.h"
 
 namespace {
 
@@ -117,6 +118,19 @@ void readFormerList(ioReadContext& io, SurfaceOffsetTool& t) {
                                        side->nodes.end())
                     side->curves.push_back(curve);
         }
+    }
+}
+
+void readFormerList(ioReadContext& io, SurfaceLines& l) {
+    std::vector<Input<Dag_node*>> surfaces;
+    std::vector<Output<MO_Curve_on_Surface*>> curves;
+    std::vector<int32_t> surfaceOfCurve;
+    io(surfaces, l.guide, curves, surfaceOfCurve, l.kind, l.point, l.direction, l.isFromEye, l.lamps);
+    io(l.across, l.spacing, l.width, l.curvature, l.curvatureValue, l.angles, l.bands.areMany, l.bands.count);
+    io(l.bands.halves, l.bands.angle, l.depth);
+    for (Dag_node* surface : surfaces) {
+        const auto number = int32_t(l.surfaces.size());
+        l.surfaces.emplace_back(surface).curves = resultsOf(number, curves, surfaceOfCurve);
     }
 }
 
