@@ -95,7 +95,9 @@ ZqOwned<zq_spline> Profile::railTo(const zq_spline& profile, ZqOwned<zq_spline> 
 int Profile::run() {
     ZqOwned<zq_spline> along = partOf(rail, isLimited, limits);
     if (!along) return NotMade;
-    const std::vector<ZqOwned<zq_spline>> drawn = drawnProfiles(*along);
+    // They stand where the whole rail starts, also when only a part of it is swept.
+    const ZqOwned<zq_spline> whole = partOf(rail, false, {});
+    const std::vector<ZqOwned<zq_spline>> drawn = drawnProfiles(whole ? *whole : *along);
     std::array<double, 2> share = {0, 1};
     if (isLimited && drawn.size() == 1 && stations.empty() && mode != ProfileMode::TwoRails)
         along = railTo(*drawn[0], std::move(along), share);
