@@ -197,6 +197,10 @@ class VOREL_API VoUniverse {
 
     /// Reads a scene file into the current scene; null reads standard input. kNotRetrieved when the file can't be read:
     /// the scene is then as it was, and a message says why.
+    ///
+    /// IGES files are read, too: curves, trimmed surfaces, points, groups, subfigures, names and levels, in the scene's units. What
+    /// can't be had of them is told in a report beside the file, "a.iges2vorel" for "a.igs". VoRetrieveOptions sets their scale, and
+    /// whether levels become layers, sets, both or neither (`iges_retrieve_mode` from 0 to 3).
     static VoStatusCode retrieve(const char* fileName);
     /// Calls the function with the percentage done.
     static VoStatusCode retrieve(const char* fileName, void (*progress)(int percent));

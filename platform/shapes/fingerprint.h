@@ -13,9 +13,7 @@ class Fingerprint {
  public:
     template <class T>
     requires std::integral<T> || std::is_enum_v<T>
-    void add(T number) {
-        mix(static_cast<uint64_t>(number));
-    }
+    void add(T number) { mix(static_cast<uint64_t>(number)); }
     void add(double number) { mix(std::bit_cast<uint64_t>(number)); }
     void add(const void* thing) { mix(reinterpret_cast<uintptr_t>(thing)); }
     void add(std::span<const double> numbers) {

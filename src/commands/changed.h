@@ -71,7 +71,8 @@ class Changed {
     template <class Stays>
     void giveBackUnless(Stays stays) {
         for (Entry& entry : m_all)
-            if (!stays(CommandThing(entry.how.whose)) && command_fields::isInScene(entry.how.whose)) entry.how.restore();
+            if (!stays(CommandThing(entry.how.whose)) && command_fields::isInScene(entry.how.whose))
+                entry.how.restore();
         std::erase_if(m_all, [&](const Entry& entry) { return !stays(CommandThing(entry.how.whose)); });
     }
     template <class Visit>

@@ -57,7 +57,7 @@ void announceChange(BaseCommand* object) {
 
 /// It names them no more before that is announced: its results stay in the scene.
 bool BaseCommand::goOnWithout(const std::function<bool(BaseCommand&)>& letGo) {
-    if (VO_undo_is_active()) return true;           // what it has lost comes and goes with the step
+    if (VO_undo_is_active()) return true;            // what it has lost comes and goes with the step
     if (MO_cmd_current() == command()) return true;  // it is at work with it, and asked again afterwards
     const bool hasLetGo = MO_cmd_edit(command(), [&](BaseCommand& object) {
         if (!letGo(object)) return false;

@@ -46,7 +46,9 @@ struct MO_Command;
 
 /// A kind whose list of fields is another one than files have had once. `readFormerList(io, kind)` stands beside it, and in former.cpp.
 template <class Kind>
-concept FormerList = requires(ioReadContext& io, Kind& kind) { readFormerList(io, kind); };
+concept FormerList = requires(ioReadContext& io, Kind& kind) {
+    readFormerList(io, kind);
+};
 
 /// Behind the field for how far a result may be from the exact shape.
 inline constexpr AtLeast FitTolerance(1e-6);

@@ -35,7 +35,8 @@ bool holdsThings() {
         static const bool holdsAny = [] {
             bool isAny = false;
             T record;
-            qx::eachField(record, [&]<class Field>(Field&, const qx::Field&) { isAny |= holdsThings<Field, what>(); });
+            qx::eachField(
+                record, [&]<class Field>(Field&, const qx::Field&) { isAny |= holdsThings<Field, what>(); });
             return isAny;
         }();
         return holdsAny;

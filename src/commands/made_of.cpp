@@ -21,6 +21,7 @@ uint64_t MadeOf::stateOf(const std::vector<Output<Dag_node*>>& results) {
 
 uint64_t MadeOf::stateOf(const std::vector<Output<MO_Curve_on_Surface*>>& results) {
     Fingerprint all;
-    for (MO_Curve_on_Surface* curve : results) all.add(static_cast<const void*>(curve)), all.add(DAG_cos_get_spline(curve));
+    for (MO_Curve_on_Surface* curve : results)
+        all.add(static_cast<const void*>(curve)), all.add(DAG_cos_get_spline(curve));
     return all.value();
 }

@@ -1,6 +1,5 @@
 #include "edited_inputs.h"
 
-#include <numeric>
 #include <random>
 
 #include "application/undo.h"
@@ -35,7 +34,9 @@ using Shape = std::vector<Point>;
 Shape shapeOf(Dag_node* node) {
     constexpr int kSteps = 8;
     Shape shape;
-    const auto share = [](const auto& range, int i) { return std::lerp(range.start(), range.end(), double(i) / kSteps); };
+    const auto share = [](const auto& range, int i) {
+        return std::lerp(range.start(), range.end(), double(i) / kSteps);
+    };
     if (const ZqOwned<zq_surface> surface = MO_copy_world_surface(node)) {
         for (int i = 0; i <= kSteps; ++i)
             for (int j = 0; j <= kSteps; ++j) {
@@ -54,7 +55,8 @@ bool isSameShape(const Shape& a, const Shape& b) {
     constexpr double kNear = 1e-4;
     const auto hasAll = [](const Shape& these, const Shape& those) {
         return std::ranges::all_of(these, [&](const Point& place) {
-            return std::ranges::any_of(those, [&](const Point& other) { return distance(place, other) < kNear; });
+            return std::ranges::any_of(those,
+                                       [&](const Point& other) { return distance(place, other) < kNear; });
         });
     };
     return hasAll(a, b) && hasAll(b, a);
@@ -74,11 +76,12 @@ std::string difference(std::vector<Shape> found, const std::vector<Shape>& wante
     std::string text;
     const auto tell = [&](const char* what, const Shape& shape) {
         const Point& from = shape.front();
-        text += std::string(what) + " from " + std::to_string(from.x()) + ' ' + std::to_string(from.y()) + ' ' +
-                std::to_string(from.z()) + '\n';
+        text += std::string(what) + " from " + std::to_string(from.x()) + ' ' + std::to_string(from.y()) +
+                ' ' + std::to_string(from.z()) + '\n';
     };
     for (const Shape& shape : wanted) {
-        const auto its = std::ranges::find_if(found, [&](const Shape& other) { return isSameShape(shape, other); });
+        const auto its =
+            std::ranges::find_if(found, [&](const Shape& other) { return isSameShape(shape, other); });
         its == found.end() ? tell("missing", shape) : void(found.erase(its));
     }
     for (const Shape& shape : found) tell("left over", shape);
@@ -102,9 +105,13 @@ CommandThing thingOf(Dag_node* node) {
 struct Session {
     const EditedInputs& kind;
     std::vector<Dag_node*> drawn;
-    /// The numbers of what it reads, and which ones run the other way.
+    /// What it reads, and which way that ran when it came to the command.
+    struct Taken {
+        int number;
+        bool wasTurned;
+    };
     struct State {
-        std::vector<int> inputs;
+        std::vector<Taken> inputs;
         std::vector<bool> areTurned = std::vector<bool>(kDrawn);
     } now;
     std::vector<State> before;
@@ -113,18 +120,22 @@ struct Session {
     explicit Session(const EditedInputs& k) : kind(k) {
         for (int i = 0; i < kDrawn; ++i) drawn.push_back(kind.draw(i));
     }
-    void start(std::vector<int> inputs) {
+    void start(std::vector<Taken> inputs) {
         now.inputs = std::move(inputs);
         std::vector<Dag_node*> nodes;
-        for (const int i : now.inputs) nodes.push_back(drawn[i]);
+        for (const Taken& its : now.inputs) {
+            nodes.push_back(drawn[its.number]);
+            if (its.wasTurned) turn(nodes.back());
+        }
         command = MO_cmd_add(kind.number, kind.make(nodes));
         ASSERT_TRUE(MO_cmd_install(command));
-        ASSERT_EQ(MO_cmd_execute(command), 0);
+        ASSERT_EQ(MO_cmd_execute(command), 0) << kind.name;
     }
 
     std::string doOne(std::mt19937& random) {
         const size_t at = random() % now.inputs.size();
-        Dag_node* const input = drawn[now.inputs[at]];
+        const int number = now.inputs[at].number;
+        Dag_node* const input = drawn[number];
         const State last = now;
         std::string what;
         switch (random() % 5) {
@@ -132,33 +143,35 @@ struct Session {
             case 1: {
                 std::vector<int> others;
                 for (int i = 0; i < kDrawn; ++i)
-                    if (std::ranges::find(now.inputs, i) == now.inputs.end()) others.push_back(i);
+                    if (std::ranges::find(now.inputs, i, &Taken::number) == now.inputs.end())
+                        others.push_back(i);
                 const int other = others[random() % others.size()];
-                what = "replace " + std::to_string(now.inputs[at]) + " by " + std::to_string(other);
+                what = "replace " + std::to_string(number) + " by " + std::to_string(other);
                 edit([&] {
                     EXPECT_TRUE(MO_cmd_replace(command, thingOf(input), thingOf(drawn[other])));
                     MSG_send_update();
                 });
-                now.inputs[at] = other;
+                now.inputs[at] = {other, now.areTurned[other]};
                 break;
             }
             case 2:
                 if (int(now.inputs.size()) <= kind.fewest) return "";
-                what = "take out " + std::to_string(now.inputs[at]);
+                what = "take out " + std::to_string(number);
                 edit([&] {
-                    EXPECT_TRUE(MO_cmd_edit(command, [&](BaseCommand& object) { return object.takeOut(thingOf(input)); }));
+                    EXPECT_TRUE(MO_cmd_edit(
+                        command, [&](BaseCommand& object) { return object.takeOut(thingOf(input)); }));
                     MSG_send_update();
                 });
                 now.inputs.erase(now.inputs.begin() + at);
                 break;
             case 3:
                 if (!kind.isTurned) return "";
-                what = "turn " + std::to_string(now.inputs[at]);
+                what = "turn " + std::to_string(number);
                 edit([&] {
                     turn(input);
                     MSG_send_update();
                 });
-                now.areTurned[now.inputs[at]].flip();
+                now.areTurned[number].flip();
                 break;
             default:
                 if (before.empty()) return "";
@@ -178,8 +191,8 @@ void testEditedInputs(const EditedInputs& kind, unsigned seed) {
     std::mt19937 random(seed);
     std::string story = std::string(kind.name) + ", seed " + std::to_string(seed) + ": ";
     Session session(kind);
-    std::vector<int> first(kind.count);
-    std::iota(first.begin(), first.end(), 0);
+    std::vector<Session::Taken> first;
+    for (int i = 0; i < kind.count; ++i) first.push_back({i, false});
     session.start(first);
     for (int step = 0; step < 8; ++step) story += session.doOne(random) + "; ";
     const std::vector<Shape> found = shapesOfScene();
@@ -189,6 +202,10 @@ void testEditedInputs(const EditedInputs& kind, unsigned seed) {
     EXPECT_EQ(difference(found, shapesOfScene()), "") << story;
     VO_freeUniverse(&afresh, false);
     VO_setUniverse(edited);
+}
+
+void PrintTo(const EditedInputs& kind, std::ostream* out) {
+    *out << kind.name;
 }
 
 // ---- The kinds
@@ -211,16 +228,17 @@ Dag_node* wave(int number) {
 /// Lines through one corner, in a fan.
 Dag_node* ray(int number) {
     const double angle = 0.9 * number;
-    zq_spline* curve = zq_bld_bs_kn(1, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+    zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
     curve->cv(1)[0] = 20 * std::cos(angle), curve->cv(1)[1] = 20 * std::sin(angle);
     return put(DAG_new_spline_node(curve, "ray"));
 }
-/// Upright lines that cross all of the waves, and each other.
+/// Lines of which each crosses all others, in places of their own.
 Dag_node* crossing(int number) {
-    zq_spline* curve = zq_bld_bs_kn(1, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
-    const double lean = number % 2 ? 1 : -1;
-    curve->cv(0)[0] = 1 + number - 3 * lean, curve->cv(0)[1] = -10;
-    curve->cv(1)[0] = 1 + number + 3 * lean, curve->cv(1)[1] = 10;
+    zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+    for (const int i : {0, 1}) {
+        const double y = i ? 10 : -10;
+        curve->cv(i)[0] = number + 0.2 * number * number * y, curve->cv(i)[1] = y;
+    }
     return put(DAG_new_spline_node(curve, "crossing"));
 }
 Dag_node* pipe(int number) {

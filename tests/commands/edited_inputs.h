@@ -18,12 +18,13 @@ struct EditedInputs {
     int number;
     /// Into the scene; each number is another shape. The command gets the first ones, others wait.
     std::function<Dag_node*(int)> draw;
-    int count;         ///< that it reads
-    int fewest;        ///< it can do with so many
+    int count;   ///< that it reads
+    int fewest;  ///< it can do with so many
     std::function<std::unique_ptr<BaseCommand>(Nodes)> make;
     bool isTurned = true;  ///< what it makes doesn't ask for the way that its inputs run
 };
 
+void PrintTo(const EditedInputs& kind, std::ostream* out);  ///< for its failures
 void testEditedInputs(const EditedInputs& kind, unsigned seed);
 
 }  // namespace commands_test

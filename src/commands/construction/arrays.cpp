@@ -96,7 +96,8 @@ void ArrayOf<Kind>::sortCopies(size_t places, const std::vector<Dag_node*>& path
         for (Dag_node* source : sources) {
             Dag_node* const path = paths.empty() ? nullptr : paths[place];
             ArrayCopy& copy = copies.emplace_back();
-            for (const auto& key : {std::pair(source, path), std::pair(source, static_cast<Dag_node*>(nullptr))})
+            for (const auto& key :
+                 {std::pair(source, path), std::pair(source, static_cast<Dag_node*>(nullptr))})
                 if (auto its = left.find(key); !copy.value && its != left.end() && !its->second.empty())
                     copy = its->second.front(), its->second.pop_front();
             copy.source = source, copy.path = path;

@@ -72,9 +72,8 @@ bool CurveOffsetTool::offset(ChainToOffset& its, const MoMultiContact& chain, bo
                   .cutLoops = cutLoops,
                   .cornerRadius = cornerRadius};
     its.side.choose(*curve, chain[0].instance().worldMatrix(), findsPlane, how);
-    const uint64_t now =
-        Fingerprint::of(curve.get(), by, how.normal.x(), how.normal.y(), how.normal.z(), how.planar, tolerance,
-                        connection, cutLoops, cornerRadius);
+    const uint64_t now = Fingerprint::of(curve.get(), by, how.normal.x(), how.normal.y(), how.normal.z(),
+                                         how.planar, tolerance, connection, cutLoops, cornerRadius);
     if (results.made.isStill(now, results.nodes)) return true;
     std::vector<ZqOwned<zq_spline>> made = piecesOf(MC_offset_bs(curve.get(), how, &off).get());
     if (made.empty() || !showAll(results.nodes, std::move(made), "offset")) return false;

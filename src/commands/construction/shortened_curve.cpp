@@ -62,8 +62,7 @@ void ShortenedCurve::takeOver() {
 }
 
 Spline ShortenedCurve::inWorld() const {
-    if (!whose.isFreeCurve())
-        return Spline(whose.xyzCurve(true) ? zq_copy(whose.xyzCurve(true)) : nullptr);
+    if (!whose.isFreeCurve()) return Spline(whose.xyzCurve(true) ? zq_copy(whose.xyzCurve(true)) : nullptr);
     if (!m_whole) return nullptr;
     Spline curve(zq_copy(m_whole.get()));
     double matrix[4][4];

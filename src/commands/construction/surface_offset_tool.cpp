@@ -123,8 +123,8 @@ void SurfaceOffsetTool::showCurves(SurfaceInShell& its) {
     its.curves.clear();
     auto* curve = takesCurves ? DAG_get_curves_on_surface(its.surface->node()) : nullptr;
     for (; curve; curve = curve->next)
-        if (int(curve->trimStage) <= its.stage && !MO_cos_is_hidden(curve) && !MO_cos_is_trim_boundary(curve) &&
-            !followsFrom(command(), curve))
+        if (int(curve->trimStage) <= its.stage && !MO_cos_is_hidden(curve) &&
+            !MO_cos_is_trim_boundary(curve) && !followsFrom(command(), curve))
             its.curves.push_back(curve);
     for (SurfaceInShell::Results* side : {&its.first, &its.second}) {
         std::erase_if(side->curves, [](const auto& drawn) {  // with its surface

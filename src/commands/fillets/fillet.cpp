@@ -105,7 +105,8 @@ int Fillet::run() {
                                MO_fillet_keeps_start(sides[1], *made, true)};
     if (trims)
         for (const int i : {0, 1})
-            if (inputs[i]->isFreeCurve() && !its[i]->canShorten(sides[i].t, keepsStart[i])) return HasNoFillet;
+            if (inputs[i]->isFreeCurve() && !its[i]->canShorten(sides[i].t, keepsStart[i]))
+                return HasNoFillet;
 
     // Its parameter is the angle, and it can be edited as an arc, also where it may have no weights and is only next to one.
     ArcAttributes* arc = nullptr;

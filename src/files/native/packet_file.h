@@ -30,8 +30,7 @@ enum hpfStatus : int32_t {
     hpfNotMerged = 13,
     hpfNoUniverse = 14,
     hpfNoSocket = 15,
-    hpfSocketFailed = 16,
-    hpfIges = 17  ///< no native file
+    hpfSocketFailed = 16
 };
 
 /// What headers say of the window. Programs may change it.
