@@ -24,6 +24,7 @@ class VoList;
 class VoLocator;
 class VoPerspectiveCamera;
 class VoPtrTable;
+class VoReferenceFile;
 class VoReferenceFileSet;
 class VoSet;
 class VoShader;
@@ -192,6 +193,16 @@ class VOREL_API VoUniverse {
     /// There are no files of stages here: kFailure, or kInvalidArgument for null.
     static VoStatusCode retrieveStageSet(const char* fileName, bool flag);
     static VoStatusCode saveStageSet(const char* fileName);
+
+    // ---- Other scenes that this one shows
+
+    /// A scene or the data file of one, with those that it shows in its turn. The data file of a scene is made beside it, and used
+    /// again while the scene doesn't change. Null where that fails, and for one that is shown already.
+    static VoReferenceFile* importReferenceFile(const char* fileName);
+    /// Null before there is a set to be an alternative to.
+    static VoReferenceFileSet* createReferenceAlternative(const char* name);
+    /// With its instances. kFailure for an instance: its set takes that away.
+    static VoStatusCode removeReferenceFile(VoReferenceFile* file);
 
     // ---- Files
 

@@ -11,6 +11,7 @@
 #include "picking/part_marks.h"
 #include "picking/pick_lists.h"
 #include "scene/flags.h"
+#include "scene/reference_kinds.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/viewing/cameras.h"
@@ -383,8 +384,8 @@ const PickChanges* changesToMark() {
     if (areAllPicked) return changes->first || changes->isMore ? changes : nullptr;
     const bool canBeTakenAway =
         !haveRelatedMarks &&
-        (!haveInstanceMarks || (changes->unpickedParts.empty() &&
-                                std::ranges::none_of(changes->unpicked, isAmongInstances))) &&
+        (!haveInstanceMarks ||
+         (changes->unpickedParts.empty() && std::ranges::none_of(changes->unpicked, isAmongInstances))) &&
         std::ranges::all_of(changes->unpickedParts, areMarksCounted);
     return canBeTakenAway ? changes : nullptr;
 }
@@ -441,7 +442,8 @@ void renewMarks() {
 }  // namespace
 
 bool DAG_pick_has_marks(int32_t kind) {
-    return kind != DAG_POLYSET && kind != ITEM_IMAGE_PLANE && kind != ITEM_DISPLAYABLE;
+    return kind != DAG_POLYSET && kind != ITEM_IMAGE_PLANE && kind != ITEM_DISPLAYABLE &&
+           !isOfReferences(kind);
 }
 
 void dag_send_pick_flags_modified() {

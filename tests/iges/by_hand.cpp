@@ -118,6 +118,34 @@ TEST_F(ByHand, BoundedPlanesHaveHoles) {
     EXPECT_EQ(DAG_count_splines(first()), 2);
 }
 
+/// A roof, whose halves move apart.
+TEST_F(ByHand, OffsetsComeApartAtCreases) {
+    const auto row = [](const char* y) {
+        return fmt::format("0.,{0},0.,1.5,{0},2.,3.,{0},4.,4.5,{0},2.,6.,{0},0.,", y);
+    };
+    const std::string roof =
+        "4,1,2,1,0,0,1,0,0,0.,0.,0.,1.,1.,2.,2.,2.,0.,0.,1.,1.,1.,1.,1.,1.,1.,1.,1.,1.,1.,1.," + row("0.") +
+        row("2.") + "0.,2.,0.,1.";
+    ASSERT_TRUE(read({{128, roof, 0, 0, 0, "00010000"}, {140, "0.,0.,1.,0.5,1"}}));
+    ASSERT_EQ(countNodes(), 3) << "a group of two";
+    EXPECT_NEAR(areaOfScene(), 20, 1e-6);
+}
+
+/// The corners of the square are a little apart, and off its plane.
+TEST_F(ByHand, PlanesAreTrimmedByCurvesThatDontQuiteMeet) {
+    const std::string part = "00010000";
+    ASSERT_TRUE(read({{108, "0.,0.,1.,2.,0,0.,0.,2.,1.", 0, 0, 0, part},
+                      {110, "0.,0.,2.,4.,0.,2.0005", 0, 0, 0, part},
+                      {110, "4.,0.002,2.,4.,4.,2.", 0, 0, 0, part},
+                      {110, "3.998,4.,2.,0.,4.,2.", 0, 0, 0, part},
+                      {110, "0.,3.999,2.,0.,0.001,2.", 0, 0, 0, part},
+                      {102, "4,3,5,7,9", 0, 0, 0, part},
+                      {142, "0,1,0,11,2", 0, 0, 0, part},
+                      {144, "1,1,0,13"}}));
+    EXPECT_EQ(countNodes(), 1);
+    EXPECT_NEAR(areaOfScene(), 16, 0.01);
+}
+
 /// Between a long and a short arc, half round.
 TEST_F(ByHand, RulingsJoinTheSameSharesOfArcs) {
     ASSERT_TRUE(read({{100, "0.,0.,0.,2.,0.,-2.,0.", 0, 0, 0, "00010000"},

@@ -23,13 +23,15 @@ TEST_F(RoundTrip, BodiesKeepTheirFaces) {
     const Surface top = makePlane(), bottom = makeSheet(5, 10, [](double, double) { return -2.0; });
     Shell body = makeSlab(*top, *bottom, 2, {{3, 3, 1}});
     add(DAG_new_shell_node(body.release(), "body"));
-    const double area = areaOfScene();
-    for (const char* kind : {"0", "1"}) {
-        const Variables variables(Values{{"IGES_OUT_SURFACE_TYPE", kind}});
-        dt_options.store.iges_surface_type = *kind == '1';
-        readBack();
-        EXPECT_NEAR(areaOfScene(), area, 1e-6 * area);
-    }
+    for (const bool bounded : {false, true})
+        for (const bool inPowers : {false, true}) {
+            SCOPED_TRACE(fmt::format("bounded {}, in powers {}", bounded, inPowers));
+            dt_options.store.iges_surface_type = bounded;
+            dt_options.iges.parametricSplines = inPowers;
+            const double area = areaOfScene();
+            readBack();
+            EXPECT_NEAR(areaOfScene(), area, (inPowers ? 1e-4 : 1e-6) * area);
+        }
 }
 
 /// What can be seen of a node.

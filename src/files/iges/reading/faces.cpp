@@ -12,7 +12,10 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/transform.h"
 #include "shapes/chains/pieces.h"
 #include "shapes/regions/bounded_faces.h"
@@ -24,7 +27,7 @@ namespace iges {
 
 namespace {
 
-constexpr double kLaidWithin = 1e-4;
+constexpr double kLaidWithin = 1e-4, kFarOff = 0.01;
 
 /// One boundary, both ways.
 struct Loop {
@@ -171,13 +174,31 @@ class FaceMaker {
     }
 
     /// A plane has the size of its trims, whatever the file says of it.
-    ReadFaces onPlane() const {
+    ReadFaces onPlane() {
         std::vector<const zq_spline*> curves;
         for (const Splines& loop : m_inSpace)
             for (const Spline& curve : loop) curves.push_back(curve.get());
-        ZqOwnedFaces faces = MO_new_planar_faces(curves);
-        const Reason reason = faces ? Reason::None : Reason::NotTrimmed;
-        return {.faces = std::move(faces), .reason = reason};
+        if (ZqOwnedFaces faces = MO_new_planar_faces(curves)) return {.faces = std::move(faces)};
+
+        // Curves that don't quite meet, or don't quite keep to the plane, are laid onto it.
+        std::vector<Curve> loops;
+        m_surface = planeBelow(curves);
+        if (m_surface && laySpace(loops))
+            if (ZqOwnedFaces faces = within(std::move(loops)))
+                return {.faces = std::move(faces), .lostHoles = m_lostHoles};
+        return {.reason = Reason::NotTrimmed};
+    }
+
+    ZqOwned<zq_surface> planeBelow(const std::vector<const zq_spline*>& curves) const {
+        const ZqOwned<zq_surface> shown = m_shapes.surface(m_trims.surface);
+        double point[3], normal[3];
+        if (!shown || curves.empty() || !m_trims.hasOutline ||
+            !zq_q_srf_plnr(shown.get(), ZQ_tol_dist, point, normal))
+            return nullptr;
+        zq_mmbox all = *zq_box(curves[0]);
+        for (const zq_spline* curve : curves) zq_box_box_join(&all, zq_box(curve), &all, 3);
+        for (const int c : {0, 1, 2}) all.min[c] -= kFarOff, all.max[c] += kFarOff;
+        return ZqOwned<zq_surface>(zq_srf_ipl(point, normal, &all));
     }
 
     bool laySpace(std::vector<Curve>& loops) const {
@@ -201,7 +222,6 @@ class FaceMaker {
     }
 
     bool agree(const Splines& flat, const Splines& space) const {
-        constexpr double kFarOff = 0.01;
         const nurbs::SurfaceView surface(*m_surface);
         const size_t count = flat.size() == space.size() ? flat.size() : std::min<size_t>(1, space.size());
         for (size_t i = 0; i < count && i < flat.size(); ++i) {

@@ -30,20 +30,28 @@ void LevelPlacer::addToSet(int level, Dag_node* node, bool isOnlyLevel) {
     place->second = place->second && isOnlyLevel;
 }
 
-Problem LevelPlacer::place(const Entity& entity, Dag_node* node) {
+Problem LevelPlacer::addToSets(const Entity& entity, Dag_node* node) {
     const Ref own = m_file.refOf(entity);
-    if (entity.level == 0 || !node) return {Reason::None, own};
+    if (!m_asSets || entity.level == 0) return {Reason::None, own};
     if (entity.level > 0) {
-        if (const int layer = layerOf(entity.level)) DAG_assign_layer(node, layer);
-        if (m_asSets) addToSet(entity.level, node, true);
+        addToSet(entity.level, node, true);
         return {Reason::None, own};
     }
-    if (!m_asSets) return {Reason::None, own};  // a node is on one layer
     const Ref several = File::refAt(-entity.level);
     const auto levels = m_file.as<Levels>(several);
     if (!levels || m_file.at(several)->form != Levels::kind.form) return {Reason::NoLevels, own, several};
     for (const int level : levels->levels) addToSet(level, node, false);
     return {Reason::None, own};
+}
+
+/// Of several levels none becomes the layer: a node is on one alone.
+Problem LevelPlacer::place(const Entity& entity, Dag_node* node) {
+    if (const int layer = layerOf(entity.level)) DAG_assign_layer(node, layer);
+    return addToSets(entity, node);
+}
+
+void LevelPlacer::placeLike(const Entity& entity, Dag_node* copy) {
+    if (copy) addToSets(entity, copy);
 }
 
 void LevelPlacer::finish() {

@@ -19,6 +19,8 @@ class LevelPlacer {
 
     /// Answers what is wrong with the entity's levels.
     Problem place(const Entity& entity, Dag_node* node);
+    /// A copy is on its layer already.
+    void placeLike(const Entity& entity, Dag_node* copy);
     /// The layer of a level, made where there is none yet. 0 where levels don't become layers.
     int layerOf(int level);
     /// Sets of single levels share no members.
@@ -28,6 +30,7 @@ class LevelPlacer {
     int setCount() const { return static_cast<int>(m_sets.size()); }
 
  private:
+    Problem addToSets(const Entity& entity, Dag_node* node);
     void addToSet(int level, Dag_node* node, bool isOnlyLevel);
 
     const File& m_file;

@@ -152,6 +152,12 @@ Dag_node* surfaceWithFaces(ZqOwnedFaces faces, const std::string& name) {
     return node;
 }
 
+Dag_node* groupOf(const std::vector<Dag_node*>& nodes, const std::string& name) {
+    Dag_node* const group = DAG_new_node(name.c_str());
+    for (Dag_node* node : nodes) DAG_insert_below(group, node);
+    return group;
+}
+
 /// Some outlines of one face.
 Dag_node* faceNode(Splines curves, const std::string& name) {
     Dag_node* node = nullptr;
@@ -215,7 +221,10 @@ Geometry makeGeometry(const Shapes& shapes, const Entity& entity, const NodeSett
     } else if (isCurve(entity)) {
         made.curves = shapes.curve(own);
     } else {
-        made.surface = shapes.surface(own);
+        if (auto surface = shapes.surface(own))
+            made.surfaces.push_back(std::move(surface));
+        else if (entity.type == OffsetSurfaceOf::kind.type)
+            made.surfaces = shapes.offsetPieces(entity);
     }
     if (made.isEmpty() && made.problem.reason == Reason::None) made.problem.reason = Reason::NotMade;
     if (made.problem.reason == Reason::None && !shapes.placeOf(entity, 1))
@@ -241,6 +250,7 @@ void addFaces(Dag_node* surface, ZqOwnedFaces faces) {
 NewNodes makeNodes(const Shapes& shapes, const Entity& entity, Geometry geometry,
                    const NodeSettings& settings) {
     const std::string name = nameFor(entity);
+    const bool arePoints = settings.pointsApart && hasPointsAlone(entity);
     NewNodes made;
     made.thing = kindOf(entity)->thing;
     if (geometry.faces) {
@@ -249,13 +259,14 @@ NewNodes makeNodes(const Shapes& shapes, const Entity& entity, Geometry geometry
     } else if (isBoundedPlane(entity)) {
         made.all = {faceNode(std::move(geometry.curves), name)};
         made.thing = Thing::Face;
-    } else if (geometry.surface) {
-        made.all = {DAG_new_surface_node(geometry.surface.release(), name.c_str())};
-        describe(shapes, entity, made.all[0]);
+    } else if (!geometry.surfaces.empty()) {
+        for (auto& surface : geometry.surfaces)
+            made.all.push_back(DAG_new_surface_node(surface.release(), name.c_str()));
+        if (made.all.size() == 1) describe(shapes, entity, made.all[0]);
     } else {
         for (Spline& curve : geometry.curves)
             made.all.push_back(DAG_new_spline_node(curve.release(), name.c_str()));
-        if (settings.pointsApart && hasPointsAlone(entity)) made.thing = Thing::ControlVertex;
+        if (arePoints) made.thing = Thing::ControlVertex;
         if (made.all.size() == 1) describe(shapes, entity, made.all[0]);
         if (settings.asScans && entity.type == CopiousData::kind.type) {
             made.thing = Thing::ScanData;
@@ -263,6 +274,8 @@ NewNodes makeNodes(const Shapes& shapes, const Entity& entity, Geometry geometry
         }
     }
     std::erase(made.all, nullptr);
+    if (made.all.size() > 1 && !arePoints)
+        made.all = {groupOf(made.all, entity.label.empty() ? name + "_group" : name)};
     for (Dag_node* node : made.all) showAsIn(entity, node);
     return made;
 }

@@ -9,10 +9,10 @@ namespace iges {
 
 struct Geometry {
     Splines curves;
-    ZqOwned<zq_surface> surface;
+    std::vector<ZqOwned<zq_surface>> surfaces;
     ZqOwnedFaces faces;  ///< on a surface of their own
     Problem problem{Reason::None, Ref::None};
-    bool isEmpty() const { return curves.empty() && !surface && !faces; }
+    bool isEmpty() const { return curves.empty() && surfaces.empty() && !faces; }
 };
 
 struct NodeSettings {

@@ -8,6 +8,7 @@
 #include "events/events.h"
 #include "files/iges/reading/scene.h"
 #include "files/scenes/merge.h"
+#include "files/scenes/retrieve.h"
 #include "files/translation/dt_options.h"
 #include "files/translation/imported.h"
 #include "scene/flags.h"
@@ -98,6 +99,14 @@ class OwnScene {
     VO_Universe* scene;
 };
 
+struct Progress {
+    static constexpr int kSteps = 3;  ///< the file, the scene, and both scenes as one
+    Progress() { setRetrieveProgressTotal(kSteps); }
+    ~Progress() { resetRetrieveProgress(); }
+    Progress(const Progress&) = delete;
+    Progress& operator=(const Progress&) = delete;
+};
+
 /// Marks all that came, for whoever gathers it.
 void gatherNodes() {
     for (Dag_node* node = DAG_get_next(VO_getWorld()); node; node = node->next)
@@ -142,6 +151,8 @@ bool igesImportMain(const std::string& path, VO_Universe* target, bool isCopy) {
         return false;
     }
 
+    const Progress progress;
+    advanceRetrieveProgress(1);
     for (const std::string& remark : file.remarks)
         if (remark.find_first_not_of(' ') != remark.npos) api_prompt_printf("%s", remark.c_str());
 
@@ -164,9 +175,11 @@ bool igesImportMain(const std::string& path, VO_Universe* target, bool isCopy) {
             api_error_printf("Entities of %s use each other too often. Nothing retrieved.", path.c_str());
             return false;
         }
+        advanceRetrieveProgress(1);
         if (!mergeUniverseInto(own.scene, target)) return false;
     }
     MSG_send_update();
+    advanceRetrieveProgress(1);
 
     if (!file.countsAgree) report.messages.push_back("Read error detected in terminate section.\n");
     tellProblems(file, scene, report);

@@ -260,7 +260,10 @@ Dag_node* SceneReader::take(Ref ref, const Entity& owner, int depth) {
         return item.nodes[0];
     }
     m_copies -= item.weight;
-    return m_copies < 0 ? nullptr : DAG_copy_node(item.nodes[0]);
+    if (m_copies < 0) return nullptr;
+    Dag_node* const copy = DAG_copy_node(item.nodes[0]);
+    m_levels.placeLike(entityAt(ref), copy);
+    return copy;
 }
 
 Dag_node* SceneReader::newGroup(const Entity& entity, const std::string& name, const Refs& members,

@@ -40,6 +40,9 @@ class Shapes {
         return surfaceAt(ref, trim, 0);
     }
 
+    /// Of a surface that comes apart at its creases.
+    std::vector<ZqOwned<zq_surface>> offsetPieces(const Entity& entity) const;
+
     /// Where an entity's own matrices put it. Nothing where one of them is missing, or they name each other in a circle.
     std::optional<Matrix> placeOf(const Entity& entity, double scale) const;
 

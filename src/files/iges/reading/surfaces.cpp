@@ -20,7 +20,7 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/transform.h"
 #include "shapes/curves/even_speed.h"
-#include "shapes/offsets/offset_surface.h"
+#include "shapes/offsets/offset_pieces.h"
 
 namespace iges {
 
@@ -194,19 +194,33 @@ Surface Shapes::extruded(const Entity& entity) const {
     return surface;
 }
 
+namespace {
+
+constexpr double kOffsetWithin = 1e-4;
+
+/// Towards the surface's normal. The file tells the side by a direction.
+double distanceOf(const OffsetSurfaceOf& offset, const zq_surface& base, double scale) {
+    double domain[4], at[9];
+    zq_domain(&base, domain);
+    nurbs::evaluate(nurbs::SurfaceView(base), (domain[0] + domain[2]) / 2, (domain[1] + domain[3]) / 2, 1,
+                    at);
+    const double side = dot(cross(Vector(at + 3), Vector(at + 6)), Vector(offset.direction.data()));
+    return scale * (side < 0 ? -offset.distance : offset.distance);
+}
+
+}  // namespace
+
 Surface Shapes::offset(const Entity& entity, const zq_spline* trim, int depth) const {
     const auto offset = File::as<OffsetSurfaceOf>(&entity);
     const Surface base = offset ? surfaceAt(offset->surface, nullptr, depth + 1) : nullptr;
     if (!base) return nullptr;
-    double domain[4], at[9];
-    zq_domain(base.get(), domain);
-    nurbs::evaluate(nurbs::SurfaceView(*base), (domain[0] + domain[2]) / 2, (domain[1] + domain[3]) / 2, 1,
-                    at);
-    const double side = dot(cross(Vector(at + 3), Vector(at + 6)), Vector(offset->direction.data()));
-    const double distance = scale() * (side < 0 ? -offset->distance : offset->distance);
-    constexpr double kTolerance = 1e-4, kFarOff = 0.01;
-    Surface made = MS_offset_surface_fit(*base, {.distance = distance, .tolerance = kTolerance}).surface;
+    const auto madeAt = [&](double distance) {
+        return MS_offset_surface_fit(*base, {.distance = distance, .tolerance = kOffsetWithin}).surface;
+    };
+    const double distance = distanceOf(*offset, *base, scale());
+    Surface made = madeAt(distance);
     if (!trim) return made;
+    constexpr double kFarOff = 0.01;
     const auto gapTo = [&](const zq_surface* surface) {
         double start[5] = {};
         nurbs::SurfacePoint found{.distance = HUGE_VAL};
@@ -216,8 +230,25 @@ Surface Shapes::offset(const Entity& entity, const zq_spline* trim, int depth) c
     };
     const double gap = gapTo(made.get());
     if (gap <= kFarOff) return made;
-    Surface other = MS_offset_surface_fit(*base, {.distance = -distance, .tolerance = kTolerance}).surface;
+    Surface other = madeAt(-distance);
     return gapTo(other.get()) < gap ? std::move(other) : std::move(made);
+}
+
+std::vector<Surface> Shapes::offsetPieces(const Entity& entity) const {
+    const auto offset = File::as<OffsetSurfaceOf>(&entity);
+    const Surface base = offset ? surface(offset->surface) : nullptr;
+    std::vector<Surface> pieces;
+    if (!base) return pieces;
+    PiecewiseOffset how;
+    how.distance = distanceOf(*offset, *base, scale());
+    how.tolerance = kOffsetWithin;
+    const auto place = placeOf(entity, scale());
+    for (OffsetPiece& piece : MS_offset_pieces(*base, nullptr, how)) {
+        if (!piece.made.surface) return {};  // with a part missing it would be something else
+        if (place) zq_transform(piece.made.surface.get(), place->rows);
+        pieces.push_back(std::move(piece.made.surface));
+    }
+    return pieces;
 }
 
 Surface Shapes::untransformed(const Entity& entity, const zq_spline* trim, int depth) const {
