@@ -10,6 +10,7 @@
 #include "commands/fillets/fillet.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/surface_lines.h"
 
 namespace {
 
@@ -128,6 +129,19 @@ void readFormerList(ioReadContext& io, SurfaceOffsetTool& t) {
     }
 }
 
+void readFormerList(ioReadContext& io, SurfaceLines& l) {
+    std::vector<Input<Dag_node*>> surfaces;
+    std::vector<Output<MO_Curve_on_Surface*>> curves;
+    std::vector<int32_t> surfaceOfCurve;
+    io(surfaces, l.guide, curves, surfaceOfCurve, l.kind, l.point, l.direction, l.isFromEye, l.lamps);
+    io(l.across, l.spacing, l.width, l.curvature, l.curvatureValue, l.angles, l.bands.areMany, l.bands.count);
+    io(l.bands.halves, l.bands.angle, l.depth);
+    for (Dag_node* surface : surfaces) {
+        const auto number = int32_t(l.surfaces.size());
+        l.surfaces.emplace_back(surface).curves = resultsOf(number, curves, surfaceOfCurve);
+    }
+}
+
 void readFormerList(ioReadContext& io, Fillet& f) {
     std::array<ShortenedCurve, 2> shortened;
     io(f.first, f.second, f.kind, f.places, f.radius, f.knee, f.depth, f.bias, f.meetsRays, f.isBlended);
@@ -149,7 +163,7 @@ void readFormerList(ioReadContext& io, CurveFillet& f) {
 void readFormerList(ioReadContext& io, CornerBlend& b) {
     std::vector<ShortenedSurface> shortened;
     std::vector<Dag_node*> whose;
-    io(b.blends, b.base, b.continuity, b.meetsBase, b.setback, b.planarRows, b.trim, b.baseTrim, b.tolerance);
+    io(b.blends, b.base, b.continuity, b.meetsBase, b.setback, b.planarRows, b.trim, b.baseTrim, b.tolerances.gap);
     io(b.patch, b.cuts, b.baseCuts, shortened);
     io.chunk();
     io(whose);

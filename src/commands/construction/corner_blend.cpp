@@ -38,11 +38,11 @@ int CornerBlend::run() {
     CornerOptions options;
     options.order = JointOrder(continuity), options.meetsBase = meetsBase;
     options.setback = setback, options.planarRows = planarRows;
-    options.tolerances = {tolerance, get_continuity_angle_tolerance(), get_curvature_tolerance()};
+    options.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature};
     ClosedCorner corner = MS_close_corner(std::span(sides).first(blends.size()),
                                           base.empty() ? nullptr : sides.back(), options);
     if (!corner.surface) return corner.fault == CornerFault::NoPatch ? NoPatch : NoCorner;
-    const bool isSmooth = corner.left.gap <= tolerance && corner.left.angle <= options.tolerances.angle;
+    const bool isSmooth = corner.left.gap <= tolerances.gap && corner.left.angle <= options.tolerances.angle;
     show(patch, corner.surface.release(), "cornerblend");
 
     SurfaceEnds ends, baseEnds;

@@ -1,7 +1,7 @@
 // The patch that closes the corner where three or four fillets or other blends meet, which then end there.
 #pragma once
-#include "application/tolerances.h"
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "commands/construction/shortened_surface.h"
 #include "commands/trim/ends.h"
 #include "shapes/fillets/corner.h"
@@ -24,7 +24,7 @@ struct CornerBlend final : CommandOf<CornerBlend> {
     bool planarRows = false;
     Trim trim = Trim::None;
     EndTrim baseTrim = EndTrim::None;
-    double tolerance = get_crv_fit_tolerance();
+    Tolerances tolerances;
 
     Output<Dag_node*> patch;
     std::vector<Output<MO_Curve_on_Surface*>> cuts, baseCuts;
@@ -40,7 +40,7 @@ struct CornerBlend final : CommandOf<CornerBlend> {
         io("planarRows", planarRows);
         io("trim", trim, Range(Trim::None, Trim::Shorten));
         io("baseTrim", baseTrim, Range(EndTrim::None, EndTrim::Surfaces));
-        io("tolerance", tolerance, FitTolerance);
+        io("tolerances", tolerances);
         io("patch", patch);
         io("cuts", cuts);
         io("baseCuts", baseCuts);

@@ -277,7 +277,7 @@ int Square::run() {
                 outline.bend(i, atEnd, angles[2 * i + atEnd]);
             else if (outline.hasGround(i) && orderOf(i) > JointOrder::Position && continuity[next] > 0 &&
                      (orderOf(i) > JointOrder::Tangent ||
-                      outline.slant(i, atEnd) > get_continuity_angle_tolerance()))
+                      outline.slant(i, atEnd) > tolerances.angle))
                 outline.smoothen(i, atEnd, orderOf(i));
         }
     PatchTask task;
@@ -286,9 +286,8 @@ int Square::run() {
         curves[i] = outline[i];
         task.neighbours[i] = {outline.jointOf(i), outline.hasGround(i) ? orderOf(i) : JointOrder::Position};
     }
-    task.tolerances = {get_crv_fit_tolerance(), get_continuity_angle_tolerance(),
-                       std::min(0.01, get_curvature_tolerance()), 0};
-    task.mostSpans = std::clamp(get_max_surf_spans(), 1, mostSpans);
+    task.tolerances = {tolerances.gap, tolerances.angle, std::min(0.01, tolerances.curvature), 0};
+    task.mostSpans = std::clamp(tolerances.mostSpans, 1, mostSpans);
     CornerPatch patch = MS_square(curves, task, *this);
     if (!patch.surface) return SidesDontMeet;
     for (int i = 0; i < 4; ++i) {
