@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "shapes/fillets/contact_lines.h"
 #include "shapes/fillets/cross_section.h"
 #include "shapes/fillets/face_side.h"
 #include "shapes/joints/joints.h"
@@ -43,6 +44,8 @@ struct FilletContact {
     const zq_surface* surface = nullptr;
     ZqOwned<zq_spline> line;
 };
+/// Without lines where all of a stretch is one place.
+std::vector<FilletContact> MS_fillet_contacts(const ContactWay& way);
 
 struct SurfaceFillet {
     ZqOwned<zq_surface> surface;
