@@ -19,6 +19,33 @@
 using qxLinear::Point;
 using qxLinear::Vector;
 
+bool Rounding::startsAt(int edge, const Point& corner) const {
+    if (!isAlongSeveral(edge)) return MS_is_near_start(*filletOf(edge).surface, corner);
+    const auto isIts = [&](const RoundRun& run) { return run.steps[0].edge == m_lead[edge]; };
+    const RoundRun& run = *std::ranges::find_if(m_runs, isIts);
+    const bool isForwards = runsAlong(run.steps[0].edge) != run.steps[0].isReversed;
+    return (run.steps[0].edge == edge) == isForwards;
+}
+
+SurfaceFillet Rounding::halfAt(int edge, const Point& corner) const {
+    const SurfaceFillet& whole = filletOf(edge);
+    const bool atStart = startsAt(edge, corner);
+    const double middle = std::midpoint(whole.surface->v.start(), whole.surface->v.end());
+    SurfaceFillet half;
+    zq_surface *before = zq_srf_copy(whole.surface.get()), *behind = nullptr;
+    if (isAlongSeveral(edge)) zq_srf_div(middle, 2, &before, &behind);
+    ZqOwned<zq_surface> parts[] = {ZqOwned<zq_surface>(before), ZqOwned<zq_surface>(behind)};
+    half.surface = std::move(parts[behind && !atStart]);
+    for (const int side : {0, 1}) {
+        for (const FilletContact& contact : whole.contacts[side])
+            half.contacts[side].push_back(
+                {contact.face, contact.surface, ZqOwned<zq_spline>(zq_bs_copy(contact.line.get()))});
+        if (behind)
+            MS_keep_contacts(half.contacts[side], atStart ? -HUGE_VAL : middle, atStart ? middle : HUGE_VAL);
+    }
+    return half;
+}
+
 Rounding::Strip Rounding::stripOf(int edge, int side) const {
     const SurfaceFillet& fillet = m_rounds.edges[edge].fillet;
     const zq_surface& s = *fillet.surface;
@@ -164,7 +191,7 @@ bool Rounding::runOn(const Rounds::Corner& corner) const {
     Point ends[2][2];
     for (const int i : {0, 1}) {
         const zq_surface& s = *filletOf(corner.edges[i]).surface;
-        const double v = MS_is_near_start(s, corner.at) ? s.v.start() : s.v.end();
+        const double v = startsAt(corner.edges[i], corner.at) ? s.v.start() : s.v.end();
         double P[3];
         zq_eval_srf_0(s.u.start(), v, &s, P), ends[i][0] = Point(P);
         zq_eval_srf_0(s.u.end(), v, &s, P), ends[i][1] = Point(P);
@@ -183,7 +210,7 @@ void Rounding::findMitres(const std::vector<bool>& areNew) {
         if (corner.edges.size() != 2 || runOn(corner)) return;
         const int a = corner.edges[0], b = corner.edges[1];
         if (areNew[m_lead[a]] || areNew[m_lead[b]])
-            m_mitres[i] = MS_mitre(filletOf(a), filletOf(b), corner.at, m_options);
+            m_mitres[i] = MS_mitre(halfAt(a, corner.at), halfAt(b, corner.at), corner.at, m_options);
     });
 }
 
@@ -241,8 +268,10 @@ void Rounding::join(Rounds::Corner& corner) {
                                            [&](int edge) { return shareAFace(edges[i - 1], edge); });
             next != edges.end())
             std::iter_swap(edges.begin() + i, next);
+    std::vector<SurfaceFillet> halves;
+    for (const int edge : edges) halves.push_back(halfAt(edge, corner.at));
     std::vector<const SurfaceFillet*> fillets;
-    for (const int edge : edges) fillets.push_back(&filletOf(edge));
+    for (const SurfaceFillet& half : halves) fillets.push_back(&half);
     std::vector<CornerEnd> ends;
     if (edges.size() == 2) {
         if (const auto& mitre = m_mitres[&corner - m_rounds.corners.data()]) {

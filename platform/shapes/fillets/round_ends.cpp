@@ -63,11 +63,10 @@ bool Rounding::meetsAnother(size_t number, bool atStart) const {
     const auto isCap = [=](const Cap& cap) { return cap.atStart == atStart; };
     if ((atStart ? m_ends[number].start : m_ends[number].end) && std::ranges::none_of(m_caps[number], isCap))
         return true;
-    const zq_surface& fillet = *m_rounds.edges[number].fillet.surface;
     return std::ranges::any_of(m_rounds.corners, [&](const Rounds::Corner& corner) {
-        return MS_is_near_start(fillet, corner.at) == atStart &&
-               std::ranges::any_of(corner.edges,
-                                   [&](int edge) { return m_lead[edge] == static_cast<int>(number); });
+        return std::ranges::any_of(corner.edges, [&](int edge) {
+            return m_lead[edge] == static_cast<int>(number) && startsAt(edge, corner.at) == atStart;
+        });
     });
 }
 

@@ -46,6 +46,12 @@ class Rounding {
     SurfaceFillet& filletOf(int edge) { return m_rounds.edges[m_lead[edge]].fillet; }
     const SurfaceFillet& filletOf(int edge) const { return m_rounds.edges[m_lead[edge]].fillet; }
 
+    /// Whether that end of the edge's fillet lies in the corner. Those of a fillet along several edges may lie there both.
+    bool startsAt(int edge, const qxLinear::Point& corner) const;
+    /// What corners see of the edge's fillet: of one along several edges the half that ends there, over the same parameters.
+    SurfaceFillet halfAt(int edge, const qxLinear::Point& corner) const;
+    bool isAlongSeveral(int edge) const { return std::ranges::count(m_lead, m_lead[edge]) > 1; }
+
     /// Numbers of faces on which fillets end.
     std::vector<int> facesUnderFillets() const;
 
@@ -63,6 +69,8 @@ class Rounding {
     bool rollAlong(const RoundRun& run, double runsOn = 0);
     /// One of its faces goes on beyond an end, as where they end on a bent one.
     bool endsEarly(const SurfaceFillet& fillet) const;
+    /// It ends askew to the face there, as the upright edges of drafted housings do.
+    bool endsAskew(int edge) const;
     /// The edge's fillet anew, beyond the ends of both faces. False, with the one before, where there is none.
     bool rollFurther(int edge);
     bool rollOn(const Ground& ground, const RoundRun& run, double runsOn);

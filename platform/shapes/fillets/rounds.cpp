@@ -252,7 +252,8 @@ void Rounding::roll(size_t number) {
                 return std::ranges::find(other.steps, step.edge, &RoundRun::Step::odd) != other.steps.end();
             };
             // Others roll on over all of it, up to where both faces end.
-            if (std::ranges::any_of(m_runs, leadsOn) && endsEarly(filletOf(step.edge)))
+            if (std::ranges::any_of(m_runs, leadsOn) &&
+                (endsEarly(filletOf(step.edge)) || endsAskew(step.edge)))
                 m_extends[step.edge] = rollFurther(step.edge);
         }
     m_states[number] = State::Done;
@@ -279,6 +280,20 @@ bool Rounding::endsEarly(const SurfaceFillet& fillet) const {
                 return true;
         }
     return false;
+}
+
+bool Rounding::endsAskew(int edge) const {
+    const SurfaceFillet& fillet = filletOf(edge);
+    if (!fillet.surface || fillet.isClosed) return false;
+    const zq_surface& s = *fillet.surface;
+    return std::ranges::any_of(m_courses[edge].ends, [&](const Point& end) {
+        double P[3];
+        Vector across, along;
+        return zq_eval2_1(std::midpoint(s.u.start(), s.u.end()),
+                          MS_is_near_start(s, end) ? s.v.start() : s.v.end(), &s, P, across.data(),
+                          along.data()) == 0 &&
+               along.normalize() && std::abs(dot(Point(P) - end, along)) > m_options.gap;
+    });
 }
 
 bool Rounding::rollFurther(int edge) {
