@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "base/os/tasks.h"
@@ -27,22 +28,33 @@ bool Rounding::startsAt(int edge, const Point& corner) const {
     return (run.steps[0].edge == edge) == isForwards;
 }
 
-SurfaceFillet Rounding::halfAt(int edge, const Point& corner) const {
+SurfaceFillet Rounding::wholeCopy(int edge) const {
     const SurfaceFillet& whole = filletOf(edge);
+    SurfaceFillet copy;
+    copy.surface.reset(zq_srf_copy(whole.surface.get()));
+    const auto copyContacts = [](const std::vector<FilletContact>& from, std::vector<FilletContact>& to) {
+        for (const FilletContact& contact : from)
+            to.push_back({contact.face, contact.surface,
+                          ZqOwned<zq_spline>(contact.line ? zq_bs_copy(contact.line.get()) : nullptr)});
+    };
+    for (const int side : {0, 1})
+        copyContacts(whole.contacts[side], copy.contacts[side]), copyContacts(whole.points[side], copy.points[side]);
+    copy.deviation = whole.deviation, copy.isClosed = whole.isClosed, copy.isRing = whole.isRing;
+    copy.isWhole = whole.isWhole;
+    return copy;
+}
+
+SurfaceFillet Rounding::halfAt(int edge, const Point& corner) const {
+    SurfaceFillet half = wholeCopy(edge);
+    if (!isAlongSeveral(edge)) return half;
     const bool atStart = startsAt(edge, corner);
-    const double middle = std::midpoint(whole.surface->v.start(), whole.surface->v.end());
-    SurfaceFillet half;
-    zq_surface *before = zq_srf_copy(whole.surface.get()), *behind = nullptr;
-    if (isAlongSeveral(edge)) zq_srf_div(middle, 2, &before, &behind);
+    const double middle = std::midpoint(half.surface->v.start(), half.surface->v.end());
+    zq_surface *before = half.surface.release(), *behind = nullptr;
+    zq_srf_div(middle, 2, &before, &behind);
     ZqOwned<zq_surface> parts[] = {ZqOwned<zq_surface>(before), ZqOwned<zq_surface>(behind)};
-    half.surface = std::move(parts[behind && !atStart]);
-    for (const int side : {0, 1}) {
-        for (const FilletContact& contact : whole.contacts[side])
-            half.contacts[side].push_back(
-                {contact.face, contact.surface, ZqOwned<zq_spline>(zq_bs_copy(contact.line.get()))});
-        if (behind)
-            MS_keep_contacts(half.contacts[side], atStart ? -HUGE_VAL : middle, atStart ? middle : HUGE_VAL);
-    }
+    half.surface = std::move(parts[!atStart]);
+    for (const int side : {0, 1})
+        MS_keep_contacts(half.contacts[side], atStart ? -HUGE_VAL : middle, atStart ? middle : HUGE_VAL);
     return half;
 }
 
@@ -219,7 +231,7 @@ void Rounding::extendIntoCorners() {
     std::vector<bool> isWanted(m_tasks.size());
     std::vector<int> wanted;
     const auto isFree = [&](int edge) {
-        return std::ranges::count(m_lead, m_lead[edge]) == 1 && !m_ends[edge].start && !m_ends[edge].end;
+        return !m_ends[m_lead[edge]].start && !m_ends[m_lead[edge]].end;
     };
     const auto forEachOpen = [&](auto visit) {
         for (size_t i = 0; i < m_mitres.size(); ++i) {
@@ -231,11 +243,18 @@ void Rounding::extendIntoCorners() {
     forEachOpen([&](const Rounds::Corner& corner, const std::optional<Mitre>& mitre) {
         if (mitre && mitre->wider < 0) return;
         for (const int edge : corner.edges)
-            if (!isWanted[edge]) isWanted[edge] = true, wanted.push_back(edge);
+            if (const int lead = m_lead[edge]; !isWanted[lead]) isWanted[lead] = true, wanted.push_back(lead);
     });
     if (wanted.empty()) return;
     std::vector<SurfaceFillet> before(m_tasks.size());
-    qxUtil::parallelFor(wanted.size(), 1, [&](size_t i) {
+    const auto isLong = [&](int edge) { return isAlongSeveral(edge); };
+    const size_t single = std::ranges::stable_partition(wanted, std::not_fn(isLong)).begin() - wanted.begin();
+    for (size_t i = single; i < wanted.size(); ++i) {  // they end others on their way
+        SurfaceFillet copy = wholeCopy(wanted[i]);
+        m_extends[wanted[i]] = rollFurther(wanted[i]);
+        before[wanted[i]] = std::move(copy);
+    }
+    qxUtil::parallelFor(single, 1, [&](size_t i) {
         const int edge = wanted[i];
         before[edge] = std::move(filletOf(edge));
         m_extends[edge] = rollAlong({{{edge, false, -1, {}}}, false}, 2 * m_tasks[edge].radius);
@@ -246,7 +265,7 @@ void Rounding::extendIntoCorners() {
 
     std::vector<bool> helps(m_tasks.size());
     forEachOpen([&](const Rounds::Corner& corner, const std::optional<Mitre>& mitre) {
-        for (const int edge : corner.edges) helps[edge] = helps[edge] || mitre;
+        for (const int edge : corner.edges) helps[m_lead[edge]] = helps[m_lead[edge]] || mitre;
     });
     std::vector<bool> isBack(m_tasks.size());
     for (const int edge : wanted)

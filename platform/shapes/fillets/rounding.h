@@ -50,6 +50,7 @@ class Rounding {
     bool startsAt(int edge, const qxLinear::Point& corner) const;
     /// What corners see of the edge's fillet: of one along several edges the half that ends there, over the same parameters.
     SurfaceFillet halfAt(int edge, const qxLinear::Point& corner) const;
+    SurfaceFillet wholeCopy(int edge) const;
     bool isAlongSeveral(int edge) const { return std::ranges::count(m_lead, m_lead[edge]) > 1; }
 
     /// Numbers of faces on which fillets end.
