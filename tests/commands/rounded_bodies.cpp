@@ -1,8 +1,8 @@
 // Drawn bodies times ways to round them, all judged by one measure: what is called a success has no gap.
-#include <cstdlib>
 #include <functional>
-#include <iostream>
 #include <map>
+#include <set>
+#include <sstream>
 
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/rings.h"
@@ -18,8 +18,8 @@ using qxLinear::Vector;
 /// Each face by its outlines, the outer one first.
 using Faces = std::vector<std::vector<Outline>>;
 
+/// Each side moves inwards; corners follow.
 Outline scaled(Outline outline, double inwards, double height) {
-    // Moves each side inwards; corners follow.
     const Outline from = outline;
     const size_t n = from.size();
     for (size_t i = 0; i < n; ++i) {
@@ -55,19 +55,21 @@ Faces onPlate(const Outline& foot, double height, double draft = 0) {
 
 struct Edge {
     Place from, to;
-    bool isUpright() const { return std::hypot(to[0] - from[0], to[1] - from[1]) < std::abs(to[2] - from[2]); }
+    bool isUpright() const {
+        return std::hypot(to[0] - from[0], to[1] - from[1]) < std::abs(to[2] - from[2]);
+    }
 };
 
 const std::vector<std::pair<const char*, Faces>>& bodies() {
     const Outline ell{{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}};
-    const Outline tee{{0, 0, 0},  {120, 0, 0}, {120, 30, 0}, {80, 30, 0},
+    const Outline tee{{0, 0, 0},   {120, 0, 0}, {120, 30, 0}, {80, 30, 0},
                       {80, 90, 0}, {40, 90, 0}, {40, 30, 0},  {0, 30, 0}};
-    const Outline you{{0, 0, 0},  {120, 0, 0}, {120, 80, 0}, {90, 80, 0},
+    const Outline you{{0, 0, 0},   {120, 0, 0}, {120, 80, 0}, {90, 80, 0},
                       {90, 30, 0}, {30, 30, 0}, {30, 80, 0},  {0, 80, 0}};
     const Outline hexagon{{0, 0, 0}, {60, 0, 0}, {90, 50, 0}, {60, 100, 0}, {0, 100, 0}, {-30, 50, 0}};
     const Outline block = rectangle(0, 0, 100, 60, 0), wedge{{0, 0, 0}, {90, 0, 0}, {0, 60, 0}},
                   skew{{0, 0, 0}, {100, 0, 0}, {120, 60, 0}, {20, 60, 0}},
-                  notch{{0, 0, 0},  {100, 0, 0}, {100, 60, 0}, {70, 60, 0},
+                  notch{{0, 0, 0},   {100, 0, 0}, {100, 60, 0}, {70, 60, 0},
                         {70, 40, 0}, {30, 40, 0}, {30, 60, 0},  {0, 60, 0}};
     const auto upended = [](Outline outline) {  // an outline seen from the front
         for (Place& place : outline) place = {place[0], 0, place[1]};
@@ -121,6 +123,19 @@ std::vector<Edge> edgesOf(const Faces& faces) {
 struct Way {
     const char* name;
     std::function<double(const Edge& edge, int number, bool isHigh)> radius;
+
+    template <class Visit>
+    void pick(const Faces& body, const Visit& visit) const {
+        const auto edges = edgesOf(body);
+        double top = 0;
+        for (const Edge& edge : edges) top = std::max(top, edge.from[2]);
+        int counts[3] = {};
+        for (const Edge& edge : edges) {
+            const bool isHigh = std::min(edge.from[2], edge.to[2]) > 0.99 * top;
+            const int number = counts[edge.isUpright() ? 0 : isHigh ? 1 : 2]++;
+            if (const double its = radius(edge, number, isHigh); its > 0) visit(edge, its);
+        }
+    }
 };
 const std::vector<Way>& ways() {
     static const std::vector<Way> all{
@@ -130,16 +145,27 @@ const std::vector<Way>& ways() {
         {"uprights 4", [](const Edge& e, int, bool) { return e.isUpright() ? 4. : 0.; }},
         {"top 4", [](const Edge& e, int, bool high) { return !e.isUpright() && high ? 4. : 0.; }},
         {"top 2, uprights 5",
-         [](const Edge& e, int, bool high) { return e.isUpright() ? 5. : high ? 2. : 0.; }},
+         [](const Edge& e, int, bool high) { return e.isUpright() ? 5.
+                                                    : high        ? 2.
+                                                                  : 0.; }},
         {"top 2, one sharp",
-         [](const Edge& e, int i, bool high) { return e.isUpright() ? i ? 5. : 0. : high ? 2. : 0.; }},
+         [](const Edge& e, int i, bool high) { return e.isUpright() ? i ? 5. : 0.
+                                                      : high        ? 2.
+                                                                    : 0.; }},
         {"top 2, one of 1",
-         [](const Edge& e, int i, bool high) { return e.isUpright() ? i ? 5. : 1. : high ? 2. : 0.; }},
+         [](const Edge& e, int i, bool high) { return e.isUpright() ? i ? 5. : 1.
+                                                      : high        ? 2.
+                                                                    : 0.; }},
         {"top 2, one of 2",
-         [](const Edge& e, int i, bool high) { return e.isUpright() ? i ? 5. : 2. : high ? 2. : 0.; }},
-        {"first top edge 3", [](const Edge& e, int i, bool high) { return !e.isUpright() && high && i == 0 ? 3. : 0.; }},
-        {"two top edges 3", [](const Edge& e, int i, bool high) { return !e.isUpright() && high && i < 2 ? 3. : 0.; }},
-        {"top 2 and 3", [](const Edge& e, int i, bool high) { return !e.isUpright() && high ? 2. + i % 2 : 0.; }},
+         [](const Edge& e, int i, bool high) { return e.isUpright() ? i ? 5. : 2.
+                                                      : high        ? 2.
+                                                                    : 0.; }},
+        {"first top edge 3",
+         [](const Edge& e, int i, bool high) { return !e.isUpright() && high && i == 0 ? 3. : 0.; }},
+        {"two top edges 3",
+         [](const Edge& e, int i, bool high) { return !e.isUpright() && high && i < 2 ? 3. : 0.; }},
+        {"top 2 and 3",
+         [](const Edge& e, int i, bool high) { return !e.isUpright() && high ? 2. + i % 2 : 0.; }},
     };
     return all;
 }
@@ -181,6 +207,12 @@ class RoundedBodies : public WithBodies {
         }
         return found;
     }
+    static void expectClosed(const Measure& found, const std::string& title) {
+        EXPECT_EQ(found.shells, 1) << title;
+        EXPECT_EQ(found.open, 0) << title;
+        EXPECT_LT(found.gap, 0.01) << title;
+        EXPECT_LT(found.angle, 0.1) << title;
+    }
     /// Edges are sharp or smooth: whatever lies between is a joint that isn't smooth.
     static void look(const zq_tedge& edge, Measure& found) {
         constexpr double kSharp = 8;
@@ -195,34 +227,43 @@ class RoundedBodies : public WithBodies {
                 zq_eval2_0normal(uv[0], uv[1], edge.twin->boundary->face->surface, Q, M) != 0)
                 continue;
             found.gap = std::max(found.gap, away);
-            const double angle = qxLinear::toDegrees(std::asin(std::min(1., cross(Vector(N), Vector(M)).length())));
+            const double angle =
+                qxLinear::toDegrees(std::asin(std::min(1., cross(Vector(N), Vector(M)).length())));
             if (angle < kSharp) found.angle = std::max(found.angle, angle);
         }
     }
 };
 
-TEST_F(RoundedBodies, Look) {
-    const char* only = std::getenv("ONLY");
+TEST_F(RoundedBodies, AreClosedOrSayWhereTheyArent) {
+    // Nothing closes these corners.
+    const std::set<std::string> open{"wedge: rims 5, uprights 2", "house: rims 5, uprights 2"};
     for (const auto& [name, body] : bodies())
         for (const Way& way : ways()) {
             const std::string title = std::string(name) + ": " + way.name;
-            if (only && title.find(only) == std::string::npos) continue;
-            draw(body);
-            double highest = 0;
-            const auto all = edgesOf(body);
-            for (const Edge& e : all) highest = std::max({highest, e.from[2], e.to[2]});
-            int counts[3] = {};
-            for (const Edge& e : all) {
-                const bool high = std::min(e.from[2], e.to[2]) > 0.99 * highest;
-                const int kind = e.isUpright() ? 0 : high ? 1 : 2;
-                const double radius = way.radius(e, counts[kind]++, high);
-                if (radius > 0) edge(e.from, e.to, radius);
+            for (const Place& at : {Place{}, {1000, -2000, 300}}) {
+                draw(body, at);
+                way.pick(body, [&](Edge e, double radius) {
+                    for (int c = 0; c < 3; ++c) e.from[c] += at[c], e.to[c] += at[c];
+                    edge(e.from, e.to, radius);
+                });
+                const Measure found = measure();
+                EXPECT_EQ(found.status != 0, open.contains(title)) << title << " " << at[0];
+                if (found.status == 0) expectClosed(found, title);
             }
-            const Measure m = measure();
-            const bool bad = m.status == 0 && (m.open || m.shells != 1 || m.gap > 0.01 || m.angle > 0.3);
-            std::printf("%s %-36s status %d open %d shells %d gap %.4f angle %.3f\n", bad ? "BAD" : m.status ? "say" : "   ",
-                        title.c_str(), m.status, m.open, m.shells, m.gap, m.angle);
-            std::fflush(stdout);
+        }
+}
+
+TEST_F(RoundedBodies, AreClosedWithAnyOneEdge) {
+    for (const auto& [name, body] : bodies())
+        for (const Edge& e : edgesOf(body)) {
+            draw(body);
+            edge(e.from, e.to, 3);
+            const Measure found = measure();
+            std::ostringstream title;
+            title << name << " from " << e.from[0] << " " << e.from[1] << " " << e.from[2] << " to "
+                  << e.to[0] << " " << e.to[1] << " " << e.to[2];
+            EXPECT_EQ(found.status, 0) << title.str();
+            expectClosed(found, title.str());
         }
 }
 

@@ -7,12 +7,12 @@
 
 #include "commands/fillets/round.h"
 #include "geometry/trims/stages.h"
-#include "scene/shapes/surface_curves.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/triangles/tessellate.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/regions/planar_face.h"
 #include "with_commands.h"
 

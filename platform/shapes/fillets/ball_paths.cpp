@@ -12,8 +12,7 @@ namespace {
 
 double angleBetween(const BallContact& a, const BallContact& b) {
     double most = 0;  // a foot that isn't there has no normal
-    for (const int i : {0, 1, 2})
-        most = std::max(most, cross(a.feet[i].normal, b.feet[i].normal).length());
+    for (const int i : {0, 1, 2}) most = std::max(most, cross(a.feet[i].normal, b.feet[i].normal).length());
     return most;
 }
 

@@ -123,8 +123,8 @@ TouchingFillet MS_bridge_fillet(const FaceSide& first, const FaceSide& second, c
     fillet.surface = fitSections(sections, {options.gap, options.angle, 0.01}, options.mostSpans).surface;
     if (!fillet.surface) return fillet;
     fillet.isClosed = path.isClosed;
-    const auto [least, most] = std::ranges::minmax(
-        path.stops, {}, [](const BallPath::Stop& stop) { return stop.contact.radius; });
+    const auto [least, most] =
+        std::ranges::minmax(path.stops, {}, [](const BallPath::Stop& stop) { return stop.contact.radius; });
     fillet.radii[0] = least.contact.radius, fillet.radii[1] = most.contact.radius;
     for (const int i : {0, 1}) {
         ContactWay way = MS_contact_way(task, path, i);

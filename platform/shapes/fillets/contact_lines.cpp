@@ -96,15 +96,17 @@ class Unrolled {
         if (m_periods == Uv{0, 0}) return;
         for (int k = 0; k <= kLooks; ++k) {
             const auto uv = raw(std::lerp(stretch.from, stretch.to, double(k) / kLooks));
-            m_looks.push_back(uv ? m_looks.empty() ? *uv : beside(m_looks.back(), *uv)
-                                 : m_looks.empty() ? Uv{} : m_looks.back());
+            m_looks.push_back(uv                ? m_looks.empty() ? *uv : beside(m_looks.back(), *uv)
+                                             : m_looks.empty() ? Uv{}
+                                                : m_looks.back());
         }
     }
 
     std::optional<Uv> at(double t) const {
         const auto uv = raw(t);
         if (!uv || m_looks.empty()) return uv;
-        const double look = std::clamp((t - m_stretch.from) / (m_stretch.to - m_stretch.from), 0., 1.) * kLooks;
+        const double look =
+            std::clamp((t - m_stretch.from) / (m_stretch.to - m_stretch.from), 0., 1.) * kLooks;
         const int k = std::min(static_cast<int>(look), kLooks - 1);
         Uv near;
         for (const int c : {0, 1}) near[c] = std::lerp(m_looks[k][c], m_looks[k + 1][c], look - k);

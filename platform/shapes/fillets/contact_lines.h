@@ -30,7 +30,7 @@ struct ContactWay {
 
 struct ContactLines {
     std::vector<FaceLine> pieces;  ///< over the way's parameters, in its order. `behind` isn't set.
-    bool isWhole = true;           ///< false where there are places without a face, or pieces that can't be followed
+    bool isWhole = true;  ///< false where there are places without a face, or pieces that can't be followed
 
     /// All lines or none.
     std::vector<FaceLine> whole() &&;

@@ -147,8 +147,14 @@ class LedFillet {
             if (!ball) return std::nullopt;
             return FacePlace{ball->place.face, {ball->place.uv[0], ball->place.uv[1]}};
         };
-        return MS_fillet_contacts({at, [&](int face) { return m_second[face].surface; }, from, to,
-                                   m_options.gap, {}, {}, m_options.mostSpans});
+        return MS_fillet_contacts({at,
+                                   [&](int face) { return m_second[face].surface; },
+                                   from,
+                                   to,
+                                   m_options.gap,
+                                   {},
+                                   {},
+                                   m_options.mostSpans});
     }
 
     const Joint& m_line;

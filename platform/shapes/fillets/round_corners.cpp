@@ -38,7 +38,8 @@ SurfaceFillet Rounding::wholeCopy(int edge) const {
                           ZqOwned<zq_spline>(contact.line ? zq_bs_copy(contact.line.get()) : nullptr)});
     };
     for (const int side : {0, 1})
-        copyContacts(whole.contacts[side], copy.contacts[side]), copyContacts(whole.points[side], copy.points[side]);
+        copyContacts(whole.contacts[side], copy.contacts[side]),
+            copyContacts(whole.points[side], copy.points[side]);
     copy.deviation = whole.deviation, copy.isClosed = whole.isClosed, copy.isRing = whole.isRing;
     copy.isWhole = whole.isWhole;
     return copy;
@@ -230,9 +231,7 @@ void Rounding::extendIntoCorners() {
     findMitres(std::vector<bool>(m_tasks.size(), true));
     std::vector<bool> isWanted(m_tasks.size());
     std::vector<int> wanted;
-    const auto isFree = [&](int edge) {
-        return !m_ends[m_lead[edge]].start && !m_ends[m_lead[edge]].end;
-    };
+    const auto isFree = [&](int edge) { return !m_ends[m_lead[edge]].start && !m_ends[m_lead[edge]].end; };
     const auto forEachOpen = [&](auto visit) {
         for (size_t i = 0; i < m_mitres.size(); ++i) {
             const Rounds::Corner& corner = m_rounds.corners[i];
@@ -436,7 +435,10 @@ bool Rounding::cut(size_t number) {
     for (const int side : {0, 1})
         if (std::abs(left[side]) < m_options.gap)
             start.at[side] = end.at[side] = std::midpoint(start.at[side], end.at[side]);
-    return MS_cut_fillet(edge.fillet, start, end, m_options) && reachesCaps(number);
+    FilletOptions options = m_options;
+    options.mostSpans *=
+        static_cast<int>(std::max<ptrdiff_t>(1, std::ranges::count(m_lead, static_cast<int>(number))));
+    return MS_cut_fillet(edge.fillet, start, end, options) && reachesCaps(number);
 }
 
 void Rounding::fill(Rounds::Corner& corner) const {

@@ -50,6 +50,18 @@ bool liesOn(const zq_surface& patch, const zq_surface& ground, const FilletOptio
     return true;
 }
 
+/// The surface may end before.
+bool reaches(const zq_surface& ground, const zq_spline& line, double within) {
+    for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
+        double P[3], Q[3], uv[2];
+        if (zq_eval_bs_0(std::lerp(line.start(), line.end(), share), &line, P) != 0 ||
+            zq_cls_pt_srf(&ground, P, uv) != 1 || zq_eval2_0(uv[0], uv[1], &ground, Q) != 0 ||
+            distance(Point(P), Point(Q)) > within)
+            return false;
+    }
+    return true;
+}
+
 Point pointOn(const zq_surface& fillet, int side, double share) {
     double P[3] = {};
     zq_eval_srf_0(side ? fillet.u.end() : fillet.u.start(),
@@ -299,7 +311,8 @@ void Rounding::addPatch(const zq_face& face, const zq_spline& line, const zq_spl
     std::vector<const zq_spline*> lines;
     for (const zq_spline* side : {&line, &after, &before}) {
         zq_spline* drawn = nullptr;
-        if (rma_pullback(face.surface, side, side->start(), nullptr, nullptr, side->end(), nullptr, nullptr,
+        if (reaches(*face.surface, *side, reach()) &&
+            rma_pullback(face.surface, side, side->start(), nullptr, nullptr, side->end(), nullptr, nullptr,
                          m_options.gap / 4, 0, &drawn) == 0)
             lines.push_back(owned.emplace_back(drawn).get());
     }
@@ -316,7 +329,7 @@ void Rounding::addPatch(const zq_face& face, const zq_spline& line, const zq_spl
                 return;
             }
     }
-    m_rounds.patches.emplace_back(zq_face_srf(patch.get()));  // the surface ends before
+    m_rounds.patches.emplace_back(zq_face_srf(patch.get()));
 }
 
 void Rounding::closeNotches(Rounds::Edge& edge) {
