@@ -482,10 +482,19 @@ bool Rounding::passesCorners(const RoundRun& run, const SurfaceFillet& fillet) {
     for (const RoundRun::Step& step : run.steps) {
         if (step.odd < 0) continue;
         const zq_surface& odd = *filletOf(step.odd).surface;
-        const FilletContact* on = nullptr;
+        const FilletContact* on = nullptr;  // it may come by both ends of that one
+        double least = HUGE_VAL;
         for (const auto& contacts : fillet.contacts)
-            for (const FilletContact& contact : contacts)
-                if (contact.surface == &odd) on = &contact;
+            for (const FilletContact& contact : contacts) {
+                double uv[3], P[3];
+                if (contact.surface != &odd ||
+                    zq_eval_bs_0(std::midpoint(contact.line->start(), contact.line->end()),
+                                 contact.line.get(), uv) != 0 ||
+                    zq_eval2_0(uv[0], uv[1], &odd, P) != 0)
+                    continue;
+                if (const double away = distance(Point(P), step.corner); away < least)
+                    least = away, on = &contact;
+            }
         auto end = on ? endAlong(odd, *on->line) : std::nullopt;
         if (!end) return false;
         const bool atStart = MS_is_near_start(odd, step.corner);
