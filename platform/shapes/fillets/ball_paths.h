@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "shapes/fillets/ball_contacts.h"
-#include "shapes/fillets/contact_lines.h"
+#include "shapes/patchworks/contact_lines.h"
 
 /// The line that the middle between the feet runs along, by its length.
 class BallPath {

@@ -3,8 +3,8 @@
 #include <vector>
 
 #include "nurbs/build.h"
-#include "shapes/fillets/contact_lines.h"
 #include "shapes/fillets/face_side.h"
+#include "shapes/patchworks/contact_lines.h"
 
 struct BridgeOptions {
     double gap = 1e-3;

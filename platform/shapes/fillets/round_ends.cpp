@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/pullback.h"
 #include "nurbs/curves/conics.h"
@@ -137,6 +138,9 @@ void Rounding::keepBehind(Rounds::Edge& edge, std::span<const zq_spline* const> 
 }
 
 std::optional<std::array<double, 2>> Rounding::placeOn(const zq_face& face, const Point& point) const {
+    const zq_mmbox& box = *zq_box(face.surface);
+    for (int c = 0; c < 3; ++c)
+        if (point[c] < box.min[c] - reach() || point[c] > box.max[c] + reach()) return std::nullopt;
     double uv[2], P[3], Pu[3], Pv[3];
     if (zq_cls_pt_srf(face.surface, point.data(), uv) != 1 ||
         zq_eval2_1(uv[0], uv[1], face.surface, P, Pu, Pv) != 0 || distance(Point(P), point) > reach())

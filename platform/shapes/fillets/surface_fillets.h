@@ -6,10 +6,10 @@
 #include <vector>
 
 #include "nurbs/build.h"
-#include "shapes/fillets/contact_lines.h"
 #include "shapes/fillets/cross_section.h"
 #include "shapes/fillets/face_side.h"
 #include "shapes/joints/joints.h"
+#include "shapes/patchworks/contact_lines.h"
 
 struct FilletOptions {
     double radius = 10;

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "nurbs/build.h"
-#include "shapes/fillets/contact_lines.h"
 #include "shapes/joints/joints.h"
+#include "shapes/patchworks/contact_lines.h"
 
 /// Reads the faces and the line, which have to stay as they are for as long.
 class FacingFaces {

@@ -46,7 +46,8 @@ EndTrim trimFor(const std::vector<SurfaceFillet>& fillets, EndTrim wanted) {
     return std::ranges::all_of(fillets, &SurfaceFillet::isWhole) ? wanted : std::min(wanted, EndTrim::Curves);
 }
 
-SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which, EndTrim trim) {
+SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which, EndTrim trim,
+                   bool& areCut) {
     FilletEnds ends;
     for (SurfaceFillet& fillet : fillets) {
         for (FilletContact& contact : fillet.contacts[which]) {
@@ -56,7 +57,9 @@ SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, 
         for (const FilletContact& point : fillet.points[which])
             ends.addGone(side.nodeOf(point.face), *side.faces()[point.face].face);
     }
-    return ends.take(trim);
+    SurfaceEnds taken = ends.take(trim);
+    areCut &= ends.cutAll();
+    return taken;
 }
 
 }  // namespace
@@ -71,6 +74,8 @@ const char* FilletSrf::message(int status) {
             return "Error building fillet surface: the second surface set is no longer valid.";
         case IsNotSmooth:
             return "Fillet surface built, but continuity was not achieved.";
+        case IsNotTrimmed:
+            return "Fillet surface built, but a side isn't trimmed: it goes on beyond the fillet.";
         default:
             return "Error building fillet surface.";
     }
@@ -109,14 +114,16 @@ int FilletSrf::run() {
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
     const EndTrim trim = trimFor(fillets, settings.trim);
     for (SurfaceFillet& fillet : fillets) clip(fillet, settings);
-    SurfaceEnds firstEnds = endsOn(a, fillets, 0, trim), secondEnds = endsOn(b, fillets, 1, trim);
+    bool areCut = true;
+    SurfaceEnds firstEnds = endsOn(a, fillets, 0, trim, areCut),
+                secondEnds = endsOn(b, fillets, 1, trim, areCut);
     auto made = surfacesOf(fillets, settings);
     const char* const name = made.size() > 1 ? "Fillet_piece" : "Fillet_srf";
     showAll(surfaces, std::move(made), name);
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
     showEnds(onFirst, std::move(firstEnds), trim);
     showEnds(onSecond, std::move(secondEnds), trim);
-    return status;
+    return status == 0 && trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 
 namespace {
@@ -205,10 +212,12 @@ int SymmetricFillet::run() {
         line.addEnds(firstEnds, *fillet.surface, 0, shareAt(fillet.surface->v.start()),
                      shareAt(fillet.surface->v.end()), trim);
     }
-    SurfaceEnds ends = endsOn(side, fillets, 1, trim);
+    bool areCut = true;
+    SurfaceEnds ends = endsOn(side, fillets, 1, trim, areCut);
     showAll(surfaces, surfacesOf(fillets, settings), "fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
     showEnds(onFirst, firstEnds.take(), trim);
     showEnds(onSecond, std::move(ends), trim);
-    return status;
+    return status == 0 && trim == EndTrim::Surfaces && !(areCut && firstEnds.cutAll()) ? IsNotTrimmed
+                                                                                       : status;
 }

@@ -44,7 +44,8 @@ struct FilletSrf final : CommandOf<FilletSrf> {
         SecondSideParts = 6,
         IsNotSmooth = 7,
         HasTooManySpans = 8,
-        HasNoRoom = 10
+        HasNoRoom = 10,
+        IsNotTrimmed = 11  ///< a side goes on beyond the fillet, whose line doesn't cut it
     };
     static const char* message(int status);
 
@@ -86,7 +87,14 @@ struct SymmetricFillet final : CommandOf<SymmetricFillet> {
         io("onFirst", onFirst, Since(2));
     }
 
-    enum Status : int { IsEmpty = 1, HasNoLine = 2, SideParts = 4, IsNotSmooth = 5, HasNoRoom = 8 };
+    enum Status : int {
+        IsEmpty = 1,
+        HasNoLine = 2,
+        SideParts = 4,
+        IsNotSmooth = 5,
+        HasNoRoom = 8,
+        IsNotTrimmed = 9
+    };
     int validate() const override;
     int run() override;
 };

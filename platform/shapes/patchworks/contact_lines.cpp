@@ -1,4 +1,4 @@
-#include "shapes/fillets/contact_lines.h"
+#include "shapes/patchworks/contact_lines.h"
 
 #include <algorithm>
 #include <array>
