@@ -267,4 +267,38 @@ TEST_F(RoundedBodies, AreClosedWithAnyOneEdge) {
         }
 }
 
+/// A second command goes on from the first one's results.
+TEST_F(RoundedBodies, AreClosedEdgeByEdge) {
+    const Outline top = rectangle(0, 0, 100, 60, 40);
+    for (const double radius : {5., 3.}) {
+        draw(prismOf(rectangle(0, 0, 100, 60, 0), 40));
+        edge(top[0], top[1], 5);
+        expectClosed(measure(), "one edge");
+        std::vector<Dag_node*> more(round->fillets.begin(), round->fillets.end());
+        faces.insert(faces.end(), more.begin(), more.end());
+        edges.clear();
+        // The side that the first fillet ends on, with the arc between both.
+        const double centre[] = {100, 5, 35}, x[] = {1, 0, 0}, from[] = {100, 5, 40};
+        edge({100, 5, 40}, {100, 60, 40}, radius), edge({100, 0, 0}, {100, 0, 35}, radius);
+        edge(zq_bs_carc_ang(centre, x, 5, from, 0, std::numbers::pi / 2), radius);
+        const Measure found = measure();
+        if (radius == 5)  // a ball of the fillet's own size rolls nowhere on it
+            EXPECT_NE(found.status, 0);
+        else
+            EXPECT_EQ(found.status, 0), expectClosed(found, "then three");
+    }
+}
+/// Beside a fillet whose own end isn't rounded.
+TEST_F(RoundedBodies, TellWhereAnEndStaysOpen) {
+    const Outline top = rectangle(0, 0, 100, 60, 40);
+    draw(prismOf(rectangle(0, 0, 100, 60, 0), 40));
+    edge(top[0], top[1], 5);
+    expectClosed(measure(), "one edge");
+    std::vector<Dag_node*> more(round->fillets.begin(), round->fillets.end());
+    faces.insert(faces.end(), more.begin(), more.end());
+    edges.clear();
+    edge({100, 5, 40}, {100, 60, 40}, 5);
+    EXPECT_EQ(measure().status, Round::IsOpenAtCorner);
+}
+
 }  // namespace

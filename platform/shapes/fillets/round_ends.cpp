@@ -170,6 +170,7 @@ bool Rounding::findCaps(size_t number) {
         std::vector<const zq_face*> caps;
         for (const zq_face* face : m_faces)
             if (!leansOn(fillet, *face) && placeOn(*face, *corner)) caps.push_back(face);
+        if (!caps.empty()) ++m_openEnds[number];
         if (caps.size() != 1) continue;
         double uv[2], P[3], Q[4], N[3], across[4], along[4];
         if (zq_cls_pt_srf(caps[0]->surface, middle.data(), uv) != 1 ||
@@ -181,6 +182,7 @@ bool Rounding::findCaps(size_t number) {
         constexpr double kAcross = 0.1;  // others go on from one of the fillet's own faces
         if (std::abs(dot(Vector(along), Vector(N))) < kAcross * Vector(along).length()) continue;
         m_caps[number].push_back({caps[0], atStart, *corner});
+        --m_openEnds[number];
         // Beside the face, what counts is how that goes on.
         isFlush &= std::abs(dot(middle - Point(P), Vector(N))) < m_options.gap;
     }

@@ -179,7 +179,9 @@ class Rounding {
     std::vector<Ends> m_ends;  ///< of each fillet, where others meet it
     /// Of a fillet that has vanished: how it would go on beyond the corner at its start, and beyond the one at its end.
     std::vector<std::array<ZqOwned<zq_surface>, 2>> m_beyond;
-    std::vector<char> m_extends;               ///< of each fillet: it goes on beyond its faces
+    std::vector<char> m_extends;  ///< of each fillet: it goes on beyond its faces
+    /// Of each fillet: how many of its ends other faces come to without closing them, as one that runs on smoothly.
+    std::vector<int> m_openEnds;
     std::vector<std::vector<Cap>> m_caps;      ///< of each fillet: what it ends on
     std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges
     std::vector<EndLine> m_endLines;

@@ -128,6 +128,7 @@ Rounds Rounding::run() {
     m_extends.resize(m_tasks.size());
     m_beyond.resize(m_tasks.size());
     m_caps.resize(m_tasks.size());
+    m_openEnds.resize(m_tasks.size());
     for (size_t i = 0; i < m_tasks.size(); ++i) {
         m_courses.push_back(courseOf(m_tasks[i], m_rounds.edges[i].status));
         if (m_leftOut[i]) m_rounds.edges[i].status = RoundStatus::HasNoRoom, m_courses[i].hasCorners = false;
@@ -168,6 +169,8 @@ Rounds Rounding::run() {
     for (size_t i = 0; i < m_tasks.size(); ++i) drawCaps(i);
     qxUtil::parallelFor(m_rounds.corners.size(), 1, [&](size_t i) { fill(m_rounds.corners[i]); });
     for (Rounds::Corner& corner : m_rounds.corners) tellIfOpen(corner);
+    for (size_t i = 0; i < m_tasks.size(); ++i)
+        if (m_openEnds[m_lead[i]] > 0) m_rounds.edges[i].status = RoundStatus::OpenAtCorner;
     for (size_t i = 0; i < m_tasks.size(); ++i) goBeyond(i);
     for (Rounds::Edge& edge : m_rounds.edges)
         for (auto& contacts : edge.fillet.contacts)

@@ -88,9 +88,9 @@ WayOut wayOut(const zq_face& face, const double* from, const std::array<double, 
         const double middle = std::midpoint(inside, outside);
         (isInside(middle) ? inside : outside) = middle;
     }
-    if (inside < get_crv_fit_tolerance()) return {true, nullptr};
+    if (inside < get_crv_fit_tolerance()) return {true};
     const auto to = at(outside);
-    return {true, ZqOwned<zq_spline>(zq_bs_line_2pt(from, to.data(), 2))};
+    return {true, inside, ZqOwned<zq_spline>(zq_bs_line_2pt(from, to.data(), 2))};
 }
 
 /// Across the face.
@@ -208,11 +208,13 @@ WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) {
         return {};
     const double out = atEnd ? 1 : -1;
     WayOut straight = wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, line.widths[atEnd]);
+    if ((straight.isOut && !straight.line) || !line.under[atEnd]) return straight;
     constexpr double kToCorner =
         1.5;  // between the tangents of a fillet that turns by a little more than 90 degrees
-    return straight.isOut || !line.under[atEnd]
-               ? std::move(straight)
-               : wayOut(*line.face, uv, *line.under[atEnd], kToCorner * line.widths[atEnd]);
+    WayOut under = wayOut(*line.face, uv, *line.under[atEnd], kToCorner * line.widths[atEnd]);
+    constexpr double kNearer = 0.9;  // the fillet ends there, so what lies further on stays
+    return straight.isOut && (!under.line || straight.length < kNearer * under.length) ? std::move(straight)
+                                                                                       : std::move(under);
 }
 
 SurfaceEnds FilletEnds::take(EndTrim trim) {

@@ -50,8 +50,9 @@ class PickedSide {
 
 /// How the end of a line gets out of its face.
 struct WayOut {
-    bool isOut = false;       ///< false where the border is farther than the reach
-    ZqOwned<zq_spline> line;  ///< null where it is there already
+    bool isOut = false;  ///< false where the border is farther than the reach
+    double length = 0;
+    ZqOwned<zq_spline> line = nullptr;  ///< null where it is there already
 };
 
 /// Where surfaces end because fillets begin there. A contact line that stops a little before its face does, as where both sides of a
