@@ -21,13 +21,6 @@ const CommandRow free(FilletSrf::kNumber, kMakesSurfaces | kDrawsOnSurfaces, mak
 const CommandRow led(SymmetricFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
                      makeCommand<SymmetricFillet>);
 
-/// As long as it was asked for. Its sides end only beside what is left.
-void clip(SurfaceFillet& fillet, const FilletSettings& settings) {
-    fillet.surface = settings.clipped(std::move(fillet.surface));
-    const zq_surface::Direction& way = fillet.surface->v;
-    for (auto& contacts : fillet.contacts) MS_keep_contacts(contacts, way.start(), way.end());
-}
-
 std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
                                             const FilletSettings& settings) {
     std::vector<ZqOwned<zq_surface>> surfaces;
@@ -113,7 +106,7 @@ int FilletSrf::run() {
     int status = isSmooth(fillets) ? 0 : IsNotSmooth;
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
     const EndTrim trim = trimFor(fillets, settings.trim);
-    for (SurfaceFillet& fillet : fillets) clip(fillet, settings);
+    for (SurfaceFillet& fillet : fillets) settings.clip(fillet);
     bool areCut = true;
     SurfaceEnds firstEnds = endsOn(a, fillets, 0, trim, areCut),
                 secondEnds = endsOn(b, fillets, 1, trim, areCut);
@@ -207,7 +200,7 @@ int SymmetricFillet::run() {
         const double from = fillet.surface->v.start(), to = fillet.surface->v.end();  // shares of the line
         endAlong(fillet, borders, settings.options());
         const double first = fillet.surface->v.start(), last = fillet.surface->v.end();
-        clip(fillet, settings);
+        settings.clip(fillet);
         const auto shareAt = [&](double v) { return std::lerp(from, to, (v - first) / (last - first)); };
         line.addEnds(firstEnds, *fillet.surface, 0, shareAt(fillet.surface->v.start()),
                      shareAt(fillet.surface->v.end()), trim);

@@ -64,7 +64,10 @@ void MO_flip_fillets(const FilletSrf& with, bool first, bool second);
 struct SymmetricFillet final : CommandOf<SymmetricFillet> {
     static constexpr int kNumber = 66;
 
-    SymmetricFillet() { settings.trim = EndTrim::Curves; }
+    SymmetricFillet() {
+        settings.trim = EndTrim::Curves;
+        settings.startFlow = settings.endFlow = 0;  // it runs on beyond its line
+    }
 
     std::vector<Input<MoContact>> contacts;
     std::vector<Input<Dag_node*>> second;
