@@ -1,4 +1,4 @@
-// Trimmed faces as IGES files. The rival writes the same ones, as it has read them.
+// Trimmed faces as IGES files, and back. The rival writes and reads the same ones.
 #include <benchmark/benchmark.h>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRep_Builder.hxx>
@@ -14,6 +14,7 @@
 
 #include "application/undo.h"
 #include "base/os/files.h"
+#include "files/iges/reading/retrieve.h"
 #include "files/iges/store.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
@@ -122,6 +123,32 @@ void StoreIgesRival(benchmark::State& state) {
     }
 }
 
+void RetrieveIges(benchmark::State& state) {
+    const TrimmedSheets scene(state.range(0));
+    scene.store();
+    for (auto _ : state) {
+        VO_Universe* fresh = VO_createUniverse_nostage();
+        VO_setUniverse(fresh);
+        if (!igesImportMain(scene.path, fresh, true)) std::abort();
+        state.PauseTiming();
+        VO_freeUniverse(&fresh, false);
+        state.ResumeTiming();
+    }
+    state.SetComplexityN(state.range(0));
+}
+
+void RetrieveIgesRival(benchmark::State& state) {
+    const TrimmedSheets scene(state.range(0));
+    scene.store();
+    IGESControl_Controller::Init();
+    for (auto _ : state) {
+        IGESControl_Reader reader;
+        reader.ReadFile(scene.path.c_str());
+        reader.TransferRoots();
+        benchmark::DoNotOptimize(reader.OneShape());
+    }
+}
+
 BENCHMARK(StoreIges)
     ->Name("store trimmed faces as IGES")
     ->Arg(1000)
@@ -132,6 +159,20 @@ BENCHMARK(StoreIges)
     ->Complexity();
 BENCHMARK(StoreIgesRival)
     ->Name("store trimmed faces as IGES | Open CASCADE")
+    ->Arg(1000)
+    ->Arg(10'000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(RetrieveIges)
+    ->Name("read trimmed faces from IGES")
+    ->Arg(1000)
+    ->Arg(10'000)
+    ->Arg(30'000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime()
+    ->Complexity();
+BENCHMARK(RetrieveIgesRival)
+    ->Name("read trimmed faces from IGES | Open CASCADE")
     ->Arg(1000)
     ->Arg(10'000)
     ->Unit(benchmark::kMillisecond)

@@ -48,24 +48,13 @@ class Table final : public benchmark::BenchmarkReporter {
         }
     }
 
-    void Finalize() override {
-        for (const std::string& what : m_order) {
-            const Row& row = m_rows[what];
-            char ratio[32] = "";
-            if (row.ours > 0 && row.theirs > 0)
-                std::snprintf(ratio, sizeof ratio, "%.3g", row.theirs / row.ours);
-            const std::string rival = row.rival.empty() ? "" : shortTime(row.theirs) + " " + row.rival;
-            print(row.what, shortTime(row.ours), rival, ratio, row.notes);
-        }
-    }
-
  private:
+    /// Shows the row at once, and again when its rival has run: some take minutes.
     void add(const Run& run) {
         const std::string& name = run.run_name.function_name;
         const size_t bar = name.find(" | ");
         std::string what = name.substr(0, bar);
         if (!run.run_name.args.empty()) what += ", " + run.run_name.args;
-        if (!m_rows.contains(what)) m_order.push_back(what);
         Row& row = m_rows[what];
         row.what = what;
         const bool isReal = run.run_name.time_type.ends_with("real_time");
@@ -83,6 +72,14 @@ class Table final : public benchmark::BenchmarkReporter {
                           value.value);
             row.notes += (row.notes.empty() ? "" : ", ") + std::string(note);
         }
+        print(row);
+    }
+
+    static void print(const Row& row) {
+        char ratio[32] = "";
+        if (row.ours > 0 && row.theirs > 0) std::snprintf(ratio, sizeof ratio, "%.3g", row.theirs / row.ours);
+        const std::string rival = row.rival.empty() ? "" : shortTime(row.theirs) + " " + row.rival;
+        print(row.what, shortTime(row.ours), rival, ratio, row.notes);
     }
 
     static void print(const std::string& what, const std::string& ours, const std::string& theirs,
@@ -93,7 +90,6 @@ class Table final : public benchmark::BenchmarkReporter {
     }
 
     std::map<std::string, Row> m_rows;
-    std::vector<std::string> m_order;
 };
 
 }  // namespace

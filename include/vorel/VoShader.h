@@ -65,7 +65,7 @@ class VOREL_API VoShader : public VoObject, public VoAnimatable {
     /// Until the iterator answers something else than 0, which is then the result.
     VoStatusCode applyIteratorToTextures(VoIterator* iterator, int& result) const;
 
-    // Both answer null in a library without a renderer.
+    // ---- Textures as images
 
     /// A new shader whose colour is an image: what this one's environment texture shows, written to that file with
     /// `resolution` pixels each way. See VoTexture::environmentPixMap. Null on failure.

@@ -70,13 +70,15 @@ class VOREL_API VoTexture : public VoObject, public VoAnimatable {
     /// The texture's own image for objects without one.
     const char* getPerObjectPixFilename(const char* objectName) const;
 
-    // ---- What it looks like. kFailure in a library without a renderer.
+    // ---- What it looks like
 
-    /// An environment texture as a picture of `resolution` pixels each way, the lowest row first. With `ofImage`, a "Ball"
-    /// texture answers its image. kFailure for textures of other kinds.
+    /// An environment texture as a picture of `resolution` pixels each way, the lowest row first. It runs round the
+    /// horizon from -y over -x, the other way than a "Sphere" texture lays its image. With `ofImage`, a "Ball" texture answers its
+    /// image. kFailure for textures of other kinds.
     VoStatusCode environmentPixMap(VoPixel* pixels, int resolution, bool ofImage) const;
-    /// The colour at a place, from 0 to 255. What the colour holds before shows where the texture lets it through. `point` and
-    /// `normal` are where textures in space are asked, the widths how much of the surface counts.
+    /// The colour at a place: from 0 to 255, alpha to 1. What it holds before shows where the texture lets it through. `point` and
+    /// `normal` are where textures in space are asked, and the normal is the way to look at those around the scene. The widths are
+    /// how much of the surface counts; in space they are lengths. A "Curvature" texture shows what it does on flat surfaces.
     VoStatusCode eval(double u, double v, double pointX, double pointY, double pointZ, double normalX,
                       double normalY, double normalZ, double uWidth, double vWidth, double* red,
                       double* green, double* blue, double* alpha, bool resetPlacement, double, double,

@@ -24,6 +24,7 @@ class VoList;
 class VoLocator;
 class VoPerspectiveCamera;
 class VoPtrTable;
+class VoReferenceFile;
 class VoReferenceFileSet;
 class VoSet;
 class VoShader;
@@ -193,10 +194,24 @@ class VOREL_API VoUniverse {
     static VoStatusCode retrieveStageSet(const char* fileName, bool flag);
     static VoStatusCode saveStageSet(const char* fileName);
 
+    // ---- Other scenes that this one shows
+
+    /// A scene or the data file of one, with those that it shows in its turn. The data file of a scene is made beside it, and used
+    /// again while the scene doesn't change. Null where that fails, and for one that is shown already.
+    static VoReferenceFile* importReferenceFile(const char* fileName);
+    /// Null before there is a set to be an alternative to.
+    static VoReferenceFileSet* createReferenceAlternative(const char* name);
+    /// With its instances. kFailure for an instance: its set takes that away.
+    static VoStatusCode removeReferenceFile(VoReferenceFile* file);
+
     // ---- Files
 
     /// Reads a scene file into the current scene; null reads standard input. kNotRetrieved when the file can't be read:
     /// the scene is then as it was, and a message says why.
+    ///
+    /// IGES files are read, too: curves, trimmed surfaces, points, groups, subfigures, names and levels, in the scene's units. What
+    /// can't be had of them is told in a report beside the file, "a.iges2vorel" for "a.igs". VoRetrieveOptions sets their scale, and
+    /// whether levels become layers, sets, both or neither (`iges_retrieve_mode` from 0 to 3).
     static VoStatusCode retrieve(const char* fileName);
     /// Calls the function with the percentage done.
     static VoStatusCode retrieve(const char* fileName, void (*progress)(int percent));

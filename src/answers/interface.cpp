@@ -1,4 +1,6 @@
 // Who answers what the interface asks of records: their kinds, and how a program walks them.
+#include <algorithm>
+
 #include "animation/channels.h"
 #include "animation/clusters/clusters.h"
 #include "animation/constraints/constraints.h"
@@ -12,6 +14,7 @@
 #include "display/entities/shown.h"
 #include "display/views/camera_list.h"
 #include "display/views/views.h"
+#include "references/placements.h"
 #include "scene/layers/categories.h"
 #include "shading/lights.h"
 #include "shading/shader_entries.h"
@@ -71,8 +74,16 @@ constinit const SceneRecords sceneRecords = {
                       [](const IR_ShaderEntry* entry) { return entry->next; }},
     .blendCurves = {MO_blend_curve_first, MO_blend_curve_next},
     .categories = {MO_first_category, MO_next_category},
-    .referenceFileSets = {notBuilt, notBuilt},  // references/
-    .canvases = {notBuilt, notBuilt},           // display/
+    .referenceFileSets = {[]() -> qxDMD::RefFileset* {
+                              qxDMD::RefUniverse* universe = qxDMD::RefUniverse::current();
+                              return universe ? &universe->original() : nullptr;
+                          },
+                          [](const qxDMD::RefFileset* fileset) -> qxDMD::RefFileset* {
+                              const auto& all = qxDMD::RefUniverse::current()->filesets;
+                              const auto found = std::ranges::find(all, fileset);
+                              return found == all.end() || found + 1 == all.end() ? nullptr : found[1];
+                          }},
+    .canvases = {notBuilt, notBuilt},  // display/
     .displayables = {DISP_first_shown, DISP_next_shown},
     .windows = {[] { return WIN_next_shown(nullptr); }, WIN_next_shown},
     .sbdWindow = WIN_subdivision_window,

@@ -31,6 +31,7 @@ void MO_sections_listen();
 void MO_soft_modifications_listen();
 void MO_symm_listen();
 void PK_listen();
+void REF_listen();
 void ST_listen();
 void VO_listenToRetrieves();
 
@@ -67,6 +68,7 @@ static constinit const Question<void()> listeners[] = {
     ST_listen,
     PK_listen,
     DAG_pick_flags_listen,
+    REF_listen,
     notBuilt,  // point clouds
 };
 constinit const std::span<const Question<void()>> MSG_listeners = listeners;

@@ -37,12 +37,10 @@ struct CountedMarksUV {
     CountedMarks u, v;
 };
 
-std::unordered_map<const void*, uint32_t> countOfPart;
 std::unordered_map<const Dag_node*, uint32_t> partsOfNodes;
 std::unordered_map<const zq_cnode*, CountedMarks> marksOfCurves;
 std::unordered_map<const zq_snode*, CountedMarksUV> marksOfSurfaces;
 std::unordered_map<const zq_snode*, Isoparms> isoparms;
-std::unordered_map<const Dag_node*, PickedOfCage> partsOfCages;
 
 template <class Map, class Key>
 typename Map::mapped_type lookUp(const Map& map, Key key) {
@@ -73,33 +71,16 @@ TakingMarksAway::~TakingMarksAway() {
 }
 
 void clearPartMarks() {
-    countOfPart.clear();
     partsOfNodes.clear();
     marksOfCurves.clear();
     marksOfSurfaces.clear();
     isoparms.clear();
-    partsOfCages.clear();
 }
 
-void countPart(const void* part) {
-    countIn(countOfPart, part);
-}
 uint32_t countPartOf(const Dag_node* node) {
     return countIn(partsOfNodes, node);
 }
-uint32_t DAG_get_part_pick_count(const void* part) {
-    return lookUp(countOfPart, part);
-}
 
-void markCagePart(const Dag_node* body, int32_t kind, int32_t number) {
-    PickedOfCage& picked = partsOfCages[body];
-    if (kind == ITEM_SUBDIV_VERTEX) picked.vertices.insert(number);
-    if (kind == ITEM_SUBDIV_EDGE) picked.edges.insert(number);
-    if (kind == ITEM_SUBDIV_FACE) picked.faces.insert(number);
-}
-PickedOfCage DAG_get_picked_of_cage(const Dag_node* body) {
-    return lookUp(partsOfCages, body);
-}
 
 void markVertex(const zq_cnode* cv, uint8_t marks) {
     if (cv) marksOfCurves[cv].add(marks);

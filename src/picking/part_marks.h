@@ -9,7 +9,7 @@ struct Dag_node;
 
 void clearPartMarks();
 
-/// While one lives, marks go by what sets them otherwise: each is there as often as there are picks for it. Those on cages and
+/// While one lives, marks go by what sets them otherwise: each is there as often as there are picks for it. Those on
 /// isoparametric curves aren't counted.
 class TakingMarksAway {
  public:
@@ -19,13 +19,8 @@ class TakingMarksAway {
     TakingMarksAway& operator=(const TakingMarksAway&) = delete;
 };
 
-/// One more pick of a part that isn't a control vertex.
-void countPart(const void* part);
 /// One more of parts that a node draws. Answers how many there are.
 uint32_t countPartOf(const Dag_node* node);
-
-/// Of a subdivision body's cage, by the item's kind and number.
-void markCagePart(const Dag_node* body, int32_t kind, int32_t number);
 
 void markVertex(const zq_cnode* cv, uint8_t marks);
 void markVertex(const zq_snode* cv, uint8_t marks);

@@ -11,6 +11,7 @@
 #include "picking/part_marks.h"
 #include "picking/pick_lists.h"
 #include "scene/flags.h"
+#include "scene/reference_kinds.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/viewing/cameras.h"
@@ -177,14 +178,7 @@ zq_cnode* curveVertex(const PickItem& item) {
 zq_snode* surfaceVertex(const PickItem& item) {
     return static_cast<zq_snode*>(item.object());
 }
-void markObject(const PickItem& item) {
-    countPart(item.object());
-}
 void markNothing(const PickItem&) {}
-/// In place of an object such items hold the number, counted from 1.
-void markPartOfCage(const PickItem& item) {
-    markCagePart(item.owner(), item.kind(), int32_t(reinterpret_cast<intptr_t>(item.object()) - 1));
-}
 
 constexpr PartRule kPartRules[] = {
     {DAG_CURVE, true, false, true,
@@ -212,26 +206,22 @@ constexpr PartRule kPartRules[] = {
          markVertex(surfaceVertex(item), MARK_VERTEX);
          markHull(surfaceVertex(item));
      }},
-    {ITEM_CURVE_PART, true, false, true, markObject},
-    {ITEM_CURVE_ON_SURFACE, true, false, true, markObject},
+    {ITEM_CURVE_PART, true, false, true, markNothing},
+    {ITEM_CURVE_ON_SURFACE, true, false, true, markNothing},
     {ITEM_CURVE_ON_SURFACE_CV, true, false, true,
-     [](const PickItem& item) {
-         markVertex(curveVertex(item), MARK_EDIT_POINT);
-         countPart(DAG_find_curve_on_surface(item.owner(), curveVertex(item)));
-     }},
-    {ITEM_WIRE, true, false, true, markObject},
-    {ITEM_TRIM_EDGE, true, false, true, markObject},
-    {ITEM_KEY_POINT, true, false, true, markObject},
-    {ITEM_POLYGON, true, false, true, markObject},
-    {ITEM_MESH_VERTEX, true, false, true, markObject},
+     [](const PickItem& item) { markVertex(curveVertex(item), MARK_EDIT_POINT); }},
+    {ITEM_WIRE, true, false, true, markNothing},
+    {ITEM_TRIM_EDGE, true, false, true, markNothing},
+    {ITEM_KEY_POINT, true, false, true, markNothing},
+    {ITEM_POLYGON, true, false, true, markNothing},
+    {ITEM_MESH_VERTEX, true, false, true, markNothing},
     {ITEM_BLEND_CURVE, true, true, true,
      [](const PickItem& item) {
-         countPart(item.object());
          markWholeSpline(DAG_get_zq_spline(item.owner()), MARK_SPAN | MARK_VERTEX | MARK_EDIT_POINT);
      }},
-    {ITEM_SUBDIV_VERTEX, true, true, true, markPartOfCage},
-    {ITEM_SUBDIV_EDGE, true, true, true, markPartOfCage},
-    {ITEM_SUBDIV_FACE, true, true, true, markPartOfCage},
+    {ITEM_SUBDIV_VERTEX, true, true, true, markNothing},
+    {ITEM_SUBDIV_EDGE, true, true, true, markNothing},
+    {ITEM_SUBDIV_FACE, true, true, true, markNothing},
 };
 
 const PartRule* ruleOf(int32_t kind) {
@@ -357,7 +347,7 @@ void takeMarksAwayOf(const PickItem& part) {
     if (rule->hasMarks && countPartOf(part.owner()) == 0) part.owner()->state &= ~DAG_STATE_PICK_CHANGED;
 }
 bool areMarksCounted(const PickItem& part) {
-    return ruleOf(part.kind()) && ruleOf(part.kind())->mark != markPartOfCage;
+    return ruleOf(part.kind());
 }
 
 bool isSurfaceVertex(int32_t kind) {
@@ -394,8 +384,8 @@ const PickChanges* changesToMark() {
     if (areAllPicked) return changes->first || changes->isMore ? changes : nullptr;
     const bool canBeTakenAway =
         !haveRelatedMarks &&
-        (!haveInstanceMarks || (changes->unpickedParts.empty() &&
-                                std::ranges::none_of(changes->unpicked, isAmongInstances))) &&
+        (!haveInstanceMarks ||
+         (changes->unpickedParts.empty() && std::ranges::none_of(changes->unpicked, isAmongInstances))) &&
         std::ranges::all_of(changes->unpickedParts, areMarksCounted);
     return canBeTakenAway ? changes : nullptr;
 }
@@ -452,7 +442,8 @@ void renewMarks() {
 }  // namespace
 
 bool DAG_pick_has_marks(int32_t kind) {
-    return kind != DAG_POLYSET && kind != ITEM_IMAGE_PLANE && kind != ITEM_DISPLAYABLE;
+    return kind != DAG_POLYSET && kind != ITEM_IMAGE_PLANE && kind != ITEM_DISPLAYABLE &&
+           !isOfReferences(kind);
 }
 
 void dag_send_pick_flags_modified() {

@@ -6,7 +6,6 @@
 //     DAG_flush_pick_list_modified();
 #pragma once
 #include <cstdint>
-#include <set>
 #include <span>
 
 #include "scene/node.h"
@@ -96,14 +95,6 @@ struct PickMarksUV {
 PickMarksUV DAG_get_pick_marks(const zq_snode* cv);
 /// The numbers of the picked isoparametric curves at a control vertex, ascending.
 std::span<const int32_t> DAG_get_highlighted_isoparms(const zq_snode* cv, bool alongV);
-/// Of anything but control vertices: whether it is picked, or how many of its vertices are.
-uint32_t DAG_get_part_pick_count(const void* part);
-
-/// What is picked of a subdivision body's cage: numbers, counted from 0.
-struct PickedOfCage {
-    std::set<int32_t> vertices, edges, faces;
-};
-PickedOfCage DAG_get_picked_of_cage(const Dag_node* body);
 
 // ---- The kinds of things that may be picked
 

@@ -13,9 +13,11 @@
 #include "events/events.h"
 #include "nurbs/records.h"
 #include "picking/pick_flags.h"
+#include "references/placements.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/item_kinds.h"
+#include "scene/reference_kinds.h"
 #include "scene/viewing/cameras.h"
 
 namespace {
@@ -230,9 +232,10 @@ void PickCursor::leave(const Pick_item* item) {
 
 namespace {
 
-/// Nodes and construction entities may come to lie elsewhere, or on nothing: they are told by themselves.
+/// Nodes and construction entities may come to lie elsewhere, or on nothing, and referenced things on no node: they are told by
+/// themselves.
 bool standsAlone(int32_t kind) {
-    return kind == ITEM_NODE || kind == ITEM_DISPLAYABLE;
+    return kind == ITEM_NODE || kind == ITEM_DISPLAYABLE || isOfReferences(kind);
 }
 auto belongsTo(int32_t kind, const Dag_node* parent) {
     return [=](const Pick_item* item) { return standsAlone(kind) || item->owner() == parent; };
@@ -461,6 +464,13 @@ void PK_listen() {
     MSG_connect_cos_deleted(curveLeaves);
     MSG_connect_cos_destroyed(curveLeaves);
     MSG_connect_displayable_deleted([](int, VO_Displayable* displayable) { recordLeaves(displayable); });
+    MSG_connect_ref_file_removed([](int, qxDMD::RefFile& file) {
+        recordLeaves(&file);
+        if (!file.hasParts()) return;
+        for (size_t i = 0; auto* layer = file.layer(i); ++i) recordLeaves(layer);
+        for (size_t i = 0; auto* object = file.object(i); ++i) recordLeaves(object);
+    });
+    MSG_connect_ref_fileset_removed([](int, qxDMD::RefFileset& fileset) { recordLeaves(&fileset); });
 }
 
 void PK_unpick_node(Dag_node* node) {

@@ -1,4 +1,4 @@
-// What programs ask of textures and the renderer answers. The answers stand in src/answers/shading.cpp.
+// What programs ask of textures and src/render/ answers. The answers stand in src/answers/shading.cpp.
 #pragma once
 #include <cstdint>
 
@@ -13,15 +13,14 @@ struct AR_TextureSample {
     double u, v;
     double point[3], normal[3];  ///< in space
     double uWidth, vWidth;       ///< how much of the surface counts
-    double color[4];             ///< 0 to 255; what lies below the texture, then what is seen
+    double color[4];             ///< 0 to 255, and alpha to 1; what lies below the texture, then what is seen
 };
 
 struct ShadingAsks {
     /// What an environment texture shows all around: `resolution` rows of as many pixels, the lowest first. Red is the highest
     /// byte of a pixel, alpha the lowest.
     Question<bool(AR_TextureInfo* texture, int resolution, uint32_t* pixels)> pictureAround;
-    /// With `placeAnew`, textures that moved since the last question are looked up again.
-    Question<bool(AR_TextureInfo* texture, AR_TextureSample& sample, bool placeAnew)> evaluateTexture;
+    Question<bool(AR_TextureInfo* texture, AR_TextureSample& sample)> evaluateTexture;
     /// Puts images in the place of the shader's solid textures: files of that name with "_" and the parameter's keyword, of
     /// what they show on the node.
     Question<bool(AR_ShaderInfo* shader, Dag_node* node, int resolution, bool smooth, const char* fileName)>

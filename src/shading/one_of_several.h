@@ -45,6 +45,10 @@ class AR_OneOfSeveral {
     void visit(Visit visit) {
         std::visit(visit, m_record);
     }
+    template <class Visit>
+    decltype(auto) visit(Visit visit) const {
+        return std::visit(visit, m_record);
+    }
 
     /// The kind comes first: a comparison that finds other kinds looks no further, and a file tells it in time.
     template <class Io>

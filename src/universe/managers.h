@@ -43,6 +43,7 @@ enum class PerUniverseSlot {
     CommandMap = 12,
     PluginData = 13,
     CrossSections = 14,
+    References = 15,
 };
 
 /// The managers of one universe; the universe owns it.

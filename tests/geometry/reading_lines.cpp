@@ -12,6 +12,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/reading/curvature.h"
+#include "shapes/reading/curvature_extremes.h"
 
 namespace {
 
@@ -265,4 +266,13 @@ TEST(ReadingLines, PrincipalCurvatures) {
     const Shape ball = sphere(3);
     EXPECT_FALSE(MS_principal_curvatures_at_uv(ball.get(), 1, ball->v.start(), found)) << "a pole";
     EXPECT_NEAR(MS_curvatures_at(ball.get(), 1, ball->v.start()).values[1], 1.0 / 9, 1e-6);
+}
+
+TEST(ReadingLines, CurvaturesKeepTheFirstPlacesOfTheirExtremes) {
+    CurvatureExtremes found;
+    const double means[] = {2, 5, -3, 5, -3};
+    for (int i = 0; i < 5; ++i) found.add({.values = {means[i]}, .point = {}}, i, -i);
+    const auto mean = static_cast<size_t>(CurvatureKind::Mean);
+    EXPECT_TRUE(found.most[mean].value == 5 && found.most[mean].u == 1);
+    EXPECT_TRUE(found.least[mean].value == -3 && found.least[mean].v == -2);
 }

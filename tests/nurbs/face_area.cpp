@@ -10,6 +10,7 @@
 #include "nurbs/curves/points.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 
 namespace {
 
@@ -74,6 +75,21 @@ TEST(FaceArea, PartsMakeUpTheWhole) {
     int error = 0;
     EXPECT_EQ(zq_mp_area_fac(nullptr, 1, &error), 0);
     EXPECT_EQ(error, -1);
+}
+
+/// One span that bends more often than a few places tell.
+TEST(FaceArea, HighDegreesAreMeasuredAsWell) {
+    constexpr int kDegree = 14;
+    const Surface wave(zq_bld_srf_Bez(3, kDegree, 1, 0));
+    for (int i = 0; i <= kDegree; ++i)
+        for (const int j : {0, 1}) {
+            const double point[] = {1.0 * i, 5.0 * j, i % 2 ? 40.0 : -40.0};
+            std::copy_n(point, 3, wave->cv(i, j));
+        }
+    zq_curve* whole[] = {polygon({{0, 0}, {1, 0}, {1, 1}, {0, 1}})};
+    const Face face(zq_face_crv_uv_arr_t(wave.get(), 1, whole, 1e-9, nullptr));
+    const double area = zq_area_srf(wave.get(), 1e-9);
+    EXPECT_NEAR(zq_mp_area_fac(face.get(), 1e-7), area, 1e-7 * area);
 }
 
 }  // namespace

@@ -211,6 +211,23 @@ TEST(SweptSurfaces, RuledByLengthKeepsSharesOfTheLength) {
     }
 }
 
+/// Its halves are as long as each other, but the speed changes within them.
+TEST(SweptSurfaces, RuledByLengthKnowsThatArcsAreUneven) {
+    const double origin[] = {0, 0, 0}, z[] = {0, 0, 1}, x[] = {2, 0, 0};
+    const double from[] = {0, 0, 5}, to[] = {10, 0, 5};
+    zq_curve* pair = zq_crv_bs(zq_bs_carc_ang(origin, z, 2, x, 0, 2));
+    zq_crv_app_bs(pair, zq_bs_line_2pt(from, to));
+    const Surface s(zq_srf_rul_albs(pair, 1e-4));
+    zq_delete(&pair);
+    ASSERT_TRUE(s);
+    for (int i = 0; i <= 30; ++i) {
+        double p[3], q[3];
+        zq_eval_srf_0(i / 30.0, 0, s.get(), p);
+        zq_eval_srf_0(i / 30.0, 1, s.get(), q);
+        EXPECT_NEAR(std::atan2(p[1], p[0]) / 2, q[0] / 10, 1e-3);
+    }
+}
+
 namespace {
 
 /// Four curves round a warped square: two free ones, an arc and a line.

@@ -36,9 +36,10 @@ std::vector<std::string> exportedSymbols() {
     return symbols;
 }
 
-/// The outermost name in a symbol: the class of a member, of its table or of its type information.
+/// The outermost name in a symbol: the class of a member, of its table or of its type information. The interface's own namespace doesn't
+/// count.
 std::string ownerOf(const std::string& symbol) {
-    static const std::regex kScope(R"(_Z(?:T[VTIS]|T[hvc][hvn0-9_]+_|GV)?Z?N?[rVKRO]*(\d+))");
+    static const std::regex kScope(R"(_Z(?:T[VTIS]|T[hvc][hvn0-9_]+_|GV)?Z?N?[rVKRO]*(?:8qxVantor)?(\d+))");
     static const std::regex kOperator("_Z[a-z][a-zA-Z].*");
     if (!symbol.starts_with("_Z")) return symbol;
     std::smatch match;
@@ -83,6 +84,7 @@ TEST(Exports, SymbolsAreTracedToTheirOwners) {
              {"_ZTV7VoCurve", "VoCurve"},
              {"_ZThn16_N7VoCurveD1Ev", "VoCurve"},
              {"_ZZN7VoCurve4nameEvE4text", "VoCurve"},
+             {"_ZNK8qxVantor14CurveContainer6degreeEv", "CurveContainer"},
              {"_Z8VoPrintfjPKcz", "VoPrintf"},
              {"_ZeqRK8VoSymbolS1_", "operator"},
              {"_ZN6qxUtil8Progress3setEd", "qxUtil"},

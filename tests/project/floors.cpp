@@ -14,6 +14,7 @@
 namespace {
 
 namespace fs = std::filesystem;
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -109,14 +110,15 @@ struct House {
 };
 const std::vector<House> kHouses = {
     {"platform/nurbs/",
-     {"numbers", "", "evaluate", "curves", "surfaces", "fitting", "closest", "faces", "meeting",
+     {"numbers", "", "evaluate", "curves", "surfaces", "fitting", "closest", "faces", "meeting", "distances",
       "triangles"}},
     {"platform/shapes/",
      {"", "knots", "curves", "chains", "drawn", "reading", "regions", "offsets", "joints", "blends",
       "patchworks", "rebuild", "scans", "sweeps", "fillets", "flanks", "networks", "arrays"}},
     {"src/",
      {"events", "options", "system", "universe", "scene", "geometry", "construction", "bodies", "picking",
-      "shading", "render", "display", "commands", "animation", "checks", "files", "api", "answers"}},
+      "shading", "render", "references", "display", "commands", "animation", "checks", "files", "api",
+      "bridge", "answers"}},
     {"src/scene/",
      {"", "layers", "hanging", "walks", "places", "shapes", "look", "described", "viewing", "copies",
       "symmetry", "sets"}},
@@ -142,6 +144,38 @@ std::vector<std::string> wrongRooms(const Files& files) {
                                     include.target);
         }
     }
+    return found;
+}
+
+/// The linker takes one of two types with a name for the other, and their inline functions with it.
+std::vector<std::string> typesDeclaredTwice(const fs::path& root) {
+    static const std::regex kType(
+        R"((?:struct|class|union|enum(?: class)?)\s+(?:alignas\(\w+\)\s+)?(\w+)(?: final)?(?:\s*:(?!:)[^;]*|\s*)\{.*)");
+    static const std::regex kRoom(R"((?:inline )?namespace ?([\w:]*) ?\{)");
+    std::map<std::string, std::string> placeOf;
+    std::vector<std::string> found;
+    for (const Floor& floor : kFloors) {
+        if (!fs::exists(root / floor.name)) continue;
+        for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root / floor.name)) {
+            if (!entry.is_regular_file()) continue;
+            const std::string file = fs::relative(entry.path(), root).generic_string();
+            std::vector<std::string> rooms;  // types stand at the margin, whatever namespace they are in
+            std::ifstream stream(entry.path());
+            for (std::string text, before; std::getline(stream, text); before = text) {
+                std::smatch match;
+                if (std::regex_match(text, match, kRoom)) rooms.push_back(match[1]);
+                if (text.starts_with("}  // namespace") && !rooms.empty()) rooms.pop_back();
+                if (!text.ends_with('{') && !text.ends_with("};")) continue;
+                if (std::ranges::count(rooms, "") || !std::regex_match(text, match, kType)) continue;
+                std::string name;
+                for (const std::string& room : rooms) name += room + "::";
+                const auto [first, isNew] = placeOf.emplace(name + match[1].str(), file);
+                if (!isNew && first->second != file)
+                    found.push_back(first->first + " is declared in " + first->second + " and " + file);
+            }
+        }
+    }
+    std::ranges::sort(found);
     return found;
 }
 
@@ -178,6 +212,7 @@ TEST(Floors, HeadersLookDownAndNeverRoundInCircles) {
     EXPECT_THAT(wrongWays(files), IsEmpty());
     EXPECT_THAT(hiddenHeaders(files), IsEmpty());
     EXPECT_THAT(wrongRooms(files), IsEmpty());
+    EXPECT_THAT(typesDeclaredTwice(VOREL_SOURCE_DIR), IsEmpty());
     EXPECT_THAT(CircleSearch(files).found, IsEmpty());
 }
 
@@ -186,10 +221,12 @@ TEST(Floors, FaultsAreFoundAndNamed) {
     const std::map<std::string, std::string> tree = {
         {"src/scene/node.h", "#include \"scene/layer.h\"\n#include \"events/text.h\"\n"},
         {"src/scene/layer.h", "#include <vector>\n  #  include \"node.h\"\n"},
-        {"src/events/text.h", ""},
+        {"src/events/text.h",
+         "struct Piece {\n};\nnamespace events {\nstruct Node {\n};\n}  // namespace events\n"},
         {"src/scene/walks/all.h", "#include \"scene/sets/sets.h\"\n#include \"scene/node.h\"\n"},
         {"src/scene/sets/sets.h", ""},
-        {"src/scene/attic/old.h", ""},
+        {"src/scene/attic/old.h",
+         "struct Piece : Part {\n};\nstruct Node;\nnamespace {\nstruct Node {\n};\n}  // namespace\n"},
         {"platform/events/text.h", "\n#include \"scene/layer.h\"\n"},
     };
     for (const auto& [file, text] : tree) {
@@ -197,6 +234,7 @@ TEST(Floors, FaultsAreFoundAndNamed) {
         std::ofstream(root / file) << text;
     }
     const Files files = readTree(root);
+    const std::vector<std::string> twice = typesDeclaredTwice(root);
     fs::remove_all(root);
 
     EXPECT_THAT(wrongWays(files),
@@ -205,6 +243,8 @@ TEST(Floors, FaultsAreFoundAndNamed) {
                 ElementsAre(HasSubstr("src/events/text.h hides platform/events/text.h")));
     EXPECT_THAT(wrongRooms(files), ElementsAre(HasSubstr("src/scene/attic/old.h lies in a room"),
                                                HasSubstr("src/scene/walks/all.h:1 looks up")));
+    EXPECT_THAT(twice, ElementsAre(AllOf(HasSubstr("Piece is declared in"), HasSubstr("text.h"),
+                                         HasSubstr("old.h"))));
     EXPECT_THAT(CircleSearch(files).found,
                 ElementsAre("src/scene/layer.h -> src/scene/node.h -> src/scene/layer.h"));
 }

@@ -12,6 +12,9 @@
 #include <chrono>
 #include <climits>
 #include <cmath>
+#include <cstdio>
+#include <fstream>
+#include <sstream>
 
 namespace qxTCP {
 
@@ -124,6 +127,38 @@ Error Socket::setTimeout(double seconds) {
     return resultOf(::setsockopt(m_descriptor, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit));
 }
 
+namespace {
+/// As the system lists addresses of the loopback interface.
+std::string listedAddress(const sockaddr_in& address) {
+    char text[16];
+    std::snprintf(text, sizeof text, "%08X:%04X", address.sin_addr.s_addr, ntohs(address.sin_port));
+    return text;
+}
+}  // namespace
+
+std::optional<uid_t> Socket::peerUser() const {
+    sockaddr_in own{}, other{};
+    socklen_t ownSize = sizeof own, otherSize = sizeof other;
+    if (::getsockname(m_descriptor, reinterpret_cast<sockaddr*>(&own), &ownSize) < 0 ||
+        ::getpeername(m_descriptor, reinterpret_cast<sockaddr*>(&other), &otherSize) < 0 ||
+        own.sin_family != AF_INET || other.sin_family != AF_INET)
+        return {};
+    // The peer's side of the connection has its own line. Where it has mapped the address, that line is in the second list.
+    const std::string local = listedAddress(other), remote = listedAddress(own);
+    for (const char* list : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+        std::ifstream lines(list);
+        std::string line, number, from, to, state, queues, timer, retries;
+        uid_t user;
+        while (std::getline(lines, line)) {
+            std::istringstream words(line);
+            if (words >> number >> from >> to >> state >> queues >> timer >> retries >> user &&
+                from.ends_with(local) && to.ends_with(remote))
+                return user;
+        }
+    }
+    return {};
+}
+
 Error waitReadable(std::span<Socket* const> sockets, double seconds, std::vector<Socket*>& readable) {
     readable.clear();
     std::vector<pollfd> descriptors;
@@ -142,6 +177,12 @@ Address::Address(const std::string& endpoint) {
     host = endpoint.substr(0, colon);
     port = endpoint.substr(colon + 1);
     if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+}
+
+bool Address::isLoopback() const {
+    in_addr number{};
+    return host == "localhost" || host == "::1" ||
+           (::inet_pton(AF_INET, host.c_str(), &number) == 1 && ntohl(number.s_addr) >> 24 == 127);
 }
 
 namespace {

@@ -1,9 +1,12 @@
 // TCP connections between processes of one machine. Times are in seconds; below 0 means as long as it takes.
 #pragma once
+#include <sys/types.h>
+
 #include <cerrno>
 #include <cstddef>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -41,6 +44,8 @@ class Socket {
     qxUtil::Error setNoDelay(bool on);
     /// How long a read or write waits for the other side to move on.
     qxUtil::Error setTimeout(double seconds);
+    /// Whose process is at the other end. Nothing when that isn't on this machine, or not there any more.
+    std::optional<uid_t> peerUser() const;
 
  protected:
     int m_descriptor;
@@ -60,6 +65,9 @@ qxUtil::Error waitReadable(std::span<Socket* const> sockets, double seconds, std
 /// Host and port, written "127.0.0.1:4711", "localhost:4711" or "[::1]:4711".
 struct Address {
     explicit Address(const std::string& endpoint);
+
+    /// The place is this machine and no other.
+    bool isLoopback() const;
 
     std::string host;
     std::string port;

@@ -20,18 +20,27 @@ namespace {
 
 /// The area of a strip of the surface that is as thin as a line of constant v, from the domain's start to u.
 class Strip {
- public:
-    explicit Strip(const zq_surface& surface)
-        : m_view(surface),
-          m_bounds(surface.u.knots.begin() + surface.u.degree - 1,
-                   surface.u.knots.end() - surface.u.degree + 1) {}
-
-    double upTo(double u, double v) const {
-        const auto speed = [&](double at) {
+    auto speedAt(double v) const {
+        return [this, v](double u) {
             double values[9];
-            evaluate(m_view, at, v, 1, values);
+            evaluate(m_view, u, v, 1, values);
             return cross(Vector(values + 3), Vector(values + 6)).length();
         };
+    }
+
+ public:
+    Strip(const zq_surface& surface, double tolerance) : m_view(surface) {
+        const zq_surface::Direction &u = surface.u, &v = surface.v;
+        const double allowed = tolerance / ((v.end() - v.start()) * u.spans);
+        m_bounds = {u.start()};
+        for (int i = 0; i < u.spans; ++i) {
+            const double to = u.knots[u.degree + i];
+            if (m_bounds.back() < to) addBounds(v, m_bounds.back(), to, allowed, 6);
+        }
+    }
+
+    double upTo(double u, double v) const {
+        const auto speed = speedAt(v);
         double sum = 0, from = m_bounds.front();
         for (size_t i = 1; i < m_bounds.size() && m_bounds[i] < u; from = m_bounds[i++])
             if (from < m_bounds[i]) sum += gauss16(speed, from, m_bounds[i]);
@@ -39,6 +48,24 @@ class Strip {
     }
 
  private:
+    /// Between two bounds sixteen places have to be enough, which they aren't for a whole span of a high degree.
+    void addBounds(const zq_surface::Direction& v, double from, double to, double allowed, int depth) {
+        constexpr double kRounding = 1e-12;
+        const double middle = (from + to) / 2;
+        const auto isEnough = [&](double share) {
+            const auto speed = speedAt(std::lerp(v.start(), v.end(), share));
+            const double whole = gauss16(speed, from, to),
+                         halves = gauss16(speed, from, middle) + gauss16(speed, middle, to);
+            return std::abs(whole - halves) <= std::max(allowed, kRounding * whole);
+        };
+        if (depth > 0 && !(isEnough(0.07) && isEnough(0.31) && isEnough(0.52) && isEnough(0.83))) {
+            addBounds(v, from, middle, allowed / 2, depth - 1);
+            addBounds(v, middle, to, allowed / 2, depth - 1);
+        } else {
+            m_bounds.push_back(to);
+        }
+    }
+
     SurfaceView m_view;
     std::vector<double> m_bounds;
 };
@@ -81,7 +108,7 @@ double zq_mp_area_fac(const zq_face* face, double tolerance, int* error, const z
     if (error) *error = usable ? 0 : -1;
     if (!usable) return 0;
 
-    const Strip strip(*surface);
+    const Strip strip(*surface, tolerance);
     double sum = 0;
     const FaceLoops loops(face);
     const std::vector<bool> holes = holesAmong(loops);  // whichever way round each of them runs

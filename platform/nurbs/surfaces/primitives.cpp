@@ -310,9 +310,14 @@ void addEvenPieces(zq_spline& s, double tolerance) {
         if (!(to - from > ZQ_tol_knot)) continue;
         cuts.push_back(from);
         const double middle = (from + to) / 2;
-        const double first = zq_len_seg_Rom(&s, from, middle, tolerance);
-        const double second = zq_len_seg_Rom(&s, middle, to, tolerance);
-        if (depth == 0 || std::abs(first - second) <= tolerance) continue;
+        // Both halves of an arc are as long as each other, and it isn't even nevertheless.
+        double quarters[4], length = 0;
+        for (int i = 0; i < 4; ++i)
+            length += quarters[i] = zq_len_seg_Rom(&s, std::lerp(from, to, i / 4.0),
+                                                   std::lerp(from, to, (i + 1) / 4.0), tolerance);
+        const bool isEven = std::ranges::all_of(
+            quarters, [&](double quarter) { return std::abs(quarter - length / 4) <= tolerance; });
+        if (depth == 0 || isEven) continue;
         open.push_back({from, middle, depth - 1});
         open.push_back({middle, to, depth - 1});
     }

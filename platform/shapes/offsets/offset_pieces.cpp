@@ -40,12 +40,17 @@ ZqOwnedFaces cutFaces(zq_face* uncutFaces, const std::vector<double> (&cuts)[2])
 
 std::vector<SurfacePiece> MS_cut_at_creases(const zq_surface& surface, zq_face* faces,
                                             const PiecewiseOffset& offset) {
-    // Where to cut: behind the start come the creases, then the end.
-    std::vector<double> cuts[2], bounds[2];
+    std::vector<double> cuts[2];
     const bool isFaceted = surface.u.degree == 1 && surface.v.degree == 1;
+    if (offset.cutCreases && (!isFaceted || offset.cutFacets))
+        for (const int v : {0, 1}) cuts[v] = MS_creases(surface, v, MS_crease_angle(offset));
+    return MS_cut_along_lines(surface, faces, cuts);
+}
+
+std::vector<SurfacePiece> MS_cut_along_lines(const zq_surface& surface, zq_face* faces,
+                                             const std::vector<double> (&cuts)[2]) {
+    std::vector<double> bounds[2];  // behind the start come the cuts, then the end
     for (const int v : {0, 1}) {
-        if (offset.cutCreases && (!isFaceted || offset.cutFacets))
-            cuts[v] = MS_creases(surface, v, MS_crease_angle(offset));
         const zq_surface::Direction& d = nurbs::directionOf(surface, v);
         bounds[v] = cuts[v];
         bounds[v].insert(bounds[v].begin(), d.start());

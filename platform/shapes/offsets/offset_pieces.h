@@ -16,6 +16,10 @@ struct SurfacePiece {
     ZqOwned<zq_surface> surface;
     ZqOwnedFaces faces;  ///< on no surface; null for the whole piece
 };
+/// Cut along lines of constant u, and of constant v. `faces` are those that trim the surface, or null. Pieces that the trims have taken
+/// away are left out.
+std::vector<SurfacePiece> MS_cut_along_lines(const zq_surface& surface, zq_face* faces,
+                                             const std::vector<double> (&cuts)[2]);
 /// `faces` are those that trim it, or null. Pieces that the trims have taken away are left out.
 std::vector<SurfacePiece> MS_cut_at_creases(const zq_surface& surface, zq_face* faces,
                                             const PiecewiseOffset& offset);

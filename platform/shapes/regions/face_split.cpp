@@ -424,7 +424,10 @@ int MO_face_split_along_line(zq_face* face, int direction, double t) {
     const int count = Cut(face, direction == 2, t).make();
     if (count > 1)
         for (zq_face* part : facesFrom(face, count)) {
-            zq_for_ring(part->outer, [](zq_boundary* boundary) { zq_set_bnd_mono(boundary); });
+            zq_for_ring(part->outer, [](zq_boundary* boundary) {
+                zq_boxdel(boundary);
+                zq_set_bnd_mono(boundary);
+            });
         }
     return count;
 }

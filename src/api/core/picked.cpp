@@ -6,6 +6,7 @@
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
 #include "scene/node.h"
+#include "scene/reference_kinds.h"
 #include "vorel/VoObject.h"
 
 namespace {
@@ -63,6 +64,14 @@ VoObject* VoFriend::constructVorelObject(int kind, void* item, void* parent) {
             return seen(constructPolygon(as<PS_Polygon>(item), as<Dag_node>(parent)));
         case ITEM_MESH_VERTEX:
             return seen(constructPolysetVertex(as<PS_Vertex>(item), as<Dag_node>(parent)));
+        case ITEM_REF_OBJECT:
+            return seen(constructReferenceObject(as<qxDMD::RefObject>(item)));
+        case ITEM_REF_LAYER:
+            return seen(constructReferenceLayer(as<qxDMD::RefLayer>(item)));
+        case ITEM_REF_FILE:
+            return seen(constructReferenceFile(as<qxDMD::RefFile>(item)));
+        case ITEM_REF_FILESET:
+            return seen(constructReferenceFileSet(as<qxDMD::RefFileset>(item)));
         default:
             return nullptr;
     }

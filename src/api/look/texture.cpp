@@ -162,7 +162,7 @@ VoStatusCode VoTexture::environmentPixMap(VoPixel* pixels, int resolution, bool 
 
 VoStatusCode VoTexture::eval(double u, double v, double pointX, double pointY, double pointZ, double normalX,
                              double normalY, double normalZ, double uWidth, double vWidth, double* red,
-                             double* green, double* blue, double* alpha, bool resetPlacement, double, double,
+                             double* green, double* blue, double* alpha, bool, double, double,
                              char*) const {
     AR_TextureInfo* texture = api::textureOf(this);
     if (!texture) return kInvalidWrapper;
@@ -174,7 +174,7 @@ VoStatusCode VoTexture::eval(double u, double v, double pointX, double pointY, d
                             .uWidth = uWidth,
                             .vWidth = vWidth,
                             .color = {*red, *green, *blue, *alpha}};
-    if (texture->active && !shadingAsks.evaluateTexture(texture, sample, resetPlacement)) return kFailure;
+    if (texture->active && !shadingAsks.evaluateTexture(texture, sample)) return kFailure;
     *red = sample.color[0];
     *green = sample.color[1];
     *blue = sample.color[2];

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "api/core/guards.h"
-#include "api/surfaces/queries.h"
+#include "api/surfaces/world_shapes.h"
 #include "base/linear/points.h"
 #include "geometry/world_copies.h"
 #include "nurbs/build.h"
@@ -48,22 +48,10 @@ VoIntersectSurfSurfInfo::~VoIntersectSurfSurfInfo() {
     delete[] isectPoints;
 }
 
-// ---- Where they are in the world; those without a node where they are
+using api::worldCurve;
+using api::worldSurface;
 
 namespace {
-
-ZqOwned<zq_curve> worldCurve(const VoCurve* curve) {
-    const zq_spline* spline = VoFriend::getSplinePtr(curve);
-    const Dag_node* node = VoFriend::getCurveDagNode(curve);
-    ZqOwned<zq_curve> copy(spline ? zq_crv_bs(zq_bs_copy(spline)) : nullptr);
-    if (copy && node) zq_transform(copy.get(), VoFriend::getMatrix(api::worldMatrix(node)));
-    return copy;
-}
-ZqOwned<zq_surface> worldSurface(const VoSurface* surface) {
-    if (const Dag_node* node = VoFriend::getSurfaceDagNode(surface)) return MO_copy_world_surface(node);
-    const zq_surface* own = VoFriend::getSurfacePtr(surface);
-    return ZqOwned<zq_surface>(own ? zq_copy(own) : nullptr);
-}
 
 /// Items in a new list; `newItem` makes one for each place, and for both ends of an overlap.
 template <class Hits, class NewItem>

@@ -1,5 +1,7 @@
 #include "files/iges/curves.h"
 
+#include <array>
+
 #include "files/iges/points.h"
 #include "files/translation/power_basis.h"
 #include "files/translation/rebuild.h"
@@ -21,8 +23,12 @@ bool isInSpace(const zq_spline& curve) {
 }
 
 Ref addPolyline(EntityList& list, const zq_spline& curve, Role role) {
-    if (isInSpace(curve)) return list.add(Polyline{pointsOf(curve)}, role);
-    return list.add(FlatPolyline{.height = 0, .points = pointsOf(curve, 2)}, role);
+    if (isInSpace(curve))
+        return list.add(CopiousData{.count = curve.cvCount(), .points = pointsOf(curve)}, role);
+    return list.add(
+        CopiousData{
+            .form = kFlatPolyline, .tuple = 1, .count = curve.cvCount(), .points = pointsOf(curve, 2)},
+        role);
 }
 
 Ref addBspline(EntityList& list, zq_spline& curve, const Options& options, Role role) {
@@ -35,8 +41,17 @@ Ref addBspline(EntityList& list, zq_spline& curve, const Options& options, Role 
         isPeriodic || (zq_set_pt_soe_bs(&curve, 0, start) == 0 && zq_set_pt_soe_bs(&curve, 1, end) == 0 &&
                        zq_v_dist(start, end, curve.dim) <=
                            (isInSpace(curve) ? kMeetsInSpace * options.factor : kMeetsInParameters));
-    return list.add(SplineCurve{curve, isPlanar, isClosed, weights.areOne(), isPeriodic, weights.all(),
-                                pointsOf(curve), normal},
+    return list.add(SplineCurve{.last = curve.cvCount() - 1,
+                                .degree = curve.degree,
+                                .planar = isPlanar,
+                                .closed = isClosed,
+                                .polynomial = weights.areOne(),
+                                .periodic = isPeriodic,
+                                .knots = knotsOf(curve.knots),
+                                .weights = weights.all(),
+                                .points = pointsOf(curve),
+                                .range = std::array{curve.start(), curve.end()},
+                                .normal = normal},
                     role);
 }
 
@@ -52,7 +67,12 @@ Ref addPowers(EntityList& list, zq_spline& curve, const Options& options, Role r
         for (int c = 0; c < 3; ++c)
             for (int k = 0; k < 4; ++k)
                 coefficients.push_back(k <= powers.degree ? powers.at(piece, k)[c] : 0);
-    return list.add(PowerCurve{powers.degree, powers.breaks, coefficients}, role);
+    constexpr int kCubic = 6;
+    return list.add(PowerCurve{.type = powers.degree < 3 ? powers.degree : kCubic,
+                               .pieces = powers.pieces(),
+                               .breaks = powers.breaks,
+                               .coefficients = coefficients},
+                    role);
 }
 
 Ref addSpline(EntityList& list, zq_spline& curve, const Options& options, Role role) {

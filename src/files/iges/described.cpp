@@ -1,6 +1,7 @@
 #include "files/iges/described.h"
 
 #include "files/iges/curves.h"
+#include "files/iges/points.h"
 #include "nurbs/transform.h"
 #include "scene/described/exchanged.h"
 
@@ -44,7 +45,7 @@ Ref addArc(EntityList& list, const ArcFields& arc, Role role) {
     list.noteExtent(arc.start);
     list.noteExtent(arc.end);
     const MO_PlanarForm planar = MO_arc_attribute_iges_data(arc);
-    const Ref transformation = list.add(Transformation{planar.matrix}, kPart);
+    const Ref transformation = list.add(Transformation{rowsOf(planar.matrix)}, kPart);
     return list.add(CircularArc{planar.height, planar.centre, planar.start, planar.end}, role,
                     transformation);
 }
@@ -54,7 +55,7 @@ Ref addConic(EntityList& list, const Attributes& record, const Placement& placem
     static_cast<ConicFields&>(conic) = moved<ConicAttributes>(record, placement);
     const std::optional<MO_PlanarConic> planar = MO_conic_attribute_iges_data(conic);
     if (!planar) return Ref::None;
-    const Ref transformation = list.add(Transformation{planar->matrix}, kPart);
+    const Ref transformation = list.add(Transformation{rowsOf(planar->matrix)}, kPart);
     return list.add(ConicArc{static_cast<int16_t>(planar->form), planar->coefficients, planar->height,
                              planar->start, planar->end},
                     role, transformation);
@@ -99,7 +100,8 @@ Ref addPlane(EntityList& list, const Attributes* attributes, const Placement& pl
         return Ref::None;
     const PlaneFields plane = moved<PlaneAttributes>(*attributes, placement);
     list.noteExtent(plane.centre);
-    return list.add(Plane{plane.coefficients, plane.centre, plane.length}, {});
+    return list.add(Plane{.coefficients = plane.coefficients, .place = plane.centre, .size = plane.length},
+                    {});
 }
 
 }  // namespace iges

@@ -1,10 +1,17 @@
 // Every kind of entity that files hold: its number, the label it has without a name of its own, and its parameters in their
-// order. `parameters` walks them; what they are told to (a text, a count) is up to the walker.
+// order. One list serves both ways: `parameters` hands each field to a writer, which prints it, or to a reader, which fills it
+// in (parameter_reader.h).
+//
+//     io(a, b, c)           single values
+//     io.many(field, n)     as many numbers or references
+//     io.counted(field)     the same, with their count in front
+//     io.optional(field, n) what files may leave out at the end
+//     io.others(a, b)       what else the entity belongs to, and has; never written
 #pragma once
 #include <cstdint>
 #include <span>
-
-#include "nurbs/records.h"
+#include <string>
+#include <vector>
 
 namespace iges {
 
@@ -13,21 +20,24 @@ struct Kind {
     const char* label;
 };
 
-/// The place of an entity among those that are written together. Below 0: none.
+/// The place of an entity among those that are written together, or among all that are read. Below 0: none.
 enum class Ref : int32_t { None = -1 };
 
+/// The numbers belong to somebody else: to the shape that is written, or to the file that is read.
 using Numbers = std::span<const double>;
-using Refs = std::span<const Ref>;
+using Refs = std::vector<Ref>;
 
 // ---- Points and curves
 
 struct Point {
     static constexpr Kind kind{116, 0, "POINT"};
     Numbers place;
+    Ref symbol = Ref::None;
 };
 template <class Io>
-void parameters(Io& io, const Point& e) {
-    io(e.place, 0);  // no symbol to show it by
+void parameters(Io& io, Point& e) {
+    io.many(e.place, 3);
+    io(e.symbol);
 }
 
 struct Line {
@@ -35,53 +45,56 @@ struct Line {
     Numbers from, to;
 };
 template <class Io>
-void parameters(Io& io, const Line& e) {
-    io(e.from, e.to);
+void parameters(Io& io, Line& e) {
+    io.many(e.from, 3);
+    io.many(e.to, 3);
 }
 
 /// Counter-clockwise in a plane of constant z.
 struct CircularArc {
     static constexpr Kind kind{100, 0, "CIRC-ARC"};
-    double height;
+    double height = 0;
     Numbers centre, start, end;
 };
 template <class Io>
-void parameters(Io& io, const CircularArc& e) {
-    io(e.height, e.centre, e.start, e.end);
+void parameters(Io& io, CircularArc& e) {
+    io(e.height);
+    io.many(e.centre, 2);
+    io.many(e.start, 2);
+    io.many(e.end, 2);
 }
 
 struct ConicArc {
     static constexpr Kind kind{104, 0, "CONIC"};
-    int16_t form;  ///< 1 ellipse, 2 hyperbola, 3 parabola
+    int16_t form = 0;  ///< 1 ellipse, 2 hyperbola, 3 parabola
     Numbers coefficients;
-    double height;
+    double height = 0;
     Numbers start, end;
 };
 template <class Io>
-void parameters(Io& io, const ConicArc& e) {
-    io(e.coefficients, e.height, e.start, e.end);
+void parameters(Io& io, ConicArc& e) {
+    io.many(e.coefficients, 6);
+    io(e.height);
+    io.many(e.start, 2);
+    io.many(e.end, 2);
 }
 
-struct Polyline {
+/// Points, or the corners of a polyline: 1 have two numbers in a plane of constant z, 2 have three, and 3 have a direction too.
+struct CopiousData {
     static constexpr Kind kind{106, 12, "COPIOUS"};
-    Numbers points;
-};
-template <class Io>
-void parameters(Io& io, const Polyline& e) {
-    io(2, static_cast<int>(e.points.size() / 3), e.points);
-}
-
-/// In a plane of constant z; two numbers for each point.
-struct FlatPolyline {
-    static constexpr Kind kind{106, 11, "COPIOUS"};
     int16_t form = kind.form;
-    double height;
+    int tuple = 2, count = 0;
+    double height = 0;
     Numbers points;
+    size_t stride() const { return tuple == 3 ? 6 : static_cast<size_t>(tuple) + 1; }
 };
-constexpr int16_t kClosedArea = 63;  ///< the form of one that ends where it begins
+constexpr int16_t kFlatPolyline = 11;
+constexpr int16_t kClosedArea = 63;  ///< a flat one that ends where it begins
 template <class Io>
-void parameters(Io& io, const FlatPolyline& e) {
-    io(1, static_cast<int>(e.points.size() / 2), e.height, e.points);
+void parameters(Io& io, CopiousData& e) {
+    io(e.tuple, e.count);
+    if (e.tuple == 1) io(e.height);
+    io.many(e.points, e.count * e.stride());
 }
 
 struct CompositeCurve {
@@ -89,162 +102,311 @@ struct CompositeCurve {
     Refs pieces;
 };
 template <class Io>
-void parameters(Io& io, const CompositeCurve& e) {
-    io(static_cast<int>(e.pieces.size()), e.pieces);
+void parameters(Io& io, CompositeCurve& e) {
+    io.counted(e.pieces);
 }
 
-/// Points are rows, and the translation stands in the last one: files have it the other way round.
+/// Three rows, which columns are multiplied by; the last number of each is the translation.
 struct Transformation {
     static constexpr Kind kind{124, 0, "TRANSFRM"};
-    const double (*matrix)[4];
+    Numbers rows;
 };
 template <class Io>
-void parameters(Io& io, const Transformation& e) {
-    for (int row = 0; row < 3; ++row)
-        for (int column = 0; column < 4; ++column) io(e.matrix[column][row]);
+void parameters(Io& io, Transformation& e) {
+    io.many(e.rows, 12);
 }
 
+/// The outermost knots carry nothing: they repeat their neighbours.
 struct SplineCurve {
     static constexpr Kind kind{126, 0, "RBSP"};
-    const zq_spline& spline;
-    bool planar, closed, polynomial, periodic;
-    Numbers weights, points, normal;
+    int last = 0, degree = 0;  ///< the number of the last control point, from 0
+    bool planar = false, closed = false, polynomial = false, periodic = false;
+    Numbers knots, weights, points, range, normal;
 };
-/// The outermost knots, which the kernel leaves out, carry nothing: they repeat their neighbours.
 template <class Io>
-void knotParameters(Io& io, const std::vector<double>& knots) {
-    io(knots.front(), Numbers(knots), knots.back());
-}
-template <class Io>
-void parameters(Io& io, const SplineCurve& e) {
-    io(e.spline.cvCount() - 1, e.spline.degree, e.planar, e.closed, e.polynomial, e.periodic);
-    knotParameters(io, e.spline.knots);
-    io(e.weights, e.points, e.spline.start(), e.spline.end());
-    if (e.planar) io(e.normal);
+void parameters(Io& io, SplineCurve& e) {
+    io(e.last, e.degree, e.planar, e.closed, e.polynomial, e.periodic);
+    const size_t count = static_cast<size_t>(e.last) + 1;
+    io.many(e.knots, count + e.degree + 1);
+    io.many(e.weights, count);
+    io.many(e.points, 3 * count);
+    io.many(e.range, 2);
+    if (e.planar) io.optional(e.normal, 3);
 }
 
 /// Pieces of powers: each coordinate has four of them for each piece, and so has what comes behind the last one.
 struct PowerCurve {
     static constexpr Kind kind{112, 0, "P. CRV"};
-    int degree;
+    int type = 0;  ///< their degree, up to 3; above, other cubics
+    int continuity = 0, dimension = 3, pieces = 0;
     Numbers breaks, coefficients;
 };
 template <class Io>
-void parameters(Io& io, const PowerCurve& e) {
-    io(e.degree < 3 ? e.degree : 6, 0, 3, static_cast<int>(e.breaks.size()) - 1, e.breaks, e.coefficients);
+void parameters(Io& io, PowerCurve& e) {
+    io(e.type, e.continuity, e.dimension, e.pieces);
+    const size_t count = static_cast<size_t>(e.pieces) + 1;
+    io.many(e.breaks, count);
+    io.many(e.coefficients, 12 * count);
+}
+
+struct OffsetCurve {
+    static constexpr Kind kind{130, 0, "OFFSET"};
+    Ref curve = Ref::None;
+    int distanceKind = 1;  ///< 1: the same all along
+    Ref function = Ref::None;
+    int coordinate = 0, taper = 0;
+    double distance = 0, from = 0, lastDistance = 0, to = 0;
+    Numbers normal, range;
+};
+template <class Io>
+void parameters(Io& io, OffsetCurve& e) {
+    io(e.curve, e.distanceKind, e.function, e.coordinate, e.taper);
+    io(e.distance, e.from, e.lastDistance, e.to);
+    io.many(e.normal, 3);
+    io.optional(e.range, 2);
 }
 
 // ---- Surfaces. The first parameter of their nets runs fastest.
 
 struct SplineSurface {
     static constexpr Kind kind{128, 0, "SURF"};
-    const zq_surface& surface;
-    bool polynomial;
-    Numbers weights, points;
+    int lastU = 0, lastV = 0, degreeU = 0, degreeV = 0;
+    bool closedU = false, closedV = false, polynomial = false, periodicU = false, periodicV = false;
+    Numbers knotsU, knotsV, weights, points, range;
 };
 template <class Io>
-void parameters(Io& io, const SplineSurface& e) {
-    const zq_surface::Direction &u = e.surface.u, &v = e.surface.v;
-    io(u.cvCount() - 1, v.cvCount() - 1, u.degree, v.degree);
-    io(u.form > ZQ_FORM_OPEN, v.form > ZQ_FORM_OPEN, e.polynomial);
-    io(u.form == ZQ_FORM_PERIODIC, v.form == ZQ_FORM_PERIODIC);
-    knotParameters(io, u.knots);
-    knotParameters(io, v.knots);
-    io(e.weights, e.points, u.start(), u.end(), v.start(), v.end());
+void parameters(Io& io, SplineSurface& e) {
+    io(e.lastU, e.lastV, e.degreeU, e.degreeV);
+    io(e.closedU, e.closedV, e.polynomial, e.periodicU, e.periodicV);
+    const size_t countU = static_cast<size_t>(e.lastU) + 1, countV = static_cast<size_t>(e.lastV) + 1;
+    io.many(e.knotsU, countU + e.degreeU + 1);
+    io.many(e.knotsV, countV + e.degreeV + 1);
+    io.many(e.weights, countU * countV);
+    io.many(e.points, 3 * countU * countV);
+    io.many(e.range, 4);
 }
 
+/// Each direction has one patch more than it shows, and each patch 48 numbers.
 struct PowerSurface {
     static constexpr Kind kind{114, 0, "P. SURF"};
+    int type = 0, patch = 0, countU = 0, countV = 0;
     Numbers breaksU, breaksV, coefficients;
 };
 template <class Io>
-void parameters(Io& io, const PowerSurface& e) {
-    io(6, 1, static_cast<int>(e.breaksU.size()) - 1, static_cast<int>(e.breaksV.size()) - 1);
-    io(e.breaksU, e.breaksV, e.coefficients);
+void parameters(Io& io, PowerSurface& e) {
+    io(e.type, e.patch, e.countU, e.countV);
+    const size_t countU = static_cast<size_t>(e.countU) + 1, countV = static_cast<size_t>(e.countV) + 1;
+    io.many(e.breaksU, countU);
+    io.many(e.breaksV, countV);
+    io.many(e.coefficients, 48 * countU * countV);
 }
 
 /// a x + b y + c z = d, shown by a symbol of that size.
 struct Plane {
     static constexpr Kind kind{108, 0, "PLANE"};
-    Numbers coefficients, place;
-    double size;
+    Numbers coefficients;
+    Ref boundary = Ref::None;
+    Numbers place;
+    double size = 0;
+    Refs groups = {}, properties = {};
 };
 template <class Io>
-void parameters(Io& io, const Plane& e) {
-    io(e.coefficients, Ref::None, e.place, e.size);
+void parameters(Io& io, Plane& e) {
+    io.many(e.coefficients, 4);
+    io(e.boundary);
+    io.optional(e.place, 3);
+    io(e.size);
+    io.others(e.groups, e.properties);
+}
+
+struct RuledSurface {
+    static constexpr Kind kind{118, 0, "RULED"};
+    Ref first = Ref::None, second = Ref::None;
+    int reversed = 0, developable = 0;
+};
+template <class Io>
+void parameters(Io& io, RuledSurface& e) {
+    io(e.first, e.second, e.reversed, e.developable);
+}
+
+struct RevolvedSurface {
+    static constexpr Kind kind{120, 0, "REVOLVED"};
+    Ref axis = Ref::None, profile = Ref::None;
+    double start = 0, end = 0;
+};
+template <class Io>
+void parameters(Io& io, RevolvedSurface& e) {
+    io(e.axis, e.profile, e.start, e.end);
+}
+
+/// The profile, moved until it begins at another place.
+struct ExtrudedSurface {
+    static constexpr Kind kind{122, 0, "TABCYL"};
+    Ref profile = Ref::None;
+    Numbers end;
+};
+template <class Io>
+void parameters(Io& io, ExtrudedSurface& e) {
+    io(e.profile);
+    io.many(e.end, 3);
+}
+
+struct OffsetSurfaceOf {
+    static constexpr Kind kind{140, 0, "OFFSET"};
+    Numbers direction;
+    double distance = 0;
+    Ref surface = Ref::None;
+};
+template <class Io>
+void parameters(Io& io, OffsetSurfaceOf& e) {
+    io.many(e.direction, 3);
+    io(e.distance, e.surface);
 }
 
 // ---- Trims: curves on a surface, and what they bound
 
 struct CurveOnSurface {
     static constexpr Kind kind{142, 0, "C_ON_S"};
-    Ref surface, inParameters, inSpace;
-    int preference;  ///< 0 none, 1 parameters, 2 space, 3 both alike
+    int origin = 0;
+    Ref surface = Ref::None, inParameters = Ref::None, inSpace = Ref::None;
+    int preference = 0;  ///< 0 none, 1 parameters, 2 space, 3 both alike
 };
 template <class Io>
-void parameters(Io& io, const CurveOnSurface& e) {
-    io(0, e.surface, e.inParameters, e.inSpace, e.preference);
+void parameters(Io& io, CurveOnSurface& e) {
+    io(e.origin, e.surface, e.inParameters, e.inSpace, e.preference);
 }
 
 struct TrimmedSurface {
     static constexpr Kind kind{144, 0, "TRIMSURF"};
-    Ref surface;
-    Refs loops;  ///< the outer one first
+    Ref surface = Ref::None;
+    int hasOutline = 1;  ///< 0: the surface's own sides are it
+    int holes = 0;
+    Refs loops;  ///< the outline first, whether there is one or not
 };
 template <class Io>
-void parameters(Io& io, const TrimmedSurface& e) {
-    io(e.surface, 1, static_cast<int>(e.loops.size()) - 1, e.loops);
+void parameters(Io& io, TrimmedSurface& e) {
+    io(e.surface, e.hasOutline, e.holes);
+    io.many(e.loops, static_cast<size_t>(e.holes) + 1);
 }
 
 struct BoundaryEdge {
-    Ref inSpace;
-    bool reversed;  ///< it runs against its boundary
-    std::vector<Ref> inParameters;
+    Ref inSpace = Ref::None;
+    int sense = 1;  ///< 2: it runs against its boundary
+    Refs inParameters;
 };
 struct Boundary {
     static constexpr Kind kind{141, 0, "BOUNDARY"};
-    bool hasParameters;
-    Ref surface;
-    std::span<const BoundaryEdge> edges;
+    int hasParameters = 0;
+    int preference = 3;  ///< as above
+    Ref surface = Ref::None;
+    std::vector<BoundaryEdge> edges;
 };
 template <class Io>
-void parameters(Io& io, const Boundary& e) {
-    io(e.hasParameters, 3, e.surface, static_cast<int>(e.edges.size()));
-    for (const BoundaryEdge& edge : e.edges)
-        io(edge.inSpace, edge.reversed ? 2 : 1, static_cast<int>(edge.inParameters.size()),
-           Refs(edge.inParameters));
+void parameters(Io& io, Boundary& e) {
+    io(e.hasParameters, e.preference, e.surface);
+    io.counted(e.edges, [&](BoundaryEdge& edge) {
+        io(edge.inSpace, edge.sense);
+        io.counted(edge.inParameters);
+    });
 }
 
 struct BoundedSurface {
     static constexpr Kind kind{143, 0, "BNDSURF"};
-    bool hasParameters;
-    Ref surface;
+    int hasParameters = 0;
+    Ref surface = Ref::None;
     Refs loops;
 };
 template <class Io>
-void parameters(Io& io, const BoundedSurface& e) {
-    io(e.hasParameters, e.surface, static_cast<int>(e.loops.size()), e.loops);
+void parameters(Io& io, BoundedSurface& e) {
+    io(e.hasParameters, e.surface);
+    io.counted(e.loops);
 }
 
-// ---- Order. These name entities by their numbers in the file.
+// ---- Order
 
+/// Names entities by their numbers in the file, as those that are written lie in other lists.
 struct Group {
     static constexpr Kind kind{402, 7, "GROUP"};
-    std::span<const int> members;
+    std::vector<int> members;
+    Refs groups = {}, properties = {};
 };
 template <class Io>
-void parameters(Io& io, const Group& e) {
-    io(static_cast<int>(e.members.size()), e.members);
+void parameters(Io& io, Group& e) {
+    io.counted(e.members);
+    io.others(e.groups, e.properties);
+}
+
+/// A bounded plane with the planes that are its holes.
+struct Family {
+    static constexpr Kind kind{402, 9, "FAMILY"};
+    int parents = 1, count = 0;
+    Ref parent = Ref::None;
+    Refs children;
+};
+template <class Io>
+void parameters(Io& io, Family& e) {
+    io(e.parents, e.count, e.parent);
+    io.many(e.children, static_cast<size_t>(e.count));
 }
 
 /// An entity that lies on several levels.
 struct Levels {
     static constexpr Kind kind{406, 1, "SET"};
-    std::span<const int> levels;
+    std::vector<int> levels;
 };
 template <class Io>
-void parameters(Io& io, const Levels& e) {
-    io(static_cast<int>(e.levels.size()), e.levels);
+void parameters(Io& io, Levels& e) {
+    io.counted(e.levels);
+}
+
+/// What somebody calls another entity.
+struct Name {
+    static constexpr Kind kind{406, 15, "NAME"};
+    int count = 1;
+    std::string text;
+};
+template <class Io>
+void parameters(Io& io, Name& e) {
+    io(e.count, e.text);
+}
+
+/// A text that the scene carries for others, under a number.
+struct UserAttribute {
+    static constexpr Kind kind{406, 6100, "USER"};
+    int count = 3;
+    std::string identifier;
+    int valueType = 3;  ///< 3: a text
+    std::string value;
+};
+template <class Io>
+void parameters(Io& io, UserAttribute& e) {
+    io(e.count, e.identifier, e.valueType, e.value);
+}
+
+/// Entities that stand wherever an instance says.
+struct SubfigureDefinition {
+    static constexpr Kind kind{308, 0, "SUBFIG"};
+    int depth = 0;  ///< how many definitions lie in each other
+    std::string name;
+    Refs members;
+};
+template <class Io>
+void parameters(Io& io, SubfigureDefinition& e) {
+    io(e.depth, e.name);
+    io.counted(e.members);
+}
+
+struct SubfigureInstance {
+    static constexpr Kind kind{408, 0, "INSTANCE"};
+    Ref definition = Ref::None;
+    Numbers place;
+    double scale = 0;  ///< 0 for 1
+};
+template <class Io>
+void parameters(Io& io, SubfigureInstance& e) {
+    io(e.definition);
+    io.many(e.place, 3);
+    io(e.scale);
 }
 
 }  // namespace iges

@@ -8,6 +8,7 @@
 
 #include "files/iges/entities.h"
 #include "files/translation/numbers.h"
+#include "nurbs/fwd.h"
 
 namespace iges {
 
@@ -19,6 +20,23 @@ class ParameterText {
     template <class... Values>
     void operator()(const Values&... values) {
         (put(values), ...);
+    }
+    // How many there are, the fields know themselves.
+    template <class Values>
+    void many(const Values& values, size_t) {
+        for (const auto value : values) put(value);
+    }
+    void optional(Numbers values, size_t count) { many(values, count); }
+    void others(const Refs&, const Refs&) {}
+    template <class Values>
+    void counted(const Values& values) {
+        put(static_cast<int>(values.size()));
+        many(values, values.size());
+    }
+    template <class Value, class Each>
+    void counted(std::vector<Value>& values, Each each) {
+        put(static_cast<int>(values.size()));
+        for (Value& value : values) each(value);
     }
     const std::string& text() const { return m_text; }
     /// False once there was a number that is none.
@@ -49,10 +67,6 @@ class ParameterText {
         if (ref == Ref::None) return put(0);
         m_text += '@';
         put(static_cast<int>(ref));
-    }
-    template <class Value>
-    void put(std::span<const Value> values) {
-        for (const Value& value : values) put(value);
     }
     void finish(char* number, char* end) {
         *end++ = ',';
@@ -91,7 +105,7 @@ class EntityList {
     bool isBlank = false;  ///< they aren't shown
 
     template <class Entity>
-    Ref add(const Entity& entity, Role role, Ref transformation = Ref::None) {
+    Ref add(Entity entity, Role role, Ref transformation = Ref::None) {
         m_text(static_cast<int>(Entity::kind.type));
         parameters(m_text, entity);
         int16_t form = Entity::kind.form;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <ctime>
+#include <string_view>
 
 #include "application/tolerances.h"
 #include "display/views/units.h"
@@ -70,6 +71,17 @@ Units unitsOf(const Options& options) {
     const int unit = UNITS_linear_unit_index(0);
     const auto& [flag, name, share] = kOfUser[unit];
     return {flag, name, UNITS_linear_factor(unit) * share};
+}
+
+Units unitsIn(int flag, const std::string& name) {
+    constexpr int kNamed = 3, kCentimetres = 10;
+    const auto hasName = [&](const char* known) {
+        return name == known || (name == "IN" && std::string_view(known) == "INCH");
+    };
+    for (const auto& [number, known, unit] : kChosen)
+        if (flag == number || (flag == kNamed && (name.empty() ? number == kCentimetres : hasName(known))))
+            return {number, known, DT_unitLength(unit)};
+    return {flag, name, 0};
 }
 
 double coordinateFactor(const Options& options) {

@@ -9,10 +9,12 @@ namespace iges {
 
 struct Units {
     int flag;  ///< as files number them
-    const char* name;
-    double centimetres;
+    std::string name;
+    double centimetres;  ///< 0: unknown
 };
 Units unitsOf(const Options& options);
+/// As a file tells of them: by a number, or by a name.
+Units unitsIn(int flag, const std::string& name);
 /// What model coordinates are multiplied by.
 double coordinateFactor(const Options& options);
 
@@ -22,7 +24,8 @@ struct Header {
     std::string system, preprocessor;
     std::string target;  ///< the preset in use
     Units units;
-    double lineWidth, resolution, extent;
+    double scale = 1;  ///< that everything is multiplied by
+    double lineWidth = 0, resolution = 1e-6, extent = 0;
     std::string time, author, organisation;
 };
 Header makeHeader(const std::string& fileName, const Options& options, double extent);

@@ -7,6 +7,7 @@
 #include "base/linear.h"
 #include "files/iges/curves.h"
 #include "files/iges/described.h"
+#include "files/iges/points.h"
 #include "files/iges/trims.h"
 #include "files/translation/linearize.h"
 #include "files/translation/rebuild.h"
@@ -176,7 +177,7 @@ void addTriangle(EntityList& list, const qxLinear::Point (&corners)[3]) {
         frame.setFrame(corners[0], Vector(alongX), alongY, Vector(normal));
         double matrix[4][4];
         frame.get(matrix);
-        transformation = list.add(Transformation{matrix}, kPart);
+        transformation = list.add(Transformation{rowsOf(matrix)}, kPart);
         height = 0;
     }
     for (int i = 0; i < 4; ++i) {
@@ -186,7 +187,8 @@ void addTriangle(EntityList& list, const qxLinear::Point (&corners)[3]) {
         points[2 * i + 1] = isFlat ? corner.y() : dot(v, alongY);
     }
     list.setMain(
-        list.add(FlatPolyline{.form = kClosedArea, .height = height, .points = points}, {}, transformation));
+        list.add(CopiousData{.form = kClosedArea, .tuple = 1, .count = 4, .height = height, .points = points},
+                 {}, transformation));
 }
 
 void addMeshNode(NodeJob& job, const Options& options) {

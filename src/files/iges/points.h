@@ -1,6 +1,7 @@
 // Control points as files have them: the kernel keeps them multiplied by their weights.
 #pragma once
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <vector>
 
@@ -18,6 +19,22 @@ std::vector<double> pointsOf(const Record& record, int dim = 3) {
         for (int c = 0; c < dim; ++c) points.push_back(c < record.dim ? cv[c] / weight : 0);
     }
     return points;
+}
+
+/// Of a matrix whose rows are points, with the translation in the last one: files have it the other way round.
+inline std::array<double, 12> rowsOf(const double (*matrix)[4]) {
+    std::array<double, 12> rows;
+    for (int i = 0; i < 12; ++i) rows[i] = matrix[i % 4][i / 4];
+    return rows;
+}
+
+/// With the outermost ones, which the kernel leaves out.
+inline std::vector<double> knotsOf(const std::vector<double>& knots) {
+    std::vector<double> all{knots.front()};
+    all.reserve(knots.size() + 2);
+    all.insert(all.end(), knots.begin(), knots.end());
+    all.push_back(knots.back());
+    return all;
 }
 
 class Weights {

@@ -35,7 +35,7 @@ void addProduct(Page& page, const Header& header, const Options* options) {
     page.heading("Product Information");
     page.field("Product ID from Sender:", header.sender);
     page.field("Product ID for Receiver:", header.receiver);
-    page.field("Model Space Scale:", "1.000000");
+    page.field("Model Space Scale:", fmt::format("{:f}", header.scale));
     page.field("Units:", header.units.name);
     page.field("Number of Line Thickness Gradations:", "1");
     page.field("Width of Thickest Line:", fmt::format("{:f} {}", header.lineWidth, header.units.name));

@@ -1,5 +1,7 @@
 #include "files/iges/surfaces.h"
 
+#include <array>
+
 #include "files/iges/curves.h"
 #include "files/iges/points.h"
 #include "files/translation/power_basis.h"
@@ -28,7 +30,10 @@ Ref addPowers(EntityList& list, const zq_surface& surface, const Options& option
         coefficients.resize(coefficients.size() + kPatch);
     }
     coefficients.resize(coefficients.size() + kPatch * (countV + 1));
-    return list.add(PowerSurface{powers.breaksU, powers.breaksV, coefficients}, role);
+    constexpr int kCubic = 6, kFromPieces = 1;
+    return list.add(
+        PowerSurface{kCubic, kFromPieces, countU, countV, powers.breaksU, powers.breaksV, coefficients},
+        role);
 }
 
 }  // namespace
@@ -47,7 +52,22 @@ Ref addSurface(EntityList& list, const zq_surface& surface, const Options& optio
     if (options.parametricSplines && !DT_surfaceNeedsRebuild(&surface, DT_PLAIN_CUBIC))
         return addPowers(list, surface, options, role);
     const Weights weights(surface);
-    return list.add(SplineSurface{surface, weights.areOne(), weights.all(), points}, role);
+    const zq_surface::Direction &u = surface.u, &v = surface.v;
+    return list.add(SplineSurface{.lastU = u.cvCount() - 1,
+                                  .lastV = v.cvCount() - 1,
+                                  .degreeU = u.degree,
+                                  .degreeV = v.degree,
+                                  .closedU = u.form > ZQ_FORM_OPEN,
+                                  .closedV = v.form > ZQ_FORM_OPEN,
+                                  .polynomial = weights.areOne(),
+                                  .periodicU = u.form == ZQ_FORM_PERIODIC,
+                                  .periodicV = v.form == ZQ_FORM_PERIODIC,
+                                  .knotsU = knotsOf(u.knots),
+                                  .knotsV = knotsOf(v.knots),
+                                  .weights = weights.all(),
+                                  .points = points,
+                                  .range = std::array{u.start(), u.end(), v.start(), v.end()}},
+                    role);
 }
 
 void addIsoparms(EntityList& list, const zq_surface& surface, int precisionU, int precisionV,

@@ -93,7 +93,10 @@ class EdgeWriter {
         const Ref inParameters = m_options.trimSpaces == 2
                                      ? Ref::None
                                      : joined(loop, kPartInParameters, &EdgeWriter::addInParameters);
-        return m_list.add(CurveOnSurface{m_surface, inParameters, inSpace, m_options.trimPreference},
+        return m_list.add(CurveOnSurface{.surface = m_surface,
+                                         .inParameters = inParameters,
+                                         .inSpace = inSpace,
+                                         .preference = m_options.trimPreference},
                           kPartInParameters);
     }
 
@@ -107,10 +110,13 @@ class EdgeWriter {
             if (!whole) return;
             BoundaryEdge& added = edges.emplace_back();
             added.inSpace = addTrimPiece(m_list, *whole, m_options, kPart);
-            added.reversed = inSpace.reversed;
+            added.sense = inSpace.reversed ? 2 : 1;
             if (m_options.boundaryParameters) addInParameters(*edge, added.inParameters);
         });
-        return m_list.add(Boundary{m_options.boundaryParameters != 0, m_surface, edges}, kPart);
+        return m_list.add(Boundary{.hasParameters = m_options.boundaryParameters != 0,
+                                   .surface = m_surface,
+                                   .edges = std::move(edges)},
+                          kPart);
     }
 
  private:
@@ -177,13 +183,16 @@ void addFaces(EntityList& list, const PlacedFaces& faces, const Options& options
     list.isBlank = isBlank;
     EdgeWriter writer(list, surface, options);
     zq_for_ring(faces.first(), [&](const zq_face* face) {
-        std::vector<Ref> loops;
+        Refs loops;
         zq_for_ring(face->outer, [&](const zq_boundary* loop) {
             loops.push_back(options.boundedSurfaces ? writer.addBoundary(*loop) : writer.addLoop(*loop));
         });
         list.setMain(options.boundedSurfaces
                          ? list.add(BoundedSurface{options.boundaryParameters != 0, surface, loops}, {})
-                         : list.add(TrimmedSurface{surface, loops}, {}));
+                         : list.add(TrimmedSurface{.surface = surface,
+                                                   .holes = static_cast<int>(loops.size()) - 1,
+                                                   .loops = loops},
+                                    {}));
     });
 }
 

@@ -74,7 +74,6 @@ struct {
     {hpfBadHeader,
      "The Vorel wire file contains an incorrect\nfile header.  Its contents are not\nreadable by Vorel.\n",
      "Internal error.\n"},
-    {hpfIges, "It is an IGES file. These are written, but\nnot read.\n", nullptr},
     {hpfNotRenamed, nullptr,
      "An error occurred with the attempt to rename\nthe new temporary file to the original name.\nCheck file "
      "and "

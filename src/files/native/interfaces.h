@@ -100,6 +100,7 @@ class hpfReadInterface final : public ioClientReadContext {
 struct hpfStoreOptions {
     bool activeOnly = false;
     const IR_ShaderEntry* entry = nullptr;  ///< the only active object
+    bool looksOnly = false;  ///< the active objects are all shaders and environments, whatever is picked
     bool noBake = false;
     int embedding = 0;  ///< of files that the scene refers to
 };

@@ -178,9 +178,3 @@ std::string dumpWriteFailure(const PacketWriteFailure& failure) {
     }
     return dump + dumpPacketHeader(failure.header) + "Write error is:" + std::strerror(failure.error) + "\n";
 }
-
-std::string dumpUnknownNode(const Dag_node* node) {
-    if (!node) return {};
-    return "Unknown dag type: " + std::to_string(DAG_get_type(node)) + "\n            name: " + node->name +
-           "\n";
-}

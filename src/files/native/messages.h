@@ -73,6 +73,3 @@ struct PacketWriteFailure {
     const void* start = nullptr;  ///< ... from here
 };
 std::string dumpWriteFailure(const PacketWriteFailure& failure);
-
-/// Of SR_UNKNOWN_NODE.
-std::string dumpUnknownNode(const Dag_node* node);

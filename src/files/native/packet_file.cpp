@@ -107,6 +107,13 @@ bool hearthPacketFile::storeParts(VO_Universe* parts, hpfFileKind kind, const st
            storeSceneFile(parts, fileName, checksum, {.activeOnly = entry != nullptr, .entry = entry});
 }
 
+bool hearthPacketFile::storeLooks(VO_Universe& universe, ioBufferedStreamOutput& stream) {
+    header.setKind(kVisualStateFile);
+    writeHearthStream(universe, stream, true,
+                      {.activeOnly = true, .looksOnly = true, .embedding = m_embeddingMode}, false);
+    return isOk();
+}
+
 bool hearthPacketFile::storeSceneFile(VO_Universe* universe, const std::string& fileName, bool checksum,
                                       hpfStoreOptions options) {
     if (!universe) {
@@ -219,6 +226,10 @@ VO_Universe* hearthPacketFile::readSocketStream(qxTCP::Socket& socket) {
     VO_Universe* const universe = readHearthPackets(stream, nullptr, false);
     VorelTrace(1, "finished stream read");
     return universe;
+}
+
+VO_Universe* hearthPacketFile::readOpenStream(ioBufferedStreamInput& stream) {
+    return readHearthPackets(stream, nullptr, false);
 }
 
 /// Blocks are verified as they come, and what was built from them goes when one is damaged: nothing has to be read

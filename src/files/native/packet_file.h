@@ -30,8 +30,7 @@ enum hpfStatus : int32_t {
     hpfNotMerged = 13,
     hpfNoUniverse = 14,
     hpfNoSocket = 15,
-    hpfSocketFailed = 16,
-    hpfIges = 17  ///< no native file
+    hpfSocketFailed = 16
 };
 
 /// What headers say of the window. Programs may change it.
@@ -69,12 +68,16 @@ class hearthPacketFile {
     /// what it needs of the universe. Null fails as "nothing to store".
     bool storeParts(VO_Universe* parts, hpfFileKind kind, const std::string& fileName, bool checksum,
                     const IR_ShaderEntry* entry = nullptr);
+    /// The shaders and environments of a universe, with their textures, as a part of another file. The stream is left open.
+    bool storeLooks(VO_Universe& universe, ioBufferedStreamOutput& stream);
 
     // Reading. The scene is the caller's and stands in no list. Null, and nothing left behind, unless all of it came.
 
     /// Null reads standard input.
     VO_Universe* readSceneStream(const char* fileName);
     VO_Universe* readSocketStream(qxTCP::Socket& socket);
+    /// From where the stream stands up to its end.
+    VO_Universe* readOpenStream(ioBufferedStreamInput& stream);
 
  private:
     bool storeSceneFile(VO_Universe* universe, const std::string& fileName, bool checksum,

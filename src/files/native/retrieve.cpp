@@ -128,6 +128,29 @@ void retrieve(hearthPacketFile& packetFile, VO_Universe* target, const std::stri
 
 }  // namespace
 
+SR_OwnScene::SR_OwnScene(hearthPacketFile& packetFile, const std::function<VO_Universe*()>& read) {
+    // All of it, whatever the user leaves out of retrieves.
+    const hpfRetrieveOptions own, users = std::exchange(hpf_retrieveOptions, own);
+    SR_WireFileAttributes file{packetFile.header, own, nullptr, VO_getUniverse()};
+    run(hpfRetrieveStep::Begin, file);
+    universe = file.read = read();
+    tolerances = SR_tolerancesRead();
+    const bool isReady = file.read && prepare(file);
+    run(hpfRetrieveStep::End, file);  // which takes nothing over from a retrieve that didn't succeed
+    hpf_retrieveOptions = users;
+    if (isReady || !universe) return;
+    packetFile.setStatus(hpfNotMerged);
+    const qxHearthBase::Unrecorded unrecorded;
+    const nesting::Silence silence;
+    VO_freeUniverse(&universe, false);
+}
+
+SR_OwnScene::~SR_OwnScene() {
+    const qxHearthBase::Unrecorded unrecorded;
+    const nesting::Silence silence;
+    VO_freeUniverse(&universe, false);
+}
+
 void retrieveAndMerge(hearthPacketFile& file, const char* fileName, VO_Universe* target, bool keepShading) {
     retrieve(file, target, fileName ? fileBaseName(fileName) : "stdin", keepShading,
              [&] { return file.readSceneStream(fileName); });

@@ -2,6 +2,7 @@
 // src/answers/retrieve.cpp names their functions.
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <span>
 
 #include "base/question.h"
@@ -72,6 +73,27 @@ struct hpfRetrieveRow {
     Question<bool(SR_WireFileAttributes& file)> run;
 };
 extern const std::span<const hpfRetrieveRow> hpfRetrieveRows;
+
+/// How exact a model is that was read, up to the last step of its retrieve. -1 where it doesn't tell.
+struct SR_TolerancesRead {
+    double curves = -1;
+    double surfaces = -1;  ///< how far neighbours may gape
+};
+SR_TolerancesRead SR_tolerancesRead();
+
+/// A scene for the library's own use, whole and ready to be worked with. It stands in no list, and nobody hears of it.
+class SR_OwnScene {
+ public:
+    SR_OwnScene() = default;
+    /// The outcome is the file's status.
+    SR_OwnScene(hearthPacketFile& file, const std::function<VO_Universe*()>& read);
+    ~SR_OwnScene();
+    SR_OwnScene(const SR_OwnScene&) = delete;
+    SR_OwnScene& operator=(const SR_OwnScene&) = delete;
+
+    VO_Universe* universe = nullptr;  ///< null when the file couldn't be read
+    SR_TolerancesRead tolerances;
+};
 
 /// Reads a file, or standard input for null, into the target. The outcome is the file's status. `keepShading` leaves
 /// out the last step.

@@ -10,6 +10,7 @@
 #include "base/os/system.h"
 #include "base/report.h"
 #include "events/events.h"
+#include "files/iges/reading/retrieve.h"
 #include "files/kinds.h"
 #include "files/native/entry.h"
 #include "files/native/header.h"
@@ -52,15 +53,6 @@ void advanceRetrieveProgress(int64_t count) {
 }
 void resetRetrieveProgress() {
     setRetrieveProgressTotal(0);
-}
-static constinit uint32_t optimization = 0;
-
-void MO_setRetrieveOptimization(uint32_t flags) {
-    constexpr uint32_t kKnown = 3;
-    optimization |= flags & kKnown;
-}
-uint32_t MO_getRetrieveOptimization() {
-    return optimization;
 }
 
 int retrieveProgressPercent() {
@@ -165,9 +157,15 @@ bool read(const std::string& path, const char* fileName, int kind) {
             api_prompt_printf("%s legacy wire file not retrieved.", kindName);
             return false;
         }
+    } else if (kind == kFileIges) {
+        api_status_printf("Retrieving IGES file...");
+        if (!igesImportMain(path, VO_getUniverse(), path != fileName)) return false;
+        if (hpf_retrieveOptions.newStage) VO_setUniverseName(VO_getUniverse(), name);
+        lastRetrieved = path;
+        return true;
     } else {
         if (!isNative(kind)) {
-            hpf_reportUnread(fileName, kind == kFileIges ? hpfIges : hpfBadHeader);
+            hpf_reportUnread(fileName, hpfBadHeader);
             return false;
         }
         api_status_printf("Retrieving %s file \"%s\"...", kindName, name);
@@ -203,7 +201,7 @@ bool readSceneFileDriver(const char* fileName) {
 
     const qxHearthBase::RecordsStay stay;  // programs that hear of it may delete any stage
     MSG_send_pre_retrieve(fileName);
-    const bool isScene = kind == 0 || kind == kModelFile;
+    const bool isScene = kind == 0 || kind == kModelFile || kind == kFileIges;
     const VO_Universe* const before = VO_getUniverse();
     VO_Universe* fresh = nullptr;
     if (hpf_retrieveOptions.newStage && isScene) {

@@ -13,10 +13,6 @@ const std::string& lastRetrievedFileName();
 /// LEGACY_WIRE_CONVERTER_LOCATION says.
 void setLegacyTranslatorPath(const char* folder);
 
-/// Two flags, 1 and 2, by which programs ask for faster retrieves. Once set they stay; no reader heeds them yet.
-void MO_setRetrieveOptimization(uint32_t flags);
-uint32_t MO_getRetrieveOptimization();
-
 // ---- Progress, in percent, told to whoever has joined the list
 
 using RetrieveProgressFunction = void (*)(int percent);

@@ -75,7 +75,7 @@ class Cutter {
         }
     }
 
-    std::vector<SurfacePiece> cut(std::vector<double> lines[2]) {
+    std::vector<NodePiece> cut(std::vector<double> lines[2]) {
         for (const bool v : {false, true}) {
             const Direction& d = directionOf(m_whole.node, v);
             m_isUnit[v] = d.spans == 1 && d.start() == 0 && d.end() == 1;
@@ -89,10 +89,10 @@ class Cutter {
             m_whole.from[v] = directionOf(m_whole.node, v).start();
             m_whole.to[v] = directionOf(m_whole.node, v).end();
         }
-        std::vector<SurfacePiece> strips, pieces;
+        std::vector<NodePiece> strips, pieces;
         divide(m_whole, false, lines[0], strips);
-        for (const SurfacePiece& strip : strips) divide(strip, true, lines[1], pieces);
-        for (const SurfacePiece& piece : pieces) finish(piece);
+        for (const NodePiece& strip : strips) divide(strip, true, lines[1], pieces);
+        for (const NodePiece& piece : pieces) finish(piece);
         return pieces;
     }
 
@@ -117,12 +117,12 @@ class Cutter {
     }
 
     /// Halves the piece again and again: what lies on it is copied a few times only, however many lines there are.
-    void divide(const SurfacePiece& piece, bool v, std::span<const double> lines,
-                std::vector<SurfacePiece>& pieces) {
+    void divide(const NodePiece& piece, bool v, std::span<const double> lines,
+                std::vector<NodePiece>& pieces) {
         if (lines.empty()) return pieces.push_back(piece);
         const size_t middle = lines.size() / 2;
         splitFaces(piece.node, v, lines[middle]);
-        SurfacePiece below = piece, above = piece;
+        NodePiece below = piece, above = piece;
         above.node = copy(piece.node);
         below.to[v] = above.from[v] = lines[middle];
         if (keepPart(below, v)) divide(below, v, lines.first(middle), pieces);
@@ -140,7 +140,7 @@ class Cutter {
     }
 
     /// False when the trims have left nothing there. The node is gone then.
-    bool keepPart(const SurfacePiece& piece, bool v) {
+    bool keepPart(const NodePiece& piece, bool v) {
         if (Trim_info* trims = DAG_get_trim_face(piece.node); trims && trims->face) {
             zq_face* faces = std::exchange(trims->face, nullptr);
             zq_empty_ring(faces, [&](zq_face* face) {
@@ -233,7 +233,7 @@ class Cutter {
         return strip;
     }
 
-    void finish(const SurfacePiece& piece) {
+    void finish(const NodePiece& piece) {
         Trim_info* trims = DAG_get_trim_face(piece.node);
         const zq_face* face = trims ? trims->face : nullptr;
         const bool isWhole = face && face->next == face && face->outer && face->outer->next == face->outer &&
@@ -252,7 +252,7 @@ class Cutter {
     }
 
     std::unordered_map<MO_Curve_on_Surface*, MO_Curve_on_Surface*> m_origins;
-    SurfacePiece m_whole;
+    NodePiece m_whole;
     bool m_isCut[2] = {}, m_isUnit[2] = {};
 };
 
@@ -271,10 +271,10 @@ void passContents(Dag_node* copy, Dag_node* node) {
 }
 
 /// Pieces that are in no scene yet.
-void discard(std::span<const SurfacePiece> pieces) {
+void discard(std::span<const NodePiece> pieces) {
     const nesting::Silence silence;
     const qxHearthBase::Unrecorded unrecorded;
-    for (const SurfacePiece& piece : pieces) DAG_delete_node(piece.node);
+    for (const NodePiece& piece : pieces) DAG_delete_node(piece.node);
 }
 
 size_t countMultiKnots(const zq_face* face, double tolerance) {
@@ -345,7 +345,7 @@ bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, st
     MO_cmd_delete_history_of(surface, true);
 
     std::optional<Cutter> cutter;
-    std::vector<SurfacePiece> pieces;
+    std::vector<NodePiece> pieces;
     {
         const nesting::Silence silence;
         const qxHearthBase::Unrecorded unrecorded;

@@ -36,7 +36,7 @@ std::vector<double> vertexPlaces(const Direction& d) {
 }
 
 /// The one next to a place of the whole surface.
-int vertexNextTo(double place, const SurfacePiece& piece, bool v) {
+int vertexNextTo(double place, const NodePiece& piece, bool v) {
     const Direction& d = directionOf(piece.node, v);
     const double share = (place - piece.from[v]) / (piece.to[v] - piece.from[v]);
     const std::vector<double> places = vertexPlaces(d);
@@ -71,10 +71,10 @@ class Members {
         }
     }
 
-    void giveTo(std::span<const SurfacePiece> pieces, const CurveOrigin& originOf) const {
+    void giveTo(std::span<const NodePiece> pieces, const CurveOrigin& originOf) const {
         for (const Found& found : m_found) {
             std::vector<SetItem> members;
-            for (const SurfacePiece& piece : pieces) {
+            for (const NodePiece& piece : pieces) {
                 if (found.whole) members.push_back({nullptr, piece.node, ST_NODE});
                 if (found.curves.empty()) continue;
                 for (auto* curve = DAG_get_curves_on_surface(piece.node); curve; curve = curve->next)
@@ -95,9 +95,9 @@ class Members {
         std::vector<Place> vertices;
     };
 
-    void addVertex(const Place& place, std::span<const SurfacePiece> pieces,
+    void addVertex(const Place& place, std::span<const NodePiece> pieces,
                    std::vector<SetItem>& members) const {
-        for (const SurfacePiece& piece : pieces) {
+        for (const NodePiece& piece : pieces) {
             int at[2];
             bool isIn = true;
             for (const bool v : {false, true}) {
@@ -137,8 +137,8 @@ class Heirs {
                                        Vertex{nurbs::controlPoint(*s, i, j), std::move(pass)});
     }
 
-    void comeInto(std::span<const SurfacePiece> pieces) const {
-        for (const SurfacePiece& piece : pieces) {
+    void comeInto(std::span<const NodePiece> pieces) const {
+        for (const NodePiece& piece : pieces) {
             if (m_ofNode && &piece != pieces.data()) m_ofNode(piece.node, true);
             if (m_vertices.empty()) continue;
             const std::vector<int> u = formerOf(piece, false), v = formerOf(piece, true);
@@ -162,7 +162,7 @@ class Heirs {
     };
 
     /// For each of the piece's rows, the whole surface's row that was nearest.
-    std::vector<int> formerOf(const SurfacePiece& piece, bool v) const {
+    std::vector<int> formerOf(const NodePiece& piece, bool v) const {
         const Direction& d = directionOf(piece.node, v);
         const std::vector<double>& all = m_places[v];
         std::vector<int> rows;
@@ -187,7 +187,7 @@ class Heirs {
 SurfaceLegacy MO_legacy_of_surface(Dag_node* surface) {
     Members members(surface);
     Heirs heirs(surface);
-    return [members = std::move(members), heirs = std::move(heirs)](std::span<const SurfacePiece> pieces,
+    return [members = std::move(members), heirs = std::move(heirs)](std::span<const NodePiece> pieces,
                                                                     const CurveOrigin& originOf) {
         members.giveTo(pieces, originOf);
         heirs.comeInto(pieces);

@@ -5,6 +5,8 @@
 #include <vector>
 
 #include "events/events.h"
+#include "references/boxes.h"
+#include "references/placements.h"
 #include "scene/contents.h"
 #include "scene/node.h"
 #include "scene/places/world_matrices.h"
@@ -55,6 +57,7 @@ class BBmgrImpl final : public qxDMD::BBmgr {
     const BoundingBox& sceneBox() override {
         m_scene = nodesBox();
         m_scene.extend({});
+        m_scene.extend(referenceBox());
         return m_scene;
     }
     const BoundingBox& nodesBox() override {
@@ -72,6 +75,25 @@ class BBmgrImpl final : public qxDMD::BBmgr {
         return m_all.others.box;
     }
 
+    const BoundingBox& referenceBox() override {
+        const qxDMD::RefUniverse* references = qxDMD::RefUniverse::find(universe());
+        if (!references || references->changes == m_referenceChanges) return m_references;
+        m_referenceChanges = references->changes;
+        return toBox(m_references, REF_all_range(*references));
+    }
+    const BoundingBox& refFilesetBox(const qxDMD::RefFileset& fileset) override {
+        return toBox(m_ofReference, REF_fileset_range(fileset, true));
+    }
+    const BoundingBox& refFileBox(const qxDMD::RefFile& file) override {
+        return toBox(m_ofReference, REF_file_range(file, true));
+    }
+    const BoundingBox& refLayerBox(const qxDMD::RefLayer& layer) override {
+        return toBox(m_ofReference, REF_layer_range(layer, true));
+    }
+    const BoundingBox& refObjectBox(const qxDMD::RefObject& object) override {
+        return toBox(m_ofReference, REF_object_range(object, true));
+    }
+
     const BoundingBox& nodeBox(Dag_node* node) override {
         if (node) m_ofNode = boxOf(node);
         return m_ofNode;
@@ -79,6 +101,10 @@ class BBmgrImpl final : public qxDMD::BBmgr {
     const MO_KeptBoxes::Kept& withoutCameras(Dag_node* node) override { return m_withoutCameras.find(node); }
 
  private:
+    static const BoundingBox& toBox(BoundingBox& box, const qxLinear::Range3d& range) {
+        return box = range.isEmpty() ? BoundingBox() : BoundingBox(range.min().data(), range.max().data());
+    }
+
     BoundingBox boxOf(Dag_node* node) {
         const MO_Box& box = m_ofNodes.find(node).box;
         return {box.min, box.max};
@@ -141,7 +167,8 @@ class BBmgrImpl final : public qxDMD::BBmgr {
     std::unordered_map<const Dag_node*, InGroup> m_inGroups;
     Parts m_all;
     uint64_t m_changes = ~uint64_t{0};  ///< that have been looked at
-    BoundingBox m_nodes, m_scene, m_ofNode;
+    uint64_t m_referenceChanges = 0;
+    BoundingBox m_nodes, m_scene, m_ofNode, m_references, m_ofReference;
     qxRTB::SignalClient m_client;
 };
 

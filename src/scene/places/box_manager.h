@@ -9,6 +9,11 @@ struct Dag_node;
 
 namespace qxDMD {
 
+class RefFile;
+class RefFileset;
+class RefLayer;
+class RefObject;
+
 class BBmgr : public PerUniverseManager {
  public:
     /// Of the current universe; null without one.
@@ -22,6 +27,13 @@ class BBmgr : public PerUniverseManager {
     virtual const qxGeom::BoundingBox& geometryNodesBox() = 0;
     /// Of cameras, lights and all else that is neither geometry nor a group.
     virtual const qxGeom::BoundingBox& otherNodesBox() = 0;
+
+    // Of other scenes that this one shows, in the world as well
+    virtual const qxGeom::BoundingBox& referenceBox() = 0;
+    virtual const qxGeom::BoundingBox& refFilesetBox(const RefFileset& fileset) = 0;
+    virtual const qxGeom::BoundingBox& refFileBox(const RefFile& file) = 0;
+    virtual const qxGeom::BoundingBox& refLayerBox(const RefLayer& layer) = 0;
+    virtual const qxGeom::BoundingBox& refObjectBox(const RefObject& object) = 0;
 
     /// In the node's own space.
     virtual const qxGeom::BoundingBox& nodeBox(Dag_node* node) = 0;

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cctype>
+#include <vector>
 
 #include "base/os/files.h"
 #include "base/os/system.h"
+#include "shading/render_options.h"
 #include "system/locations.h"
 
 namespace {
@@ -19,13 +21,23 @@ size_t frameNumberIn(const std::string& name) {
     return std::string::npos;
 }
 
+/// A file can have been packed since it was named. Images of single fields have a letter behind the name.
+std::vector<std::string> formsOf(const std::string& path) {
+    std::vector<std::string> forms = {path, path + ".Z"};
+    if (Render_opt.fieldsMode == AR_RenderFields::Off) return forms;
+    const char field = Render_opt.fieldsMode == AR_RenderFields::Second ? 'o' : 'e';
+    forms.insert(forms.end(), {path + field, path + field + ".Z"});
+    if (path.ends_with(".Z")) forms.push_back(path.substr(0, path.size() - 2) + field + ".Z");
+    return forms;
+}
+
 /// The first that exists of the ways in which a file of that name can lie in the folder.
 std::string findVariant(const std::string& folder, std::string name) {
     const size_t frame = frameNumberIn(name);
     for (int zeros = 0; zeros <= kMostZeros; ++zeros) {
         const std::string path = folder.empty() ? name : qxOS::Filename::join(folder, name);
-        for (const char* ending : {"", ".Z"})
-            if (isPlainFilePath(path + ending)) return path + ending;
+        for (const std::string& form : formsOf(path))
+            if (isPlainFilePath(form)) return form;
         if (frame == std::string::npos) break;
         name.insert(frame, 1, '0');
     }

@@ -224,7 +224,9 @@ struct AR_CurvatureTexture {
     AR_TextureMap ramp;
 
     void complete();
-    /// Where on the ramp a point lies, from 0 to 1.
+    /// Where between `min` and `max` a point lies: from 0 to 1 within.
+    double share(double curvature1, double curvature2) const;
+    /// Where on the ramp it is shown, from 0 to 1.
     float position(double curvature1, double curvature2) const;
 };
 template <class Io>

@@ -13,6 +13,7 @@
 #include "scene/flags.h"
 #include "scene/leaf_nodes.h"
 #include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 
 #include "shading/shader_entries.h"
 #include "universe/universe.h"
@@ -65,6 +66,10 @@ double Ir_default_scale_factor() {
 
 bool AR_TextureInfo::isInSpace() const {
     return kind().form == AR_TextureForm::Solid || kind().form == AR_TextureForm::Environment;
+}
+
+qxLinear::AffineMatrix AR_TextureInfo::placeInWorld() const {
+    return node ? MO_true_global_affine(node, true) : DAG_transform_to_matrix(placement);
 }
 
 const AR_TextureKind* Ir_texture_kind(std::string_view name) {
@@ -160,7 +165,7 @@ void AR_HighlightTexture::complete() {
     makeRamp(ramp, 0, stripes);
 }
 
-float AR_CurvatureTexture::position(double curvature1, double curvature2) const {
+double AR_CurvatureTexture::share(double curvature1, double curvature2) const {
     constexpr double kTiny = 1e-6;
     const auto divide = [](double a, double b) {
         if (std::abs(a - b) < kTiny) return 1.0;
@@ -171,7 +176,11 @@ float AR_CurvatureTexture::position(double curvature1, double curvature2) const 
                                curvature2};
     const double bending = measures[std::clamp(type, 0, 3)];
     const double shown = value == 1 ? divide(1, bending) : bending;
-    float where = static_cast<float>(std::clamp(divide(shown - min, double{max} - min), -1e30, 1e30));
+    return std::clamp(divide(shown - min, double{max} - min), -1e30, 1e30);
+}
+
+float AR_CurvatureTexture::position(double curvature1, double curvature2) const {
+    auto where = static_cast<float>(share(curvature1, curvature2));
     if (where < 1e-5F) where = 0;
     if (where > 0.99999F) where = 1;
     return scale == 1 ? (std::pow(10.0F, where) - 1) / 9 : where;

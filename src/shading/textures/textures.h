@@ -3,6 +3,7 @@
 #pragma once
 #include <string>
 
+#include "base/linear/matrix.h"
 #include "scene/records.h"
 #include "shading/one_of_several.h"
 #include "shading/textures/environment_textures.h"
@@ -64,6 +65,8 @@ struct AR_TextureInfo {
 
     const AR_TextureKind& kind() const;
     bool isInSpace() const;
+    /// For those in space: where their node stands, or will.
+    qxLinear::AffineMatrix placeInWorld() const;
 };
 
 template <class Io>

@@ -192,7 +192,6 @@ TEST_F(Looks, SurroundingsBecomeAnImageTheRightWayUp) {
     };
     added(*shader, "color", "Checker");
     added(*shader, "reflection", "Sky");
-    EXPECT_FALSE(convert()) << "nothing renders yet";
     const Answered picture(shadingAsks.pictureAround, [](AR_TextureInfo*, int, uint32_t* pixels) {
         const uint32_t lowestFirst[] = {0x010203ff, 0x040506ff, 0x070809ff, 0x0a0b0cff};
         std::copy_n(lowestFirst, 4, pixels);

@@ -11,6 +11,8 @@
 #include "files/translation/dt_options.h"
 #include "options/global.h"
 #include "scene/places/construction_plane.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoMessage.h"
@@ -155,6 +157,33 @@ TEST_F(Files, IgesFilesAreForOtherPrograms) {
     EXPECT_EQ(VoUniverseExt::store("/no/such/folder/a.igs", false, kIgesFile), kFailure);
     EXPECT_STREQ(VoUniverse::stageWireFileName(nullptr), nullptr) << "that names native files";
     std::filesystem::remove(name);
+}
+
+TEST_F(Files, IgesFilesJoinTheScene) {
+    const std::string name = path + ".igs", report = path + ".iges2vorel";
+    const double points[][3] = {{1, 2, 3}, {4, 5, 6}};
+    VoCurve line;
+    ASSERT_EQ(line.createLine(points[0], points[1]), kSuccess);
+    VoCurveNode node;
+    ASSERT_EQ(node.create(&line), kSuccess);
+    node.setName("first");
+    ASSERT_EQ(VoUniverse::store(name.c_str(), nullptr, false, false, kIgesFile), kSuccess);
+    const auto names = [] {
+        std::string all;
+        std::unique_ptr<VoDagNode> next(VoUniverse::firstDagNode());
+        for (; next; next.reset(next->nextNode())) all += next->name() + std::string(" ");
+        return all;
+    };
+    ASSERT_EQ(VoUniverse::retrieve(name.c_str()), kSuccess);
+    const std::string both = names();
+    EXPECT_EQ(both, "first#2 first ");
+    EXPECT_TRUE(std::filesystem::exists(report));
+
+    std::filesystem::resize_file(name, std::filesystem::file_size(name) - 200);
+    EXPECT_EQ(VoUniverse::retrieve(name.c_str()), kNotRetrieved) << "its end is missing";
+    EXPECT_EQ(names(), both);
+    std::filesystem::remove(name);
+    std::filesystem::remove(report);
 }
 
 TEST_F(Files, OptionsSetByNameAreTaken) {

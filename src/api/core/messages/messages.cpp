@@ -14,6 +14,7 @@
 #include "application/undo.h"
 #include "events/asks.h"
 #include "events/events.h"
+#include "references/placements.h"
 #include "scene/flags.h"
 #include "scene/node.h"
 #include "system/nesting.h"

@@ -13,6 +13,7 @@
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
+#include "references/placements.h"
 #include "scene/hanging/metadata.h"
 #include "scene/node.h"
 #include "vorel/VoSetMember.h"
@@ -146,6 +147,16 @@ void attributesDeleted(int, Attributes* attributes) {
     invalidate(VoHashKey(attributes));
 }
 
+void referenceFileDeleted(int, qxDMD::RefFile& file) {
+    invalidate(VoHashKey(&file));
+    if (!file.hasParts()) return;
+    for (size_t i = 0; const auto* layer = file.layer(i); ++i) invalidate(VoHashKey(layer));
+    for (size_t i = 0; const auto* object = file.object(i); ++i) invalidate(VoHashKey(object));
+}
+void referenceFileSetDeleted(int, qxDMD::RefFileset& fileset) {
+    invalidate(VoHashKey(&fileset));
+}
+
 int trimDeleted(zq_ob* trim) {
     if (trim->kind == ZqKind::TrimEdge) return invalidateEdge(static_cast<zq_tedge*>(trim)), 0;
     return invalidate(VoHashKey(trim));
@@ -177,10 +188,9 @@ struct Listener {
             [](bool on) { on ? void(MSG_connect_##event(handler)) : void(MSG_disconnect_##event(handler)); } \
     }
 constexpr Listener kListeners[] = {
-    LISTENER(cos_deleted, curveOnSurfaceDeleted),
-    LISTENER(cos_destroyed, curveOnSurfaceDeleted),
-    LISTENER(attributes_deleted, attributesDeleted),
-    LISTENER(mesh_deleted, meshDeleted),
+    LISTENER(cos_deleted, curveOnSurfaceDeleted),     LISTENER(cos_destroyed, curveOnSurfaceDeleted),
+    LISTENER(attributes_deleted, attributesDeleted),  LISTENER(mesh_deleted, meshDeleted),
+    LISTENER(ref_file_removed, referenceFileDeleted), LISTENER(ref_fileset_removed, referenceFileSetDeleted),
 };
 constinit bool areInstalled = false;
 

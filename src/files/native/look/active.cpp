@@ -74,11 +74,12 @@ void takeLooksAlong(const hpfWriteInterface& out, VO_Universe& universe, Looks& 
 
 void hpfStoreActiveLooks(hpfWriteInterface& out, VO_Universe& universe) {
     Looks looks(out, universe);
-    if (const IR_ShaderEntry* part = out.options.entry) {
+    const IR_ShaderEntry* const part = out.options.entry;
+    if (part || out.options.looksOnly) {
         looks.add(part);
-        const bool isOfOthers =
-            part->kind == IR_RenderInfoType::LayeredShader || part->kind == IR_RenderInfoType::SwitchShader;
-        for (TiteratorShaderList each(universe.shaders.get(), false); isOfOthers && each.notAtEnd();
+        const bool withOthers = !part || part->kind == IR_RenderInfoType::LayeredShader ||
+                                part->kind == IR_RenderInfoType::SwitchShader;
+        for (TiteratorShaderList each(universe.shaders.get(), false); withOthers && each.notAtEnd();
              each.next())
             if (!each.light()) looks.add(each.current());
         return;

@@ -98,7 +98,7 @@ void takeBranchAlong(hpfWriteInterface& out, const VO_Universe& universe, Dag_no
 
 void hpfStoreActiveObjects(hpfWriteInterface& out, VO_Universe& universe) {
     out.activeObjects.insert(universe.world);
-    if (out.options.entry) return;
+    if (out.options.entry || out.options.looksOnly) return;
     for (Dag_node* node : PK_active_nodes()) takeBranchAlong(out, universe, node);
     addWindows(out.activeObjects, universe);
 }

@@ -93,6 +93,11 @@ void hpfStoreUnits(hpfWriteInterface& out, VO_Universe& universe) {
     out.io.endPacket();
 }
 
+SR_TolerancesRead SR_tolerancesRead() {
+    if (!settingsRead || settingsRead->tolerances.size() < 2) return {};
+    return {settingsRead->tolerances[0], settingsRead->tolerances[1]};
+}
+
 bool SR_forgetUnitsRead(SR_WireFileAttributes& file) {
     settingsRead.reset();
     return true;

@@ -1,0 +1,149 @@
+#include <algorithm>
+#include <filesystem>
+#include <list>
+
+#include "base/signals.h"
+#include "base/text.h"
+#include "options/global.h"
+#include "options/values.h"
+#include "vorel/VantorConnector.h"
+
+namespace qxVantor {
+
+namespace {
+
+/// A script by its path, whichever way its separators lean, and what it was by then.
+struct Script {
+    std::string path;
+    std::filesystem::file_time_type time;
+
+    explicit Script(const std::wstring& wanted) : path(strUtil::toUtf8(wanted)) {
+        std::error_code error;
+        if (!std::filesystem::exists(path, error)) std::ranges::replace(path, '\\', '/');
+        time = std::filesystem::last_write_time(path);
+        path = std::filesystem::weakly_canonical(path).string();
+    }
+    bool operator==(const Script&) const = default;
+};
+
+struct VantorInstance {
+    std::shared_ptr<VantorRunnerConnector> connector;
+    std::shared_ptr<VantorRunnerLauncher> launcher;
+    std::optional<Script> script;  ///< that it has loaded
+    bool isInUse = false;
+
+    bool isAlive() const { return launcher->isRunning() && connector->isOpened(); }
+
+    /// Has the script as it is now, for this session.
+    bool prepare(const Uuid& session, const Script& wanted, const std::wstring& path) {
+        const auto isDone = [](const auto& request) {
+            return request && request->getErrorCode() == ErrorCode::None;
+        };
+        if (script == wanted) return isDone(connector->setSessionId(session));
+        script.reset();
+        if (!isDone(connector->loadScript(session, path, true))) return false;
+        script = wanted;
+        return true;
+    }
+};
+
+std::optional<VantorInstance> startRunner() {
+    VantorInstance runner{
+        std::make_shared<VantorRunnerConnector>(), std::make_shared<VantorRunnerLauncher>(), {}};
+    bool isOpen = false;
+    const int handler =
+        runner.launcher->runningChanged.connect([&](bool isRunning, const std::string& endpoint) {
+            if (!isRunning) return;
+            runner.connector->setEndpoing(endpoint);
+            isOpen = runner.connector->open();
+        });
+    const bool isRunning = runner.launcher->launch();
+    runner.launcher->runningChanged.disconnect(handler);
+    if (!isRunning || !isOpen) return {};
+    return runner;
+}
+
+}  // namespace
+
+struct VantorRunnerManager::Impl {
+    static constexpr const char* kMostName = "conf_vantor_runner_max_instances";
+
+    std::list<VantorInstance> runners;  ///< the one that has waited longest comes first
+    qxRTB::SignalClient client;
+
+    Impl() {
+        if (!tuiFindGlobalSymbol(kMostName)) tuiDefineInteger(kMostName, 5);
+        if (TuiSymbol* most = tuiFindGlobalSymbol(kMostName))
+            most->modified.connect(&client, [this](TuiSymbol*, bool) { endSurplus(); });
+    }
+
+    static size_t most() { return std::max(0, tuiIntegerOption(kMostName)); }
+    auto find(const std::shared_ptr<VantorRunnerConnector>& connector) {
+        return std::ranges::find(runners, connector, &VantorInstance::connector);
+    }
+    auto oldestIdle() { return std::ranges::find(runners, false, &VantorInstance::isInUse); }
+
+    /// Those in use stay until they are released.
+    void endSurplus() {
+        while (runners.size() > most()) {
+            const auto idle = oldestIdle();
+            if (idle == runners.end()) return;
+            runners.erase(idle);
+        }
+    }
+
+    std::shared_ptr<VantorRunnerConnector> lend(std::optional<VantorInstance> runner, const Uuid& session,
+                                                const Script& script, const std::wstring& path) {
+        if (!runner || !runner->isAlive() || !runner->prepare(session, script, path)) return nullptr;
+        runner->isInUse = true;
+        runners.push_back(*runner);
+        return runner->connector;
+    }
+    std::optional<VantorInstance> take(std::list<VantorInstance>::iterator runner) {
+        if (runner == runners.end()) return {};
+        VantorInstance taken = std::move(*runner);
+        runners.erase(runner);
+        return taken;
+    }
+};
+
+VantorRunnerManager::VantorRunnerManager() : m_impl(std::make_unique<Impl>()) {}
+VantorRunnerManager::~VantorRunnerManager() = default;
+
+VantorRunnerManager& VantorRunnerManager::instance() {
+    PingSender::instance();  // which has to outlive the runners
+    static VantorRunnerManager manager;
+    return manager;
+}
+
+std::shared_ptr<VantorRunnerConnector> VantorRunnerManager::queryInstance(const Uuid& session,
+                                                                          const std::wstring& scriptPath) {
+    const Script script(scriptPath);
+    const auto lend = [&](std::optional<VantorInstance> runner) {
+        return m_impl->lend(std::move(runner), session, script, scriptPath);
+    };
+    const auto hasIt = [&](const VantorInstance& each) {
+        return !each.isInUse && each.script && each.script->path == script.path;
+    };
+    if (auto runner = lend(m_impl->take(std::ranges::find_if(m_impl->runners, hasIt)))) return runner;
+    if (m_impl->runners.size() >= m_impl->most())
+        if (auto runner = lend(m_impl->take(m_impl->oldestIdle()))) return runner;
+    return lend(startRunner());
+}
+
+void VantorRunnerManager::releaseInstance(const std::shared_ptr<VantorRunnerConnector>& runner) {
+    const auto found = m_impl->find(runner);
+    if (found == m_impl->runners.end()) return;
+    found->isInUse = false;
+    m_impl->endSurplus();
+}
+
+void VantorRunnerManager::killInstance(const std::shared_ptr<VantorRunnerConnector>& runner) {
+    const std::optional<VantorInstance> found = m_impl->take(m_impl->find(runner));
+    if (!found) return;
+    found->connector->cancelLastRequest();
+    found->connector->close();
+    found->launcher->terminate();
+}
+
+}  // namespace qxVantor

@@ -1,0 +1,16 @@
+// Values as files write them: numbers and texts with a letter between them.
+#pragma once
+#include "files/iges/reading/parameters.h"
+
+namespace iges {
+
+struct Delimiters {
+    char value = ',';
+    char end = ';';
+};
+
+/// Reads values up to the end of a record, from `at` on. The text is changed on the way. False for what is neither a number nor a
+/// text, and where the record has no end.
+bool readValues(std::string& text, size_t at, Delimiters delimiters, ParameterValues& values);
+
+}  // namespace iges

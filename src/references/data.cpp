@@ -1,0 +1,123 @@
+#include "references/data.h"
+
+#include <utility>
+
+#include "base/cache.h"
+#include "base/os/streams.h"
+#include "files/native/packet_file.h"
+#include "files/native/retrieve.h"
+#include "packets/streams.h"
+#include "universe/universe.h"
+
+namespace qxDMD {
+
+namespace {
+
+/// A part in the memory that all share. Who uses one keeps it beyond its place there.
+template <class Thing>
+struct CachedPart : qxUtil::CacheItem {
+    CachedPart(qxUtil::CacheGroupBase& group, size_t n) : CacheItem(group), part(n) {}
+    size_t byteSize() const override { return bytes; }
+
+    const size_t part;
+    std::shared_ptr<const std::vector<Thing>> things;
+    size_t bytes = 0;
+};
+
+}  // namespace
+
+template <class Thing>
+class RefData::Parts : public qxUtil::CacheGroup<CachedPart<Thing>> {
+ public:
+    using Part = CachedPart<Thing>;
+
+    explicit Parts(const RefData& data) : m_data(data) {}
+
+    std::shared_ptr<const Thing> find(size_t object) {
+        const RefContents& contents = m_data.contents;
+        if (object >= contents.numObjects() || contents.kind(object) == RefKind::Group) return nullptr;
+        const size_t part = contents.partOf(object);
+        const auto things = partOf(part);
+        return things ? std::shared_ptr<const Thing>(things, &(*things)[object - contents.firstOf[part]])
+                      : nullptr;
+    }
+    size_t bytes() const { return m_bytes; }
+
+ private:
+    std::shared_ptr<const std::vector<Thing>> partOf(size_t part) {
+        if (auto* known = static_cast<Part*>(qxUtil::getGlobalCache().find(Part(*this, part))))
+            return known->things;
+        auto things = std::make_shared<std::vector<Thing>>();
+        if (readPart(m_data.path, m_data.contents, part, *things) != hpfGood) return nullptr;
+        auto item = std::make_unique<Part>(*this, part);
+        for (const Thing& thing : *things) item->bytes += thing.sizeInBytes();
+        m_bytes += item->bytes;
+        item->things = things;
+        qxUtil::getGlobalCache().insert(std::move(item));
+        return things;
+    }
+    void itemDeleted(const Part& part) override { m_bytes -= part.bytes; }
+    bool itemOrder(const Part& a, const Part& b) const override { return a.part < b.part; }
+
+    const RefData& m_data;
+    size_t m_bytes = 0;
+};
+
+RefData::RefData(std::string file, RefContents read)
+    : path(std::move(file)),
+      contents(std::move(read)),
+      m_pictures(std::make_unique<Parts<RefPicture>>(*this)),
+      m_shapes(std::make_unique<Parts<RefShape>>(*this)) {}
+RefData::~RefData() = default;
+
+std::shared_ptr<RefData> RefData::open(const std::string& path, int32_t* status) {
+    RefContents contents;
+    const int32_t outcome = readContents(path, contents);
+    if (status) *status = outcome;
+    if (outcome != hpfGood) return nullptr;
+    return std::shared_ptr<RefData>(new RefData(path, std::move(contents)));
+}
+
+std::shared_ptr<const RefPicture> RefData::picture(size_t object) const {
+    return m_pictures->find(object);
+}
+
+std::shared_ptr<const RefShape> RefData::shape(size_t object) const {
+    auto shape = m_shapes->find(object);
+    return shape && shape->geometry ? shape : nullptr;
+}
+
+IR_ShaderEntry* RefData::shaders() const {
+    if (!m_looks && contents.shadersAt) {
+        std::vector<uint8_t> bytes;
+        if (readLooks(path, contents, bytes) != hpfGood) return nullptr;
+        qxOS::MemoryIOStream memory(bytes.size() + 1);
+        size_t done = 0;
+        memory.write(bytes.data(), bytes.size(), done);
+        memory.seek(0);
+        hearthPacketFile file;
+        m_looks = std::make_unique<SR_OwnScene>(file, [&]() -> VO_Universe* {
+            ioBufferedStreamInput stream;
+            return stream.openIOStream(memory) ? file.readOpenStream(stream) : nullptr;
+        });
+        if (!m_looks->universe) m_looks = nullptr;
+    }
+    return m_looks ? m_looks->universe->shaders.get() : nullptr;
+}
+
+const RefBoxes& RefData::boxes() const {
+    if (!m_boxes) m_boxes = std::make_unique<RefBoxes>(contents);
+    return *m_boxes;
+}
+
+void RefData::release(bool pictures, bool shapes, bool shaders) {
+    if (pictures) m_pictures = std::make_unique<Parts<RefPicture>>(*this);
+    if (shapes) m_shapes = std::make_unique<Parts<RefShape>>(*this);
+    if (shaders) m_looks = nullptr;
+}
+
+size_t RefData::sizeInBytes() const {
+    return contents.sizeInBytes() + m_pictures->bytes() + m_shapes->bytes();
+}
+
+}  // namespace qxDMD

@@ -1,0 +1,52 @@
+// An opened data file. Its contents are there, pictures and geometry come part by part when somebody asks for them, and stay
+// until the memory is needed.
+#pragma once
+#include <memory>
+#include <string>
+
+#include "references/boxes.h"
+#include "references/data_file.h"
+
+struct IR_ShaderEntry;
+class SR_OwnScene;
+
+namespace qxDMD {
+
+class RefData {
+ public:
+    /// Null, and an `hpfStatus`, for what is no sound data file.
+    static std::shared_ptr<RefData> open(const std::string& path, int32_t* status = nullptr);
+    ~RefData();
+    RefData(const RefData&) = delete;
+    RefData& operator=(const RefData&) = delete;
+
+    /// Where the file lies now. It has to be the same one.
+    std::string path;
+    const RefContents contents;
+
+    // What the caller holds stays, whatever becomes of the file. Null where it is gone or was made anew.
+    std::shared_ptr<const RefPicture> picture(size_t object) const;
+    std::shared_ptr<const RefShape> shape(size_t object) const;  ///< also null for meshes and groups
+
+    /// The shaders and environments of the scene, in a universe of their own. Null for a file without any.
+    IR_ShaderEntry* shaders() const;
+    /// Computed once.
+    const RefBoxes& boxes() const;
+    /// Lets go of what can be read again.
+    void release(bool pictures, bool shapes, bool shaders);
+    /// What of it is in memory, the contents included.
+    size_t sizeInBytes() const;
+
+ private:
+    template <class Thing>
+    class Parts;
+
+    RefData(std::string file, RefContents read);
+
+    std::unique_ptr<Parts<RefPicture>> m_pictures;
+    std::unique_ptr<Parts<RefShape>> m_shapes;
+    mutable std::unique_ptr<SR_OwnScene> m_looks;
+    mutable std::unique_ptr<RefBoxes> m_boxes;
+};
+
+}  // namespace qxDMD

@@ -1,0 +1,45 @@
+// Lights as they shine. `AR_prepare` makes a copy that holds all it takes to tell what arrives at a place. Nothing of it changes
+// any more, so that any number of threads can ask at once, whatever becomes of the light.
+#pragma once
+#include <array>
+#include <memory>
+
+#include "base/linear/points.h"
+
+struct AR_EnvironmentInfo;
+struct AR_LightInfo;
+
+/// What is lit, in the world.
+struct AR_LitPlace {
+    qxLinear::Point point{};
+    qxLinear::Vector normal{};   ///< of length 1, or 0 for what faces every light
+    qxLinear::Vector eye{};      ///< the way to the eye, of length 1; highlights of long lights go by it
+    bool isTranslucent = false;  ///< light from behind counts as well
+};
+
+/// What arrives there of one light.
+struct AR_Shine {
+    enum class Kind : uint8_t {
+        None,
+        Ambient,  ///< the same from everywhere
+        Behind,   ///< it comes from behind a translucent surface
+        Direct
+    };
+    Kind kind = Kind::None;
+    bool hasHighlight = false;
+    std::array<float, 3> color{};  ///< 255 for a white light of intensity 1
+    float diffuse = 0;             ///< the share of it that a dull surface gets, by how it is turned
+    float cosine = 0;              ///< between the normal and the way to the light
+    qxLinear::Vector way{};  ///< to the light, or to the place on it that is reflected; of length 1, or 0
+
+    explicit operator bool() const { return kind != Kind::None; }
+};
+
+class AR_Lamp {
+ public:
+    virtual ~AR_Lamp() = default;
+    virtual AR_Shine shine(const AR_LitPlace& place) const = 0;
+};
+
+/// Null for a light that is switched off.
+std::unique_ptr<const AR_Lamp> AR_prepare(const AR_LightInfo& light, const AR_EnvironmentInfo* environment);

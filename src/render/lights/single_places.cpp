@@ -1,0 +1,162 @@
+// Lights that shine from one place, or from far away.
+#include <algorithm>
+#include <cmath>
+
+#include "render/lights/preparation.h"
+
+using qxLinear::Point, qxLinear::Vector;
+
+namespace {
+
+/// Of a light that way, with its cosine.
+AR_Shine cameFrom(const Vector& way, const AR_LitPlace& place) {
+    const bool hasNormal = place.normal != Vector();
+    AR_Shine shine;
+    shine.cosine = hasNormal ? static_cast<float>(dot(place.normal, way)) : 1;
+    shine.way = way;
+    if (shine.cosine > 0) {
+        shine.kind = AR_Shine::Kind::Direct;
+        shine.diffuse = shine.cosine;
+        shine.hasHighlight = true;
+    } else if (place.isTranslucent) {
+        shine.kind = AR_Shine::Kind::Behind;
+    }
+    return shine;
+}
+
+/// What is in the light itself has no way to it.
+double distanceAlong(Vector& way) {
+    const double length = way.length();
+    if (length > 0) way /= length;
+    return length;
+}
+
+class PointLamp final : public AR_Lamp {
+ public:
+    explicit PointLamp(const AR_LampPreparation& with)
+        : m_color(with.color), m_place(with.toWorld.translation()), m_decay(with.look.decay) {}
+
+    AR_Shine shine(const AR_LitPlace& place) const override {
+        Vector way = m_place - place.point;
+        const double distance = distanceAlong(way);
+        AR_Shine shine = cameFrom(way, place);
+        if (shine) shine.color = AR_scaled(m_color.around(place, 2), AR_decayed(m_decay, distance));
+        return shine;
+    }
+
+ private:
+    AR_LampColor m_color;
+    Point m_place;
+    int m_decay;
+};
+
+class DirectionalLamp final : public AR_Lamp {
+ public:
+    explicit DirectionalLamp(const AR_LampPreparation& with)
+        : m_color(with.color), m_way(with.toWorld.axis(2)) {
+        m_way.normalize();
+    }
+    AR_Shine shine(const AR_LitPlace& place) const override {
+        AR_Shine shine = cameFrom(m_way, place);
+        if (shine) shine.color = m_color.across(place);
+        return shine;
+    }
+
+ private:
+    AR_LampColor m_color;
+    Vector m_way;
+};
+
+class AmbientLamp final : public AR_Lamp {
+ public:
+    explicit AmbientLamp(const AR_LampPreparation& with)
+        : m_color(with.color), m_place(with.toWorld.translation()), m_shade(with.look.ambientShade) {}
+
+    AR_Shine shine(const AR_LitPlace& place) const override {
+        Vector way = m_place - place.point;
+        distanceAlong(way);
+        const double cosine = place.normal == Vector() ? 1 : dot(place.normal, way);
+        const double share = 1 + (cosine - 1) * m_shade;
+        if (!(share > 0)) return {};
+        return {.kind = AR_Shine::Kind::Ambient,
+                .color = AR_scaled(m_color.around(place, 2), share),
+                .cosine = static_cast<float>(cosine),
+                .way = way};
+    }
+
+ private:
+    AR_LampColor m_color;
+    Point m_place;
+    double m_shade;  ///< how much less gets what is turned away
+};
+
+class SpotLamp final : public AR_Lamp {
+ public:
+    explicit SpotLamp(const AR_LampPreparation& with)
+        : m_color(with.color),
+          m_place(with.toWorld.translation()),
+          m_back(m_place - with.target),
+          m_decay(with.look.decay),
+          m_dropoff(std::max(0.0F, with.look.spot.dropoff)) {
+        if (!m_back.normalize()) m_back = {0, 0, 1};
+        const double spread = std::clamp<double>(with.look.spot.spread, 2, 179);
+        const double penumbra = with.look.spot.penumbra;
+        constexpr double kHardEdge = 0.001;  // degrees
+        const double other =
+            std::abs(penumbra) > kHardEdge ? std::clamp(spread + 2 * penumbra, 0.0, 179.0) : spread;
+        m_edge = cosineOfHalf(std::max(spread, other));
+        m_fullyLit = cosineOfHalf(std::min(spread, other));
+
+        m_right = cross(with.above - m_place, m_back);
+        if (!m_right.normalize()) m_right = m_back.orthogonalVector();
+        m_up = cross(m_back, m_right);
+        const double reach = std::tan(qxLinear::toRadians(std::max(spread, other) / 2));
+        m_right /= reach, m_up /= reach;
+    }
+
+    AR_Shine shine(const AR_LitPlace& place) const override {
+        Vector way = m_place - place.point;
+        const double distance = distanceAlong(way);
+        const double inward = dot(m_back, way);
+        if (!(inward > m_edge)) return {};
+        AR_Shine shine = cameFrom(way, place);
+        if (!shine) return shine;
+        double share = AR_decayed(m_decay, distance);
+        if (m_dropoff > 0) share *= std::pow(inward, m_dropoff);
+        if (inward < m_fullyLit) share *= (inward - m_edge) / (m_fullyLit - m_edge);
+        shine.color = AR_scaled(slide(way, inward, place), share);
+        return shine;
+    }
+
+ private:
+    static double cosineOfHalf(double degrees) { return std::cos(qxLinear::toRadians(degrees / 2)); }
+
+    /// The picture fills the square around the cone, as one sees it from the light.
+    std::array<float, 3> slide(const Vector& way, double inward, const AR_LitPlace& place) const {
+        return m_color.at(static_cast<float>((1 - dot(way, m_right) / inward) / 2),
+                          static_cast<float>((1 - dot(way, m_up) / inward) / 2), place);
+    }
+
+    AR_LampColor m_color;
+    Point m_place;
+    Vector m_back;         ///< from what it looks at
+    Vector m_right, m_up;  ///< as long as 1 is on the picture
+    int m_decay;
+    double m_dropoff;
+    double m_edge, m_fullyLit;  ///< cosines of the two cones
+};
+
+}  // namespace
+
+AR_LampOwner AR_point_lamp(const AR_LampPreparation& with) {
+    return std::make_unique<PointLamp>(with);
+}
+AR_LampOwner AR_directional_lamp(const AR_LampPreparation& with) {
+    return std::make_unique<DirectionalLamp>(with);
+}
+AR_LampOwner AR_ambient_lamp(const AR_LampPreparation& with) {
+    return std::make_unique<AmbientLamp>(with);
+}
+AR_LampOwner AR_spot_lamp(const AR_LampPreparation& with) {
+    return std::make_unique<SpotLamp>(with);
+}

@@ -1,0 +1,277 @@
+// Entities that neither we nor others write often, and files that mean harm.
+#include <numbers>
+
+#include "display/entities/displayables.h"
+#include "hand_file.h"
+#include "meshes/polyset.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "round_trip.h"
+#include "scene/described/curve_attributes.h"
+#include "scene/layers/layers.h"
+#include "scene/places/world_matrices.h"
+#include "scene/sets/sets.h"
+
+namespace {
+
+using namespace iges_tests;
+using std::numbers::pi;
+
+class ByHand : public RoundTripScene {
+ protected:
+    void TearDown() override {
+        setRetrieveSettings({});
+        RoundTripScene::TearDown();
+    }
+    bool read(const std::string& text) {
+        MO_delete_all();
+        writeByHand(path, text);
+        return igesImportMain(path, VO_getUniverse());
+    }
+    bool read(const std::vector<HandEntity>& entities) { return read(fileOf(entities)); }
+    static Dag_node* first() { return DAG_get_next(VO_getWorld()); }
+    static int countNodes() {
+        int count = 0;
+        DAG_for_each_behind(VO_getWorld(), [&](const Dag_node*) { ++count; });
+        return count;
+    }
+    static double length(const Dag_node* node) { return zq_len_bs(DAG_get_zq_spline(node), 1e-9); }
+};
+
+const std::string kUnitLine = "0.,0.,0.,1.,0.,0.";
+
+TEST_F(ByHand, CurvesHaveTheirLengths) {
+    const struct {
+        const char* name;
+        std::vector<HandEntity> entities;  ///< the last one counts
+        double length;
+    } cases[] = {
+        {"line", {{110, "0.,0.,0.,3.,4.,0."}}, 5},
+        {"with nothing for 0", {{110, ",,,3.D0,4.,"}}, 5},
+        {"circle", {{100, "1.,0.,0.,2.,0.,2.,0."}}, 4 * pi},
+        // Its ends nearly meet: three points would tell little of it.
+        {"nearly a circle", {{100, "0.,0.,0.,1.,0.,0.99999999995,-0.00001"}}, 2 * pi - 1e-5},
+        {"ellipse as a circle", {{104, "1.,0.,1.,0.,0.,-4.,0.,2.,0.,2.,0.", 1}}, 4 * pi},
+        {"parabola", {{104, "1.,0.,0.,0.,-1.,0.,0.,0.,0.,1.,1.", 3}}, (2 * std::sqrt(5) + std::asinh(2)) / 4},
+        {"polyline", {{106, "1,3,5.,0.,0.,3.,0.,3.,4.", 11}}, 7},
+        {"smaller part of a spline",
+         {{126, "1,1,0,0,1,0,0.,0.,1.,1.,1.,1.,0.,0.,0.,8.,0.,0.,0.25,0.75,0.,0.,1."}},
+         4},
+        {"offset", {{100, "0.,0.,0.,2.,0.,2.,0."}, {130, "1,1,0,0,0,0.5,0.,0.,0.,0.,0.,1.,0.,1."}}, 3 * pi},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ASSERT_TRUE(read(c.entities));
+        ASSERT_NE(first(), nullptr);
+        EXPECT_NEAR(length(first()), c.length, 1e-4);
+    }
+}
+
+TEST_F(ByHand, SurfacesHaveTheirAreas) {
+    const std::string part = "00010000", flat = "00010500";
+    const HandEntity upright{110, "1.,0.,0.,1.,0.,3.", 0, 0, 0, part},
+        axis{110, "0.,0.,0.,0.,0.,1.", 0, 0, 0, part};
+    const HandEntity sheet{
+        128,
+        "1,1,1,1,0,0,1,0,0,0.,0.,1.,1.,0.,0.,1.,1.,1.,1.,1.,1.,0.,0.,0.,4.,0.,0.,0.,4.,0.,4.,"
+        "4.,0.,0.,1.,0.,1.",
+        0,
+        0,
+        0,
+        part};
+    const HandEntity ring{100, "0.,0.5,0.5,0.75,0.5,0.75,0.5", 0, 0, 0, flat};
+    const struct {
+        const char* name;
+        std::vector<HandEntity> entities;
+        double area;
+        int kind;  ///< what it knows itself to be
+    } cases[] = {
+        {"plane", {{108, "0.,0.,2.,4.,0,1.,1.,2.,3."}}, 9, ATTRIBUTE_PLANE},
+        {"half a tube", {axis, upright, {120, "1,3,0.,3.14159265358979"}}, 3 * pi, ATTRIBUTE_REVOLVED},
+        {"extruded", {upright, {122, "1,3.,0.,0."}}, 6, 0},
+        {"offset", {sheet, {140, "0.,0.,1.,0.5,1"}}, 16, 0},
+        {"trimmed in parameters alone",
+         {sheet, ring, {142, "0,1,3,0,2", 0, 0, 0, part}, {144, "1,1,0,5"}},
+         pi,
+         0},
+        {"all but a hole", {sheet, ring, {142, "0,1,3,0,1", 0, 0, 0, part}, {144, "1,0,1,0,5"}}, 16 - pi, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ASSERT_TRUE(read(c.entities));
+        EXPECT_EQ(countNodes(), 1);
+        EXPECT_NEAR(areaOfScene(), c.area, 1e-4);
+        const Attributes* const known = MO_get_curve_attributes(first());
+        EXPECT_EQ(known ? known->kind : 0, c.kind);
+    }
+}
+
+TEST_F(ByHand, BoundedPlanesHaveHoles) {
+    const std::string part = "00010000";
+    ASSERT_TRUE(read({{100, "0.,0.,0.,5.,0.,5.,0.", 0, 0, 0, part},
+                      {100, "0.,0.,0.,2.,0.,2.,0.", 0, 0, 0, part},
+                      {108, "0.,0.,1.,0.,1,0.,0.,0.,0.,1,9", 1},
+                      {108, "0.,0.,1.,0.,3,0.,0.,0.,0.,1,9", -1, 0, 0, part},
+                      {402, "1,1,5,7", 9}}));
+    ASSERT_EQ(countNodes(), 1);
+    EXPECT_EQ(DAG_get_type(first()), DAG_FACE);
+    EXPECT_EQ(DAG_count_splines(first()), 2);
+}
+
+/// A roof, whose halves move apart.
+TEST_F(ByHand, OffsetsComeApartAtCreases) {
+    const auto row = [](const char* y) {
+        return fmt::format("0.,{0},0.,1.5,{0},2.,3.,{0},4.,4.5,{0},2.,6.,{0},0.,", y);
+    };
+    const std::string roof =
+        "4,1,2,1,0,0,1,0,0,0.,0.,0.,1.,1.,2.,2.,2.,0.,0.,1.,1.,1.,1.,1.,1.,1.,1.,1.,1.,1.,1.," + row("0.") +
+        row("2.") + "0.,2.,0.,1.";
+    ASSERT_TRUE(read({{128, roof, 0, 0, 0, "00010000"}, {140, "0.,0.,1.,0.5,1"}}));
+    ASSERT_EQ(countNodes(), 3) << "a group of two";
+    EXPECT_NEAR(areaOfScene(), 20, 1e-6);
+}
+
+/// The corners of the square are a little apart, and off its plane.
+TEST_F(ByHand, PlanesAreTrimmedByCurvesThatDontQuiteMeet) {
+    const std::string part = "00010000";
+    ASSERT_TRUE(read({{108, "0.,0.,1.,2.,0,0.,0.,2.,1.", 0, 0, 0, part},
+                      {110, "0.,0.,2.,4.,0.,2.0005", 0, 0, 0, part},
+                      {110, "4.,0.002,2.,4.,4.,2.", 0, 0, 0, part},
+                      {110, "3.998,4.,2.,0.,4.,2.", 0, 0, 0, part},
+                      {110, "0.,3.999,2.,0.,0.001,2.", 0, 0, 0, part},
+                      {102, "4,3,5,7,9", 0, 0, 0, part},
+                      {142, "0,1,0,11,2", 0, 0, 0, part},
+                      {144, "1,1,0,13"}}));
+    EXPECT_EQ(countNodes(), 1);
+    EXPECT_NEAR(areaOfScene(), 16, 0.01);
+}
+
+/// Between a long and a short arc, half round.
+TEST_F(ByHand, RulingsJoinTheSameSharesOfArcs) {
+    ASSERT_TRUE(read({{100, "0.,0.,0.,2.,0.,-2.,0.", 0, 0, 0, "00010000"},
+                      {100, "1.,0.,0.,1.,0.,-1.,0.", 0, 0, 0, "00010000"},
+                      {118, "1,3,0,0", 1}}));
+    ASSERT_EQ(countNodes(), 1) << "the arcs are parts of it";
+    const zq_surface* const surface = DAG_get_zq_surface(first());
+    ASSERT_NE(surface, nullptr);
+    for (const double u : {0.13, 0.5, 0.71}) {
+        double low[3], high[3];
+        nurbs::evaluate(nurbs::SurfaceView(*surface), u, 0, 0, low);
+        nurbs::evaluate(nurbs::SurfaceView(*surface), u, 1, 0, high);
+        EXPECT_NEAR(std::atan2(low[1], low[0]), pi * u, 1e-4);
+        EXPECT_NEAR(std::atan2(high[1], high[0]), pi * u, 1e-4);
+    }
+}
+
+TEST_F(ByHand, SubfiguresStandWhereverAnInstanceSays) {
+    const std::string part = "00010000", definition = "00000200";
+    ASSERT_TRUE(read({{110, kUnitLine, 0, 0, 0, part},
+                      {308, "0,4Hbolt,1,1", 0, 0, 0, definition},
+                      {408, "3,10.,0.,0.,0."},
+                      {408, "3,20.,0.,0.,3."}}));
+    double reach = 0;
+    int groups = 0;
+    for (const Dag_node* node = first(); node; node = node->next) {
+        ++groups;
+        EXPECT_EQ(DAG_get_type(node), DAG_GROUP);
+        const qxLinear::Point end = qxLinear::Point(1, 0, 0) * MO_local_affine(node);
+        reach += end.x();
+    }
+    EXPECT_EQ(groups, 2);
+    EXPECT_NEAR(reach, 11 + 23, 1e-9);
+}
+
+TEST_F(ByHand, MatricesFollowEachOtherAndMovePointsToo) {
+    // A quarter turn about z, then 5 along x.
+    ASSERT_TRUE(read({{124, "0.,-1.,0.,0.,1.,0.,0.,0.,0.,0.,1.,0.", 0, 3},
+                      {124, "1.,0.,0.,5.,0.,1.,0.,0.,0.,0.,1.,0."},
+                      {116, "1.,0.,0.,0", 0, 1}}));
+    const DisplayableList* const points = VO_getDisplayableList();
+    ASSERT_TRUE(points && points->all.size() == 1);
+    double at[3];
+    ASSERT_TRUE(points->all.front()->position(at));
+    EXPECT_NEAR(at[0], 5, 1e-12);
+    EXPECT_NEAR(at[1], 1, 1e-12);
+}
+
+TEST_F(ByHand, UnitsBecomeThoseOfTheScene) {
+    const std::pair<const char*, double> cases[] = {
+        {"1,4HINCH", 2.54}, {"2,2HMM", 0.1}, {"3,3HUIN", 2.54e-6}, {"6,1HM", 100}, {"10,2HCM", 1}};
+    for (const auto& [units, size] : cases) {
+        ASSERT_TRUE(read(fileOf({{110, "0.,0.,0.,1000.,0.,0."}}, units)));
+        EXPECT_NEAR(length(first()), 1000 * size, 1e-9 * size) << units;
+    }
+}
+
+TEST_F(ByHand, GroupsHoldTheirMembersAndMeshesTheirPolygons) {
+    const std::string member = "00020000";
+    ASSERT_TRUE(read({{110, kUnitLine, 0, 0, 0, member, "a"},
+                      {110, kUnitLine, 0, 0, 0, member, "b"},
+                      {406, "1,4Hlamp", 15},
+                      {402, "2,1,3,0,1,5", 7}}));
+    ASSERT_EQ(DAG_get_next(first()), nullptr);
+    EXPECT_STREQ(DAG_get_name(first()), "lamp");
+    EXPECT_EQ(children(first()), "b a");
+
+    // Two triangles that share a side.
+    ASSERT_TRUE(read({{106, "1,4,0.,0.,0.,1.,0.,0.,1.,0.,0.", 63, 0, 0, member},
+                      {106, "1,4,0.,1.,0.,1.,1.,0.,1.,1.,0.", 63, 0, 0, member},
+                      {402, "2,1,3", 7}}));
+    ASSERT_EQ(countNodes(), 1);
+    ASSERT_NE(DAG_get_polyset(first()), nullptr);
+    EXPECT_EQ(DAG_get_polyset(first())->numVertices(), 4);
+    EXPECT_EQ(DAG_get_polyset(first())->numPolygons(), 2);
+}
+
+TEST_F(ByHand, LevelsBecomeLayersOrSets) {
+    const std::vector<HandEntity> lines = {{110, kUnitLine, 0, 0, 7}, {110, kUnitLine, 0, 0, 7}};
+    ASSERT_TRUE(read(lines));
+    EXPECT_STREQ(LY_node_layer_name(first()), "LEVEL7");
+    VoRetrieveOptions options;
+    options.iges_retrieve_mode = 1;
+    setRetrieveSettings(options);
+    ASSERT_TRUE(read(lines));
+    EXPECT_EQ(DAG_get_layer_id(first()), 0);
+    EXPECT_EQ(ST_memberCount(ST_findSet("LEVEL7")), 2);
+}
+
+// ---- Harm
+
+TEST_F(ByHand, WhatNamesItselfEnds) {
+    ASSERT_TRUE(read({{124, "1.,0.,0.,5.,0.,1.,0.,0.,0.,0.,1.,0.", 0, 1}, {110, kUnitLine, 0, 1}}));
+    EXPECT_EQ(countNodes(), 1);
+    read({{402, "2,3,5", 7}, {402, "2,1,5", 7}, {110, kUnitLine}});
+    EXPECT_GT(countNodes(), 0) << "the line is there";
+    read({{102, "1,1"}, {110, kUnitLine}});
+    EXPECT_EQ(countNodes(), 1);
+}
+
+TEST_F(ByHand, SubfiguresThatDoubleAreRefused) {
+    std::vector<HandEntity> entities = {{110, kUnitLine, 0, 0, 0, "00010000"},
+                                        {308, "0,1Ha,1,1", 0, 0, 0, "00000200"}};
+    for (int depth = 1; depth < 60; ++depth) {
+        const int inner = static_cast<int>(entities.size()) * 2 - 1;
+        for (int i = 0; i < 2; ++i)
+            entities.push_back({408, fmt::format("{},0.,0.,0.,1.", inner), 0, 0, 0, "00010000"});
+        entities.push_back(
+            {308, fmt::format("{},1Ha,2,{},{}", depth, inner + 2, inner + 4), 0, 0, 0, "00000200"});
+    }
+    entities.push_back({408, fmt::format("{},0.,0.,0.,1.", entities.size() * 2 - 1)});
+    EXPECT_FALSE(read(entities));
+    EXPECT_EQ(countNodes(), 0);
+}
+
+TEST_F(ByHand, DamagedFilesLeaveTheSceneAsItWas) {
+    const std::string sound = fileOf({{110, kUnitLine}, {110, kUnitLine}});
+    ASSERT_TRUE(read(sound));
+    for (size_t size = 0; size + 81 < sound.size(); size += 37)
+        EXPECT_FALSE(read(sound.substr(0, size))) << size;
+    EXPECT_EQ(countNodes(), 0);
+    // Counts beyond all that the file has.
+    for (const char* counts : {"2000000000,1", "-5,3", "1000000,1000000"}) {
+        read({{126, std::string(counts) + ",0,0,1,0,0.,0.,1.,1."}, {110, kUnitLine}});
+        EXPECT_EQ(countNodes(), 1) << counts;
+    }
+}
+
+}  // namespace

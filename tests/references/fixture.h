@@ -1,0 +1,87 @@
+// A scene with one of each shape, under groups that move, turn, stretch and mirror it, and what is compared of it.
+#pragma once
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <vector>
+
+#include "../native/fixture.h"
+#include "../native/full_scene.h"
+#include "geometry/meshes/tessellation.h"
+#include "references/data.h"
+#include "references/making.h"
+#include "scene/places/instance.h"
+#include "scene/walks/walkers.h"
+#include "tessellation/tessellation.h"
+
+/// Half the sum of the triangles' cross products: tells how large a mesh is, how it lies, and which side is the outer one.
+inline qxLinear::Vector areaVector(const qxGeom::CompactMesh& mesh) {
+    double sum[3] = {0, 0, 0};
+    for (const auto& [a, b, c] : mesh.triangles) {
+        double u[3], v[3];
+        for (int k = 0; k < 3; ++k) {
+            u[k] = mesh.vertices[b][k] - mesh.vertices[a][k];
+            v[k] = mesh.vertices[c][k] - mesh.vertices[a][k];
+        }
+        for (int k = 0; k < 3; ++k)
+            sum[k] += (u[(k + 1) % 3] * v[(k + 2) % 3] - u[(k + 2) % 3] * v[(k + 1) % 3]) / 2;
+    }
+    return {sum[0], sum[1], sum[2]};
+}
+
+inline void expectSame(const qxLinear::Vector& a, const qxLinear::Vector& b, double tolerance = 1e-3) {
+    EXPECT_LT((a - b).length(), tolerance)
+        << a[0] << ' ' << a[1] << ' ' << a[2] << " and " << b[0] << ' ' << b[1] << ' ' << b[2];
+}
+
+class References : public SceneFiles {
+ protected:
+    static Dag_node* put(Dag_node* group, Dag_node* node) {
+        DAG_insert_below(group, node);
+        return node;
+    }
+    /// A plate, another one turned round, a trimmed one, a shell, a mesh and a line.
+    static void fill(Dag_node* group) {
+        zq_surface* bent = newPlate();
+        bent->cvs[2] = 1;
+        put(group, DAG_new_surface_node(bent, "plate"));
+        Dag_node* turned = put(group, DAG_new_surface_node(newPlate(), "turned"));
+        DAG_set_surface_orientation(turned, true);
+        Dag_node* trimmed = put(group, DAG_new_surface_node(newPlate(), "trimmed"));
+        zq_curve* loops[] = {zq_crv_bs(newOutline(0, 0.8)), zq_crv_bs(newOutline(0.5, 0.7))};
+        DAG_add_zq_face(trimmed, zq_face_crv_uv_arr_t(DAG_get_zq_surface(trimmed), 2, loops, 1e-6, nullptr));
+        zq_surface* side = newPlate();
+        put(group, DAG_new_shell_node(zq_sh_srf(side), "shell"));
+        zq_db_srf(&side);
+        const float corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0.1F};
+        const int32_t triangle[] = {0, 1, 2};
+        put(group, DAG_new_mesh(MO_meshCreateFromArrays(3, corners, 1, triangle), "mesh"));
+        put(group, DAG_new_spline_node(newOutline(1, 2), "line"));
+    }
+    /// Two groups with the same contents, one of them in a mirrored group, and an instance of the other.
+    static void showShapes() {
+        Dag_node* moved = show(DAG_new_node("moved"));
+        fill(moved);
+        DAG_transform_set(moved, {.translation = {5, 1, 2}, .rotation = {10, 20, 30}, .scale = {1, 2, 0.5}});
+        Dag_node* mirrored = show(DAG_new_node("mirrored"));
+        Dag_node* inner = put(mirrored, DAG_new_node("inner"));
+        fill(inner);
+        DAG_transform_set(mirrored, {.translation = {-3, 0, 0}, .scale = {-1, 1, 1}});
+        DAG_transform_set(inner, {.rotation = {0, 90, 0}});
+        Dag_node* again = DAG_new_node("again");
+        DAG_insert_instance(moved, again);
+        DAG_transform_set(again, {.translation = {0, 0, -7}});
+    }
+
+    std::shared_ptr<qxDMD::RefData> storeAndOpen() const {
+        hearthPacketFile out;
+        EXPECT_TRUE(out.storeAllModel(path, true)) << out.getStatus();
+        EXPECT_EQ(qxDMD::makeDataFile(path, dataPath), hpfGood);
+        int32_t status = -1;
+        auto data = qxDMD::RefData::open(dataPath, &status);
+        EXPECT_TRUE(data) << status;
+        return data;
+    }
+
+    const std::string dataPath = folder + "/scene.wref";
+};
