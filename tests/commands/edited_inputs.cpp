@@ -3,11 +3,19 @@
 #include <random>
 
 #include "application/undo.h"
+#include "commands/construction/arrays.h"
 #include "commands/construction/curve_fillet.h"
 #include "commands/construction/curve_offset_tool.h"
+#include "commands/construction/skin_tool.h"
+#include "commands/construction/surface_offset_tool.h"
 #include "commands/editors/shape_editor.h"
+#include "commands/fillets/fillet.h"
+#include "commands/surfaces/extrude.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/rail.h"
+#include "commands/surfaces/tube_surface.h"
+#include "commands/surfaces/variable_offset.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/places.h"
@@ -275,6 +283,41 @@ const EditedInputs kKinds[] = {
                           made.first = on(nodes[0]), made.second = on(nodes[1]);
                           made.trim = CurveFillet::Trim::InPlace;
                       }),
+    kind<Fillet>("Fillet", ray, 2, 2,
+                 [](Fillet& made, auto nodes) {
+                     made.first = on(nodes[0]), made.second = on(nodes[1]);
+                     made.trims = true;
+                 }),
+    kind<SurfaceOffsetTool>(
+        "SurfaceOffsetTool", pipe, 3, 1,
+        [](SurfaceOffsetTool& made, auto nodes) {
+            for (Dag_node* node : nodes) made.surfaces.emplace_back(DagNodeInstance(node));
+        }),
+    kind<VariableSurfaceOffset>("VariableSurfaceOffset", pipe, 1, 1,
+                                [](VariableSurfaceOffset& made, auto nodes) {
+                                    made.surfaces = {nodes[0]};
+                                    std::ranges::copy(std::array{0.5, 0.5, 1., 1.}, made.distances);
+                                }),
+    kind<GridArray>("GridArray", wave, 2, 2,
+                    [](GridArray& made, auto nodes) {
+                        made.sources.assign(nodes.begin(), nodes.end()), made.count[0] = 3;
+                    }),
+    kind<SkinTool>("SkinTool", wave, 3, 3,
+                   [](SkinTool& made, auto nodes) {
+                       for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+                   }),
+    kind<Extrude>("Extrude", crossing, 2, 2,
+                  [](Extrude& made, auto nodes) { made.shape = on(nodes[0]), made.path = on(nodes[1]); }),
+    kind<TubeSurface>("TubeSurface", wave, 1, 1,
+                      [](TubeSurface& made, auto nodes) {
+                          made.rail = {on(nodes[0])};
+                          made.radius.add(0, 0.1), made.radius.add(1, 0.3);
+                      }),
+    kind<Rail>("Rail", crossing, 2, 2,
+               [](Rail& made, auto nodes) {
+                   made.profiles = {on(nodes[0])}, made.rails = {on(nodes[1])};
+                   made.profileUses = {{.from = 0.2, .to = 0.6}}, made.isCut = true;
+               }),
     kind<MeetingPoints>("MeetingPoints", crossing, 2, 2,
                         [](MeetingPoints& made, auto nodes) {
                             made.curve = nodes[0], made.other.emplace(nodes[1]), made.onBoth = true;
