@@ -1,8 +1,8 @@
 // The patch that closes the corner where three or four fillets or other blends meet, which then end there.
 #pragma once
 #include "commands/command.h"
-#include "commands/tolerances.h"
 #include "commands/construction/shortened_surface.h"
+#include "commands/tolerances.h"
 #include "commands/trim/ends.h"
 #include "shapes/fillets/corner.h"
 
