@@ -40,6 +40,7 @@ struct CornerBlend final : CommandOf<CornerBlend> {
         io("planarRows", planarRows);
         io("trim", trim, Range(Trim::None, Trim::Shorten));
         io("baseTrim", baseTrim, Range(EndTrim::None, EndTrim::Surfaces));
+        io("tolerance", tolerances.gap, FitTolerance);
         io("tolerances", tolerances);
         io("patch", patch);
         io("cuts", cuts);
