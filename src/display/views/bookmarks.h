@@ -74,58 +74,59 @@ class ViewBookMark {
     struct Thumbnail {
         uint32_t width = 0, height = 0;
         std::vector<uint32_t> pixels;
+
+        template <class Io>
+        void fields(Io& io) {
+            io("width", width);
+            io("height", height);
+            io("pixels", pixels);
+        }
     };
     Id uuid = qxOS::Uuid::generate().get();
     Thumbnail thumbnail;
     DiagnosticShadeParams diagnosticShading;
     std::unique_ptr<HardwareShadeOptions> hardwareShading;  ///< null: the view has none of its own
-};
 
-template <class Io>
-void fields(Io& io, ViewBookMark::Thumbnail& t) {
-    io("width", t.width);
-    io("height", t.height);
-    io("pixels", t.pixels);
-}
-template <class Io>
-void fields(Io& io, ViewBookMark& b) {
-    io("name", b.name);
-    io("tabName", b.tabName);
-    io("perspective", b.perspective);
-    io("eye", b.eye);
-    io("view", b.view);
-    io("up", b.up);
-    io("nearPlane", b.nearPlane);
-    io("farPlane", b.farPlane);
-    io("min", b.min);
-    io("max", b.max);
-    io("windowAspectRatio", b.windowAspectRatio);
-    io("fov", b.fov);
-    io("perspGain", b.perspGain);
-    io("oDistance", b.oDistance);
-    io("fDistance", b.fDistance);
-    io("drawModes", b.drawModes);
-    const auto shown = [&io](qx::FieldName visible, qx::FieldName invisible, auto& lists) {
-        io(visible, lists.visible);
-        io(invisible, lists.invisible);
-    };
-    shown("visibleNodes", "invisibleNodes", b.nodes);
-    shown("visibleEntities", "invisibleEntities", b.entities);
-    shown("visibleLayers", "invisibleLayers", b.layers);
-    shown("visibleCategories", "invisibleCategories", b.categories);
-    shown("visibleFileSets", "invisibleFileSets", b.fileSets);
-    shown("visibleFiles", "invisibleFiles", b.files);
-    shown("visibleFileLayers", "invisibleFileLayers", b.fileLayers);
-    io("symmetryOn", b.symmetryOn);
-    io("symmetryOff", b.symmetryOff);
-    io("shaderChoices", b.shaderChoices);
-    io("group", b.group, ByHand);
-    io("pinned", b.pinned, NotStored);
-    io("uuid", b.uuid, Since(2));
-    io("thumbnail", b.thumbnail, Since(2));
-    io("diagnosticShading", b.diagnosticShading, Since(2));
-    io("hardwareShading", b.hardwareShading, Since(2));
-}
+    template <class Io>
+    void fields(Io& io) {
+        io("name", name);
+        io("tabName", tabName);
+        io("perspective", perspective);
+        io("eye", eye);
+        io("view", view);
+        io("up", up);
+        io("nearPlane", nearPlane);
+        io("farPlane", farPlane);
+        io("min", min);
+        io("max", max);
+        io("windowAspectRatio", windowAspectRatio);
+        io("fov", fov);
+        io("perspGain", perspGain);
+        io("oDistance", oDistance);
+        io("fDistance", fDistance);
+        io("drawModes", drawModes);
+        const auto shown = [&io](qx::FieldName visible, qx::FieldName invisible, auto& lists) {
+            io(visible, lists.visible);
+            io(invisible, lists.invisible);
+        };
+        shown("visibleNodes", "invisibleNodes", nodes);
+        shown("visibleEntities", "invisibleEntities", entities);
+        shown("visibleLayers", "invisibleLayers", layers);
+        shown("visibleCategories", "invisibleCategories", categories);
+        shown("visibleFileSets", "invisibleFileSets", fileSets);
+        shown("visibleFiles", "invisibleFiles", files);
+        shown("visibleFileLayers", "invisibleFileLayers", fileLayers);
+        io("symmetryOn", symmetryOn);
+        io("symmetryOff", symmetryOff);
+        io("shaderChoices", shaderChoices);
+        io("group", group, ByHand);
+        io("pinned", pinned, NotStored);
+        io("uuid", uuid, Since(2));
+        io("thumbnail", thumbnail, Since(2));
+        io("diagnosticShading", diagnosticShading, Since(2));
+        io("hardwareShading", hardwareShading, Since(2));
+    }
+};
 
 // In the current scene. They take a free name like the one given: no shader has it, nor any other bookmark or group. Null without
 // a scene.
