@@ -9,6 +9,7 @@
 
 struct PanelGap final : DirectedCommand<PanelGap> {
     static constexpr int kNumber = 64;
+    PanelGap() { settings.radius = 1; }
 
     std::vector<Input<MoContact>> edges;  ///< of the first panel
     std::vector<Input<Dag_node*>>
