@@ -2,7 +2,8 @@
 // finds a nearer place. Time per pair.
 #include <benchmark/benchmark.h>
 
-#include <GeomAPI_ExtremaSurfaceSurface.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Standard_Failure.hxx>
 #include <TColStd_Array1OfInteger.hxx>
@@ -13,6 +14,7 @@
 #include <random>
 
 #include "nurbs/build.h"
+#include "nurbs/distances/comb.h"
 #include "nurbs/distances/distances.h"
 
 namespace {
@@ -66,8 +68,9 @@ double measure(const Pair& pair) {
 }
 double measureRival(const Pair& pair) {
     try {
-        GeomAPI_ExtremaSurfaceSurface found(pair.below.theirs, pair.above.theirs);
-        return found.NbExtrema() ? found.LowerDistance() : HUGE_VAL;
+        BRepExtrema_DistShapeShape found(BRepBuilderAPI_MakeFace(pair.below.theirs, 1e-7).Face(),
+                                         BRepBuilderAPI_MakeFace(pair.above.theirs, 1e-7).Face());
+        return found.IsDone() ? found.Value() : HUGE_VAL;
     } catch (const Standard_Failure&) {
         return HUGE_VAL;
     }
@@ -87,6 +90,14 @@ void run(benchmark::State& state) {
     }
     state.counters["missed"] = 100.0 * missed / kPairs;
 }
+
+/// As many teeth as a comb may have.
+void comb(benchmark::State& state) {
+    const Pair& pair = pairs(8)[0];
+    const nurbs::Measured from(pair.below.ours.get()), to(pair.above.ours.get());
+    for (auto _ : state) state.counters["teeth"] = nurbs::combBetween(from, to, 1e-3).teeth.size();
+}
+BENCHMARK(comb)->Name("comb of 500 by 500")->Unit(benchmark::kMillisecond)->UseRealTime();
 
 BENCHMARK(run<measure, measureRival, &Pair::ours, &Pair::theirs>)
     ->Name("least distance of surfaces")

@@ -7,7 +7,12 @@
 
 #include "base/os/system.h"
 #include "bridge/frames.h"
+#include "bridge/graph_command.h"
 #include "bridge/wire.h"
+#include "commands/commands.h"
+#include "scene/edits.h"
+#include "scene/shapes/geometry.h"
+#include "universe/universe.h"
 #include "vorel/VantorConnector.h"
 
 using namespace qxVantor;
@@ -82,43 +87,98 @@ BENCHMARK(receiveMesh<true>)
     ->Arg(1'000'000)
     ->UseRealTime();
 
-template <bool asCall>
-void askRunner(benchmark::State& state) {
-    const std::string folder =
-        std::filesystem::temp_directory_path() / ("runner" + std::to_string(::getpid()));
-    const std::string place = folder + "/script";
-    setVorelLocation(folder);
-    const std::string programs = qxOS::AppMain::getInstance().getResourcesDirectory() + "/Vantor/Vantor IPC";
-    std::filesystem::create_directories(programs);
-    std::filesystem::create_symlink(VOREL_GRAPH_RUNNER, programs + "/VantorVorelRunner");
-    std::ofstream(place) << "";
-    VantorRunnerManager& runners = VantorRunnerManager::instance();
-    if (asCall) {
-        const auto runner = runners.queryInstance({1}, {place.begin(), place.end()});
-        if (!runner) state.SkipWithError("no runner");
-        for (auto _ : state)
-            if (!runner || !runner->calculate()) state.SkipWithError("no answer");
-        runners.killInstance(runner);
-    } else {
-        VantorRunnerLauncher launcher;
-        std::string endpoint;
-        launcher.runningChanged.connect([&](bool, const std::string& where) { endpoint = where; });
-        launcher.launch();
-        qxTCP::ClientSocket bare{qxTCP::Address(endpoint)};
-        bare.connect();
-        bare.setNoDelay(true);
-        std::vector<char> answer;
-        writeFrame(bare, {1});
-        readFrame(bare, answer);
-        for (auto _ : state) {
-            writeFrame(bare, {101, 1, 0, 0, 0});
-            readFrame(bare, answer);
-        }
+/// A runner that is installed for as long as this lives, and a script that gives back what it gets.
+class Installed {
+ public:
+    Installed() : m_folder(std::filesystem::temp_directory_path() / ("runner" + std::to_string(::getpid()))) {
+        setVorelLocation(m_folder);
+        const std::string programs =
+            qxOS::AppMain::getInstance().getResourcesDirectory() + "/Vantor/Vantor IPC";
+        std::filesystem::create_directories(programs);
+        std::filesystem::create_symlink(VOREL_GRAPH_RUNNER, programs + "/VantorVorelRunner");
+        std::ofstream(script()) << "";
     }
-    setVorelLocation();
-    std::filesystem::remove_all(folder);
+    ~Installed() {
+        setVorelLocation();
+        std::filesystem::remove_all(m_folder);
+    }
+    std::string script() const { return m_folder + "/script"; }
+
+ private:
+    std::string m_folder;
+};
+
+void ask(benchmark::State& state) {
+    const Installed installed;
+    const std::string script = installed.script();
+    VantorRunnerManager& runners = VantorRunnerManager::instance();
+    const auto runner = runners.queryInstance({1}, {script.begin(), script.end()});
+    for (auto _ : state)
+        if (!runner || !runner->calculate()) return state.SkipWithError("no answer");
+    runners.killInstance(runner);
 }
-BENCHMARK(askRunner<false>)->Name("ask a graph runner | bare socket")->UseRealTime();
-BENCHMARK(askRunner<true>)->Name("ask a graph runner")->UseRealTime();
+void askBare(benchmark::State& state) {
+    const Installed installed;
+    VantorRunnerLauncher launcher;
+    std::string endpoint;
+    launcher.runningChanged.connect([&](bool, const std::string& where) { endpoint = where; });
+    if (!launcher.launch()) return state.SkipWithError("no runner");
+    qxTCP::ClientSocket bare{qxTCP::Address(endpoint)};
+    bare.connect();
+    bare.setNoDelay(true);
+    std::vector<char> answer;
+    writeFrame(bare, {1});
+    readFrame(bare, answer);
+    for (auto _ : state) {
+        writeFrame(bare, {101, 1, 0, 0, 0});
+        readFrame(bare, answer);
+    }
+}
+BENCHMARK(askBare)->Name("ask a graph runner | bare socket")->UseRealTime();
+BENCHMARK(ask)->Name("ask a graph runner")->UseRealTime();
+
+/// So many curves go through a graph and show what comes back, where the last run has put it. The rival only asks the runner.
+template <bool isShown>
+void runGraph(benchmark::State& state) {
+    const Installed installed;
+    VO_Universe* universe = VO_createUniverse_nostage();
+    GraphInput input;
+    for (int i = 0; i < state.range(0); ++i) {
+        zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+        spline->cv(1)[0] = 1, spline->cv(1)[1] = i;
+        Dag_node* node = DAG_new_spline_node(spline);
+        DAG_insert_below(VO_getWorld(), node);
+        input.objects.push_back({GeometryContextType::Curve, node, {}, {}, {}});
+    }
+    MO_Command* command = MO_cmd_allocate(GraphCommand::kNumber);
+    auto& graph = static_cast<GraphCommand&>(*command->object);
+    graph.script = installed.script();
+    graph.inputs = {input};
+    MO_cmd_install(command);
+    if (MO_cmd_execute(command) != 0) state.SkipWithError("it has failed");
+    VantorRunnerManager& runners = VantorRunnerManager::instance();
+    const std::wstring script(graph.script.begin(), graph.script.end());
+    const auto runner = isShown ? nullptr : runners.queryInstance(graph.session, script);
+    const InputNodes nodes{inputNode(graph.inputs[0])};
+    double z = 0;
+    for (auto _ : state) {
+        for (const GraphObject& object : graph.inputs[0].objects)
+            DAG_get_zq_spline(object.node->value)->cv(0)[2] = z;
+        ++z;
+        if (isShown)
+            MO_cmd_execute(command);
+        else
+            runner->setInputs(nodes), runner->calculate();
+    }
+    runners.killInstance(runner);
+    MO_cmd_free_all();
+    VO_freeUniverse(&universe, false);
+}
+BENCHMARK(runGraph<false>)
+    ->Name("run a graph | its runner alone")
+    ->RangeMultiplier(10)
+    ->Range(1, 10'000)
+    ->UseRealTime();
+BENCHMARK(runGraph<true>)->Name("run a graph")->RangeMultiplier(10)->Range(1, 10'000)->UseRealTime();
 
 }  // namespace

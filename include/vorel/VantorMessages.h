@@ -252,6 +252,11 @@ class VOREL_API EntityContext {
     virtual std::shared_ptr<GeometryContainer> getGeometry() const = 0;
     /// False once the object is gone.
     virtual bool isValid() const = 0;
+
+    /// Null where there is no such object.
+    static std::shared_ptr<EntityContext> query(const ContextInfo& info);
+    /// Of all that is on the active pick list, and that graphs can read.
+    static std::vector<std::shared_ptr<EntityContext>> queryPicked();
 };
 
 enum class NodeType : int {

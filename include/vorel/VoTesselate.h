@@ -16,16 +16,20 @@ class VOREL_API VoTesselate {
  public:
     VoTesselate() = delete;
 
-    /// So many steps along u and v at least.
+    // The first four show what a renderer would: while VoRender has textures on, maps of heights and lights that warp move the points.
+    // kFailure where these have no end.
+
+    /// So many steps for each span, along u and v.
     static VoStatusCode uniform(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type,
                                 int alongU, int alongV);
-    /// Between `min` and `max` steps; the threshold, from 0 to 1, says how flat it gets: 1 as flat as `max` allows. The last
-    /// argument has no effect.
+    /// Between `min` and `max` steps for each span. The threshold, from 0 to 1, is the cosine of how far the surface may turn along an
+    /// edge: with 1 there are as many as `max` allows. The last argument has no effect.
     static VoStatusCode adaptive(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type, int min,
                                  int max, double threshold, int unused = 0);
     /// As many polygons as come near `total`, and no more but for `count_tol`. The last argument has no effect.
     static VoStatusCode number(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type, int total,
                                int count_tol, double curve_tol);
+    /// As each object has it for the renderer, or as VoRender has it for all.
     static VoStatusCode rendererSettings(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type);
 
     /// No triangle lies further from the surface than this in the world, but for the rounding of points to single precision. kFailure

@@ -42,7 +42,10 @@ void widen(qxGeom::CompactMesh& mesh, const double* uv) {
 Mesh tessellate(const zq_ob* geometry, const nurbs::MeshLimits& wanted) {
     nurbs::MeshLimits limits = wanted;
     limits.withSides = true;
-    const nurbs::Tessellation made = nurbs::tessellate(geometry, limits);
+    return meshOf(nurbs::tessellate(geometry, limits));
+}
+
+Mesh meshOf(const nurbs::Tessellation& made) {
     Mesh result;
     result.failedFaces = failedFacesOf(made);
     if (std::ranges::count(made.status, nurbs::MeshStatus::TooFine)) return result;

@@ -10,6 +10,7 @@
 
 namespace nurbs {
 struct MeshLimits;
+struct Tessellation;
 }
 namespace qxUtil {
 class Progress;
@@ -26,6 +27,8 @@ struct Mesh {
 /// A surface, a face with those behind it in its ring, or a shell. Without triangles when nothing could be made.
 Mesh tessellate(const zq_ob* geometry, const nurbs::MeshLimits& limits);
 Mesh tessellate(const zq_ob* geometry, const VODTessParams& params);
+/// The same of triangles that are there already.
+Mesh meshOf(const nurbs::Tessellation& made);
 
 /// Faces share the vertices along their joints: a closed body becomes a closed mesh. It has neither normals nor texture
 /// coordinates.

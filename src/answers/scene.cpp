@@ -29,7 +29,6 @@ constinit const SceneAsks sceneAsks = {
     .newRenderInfo = IR_newRenderInfo,
     .renderInfoBelongsTo = IR_set_render_owner,
     .orientationIn = [](AR_ObjectInfo* info) { return &info->turned; },
-    .dropRenderBitmaps = notBuilt,  // render/
     .showLightInShaderList = Ir_show_light,
     .emptyLight = Ir_free_light_look,
     .copyLight = Ir_copy_light_look,

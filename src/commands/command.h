@@ -1,5 +1,5 @@
 // A modelling command: a class for each kind, which holds what the command was told and makes its results from that. It runs
-// again whenever an input has changed. All there is to write for a kind stands in one file:
+// again whenever an input has changed. All there is to write for a kind:
 //
 //     /// A curve that turns about an axis.
 //     struct Revolve final : CommandOf<Revolve> {
@@ -23,6 +23,7 @@
 // brings back. docs/commands.md tells more.
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -31,92 +32,26 @@
 #include <vector>
 
 #include "base/fields.h"
-#include "bodies/cage_parts.h"
+#include "commands/changed.h"
+#include "commands/following.h"
+#include "commands/input_walks.h"
 #include "commands/own_shape.h"
-#include "commands/references.h"
 #include "commands/trace.h"
 #include "commands/trim/ends.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
-#include "packets/packets.h"
 #include "shapes/regions/uv_curve.h"
 
 struct MO_Command;
-struct NewParameters;
+
+/// A kind whose list of fields is another one than files have had once. `readFormerList(io, kind)` stands beside it, and in former.cpp.
+template <class Kind>
+concept FormerList = requires(ioReadContext& io, Kind& kind) {
+    readFormerList(io, kind);
+};
 
 /// Behind the field for how far a result may be from the exact shape.
 inline constexpr AtLeast FitTolerance(1e-6);
-
-// In files, a contact is written as the place that it is, not as what was drawn of it. See files/native/history/contacts.cpp.
-void fields(ioWriteContext& io, MoContact& contact);
-void fields(ioReadContext& io, MoContact& contact);
-void fields(ioWriteContext& io, DagNodeInstance& instance);
-void fields(ioReadContext& io, DagNodeInstance& instance);
-
-/// One that lies on a surface: others of a damaged file have no owner.
-MO_Curve_on_Surface* readOwnedCurve(ioReadContext& io);
-
-// ---- What a command depends on, and what it makes
-
-namespace command_fields {
-
-template <class Io, class T>
-void pass(Io& io, T& thing) {
-    if constexpr (Io::isReading && std::same_as<T, MO_Curve_on_Surface*>)
-        thing = readOwnedCurve(io);
-    else
-        io(thing);
-}
-
-}  // namespace command_fields
-
-/// T is a pointer to a record of the scene, a MoContact, a qx::Reference<qxDMD::Point>, or a DagNodeInstance where it matters
-/// which appearance of the node was picked. In a std::optional the input may be missing, in a std::vector there can be any
-/// number.
-template <class T>
-struct Input {
-    T value{};
-
-    Input() = default;
-    Input(T v) : value(std::move(v)) {}
-    template <class Io>
-    requires std::derived_from<Io, ioContext>
-    void fields(Io& io) { command_fields::pass(io, value); }
-    operator const T&() const { return value; }
-    const T& operator*() const { return value; }
-    auto operator->() const {
-        if constexpr (std::is_pointer_v<T>)
-            return value;
-        else
-            return &value;
-    }
-    bool operator==(const Input&) const = default;
-};
-
-template <class Io, class T>
-requires std::derived_from<Io, ioContext>
-void fields(Io& io, std::optional<Input<T>>& input) {
-    bool isGiven = input.has_value();
-    io(isGiven);
-    if (!isGiven) return input.reset();
-    if (!input) input.emplace();
-    io(*input);
-}
-
-/// A record that the command has made. Null until then.
-template <class T>
-struct Output {
-    T value{};
-
-    Output() = default;
-    Output(T v) : value(v) {}
-    template <class Io>
-    requires std::derived_from<Io, ioContext>
-    void fields(Io& io) { command_fields::pass(io, value); }
-    operator T() const { return value; }
-    T operator->() const { return value; }
-    bool operator==(const Output&) const = default;
-};
 
 // ---- The base
 
@@ -160,8 +95,16 @@ class BaseCommand {
 
     /// Another thing takes the place of an input, wherever that is one. False when there is no such input, or it can't be that.
     virtual bool replace(const CommandThing& input, const CommandThing& replacement) { return false; }
-    /// A curve or surface that it reads has other parameters. Contacts follow by themselves; other places that it holds in them are its own
-    /// affair. False where there are none.
+    /// An input goes with its record, where the list of fields says that it may. False when there is no such input.
+    virtual bool takeOut(const CommandThing& input) { return false; }
+    /// Results that an edit has taken out with their inputs are deleted.
+    virtual bool hasResultsOfInputs() const { return false; }
+    /// What it has changed in place, and doesn't read any more, gets its shape back. False where there is nothing of the kind.
+    virtual bool hasFormer() const { return false; }
+    virtual void leaveFormer() {}
+    /// A curve or surface that it reads has other parameters: what the list of fields knows of them follows. False where that is nothing.
+    virtual bool followParameters(Dag_node* node, const NewParameters& parameters) { return false; }
+    /// The same for what can't be said there. False where there is nothing.
     virtual bool onNewParameters(Dag_node* node, const NewParameters& parameters) { return false; }
     /// The node's instance stands for it from now on.
     virtual void onInstanced(Dag_node* node, Dag_node* instance) {}
@@ -181,6 +124,9 @@ class BaseCommand {
 
     virtual void write(ioWriteContext& io) const {}
     virtual void read(ioReadContext& io) {}
+    /// It had another list of fields once: see former.cpp.
+    virtual bool hasFormerList() const { return false; }
+    virtual void readFormer(ioReadContext& io) {}
 
     // ---- For undo: what a run can change about the command itself. A clone belongs to no record; null where there is none,
     // and what the command keeps for itself stays as the last run left it.
@@ -228,6 +174,9 @@ class BaseCommand {
     /// A node that the kind has made itself comes into the scene: below a group, or by itself.
     void showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below = nullptr);
 
+    /// For who hears that a thing is being deleted. False where that has ended the command.
+    bool goOnWithout(const std::function<bool(BaseCommand&)>& letGo);
+
  private:
     friend struct MO_Command;
     /// A result that is of another kind by now.
@@ -240,141 +189,6 @@ class BaseCommand {
 /// After `change(revolve, &Revolve::angle, 90.)`: it may depend on other things, and runs again.
 void announceChange(BaseCommand* command);
 
-// ---- What the list of fields does for a kind
-
-namespace command_fields {
-
-template <class T>
-inline constexpr bool isThing = false;
-template <class T>
-inline constexpr bool isThing<Input<T>> = true;
-template <class T>
-inline constexpr bool isThing<Output<T>> = true;
-template <class T>
-inline constexpr bool isInput = false;
-template <class T>
-inline constexpr bool isInput<Input<T>> = true;
-
-inline bool isThere(const void* record) {
-    return record;
-}
-inline bool isThere(const MoContact& contact) {
-    return contact.hasPlace();
-}
-inline bool isThere(const DagNodeInstance& instance) {
-    return instance.isValid();
-}
-inline bool isThere(const qxDMD::CageParts& parts) {
-    return parts.cage();
-}
-inline bool isThere(const qx::Reference<qxDMD::Point>& point) {
-    return point && point->isValid();
-}
-
-/// Calls `visit` with each Input and Output that the field consists of. False for fields of another kind.
-template <class Field, class Visit>
-bool eachThing(Field& field, Visit& visit) {
-    using Plain = std::remove_const_t<Field>;
-    if constexpr (isThing<Plain>) {
-        visit(field);
-        return true;
-    } else if constexpr (requires { requires isThing<typename Plain::value_type>; }) {
-        if constexpr (requires { field.begin(); })
-            for (auto& each : field) visit(each);
-        else if (field)
-            visit(*field);
-        return true;
-    }
-    return false;
-}
-
-template <class Record, class Visit>
-void eachThingOf(Record& record, Visit visit) {
-    qx::eachField(record, [&](auto& field, const qx::Field&) { eachThing(field, visit); });
-}
-
-struct Things {
-    std::vector<CommandThing> constructors, targets;
-    template <class T>
-    void operator()(const Input<T>& input) {
-        constructors.push_back(input.value);
-    }
-    template <class T>
-    void operator()(const Output<T>& output) {
-        targets.push_back(output.value);
-    }
-    /// Who reads a cage changes it.
-    void operator()(const Input<qxDMD::CageParts>& input) {
-        constructors.push_back(input.value);
-        targets.push_back(input.value);
-    }
-};
-
-/// For kinds that read branches: what lies below their nodes, but for what they make.
-void addParts(const MO_Command& command, Things& things);
-
-inline void putNode(Dag_node*& place, const Dag_node* node, Dag_node* replacement) {
-    if (place == node) place = replacement;
-}
-inline void putNode(MoContact& place, const Dag_node* node, Dag_node* replacement) {
-    place.replaceNode(node, replacement);
-}
-inline void putNode(DagNodeInstance& place, const Dag_node* node, Dag_node* replacement) {
-    place.replaceNode(node, replacement);
-}
-inline void putNode(const void*, const Dag_node*, Dag_node*) {}
-inline void putNode(const qxDMD::CageParts&, const Dag_node*, Dag_node*) {}
-inline void putNode(const qx::Reference<qxDMD::Point>&, const Dag_node*, Dag_node*) {
-}  // it follows by itself
-
-template <class Record>
-void forget(Record*& place, const void* record) {
-    if (place == record) place = nullptr;
-}
-inline void forget(MoContact& place, const void* record) {
-    if (place.node() == record || place.contact().curve == record) place = MoContact();
-}
-inline void forget(DagNodeInstance& place, const void* record) {
-    if (place.node() == record) place = DagNodeInstance();
-}
-inline void forget(qxDMD::CageParts& place, const void* record) {
-    if (place.body == record) place = {};
-}
-inline void forget(const qx::Reference<qxDMD::Point>&, const void*) {}
-
-void remove(Dag_node* node);
-void remove(MO_Curve_on_Surface* curve);
-void remove(VO_Displayable* displayable);
-void leaveTrimEdge(MoContact& contact);  ///< shells keep theirs
-
-// False where the thing is of another kind.
-inline bool take(Dag_node*& place, const CommandThing& thing) {
-    return thing.node && (place = thing.node);
-}
-inline bool take(MoContact& place, const CommandThing& thing) {
-    return thing.contact && (place = *thing.contact, true);
-}
-inline bool take(DagNodeInstance& place, const CommandThing& thing) {
-    return thing.node && (place = DagNodeInstance(thing.node, thing.path()), true);
-}
-inline bool take(qxDMD::CageParts&, const CommandThing&) {
-    return false;  // another cage has other vertices
-}
-inline bool take(MO_Curve_on_Surface*& place, const CommandThing& thing) {
-    return thing.curve && (place = thing.curve);
-}
-inline bool take(VO_Displayable*& place, const CommandThing& thing) {
-    return thing.displayable && (place = thing.displayable);
-}
-inline bool take(CD_Cloud*& place, const CommandThing& thing) {
-    return thing.cloud && (place = thing.cloud);
-}
-inline bool take(qx::Reference<qxDMD::Point>& place, const CommandThing& thing) {
-    return thing.point && (place = thing.point, true);
-}
-
-}  // namespace command_fields
-
 /// Base of the kinds: `struct Revolve final : CommandOf<Revolve>`.
 template <class Kind>
 class CommandOf : public BaseCommand {
@@ -382,58 +196,77 @@ class CommandOf : public BaseCommand {
     /// All inputs are there that may not be missing.
     int validate() const override {
         bool areThere = true;
-        command_fields::eachThingOf(self(), [&]<class T>(const T& thing) {
-            if constexpr (command_fields::isInput<T>)
-                areThere = areThere && command_fields::isThere(thing.value);
-        });
+        eachInput([&](const auto& input) { areThere = areThere && command_fields::isThere(input.value); });
         return areThere ? 0 : -1;
     }
     bool isDescribed() const override { return true; }
     void declare() override {
-        command_fields::Things things;
-        command_fields::eachThingOf(self(), [&](auto& thing) { things(thing); });
+        command_fields::Things things = this->things();
         command_fields::addParts(*command(), things);
         MO_cmd_set_references(command(), things.constructors, things.targets);
     }
 
     void refresh() override {
-        command_fields::eachThingOf(self(), []<class T>(T& thing) {
-            if constexpr (std::same_as<T, Input<MoContact>>) thing.value.clearCurves();
+        eachInput([]<class T>(Input<T>& input) {
+            if constexpr (std::same_as<T, MoContact>) input.value.clearCurves();
         });
     }
     bool replace(const CommandThing& input, const CommandThing& replacement) override {
-        bool isDone = false;
-        command_fields::eachThingOf(self(), [&]<class T>(T& thing) {
-            if constexpr (command_fields::isInput<T>)
-                if (CommandThing(thing.value) == input)
-                    isDone |= command_fields::take(thing.value, replacement);
-        });
-        return isDone;
+        command_fields::Replacing all(input, replacement);
+        all.record(self());
+        return all.isDone;
     }
     void onInstanced(Dag_node* node, Dag_node* instance) override {
-        command_fields::eachThingOf(
-            self(), [&](auto& thing) { command_fields::putNode(thing.value, node, instance); });
+        eachThing([&](auto& thing) { command_fields::putNode(thing.value, node, instance); });
+        eachChanged([&](auto& changed) { changed.putNode(node, instance); });
     }
     void forget(const void* record) override {
-        command_fields::eachThingOf(self(),
-                                    [&](auto& thing) { command_fields::forget(thing.value, record); });
+        eachThing([&](auto& thing) {
+            if (command_fields::names(thing.value, record)) thing.value = {};
+        });
+        eachChanged([&](auto& changed) { changed.forget(record); });
+    }
+
+    bool takeOut(const CommandThing& input) override {
+        return command_fields::letGo(self(), [&]<class T>(const T& thing) {
+            if constexpr (command_fields::isInput<T>) return CommandThing(thing.value) == input;
+            return false;
+        });
+    }
+    bool hasResultsOfInputs() const override { return command_fields::haveResults(self()); }
+    bool onDagDeleted(Dag_node* node) override { return goOnWithout(node); }
+    bool onCosDeleted(MO_Curve_on_Surface* curve) override { return goOnWithout(curve); }
+    bool onDisplayableDeleted(VO_Displayable* displayable) override { return goOnWithout(displayable); }
+
+    bool hasFormer() const override {
+        bool isAny = false;
+        eachChanged([&](const auto& changed) {
+            changed.eachChanged([&](const auto& whose) { isAny |= !reads(CommandThing(whose)); });
+        });
+        return isAny;
+    }
+    void leaveFormer() override {
+        eachChanged([&](auto& changed) {
+            changed.giveBackUnless([&](const CommandThing& thing) { return reads(thing); });
+        });
+    }
+    bool followParameters(Dag_node* node, const NewParameters& parameters) override {
+        command_fields::Follow all(node, parameters);
+        all.record(self());
+        return all.hasChanged;
     }
 
     /// All but what it depends on and what it makes.
     bool copySettings(const BaseCommand& from) override {
-        qx::eachField(self(), [&](auto& field, const qx::Field& about) {
-            const auto ignore = [](auto&) {};
-            if (about.copied && !command_fields::eachThing(field, ignore))
-                qx::copyValue(qx::field_detail::twin(field, self(), static_cast<const Kind&>(from)), field);
+        eachSetting([&](auto& field, const char*) {
+            qx::copyValue(qx::field_detail::twin(field, self(), static_cast<const Kind&>(from)), field);
         });
         return true;
     }
     void print(const char* prefix) const override {
         std::string text;
-        qx::eachField(self(), [&](auto& field, const qx::Field& about) {
-            const auto ignore = [](auto&) {};
-            if (!about.copied || command_fields::eachThing(field, ignore)) return;
-            text += std::string(text.empty() ? "" : ", ") + about.name + ' ';
+        eachSetting([&](auto& field, const char* name) {
+            text += std::string(text.empty() ? "" : ", ") + name + ' ';
             qx::field_detail::printValue(text, field);
         });
         MO_cmd_print_settings(text, prefix);
@@ -441,12 +274,17 @@ class CommandOf : public BaseCommand {
 
     void write(ioWriteContext& io) const override { io.walkRecord(io, self()); }
     void read(ioReadContext& io) override { io.walkRecord(io, self()); }
+    bool hasFormerList() const override { return FormerList<Kind>; }
+    void readFormer(ioReadContext& io) override {
+        if constexpr (FormerList<Kind>) readFormerList(io, self()), qx::repairFields(self());
+    }
 
     std::unique_ptr<BaseCommand> clone() const override { return std::make_unique<Kind>(self()); }
     void exchange(BaseCommand& clone) override { std::swap(self(), static_cast<Kind&>(clone)); }
-    /// Deletes them.
+    /// Deletes them, and gives back what it has changed.
     int undo() override {
-        command_fields::eachThingOf(self(), []<class T>(T& thing) {
+        eachChanged([](auto& changed) { changed.giveBackUnless([](const CommandThing&) { return false; }); });
+        eachThing([]<class T>(T& thing) {
             if constexpr (!command_fields::isInput<T>) command_fields::remove(std::exchange(thing.value, {}));
         });
         return 0;
@@ -456,10 +294,58 @@ class CommandOf : public BaseCommand {
     /// The lists of fields take no const records; whoever walks one here only looks.
     Kind& self() const { return const_cast<Kind&>(static_cast<const Kind&>(*this)); }
 
+    command_fields::Things things() const {
+        command_fields::Things things;
+        eachThing([&](auto& thing) { things(thing); });
+        eachChanged([&](const auto& changed) {
+            changed.eachChanged([&](const auto& whose) { things.changes(whose); });
+        });
+        return things;
+    }
+
     /// For who trims surfaces whose edges it reads: these go with that, and what they run along stays.
     void leaveTrimEdges() {
-        command_fields::eachThingOf(self(), []<class T>(T& thing) {
-            if constexpr (std::same_as<T, Input<MoContact>>) command_fields::leaveTrimEdge(thing.value);
+        eachInput([]<class T>(Input<T>& input) {
+            if constexpr (std::same_as<T, MoContact>) command_fields::leaveTrimEdge(input.value);
+        });
+    }
+
+ private:
+    template <class Visit>
+    void eachThing(Visit visit) const {
+        command_fields::eachThingOf(self(), visit);
+    }
+    template <class Visit>
+    void eachInput(Visit visit) const {
+        eachThing([&]<class T>(T& thing) {
+            if constexpr (command_fields::isInput<T>) visit(thing);
+        });
+    }
+    template <class Visit>
+    void eachChanged(Visit visit) const {
+        qx::eachField(self(), [&]<class T>(T& field, const qx::Field&) {
+            if constexpr (command_fields::isChanged<T>) visit(field);
+        });
+    }
+    template <class Visit>
+    void eachSetting(Visit visit) const {
+        qx::eachField(self(), [&]<class T>(T& field, const qx::Field& about) {
+            if constexpr (!command_fields::isChanged<T>)
+                if (about.copied && !command_fields::holdsThings<T>()) visit(field, about.name);
+        });
+    }
+    bool reads(const CommandThing& thing) const {
+        bool isRead = false;
+        eachInput([&](const auto& input) { isRead = isRead || CommandThing(input.value) == thing; });
+        return isRead;
+    }
+    template <class Record>
+    bool goOnWithout(const Record* gone) {
+        if (!command_fields::mayLetGo(self())) return false;
+        return BaseCommand::goOnWithout([=](BaseCommand& object) {
+            return command_fields::letGo(static_cast<Kind&>(object), [=](const auto& thing) {
+                return command_fields::names(thing.value, gone);
+            });
         });
     }
 };

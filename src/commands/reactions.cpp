@@ -431,8 +431,10 @@ namespace {
 void tellParameters(const void* thing, Dag_node* node, const NewParameters& parameters) {
     eachCommand("New parameters", thing, Reads, [&](MO_Command& command) {
         if (!command.isActing())
-            MO_cmd_edit(&command,
-                        [&](BaseCommand& object) { return object.onNewParameters(node, parameters); });
+            MO_cmd_edit(&command, [&](BaseCommand& object) {
+                const bool hasFollowed = object.followParameters(node, parameters);
+                return object.onNewParameters(node, parameters) || hasFollowed;
+            });
     });
 }
 /// Also those that read curves on it

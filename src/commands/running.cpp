@@ -1,6 +1,7 @@
 // How commands run: in the update cycle, or because somebody says so.
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "application/redraw.h"
 #include "commands/commands.h"
@@ -80,8 +81,21 @@ void letGoOfDeleted(MO_Command& command) {
         command.object->forget(node);
         MO_cmd_remove_target(&command, node);
     }
+    std::vector<Dag_node*> gone;
     for (const MO_CmdReference* input = command.constructors; input; input = input->next)
-        if (DAG_get_state_0040(input->node)) return MO_cmd_delete(&command);
+        if (DAG_get_state_0040(input->node)) gone.push_back(input->node);
+    for (Dag_node* node : gone)
+        if (MO_cmd_is_constructor(&command, node) && !command.object->onDagDeleted(node))
+            return MO_cmd_delete(&command);
+}
+
+/// Before the next run, whether it can run or not.
+void leaveFormer(MO_Command& command) {
+    if (!command.object->hasFormer()) return;
+    const CommandRecorder recorder(command);
+    MO_Command* const outer = std::exchange(atWork, &command);
+    command.object->leaveFormer();
+    atWork = outer;
 }
 
 /// Calls the object as the command at work.
@@ -112,6 +126,7 @@ void eachTargetGroup(const MO_Command& command, Step step) {
 void MO_Command::run() {
     const CommandsInUse inUse;
     object->refresh();
+    leaveFormer(*this);
     if (const int problem = object->validate()) return MO_cmd_set_status(*this, problem);
     eachTargetGroup(*this, MO_symm_update_node);
     work(*this, "Execute", &BaseCommand::run);

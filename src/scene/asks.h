@@ -44,7 +44,6 @@ struct SceneAsks {
     Question<void(AR_ObjectInfo* info, Dag_node* node)> renderInfoBelongsTo;
     /// Where it keeps whether the normals point to the surface's other side.
     Question<int32_t*(AR_ObjectInfo* info)> orientationIn;
-    Question<void(AR_ObjectInfo* info)> dropRenderBitmaps;
     Question<void(AR_LightInfo* light, bool show)> showLightInShaderList;
     /// What a light holds beyond the fields that the scene knows.
     Question<void(AR_LightInfo* light)> emptyLight;

@@ -26,10 +26,8 @@ void AR_ShaderSlot::show(AR_ShaderInfo* shader) {
     if (m_next) m_next->m_prev = this;
 }
 
-namespace {
-
-/// The more a surface can bend, the finer it is divided. Trimmed ones have edges to follow as well.
-AR_Subdivision subdivisionFor(const Dag_node* node) {
+/// Trimmed ones have edges to follow as well.
+AR_Subdivision IR_usual_subdivision(const Dag_node* node) {
     AR_Subdivision s;
     const uint32_t type = DAG_get_type(node);
     s.adaptive = node && type != DAG_FACE;
@@ -50,8 +48,6 @@ AR_Subdivision subdivisionFor(const Dag_node* node) {
     return s;
 }
 
-}  // namespace
-
 AR_ObjectInfo::~AR_ObjectInfo() {
     while (!lights.empty()) IR_unlink_object_light(this, lights.back().light);
 }
@@ -59,7 +55,7 @@ AR_ObjectInfo::~AR_ObjectInfo() {
 AR_ObjectInfo* IR_newRenderInfo(Dag_node* node) {
     auto* info = new AR_ObjectInfo;
     info->node = node;
-    info->subdivision = subdivisionFor(node);
+    info->subdivision = IR_usual_subdivision(node);
     info->shaders.emplace_back(info, Ir_shader_of_new_objects());
     return info;
 }

@@ -107,7 +107,9 @@ void fields(Io& io, AR_ObjectInfo& o) {
     io("other_settings", o.otherSettings);
 }
 
-/// Subdivided as its degrees ask for. Wears the default shader.
+/// The more a node's surfaces can bend, the finer they are divided.
+AR_Subdivision IR_usual_subdivision(const Dag_node* node);
+/// Subdivided like that. Wears the default shader.
 AR_ObjectInfo* IR_newRenderInfo(Dag_node* node);
 AR_ObjectInfo* IR_copyRenderInfo(const AR_ObjectInfo* info);
 void IR_deleteRenderInfo(AR_ObjectInfo* info);

@@ -149,35 +149,34 @@ TEST_F(ChainCommands, SkinsEndInPoles) {
 TEST_F(ChainCommands, OffsetsOnBothSidesFollowTheirChain) {
     Dag_node* const first = line({{{0, 0, 0}}, {{10, 0, 0}}});
     auto made = std::make_unique<CurveOffsetTool>();
-    made->curves = {on(first), on(line({{{10, 0, 0}}, {{10, 10, 0}}}))};
-    made->curveCounts = {2};
+    made->chains = {std::vector<Input<MoContact>>{on(first), on(line({{{10, 0, 0}}, {{10, 10, 0}}}))}};
     made->bothSides = true, made->distance = 2;
     CurveOffsetTool& offset = install(std::move(made));
-    ASSERT_EQ(offset.results.size(), 2U);
-    const auto yAt = [&](size_t i) {
+    for (const int side : {0, 1}) ASSERT_EQ(offset.resultsOn(side).size(), 1U);
+    const auto yAt = [&](int side) {
         double point[4];
-        const zq_spline* curve = DAG_get_zq_spline(offset.results[i]);
+        const zq_spline* curve = DAG_get_zq_spline(offset.resultsOn(side)[0]);
         zq_eval_bs_0(curve->start(), curve, point);
         return point[1];
     };
     EXPECT_NEAR(yAt(0) * yAt(1), -4, 1e-6) << "one on each side";
 
-    Dag_node* const kept = offset.results[0];
+    Dag_node* const kept = offset.resultsOn(0)[0];
     change(&offset, &CurveOffsetTool::bothSides, false);
     MSG_send_update();
-    ASSERT_EQ(offset.results.size(), 1U);
-    EXPECT_EQ(offset.results[0].value, kept);
+    EXPECT_EQ(offset.resultsOn(0), std::vector{kept});
+    EXPECT_TRUE(offset.resultsOn(1).empty());
 
     // On a surface it stays there.
     Dag_node* const sheet =
         sheetOf(line({{{0, -20, -10}}, {{40, -20, -10}}}), line({{{0, 0, 0}}, {{40, 0, 0}}}));
     auto there = std::make_unique<CurveOffsetTool>();
-    there->curves = {edgeOf(sheet, true)};
+    there->chains = {edgeOf(sheet, true)};
     there->distance = 5, there->bothSides = false;
-    there->flips = {1};
+    there->chains[0].isFlipped = true;
     CurveOffsetTool& onSheet = install(std::move(there));
-    EXPECT_EQ(onSheet.onSurfaces.size(), 1U);
-    EXPECT_TRUE(onSheet.results.empty());
+    EXPECT_EQ(onSheet.chains[0].first.onSurface.size(), 1U);
+    EXPECT_TRUE(onSheet.resultsOn(0).empty());
 }
 
 TEST_F(ChainCommands, CurvesInSpaceFollowThoseOnSurfaces) {

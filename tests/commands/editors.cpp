@@ -316,8 +316,8 @@ TEST_F(Editors, CurvesAreFittedPieceByPiece) {
         MO_reverse_curve(DAG_get_spline_surface(circle));
         MSG_send_update();
     });
-    EXPECT_EQ(fit.curves[0].value, second);
-    EXPECT_EQ(fit.segments[0].degree, 5);
+    EXPECT_EQ(fit.curves[1].value, second);
+    EXPECT_EQ(fit.segments[1].degree, 5);
     for (const int i : {0, 1}) expectFit(i, 3, 0.02);
     undo();
     edit([&] {

@@ -165,7 +165,7 @@ class RandomLiveCommands : public WithCommands, public testing::WithParamInterfa
                 });
             case 15:
                 return make<CurveOffsetTool>([&](auto& made) {
-                    made.curves = {this->on(a), this->on(b)}, made.bothSides = below(2);
+                    made.chains = {this->on(a), this->on(b)}, made.bothSides = below(2);
                 });
             default:
                 return make<FeatureModifier>([&](auto& made) {

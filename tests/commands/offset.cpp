@@ -55,27 +55,27 @@ TEST_F(Offsets, EachInputKeepsItsOwnResults) {
     made->curves = {on(ring)};
     made->surfaces.assign(std::begin(shapes), std::end(shapes));
     made->distance = 0.5;
-    made->ownDistances = {-1};
+    made->curves[0].distance = -1;
     Offset& offset = install(std::move(made));
-    ASSERT_EQ(offset.results.size(), 4u);
+    ASSERT_EQ(offset.results().size(), 4u);
     EXPECT_TRUE(offset.group.value);
-    const zq_spline* around = DAG_get_zq_spline(offset.results[0]);
+    const zq_spline* around = DAG_get_zq_spline(offset.results()[0]);
     double point[4];
     zq_eval_bs_0(around->start(), around, point);
     EXPECT_NEAR(std::hypot(point[0], point[1]), 3, 1e-3);
-    for (int i = 0; i < 3; ++i) expectDistance(shapes[i], offset.results[i + 1], 0.5);
+    for (int i = 0; i < 3; ++i) expectDistance(shapes[i], offset.results()[i + 1], 0.5);
 
-    Dag_node* const ofTorus = offset.results[3];
+    Dag_node* const ofTorus = offset.results()[3];
     edit([&] { DAG_delete_node(shapes[0]); });
     MSG_send_update();
-    ASSERT_EQ(offset.results.size(), 3u);
-    EXPECT_EQ(offset.results[2].value, ofTorus);
+    ASSERT_EQ(offset.results().size(), 3u);
+    EXPECT_EQ(offset.results()[2], ofTorus);
     change(&offset, &Offset::distance, 0.3);
     MSG_send_update();
     expectDistance(shapes[2], ofTorus, 0.3);
     undo();
     MSG_send_update();
-    EXPECT_EQ(offset.results.size(), 4u);
+    EXPECT_EQ(offset.results().size(), 4u);
 }
 
 TEST_F(Offsets, LookLikeWhatTheyWereMadeOf) {
@@ -85,26 +85,26 @@ TEST_F(Offsets, LookLikeWhatTheyWereMadeOf) {
     DAG_set_patch_precision(ball, 12);
     auto made = std::make_unique<Offset>();
     made->curves = {on(ring)}, made->surfaces = {ball};
-    made->ownDistances = {-0.5};
+    made->curves[0].distance = -0.5;
     Offset& offset = install(std::move(made));
-    EXPECT_TRUE(DAG_get_disp_draw_cvs(offset.results[0]));
-    EXPECT_EQ(DAG_get_patch_precision(offset.results[1]), 12);
-    EXPECT_TRUE(offset.results[1]->name.starts_with("surface"));
-    for (Dag_node* const result : offset.results) EXPECT_TRUE(PK_is_object_picked(result));
+    EXPECT_TRUE(DAG_get_disp_draw_cvs(offset.results()[0]));
+    EXPECT_EQ(DAG_get_patch_precision(offset.results()[1]), 12);
+    EXPECT_TRUE(offset.results()[1]->name.starts_with("surface"));
+    for (Dag_node* const result : offset.results()) EXPECT_TRUE(PK_is_object_picked(result));
     PK_clear_picks();
     lift(ball, 1);
     EXPECT_TRUE(PK_lists_empty()) << "only what is new";
     lift(ball, 0);
-    DAG_set_disp_draw_cvs(offset.results[0], false);
+    DAG_set_disp_draw_cvs(offset.results()[0], false);
 
     auto other = std::make_unique<Offset>();
     other->surfaces = {ball};
     other->distance = 0.25;
     EXPECT_TRUE(MO_cmd_copy_settings(install(std::move(other)).command(), offset.command()));
     MSG_send_update();
-    expectDistance(ball, offset.results[1], 0.25);
-    EXPECT_EQ(offset.ownDistances, std::vector{-0.25}) << "on its own side";
-    EXPECT_FALSE(DAG_get_disp_draw_cvs(offset.results[0])) << "users have changed that";
+    expectDistance(ball, offset.results()[1], 0.25);
+    EXPECT_EQ(offset.curves[0].distance, -0.25) << "on its own side";
+    EXPECT_FALSE(DAG_get_disp_draw_cvs(offset.results()[0])) << "users have changed that";
 }
 
 /// Drawn from the front, from the side and straight up: planes that stand upright to the normal.
@@ -121,7 +121,7 @@ TEST_F(Offsets, OfMirrorImagesAreMirrorImages) {
     const auto radii = [&] {
         std::array<double, 2> radii{};
         for (const int i : {0, 1}) {
-            const Dag_node* result = i ? tool.results[0] : offset.results[0];
+            const Dag_node* result = i ? tool.resultsOn(0)[0] : offset.results()[0];
             const auto point = at(*DAG_get_zq_surface(result), 0, 0);
             radii[i] = std::hypot(point[0], point[1]);
         }
@@ -140,7 +140,7 @@ TEST_F(Offsets, OfCurvesGoAlongWithTheirPlace) {
     Dag_node* const ring = circle(3, 0);
     auto first = std::make_unique<Offset>();
     auto second = std::make_unique<CurveOffsetTool>();
-    first->curves = {on(ring)}, second->curves = {on(ring)};
+    first->curves = {on(ring)}, second->chains = {on(ring)};
     first->distance = second->distance = 1;
     const Offset& offset = install(std::move(first));
     const CurveOffsetTool& tool = install(std::move(second));
@@ -149,14 +149,14 @@ TEST_F(Offsets, OfCurvesGoAlongWithTheirPlace) {
         zq_eval_bs_0(DAG_get_zq_spline(node)->start(), DAG_get_zq_spline(node), at);
         return std::hypot(at[0], at[1]);
     };
-    const double before = radius(offset.results[0]);
+    const double before = radius(offset.results()[0]);
     for (const std::array<double, 2> place : {std::array{-1., 0.}, {1., 180.}, {-1., 180.}, {1., 0.}}) {
         DagTransform transform;
         transform.scale[1] = place[0], transform.rotation[0] = place[1];
         DAG_transform_set(ring, transform);
         MSG_send_dag_modified(ring);
         MSG_send_update();
-        for (const Dag_node* result : {offset.results[0].value, tool.results[0].value})
+        for (const Dag_node* result : {offset.results()[0], tool.resultsOn(0)[0]})
             EXPECT_NEAR(radius(result), before, 1e-6) << place[0] << " " << place[1];
     }
 }
@@ -168,7 +168,7 @@ TEST_F(Offsets, StayOnTheirSideWhenCurvesAreTurned) {
     auto first = std::make_unique<Offset>();
     auto second = std::make_unique<CurveOffsetTool>();
     for (Dag_node* const curve : curves)
-        first->curves.push_back(on(curve)), second->curves.push_back(on(curve));
+        first->curves.push_back(on(curve)), second->chains.push_back(on(curve));
     first->distance = second->distance = 5;
     const Offset& offset = install(std::move(first));
     const CurveOffsetTool& tool = install(std::move(second));
@@ -186,7 +186,7 @@ TEST_F(Offsets, StayOnTheirSideWhenCurvesAreTurned) {
             MSG_send_dag_modified(curve);
         }
         MSG_send_update();
-        for (const auto& results : {offset.results, tool.results}) {
+        for (const auto& results : {offset.results(), tool.resultsOn(0)}) {
             ASSERT_EQ(results.size(), 3U);
             for (const int i : {0, 1}) EXPECT_GT(middle(results[i])[2], 10) << angle << " " << i;
             EXPECT_LT(middle(results[2])[0], -2) << angle;
@@ -203,9 +203,9 @@ TEST_F(Offsets, CurvesOnSurfacesHaveTheirsThere) {
     made->curves = {MoContact(DagNodeInstance(sheet), MO_CmdContact::AtU, middle)};
     made->distance = 2;
     Offset& offset = install(std::move(made));
-    ASSERT_EQ(offset.onSurfaces.size(), 1u);
+    ASSERT_EQ(offset.curves[0].onSurface.size(), 1u);
     const auto place = [&] {
-        const MoContact contact(DagNodeInstance(sheet), offset.onSurfaces[0].value);
+        const MoContact contact(DagNodeInstance(sheet), offset.curves[0].onSurface[0].value);
         return contact.middlePoint()->x();
     };
     EXPECT_NEAR(place(), -2, 1e-6) << "to the left";
@@ -221,15 +221,15 @@ TEST_F(Offsets, TrimsAndCreasesComeAlong) {
     auto made = std::make_unique<Offset>();
     made->surfaces = {angle};
     Offset& offset = install(std::move(made));
-    EXPECT_EQ(offset.results.size(), 1u) << "flat facets stay joined";
+    EXPECT_EQ(offset.results().size(), 1u) << "flat facets stay joined";
     change(&offset, &Offset::cutFacets, true);
     MSG_send_update();
-    ASSERT_EQ(offset.results.size(), 2u);
-    for (Dag_node* result : offset.results)
+    ASSERT_EQ(offset.results().size(), 2u);
+    for (Dag_node* result : offset.results())
         EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(result), 1e-6), 20, 1e-6);
     change(&offset, &Offset::cutFacets, false);
     MSG_send_update();
-    EXPECT_EQ(offset.results.size(), 1u);
+    EXPECT_EQ(offset.results().size(), 1u);
 }
 
 /// A floor with a hole and a curve, a wall on its edge, and a pipe that stands alone.
@@ -269,7 +269,7 @@ class OffsetShells : public Offsets {
     }
     /// Where the floor's offset begins.
     double start() const {
-        const Dag_node* node = tool->results[std::ranges::find(tool->resultsOf, 0) - tool->resultsOf.begin()];
+        const Dag_node* node = tool->resultsOn(0)[0];
         const zq_surface& s = *DAG_get_zq_surface(node);
         zq_mmbox box;
         zq_box_get(DAG_get_first_trim_region(node)->outer, &box);
@@ -287,18 +287,18 @@ class OffsetShells : public Offsets {
 };
 
 TEST_F(OffsetShells, FollowTheirSurfacesAndKeepWhatFails) {
-    const std::vector<Output<Dag_node*>> results = tool->results;
+    const std::vector<Dag_node*> results = tool->resultsOn(0);
     ASSERT_EQ(results.size(), 3u);
     EXPECT_NEAR(start(), 1, 1e-6) << "the wall stands in its way";
     EXPECT_NEAR(boxOf(results[1]).min[2], 1, 1e-6);
     EXPECT_EQ(zq_ring_length(DAG_get_first_trim_region(results[0])->outer), 2) << "the hole";
-    ASSERT_EQ(tool->onResults.size(), 1u) << "not the one along which the hole was cut";
-    EXPECT_EQ(tool->onResults[0]->surfaceNode, results[0].value);
+    ASSERT_EQ(tool->surfaces[0].first.curves.size(), 1u) << "not the one along which the hole was cut";
+    EXPECT_EQ(tool->surfaces[0].first.curves[0]->surfaceNode, results[0]);
 
     // The pipe has no room for so much.
     set(&SurfaceOffsetTool::distance, -4.);
     EXPECT_EQ(tool->command()->status, SurfaceOffsetTool::NotAllMade);
-    EXPECT_TRUE(std::ranges::is_permutation(tool->results, results));
+    EXPECT_EQ(tool->resultsOn(0), results);
     EXPECT_NEAR(start(), -4, 1e-6);
     EXPECT_NEAR(boxOf(results[2]).max[0], 34, 1e-6);
     EXPECT_TRUE(DAG_get_flag_80000(results[2]));
@@ -316,16 +316,17 @@ TEST_F(OffsetShells, FollowTheirSurfacesAndKeepWhatFails) {
     EXPECT_NEAR(start(), 0, 1e-6) << "nothing stands there any more";
     edit([&] { DAG_delete_node(pipe); });
     MSG_send_update();
-    EXPECT_EQ(tool->results.size(), 2u);
+    EXPECT_EQ(tool->resultsOn(0).size(), 2u);
     lift(wall, 0);
     EXPECT_NEAR(start(), 1, 1e-6);
 }
 
 TEST_F(OffsetShells, HaveTwoSidesAndWalls) {
-    const std::vector<Output<Dag_node*>> first = tool->results;
+    const std::vector<Dag_node*> first = tool->resultsOn(0);
     set(&SurfaceOffsetTool::bothSides, true);
     set(&SurfaceOffsetTool::makesWalls, true);
-    EXPECT_EQ(tool->results.size(), 6u);
+    EXPECT_EQ(tool->resultsOn(0), first);
+    EXPECT_EQ(tool->resultsOn(1).size(), 3u);
     EXPECT_EQ(tool->walls.size(), 3u + 1 + 3 + 2) << "free edges, the hole's and the pipe's";
     ASSERT_TRUE(tool->group && tool->firstSide && tool->secondSide && tool->wallGroup);
     EXPECT_EQ(tool->firstSide->name, "Offset_Side1");
@@ -333,12 +334,13 @@ TEST_F(OffsetShells, HaveTwoSidesAndWalls) {
         EXPECT_EQ(DAG_get_parent(side), tool->group.value);
     set(&SurfaceOffsetTool::bothSides, false);
     set(&SurfaceOffsetTool::makesWalls, false);
-    EXPECT_EQ(tool->results, first);
+    EXPECT_EQ(tool->resultsOn(0), first);
+    EXPECT_TRUE(tool->resultsOn(1).empty());
     EXPECT_TRUE(tool->walls.empty());
     EXPECT_EQ(tool->firstSide->name, "Offset");
     for (int i = 0; i < 4; ++i) undo();
     MSG_send_update();
-    EXPECT_EQ(tool->results, first);
+    EXPECT_EQ(tool->resultsOn(0), first);
     EXPECT_FALSE(tool->secondSide || tool->wallGroup);
 }
 
@@ -346,15 +348,15 @@ TEST_F(OffsetShells, AreWholeAgainWithTheirSurface) {
     auto made = std::make_unique<Offset>();
     made->surfaces = {floor};
     const Offset& offset = install(std::move(made));
-    ASSERT_TRUE(DAG_get_first_trim_region(offset.results[0]));
+    ASSERT_TRUE(DAG_get_first_trim_region(offset.results()[0]));
     edit([&] { mo_untrim_node(floor); });
     MSG_send_update();
-    EXPECT_FALSE(DAG_get_first_trim_region(offset.results[0]));
+    EXPECT_FALSE(DAG_get_first_trim_region(offset.results()[0]));
     undo();
     MSG_send_update();
 
     // What the user has cut off the result stays away.
-    Dag_node* const result = offset.results[0];
+    Dag_node* const result = offset.results()[0];
     const auto holes = [=] { return zq_ring_length(DAG_get_first_trim_region(result)->outer) - 1; };
     edit([&] {
         DAG_create_curve_on_surface(result, ring(0.8, 0.05));

@@ -32,10 +32,9 @@ class SurfaceLinesOnBalls : public WithCommands {
     /// Heights in the world, least and most.
     static std::pair<double, double> heights(const SurfaceLines& lines, int surface = 0) {
         double low = HUGE_VAL, high = -HUGE_VAL;
-        for (size_t k = 0; k < lines.curves.size(); ++k) {
-            if (lines.curvesOf[k] != surface) continue;
-            const Dag_node* node = lines.curves[k]->surfaceNode;
-            for (zq_cpl& points : MO_cos_3d_polyline(lines.curves[k]))
+        for (MO_Curve_on_Surface* curve : lines.surfaces[surface].curves) {
+            const Dag_node* node = curve->surfaceNode;
+            for (zq_cpl& points : MO_cos_3d_polyline(curve))
                 for (int i = 0; i < points.count(); ++i) {
                     const double z = (qxLinear::Point(points.point(i)) * MO_global_affine(node, true))[2];
                     low = std::min(low, z), high = std::max(high, z);
@@ -78,9 +77,9 @@ TEST_F(SurfaceLinesOnBalls, EachKindLiesWhereItBelongs) {
 
     change(&lines, &SurfaceLines::direction, qxLinear::Vector(1, 0, 0));
     show(SurfaceLineKind::Highlights);
-    EXPECT_FALSE(lines.curves.empty());
+    EXPECT_FALSE(lines.surfaces[0].curves.empty());
     show(SurfaceLineKind::Curvature);
-    EXPECT_TRUE(lines.curves.empty()) << "it is the same everywhere";
+    EXPECT_TRUE(lines.surfaces[0].curves.empty()) << "it is the same everywhere";
 }
 
 TEST_F(SurfaceLinesOnBalls, FollowTheirGuideAndLoseSurfaces) {
@@ -101,7 +100,7 @@ TEST_F(SurfaceLinesOnBalls, FollowTheirGuideAndLoseSurfaces) {
     MSG_send_update();
     ASSERT_EQ(lines.surfaces.size(), 1u);
     expectHeights(lines, 4, 4);
-    edit([&] { DAG_delete_curve_on_surface(lines.curves[0]); });
+    edit([&] { DAG_delete_curve_on_surface(lines.surfaces[0].curves[0]); });
     EXPECT_TRUE(lines.command()->isDeleted);
 }
 

@@ -59,7 +59,7 @@ TEST_F(BranchPolygons, GroupsAndInstancesStayWhatTheyAre) {
     EXPECT_EQ(MO_true_global_affine(first->next, true).translation()[0], 120);
     Dag_node* const last = first->next->next;
     EXPECT_EQ(last->next, nullptr) << "what holds no surface stays away";
-    EXPECT_EQ(count(last), 32);
+    EXPECT_EQ(count(last), 4 * 32) << "two spans each way";
     EXPECT_EQ(MO_true_global_affine(DAG_get_first_child(last), true).translation()[0], 103);
     undo();
     EXPECT_EQ(dumpScene(), before);
@@ -70,7 +70,7 @@ TEST_F(BranchPolygons, QuadsTakeHalfAsManyWhereTheyCan) {
     Dag_node* plane = add(face_tests::makePlane());
     const Dag_node* quads =
         MO_make_polygons(plane, {.by = By::Steps, .quads = true, .alongU = 6, .alongV = 4});
-    EXPECT_EQ(count(quads), 24);
+    EXPECT_EQ(count(quads), 4 * 24);
     const PS_Polyset& polyset = *DAG_get_polyset(quads);
     for (int i = 0; i < polyset.numPolygons(); ++i) {
         EXPECT_EQ(polyset.polygon(i).size(), 4u);

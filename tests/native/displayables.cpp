@@ -3,11 +3,17 @@
 #include "display/entities/shown.h"
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
+#include "display/measures/curve_continuity.h"
+#include "display/measures/curve_measures.h"
+#include "display/measures/kept_values.h"
+#include "display/measures/minmax.h"
+#include "display/measures/point_measures.h"
 #include "events/events.h"
 #include "files/native/interfaces.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "full_scene.h"
+#include "nurbs/curves/conics.h"
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"
 
@@ -101,6 +107,81 @@ TEST_F(StoredDisplayables, RestOnEachOtherWhereverTheyStandInTheList) {
     ASSERT_TRUE(rest && read(rest));
     EXPECT_EQ(planeOf(read(rest)), planeOf(plane));
     VO_freeUniverse(&rest, false);
+}
+
+TEST_F(StoredDisplayables, MeasureWhatTheyDidBefore) {
+    const auto showSpline = [](zq_spline* spline) { return show(DAG_new_spline_node(spline, "curve")); };
+    const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1}, from[] = {0, 0, 4}, to[] = {9, 0, 4};
+    Dag_node *circle = showSpline(zq_bs_cir_CrN(centre, 2, normal)),
+             *line = showSpline(zq_bs_line_2pt(from, to));
+    Dag_node* plate = show(DAG_new_surface_node(newPlate()));
+    const MoContact onCircle{DagNodeInstance(circle)}, onLine{DagNodeInstance(line)};
+    VO_Displayable *a = DISP_add_to_list(DISP_create_point({0, 0, 0})),
+                   *b = DISP_add_to_list(DISP_create_point({3, 4, 0})),
+                   *c = DISP_add_to_list(DISP_create_point({0, 7, 0}));
+    const auto plane = DISP_add_to_list(DISP_plane_create_three_points(a, b, c));
+    std::unique_ptr<VO_Displayable> all[] = {DISP_create_distance(a, b, true),
+                                             DISP_create_angle(b, a, c, false),
+                                             DISP_create_annotation(c, false, "text", {1, 2, 3}),
+                                             DISP_create_radius(onCircle, 0.4, true),
+                                             DISP_create_deviation(onLine, onCircle, 0.25),
+                                             DISP_create_minmax({onLine}, {onCircle}),
+                                             DISP_create_minmax({onLine}, {{}, plate}),
+                                             DISP_create_minmax({onLine}, {{}, nullptr, plane}),
+                                             DISP_create_least_distance(plate, line, 3),
+                                             DISP_create_curve_continuity(onLine, onCircle),
+                                             std::make_unique<DISP_Manipulator>(b)};
+    std::vector<VO_Displayable*> stored;
+    for (auto& each : all) {
+        ASSERT_TRUE(each);
+        each->fontSize = 14, each->label = "a label";
+        stored.push_back(DISP_add_to_list(std::move(each)));
+    }
+    VO_Universe* whole = storeAndRead();
+    ASSERT_TRUE(whole);
+    const auto found = [&](const VO_Displayable* measure) {
+        for (const auto& each : whole->displayables->all)
+            if (each->uuid == measure->uuid) return each.get();
+        return static_cast<VO_Displayable*>(nullptr);
+    };
+    for (const VO_Displayable* each : stored) {
+        const VO_Displayable* read = found(each);
+        ASSERT_TRUE(read) << each->kindName();
+        EXPECT_EQ(read->kind(), each->kind());
+        EXPECT_EQ(read->label, "a label");
+        EXPECT_EQ(read->fontSize, 14);
+        double before[3] = {}, after[3] = {};
+        EXPECT_EQ(read->position(after), each->position(before));
+        EXPECT_TRUE(std::equal(before, before + 3, after)) << each->kindName();
+    }
+    const auto same = [&]<class Measure>(const VO_Displayable* measure, auto value, Measure*) {
+        EXPECT_EQ(value(static_cast<const Measure&>(*found(measure))),
+                  value(static_cast<const Measure&>(*measure)))
+            << measure->kindName();
+    };
+    same(
+        stored[1],
+        [](auto& m) {
+            double angle = 0;
+            return m.angle(angle) ? angle : -1;
+        },
+        (DISP_Angle*)nullptr);
+    same(
+        stored[2], [](auto& m) { return m.text; }, (DISP_Annotation*)nullptr);
+    same(
+        stored[3], [](auto& m) { return std::pair(m.parameter(), m.showsDiameter()); },
+        (DISP_Radius*)nullptr);
+    same(
+        stored[4], [](auto& m) { return std::pair(m.parameter(), m.distance()); }, (DISP_Deviation*)nullptr);
+    for (const int i : {5, 6, 7})
+        same(
+            stored[i], [](auto& m) { return std::pair(m.found().least.distance, m.found().most.distance); },
+            (DISP_MinMax*)nullptr);
+    same(
+        stored[8], [](auto& m) { return m.distance(); }, (DISP_LeastDistance*)nullptr);
+    same(
+        stored[9], [](auto& m) { return m.joint().gap; }, (DISP_CurveContinuity*)nullptr);
+    VO_freeUniverse(&whole, false);
 }
 
 TEST_F(StoredDisplayables, HaveLookedAtTheSurfacesWhenTheyCome) {

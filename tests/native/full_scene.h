@@ -7,7 +7,7 @@
 #include "base/os/memory.h"
 #include "construction/blends/blend_curves.h"
 #include "construction/points/points_on_nodes.h"
-#include "display/continuity_checks.h"
+#include "display/measures/surface_continuity.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/shown.h"
 #include "display/entities/surface_points.h"

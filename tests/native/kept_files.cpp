@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "bridge/graph_command.h"
 #include "commands/commands.h"
 #include "display/views/windows.h"
 #include "files/native/retrieve.h"
@@ -237,6 +238,31 @@ TEST_F(KeptFiles, HaveCommandsWithTheSettingsOfTheirTime) {
     }
     EXPECT_EQ(number, commands.size());
     EXPECT_GT(number, 80U);
+}
+
+TEST_F(KeptFiles, HaveGraphs) {
+    using qxVantor::GraphCommand;
+    hearthPacketFile in;
+    retrieveAndMerge(in, VOREL_TEST_DATA "/graphs.wire", scene, false);
+    ASSERT_TRUE(in.isOk());
+    std::vector<const GraphCommand*> graphs;
+    for (const MO_Command* command : MO_commands())
+        graphs.push_back(static_cast<const GraphCommand*>(command->object.get()));
+    ASSERT_EQ(graphs.size(), 2U);
+    EXPECT_EQ(graphs[0]->command()->row.number, GraphCommand::kNumber);
+    EXPECT_EQ(graphs[1]->command()->row.number, GraphCommand::kPlayerNumber);
+    EXPECT_EQ(graphs[0]->session, (qxVantor::Uuid{1, 2, 3, 4}));
+    EXPECT_EQ(std::filesystem::path(graphs[0]->script).filename(), "else");
+    ASSERT_EQ(graphs[0]->inputs.size(), 4U);
+    const auto& objects = graphs[0]->inputs[0].objects;
+    ASSERT_EQ(objects.size(), 5U);
+    for (const auto& object : objects) EXPECT_TRUE(object.isThere()) << static_cast<int>(object.kind);
+    EXPECT_EQ(objects[4].numbers[0], 1);
+    EXPECT_EQ(graphs[0]->inputs[1].text, "a:1,b:2");
+    EXPECT_EQ(graphs[0]->inputs[2].numbers, (std::array{2.5, 0., 10., 0.5}));
+    ASSERT_EQ(graphs[0]->results.size(), 1U);
+    EXPECT_EQ(graphs[0]->results[0].shapes.size(), 5U);
+    EXPECT_EQ(graphs[0]->results[0].hidden.size(), 3U);
 }
 
 /// Files once knew lights by their nodes alone.

@@ -90,7 +90,8 @@ void LiveCommands::fill() {
         made.surface = ball, made.way = SurfaceRebuildWay::Plain, made.spansU = 12, made.degreeU = 3;
     });
     install<Offset>([&](Offset& made) {
-        made.curves = {on(slope)}, made.surfaces = {ball}, made.ownDistances = {2, 0.5};
+        made.curves = {on(slope)}, made.surfaces = {ball};
+        made.curves[0].distance = 2, made.surfaces[0].distance = 0.5;
     });
     install<SetFace>([&](SetFace& made) {
         for (Dag_node* side : sides) made.curves.emplace_back(on(side));
@@ -135,7 +136,8 @@ void LiveCommands::fill() {
         made.bothSides = made.makesWalls = true;
     });
     install<CurveOffsetTool>([&](CurveOffsetTool& made) {
-        made.curves = {on(slope), on(sides[0])}, made.bothSides = true, made.flips = {1};
+        made.chains = {on(slope), on(sides[0])}, made.bothSides = true;
+        made.chains[0].isFlipped = true;
     });
     // These change what they read.
     install<MeetingPoints>([&](MeetingPoints& made) {

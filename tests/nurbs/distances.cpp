@@ -9,6 +9,8 @@
 #include "fixtures.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/distances/comb.h"
+#include "nurbs/distances/gaps.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 
@@ -152,6 +154,91 @@ TEST(LargestDeviation, CountsOnlyWhatHasSomethingBesideIt) {
 
     const auto away = line({20, 1, 0}, {30, 1, 0});
     EXPECT_FALSE(largestDeviation(Measured(away.get()), Measured(below.get())));
+}
+
+TEST(LargestDeviation, OfPlatesThatOverlapIsTheirDistance) {
+    // Nothing is farther along all of the border.
+    const double size = 4;
+    for (const auto& [x, z] : {std::pair(0.0, 1.0), {2.0, 1.0}, {4.0, 1.0}, {1.0, 0.0}}) {
+        const double a[][3] = {{0, 0, 0}, {size, 0, 0}, {0, size, 0}, {size, size, 0}};
+        const double b[][3] = {{x, 0, z}, {x + size, 0, z}, {x, size, z}, {x + size, size, z}};
+        const ZqOwned<zq_surface> below(zq_srf_bilin(a[0], a[1], a[2], a[3])),
+            above(zq_srf_bilin(b[0], b[1], b[2], b[3]));
+        const auto found = largestDeviation(Measured(below.get()), Measured(above.get()));
+        ASSERT_TRUE(found) << x;
+        EXPECT_NEAR(found->distance, z, kPrecision) << x;
+        EXPECT_NEAR(found->bound, z, 1e-5) << x << ", as far as anybody has looked";
+    }
+}
+
+TEST(LargestDeviation, OfAHairpinIsThatOfItsNearLeg) {
+    ZqOwned<zq_spline> hairpin(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 3, 0, ZQ_FORM_OPEN, 1));
+    const double corners[][3] = {{0, 1, 0}, {10, 1.5, 0}, {10, 8, 0}, {0, 8, 0}};
+    for (int i = 0; i < 4; ++i) std::copy_n(corners[i], 3, hairpin->cv(i));
+    const auto below = line({0, 0, 0}, {10, 0, 0});
+    const Measured from(hairpin.get()), to(below.get());
+    EXPECT_NEAR(largestDeviation(from, to)->distance, 8, kPrecision);
+    const auto near = largestDeviation(from, to, {.onlyMutual = true});
+    ASSERT_TRUE(near);
+    EXPECT_LT(near->distance, 4);
+    EXPECT_GT(near->distance, 1.5 - kPrecision);
+}
+
+TEST(LargestDeviation, IsOnlyComparedWithALimit) {
+    const auto inner = sphere(0, 1), outer = sphere(0, 1.5);
+    const Measured from(inner.get()), to(outer.get());
+    EXPECT_GT(largestDeviation(from, to, {.limit = 0.499})->distance, 0.499);
+    const auto within = largestDeviation(from, to, {.limit = 0.501});
+    ASSERT_TRUE(within);
+    EXPECT_LE(within->distance, 0.501);
+    EXPECT_LE(within->bound, 0.5011);
+}
+
+TEST(Combs, StandEvenlyAndKnowWhatHangsOver) {
+    const auto slope = line({0, 0, 1}, {10, 0, 1}), below = line({0, 0, 0}, {6, 0, 0});
+    const Measured from(slope.get()), to(below.get());
+    EXPECT_EQ(nurbs::combBetween(from, to, 0).count, 5);
+    EXPECT_EQ(nurbs::combBetween(from, to, 1e-9).count, 5);
+    EXPECT_EQ(nurbs::combBetween(from, to, 1e-5).count, 10000);
+    const nurbs::Comb comb = nurbs::combBetween(from, to, 1);
+    ASSERT_EQ(comb.teeth.size(), 11u);
+    EXPECT_DOUBLE_EQ(comb.mean, 1);
+    for (int i = 0; i <= 10; ++i) {
+        EXPECT_NEAR(comb.teeth[i].place[0], i, 1e-6);
+        EXPECT_EQ(comb.teeth[i].counts, i <= 6);
+        EXPECT_NEAR(comb.teeth[i].way[2], i <= 6 ? -1 : 0, 1e-9);
+    }
+
+    const Surface ground = makePlane();
+    const Face part = makeFace(ground.get(), {makeCircle(1, 1, 0.7)});
+    const double centre[] = {0, 0, 20};
+    const ZqOwned<zq_surface> ball(zq_srf_sph(centre, 1));
+    const nurbs::Comb over = nurbs::combBetween(Measured(part.get()), Measured(ball.get()), 0.25);
+    EXPECT_EQ(over.count, 41);
+    EXPECT_NEAR(static_cast<double>(over.teeth.size()), 41 * 41 * std::numbers::pi * 0.49 / 4, 41);
+}
+
+TEST(Gaps, AreTakenAcrossTheChain) {
+    // Two sheets that leave a slit between them which widens, and the far wall of a door.
+    const Surface left = makeSheet(6, 10, [](double, double) { return 0.0; }), right(zq_copy(left.get())),
+                  far(zq_copy(left.get()));
+    for (int j = 0; j < right->v.cvCount(); ++j)
+        for (int i = 0; i < right->u.cvCount(); ++i) {
+            right->cv(i, j)[0] += 10.5 + 0.1 * right->cv(i, j)[1];
+            far->cv(i, j)[0] += 10.1, far->cv(i, j)[2] -= 5;
+        }
+    const auto chain = line({10, 0, 0}, {10, 12, 0});
+    const std::vector<double> places = {0, 0.25, 0.5, 0.75, 1};
+    const Measured one(left.get()), other(right.get()), wall(far.get());
+    const auto gaps = nurbs::gapsAlong(one, other, *chain, places, {.reach = 3});
+    for (int i = 0; i < 4; ++i) {
+        ASSERT_TRUE(gaps[i]) << i;
+        EXPECT_NEAR(gaps[i]->distance, 0.5 + 0.3 * i, 1e-4) << i;
+        EXPECT_NEAR(gaps[i]->places[0][1], 3 * i, 1e-3);
+    }
+    EXPECT_FALSE(gaps[4]) << "the chain goes on past the sheets";
+    EXPECT_FALSE(nurbs::gapsAlong(one, wall, *chain, places, {.reach = 3})[1]);
+    EXPECT_TRUE(nurbs::gapsAlong(one, wall, *chain, places)[1]);
 }
 
 // ---- Free shapes beside dense samples

@@ -111,7 +111,7 @@ void profiles(Task& task) {
     auto made = std::make_unique<Profile>();
     made->rail = {curveOf(task)}, made->profiles = {risingFrom(task)};
     made->mode = ProfileMode::Upright, made->direction = upwards(task).vector;
-    made->tolerance = task.tolerance;
+    made->tolerances.gap = task.tolerance;
     run(task, std::move(made), [](const Profile& profile) { return profile.surfaces; });
 }
 

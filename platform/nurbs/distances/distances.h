@@ -1,6 +1,6 @@
 // How near two shapes come to each other, and how far one of them leaves the other: of all places, not of samples.
 #pragma once
-#include <functional>
+#include <cmath>
 #include <optional>
 
 #include "nurbs/distances/measured.h"
@@ -18,13 +18,17 @@ struct Extreme {
 /// None where one of the shapes is empty.
 std::optional<Extreme> leastDistance(const Measured& a, const Measured& b, double precision = 1e-6);
 
+/// Which places of the first shape count.
 struct DeviationRules {
     double precision = 1e-6;
-    /// Places count for which the other shape has nothing beside it, past its end or edge.
+    /// Also those for which the other shape has nothing beside it, past its end or edge.
     bool withBeyond = false;
-    /// Of places on the first shape, and the nearest ones on the other: those that don't count. May be called from several threads.
-    std::function<bool(const double* place, const double* foot)> isLeftOut = {};
+    /// Only those to which the other shape is near, and not to another part of the first one: of a hairpin beside a line, the near leg.
+    bool onlyMutual = false;
+    /// Of places farther away than this, any will do. Saves time where it only matters whether there are some.
+    double limit = HUGE_VAL;
 };
+
 /// The place of the first shape that is farthest from the other one. None where nothing counts.
 std::optional<Extreme> largestDeviation(const Measured& from, const Measured& to,
                                         const DeviationRules& rules = {});

@@ -58,13 +58,6 @@ void Ground::lookOn(const Sheet& sheet, const Vector3& point, Found& found) cons
     if (sheet.search.closest(point.data(), place, found.distance, nullptr, &accept)) take();
 }
 
-namespace {
-
-/// Ways that lean no more than this stand on an edge.
-constexpr double kLean = 0.03;
-
-}  // namespace
-
 void Ground::measure(const Found& found, const Vector3& point, Foot& foot) const {
     double uv[2] = {found.at[0], found.at[1]}, values[9] = {};
     const Measured::Sheet* sheet = found.sheet ? found.sheet->sheet : found.line->line->sheet;
@@ -104,7 +97,8 @@ void Ground::measure(const Found& found, const Vector3& point, Foot& foot) const
     const double rest = std::sqrt(std::max(0.0, foot.distance * foot.distance - share * share));
     const double aside = sheet ? rest : share;
     foot.height = sheet ? share : rest;
-    foot.beyond = std::max(0.0, aside - kLean * foot.distance - 1e-9 * m_size);
+    constexpr double kRounding = 1e-7;
+    if (aside > kRounding * (foot.distance + m_size)) foot.beyond = aside;
 }
 
 bool Ground::footFrom(const Foot& start, const Vector3& point, Foot& foot) const {
@@ -135,6 +129,15 @@ Foot Ground::footOf(const Vector3& point) const {
     Foot foot;
     if (found.line || found.sheet) measure(found, point, foot);
     return foot;
+}
+
+bool DeviationCounts::operator()(const Vector3& place, const Foot& foot) const {
+    if (!std::isfinite(foot.distance) || (!m_rules.withBeyond && foot.beyond > m_lean * foot.distance))
+        return false;
+    constexpr double kMuchNearer = 6;  // by squares
+    if (!m_own || foot.distance <= 0) return true;
+    const double back = m_own->footOf(foot.place).distance;
+    return kMuchNearer * back * back >= foot.distance * foot.distance;
 }
 
 }  // namespace nurbs

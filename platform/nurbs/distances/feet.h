@@ -2,7 +2,7 @@
 #pragma once
 #include "base/box_tree.h"
 #include "nurbs/closest/closest.h"
-#include "nurbs/distances/measured.h"
+#include "nurbs/distances/distances.h"
 #include "nurbs/meeting/arcs.h"
 
 namespace nurbs {
@@ -18,7 +18,7 @@ struct Foot {
     int sheet = -1;  ///< the number of the one that it is inside
 };
 
-/// For many questions, from several threads.
+/// For many questions, from several threads. The shape has to stay.
 class Ground {
  public:
     explicit Ground(const Measured& shape);
@@ -51,6 +51,22 @@ class Ground {
     qx::BoxTree m_spans;
     std::vector<qx::Box> m_boxes;
     double m_size = 0;
+};
+
+/// Whether a place of the first shape counts by the rules.
+class DeviationCounts {
+ public:
+    /// Ways past an edge may lean so much, as a share of their length.
+    DeviationCounts(const Measured& from, const DeviationRules& rules, double lean = 0)
+        : m_rules(rules), m_lean(lean) {
+        if (rules.onlyMutual) m_own.emplace(from);
+    }
+    bool operator()(const Vector3& place, const Foot& foot) const;
+
+ private:
+    const DeviationRules& m_rules;
+    const double m_lean;
+    std::optional<Ground> m_own;
 };
 
 }  // namespace nurbs

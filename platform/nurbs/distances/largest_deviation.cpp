@@ -21,6 +21,7 @@ struct Piece {
     double bound =
         HUGE_VAL;      ///< no value on it is higher; `kNothing` for one that needn't be looked at again
     int halvedIn = 0;  ///< the direction
+    bool isOnBorder = false;  ///< of what has something beside it
 
     bool operator<(const Piece& other) const { return bound < other.bound; }
 };
@@ -29,7 +30,7 @@ struct Piece {
 class PeakSearch {
  public:
     PeakSearch(const Measured& from, const Measured& to, const DeviationRules& rules, double sign)
-        : m_spans(spansOf(from)), m_ground(to), m_rules(rules), m_sign(sign) {}
+        : m_spans(spansOf(from)), m_ground(to), m_rules(rules), m_counts(from, rules), m_sign(sign) {}
 
     void know(const Extreme& place) {
         m_best = place;
@@ -38,16 +39,18 @@ class PeakSearch {
 
     /// Edges come first: with them known, pieces can be left out on which the value only rises.
     std::optional<Extreme> run() {
-        double bound = std::max(search(true), search(false));
+        double bound = search(true);
+        if (!(m_value > m_rules.limit)) bound = std::max(bound, search(false));
         if (m_value == kNothing) return std::nullopt;
-        bound = std::max(bound, m_value + m_rules.precision);
+        bound = std::max({bound, m_leftOut, m_value + m_rules.precision});
+        if (std::isfinite(m_rules.limit)) bound = std::max(bound, m_rules.limit);
         m_best.bound = m_sign > 0 ? bound : std::max(0.0, -bound);
         return m_best;
     }
 
  private:
     static constexpr int kPlaces = GapModel::kSteps;
-    static constexpr size_t kMostPieces = 200000;
+    static constexpr size_t kMostPieces = 8000;
     static constexpr size_t kAtOnce = 32;
     static constexpr int kFewSpans = 9;  ///< five places still see on them what one control point does
 
@@ -70,10 +73,7 @@ class PeakSearch {
         place.point = vectorOf(values);
         place.foot = m_ground.footOf(place.point);
         place.value = m_sign * place.foot.distance;
-        place.counts =
-            std::isfinite(place.value) && (m_rules.withBeyond || place.foot.beyond == 0) &&
-            (!span.sheet || span.sheet->contains(u, v, 1e-9)) &&
-            (!m_rules.isLeftOut || !m_rules.isLeftOut(place.point.data(), place.foot.place.data()));
+        place.counts = (!span.sheet || span.sheet->contains(u, v, 1e-9)) && m_counts(place.point, place.foot);
         return place;
     }
 
@@ -91,17 +91,30 @@ class PeakSearch {
             for (const Look& look : looks)
                 if (look.best.counts && look.best.value > m_value) take(look);
             for (const Look& look : looks)
-                if (look.piece.bound > m_value + m_rules.precision) waiting.push(look.piece);
+                if (isOpen(look.piece))
+                    waiting.push(look.piece);
+                else
+                    m_leftOut = std::max(m_leftOut, look.piece.bound);
             next.clear();
-            if (count > kMostPieces) break;
-            while (next.size() < kAtOnce && !waiting.empty() &&
-                   waiting.top().bound > m_value + m_rules.precision) {
+            if (count > kMostPieces || m_value > m_rules.limit) break;
+            while (next.size() < kAtOnce && !waiting.empty() && isOpen(waiting.top())) {
                 const Piece piece = waiting.top();
                 waiting.pop();
                 halve(piece, next);
             }
         }
         return waiting.empty() ? kNothing : waiting.top().bound;
+    }
+
+    /// A higher value may lie there, and would matter.
+    bool isOpen(const Piece& piece) const {
+        // Values end at borders while they still rise: to find the last digits there would take longer than all else.
+        constexpr double kShare = 1e-4;
+        const double enough = piece.isOnBorder && m_value != kNothing
+                                  ? kShare * (std::abs(m_value) + 0.1 * m_ground.size())
+                                  : 0;
+        return piece.bound > m_value + std::max(m_rules.precision, enough) &&
+               (std::isinf(m_rules.limit) || piece.bound > m_rules.limit);
     }
 
     void take(const Look& look) {
@@ -191,6 +204,7 @@ class PeakSearch {
         if (m_ground.hasMoreSpansThan(kFewSpans, min, max)) return result;
 
         const bool byHeight = beyond > 0 && !m_rules.withBeyond;
+        result.piece.isOnBorder = byHeight || counting < kPlaces * across;
         GapModel::Samples samples;
         for (int i = 0; i < kPlaces; ++i)
             for (int j = 0; j < kPlaces; ++j) {
@@ -199,15 +213,13 @@ class PeakSearch {
             }
         const GapModel model(samples);
         const double top = result.best.value;
-        // Ways that lean a little count as well, and are that much longer than high.
-        const double modelled =
-            (std::max(top, model.range().high) + 4 * model.error) * (byHeight ? 1.0005 : 1);
+        const double modelled = std::max(top, model.range().high) + 4 * model.error;
         if (modelled < result.piece.bound) {
             result.piece.bound = modelled;
             if (across > 1) result.piece.halvedIn = isRougherAcross(samples);
         }
         const bool hasKnownEdges = piece.span->sheet && piece.span->sheet->region;
-        if (hasKnownEdges && !byHeight && !m_rules.isLeftOut &&
+        if (hasKnownEdges && !byHeight && !m_rules.onlyMutual &&
             model.rises(GapModel::kErrorRise * model.error)) {
             result.piece.bound = kNothing;
             return result;
@@ -296,9 +308,11 @@ class PeakSearch {
     const std::vector<MeasuredSpan> m_spans;
     const Ground m_ground;
     const DeviationRules& m_rules;
+    const DeviationCounts m_counts;
     const double m_sign;
     Extreme m_best;
     double m_value = kNothing;
+    double m_leftOut = kNothing;  ///< the highest bound of pieces that weren't halved any more
 };
 
 }  // namespace

@@ -72,13 +72,18 @@ int firstCells(const std::vector<float>& wanted, const std::vector<float>& weigh
 
 /// First cells of every section between creases.
 std::vector<int> sectionsOf(const Bending& b, bool alongU, double from, double to,
-                            const std::vector<double>& creases, int least) {
+                            const std::vector<double>& creases, int least, bool isExact) {
     const std::vector<double>&at = alongU ? b.u : b.v, &across = alongU ? b.v : b.u;
     const double length = to - from, breadth = across.back() - across.front();
     std::vector<int> counts;
     for (size_t section = 0; section <= creases.size(); ++section) {
         const double start = section ? creases[section - 1] : from;
         const double end = section < creases.size() ? creases[section] : to;
+        const int own = std::max(1, int(std::ceil(least * (end - start) / length - 1e-9)));
+        if (isExact) {
+            counts.push_back(own);
+            continue;
+        }
         // A few hundred samples tell as much as all of them.
         const size_t stepAlong = 1 + at.size() / (16 * (creases.size() + 1)),
                      stepAcross = 1 + across.size() / 16;
@@ -96,8 +101,7 @@ std::vector<int> sectionsOf(const Bending& b, bool alongU, double from, double t
                 weight.push_back(float(1 + breadth * std::sqrt(2 * std::abs(alongU ? s.c : s.a))));
             }
         }
-        counts.push_back(
-            firstCells(wanted, weight, std::max(1, int(std::ceil(least * (end - start) / length - 1e-9)))));
+        counts.push_back(firstCells(wanted, weight, own));
     }
     return counts;
 }
@@ -221,9 +225,11 @@ class Divider {
 }  // namespace
 
 Cells::Cells(const Bending& b, const Rectangle& r, const Outline& outline, const MeshLimits& limits)
-    : u(r.u0, r.u1, b.creases.u, sectionsOf(b, true, r.u0, r.u1, b.creases.u, limits.minCellsU),
+    : u(r.u0, r.u1, b.creases.u,
+        sectionsOf(b, true, r.u0, r.u1, b.creases.u, limits.minCellsU, limits.stepsU > 0),
         limits.maxHalvings),
-      v(r.v0, r.v1, b.creases.v, sectionsOf(b, false, r.v0, r.v1, b.creases.v, limits.minCellsV),
+      v(r.v0, r.v1, b.creases.v,
+        sectionsOf(b, false, r.v0, r.v1, b.creases.v, limits.minCellsV, limits.stepsV > 0),
         limits.maxHalvings) {
     Divider(b, outline, limits.chord, *this).run();
 }

@@ -30,6 +30,7 @@ class FaceMesher {
     void addCorners(const Corners& corners, const Cells& cells);
     void triangulateCells(const Corners& corners, const Cells& cells, const Bending& bending);
     void triangulatePolygon(std::vector<int>& polygon, const Corners& corners, const Bending& bending);
+    bool applySteps(MeshLimits& limits) const;
     std::vector<std::pair<int, int>> outermostEdges(const Corners& corners) const;
 
     const std::vector<BoundaryLoop>& m_loops;
@@ -180,6 +181,22 @@ std::vector<std::pair<int, int>> FaceMesher::outermostEdges(const Corners& corne
     return edges;
 }
 
+/// Steps for each span become cells of the part that is meshed. False where no memory holds as many.
+bool FaceMesher::applySteps(MeshLimits& limits) const {
+    const SurfaceView& s = m_mesh.view;
+    const Rectangle& r = m_mesh.rectangle;
+    const auto cellsOf = [](int steps, int spans, const double* domain, double from, double to) {
+        return std::ceil(steps * spans * std::min((to - from) / (domain[spans] - domain[0]), 1e3) - 1e-6);
+    };
+    const double u = cellsOf(limits.stepsU, s.spansU, s.knotsU + s.degreeU - 1, r.u0, r.u1);
+    const double v = cellsOf(limits.stepsV, s.spansV, s.knotsV + s.degreeV - 1, r.v0, r.v1);
+    constexpr double kMostCells = 1e7;
+    if (u * v > kMostCells) return false;
+    limits.minCellsU = std::max(limits.minCellsU, static_cast<int>(u));
+    limits.minCellsV = std::max(limits.minCellsV, static_cast<int>(v));
+    return true;
+}
+
 MeshStatus FaceMesher::run(bool evenly, std::vector<std::pair<int, int>>* finer) {
     const Bending bending(m_mesh.view, m_mesh.rectangle, m_limits);
     if (!bending.usable) return MeshStatus::NoSurface;
@@ -191,6 +208,7 @@ MeshStatus FaceMesher::run(bool evenly, std::vector<std::pair<int, int>>* finer)
 
     MeshLimits limits = m_limits;
     limits.chord = bending.chord;
+    if (!applySteps(limits)) return MeshStatus::TooFine;
     if (m_loops.empty()) {
         findSeams(bending);
         if ((m_pole[0] && m_pole[1]) || (m_pole[2] && m_pole[3])) return MeshStatus::Empty;

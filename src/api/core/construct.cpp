@@ -237,8 +237,6 @@ VoPoint* VoFriend::constructPoint(VO_Displayable* displayable) {
         case 2:
             return seen(constructCurvePoint(displayable));
         case 3:
-        case 4:
-        case 5:
             return seen(constructSurfacePoint(displayable));
         case 6:
             return seen(constructCurveOnSurfacePoint(displayable));

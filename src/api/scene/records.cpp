@@ -14,7 +14,7 @@ bool isEntry(const IR_ShaderEntry* entry) {
 }
 bool isConstructionEntity(const VO_Displayable* displayable) {
     const int kind = recordKinds.ofDisplayable(displayable);
-    return (kind >= 1 && kind <= 6) || kind == 22 || kind == 23;
+    return (kind >= 1 && kind <= 3) || kind == 6 || kind == 22 || kind == 23;
 }
 bool isLocator(const VO_Displayable* displayable) {
     const int kind = recordKinds.ofDisplayable(displayable);

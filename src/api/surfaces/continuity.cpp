@@ -6,7 +6,7 @@
 #include "api/core/guards.h"
 #include "base/uuid.h"
 #include "commands/history.h"
-#include "display/continuity_checks.h"
+#include "display/measures/surface_continuity.h"
 #include "events/events.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/chains/continuity.h"

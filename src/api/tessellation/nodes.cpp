@@ -81,8 +81,9 @@ VoStatusCode VoTesselate::uniform(VoDagNode*& outdag, const VoDagNode* dagNode, 
     if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50000, kInvalidArgument);
     if (alongU < 1 || alongV < 1 || areTooMany(alongU, alongV))
         return outdag = nullptr, fail(50001, kInvalidArgument);
-    return showPolygons(outdag, dagNode,
-                        {.by = By::Steps, .quads = type == kQuads, .alongU = alongU, .alongV = alongV});
+    return showPolygons(
+        outdag, dagNode,
+        {.by = By::Steps, .quads = type == kQuads, .isRendered = true, .alongU = alongU, .alongV = alongV});
 }
 
 VoStatusCode VoTesselate::adaptive(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type,
@@ -93,6 +94,7 @@ VoStatusCode VoTesselate::adaptive(VoDagNode*& outdag, const VoDagNode* dagNode,
     return showPolygons(outdag, dagNode,
                         {.by = By::Flatness,
                          .quads = type == kQuads,
+                         .isRendered = true,
                          .leastSteps = min,
                          .mostSteps = max,
                          .threshold = threshold});
@@ -103,14 +105,17 @@ VoStatusCode VoTesselate::number(VoDagNode*& outdag, const VoDagNode* dagNode, V
     if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50004, kInvalidArgument);
     if (total < 1 || count_tol < 0 || !(curve_tol >= 0 && curve_tol <= 1))
         return outdag = nullptr, fail(50005, kInvalidArgument);
-    return showPolygons(
-        outdag, dagNode,
-        {.by = By::Count, .quads = type == kQuads, .count = total, .countTolerance = count_tol});
+    return showPolygons(outdag, dagNode,
+                        {.by = By::Count,
+                         .quads = type == kQuads,
+                         .isRendered = true,
+                         .count = total,
+                         .countTolerance = count_tol});
 }
 
 VoStatusCode VoTesselate::rendererSettings(VoDagNode*& outdag, const VoDagNode* dagNode,
                                            VoTesselateTypes type) {
-    return showWithin(outdag, dagNode, type, false, usualTolerance());
+    return showPolygons(outdag, dagNode, {.by = By::Renderer, .quads = type == kQuads, .isRendered = true});
 }
 
 VoStatusCode VoTesselate::chordHeightDeviation(VoDagNode*& outdag, const VoDagNode* dagNode,

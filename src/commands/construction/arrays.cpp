@@ -55,20 +55,65 @@ void moveTo(Dag_node* node, const AffineMatrix& place) {
 
 template <class Kind>
 int ArrayOf<Kind>::validate() const {
-    if (sources.empty()) return -2;
+    if (sources.empty() && copies.empty()) return -2;
     for (const Dag_node* source : sources)
         for (const Dag_node* node = source; node && group; node = DAG_get_parent(node))
             if (node == group) return -3;
     return CommandOf<Kind>::validate();
 }
 
+/// An input's copies follow whatever takes its place.
 template <class Kind>
-void ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const char* name) {
-    this->keepFirst(places.size() * sources.size(), copies);
-    copies.resize(places.size() * sources.size());
+void ArrayOf<Kind>::putKeys(const Dag_node* before, Dag_node* now) {
+    for (ArrayCopy& copy : copies)
+        for (Dag_node** key : {&copy.source, &copy.path})
+            if (*key == before) *key = now;
+}
+template <class Kind>
+bool ArrayOf<Kind>::replace(const CommandThing& input, const CommandThing& replacement) {
+    if (!CommandOf<Kind>::replace(input, replacement)) return false;
+    if (input.node) putKeys(input.node, replacement.node);
+    return true;
+}
+template <class Kind>
+void ArrayOf<Kind>::onInstanced(Dag_node* node, Dag_node* instance) {
+    CommandOf<Kind>::onInstanced(node, instance);
+    putKeys(node, instance);
+}
+template <class Kind>
+void ArrayOf<Kind>::forget(const void* record) {
+    CommandOf<Kind>::forget(record);
+    putKeys(static_cast<const Dag_node*>(record), nullptr);
+}
+
+/// Each place gets a copy that was made of the same things; the others go.
+template <class Kind>
+void ArrayOf<Kind>::sortCopies(size_t places, const std::vector<Dag_node*>& paths) {
+    std::map<std::pair<Dag_node*, Dag_node*>, std::deque<ArrayCopy>> left;
+    for (const ArrayCopy& copy : copies) left[{copy.source, copy.path}].push_back(copy);
+    copies.clear();
+    for (size_t place = 0; place < places; ++place)
+        for (Dag_node* source : sources) {
+            Dag_node* const path = paths.empty() ? nullptr : paths[place];
+            ArrayCopy& copy = copies.emplace_back();
+            for (const auto& key :
+                 {std::pair(source, path), std::pair(source, static_cast<Dag_node*>(nullptr))})
+                if (auto its = left.find(key); !copy.value && its != left.end() && !its->second.empty())
+                    copy = its->second.front(), its->second.pop_front();
+            copy.source = source, copy.path = path;
+        }
+    std::vector<Output<Dag_node*>> leaving;
+    for (const auto& [key, its] : left) leaving.insert(leaving.end(), its.begin(), its.end());
+    this->keepFirst(0, leaving);
+}
+
+template <class Kind>
+int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const char* name,
+                       const std::vector<Dag_node*>& paths) {
+    sortCopies(places.size(), paths);
     if (copies.empty()) {
         command_fields::remove(std::exchange(group.value, nullptr));
-        return;
+        return sources.empty() ? -2 : 0;
     }
     if (!group || DAG_get_state_0040(group)) this->showNew(group, DAG_new_node(name));
     const AffineMatrix toGroup = DagNodeInstance(group).inverseWorldMatrix();
@@ -102,6 +147,7 @@ void ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, cons
         MO_set_transform_from_affine(place * toGroup, made);
         this->showNew(copy, made, group);
     }
+    return 0;
 }
 
 template struct ArrayOf<GridArray>;
@@ -137,8 +183,7 @@ int GridArray::run() {
     AffineMatrix plane = MO_cplane_state_affine();
     plane.setTranslation({0, 0, 0});
     for (AffineMatrix& place : places) place = *plane.inverse() * place * plane;
-    put(places, From::Source, "array");
-    return 0;
+    return put(places, From::Source, "array");
 }
 
 // ---- Along paths
@@ -182,6 +227,7 @@ int PathArray::run() {
     space.follow(MO_places_read(*this));
     const AffineMatrix back = *space.space.inverse();
     std::vector<AffineMatrix> places;
+    std::vector<Dag_node*> paths;
     for (const MoMultiContact& chain : MO_contact_chains(path)) {
         const ZqOwned<zq_spline> curve = chain.spaceCurve();
         if (!curve) return 1;
@@ -193,12 +239,12 @@ int PathArray::run() {
             return frame ? frame->normal * back : Vector();
         };
         for (const AffineMatrix& place : MS_path_places(*curve, stations, *this, normalAt))
-            places.push_back(place);
+            places.push_back(place), paths.push_back(chain[0].node());
     }
     space.bring(places);
-    put(places, From::World, "path_array");
-    putEntities(places);
-    return 0;
+    const int status = put(places, From::World, "path_array", paths);
+    if (!entities.empty() || !entityCopies.empty()) putEntities(places);
+    return entities.empty() ? status : 0;
 }
 
 // ---- Across surfaces
@@ -213,6 +259,7 @@ int SurfaceArray::run() {
     space.follow(MO_places_read(*this));
     const AffineMatrix back = *space.space.inverse();
     std::vector<AffineMatrix> places;
+    std::vector<Dag_node*> paths;
     for (const MoMultiContact& chain : MO_contact_chains(path)) {
         const ZqOwned<zq_spline> curve = chain.spaceCurve();
         if (!curve || MS_path_stations(*curve, rows).empty()) return 1;
@@ -243,10 +290,9 @@ int SurfaceArray::run() {
         };
         const SurfaceTrack track{*curve, surfaces, spotAt, isInFace, get_max_continuity_gap()};
         for (const AffineMatrix& place : MS_surface_places(track, rows, *this, across))
-            places.push_back(place);
+            places.push_back(place), paths.push_back(chain[0].node());
     }
     if (places.size() > kMostCopies) return 1;
     space.bring(places);
-    put(places, From::World, "surface_array");
-    return 0;
+    return put(places, From::World, "surface_array", paths);
 }

@@ -8,11 +8,24 @@
 #include "shapes/arrays/path_places.h"
 #include "shapes/arrays/surface_places.h"
 
+/// It stays with what it was made of, whatever others come and go.
+struct ArrayCopy : Output<Dag_node*> {
+    Dag_node *source = nullptr, *path = nullptr;  ///< null for any, as in older files
+
+    template <class Io>
+    void fields(Io& io) {
+        io("copy", static_cast<Output<Dag_node*>&>(*this));
+        io("source", source);
+        io("path", path);
+    }
+    bool operator==(const ArrayCopy&) const = default;
+};
+
 /// What all of them have in common.
 template <class Kind>
 struct ArrayOf : CommandOf<Kind> {
     std::vector<Input<Dag_node*>> sources;
-    std::vector<Output<Dag_node*>> copies;  ///< place by place, one of each source
+    std::vector<ArrayCopy> copies;  ///< place by place, one of each source
     Output<Dag_node*> group;
 
     template <class Io>
@@ -23,12 +36,20 @@ struct ArrayOf : CommandOf<Kind> {
     }
     /// No source may lie among the copies.
     int validate() const override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
+    void onInstanced(Dag_node* node, Dag_node* instance) override;
+    void forget(const void* record) override;
 
  protected:
     /// One copy of each source in every place, where the source's pivot comes to lie. Places are those of the world, or seen from
     /// each source.
     enum class From { World, Source };
-    void put(const std::vector<qxLinear::AffineMatrix>& places, From from, const char* name);
+    int put(const std::vector<qxLinear::AffineMatrix>& places, From from, const char* name,
+            const std::vector<Dag_node*>& paths = {});
+
+ private:
+    void sortCopies(size_t places, const std::vector<Dag_node*>& paths);
+    void putKeys(const Dag_node* before, Dag_node* now);
 };
 
 /// An array that is moved as a whole turns as a whole, and copies don't turn once more along its path.
@@ -107,3 +128,7 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
     int validate() const override;
     int run() override;
 };
+
+void readFormerList(ioReadContext& io, GridArray& array);
+void readFormerList(ioReadContext& io, PathArray& array);
+void readFormerList(ioReadContext& io, SurfaceArray& array);

@@ -54,20 +54,20 @@ int AutoStitch::run() {
     BlendOptions options;
     options.orders[0] = JointOrder(continuity);
     options.orders[1] = chain.anyFreeCurve() ? JointOrder::Position : options.orders[0];
-    options.tolerances = {tolerance, get_continuity_angle_tolerance(), get_curvature_tolerance()};
+    options.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature};
     for (Side& side : sides) {
         if (side.faces.all().empty()) {
             if (&side == sides && !chain.anyFreeCurve()) continue;  // the rail's own surfaces
             return NoSide;
         }
         side.facing.emplace(side.faces.all(), along, setback);
-        if (side.facing->gap() <= tolerance) continue;
+        if (side.facing->gap() <= tolerances.gap) continue;
         side.seam = MS_blend_joints(side.facing->joint(), along, options, {}, chain.isClosedSmooth()).surface;
         if (!side.seam) return NoSeam;
         if (setback == 0 || trim == EndTrim::None) continue;
         FilletEnds ends;
         const double reach = 2 * (setback + side.facing->gap());  // where the side's own borders slant
-        for (FaceLine& line : side.facing->lines(tolerance))
+        for (FaceLine& line : side.facing->lines(tolerances.gap))
             ends.add(side.faces.nodeOf(line.face), *side.faces.all()[line.face], std::move(line.line),
                      {line.behind[0], line.behind[1]}, reach);
         side.ends = ends.take();
@@ -87,7 +87,7 @@ int AutoStitch::run() {
         const Point middle = mouth[0] + across * (std::isfinite(share) ? share : 0);
         for (const Side& side : sides)
             if (ZqOwned<zq_surface> stitch =
-                    side.seam ? stitchAt(*side.seam, atEnd, middle, tolerance) : nullptr)
+                    side.seam ? stitchAt(*side.seam, atEnd, middle, tolerances.gap) : nullptr)
                 closing.push_back(std::move(stitch));
     }
     for (Side& side : sides)

@@ -2,8 +2,8 @@
 #pragma once
 #include <array>
 
-#include "application/tolerances.h"
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "commands/trim/ends.h"
 
 struct AutoStitch final : CommandOf<AutoStitch> {
@@ -17,7 +17,7 @@ struct AutoStitch final : CommandOf<AutoStitch> {
     std::array<bool, 2> closesEnds = {true,
                                       true};  ///< of the groove, where the rail starts and where it ends
     EndTrim trim = EndTrim::Surfaces;         ///< of the sides, where they end before their edges
-    double tolerance = get_crv_fit_tolerance();
+    Tolerances tolerances;
 
     std::vector<Output<Dag_node*>> seams;     ///< none for a side that reaches the rail
     std::vector<Output<Dag_node*>> stitches;  ///< the faces at the ends
@@ -33,12 +33,13 @@ struct AutoStitch final : CommandOf<AutoStitch> {
         io("continuity", continuity, Range(0, 3));
         io("closesEnds", closesEnds);
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
-        io("tolerance", tolerance, FitTolerance);
+        io("tolerance", tolerances.gap, FitTolerance);
         io("seams", seams);
         io("stitches", stitches);
         io("group", group);
         io("onFirst", onFirst);
         io("onLast", onLast);
+        io("tolerances", tolerances, Since(2));
     }
     int validate() const override { return rail.empty() || last.empty() ? -1 : CommandOf::validate(); }
     int run() override;

@@ -58,8 +58,8 @@ int BridgeFillet::build() {
     if (MS_faces_towards(sides[2].faces(), between) == isFlipped) sides[2] = PickedSide(bridge, {}, true);
 
     BridgeOptions options;
-    options.gap = tolerance, options.angle = get_continuity_angle_tolerance();
-    options.reach = std::max(get_topological_G0(), tolerance);
+    options.gap = tolerances.gap, options.angle = tolerances.angle;
+    options.reach = std::max(get_topological_G0(), tolerances.gap);
     TouchingFillet made = MS_bridge_fillet(sides[0].faces(), sides[1].faces(), sides[2].faces(), options);
     if (!made.surface || !(from < to)) return NoFillet;
     const zq_surface& whole = *made.surface;

@@ -1,7 +1,7 @@
 // A fillet from one side to another that touches a third one on its way, and takes its place.
 #pragma once
-#include "application/tolerances.h"
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "commands/trim/ends.h"
 
 struct BridgeFillet final : CommandOf<BridgeFillet> {
@@ -16,7 +16,7 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
     bool showsContact = false;  ///< the curve along which it touches the bridge
     EndTrim trim = EndTrim::None;
     Bridge shown = Bridge::Stays;
-    double tolerance = get_crv_fit_tolerance();
+    Tolerances tolerances;
 
     Output<Dag_node*> fillet, group;
     std::vector<Output<Dag_node*>> contact;  ///< one or none
@@ -35,7 +35,7 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
         io("showsContact", showsContact);
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("shown", shown, Range(Bridge::Stays, Bridge::Template));
-        io("tolerance", tolerance, FitTolerance);
+        io("tolerance", tolerances.gap, FitTolerance);
         io("fillet", fillet);
         io("contact", contact);
         io("group", group);
@@ -43,6 +43,7 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
         io("onSecond", onSecond);
         io("drawn", drawn, NotCopied);
         io("drawnSo", drawnSo, Since(2));
+        io("tolerances", tolerances, Since(3));
     }
     int run() override;
     int undo() override;

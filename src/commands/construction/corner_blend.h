@@ -1,7 +1,7 @@
 // The patch that closes the corner where three or four fillets or other blends meet, which then end there.
 #pragma once
-#include "application/tolerances.h"
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "commands/construction/shortened_surface.h"
 #include "commands/trim/ends.h"
 #include "shapes/fillets/corner.h"
@@ -24,12 +24,11 @@ struct CornerBlend final : CommandOf<CornerBlend> {
     bool planarRows = false;
     Trim trim = Trim::None;
     EndTrim baseTrim = EndTrim::None;
-    double tolerance = get_crv_fit_tolerance();
+    Tolerances tolerances;
 
     Output<Dag_node*> patch;
     std::vector<Output<MO_Curve_on_Surface*>> cuts, baseCuts;
-    std::vector<ShortenedSurface> shortened;  ///< one for each blend, or none
-    std::vector<Dag_node*> former;  ///< whom they belong to: others may have become its inputs since
+    Changed<ShortenedSurface> shortened;
 
     template <class Io>
     void fields(Io& io) {
@@ -41,18 +40,15 @@ struct CornerBlend final : CommandOf<CornerBlend> {
         io("planarRows", planarRows);
         io("trim", trim, Range(Trim::None, Trim::Shorten));
         io("baseTrim", baseTrim, Range(EndTrim::None, EndTrim::Surfaces));
-        io("tolerance", tolerance, FitTolerance);
+        io("tolerances", tolerances);
         io("patch", patch);
         io("cuts", cuts);
         io("baseCuts", baseCuts);
-        io("shortened", shortened, NotCopied);
-        io("former", former, Since(2));
+        io("shortened", shortened);
     }
-    void declare() override;
     int run() override;
-    int undo() override;
-    void forget(const void* record) override;
 
  private:
     bool shortens(size_t blend) const;
 };
+void readFormerList(ioReadContext& io, CornerBlend& blend);

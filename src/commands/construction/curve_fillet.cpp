@@ -27,28 +27,11 @@ using Spline = ZqOwned<zq_spline>;
 
 }  // namespace
 
-/// It shortens curves that it reads.
-void CurveFillet::declare() {
-    command_fields::Things things;
-    command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
-    for (const int i : {0, 1})
-        if (trim == Trim::InPlace && input(i).isFreeCurve()) things.targets.push_back(input(i).node());
-    MO_cmd_set_references(command(), things.constructors, things.targets);
-}
-
-void CurveFillet::leaveFormerCurves() {
-    for (int i = 0; i < static_cast<int>(std::min<size_t>(cut.size(), 2)); ++i) {
-        if (cut[i].sameRecord(&input(i))) continue;
-        curve(i).takeOver(cut[i]), curve(i).restore(cut[i]);
-        curve(i) = {};
-    }
-    cut.clear();
-}
-
 int CurveFillet::run() {
-    leaveFormerCurves();
-    for (const int i : {0, 1}) curve(i).takeOver(input(i));
-    const Spline curves[] = {firstCurve.inWorld(*first), secondCurve.inWorld(*second)};
+    const MoContact* const inputs[] = {&*first, &*second};
+    ShortenedCurve* const its[] = {&shortened.of(*first, 0), &shortened.of(*second, 1)};
+    for (ShortenedCurve* curve : its) curve->takeOver();
+    const Spline curves[] = {its[0]->inWorld(), its[1]->inWorld()};
     if (!curves[0] || !curves[1]) return NoCurves;
     if (picked) (*picked)->direction(direction);
 
@@ -78,40 +61,19 @@ int CurveFillet::run() {
     }
     if (!rests[0] || !rests[1] || !show(fillet, zq_copy(made.get()), "fillet")) return NoFillet;
     if (trim == Trim::Copies) {
-        for (const int i : {0, 1}) curve(i).restore(input(i));
+        for (const int i : {0, 1}) its[i]->restore();
         for (const int i : {1, 0})  // what lies on a surface is never cut
-            if (!input(i).isFreeCurve()) rests.erase(rests.begin() + i);
+            if (!inputs[i]->isFreeCurve()) rests.erase(rests.begin() + i);
         if (!showAll(copies, std::move(rests), "trim_curve")) keepFirst(0, copies);
         return 0;
     }
     keepFirst(0, copies);
     for (const int i : {0, 1}) {
-        if (trim == Trim::None || !input(i).isFreeCurve()) {
-            curve(i).restore(input(i));
-        } else if (!curve(i).shorten(input(i), sides[i].t, keepsStart[i])) {
+        if (trim == Trim::None || !inputs[i]->isFreeCurve()) {
+            its[i]->restore();
+        } else if (!its[i]->shorten(sides[i].t, keepsStart[i])) {
             return NoFillet;
         }
     }
-    if (trim == Trim::InPlace) cut = {*first, *second};
     return 0;
-}
-
-int CurveFillet::undo() {
-    for (const int i : {0, 1}) curve(i).takeOver(input(i)), curve(i).restore(input(i));
-    return CommandOf::undo();
-}
-
-void CurveFillet::forget(const void* record) {
-    CommandOf::forget(record);
-    for (MoContact& curve : cut) command_fields::forget(curve, record);
-}
-
-/// The direction stays as it was.
-bool CurveFillet::onDisplayableDeleted(VO_Displayable* displayable) {
-    if (VO_undo_is_active()) return true;
-    return MO_cmd_edit(command(), [=](BaseCommand& object) {
-        auto& fillet = static_cast<CurveFillet&>(object);
-        if (!fillet.picked || fillet.picked->value != displayable) return false;
-        return fillet.picked.reset(), true;
-    });
 }

@@ -29,14 +29,13 @@ struct CurveFillet final : CommandOf<CurveFillet> {
 
     Output<Dag_node*> fillet;
     std::vector<Output<Dag_node*>> copies;  ///< what stays of each curve in space, or none
-    ShortenedCurve firstCurve, secondCurve;
-    std::vector<MoContact> cut;  ///< whom they belong to: others may have become its inputs since
+    Changed<ShortenedCurve> shortened;
 
     template <class Io>
     void fields(Io& io) {
         io("first", first);
         io("second", second);
-        io("picked", picked);
+        io("picked", picked, MayGo);  // the direction stays as it was
         io("direction", direction);
         io("kind", kind, Range(Kind::Arc, Kind::Freeform));
         io("radii", radii);
@@ -45,18 +44,8 @@ struct CurveFillet final : CommandOf<CurveFillet> {
         io("trim", trim, Range(Trim::None, Trim::InPlace));
         io("fillet", fillet);
         io("copies", copies);
-        io("firstCurve", firstCurve, NotCopied);
-        io("secondCurve", secondCurve, NotCopied);
-        io("cut", cut, Since(2));
+        io("shortened", shortened);
     }
-    void declare() override;
     int run() override;
-    int undo() override;
-    void forget(const void* record) override;
-    bool onDisplayableDeleted(VO_Displayable* displayable) override;
-
- private:
-    const MoContact& input(int i) const { return i ? *second : *first; }
-    ShortenedCurve& curve(int i) { return i ? secondCurve : firstCurve; }
-    void leaveFormerCurves();
 };
+void readFormerList(ioReadContext& io, CurveFillet& fillet);

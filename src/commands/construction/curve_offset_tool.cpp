@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "commands/registry.h"
-#include "commands/results_of.h"
 #include "nurbs/rings.h"
+#include "shapes/fingerprint.h"
 
 namespace {
 
@@ -19,28 +19,36 @@ std::vector<ZqOwned<zq_spline>> piecesOf(const zq_curve* curve) {
 
 }  // namespace
 
-/// What can't be offset any more keeps its last results.
-int CurveOffsetTool::run() {
-    const std::vector<MoMultiContact> chains = chainsOf(curves, curveCounts);
-    if (chains.empty()) return NoChains;
-    bool areAllMade = true;
-    deviation = 0;
-    for (size_t i = 0; i < chains.size(); ++i) {
-        const double by = i < flips.size() && flips[i] ? -distance : distance;
-        areAllMade &= offset(chains[i], static_cast<int32_t>(2 * i), by);
-        if (bothSides) areAllMade &= offset(chains[i], static_cast<int32_t>(2 * i + 1), -by);
+std::vector<Dag_node*> CurveOffsetTool::resultsOn(int side) const {
+    std::vector<Dag_node*> all;
+    for (const ChainToOffset& its : chains) {
+        const auto& nodes = (side ? its.second : its.first).nodes;
+        all.insert(all.end(), nodes.begin(), nodes.end());
     }
-    removeOthers(static_cast<int32_t>(2 * chains.size()));
-    gatherSides(bothSides);
-    return areAllMade ? 0 : NotAllMade;
+    return all;
 }
 
-bool CurveOffsetTool::offset(const MoMultiContact& chain, int32_t key, double by) {
+/// What can't be offset any more keeps its last results.
+int CurveOffsetTool::run() {
+    bool areAllMade = true;
+    deviation = 0;
+    for (ChainToOffset& its : chains) {
+        const MoMultiContact chain(std::vector<MoContact>(its.curves.begin(), its.curves.end()));
+        areAllMade &= offset(its, chain, false);
+        if (bothSides)
+            areAllMade &= offset(its, chain, true);
+        else
+            keepFirst(0, its.second.nodes), keepFirst(0, its.second.onSurface);
+        deviation = std::max({deviation, its.first.deviation, bothSides ? its.second.deviation : 0});
+    }
+    gatherSides(bothSides);
+    return chains.empty() ? NoChains : areAllMade ? 0 : NotAllMade;
+}
+
+bool CurveOffsetTool::offset(ChainToOffset& its, const MoMultiContact& chain, bool isSecond) {
+    ChainToOffset::Results& results = isSecond ? its.second : its.first;
+    const double by = its.isFlipped != isSecond ? -distance : distance;
     double off = 0;
-    const auto measured = [&](ZqOwned<zq_curve> made) {
-        if (made) deviation = std::max(deviation, off);
-        return piecesOf(made.get());
-    };
     if (const zq_surface* surface = chain.commonSurface()) {
         const ZqOwned<zq_spline> uvCurve = chain.uvCurve();
         const MO_CosOffset how{
@@ -48,11 +56,12 @@ bool CurveOffsetTool::offset(const MoMultiContact& chain, int32_t key, double by
         UvCurves made;
         if (uvCurve)
             for (ZqOwned<zq_spline>& piece :
-                 measured(MO_cos_offset_spline(uvCurve.get(), *surface, how, &off)))
+                 piecesOf(MO_cos_offset_spline(uvCurve.get(), *surface, how, &off).get()))
                 made.push_back({std::move(piece)});
-        return !made.empty() && command_fields::showFor(key, onSurfaces, onSurfacesOf, [&](auto& its) {
-            return showOn(chain[0].node(), its, std::move(made));
-        });
+        if (made.empty() || !showOn(chain[0].node(), results.onSurface, std::move(made))) return false;
+        results.deviation = off;
+        keepFirst(0, results.nodes);
+        return true;
     }
     const ZqOwned<zq_spline> curve = chain.spaceCurve();
     if (!curve) return false;
@@ -62,23 +71,14 @@ bool CurveOffsetTool::offset(const MoMultiContact& chain, int32_t key, double by
                   .connection = connection,
                   .cutLoops = cutLoops,
                   .cornerRadius = cornerRadius};
-    sides.choose(key / 2, *curve, chain[0].instance().worldMatrix(), findsPlane, how);
-    std::vector<ZqOwned<zq_spline>> made = measured(MC_offset_bs(curve.get(), how, &off));
-    return !made.empty() && command_fields::showFor(key, results, resultsOf, [&](auto& its) {
-        return showAll(its, std::move(made), "offset");
-    });
-}
-
-/// A second side that isn't wanted any more goes, and what belongs to chains that are gone.
-void CurveOffsetTool::removeOthers(int32_t keys) {
-    const auto remove = [&](auto& made, std::vector<int32_t>& madeOf) {
-        const std::vector<int32_t> all = madeOf;
-        for (const int32_t key : all)
-            if (key >= keys || (key % 2 && !bothSides))
-                command_fields::showFor(key, made, madeOf, [&](auto& its) {
-                    keepFirst(0, its);
-                    return true;
-                });
-    };
-    remove(results, resultsOf), remove(onSurfaces, onSurfacesOf);
+    its.side.choose(*curve, chain[0].instance().worldMatrix(), findsPlane, how);
+    const uint64_t now = Fingerprint::of(curve.get(), by, how.normal.x(), how.normal.y(), how.normal.z(),
+                                         how.planar, tolerance, connection, cutLoops, cornerRadius);
+    if (results.made.isStill(now, results.nodes)) return true;
+    std::vector<ZqOwned<zq_spline>> made = piecesOf(MC_offset_bs(curve.get(), how, &off).get());
+    if (made.empty() || !showAll(results.nodes, std::move(made), "offset")) return false;
+    results.deviation = off;
+    results.made.note(now, results.nodes);
+    keepFirst(0, results.onSurface);
+    return true;
 }

@@ -36,7 +36,7 @@ void MultiBlend::findStar(const std::vector<const zq_surface*>& around) {
                           &first, corner.data());
             qxLinear::Vector normal;
             if (!std::ranges::all_of(
-                    around, [&](const zq_surface* s) { return reaches(*s, corner, tolerance, &normal); }))
+                    around, [&](const zq_surface* s) { return reaches(*s, corner, tolerances.gap, &normal); }))
                 continue;
             hasStar = true, star = corner, starNormal = normal;
             return;
@@ -51,8 +51,8 @@ int MultiBlend::run() {
         sides.push_back({curve, runsOn && contact.isOnSurface() ? contact.surface(true) : nullptr});
     }
     NetworkOptions options;
-    options.gap = tolerance, options.angle = get_continuity_angle_tolerance(),
-    options.curvature = get_curvature_tolerance();
+    options.gap = tolerances.gap, options.angle = tolerances.angle,
+    options.curvature = tolerances.curvature;
     std::vector<NetworkFace> faces = MS_curve_network(sides, options);
     if (faces.empty()) return NoOpening;
 

@@ -1,7 +1,7 @@
 // Surfaces that close an opening with three or more sides, and run on into what lies beside it.
 #pragma once
-#include "application/tolerances.h"
 #include "commands/command.h"
+#include "commands/tolerances.h"
 
 struct MultiBlend final : CommandOf<MultiBlend> {
     static constexpr int kNumber = 77;
@@ -9,7 +9,7 @@ struct MultiBlend final : CommandOf<MultiBlend> {
 
     std::vector<Input<MoContact>> contacts;  ///< in any order; one side may consist of several
     bool runsOn = true;  ///< into the surfaces that the contacts lie on; else it only ends there
-    double tolerance = get_crv_fit_tolerance();
+    Tolerances tolerances;
 
     Output<Dag_node*> group;
     std::vector<Output<Dag_node*>> surfaces;
@@ -22,12 +22,13 @@ struct MultiBlend final : CommandOf<MultiBlend> {
     void fields(Io& io) {
         io("contacts", contacts);
         io("runsOn", runsOn);
-        io("tolerance", tolerance, FitTolerance);
+        io("tolerance", tolerances.gap, FitTolerance);
         io("group", group);
         io("surfaces", surfaces);
         io("hasStar", hasStar, NotCopied);
         io("star", star, NotCopied);
         io("starNormal", starNormal, NotCopied);
+        io("tolerances", tolerances, Since(2));
     }
     int validate() const override { return contacts.empty() ? -1 : CommandOf::validate(); }
     int run() override;

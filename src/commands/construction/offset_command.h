@@ -5,7 +5,7 @@
 #include "commands/command.h"
 #include "scene/edits.h"
 
-/// Their results belong to keys in `resultsOf`: even ones lie on the first side.
+/// The kind tells by `resultsOn` what lies on the first side (0) or the second.
 template <class Kind>
 struct OffsetCommand : CommandOf<Kind> {
     Output<Dag_node*> group, firstSide, secondSide;  ///< of several each
@@ -14,7 +14,7 @@ struct OffsetCommand : CommandOf<Kind> {
     /// What else it makes, in a group already or alone, lies beside the sides.
     void gatherSides(bool areBoth, std::vector<Dag_node*> others = {}) {
         const char *const alone = "Offset", *const first = "Offset_Side1";
-        const std::vector<Dag_node*> sides[] = {resultsOn(0), resultsOn(1)};
+        const std::vector<Dag_node*> sides[] = {this->self().resultsOn(0), this->self().resultsOn(1)};
         this->gather(firstSide, sides[0], areBoth ? first : alone);
         if (firstSide && firstSide->name == (areBoth ? alone : first))
             DAG_set_name(firstSide, areBoth ? first : alone);
@@ -28,14 +28,5 @@ struct OffsetCommand : CommandOf<Kind> {
         }
         all.insert(all.end(), others.begin(), others.end());
         this->gather(group, all, "Offset_Group");
-    }
-
- private:
-    std::vector<Dag_node*> resultsOn(int side) const {
-        const Kind& own = this->self();
-        std::vector<Dag_node*> its;
-        for (size_t i = 0; i < own.results.size(); ++i)
-            if (own.resultsOf[i] % 2 == side) its.push_back(own.results[i]);
-        return its;
     }
 };

@@ -95,15 +95,17 @@ ZqOwned<zq_spline> Profile::railTo(const zq_spline& profile, ZqOwned<zq_spline> 
 int Profile::run() {
     ZqOwned<zq_spline> along = partOf(rail, isLimited, limits);
     if (!along) return NotMade;
-    const std::vector<ZqOwned<zq_spline>> drawn = drawnProfiles(*along);
+    // They stand where the whole rail starts, also when only a part of it is swept.
+    const ZqOwned<zq_spline> whole = partOf(rail, false, {});
+    const std::vector<ZqOwned<zq_spline>> drawn = drawnProfiles(whole ? *whole : *along);
     std::array<double, 2> share = {0, 1};
     if (isLimited && drawn.size() == 1 && stations.empty() && mode != ProfileMode::TwoRails)
         along = railTo(*drawn[0], std::move(along), share);
     const ZqOwned<zq_spline> other = second.empty() ? nullptr : partOf(second, isLimited, secondLimits);
     const std::vector<ZqOwned<zq_surface>> below = inWorld(ground), aims = inWorld(targets);
 
-    SweepCurves sweep{.target = target(), .stations = stations, .tolerance = tolerance};
-    sweep.reach = std::max(tolerance, get_crv_intersect_tolerance());
+    SweepCurves sweep{.target = target(), .stations = stations, .tolerance = tolerances.gap};
+    sweep.reach = std::max(tolerances.gap, get_crv_intersect_tolerance());
     for (const ZqOwned<zq_spline>& profile : drawn) sweep.profiles.push_back({profile.get()});
     sweep.rails.push_back(along.get());
     if (mode == ProfileMode::TwoRails && other) sweep.rails.push_back(other.get());
@@ -139,7 +141,7 @@ int Profile::run() {
         keepFirst(0, touchCurves);
     else
         showAll(touchCurves, std::move(touched), "touch");
-    showAll(surfaces, MS_parts_between_creases(std::move(made.surface), get_continuity_angle_tolerance()),
+    showAll(surfaces, MS_parts_between_creases(std::move(made.surface), tolerances.angle),
             "profile");
     std::vector<Dag_node*> all(surfaces.begin(), surfaces.end());
     all.insert(all.end(), touchCurves.begin(), touchCurves.end());

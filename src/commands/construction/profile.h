@@ -2,8 +2,8 @@
 #pragma once
 #include <array>
 
-#include "application/tolerances.h"
 #include "commands/construction/chains.h"
+#include "commands/tolerances.h"
 #include "shapes/sweeps/sweep.h"
 
 /// What fixes the profile besides its rail. Programs know the numbers.
@@ -44,7 +44,7 @@ struct Profile final : CommandOf<Profile> {
     std::array<double, 2> limits = {0, 1}, secondLimits = {0, 1};  ///< shares of the rails
     bool makesTouchCurves = false;
     int32_t maxSpans = 0;
-    double tolerance = get_crv_fit_tolerance();
+    Tolerances tolerances;
 
     std::vector<Output<Dag_node*>> surfaces, touchCurves;
     Output<Dag_node*> group;
@@ -70,12 +70,13 @@ struct Profile final : CommandOf<Profile> {
         io("secondLimits", secondLimits);
         io("makesTouchCurves", makesTouchCurves);
         io("maxSpans", maxSpans, Range(0, 10000));
-        io("tolerance", tolerance, FitTolerance);
+        io("tolerance", tolerances.gap, FitTolerance);
         io("surfaces", surfaces);
         io("touchCurves", touchCurves);
         io("group", group);
         io("deviation", deviation, NotCopied);
         io("message", message, NotCopied);
+        io("tolerances", tolerances, Since(2));
     }
     int validate() const override;
     int run() override;

@@ -25,7 +25,7 @@ namespace {
 
 const CommandRow fromMesh(SurfaceFromMesh::kNumber, kMakesSurfaces, makeCommand<SurfaceFromMesh>);
 const CommandRow refit(RefitSurfaces::kNumber, kMakesSurfaces, makeCommand<RefitSurfaces>);
-const CommandRow toScan(FitScan::kNumber, kMakesSurfaces, makeCommand<FitScan>);
+const CommandRow toScan(FitScan::kNumber, kMakesSurfaces | kReadsBranches, makeCommand<FitScan>);
 
 void addVertices(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& place,
                  std::vector<Point>& points) {
@@ -65,6 +65,10 @@ void addPoints(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& pl
 int SurfaceFromMesh::run() {
     const MeshInput input(mesh, cuts);
     if (!input) return NoSurface;
+    const qxLinear::AffineMatrix now = input.toWorld();
+    if (const auto back = place ? place->inverse() : std::nullopt; back && !(*place == now))
+        for (Point& corner : corners) corner = corner * *back * now;
+    place = now;
     std::vector<Point> points;
     addVertices(input.mesh(), input.toWorld(), points);
     std::vector<qxGeom::Triangle> region;

@@ -20,6 +20,7 @@ struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
     double tolerance = 0.01;
     Output<Dag_node*> surface;
     int32_t cuts = -1;  ///< of the mesh, when it first ran
+    std::optional<qxLinear::AffineMatrix> place;  ///< of the mesh in the last run: the corners go along
 
     template <class Io>
     void fields(Io& io) {
@@ -33,6 +34,7 @@ struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
         io("tolerance", tolerance, FitTolerance);
         io("surface", surface);
         io("cuts", cuts, NotCopied);
+        io("place", place, NotCopied, Since(2));
     }
     int run() override;
 };
@@ -78,9 +80,6 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
     int validate() const override { return surfaces.empty() ? -2 : CommandOf::validate(); }
     int run() override;
     int undo() override;
-    void onLeaving() override {
-        if (!isInPlace) showSurfaces(true);
-    }
 
  private:
     void showSurfaces(bool areShown);

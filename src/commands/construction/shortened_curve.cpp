@@ -41,8 +41,8 @@ bool runTogether(const zq_spline& a, const zq_spline& b) {
 
 }  // namespace
 
-void ShortenedCurve::takeOver(const MoContact& curve) {
-    const zq_spline* now = curve.isFreeCurve() ? curveOf(curve) : nullptr;
+void ShortenedCurve::takeOver() {
+    const zq_spline* now = whose.isFreeCurve() ? curveOf(whose) : nullptr;
     if (!now) return;
     if (m_whole && m_trimmed && runTogether(*now, *m_trimmed)) {
         const zq_spline &before = *m_whole, &last = *m_trimmed;
@@ -61,20 +61,27 @@ void ShortenedCurve::takeOver(const MoContact& curve) {
     m_whole = Spline(zq_copy(now)), m_trimmed = {}, m_cut = 0;
 }
 
-Spline ShortenedCurve::inWorld(const MoContact& contact) const {
-    if (!contact.isFreeCurve())
-        return Spline(contact.xyzCurve(true) ? zq_copy(contact.xyzCurve(true)) : nullptr);
+Spline ShortenedCurve::inWorld() const {
+    if (!whose.isFreeCurve()) return Spline(whose.xyzCurve(true) ? zq_copy(whose.xyzCurve(true)) : nullptr);
     if (!m_whole) return nullptr;
     Spline curve(zq_copy(m_whole.get()));
     double matrix[4][4];
-    contact.instance().worldMatrixArray(matrix);
+    whose.instance().worldMatrixArray(matrix);
     zq_transform(curve.get(), matrix);
+    if (whose.isReversed()) zq_bs_dir_rev(curve.get());
     return curve;
 }
 
+/// From the contact's way to that of the node's curve, and back.
+void ShortenedCurve::turn(double& t, bool& keepsStart) const {
+    if (!whose.isReversed()) return;
+    t = m_whole->start() + m_whole->end() - t;
+    keepsStart = !keepsStart;
+}
+
 /// With an end of its own in place of the one that was cut; the other one may be another command's.
-Spline ShortenedCurve::partOf(const MoContact& curve, double t, bool keepsStart) const {
-    const zq_spline &all = *m_whole, *now = curveOf(curve);
+Spline ShortenedCurve::partOf(double t, bool keepsStart) const {
+    const zq_spline &all = *m_whole, *now = curveOf(whose);
     const bool isSameEnd = m_cut == (keepsStart ? 1 : -1);
     const double from = isSameEnd ? std::max(all.start(), now->start()) : all.start(),
                  to = isSameEnd ? std::min(all.end(), now->end()) : all.end();
@@ -87,24 +94,33 @@ Spline ShortenedCurve::partOf(const MoContact& curve, double t, bool keepsStart)
     return Spline(keepsStart ? zq_bs_trim(from, t, &all) : zq_bs_trim(t, to, &all));
 }
 
-bool ShortenedCurve::canShorten(const MoContact& curve, double t, bool keepsStart) const {
-    return m_whole && curve.isFreeCurve() && partOf(curve, t, keepsStart);
+bool ShortenedCurve::canShorten(double t, bool keepsStart) const {
+    if (!m_whole || !whose.isFreeCurve()) return false;
+    turn(t, keepsStart);
+    return partOf(t, keepsStart) != nullptr;
 }
 
-bool ShortenedCurve::shorten(const MoContact& curve, double t, bool keepsStart) {
-    if (!m_whole || !curve.isFreeCurve()) return false;
-    const Spline own = partOf(curve, t, keepsStart);
+bool ShortenedCurve::shorten(double t, bool keepsStart) {
+    if (!m_whole || !whose.isFreeCurve()) return false;
+    turn(t, keepsStart);
+    const Spline own = partOf(t, keepsStart);
     if (!own) return false;
-    reshape(curve, *own);
-    m_trimmed = Spline(zq_copy(curveOf(curve)));
+    reshape(whose, *own);
+    m_trimmed = Spline(zq_copy(curveOf(whose)));
     m_cut = keepsStart ? 1 : -1;
     return true;
 }
 
-void ShortenedCurve::restore(const MoContact& curve) {
-    if (!m_whole || !m_trimmed || !curve.isFreeCurve()) return;
+void ShortenedCurve::restore() {
+    takeOver();
+    if (!m_whole || !m_trimmed || !whose.isFreeCurve()) return;
     const bool keepsStart = m_cut > 0;
-    if (const Spline back = partOf(curve, keepsStart ? m_whole->end() : m_whole->start(), keepsStart))
-        reshape(curve, *back);
+    if (const Spline back = partOf(keepsStart ? m_whole->end() : m_whole->start(), keepsStart))
+        reshape(whose, *back);
     m_trimmed = {}, m_cut = 0;
+}
+
+void ShortenedCurve::follow(const NewParameters& now) {
+    m_whole = now.shape(m_whole), m_trimmed = now.shape(m_trimmed);
+    if (now.isReversed(false)) m_cut = -m_cut;
 }

@@ -1,20 +1,24 @@
-// A curve that a command shortens, and can give back. Several commands may do so to one curve, each at an end of its own: what one cuts
-// off still belongs to the curve for the others.
+// A curve that a command shortens, and can give back: `Changed<ShortenedCurve>`. Several commands may do so to one curve, each at an end of
+// its own: what one cuts off still belongs to the curve for the others.
 #pragma once
 #include "commands/command.h"
 
 class ShortenedCurve {
  public:
+    MoContact whose;  ///< places run its way
+
     /// Before each run. A curve that its user has given another shape is a whole one from then on.
-    void takeOver(const MoContact& curve);
+    void takeOver();
     /// All of it. Contacts on surfaces have a whole curve, too, which can't be shortened.
-    ZqOwned<zq_spline> inWorld(const MoContact& curve) const;
+    ZqOwned<zq_spline> inWorld() const;
     /// False, and no change, where nothing would be left.
-    bool shorten(const MoContact& curve, double t, bool keepsStart);
-    bool canShorten(const MoContact& curve, double t, bool keepsStart) const;
+    bool shorten(double t, bool keepsStart);
+    bool canShorten(double t, bool keepsStart) const;
     const zq_spline* whole() const { return m_whole.get(); }
     /// It gets the end back that was cut off.
-    void restore(const MoContact& curve);
+    void restore();
+    bool isChanged() const { return static_cast<bool>(m_trimmed); }
+    void follow(const NewParameters& now);
 
     template <class Io>
     void fields(Io& io) {
@@ -25,7 +29,8 @@ class ShortenedCurve {
     bool operator==(const ShortenedCurve&) const = default;
 
  private:
-    ZqOwned<zq_spline> partOf(const MoContact& curve, double t, bool keepsStart) const;
+    ZqOwned<zq_spline> partOf(double t, bool keepsStart) const;
+    void turn(double& t, bool& keepsStart) const;
 
     OwnShape<zq_spline> m_whole;    ///< in the node's space
     OwnShape<zq_spline> m_trimmed;  ///< as the last run left it

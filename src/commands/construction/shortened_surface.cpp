@@ -30,22 +30,22 @@ bool haveTheSameEdge(const zq_surface& a, const zq_surface& b, int edge) {
 
 }  // namespace
 
-void ShortenedSurface::takeOver(const Dag_node* surface) {
-    const zq_surface* now = DAG_get_zq_surface(surface);
+void ShortenedSurface::takeOver() {
+    const zq_surface* now = DAG_get_zq_surface(whose);
     if (!now || (m_whole && m_trimmed && haveTheSameEdge(*now, *m_trimmed, m_edge))) return;
     m_whole = ZqOwned<zq_surface>(zq_copy(now)), m_trimmed = {}, m_line = {};
 }
 
-ZqOwned<zq_surface> ShortenedSurface::inWorld(const Dag_node* surface) const {
+ZqOwned<zq_surface> ShortenedSurface::inWorld() const {
     if (!m_whole) return nullptr;
     ZqOwned<zq_surface> whole(zq_copy(m_whole.get()));
     double matrix[4][4];
-    DagNodeInstance(const_cast<Dag_node*>(surface)).worldMatrixArray(matrix);
+    DagNodeInstance(whose).worldMatrixArray(matrix);
     zq_transform(whole.get(), matrix);
     return whole;
 }
 
-bool ShortenedSurface::shorten(Dag_node* surface, const CornerCut& cut, const JointDeviation& tolerances) {
+bool ShortenedSurface::shorten(const CornerCut& cut, const JointDeviation& tolerances) {
     if (!m_whole) return false;
     if (m_trimmed && m_line && MO_is_same_shape(*m_line, *cut.line)) return true;
     ZqOwned<zq_surface> part = MS_shortened_to_corner(*m_whole, cut, tolerances);
@@ -53,14 +53,21 @@ bool ShortenedSurface::shorten(Dag_node* surface, const CornerCut& cut, const Jo
     m_trimmed = ZqOwned<zq_surface>(zq_copy(part.get())),
     m_line = ZqOwned<zq_spline>(zq_copy(cut.line.get()));
     m_edge = cut.runsInV ? (cut.atEnd ? 2 : 0) : cut.atEnd ? 1 : 3;
-    MO_reshape_surface(surface, *part);
+    MO_reshape_surface(whose, *part);
     return true;
 }
 
-void ShortenedSurface::restore(Dag_node* surface) {
+void ShortenedSurface::restore() {
+    takeOver();
     if (m_whole && m_trimmed) {
         const ZqOwned<zq_surface> back(zq_copy(m_whole.get()));
-        MO_reshape_surface(surface, *back);
+        MO_reshape_surface(whose, *back);
     }
     m_trimmed = {}, m_line = {};
+}
+
+/// Its parameters may have other names by now: the next run cuts anew.
+void ShortenedSurface::follow(const NewParameters& now) {
+    m_whole = now.shape(m_whole), m_trimmed = now.shape(m_trimmed);
+    m_line = {}, m_edge = now.edge(m_edge);
 }

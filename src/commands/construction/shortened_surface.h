@@ -1,19 +1,23 @@
-// A surface that a command shortens, and can give back. Several may do so to one surface, each at an end of its own: who finds its end
-// gone cuts it again.
+// A surface that a command shortens, and can give back: `Changed<ShortenedSurface>`. Several may do so to one surface, each at an end of its
+// own: who finds its end gone cuts it again.
 #pragma once
 #include "commands/command.h"
 #include "shapes/fillets/corner.h"
 
 class ShortenedSurface {
  public:
+    Dag_node* whose = nullptr;
+
     /// Before each run. A surface that somebody else has given another end is a whole one from then on.
-    void takeOver(const Dag_node* surface);
+    void takeOver();
     /// All of it.
-    ZqOwned<zq_surface> inWorld(const Dag_node* surface) const;
+    ZqOwned<zq_surface> inWorld() const;
     /// False, and no change, where nothing would be left.
-    bool shorten(Dag_node* surface, const CornerCut& cut, const JointDeviation& tolerances);
+    bool shorten(const CornerCut& cut, const JointDeviation& tolerances);
     /// It gets the end back that was cut off.
-    void restore(Dag_node* surface);
+    void restore();
+    bool isChanged() const { return static_cast<bool>(m_trimmed); }
+    void follow(const NewParameters& now);
 
     template <class Io>
     void fields(Io& io) {

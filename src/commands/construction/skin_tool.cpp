@@ -55,7 +55,7 @@ int SkinTool::run() {
     ZqOwned<zq_surface> made = MO_skin_surface({all.begin(), all.end()}, *this);
     if (!made) return NoSurface;
     meetEnds(*made, chains, all);
-    showAll(surfaces, MS_parts_between_creases(std::move(made), get_continuity_angle_tolerance()), "skin");
+    showAll(surfaces, MS_parts_between_creases(std::move(made), tolerances.angle), "skin");
     gather(group, {surfaces.begin(), surfaces.end()}, "Skin");
     return 0;
 }
@@ -77,10 +77,9 @@ void SkinTool::meetEnds(zq_surface& made, const std::vector<MoMultiContact>& cha
     if (tasks.empty()) return;
     std::optional<std::array<double, 2>> room;
     if (curves.size() > 2) room = {shareOf(*curves[1], made), 1 - shareOf(*curves.end()[-2], made)};
-    const JointAlignment joined =
-        MO_join_sweep(made, tasks,
-                      {get_max_continuity_gap(), get_continuity_angle_tolerance(), get_curvature_tolerance(),
-                       5 * get_curvature_tolerance()},
-                      std::max({get_max_surf_spans(), made.u.spans, made.v.spans}), room);
+    JointDeviation wanted = tolerances.joint();
+    wanted.gap = get_max_continuity_gap();
+    const JointAlignment joined = MO_join_sweep(
+        made, tasks, wanted, std::max({tolerances.mostSpans, made.u.spans, made.v.spans}), room);
     gap = joined.left.gap, angle = joined.left.angle, curvature = joined.left.curvature;
 }

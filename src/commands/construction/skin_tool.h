@@ -1,6 +1,7 @@
 // Smooth surfaces through chains of curves, which can run on into what the first and the last chain lie on.
 #pragma once
 #include "commands/construction/chains.h"
+#include "commands/tolerances.h"
 #include "shapes/joints/joints.h"
 #include "shapes/sweeps/skin.h"
 
@@ -13,6 +14,8 @@ struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
     JointOrder atFirst = JointOrder::Position, atLast = JointOrder::Position;
     std::vector<Output<Dag_node*>> surfaces;  ///< cut where the chains have corners
     Output<Dag_node*> group;
+
+    Tolerances tolerances;  ///< of joints, and for corners
 
     /// How far joints are off after the last run.
     double gap = 0, angle = 0, curvature = 0;
@@ -35,6 +38,7 @@ struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
         io("gap", gap, NotCopied);
         io("angle", angle, NotCopied);
         io("curvature", curvature, NotCopied);
+        io("tolerances", tolerances, Since(2));
     }
     int run() override;
 

@@ -1,19 +1,48 @@
 // Surfaces at a distance from others that hang together, on one side or both, with walls between.
 #pragma once
+#include <optional>
+
 #include "commands/construction/offset_command.h"
 #include "scene/places/instance.h"
 #include "shapes/offsets/offset_shell.h"
+
+struct SurfaceInShell {
+    Input<DagNodeInstance> surface;
+    bool isTurned = false;         ///< its normals were to the other side once
+    std::optional<int32_t> stage;  ///< of its trims, when it was picked: what is cut off later doesn't count
+    std::vector<Input<MO_Curve_on_Surface*>> curves;  ///< on it, as the last run found them
+    struct Results {
+        std::vector<Output<Dag_node*>> nodes;
+        std::vector<Output<MO_Curve_on_Surface*>> curves;
+
+        template <class Io>
+        void fields(Io& io) {
+            io("nodes", nodes);
+            io("curves", curves, MayGo);
+        }
+        bool operator==(const Results&) const = default;
+    } first, second;  ///< on each side
+
+    SurfaceInShell() = default;
+    SurfaceInShell(DagNodeInstance s) : surface(std::move(s)) {}
+    template <class Io>
+    void fields(Io& io) {
+        io("surface", surface);
+        io("isTurned", isTurned, SideOf(surface), OfThisOne);
+        io("stage", stage, OfThisOne);
+        io("curves", curves, MayGo);
+        io("first", first);
+        io("second", second);
+    }
+    bool operator==(const SurfaceInShell&) const = default;
+};
 
 struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
     static constexpr int kNumber = 82;
     enum Status : int { NoSurfaces = 1, NotAllMade = 2 };
 
-    std::vector<Input<DagNodeInstance>> surfaces;
-    std::vector<int32_t>
-        stages;  ///< of their trims, when each was picked: what is cut off later doesn't count
-    std::vector<Input<MO_Curve_on_Surface*>> curves;  ///< on them, as the last run found them
-    std::vector<Output<Dag_node*>> results, walls;
-    std::vector<Output<MO_Curve_on_Surface*>> onResults;
+    std::vector<SurfaceInShell> surfaces;
+    std::vector<Output<Dag_node*>> walls;
     Output<Dag_node*> wallGroup;  ///< of several
 
     double distance = 1;  ///< towards the first one's normal; the others go to the same side
@@ -22,18 +51,12 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
     bool takesCurves = true;  ///< those on the surfaces are there on the results, too
     double tolerance = 1e-3;
     double spanFactor = 5;  ///< how many times the spans of its surface a result may have
-
-    double deviation = 0;            ///< of the last run, at most
-    std::vector<int32_t> resultsOf;  ///< twice the number of the surface, and 1 more for the second side
+    double deviation = 0;   ///< of the last run, at most
 
     template <class Io>
     void fields(Io& io) {
-        io("surfaces", surfaces);
-        io("stages", stages, NotCopied);
-        io("curves", curves);
-        io("results", results);
+        io("surfaces", surfaces, MayGo);
         io("walls", walls);
-        io("onResults", onResults);
         io("group", group);
         io("firstSide", firstSide);
         io("secondSide", secondSide);
@@ -45,16 +68,12 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
         io("tolerance", tolerance, FitTolerance);
         io("spanFactor", spanFactor, Range(1, 1000));
         io("deviation", deviation, NotCopied);
-        io("resultsOf", resultsOf, NotCopied);
     }
     int run() override;
-    /// Without a surface it goes on with the others.
-    bool onDagDeleted(Dag_node* node) override;
-    bool onCosDeleted(MO_Curve_on_Surface* curve) override;
+    std::vector<Dag_node*> resultsOn(int side) const;
 
  private:
     bool showSide(int side, std::vector<ShellPiece>& pieces);
-    void removeOthers();
-    void findCurves();
-    void showCurves();
+    void showCurves(SurfaceInShell& its);
 };
+void readFormerList(ioReadContext& io, SurfaceOffsetTool& tool);

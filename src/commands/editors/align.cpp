@@ -363,10 +363,6 @@ bool AlignOf<Kind>::onNewParameters(Dag_node* node, const NewParameters& paramet
         if (isSlave && side.isUsed())
             side.boundary = isCurve() ? side.boundary ^ int(parameters.isReversed(false))
                                       : parameters.edge(side.boundary);
-        const bool isMaster = side.masters.size() == 1 && masters[side.masters[0]]->isFreeCurve() &&
-                              masters[side.masters[0]]->node() == node;
-        if (isMaster && parameters.isReversed(false))
-            side.place = 1 - side.place, side.from = 1 - side.from, side.to = 1 - side.to;
     };
     const auto follow = [&](std::vector<AlignSide>& its, AlignShapes& kept, AlignStructure& asked) {
         for (AlignSide& side : its) followSide(side);

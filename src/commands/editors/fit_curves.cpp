@@ -5,7 +5,6 @@
 
 #include "application/undo.h"
 #include "commands/commands.h"
-#include "commands/new_parameters.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -127,14 +126,4 @@ bool FitCurves::onDagDeleted(Dag_node* node) {
         fit.segments.erase(fit.segments.begin() + number), fit.fits.erase(fit.fits.begin() + number);
         return true;
     });
-}
-
-/// A reference that is turned round has its segments where they were.
-bool FitCurves::onNewParameters(Dag_node* node, const NewParameters& parameters) {
-    if (!reference->isFreeCurve() || reference->node() != node || !parameters.isReversed(false)) return false;
-    curves.resize(segments.size()), fits.resize(segments.size());
-    for (FitSegment& segment : segments)
-        segment = {1 - segment.to, 1 - segment.from, segment.degree, segment.spans};
-    std::ranges::reverse(segments), std::ranges::reverse(curves), std::ranges::reverse(fits);
-    return true;
 }

@@ -46,5 +46,4 @@ struct FitCurves final : CommandOf<FitCurves> {
     void declare() override;
     int run() override;
     bool onDagDeleted(Dag_node* node) override;
-    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };

@@ -40,12 +40,6 @@ void ProjectTangent::declare() {
     MO_cmd_set_references(command(), things.constructors, things.targets);
 }
 
-bool ProjectTangent::onNewParameters(Dag_node* node, const NewParameters& parameters) {
-    if (node == surface->node()) uv = parameters.place(uv[0], uv[1]);
-    if (node == curve->node()) t = parameters.place(t)[0];
-    return true;
-}
-
 /// A curve on the surface takes the place along.
 void ProjectTangent::stayOnContact() {
     const zq_spline* line = contact && (*contact)->contact().curve ? (*contact)->uvCurve() : nullptr;

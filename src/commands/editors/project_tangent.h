@@ -33,8 +33,8 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
         io("curve", curve);
         io("surface", surface);
         io("contact", contact);
-        io("uv", uv, NotCopied);
-        io("t", t, NotCopied);
+        io("uv", uv, NotCopied, PlaceOn(surface));
+        io("t", t, NotCopied, PlaceOn(curve));
         io("way", way, Range(Way::InPlane, Way::AcrossContact));
         io("angle", angle);
         io("mostPoints", mostPoints, Range(1, 32));
@@ -44,7 +44,6 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
     void declare() override;
     int run() override;
     int undo() override { return 0; }  // the curve is the user's
-    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 
     /// The last one that holds the curve at this parameter.
     static MO_Command* find(const Dag_node* curve, double t);

@@ -38,12 +38,6 @@ SurfacePlace placeAt(const zq_surface& surface, const PullPlace& place) {
     return found;
 }
 
-/// Where somebody else has changed the shape since the last run, it is changed from there.
-template <class Shape>
-void noteBefore(const Shape& now, OwnShape<Shape>& before, const OwnShape<Shape>& after) {
-    if (!before || !after || !MO_is_same_shape(now, *after)) before = ZqOwned<Shape>(zq_copy(&now));
-}
-
 }  // namespace
 
 struct ShapeEditor::Solved {
@@ -86,22 +80,6 @@ EditPoint& ShapeEditor::addPoint(double u, double v, bool hasTangents) {
         point.position = at.point, point.direction = at.normal;
     }
     return point;
-}
-
-void ShapeEditor::put(ZqOwned<zq_spline> made) {
-    if (node) {
-        changedNode = node->value;
-        DAG_replace_zq_spline(*node, made.release());
-    } else {
-        changedOnSurface = onSurface->value;
-        DAG_replace_curve_on_surface(*onSurface, made.release());
-    }
-    curveAfter = ZqOwned<zq_spline>(zq_copy(curve()));
-}
-void ShapeEditor::put(ZqOwned<zq_surface> made) {
-    changedNode = node->value;
-    DAG_replace_zq_surface(*node, made.release());
-    surfaceAfter = ZqOwned<zq_surface>(zq_copy(surface()));
 }
 
 // ---- Targets
@@ -193,14 +171,15 @@ ShapePull* ShapeEditor::solve(OwnShape<zq_spline> fromCurve, OwnShape<zq_surface
     return solved->pull.status() == PullStatus::Ready ? &solved->pull : nullptr;
 }
 
-int ShapeEditor::editCurve() {
-    noteBefore(*curve(), curveBefore, curveAfter);
-    OwnShape<zq_spline> from = curveBefore;
+template <class Edited>
+int ShapeEditor::editCurve(Edited& edited) {
+    edited.takeOver();
+    OwnShape<zq_spline> from = edited.before;
     if (way != ShapeEditWay::Pull) {
-        ZqOwned<zq_spline> moved(zq_copy(curveBefore.get()));
+        ZqOwned<zq_spline> moved(zq_copy(from.get()));
         const bool isMoved = moveAll(*moved);
         if (way != ShapeEditWay::Stretch) {
-            if (isMoved) put(std::move(moved));
+            if (isMoved) edited.put(std::move(moved));
             return isMoved ? 0 : 1;
         }
         if (isMoved) from = std::move(moved);
@@ -211,22 +190,23 @@ int ShapeEditor::editCurve() {
         pull->setPoint(i, points[i].position.data());
         if (points[i].place.hasTangents) pull->setTangentU(i, points[i].direction.data());
     }
-    put(ZqOwned<zq_spline>(zq_copy(&pull->curve())));
+    edited.put(ZqOwned<zq_spline>(zq_copy(&pull->curve())));
     return 0;
 }
 
 // ---- Surfaces
 
 int ShapeEditor::editSurface() {
-    noteBefore(*surface(), surfaceBefore, surfaceAfter);
-    ShapePull* const pull = solve({}, surfaceBefore);
+    Reshaped<zq_surface>& edited = surfaces.of(*node);
+    edited.takeOver();
+    ShapePull* const pull = solve({}, edited.before);
     if (!pull) return 1;
     for (size_t i = 0; i < points.size(); ++i) {
         const EditPoint& point = points[i];
         pull->setPoint(i, point.position.data());
         if (!point.place.hasTangents) continue;
         // They turn with the normal, the shortest way.
-        SurfacePlace at = placeAt(*surfaceBefore, point.place);
+        SurfacePlace at = placeAt(*edited.before, point.place);
         Vector axis = cross(at.normal, point.direction);
         const double angle = std::atan2(axis.length(), dot(at.normal, point.direction));
         if (axis.normalize())
@@ -236,25 +216,15 @@ int ShapeEditor::editSurface() {
         pull->setTangentU(i, at.alongU.data());
         pull->setTangentV(i, at.alongV.data());
     }
-    put(ZqOwned<zq_surface>(zq_copy(&pull->surface())));
+    edited.put(ZqOwned<zq_surface>(zq_copy(&pull->surface())));
     return 0;
 }
 
 int ShapeEditor::run() {
     if (points.empty()) return 0;
     followGuides();
-    return surface() ? editSurface() : editCurve();
-}
-
-int ShapeEditor::undo() {
-    const bool isItsOwn = changedNode || changedOnSurface;
-    if (isItsOwn && curveBefore && curveAfter && curve() && MO_is_same_shape(*curve(), *curveAfter))
-        put(ZqOwned<zq_spline>(zq_copy(curveBefore.get())));
-    if (isItsOwn && surfaceBefore && surfaceAfter && surface() && MO_is_same_shape(*surface(), *surfaceAfter))
-        put(ZqOwned<zq_surface>(zq_copy(surfaceBefore.get())));
-    changedNode = nullptr;
-    changedOnSurface = nullptr;
-    return 0;
+    if (onSurface) return editCurve(curvesOnSurfaces.of(*onSurface));
+    return surface() ? editSurface() : editCurve(curves.of(*node));
 }
 
 bool ShapeEditor::onDisplayableDeleted(VO_Displayable* displayable) {
@@ -297,7 +267,5 @@ bool ShapeEditor::onNewParameters(Dag_node* changed, const NewParameters& parame
         else if (parameters.turnsNormal())
             point.direction = -point.direction;
     }
-    surfaceBefore = parameters.shape(surfaceBefore), surfaceAfter = parameters.shape(surfaceAfter);
-    curveBefore = parameters.shape(curveBefore), curveAfter = parameters.shape(curveAfter);
     return true;
 }

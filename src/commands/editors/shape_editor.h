@@ -46,9 +46,6 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
     std::optional<Input<MO_Curve_on_Surface*>> onSurface;
     /// Points lead to where they are, vectors and planes to their directions.
     std::vector<Input<VO_Displayable*>> guides;
-    // The same things, once they have been changed
-    Output<Dag_node*> changedNode;
-    Output<MO_Curve_on_Surface*> changedOnSurface;
 
     std::vector<EditPoint> points;
     ShapeEditWay way = ShapeEditWay::Pull;
@@ -58,9 +55,9 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
     // Rows of a surface that stay along its edges
     int32_t heldAtStartV = 0, heldAtEndU = 0, heldAtEndV = 0, heldAtStartU = 0;
 
-    // What it was before, and what the last run left. Where somebody else has changed it since, it is changed from there.
-    OwnShape<zq_spline> curveBefore, curveAfter;
-    OwnShape<zq_surface> surfaceBefore, surfaceAfter;
+    Changed<Reshaped<zq_spline>> curves;
+    Changed<Reshaped<zq_surface>> surfaces;
+    Changed<Reshaped<zq_spline, MO_Curve_on_Surface*>> curvesOnSurfaces;
 
     /// The solution for whatever the targets are.
     struct Solved;
@@ -71,8 +68,6 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
         io("node", node);
         io("onSurface", onSurface);
         io("guides", guides);
-        io("changedNode", changedNode);
-        io("changedOnSurface", changedOnSurface);
         io("points", points, NotCopied);
         io("way", way, Range(ShapeEditWay::Pull, ShapeEditWay::Move));
         io("followsChords", followsChords);
@@ -81,10 +76,9 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
         io("heldAtEndU", heldAtEndU, Range(0, 3));
         io("heldAtEndV", heldAtEndV, Range(0, 3));
         io("heldAtStartU", heldAtStartU, Range(0, 3));
-        io("curveBefore", curveBefore, NotCopied);
-        io("curveAfter", curveAfter, NotCopied);
-        io("surfaceBefore", surfaceBefore, NotCopied);
-        io("surfaceAfter", surfaceAfter, NotCopied);
+        io("curves", curves);
+        io("surfaces", surfaces);
+        io("curvesOnSurfaces", curvesOnSurfaces);
         io("solved", solved, ByHand);
     }
 
@@ -93,8 +87,6 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
 
     int validate() const override;
     int run() override;
-    /// The shape becomes what it was.
-    int undo() override;
     /// What it led stays where it was led.
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
     bool onNewParameters(Dag_node* changed, const NewParameters& parameters) override;
@@ -105,9 +97,9 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
     void followGuides();
     void spreadByChords(const zq_spline& from);
     bool moveAll(zq_spline& curve);
-    int editCurve();
+    template <class Edited>
+    int editCurve(Edited& edited);
     int editSurface();
     ShapePull* solve(OwnShape<zq_spline> fromCurve, OwnShape<zq_surface> fromSurface);
-    void put(ZqOwned<zq_spline> curve);
-    void put(ZqOwned<zq_surface> surface);
 };
+void readFormerList(ioReadContext& io, ShapeEditor& editor);

@@ -48,10 +48,12 @@ Fillet::Fillet() : isRational(MO_allow_rational_fillets_rounds() != 0) {}
 int Fillet::validate() const {
     if (CommandOf::validate() != 0) return -2;
     for (const int i : {0, 1}) {
-        const zq_spline* its = (i ? *second : *first).xyzCurve(true);
+        const MoContact& input = i ? *second : *first;
+        const zq_spline* its = input.xyzCurve(true);
         if (!its || its->spans < 1) return HasNoCurve;
         // It may have been cut right where the fillet is.
-        const zq_spline* whole = (i ? secondCurve : firstCurve).whole();
+        const ShortenedCurve* last = shortened.find(input, i);
+        const zq_spline* whole = last ? last->whole() : nullptr;
         const double from = std::min(its->start(), whole ? whole->start() : its->start()),
                      to = std::max(its->end(), whole ? whole->end() : its->end());
         if (kind == Kind::Freeform && !(places[i] >= from && places[i] <= to)) return IsOutside;
@@ -59,19 +61,11 @@ int Fillet::validate() const {
     return 0;
 }
 
-/// It shortens curves that it reads.
-void Fillet::declare() {
-    command_fields::Things things;
-    command_fields::eachThingOf(*this, [&](auto& thing) { things(thing); });
-    if (trims)
-        for (const MoContact* input : {&*first, &*second})
-            if (input->isFreeCurve()) things.targets.push_back(input->node());
-    MO_cmd_set_references(command(), things.constructors, things.targets);
-}
-
 int Fillet::run() {
-    firstCurve.takeOver(*first), secondCurve.takeOver(*second);
-    const Spline curves[] = {firstCurve.inWorld(*first), secondCurve.inWorld(*second)};
+    const MoContact* const inputs[] = {&*first, &*second};
+    ShortenedCurve* const its[] = {&shortened.of(*first, 0), &shortened.of(*second, 1)};
+    for (ShortenedCurve* curve : its) curve->takeOver();
+    const Spline curves[] = {its[0]->inWorld(), its[1]->inWorld()};
     if (!curves[0] || !curves[1]) return HasNoCurve;
     MO_FilletSide sides[2];
     for (const int i : {0, 1})
@@ -110,12 +104,9 @@ int Fillet::run() {
     const bool keepsStart[] = {MO_fillet_keeps_start(sides[0], *made, false),
                                MO_fillet_keeps_start(sides[1], *made, true)};
     if (trims)
-        for (const int i : {0, 1}) {
-            const MoContact& input = i ? *second : *first;
-            if (input.isFreeCurve() &&
-                !(i ? secondCurve : firstCurve).canShorten(input, sides[i].t, keepsStart[i]))
+        for (const int i : {0, 1})
+            if (inputs[i]->isFreeCurve() && !its[i]->canShorten(sides[i].t, keepsStart[i]))
                 return HasNoFillet;
-        }
 
     // Its parameter is the angle, and it can be edited as an arc, also where it may have no weights and is only next to one.
     ArcAttributes* arc = nullptr;
@@ -145,20 +136,12 @@ int Fillet::run() {
     MO_free_attribute_list(arc);
 
     for (const int i : {0, 1}) {
-        const MoContact& input = i ? *second : *first;
-        ShortenedCurve& whole = i ? secondCurve : firstCurve;
-        if (!trims || !input.isFreeCurve())
-            whole.restore(input);
-        else if (!whole.shorten(input, sides[i].t, keepsStart[i]))
+        if (!trims || !inputs[i]->isFreeCurve())
+            its[i]->restore();
+        else if (!its[i]->shorten(sides[i].t, keepsStart[i]))
             return HasNoFillet;
     }
     return 0;
-}
-
-int Fillet::undo() {
-    firstCurve.takeOver(*first), firstCurve.restore(*first);
-    secondCurve.takeOver(*second), secondCurve.restore(*second);
-    return CommandOf::undo();
 }
 
 MO_Command* MO_fillet_find_by_result(const Dag_node* node, Fillet::Kind kind) {

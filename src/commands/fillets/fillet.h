@@ -26,7 +26,7 @@ struct Fillet final : CommandOf<Fillet> {
     double tolerance = 0.01;
 
     Output<Dag_node*> curve;
-    ShortenedCurve firstCurve, secondCurve;
+    Changed<ShortenedCurve> shortened;
 
     Fillet();
     template <class Io>
@@ -46,14 +46,12 @@ struct Fillet final : CommandOf<Fillet> {
         io("normal", normal);
         io("tolerance", tolerance, FitTolerance);
         io("curve", curve);
-        io("firstCurve", firstCurve, NotCopied);
-        io("secondCurve", secondCurve, NotCopied);
+        io("shortened", shortened);
     }
     int validate() const override;
-    void declare() override;
     int run() override;
-    int undo() override;
 };
+void readFormerList(ioReadContext& io, Fillet& fillet);
 
 /// The fillet of that kind which made the node.
 MO_Command* MO_fillet_find_by_result(const Dag_node* node, Fillet::Kind kind);

@@ -28,7 +28,7 @@ struct Edge {
 
     qxLinear::Point middle() const { return nurbs::pointAt(*line, MC_param_at_share(*line, 0.5)); }
     /// Smoothly, and on another surface.
-    bool runsOnInto(const Edge& next) const {
+    bool runsOnInto(const Edge& next, double most) const {
         const auto way = [](const Edge& edge, double t) {
             const qxLinear::Point uv = nurbs::pointAt(*edge.line, t);
             const qxLinear::Vector along = nurbs::wayAt(*edge.line, t);
@@ -40,7 +40,7 @@ struct Edge {
         const auto [end, before] = way(*this, line->end());
         const auto [start, after] = way(next, next.line->start());
         return node != next.node && distance(end, start) <= get_max_continuity_gap() &&
-               angle(before, after) <= get_continuity_angle_tolerance();
+               angle(before, after) <= most;
     }
 };
 
@@ -109,7 +109,7 @@ Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
     Made made;
     const double turn = options.turn, gap = std::max(get_topological_G0(), get_crv_fit_tolerance());
     for (size_t first = 0, next; first < edges.size(); first = next) {
-        for (next = first + 1; next < edges.size() && edges[next - 1].runsOnInto(edges[next]);) ++next;
+        for (next = first + 1; next < edges.size() && edges[next - 1].runsOnInto(edges[next], options.angle);) ++next;
         const std::span stretch(edges.begin() + first, edges.begin() + next);
         Grounds grounds;
         for (int i = 0; i < static_cast<int>(all.all().size()); ++i)
@@ -157,8 +157,8 @@ int AcceleratedSurface::run() {
     if (edges.empty()) return NoCurves;
     AcceleratedOptions options;
     options.length = length, options.turn = qxLinear::toRadians(turn);
-    options.gap = tolerance, options.angle = get_continuity_angle_tolerance(),
-    options.curvature = get_curvature_tolerance();
+    options.gap = tolerances.gap, options.angle = tolerances.angle,
+    options.curvature = tolerances.curvature;
 
     std::vector<Input<Dag_node*>> grounds = MO_surfaces_below(contacts);
     for (const Input<Dag_node*>& other : others)

@@ -1,7 +1,7 @@
 // Surfaces that leave others along a chain of curves on them, and bend away more and more. The others can end there.
 #pragma once
-#include "application/tolerances.h"
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "commands/trim/ends.h"
 
 struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
@@ -16,7 +16,7 @@ struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
     bool isTurned = false;  ///< to the other side of the curves: back over a surface that ends there
     /// Where they leave before the curves. Once a user has untrimmed one of the others, only curves are left.
     EndTrim trim = EndTrim::None;
-    double tolerance = get_crv_fit_tolerance();
+    Tolerances tolerances;
 
     Output<Dag_node*> group;
     std::vector<Output<Dag_node*>> surfaces;
@@ -31,12 +31,13 @@ struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
         io("turn", turn, Range(-170., 170.));
         io("isTurned", isTurned);
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
-        io("tolerance", tolerance, FitTolerance);
+        io("tolerance", tolerances.gap, FitTolerance);
         io("group", group);
         io("surfaces", surfaces);
         io("starts", starts);
         io("others", others, Since(2));
         io("hasTrimmed", hasTrimmed, NotCopied, Since(2));
+        io("tolerances", tolerances, Since(3));
     }
     int validate() const override { return contacts.empty() ? -1 : CommandOf::validate(); }
     int run() override;

@@ -42,10 +42,10 @@ bool pull(const std::vector<NetworkFace>& faces, const CurveNet& command,
     std::vector<const zq_surface*> neighbours;
     for (const NetworkCurve& curve : net)
         if (curve.neighbour) neighbours.push_back(curve.neighbour);
-    const double off = MS_sculpt_patchwork(moved, pulling, command.tolerance, neighbours, reaches);
+    const double off = MS_sculpt_patchwork(moved, pulling, command.tolerances.gap, neighbours, reaches);
     constexpr double kExactly = 1e-6;  // of a surface: no fit is nearer
     if (pulling.size() == command.shapeCurves.size() && off >= 0 &&
-        off <= std::max(command.tolerance, kExactly * size))
+        off <= std::max(command.tolerances.gap, kExactly * size))
         return true;
     if (off < 0)
         api_prompt_printf("The surfaces can't follow the shape curves.");
@@ -54,10 +54,10 @@ bool pull(const std::vector<NetworkFace>& faces, const CurveNet& command,
     return false;
 }
 
-int32_t reachedBy(const NetworkEdge& edge, double gap) {
-    if (edge.left.gap > gap) return -1;
-    if (!edge.isJoint || edge.left.angle > get_continuity_angle_tolerance()) return 0;
-    return edge.left.curvature > get_curvature_tolerance() ? 1 : 2;
+int32_t reachedBy(const NetworkEdge& edge, const Tolerances& tolerances) {
+    if (edge.left.gap > tolerances.gap) return -1;
+    if (!edge.isJoint || edge.left.angle > tolerances.angle) return 0;
+    return edge.left.curvature > tolerances.curvature ? 1 : 2;
 }
 
 /// By which a curve is known again, whatever else is in the list by then.
@@ -159,9 +159,9 @@ int CurveNet::run() {
     };
     add(curves, false), add(creases, true);
     NetworkOptions options;
-    options.gap = tolerance, options.angle = get_continuity_angle_tolerance();
-    options.curvature = std::min(options.curvature, get_curvature_tolerance());
-    options.mostSpans = std::clamp(get_max_surf_spans(), 1, mostSpans);
+    options.gap = tolerances.gap, options.angle = tolerances.angle;
+    options.curvature = std::min(options.curvature, tolerances.curvature);
+    options.mostSpans = std::clamp(tolerances.mostSpans, 1, mostSpans);
     options.sharesKnots = sharesKnots;
     double missed = 0;
     std::vector<NetworkEdge> stretches;
@@ -173,7 +173,7 @@ int CurveNet::run() {
     if (faces.empty()) return HasNoSurface;
     edges.clear();
     for (const NetworkEdge& its : stretches)
-        edges.push_back({numbers[its.curve], its.from, its.to, reachedBy(its, tolerance), its.left.gap,
+        edges.push_back({numbers[its.curve], its.from, its.to, reachedBy(its, tolerances), its.left.gap,
                          its.left.angle, its.left.curvature});
     const bool isPulled = pull(faces, *this, all);
 

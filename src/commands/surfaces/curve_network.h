@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/tolerances.h"
 
 /// A stretch of a curve between two crossings, with faces beside it.
 struct CurveNetEdge {
@@ -34,7 +35,7 @@ struct CurveNet final : CommandOf<CurveNet> {
     std::vector<Output<Dag_node*>> faceGroups;  ///< of faces with several surfaces, as those with three sides
     Output<Dag_node*> group;
     bool meetsNeighbours = true;  ///< curves on other surfaces run on into these
-    double tolerance = 0.01;      ///< so near curves cross
+    Tolerances tolerances;
     int mostSpans = 8;            ///< of a face, in either direction
     /// Of each shape curve, how far beside it its pull is felt: 1, as without one, for about the width of a face; down to 0.1 for a ridge.
     std::vector<double> reaches;
@@ -52,13 +53,14 @@ struct CurveNet final : CommandOf<CurveNet> {
         io("surfaces", surfaces);
         io("group", group);
         io("meetsNeighbours", meetsNeighbours);
-        io("tolerance", tolerance, FitTolerance);
+        io("tolerance", tolerances.gap, FitTolerance);
         io("mostSpans", mostSpans, Range(1, 100), Since(2));
         io("edges", edges, NotCopied, Since(2));
         io("outlines", outlines, NotCopied, Since(2));
         io("faceGroups", faceGroups, Since(3));
         io("sharesKnots", sharesKnots, Since(4));
         io("reaches", reaches, NotCopied, Since(5));
+        io("tolerances", tolerances, Since(6));
     }
     /// What a run answers, beside 0. Surfaces are built all the same for `MissesShapeCurves`.
     enum Status : int { HasNoSurface = 1, MissesShapeCurves = 2 };

@@ -4,6 +4,26 @@
 
 #include "commands/command.h"
 
+/// Knots that a command has put into a curve. Users may have moved its points since: those stay.
+struct AddedKnots {
+    Dag_node* whose = nullptr;
+    std::vector<double> knots;
+
+    /// The curve without them.
+    ZqOwned<zq_spline> takeOver() const;
+    /// The same curve with others.
+    void put(ZqOwned<zq_spline> without, std::vector<double> others);
+    void restore();
+    bool isChanged() const { return !knots.empty(); }
+    void follow(const NewParameters& now);
+
+    bool operator==(const AddedKnots&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("knots", knots);
+    }
+};
+
 struct MeetingPoints final : CommandOf<MeetingPoints> {
     static constexpr int kNumber = 23;
 
@@ -12,9 +32,7 @@ struct MeetingPoints final : CommandOf<MeetingPoints> {
     bool onBoth = false;                    ///< the other curve gets them too
     double tolerance = 0.01;
 
-    /// A curve that it has changed in place.
-    Output<Dag_node*> changed, otherChanged;
-    std::vector<double> added, addedToOther;  ///< the knots that it has put in
+    Changed<AddedKnots> added;
 
     template <class Io>
     void fields(Io& io) {
@@ -22,13 +40,8 @@ struct MeetingPoints final : CommandOf<MeetingPoints> {
         io("other", other);
         io("onBoth", onBoth);
         io("tolerance", tolerance, FitTolerance);
-        io("changed", changed);
-        io("otherChanged", otherChanged);
-        io("added", added, NotCopied);
-        io("addedToOther", addedToOther, NotCopied);
+        io("added", added);
     }
     int run() override;
-    /// The curves are users' own: they stay, without the points.
-    int undo() override;
-    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };
+void readFormerList(ioReadContext& io, MeetingPoints& points);

@@ -19,7 +19,7 @@ NetworkDrag::NetworkDrag(const CurveNet& net, const Dag_node* dragged) {
     }
     m_dragged = std::ranges::find(m_curves, dragged, &MoContact::node) - m_curves.begin();
     if (m_dragged == m_curves.size() || isHeld[m_dragged]) return;
-    m_drag = std::make_unique<DraggedCurve>(curves, isHeld, m_dragged, net.tolerance);
+    m_drag = std::make_unique<DraggedCurve>(curves, isHeld, m_dragged, net.tolerances.gap);
 }
 
 bool NetworkDrag::follow() {

@@ -62,7 +62,7 @@ int Rail::run() {
     const auto draw = [&](const MoContact& contact, const SweptCurve& use) {
         return curves.emplace_back(drawn(contact, use, isCut)).get();
     };
-    SweepCurves sweep{.tolerance = tolerance, .reach = std::max(tolerance, get_crv_intersect_tolerance())};
+    SweepCurves sweep{.tolerance = tolerances.gap, .reach = std::max(tolerances.gap, get_crv_intersect_tolerance())};
     for (size_t i = 0; i < profiles.size(); ++i) {
         const SweptCurve use = useOf(profileUses, i);
         sweep.profiles.push_back({draw(*profiles[i], use), use.shape != SweptCurve::Kept});
@@ -95,7 +95,7 @@ void Rail::meetNeighbours(zq_surface& made) {
         if (use.order == JointOrder::Position || !contact.isOnSurface()) return;
         left.back().isReached = false;
         const zq_spline* curve = contact.xyzCurve(true);
-        const auto edge = curve ? edgeAlong(made, *curve, 10 * tolerance) : std::nullopt;
+        const auto edge = curve ? edgeAlong(made, *curve, 10 * tolerances.gap) : std::nullopt;
         const Joint beside = edge ? jointBeside(contactAsNeighbour(contact), made, *edge) : Joint();
         if (!beside) return;
         tasks.push_back({*edge, beside, use.order});
@@ -105,16 +105,15 @@ void Rail::meetNeighbours(zq_surface& made) {
     for (size_t i = 0; i < rails.size(); ++i) add(*rails[i], useOf(railUses, i));
     if (tasks.empty()) return;
 
-    const JointDeviation tolerances{std::min(get_max_continuity_gap(), tolerance),
-                                    get_continuity_angle_tolerance(), get_curvature_tolerance(),
-                                    5 * get_curvature_tolerance()};
-    const int mostSpans = std::max({get_max_surf_spans(), made.u.spans, made.v.spans});
-    const JointAlignment joined = MO_join_sweep(made, tasks, tolerances, mostSpans);
+    JointDeviation wanted = tolerances.joint();
+    wanted.gap = std::min(get_max_continuity_gap(), wanted.gap);
+    const int mostSpans = std::max({tolerances.mostSpans, made.u.spans, made.v.spans});
+    const JointAlignment joined = MO_join_sweep(made, tasks, wanted, mostSpans);
     for (size_t i = 0; i < asked.size() && i < joined.each.size(); ++i) {
         const JointDeviation& off = joined.each[i];
         const bool isReached =
-            off.gap <= tolerances.gap && off.angle <= tolerances.angle &&
-            (tasks[i].order < JointOrder::Curvature || off.curvature <= tolerances.curvature);
+            off.gap <= wanted.gap && off.angle <= wanted.angle &&
+            (tasks[i].order < JointOrder::Curvature || off.curvature <= wanted.curvature);
         left[asked[i]] = {off.gap, off.angle, off.curvature, isReached};
     }
     constexpr uint32_t kNotReached = 227, kNotWithSpans = 49;

@@ -3,8 +3,8 @@
 #include <optional>
 #include <vector>
 
-#include "application/tolerances.h"
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "shapes/sweeps/sweep.h"
 
 /// How one of its curves is used.
@@ -36,7 +36,7 @@ struct Rail final : CommandOf<Rail>, SweepOptions {
     std::optional<Input<MoContact>> spine;
     std::vector<SweptCurve> profileUses, railUses;  ///< in the same order; those that are missing are plain
     bool isCut = false;                             ///< curves count from place to place, not as a whole
-    double tolerance = get_crv_fit_tolerance();
+    Tolerances tolerances;
     Output<Dag_node*> surface;
 
     /// As the last run left each edge that was to meet something: profiles first, then rails.
@@ -75,10 +75,11 @@ struct Rail final : CommandOf<Rail>, SweepOptions {
         io("railSpans", railSpans, Range(1, 10000));
         io("profileDegree", profileDegree, Range(1, 9));
         io("profileSpans", profileSpans, Range(1, 10000));
-        io("tolerance", tolerance, FitTolerance);
+        io("tolerance", tolerances.gap, FitTolerance);
         io("surface", surface);
         io("left", left, NotCopied);
         io("message", message, NotCopied);
+        io("tolerances", tolerances, Since(2));
     }
 
     int validate() const override;

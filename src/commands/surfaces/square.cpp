@@ -264,21 +264,6 @@ void Square::measureAngles() {
         for (const bool atEnd : {false, true}) angles[2 * i + atEnd] = outline.angleAt(i, atEnd).value_or(0);
 }
 
-/// A curve that was turned round, or a line on a surface that was.
-bool Square::onNewParameters(Dag_node* node, const NewParameters& parameters) {
-    bool isChanged = false;
-    for (size_t i = 0; i < sides.size() && i < picked.size(); ++i) {
-        const MoContact& side = sides[i];
-        const bool isLine = side.contact().isLine(), runsAlongV = side.contact().type == MO_CmdContact::AtU;
-        if (side.node() != node || picked[i] < 0 || parameters.areSwapped ||
-            !(isLine || side.contact().type == MO_CmdContact::FreeCurve) ||
-            !parameters.isReversed(runsAlongV))
-            continue;
-        picked[i] = 1 - picked[i], isChanged = true;
-    }
-    return isChanged;
-}
-
 int Square::run() {
     Outline outline(*this);
     if (outline.status() != 0) return outline.status();
@@ -292,7 +277,7 @@ int Square::run() {
                 outline.bend(i, atEnd, angles[2 * i + atEnd]);
             else if (outline.hasGround(i) && orderOf(i) > JointOrder::Position && continuity[next] > 0 &&
                      (orderOf(i) > JointOrder::Tangent ||
-                      outline.slant(i, atEnd) > get_continuity_angle_tolerance()))
+                      outline.slant(i, atEnd) > tolerances.angle))
                 outline.smoothen(i, atEnd, orderOf(i));
         }
     PatchTask task;
@@ -301,9 +286,8 @@ int Square::run() {
         curves[i] = outline[i];
         task.neighbours[i] = {outline.jointOf(i), outline.hasGround(i) ? orderOf(i) : JointOrder::Position};
     }
-    task.tolerances = {get_crv_fit_tolerance(), get_continuity_angle_tolerance(),
-                       std::min(0.01, get_curvature_tolerance()), 0};
-    task.mostSpans = std::clamp(get_max_surf_spans(), 1, mostSpans);
+    task.tolerances = {tolerances.gap, tolerances.angle, std::min(0.01, tolerances.curvature), 0};
+    task.mostSpans = std::clamp(tolerances.mostSpans, 1, mostSpans);
     CornerPatch patch = MS_square(curves, task, *this);
     if (!patch.surface) return SidesDontMeet;
     for (int i = 0; i < 4; ++i) {

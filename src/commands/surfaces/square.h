@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/tolerances.h"
 #include "shapes/networks/square.h"
 
 struct Square final : CommandOf<Square>, SquareShape {
@@ -24,6 +25,7 @@ struct Square final : CommandOf<Square>, SquareShape {
     /// Where users picked closed curves, as shares of their parameters: the arc from corner to corner that goes through there is the side.
     /// Below 0, the shorter one.
     std::array<double, 4> picked = {-1, -1, -1, -1};
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -40,6 +42,7 @@ struct Square final : CommandOf<Square>, SquareShape {
         io("reaches", reaches, Since(3));
         io("weights", weights, Since(3));
         io("picked", picked, NotCopied, Since(4));
+        io("tolerances", tolerances, Since(5));
     }
     /// Takes them as they are now; 0 where there is nothing to measure.
     void measureAngles();
@@ -47,7 +50,6 @@ struct Square final : CommandOf<Square>, SquareShape {
     /// What a run answers, beside 0. The surface is built all the same for `IsNotSmooth`.
     enum Status : int { HasNoCurve = -2, SidesDontMeet = -3, IsNotSmooth = 1 };
     int validate() const override;
-    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     int run() override;
 
     /// By the last run: how far it is on each side from what lies there, or from the free curve.

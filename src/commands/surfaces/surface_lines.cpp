@@ -2,9 +2,7 @@
 
 #include <algorithm>
 
-#include "application/undo.h"
-#include "commands/commands.h"
-#include "commands/results_of.h"
+#include "commands/registry.h"
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
@@ -14,7 +12,7 @@
 
 namespace {
 
-const CommandRow row(SurfaceLines::kNumber, kDrawsOnSurfaces, makeCommand<SurfaceLines>);
+const CommandRow row(SurfaceLines::kNumber, kDrawsOnSurfaces | kFollowsOpposite, makeCommand<SurfaceLines>);
 
 }  // namespace
 
@@ -90,41 +88,15 @@ int SurfaceLines::run() {
         (*guide)->direction(direction);
     }
     if (!isFromEye && !(direction.length2() > 0)) return 1;
-    for (size_t i = 0; i < surfaces.size(); ++i) {
-        const ZqOwned<zq_surface> surface = MO_copy_world_surface(surfaces[i]);
+    for (SurfaceWithLines& its : surfaces) {
+        const ZqOwned<zq_surface> surface = MO_copy_world_surface(its.surface);
         if (!surface) continue;
         UvCurves lines;
-        if (const auto found = linesOn(*surface, DagNodeInstance(surfaces[i]).isFlipped()))
+        if (const auto found = linesOn(*surface, DagNodeInstance(its.surface).isFlipped()))
             zq_for_ring(found->first, [&](const zq_spline* line) {
                 lines.push_back({ZqOwned<zq_spline>(zq_bs_copy(line))});
             });
-        command_fields::showFor(int32_t(i), curves, curvesOf, [&](auto& its) {
-            if (!showOn(surfaces[i], its, std::move(lines))) keepFirst(0, its);
-            return true;
-        });
+        if (!showOn(its.surface, its.curves, std::move(lines))) keepFirst(0, its.curves);
     }
     return 0;
-}
-
-bool SurfaceLines::drop(const Dag_node* surface) {
-    const auto found = std::ranges::find(surfaces, surface, &Input<Dag_node*>::value);
-    if (found == surfaces.end()) return false;
-    command_fields::dropResultsOf(int32_t(found - surfaces.begin()), curves, curvesOf);
-    surfaces.erase(found);
-    return true;
-}
-
-bool SurfaceLines::onDagDeleted(Dag_node* node) {
-    if (VO_undo_is_active()) return true;
-    return MO_cmd_edit(command(),
-                       [=](BaseCommand& object) { return static_cast<SurfaceLines&>(object).drop(node); }) &&
-           validate() == 0;
-}
-bool SurfaceLines::onCosDeleted(MO_Curve_on_Surface* curve) {
-    return onDagDeleted(curve->surfaceNode);
-}
-bool SurfaceLines::onDisplayableDeleted(VO_Displayable*) {
-    return VO_undo_is_active() || MO_cmd_edit(command(), [](BaseCommand& object) {
-               return static_cast<SurfaceLines&>(object).guide.reset(), true;
-           });
 }

@@ -15,14 +15,26 @@ enum class SurfaceLineKind : int32_t {
     Inclined = 8  ///< borders of bands of equal inclination
 };
 
+struct SurfaceWithLines {
+    Input<Dag_node*> surface;
+    std::vector<Output<MO_Curve_on_Surface*>> curves;
+
+    SurfaceWithLines() = default;
+    SurfaceWithLines(Dag_node* s) : surface(s) {}
+    template <class Io>
+    void fields(Io& io) {
+        io("surface", surface);
+        io("curves", curves);
+    }
+    bool operator==(const SurfaceWithLines&) const = default;
+};
+
 struct SurfaceLines final : CommandOf<SurfaceLines> {
     static constexpr int kNumber = 19;
 
-    std::vector<Input<Dag_node*>> surfaces;
+    std::vector<SurfaceWithLines> surfaces;
     /// A point, vector or plane that the lines follow, as far as it has a place and a direction.
     std::optional<Input<VO_Displayable*>> guide;
-    std::vector<Output<MO_Curve_on_Surface*>> curves;
-    std::vector<int32_t> curvesOf;  ///< the surface of each, by its number
 
     SurfaceLineKind kind = SurfaceLineKind::Contour;
     qxLinear::Point point;  ///< on the plane or the first lamp; the eye
@@ -43,10 +55,8 @@ struct SurfaceLines final : CommandOf<SurfaceLines> {
 
     template <class Io>
     void fields(Io& io) {
-        io("surfaces", surfaces);
-        io("guide", guide);
-        io("curves", curves);
-        io("curvesOf", curvesOf, NotCopied);
+        io("surfaces", surfaces, MayGo);
+        io("guide", guide, MayGo);
         io("kind", kind, Range(SurfaceLineKind::Highlights, SurfaceLineKind::Inclined));
         io("point", point);
         io("direction", direction);
@@ -68,12 +78,8 @@ struct SurfaceLines final : CommandOf<SurfaceLines> {
     int run() override;
     /// Whether this thing has what the lines could follow: a place, for an eye, or a direction.
     bool canFollow(const VO_Displayable& displayable) const;
-    /// It goes on with the other surfaces, and without a guide.
-    bool onDagDeleted(Dag_node* node) override;
-    bool onCosDeleted(MO_Curve_on_Surface* curve) override;
-    bool onDisplayableDeleted(VO_Displayable* displayable) override;
 
  private:
     ZqOwned<zq_curve> linesOn(const zq_surface& surface, bool isFlipped) const;
-    bool drop(const Dag_node* surface);
 };
+void readFormerList(ioReadContext& io, SurfaceLines& lines);

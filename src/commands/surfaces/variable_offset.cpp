@@ -40,5 +40,7 @@ bool VariableSurfaceOffset::onNewParameters(Dag_node* node, const NewParameters&
         std::swap(distances[0], distances[1]), std::swap(distances[3], distances[2]);
     if (parameters.isReversed(true))
         std::swap(distances[0], distances[3]), std::swap(distances[1], distances[2]);
+    if (parameters.turnsNormal())
+        for (double& distance : distances) distance = -distance;
     return true;
 }

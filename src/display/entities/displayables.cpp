@@ -1,7 +1,6 @@
 #include "display/entities/displayables.h"
 
 #include <algorithm>
-#include <array>
 #include <iterator>
 #include <set>
 #include <unordered_set>
@@ -53,14 +52,25 @@ class InUse {
 };
 
 void tellOfEnd(VO_Displayable* displayable) {
-    api_notify_construction_entity_deleted(displayable);
+    if (DISP_is_construction(displayable->kind()))
+        api_notify_construction_entity_deleted(displayable);
+    else
+        api_notify_locator_deleted(displayable);
     MSG_send_displayable_deleted(displayable);
 }
 
 // ---- Links
 
-std::array<const void*, 4> groundsOf(const VO_Displayable& displayable) {
-    return {displayable.node, displayable.curve, displayable.otherNode, displayable.otherCurve};
+/// Each once.
+std::vector<const void*> groundsOf(const VO_Displayable& displayable) {
+    std::vector<const void*> found;
+    for (const DISP_Ground& ground : displayable.grounds())
+        for (const void* each :
+             {static_cast<const void*>(ground.node), static_cast<const void*>(ground.curve)})
+            if (each) found.push_back(each);
+    std::ranges::sort(found);
+    found.erase(std::ranges::unique(found).begin(), found.end());
+    return found;
 }
 
 void linkSupports(VO_Displayable& displayable) {
@@ -112,7 +122,7 @@ void changed(std::vector<VO_Displayable*> all) {
     for (VO_Displayable* each : all) each->isStale = true;
     for (VO_Displayable* each : all) {
         if (!isShownNow(*each)) continue;
-        if (doMeasuresFollow || each->kind() != DISP_CONTINUITY_CHECK)
+        if (doMeasuresFollow || DISP_is_construction(each->kind()))
             MSG_send_displayable_modified(each);
         else
             each->isWaiting = true;
@@ -121,13 +131,12 @@ void changed(std::vector<VO_Displayable*> all) {
 
 // ---- What happens to what they rest on
 
-bool isThere(const Dag_node* node, const MO_Curve_on_Surface* curve) {
-    return !node || (!DAG_get_state_0040(node) && (!curve || curve->surfaceNode));
+bool isThere(const DISP_Ground& ground) {
+    return !DAG_get_state_0040(ground.node) && (!ground.curve || ground.curve->surfaceNode);
 }
 bool canBeThere(const VO_Displayable& displayable) {
     return !displayable.isDeleted && !displayable.hasNoPlace &&
-           isThere(displayable.node, displayable.curve) &&
-           isThere(displayable.otherNode, displayable.otherCurve) &&
+           std::ranges::all_of(displayable.grounds(), isThere) &&
            std::ranges::all_of(displayable.supports, [&](const DISP_Support& support) {
                return !support.on || isShownNow(*support.on) || displayable.canDoWithout(*support.on);
            });
@@ -277,6 +286,14 @@ void VO_mergeDisplayables(VO_Merge& merge) {
 VO_Displayable::~VO_Displayable() {
     leave(*this);
 }
+std::vector<DISP_Ground> VO_Displayable::grounds() const {
+    std::vector<DISP_Ground> all;
+    if (node) all.push_back({node, curve});
+    if (otherNode) all.push_back({otherNode, otherCurve});
+    for (const DISP_Ground& ground : moreGrounds)
+        if (ground.node) all.push_back(ground);
+    return all;
+}
 void VO_Displayable::addTo(qxLinear::Range3d& box) const {
     if (Point place; position(place.data())) box.include(place);
 }
@@ -286,8 +303,7 @@ void DISP_add_stored(std::unique_ptr<VO_Displayable> displayable) {
     added->number = nextNumber();
     added->list = VO_getDisplayableList();
     added->place = added->list->all.insert(added->list->all.end(), std::move(displayable));
-    for (const void* ground : groundsOf(*added))
-        if (ground) followers().add(ground, added);
+    for (const void* ground : groundsOf(*added)) followers().add(ground, added);
     linkSupports(*added);
 }
 
@@ -475,8 +491,7 @@ std::vector<const VO_Displayable*> DISP_with_supports(const VO_Displayable* disp
 std::vector<Dag_node*> DISP_ground_nodes(const VO_Displayable* displayable) {
     std::vector<Dag_node*> nodes;
     for (const VO_Displayable* each : DISP_with_supports(displayable))
-        for (Dag_node* node : {each->node, each->otherNode})
-            if (node) nodes.push_back(node);
+        for (const DISP_Ground& ground : each->grounds()) nodes.push_back(ground.node);
     return nodes;
 }
 Dag_node* DISP_ground_node(const VO_Displayable* displayable) {
@@ -487,8 +502,8 @@ Dag_node* DISP_ground_node(const VO_Displayable* displayable) {
 std::vector<MO_Curve_on_Surface*> DISP_ground_curves(const VO_Displayable* displayable) {
     std::vector<MO_Curve_on_Surface*> curves;
     for (const VO_Displayable* each : DISP_with_supports(displayable))
-        for (MO_Curve_on_Surface* curve : {each->curve, each->otherCurve})
-            if (curve) curves.push_back(curve);
+        for (const DISP_Ground& ground : each->grounds())
+            if (ground.curve) curves.push_back(ground.curve);
     return curves;
 }
 

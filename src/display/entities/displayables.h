@@ -25,15 +25,38 @@ enum DISP_Kind : int {
     DISP_POINT = 1,
     DISP_CURVE_POINT = 2,
     DISP_SURFACE_POINT = 3,
+    DISP_PARAMETER_LINE = 4,
     DISP_COS_POINT = 6,
-    DISP_CONTINUITY_CHECK = 21,  ///< nobody can pick one
+    DISP_DISTANCE = 8,
+    DISP_ANGLE = 9,
+    DISP_ANNOTATION = 10,
+    DISP_DEVIATION = 11,
+    DISP_MINMAX = 12,
+    DISP_RADIUS = 13,
+    DISP_LEAST_DISTANCE = 14,
+    DISP_MANIPULATOR = 15,
+    DISP_DRAFT = 17,
+    DISP_SURFACE_CURVATURE = 19,
+    DISP_CURVE_CURVATURE = 20,
+    DISP_CONTINUITY_CHECK = 21,
     DISP_VECTOR = 22,
     DISP_PLANE = 23,
+    DISP_CLOSEST_POINT = 24,
+    DISP_CURVE_CONTINUITY = 25,
+    DISP_GAP_CHECK = 30,
 };
-/// Others measure, or mark a direction or a plane.
 inline bool DISP_is_point(DISP_Kind kind) {
     return kind == DISP_POINT || kind == DISP_CURVE_POINT || kind == DISP_SURFACE_POINT ||
            kind == DISP_COS_POINT;
+}
+/// What one builds by. Others measure.
+inline bool DISP_is_construction(DISP_Kind kind) {
+    return DISP_is_point(kind) || kind == DISP_VECTOR || kind == DISP_PLANE;
+}
+/// Tools keep these for themselves: nobody can pick one.
+inline bool DISP_is_for_tools(DISP_Kind kind) {
+    return kind == DISP_CONTINUITY_CHECK || kind == DISP_CURVE_CONTINUITY || kind == DISP_LEAST_DISTANCE ||
+           kind == DISP_MANIPULATOR || kind == DISP_PARAMETER_LINE;
 }
 
 enum DISP_Flags : uint32_t {
@@ -53,6 +76,12 @@ struct DISP_Support {
 /// Those of a scene, in the order in which they came.
 struct DisplayableList {
     std::list<std::unique_ptr<VO_Displayable>> all;
+};
+
+/// A node, and a curve on its surface when that is what counts.
+struct DISP_Ground {
+    Dag_node* node = nullptr;
+    MO_Curve_on_Surface* curve = nullptr;
 };
 
 struct VO_Displayable {
@@ -100,6 +129,8 @@ struct VO_Displayable {
     virtual void followTo(const Dag_node* from, Dag_node* to) {
         if (node == from) node = to;
         if (otherNode == from) otherNode = to;
+        for (DISP_Ground& ground : moreGrounds)
+            if (ground.node == from) ground.node = to;
     }
 
     // Set before it comes into the list
@@ -108,7 +139,9 @@ struct VO_Displayable {
     // The other end of what lies between two.
     Dag_node* otherNode = nullptr;
     MO_Curve_on_Surface* otherCurve = nullptr;
-    std::vector<DISP_Support> supports;  ///< changed later by DISP_put_on alone
+    std::vector<DISP_Ground> moreGrounds;      ///< of what measures many
+    std::vector<DISP_Ground> grounds() const;  ///< all of them that there are
+    std::vector<DISP_Support> supports;        ///< changed later by DISP_put_on alone
     VO_Displayable* support(size_t i) const { return i < supports.size() ? supports[i].on : nullptr; }
 
     std::vector<VO_Displayable*> dependents;  ///< whose support it is
@@ -119,7 +152,7 @@ struct VO_Displayable {
     // Until that is undone
     bool isDeleted = false;   ///< by itself
     bool hasNoPlace = false;  ///< on what it rests on, for that has changed
-    uint64_t lastWalk = 0;  ///< that came by
+    uint64_t lastWalk = 0;    ///< that came by
 
     DisplayableList* list = nullptr;  ///< the scene's, which owns it
     decltype(DisplayableList::all)::iterator place;
@@ -127,6 +160,9 @@ struct VO_Displayable {
     int32_t layer = 0;
     uint32_t flags = 0;
     std::string name;
+    std::optional<std::string>
+        label;             ///< of measures: what is written beside them, in place of what they found
+    int32_t fontSize = 0;  ///< 0: the usual one, see labels.h
     qxOS::Uuid uuid;
 };
 

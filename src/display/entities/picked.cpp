@@ -26,7 +26,7 @@ std::vector<VO_Displayable*> DISP_picked_points() {
 }
 
 bool DISP_can_be_picked(const VO_Displayable* displayable) {
-    return displayable && displayable->kind() != DISP_CONTINUITY_CHECK && !DISP_is_hidden(displayable) &&
+    return displayable && !DISP_is_for_tools(displayable->kind()) && !DISP_is_hidden(displayable) &&
            !LY_layer_unpickable_of(displayable->layer) &&
            std::ranges::none_of(DISP_ground_nodes(displayable), LY_node_layer_unpickable);
 }
@@ -49,7 +49,9 @@ int pick(const std::vector<VO_Displayable*>& all) {
 }  // namespace
 
 int DISP_pick_all() {
-    return pick(allThatCanBePicked());
+    std::vector<VO_Displayable*> all = allThatCanBePicked();
+    std::erase_if(all, [](const VO_Displayable* each) { return !DISP_is_construction(each->kind()); });
+    return pick(all);
 }
 int DISP_pick_on_layer(int layer) {
     std::vector<VO_Displayable*> all = allThatCanBePicked();
@@ -77,7 +79,6 @@ bool DISP_set_layer_of_picked(int layer) {
 
 qxLinear::Range3d DISP_box_of_all() {
     qxLinear::Range3d box;
-    for (const VO_Displayable* each : allThatCanBePicked())
-        each->addTo(box);
+    for (const VO_Displayable* each : allThatCanBePicked()) each->addTo(box);
     return box;
 }

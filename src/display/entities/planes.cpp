@@ -133,7 +133,8 @@ void DISP_Plane::follow() {
                 m_plane = planeOf(origin, along, wayBetween(origin, second));
             return;
         case DISP_PlaneBy::PointsAndView:
-            if (DISP_last_place(support(1), second)) m_plane = planeOf(origin, told(0), wayBetween(second, origin));
+            if (DISP_last_place(support(1), second))
+                m_plane = planeOf(origin, told(0), wayBetween(second, origin));
             return;
     }
 }
@@ -161,7 +162,8 @@ template <class... Supports>
 std::unique_ptr<VO_Displayable> newPlane(DISP_PlaneBy by, const Vector& x, const Vector& normal,
                                          bool turnsWithStart, Supports*... on) {
     Point place;
-    if (!(DISP_last_place(on, place) && ...) || !qx::areFinite(x.data(), 3) || !qx::areFinite(normal.data(), 3))
+    if (!(DISP_last_place(on, place) && ...) || !qx::areFinite(x.data(), 3) ||
+        !qx::areFinite(normal.data(), 3))
         return nullptr;
     auto plane = std::make_unique<DISP_Plane>(by, std::vector<DISP_Support>{{on}...});
     plane->axes = planeWithNormal({0, 0, 0}, normal, x);

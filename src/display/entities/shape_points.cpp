@@ -6,27 +6,27 @@
 #include "application/undo.h"
 #include "nurbs/build.h"
 
-bool DISP_ShapePoint::followGeometry() {
+bool DISP_HeldPlace::follow(const zq_ob* shape, const zq_surface* under, bool staysOn) {
     const std::optional<bool> replaced = std::exchange(m_correspondsToNext, std::nullopt);
-    if (!shape()) return false;
-    if (VO_undo_is_active() && !m_left.empty() && m_left.back().isOn(shape(), under())) {
+    if (!shape) return false;
+    if (VO_undo_is_active() && !m_left.empty() && m_left.back().isOn(shape, under)) {
         m_place = m_left.back();
         m_left.pop_back();
         return true;
     }
     const ShapePlace before = m_place;
-    const bool isTheSame = m_place.follow(shape(), replaced.value_or(false), under());
+    const bool isTheSame = m_place.follow(shape, replaced.value_or(false), under);
     if (!isTheSame) {
         constexpr size_t kMost = 100;
         if (m_left.size() == kMost) m_left.erase(m_left.begin());
         m_left.push_back(before);
     }
-    if (kind() == DISP_CURVE_POINT) {  // it stays on its curve, however short that gets
+    if (staysOn) {  // however short that gets
         double range[4];
-        if (!m_place.isInDomain() && zq_domain(shape(), range) == 0)
-            m_place = ShapePlace(shape(), std::clamp(m_place.u(), range[0], range[1]));
+        if (!m_place.isInDomain() && zq_domain(shape, range) == 0)
+            m_place = ShapePlace(shape, std::clamp(m_place.u(), range[0], range[1]));
         return true;
     }
     if (isTheSame) return m_place.isInDomain();
-    return replaced || ShapePlace(shape(), before.u(), before.v()).isInDomain();
+    return replaced || ShapePlace(shape, before.u(), before.v()).isInDomain();
 }

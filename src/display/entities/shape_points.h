@@ -6,17 +6,33 @@
 #include "display/entities/displayables.h"
 #include "shapes/regions/shape_place.h"
 
-class DISP_ShapePoint : public VO_Displayable {
+/// A place that keeps to its shape, and comes back with an undo.
+class DISP_HeldPlace {
  public:
     const ShapePlace& place() const { return m_place; }
-    /// The parameters may be any. Whoever calls it tells of the change.
-    void moveTo(double u, double v = 0) {
-        m_place = ShapePlace(shape(), u, v, under());
+    void moveTo(const ShapePlace& place) {
+        m_place = place;
         m_left.clear();
     }
+    /// The shape is about to be replaced, by one whose parameters correspond or not.
+    void prepareReplacement(bool sameRange) { m_correspondsToNext = sameRange; }
+    /// The shape has changed. False when it has no such place any more; one that `staysOn` goes to its end then.
+    bool follow(const zq_ob* shape, const zq_surface* under, bool staysOn);
 
-    void prepareReplacement(bool sameRange) override { m_correspondsToNext = sameRange; }
-    bool followGeometry() override;
+ private:
+    ShapePlace m_place;
+    std::vector<ShapePlace> m_left;  ///< places that edits took away, the last one at the end: for an undo
+    std::optional<bool> m_correspondsToNext;  ///< while the shape is being replaced
+};
+
+class DISP_ShapePoint : public VO_Displayable {
+ public:
+    const ShapePlace& place() const { return m_held.place(); }
+    /// The parameters may be any. Whoever calls it tells of the change.
+    void moveTo(double u, double v = 0) { m_held.moveTo(ShapePlace(shape(), u, v, under())); }
+
+    void prepareReplacement(bool sameRange) override { m_held.prepareReplacement(sameRange); }
+    bool followGeometry() override { return m_held.follow(shape(), under(), kind() == DISP_CURVE_POINT); }
 
  protected:
     virtual const zq_ob* shape() const = 0;
@@ -24,7 +40,5 @@ class DISP_ShapePoint : public VO_Displayable {
     virtual const zq_surface* under() const { return nullptr; }
 
  private:
-    ShapePlace m_place;
-    std::vector<ShapePlace> m_left;  ///< places that edits took away, the last one at the end: for an undo
-    std::optional<bool> m_correspondsToNext;  ///< while the shape is being replaced
+    DISP_HeldPlace m_held;
 };

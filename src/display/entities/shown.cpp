@@ -75,10 +75,10 @@ void DISP_show(VO_Displayable* displayable) {
 bool DISP_is_hidden(const VO_Displayable* displayable) {
     if (!displayable) return false;
     if (displayable->flags & (DISP_HELPER | DISP_INVISIBLE_FOR_DELETE_UNDO)) return true;
-    const auto isHidden = [](const Dag_node* node) { return node && !DU_is_selectable(node); };
+    const auto isHidden = [](const DISP_Ground& ground) { return !DU_is_selectable(ground.node); };
     return std::ranges::any_of(DISP_with_supports(displayable), [=](const VO_Displayable* each) {
-        return each->flags & DISP_INVISIBLE || LY_layer_invisible_of(each->layer) || isHidden(each->node) ||
-               isHidden(each->otherNode);
+        return each->flags & DISP_INVISIBLE || LY_layer_invisible_of(each->layer) ||
+               std::ranges::any_of(each->grounds(), isHidden);
     });
 }
 
@@ -101,7 +101,7 @@ uint32_t viewOf(const VO_Window* window) {
 bool DISP_is_shown_in(const VO_Window* window, const VO_Displayable* displayable) {
     constexpr int kHidesMeasures = 38, kHidesConstruction = 39;
     if (!window || !displayable || DISP_is_hidden(displayable)) return false;
-    const int hides = displayable->kind() == DISP_CONTINUITY_CHECK ? kHidesMeasures : kHidesConstruction;
+    const int hides = DISP_is_construction(displayable->kind()) ? kHidesConstruction : kHidesMeasures;
     return !(window->drawModes >> hides & 1) && !(displayable->flags & viewOf(window));
 }
 void DISP_show_in_current_view_alone(VO_Displayable* displayable) {
@@ -118,7 +118,7 @@ void DISP_show_in_all_views(VO_Displayable* displayable) {
 static VO_Displayable* shownFrom(DisplayableList& list, decltype(DisplayableList::all)::iterator place) {
     for (; place != list.all.end(); ++place)
         if (!((*place)->flags & (DISP_INVISIBLE_FOR_DELETE_UNDO | DISP_HELPER)) &&
-            (*place)->kind() != DISP_CONTINUITY_CHECK)
+            !DISP_is_for_tools((*place)->kind()))
             return place->get();
     return nullptr;
 }

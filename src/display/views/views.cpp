@@ -182,6 +182,20 @@ bool WIN_is_perspective_view(const VO_Window* window) {
     return camera && (window->flags & WIN_PERSPECTIVE) && camera->kind == AR_camera_info::Perspective;
 }
 
+double WIN_pixel_size(const VO_Window* window, const qxLinear::Point& at) {
+    if (!window || window->size[0] < 1 || window->size[1] < 1) return 1;
+    double size = (window->box[3] - window->box[0]) / window->size[0];
+    if (WIN_is_perspective_view(window)) {
+        const AR_camera_info& camera = *WIN_get_camera(window);
+        const qxLinear::Point eye(camera.eye[0], camera.eye[1], camera.eye[2]);
+        constexpr double kAsLargeAsOthers = 1.25;  // things look as large as in windows without perspective
+        const double half = std::tan(qxLinear::toRadians(0.5 * camera.angleOfView));
+        size =
+            kAsLargeAsOthers * half * distance(at, eye) / (std::max(window->size[0], window->size[1]) / 2.0);
+    }
+    return size > 1e-9 && std::isfinite(size) ? size : 1;
+}
+
 void CAM_set_default_view(AR_camera_info* camera, int32_t kind) {
     constexpr double kAway = 100, kNear = 12;
     CameraPlaces places{{0, -kNear, 0}, {0, 0, 0}, {0, -kNear, 1}};

@@ -38,6 +38,8 @@ VO_Window* WIN_subdivision_window();
 AR_camera_info* WIN_get_camera(const VO_Window* window);
 /// The user sees perspective there.
 bool WIN_is_perspective_view(const VO_Window* window);
+/// How long a pixel of the window is in the scene, at this place. 1 without a window, and for one that shows nothing.
+double WIN_pixel_size(const VO_Window* window, const qxLinear::Point& at);
 /// The angle of view of new cameras, in degrees.
 inline constexpr float CAM_USUAL_ANGLE = 55;
 /// Gives a camera the place and the lens that those of new windows have.

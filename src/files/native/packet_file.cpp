@@ -14,6 +14,7 @@
 #include "files/native/interfaces.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
+#include "files/native/scene_file.h"
 #include "files/native/safe_save.h"
 #include "files/native/usage.h"
 #include "packets/registry.h"
@@ -123,6 +124,7 @@ bool hearthPacketFile::storeSceneFile(VO_Universe* universe, const std::string& 
     options.embedding = m_embeddingMode;
     Timing timing("writing", fileName.c_str());
     VorelTrace(1, "starting file write: %s", fileName.c_str());
+    const hpfSceneFileScope scope(fileName);
     const auto write = [&](ioBufferedStreamOutput& stream) {
         writeHearthStream(*universe, stream, checksum, options, true);
         timing.step("write hearth packets");
@@ -236,6 +238,7 @@ VO_Universe* hearthPacketFile::readOpenStream(ioBufferedStreamInput& stream) {
 /// twice.
 VO_Universe* hearthPacketFile::readHearthPackets(ioBufferedStreamInput& stream, const char* fileName,
                                                  bool async) {
+    const hpfSceneFileScope scope(fileName ? fileName : "");
     stream.associateProgressFunction(m_mark);
     if (!readHeader(header, stream)) {
         m_status = hpfBadHeader;

@@ -1,6 +1,7 @@
 #include "geometry/meshes/branch_polygons.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include <memory>
 #include <unordered_map>
@@ -15,13 +16,16 @@
 #include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/numbers/vectors.h"
-#include "nurbs/triangles/bending.h"
+#include "nurbs/triangles/tessellate.h"
+#include "render/meshes/relief.h"
 #include "scene/asks.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
+#include "shading/render_info.h"
+#include "shading/render_options.h"
 #include "tessellation/tessellation.h"
 #include "universe/universe.h"
 
@@ -36,6 +40,11 @@ class Leaves {
     Leaves(Dag_node* top, const PolygonTask& task, qxUtil::Progress& progress)
         : m_task(task), m_progress(progress) {
         add(top);
+        m_reliefs.resize(m_nodes.size());
+        if (!task.isRendered || !Render_opt.textures) return;
+        for (size_t i = 0; i < m_nodes.size(); ++i)
+            if (AR_Relief relief(m_nodes[i]); relief)
+                m_reliefs[i] = std::make_unique<AR_Relief>(std::move(relief));
     }
 
     /// False where one fails, or there is none.
@@ -45,9 +54,13 @@ class Leaves {
             case PolygonTask::By::Tolerance:
                 return tessellateWithin();
             case PolygonTask::By::Steps:
-                return tessellate([&](const Dag_node*) { return cells(m_task.alongU, m_task.alongV); });
+                return tessellate([&](size_t i) { return steps(i, m_task.alongU, m_task.alongV); });
             case PolygonTask::By::Flatness:
-                return tessellateByFlatness();
+                return tessellate([&](size_t i) {
+                    return flatness(i, m_task.leastSteps, m_task.mostSteps, m_task.threshold);
+                });
+            case PolygonTask::By::Renderer:
+                return tessellate([&](size_t i) { return asRendered(i); });
             case PolygonTask::By::Count:
                 return tessellateByCount();
         }
@@ -72,12 +85,45 @@ class Leaves {
             if (!DAG_get_prev_instance(child)) add(child);
     }
 
-    /// Nothing but the cells decides: the surface may lie anywhere between them.
-    static nurbs::MeshLimits cells(int alongU, int alongV) {
+    double sizeOf(size_t i) const {
+        const zq_mmbox* box = zq_box(MO_shown_geometry(m_nodes[i]));
+        return box ? zq_v_dist(box->min, box->max, 3) : 0;
+    }
+
+    /// Inside, nothing but the steps decides. Edges are followed closely, or small holes would be lost.
+    nurbs::MeshLimits steps(size_t i, int alongU, int alongV) const {
+        constexpr double kOffEdges = 0.001;  // of the size
         nurbs::MeshLimits limits;
-        limits.chord = limits.turn = HUGE_VAL;
-        limits.minCellsU = alongU, limits.minCellsV = alongV;
+        limits.chord = std::max(kOffEdges * sizeOf(i), DBL_MIN);
+        limits.stepsU = alongU, limits.stepsV = alongV;
         limits.maxHalvings = 0;
+        return limits;
+    }
+    nurbs::MeshLimits flatness(size_t i, int least, int most, double threshold) const {
+        // Where even the finest steps bend more, there is no end to it.
+        constexpr double kLeastTurn = 0.001, kLeastFlat = 0.05;
+        nurbs::MeshLimits limits;
+        limits.turn = std::max(std::acos(std::clamp(threshold, 0.0, 1.0)), kLeastTurn);
+        limits.chord = std::max(kLeastFlat * sizeOf(i), DBL_MIN);
+        limits.stepsU = limits.stepsV = least;
+        limits.maxHalvings = int(std::log2(std::max(most / least, 1)));
+        return limits;
+    }
+    nurbs::MeshLimits asRendered(size_t i) const {
+        const AR_RenderQuality& quality = Render_opt.qualities[size_t(Render_opt.quality)];
+        const AR_ObjectInfo* looks = DAG_get_render_info(m_nodes[i], false);
+        const AR_Subdivision own = looks ? looks->subdivision : IR_usual_subdivision(m_nodes[i]);
+        const AR_Subdivision& s = quality.forAllObjects ? quality.subdivision : own;
+        if (!s.adaptive) return steps(i, s.uniformU, s.uniformV);
+        nurbs::MeshLimits limits = flatness(i, s.adaptiveMin, s.adaptiveMax, double{s.adaptiveThreshold});
+        if (!m_reliefs[i]) return limits;
+        // Heights show only where there are points.
+        limits.maxEdge = sizeOf(i) / std::max(s.chordDivisions, 1);
+        VODTessParams longest;
+        longest.maxEdgeLength = double{s.maxChordLength};
+        const double ownLongest = MO_tess_params_in(m_nodes[i], longest).maxEdgeLength;
+        if (s.useMaxChord && ownLongest > 0) limits.maxEdge = std::min(limits.maxEdge, ownLongest);
+        limits.maxHalvings = nurbs::MeshLimits().maxHalvings;
         return limits;
     }
 
@@ -86,7 +132,12 @@ class Leaves {
         m_meshes = Meshes(m_nodes.size());
         qxUtil::parallelFor(m_nodes.size(), 1, [&](size_t i) {
             if (m_progress.cancelled()) return;
-            qxTess::Mesh made = qxTess::tessellate(MO_shown_geometry(m_nodes[i]), limitsOf(m_nodes[i]));
+            const zq_ob* geometry = MO_shown_geometry(m_nodes[i]);
+            nurbs::MeshLimits limits = limitsOf(i);
+            limits.withSides = true;
+            nurbs::Tessellation triangles = nurbs::tessellate(geometry, limits);
+            if (m_reliefs[i] && !m_reliefs[i]->shape(geometry, triangles)) return;
+            qxTess::Mesh made = qxTess::meshOf(triangles);
             if (made.mesh.triangles.empty()) return;
             if (DAG_get_surface_orientation(m_nodes[i])) meshReverse(made.mesh);
             m_meshes[i] = std::make_unique<CompactMesh>(std::move(made.mesh));
@@ -100,27 +151,6 @@ class Leaves {
     bool tessellateWithin() {
         m_meshes = MO_tessellate_nodes(m_nodes, m_task.params, &m_progress);
         return areAllThere();
-    }
-
-    static double diagonalOf(const CompactMesh& mesh) {
-        double min[3], max[3];
-        meshBoundingBox(mesh, min, max);
-        return std::hypot(max[0] - min[0], max[1] - min[1], max[2] - min[2]);
-    }
-
-    bool tessellateByFlatness() {
-        constexpr double kRoughest = 0.1, kFinest = 1e-6;  // of the diagonal
-        const int least = m_task.leastSteps;
-        if (!tessellate([=](const Dag_node*) { return cells(least, least); })) return false;
-        std::unordered_map<const Dag_node*, double> diagonals;
-        for (size_t i = 0; i < m_nodes.size(); ++i) diagonals[m_nodes[i]] = diagonalOf(*m_meshes[i]);
-        return tessellate([&](const Dag_node* node) {
-            nurbs::MeshLimits limits;
-            limits.chord = diagonals.at(node) * std::max(kRoughest * (1 - m_task.threshold), kFinest);
-            limits.minCellsU = limits.minCellsV = least;
-            limits.maxHalvings = int(std::log2(std::max(m_task.mostSteps / least, 1)));
-            return limits;
-        });
     }
 
     int countPolygons() const {
@@ -141,20 +171,19 @@ class Leaves {
         const double wanted = m_task.count;
         Meshes best;
         double tolerance = 0, bestCount = 0;
-        for (const Dag_node* node : m_nodes) {
+        for (size_t i = 0; i < m_nodes.size(); ++i) {
             const double scale =
-                MO_tess_params_in(node, VODTessParams()).tolerance / VODTessParams().tolerance;
-            if (const zq_mmbox* box = zq_box(MO_shown_geometry(node)))
-                tolerance = std::max(tolerance, kFirst * zq_v_dist(box->min, box->max, 3) / scale);
+                MO_tess_params_in(m_nodes[i], VODTessParams()).tolerance / VODTessParams().tolerance;
+            tolerance = std::max(tolerance, kFirst * sizeOf(i) / scale);
         }
         double enough = 0, tooFine = 0, before = 0, countBefore = 0, slope = 1;
         for (int tries = 0; tries < kMostTries && tolerance > 0; ++tries) {
             VODTessParams params;
             params.tolerance = tolerance;
-            const bool isDone = tessellate([&](const Dag_node* node) {
+            const bool isDone = tessellate([&](size_t i) {
                 nurbs::MeshLimits limits;
                 limits.turn = HUGE_VAL;
-                limits.chord = MO_tess_params_in(node, params).tolerance;
+                limits.chord = MO_tess_params_in(m_nodes[i], params).tolerance;
                 return limits;
             });
             if (m_progress.cancelled()) return false;
@@ -179,7 +208,13 @@ class Leaves {
             }
             tolerance = next;
         }
-        if (best.empty()) return tessellate([](const Dag_node*) { return cells(1, 1); });
+        if (best.empty())
+            return tessellate([](size_t) {
+                nurbs::MeshLimits coarsest;
+                coarsest.chord = coarsest.turn = HUGE_VAL;
+                coarsest.maxHalvings = 0;
+                return coarsest;
+            });
         m_meshes = std::move(best);
         return true;
     }
@@ -187,6 +222,7 @@ class Leaves {
     const PolygonTask& m_task;
     qxUtil::Progress& m_progress;
     std::vector<Dag_node*> m_nodes;
+    std::vector<std::unique_ptr<const AR_Relief>> m_reliefs;  ///< null for those whose points stay
     std::unordered_map<const Dag_node*, size_t> m_places;
     Meshes m_meshes;
 };

@@ -10,17 +10,19 @@ class Progress;
 struct PolygonTask {
     enum class By {
         Tolerance,  ///< no polygon lies further from the surface than `params` allow
-        Steps,      ///< as many along u and v of each surface
-        Flatness,  ///< between the least and the most steps, as `threshold` asks for: 1 is as flat as the most steps allow
-        Count,  ///< the most that are no more than `count`, all surfaces equally fine
+        Steps,      ///< as many along u and v of each span
+        Flatness,   ///< between the least and the most steps for each span, as `threshold` asks for
+        Count,      ///< the most that are no more than `count`, all surfaces equally fine
+        Renderer,   ///< steps or flatness, as each object has it for the renderer, or the user for all
     };
     By by = By::Tolerance;
     bool quads = false;         ///< pairs of triangles become one polygon where they can
     bool asMeshes = false;      ///< mesh nodes, in place of polysets
+    bool isRendered = false;    ///< moved by maps of heights and by lights, if the renderer shows textures
     VODTessParams params = {};  ///< lengths are the world's
     int alongU = 1, alongV = 1;
     int leastSteps = 1, mostSteps = 1;
-    double threshold = 1;
+    double threshold = 1;  ///< the cosine of how far the surface turns along an edge
     int count = 1;
     int countTolerance = 0;  ///< a count that is off by no more is good enough, also above it
 };

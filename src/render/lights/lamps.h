@@ -2,7 +2,9 @@
 // any more, so that any number of threads can ask at once, whatever becomes of the light.
 #pragma once
 #include <array>
+#include <functional>
 #include <memory>
+#include <optional>
 
 #include "base/linear/points.h"
 
@@ -35,11 +37,37 @@ struct AR_Shine {
     explicit operator bool() const { return kind != Kind::None; }
 };
 
+/// Light, or a particle, that leaves a light somewhere.
+struct AR_Beam {
+    qxLinear::Point from{};
+    qxLinear::Vector way{};  ///< of length 1, but for lights whose map of speeds says otherwise
+    float strength = 1;
+    float u = 0, v = 0;  ///< where it is on maps of what the light gives off
+};
+/// Numbers from 0 up to 1, each as likely as another.
+using AR_Random = std::function<double()>;
+
 class AR_Lamp {
  public:
     virtual ~AR_Lamp() = default;
     virtual AR_Shine shine(const AR_LitPlace& place) const = 0;
+    /// Evenly spread over the light.
+    virtual AR_Beam beam(const AR_Random& random) const = 0;
 };
 
 /// Null for a light that is switched off.
 std::unique_ptr<const AR_Lamp> AR_prepare(const AR_LightInfo& light, const AR_EnvironmentInfo* environment);
+
+/// What lights give off, by the maps of their emission: how much, how fast, and how long hair is.
+class AR_Emitter {
+ public:
+    explicit AR_Emitter(const AR_LightInfo& light);
+    ~AR_Emitter();
+    /// Nothing where the map lets it stay away, and of a light that is switched off.
+    std::optional<AR_Beam> draw(const AR_Random& random) const;
+
+ private:
+    struct Maps;
+    std::unique_ptr<const AR_Lamp> m_lamp;
+    std::unique_ptr<const Maps> m_maps;
+};

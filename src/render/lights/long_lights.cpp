@@ -93,6 +93,15 @@ class LinearLamp final : public AR_Lamp {
                 .way = way};
     }
 
+    AR_Beam beam(const AR_Random& random) const override {
+        const double at = random();
+        const Vector way = AR_random_way(random);
+        return {.from = m_place + m_along * at,
+                .way = way,
+                .u = static_cast<float>(way[1]),
+                .v = static_cast<float>(at)};
+    }
+
  private:
     AR_LampColor m_color;
     Point m_place;
@@ -130,6 +139,16 @@ class AreaLamp final : public AR_Lamp {
                 .diffuse = 1,
                 .cosine = static_cast<float>(dot(normal, way)),
                 .way = way};
+    }
+
+    AR_Beam beam(const AR_Random& random) const override {
+        const double alongLong = random(), alongShort = random();
+        Vector way = -m_normal;
+        way.normalize();
+        return {.from = m_place + m_long * alongLong + m_short * alongShort,
+                .way = way,
+                .u = static_cast<float>(alongShort),
+                .v = static_cast<float>(alongLong)};
     }
 
  private:

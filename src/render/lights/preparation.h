@@ -53,6 +53,11 @@ inline double AR_decayed(int decay, double distance) {
     return 1 / (decay == 1 ? distance : decay == 2 ? distance * distance : distance * distance * distance);
 }
 
+/// Any way.
+qxLinear::Vector AR_random_way(const AR_Random& random);
+/// With its place on a map that lies around the light.
+AR_Beam AR_beam_around(const qxLinear::Point& from, const qxLinear::Vector& way);
+
 using AR_LampOwner = std::unique_ptr<const AR_Lamp>;
 AR_LampOwner AR_point_lamp(const AR_LampPreparation& with);
 AR_LampOwner AR_directional_lamp(const AR_LampPreparation& with);

@@ -1,6 +1,7 @@
 // Lights that shine from one place, or from far away.
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "render/lights/preparation.h"
 
@@ -44,6 +45,10 @@ class PointLamp final : public AR_Lamp {
         return shine;
     }
 
+    AR_Beam beam(const AR_Random& random) const override {
+        return AR_beam_around(m_place, AR_random_way(random));
+    }
+
  private:
     AR_LampColor m_color;
     Point m_place;
@@ -53,7 +58,7 @@ class PointLamp final : public AR_Lamp {
 class DirectionalLamp final : public AR_Lamp {
  public:
     explicit DirectionalLamp(const AR_LampPreparation& with)
-        : m_color(with.color), m_way(with.toWorld.axis(2)) {
+        : m_color(with.color), m_place(with.toWorld.translation()), m_way(with.toWorld.axis(2)) {
         m_way.normalize();
     }
     AR_Shine shine(const AR_LitPlace& place) const override {
@@ -62,8 +67,16 @@ class DirectionalLamp final : public AR_Lamp {
         return shine;
     }
 
+    AR_Beam beam(const AR_Random&) const override {
+        return {.from = m_place,
+                .way = -m_way,
+                .u = static_cast<float>(m_place[0]),
+                .v = static_cast<float>(m_place[1])};
+    }
+
  private:
     AR_LampColor m_color;
+    Point m_place;
     Vector m_way;
 };
 
@@ -82,6 +95,10 @@ class AmbientLamp final : public AR_Lamp {
                 .color = AR_scaled(m_color.around(place, 2), share),
                 .cosine = static_cast<float>(cosine),
                 .way = way};
+    }
+
+    AR_Beam beam(const AR_Random& random) const override {
+        return AR_beam_around(m_place, AR_random_way(random));
     }
 
  private:
@@ -126,6 +143,18 @@ class SpotLamp final : public AR_Lamp {
         if (inward < m_fullyLit) share *= (inward - m_edge) / (m_fullyLit - m_edge);
         shine.color = AR_scaled(slide(way, inward, place), share);
         return shine;
+    }
+
+    AR_Beam beam(const AR_Random& random) const override {
+        // Each angle from the axis is as likely as another.
+        const double angle = random() * std::acos(m_edge), turn = 2 * std::numbers::pi * random();
+        Vector right = m_right, up = m_up;
+        right.normalize(), up.normalize();
+        const double x = std::sin(angle) * std::cos(turn), y = std::sin(angle) * std::sin(turn);
+        return {.from = m_place,
+                .way = right * x + up * y - m_back * std::cos(angle),
+                .u = static_cast<float>((x + 1) / 2),
+                .v = static_cast<float>((y + 1) / 2)};
     }
 
  private:

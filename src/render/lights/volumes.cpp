@@ -47,9 +47,7 @@ class VolumeLamp final : public AR_Lamp {
         const std::optional<Inside> inside = enter(at);
         if (!inside) return {};
 
-        Vector toLight = inside->inward * m_shape.concentric + inside->down * m_shape.directional;
-        if (m_shape.radial != 0) toLight += cross(inside->inward, inside->down) * m_shape.radial;
-        const Vector way = unit(toLight * m_toWorld);
+        const Vector way = wayIn(*inside);
         // In its very middle the light comes from all around.
         const bool hasCosine = place.normal != Vector() && way != Vector();
         const double cosine = hasCosine ? dot(place.normal, way) : 1;
@@ -65,7 +63,26 @@ class VolumeLamp final : public AR_Lamp {
                 .way = way};
     }
 
+    AR_Beam beam(const AR_Random& random) const override {
+        // Thin shapes fill little of their box.
+        constexpr int kMostTries = 10000;
+        Point at;
+        std::optional<Inside> inside;
+        for (int i = 0; i < kMostTries && !inside; ++i) {
+            at = Point(2 * random() - 1, 2 * random() - 1, 2 * random() - 1);
+            inside = enter(at);
+        }
+        if (!inside) return {.from = m_toWorld.translation()};
+        return {.from = at * m_toWorld, .way = -wayIn(*inside), .u = inside->u, .v = inside->v};
+    }
+
  private:
+    /// Of length 1, or 0 in the very middle.
+    Vector wayIn(const Inside& inside) const {
+        Vector toLight = inside.inward * m_shape.concentric + inside.down * m_shape.directional;
+        if (m_shape.radial != 0) toLight += cross(inside.inward, inside.down) * m_shape.radial;
+        return unit(toLight * m_toWorld);
+    }
     std::optional<Inside> enter(const Point& at) const {
         if (m_shape.shape != 0 && m_shape.arc < 360 && (at[0] != 0 || at[2] != 0) &&
             turnOf(at) > (m_shape.arc - 180) * kPi / 180)

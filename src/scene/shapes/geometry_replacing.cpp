@@ -186,7 +186,6 @@ Dag_node* DAG_replace_zq_shell(Dag_node* node, zq_shell* shell, const char* name
     DAG_prepare_zq_shell(shell);
     DAG_ss_replace_zq_shell(ss, shell);
     ss->drawCache.reset();
-    if (ss->renderInfo) sceneAsks.dropRenderBitmaps(ss->renderInfo);
     DAG_show_geometry_anew(node);
     MSG_send_dag_replace_geometry(node);
     return node;

@@ -197,6 +197,7 @@ bool DAG_edit_zq_spline(Spline_surface* ss, nurbs::CurveReport vertices,
     if (!spline) return false;
     SplineState state(*spline);
     const double from = spline->start(), to = spline->end();
+    const auto before = spline->cvs;
     OtherNodes others;
     Attributes* former = MO_detach_attributes(spline);
     const bool done = [&] {
@@ -209,9 +210,10 @@ bool DAG_edit_zq_spline(Spline_surface* ss, nurbs::CurveReport vertices,
     if (!done) return false;
     zq_boxdel(spline);
     file(ss, std::move(state), std::move(others), std::move(attributes));
-    const bool isReversed = vertices.u == Vertices::Reverse, isKept = vertices.u == Vertices::Keep,
-               isOther = spline->start() != from || spline->end() != to;
-    if (ss->node && ss == DAG_get_spline_surface(ss->node) && (isReversed || (isKept && isOther)))
+    // A part of it, or a longer one, has its places where it had them.
+    const bool isReversed = vertices.u == Vertices::Reverse,
+               isStretched = (spline->start() != from || spline->end() != to) && spline->cvs == before;
+    if (ss->node && ss == DAG_get_spline_surface(ss->node) && (isReversed || isStretched))
         MO_cmd_follow_curve_range(ss->node, isReversed ? to : from, isReversed ? from : to);
     return true;
 }

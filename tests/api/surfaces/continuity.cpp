@@ -5,7 +5,7 @@
 #include "../surfaces.h"
 #include "application/tolerances.h"
 #include "construction/contacts/contact.h"
-#include "display/continuity_checks.h"
+#include "display/measures/surface_continuity.h"
 #include "display/entities/shown.h"
 #include "nurbs/build.h"
 #include "scene/edits.h"

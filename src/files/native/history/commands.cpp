@@ -35,16 +35,22 @@ void settings(Io& io, MO_Command& command) {
     io(command.isNeverFrozen, command.keepsDirection);
 }
 
+/// Stands with the number of a kind whose list of fields is no longer the one that the first files have.
+constexpr int32_t kNewList = 1 << 16;
+
 /// Kinds that this library doesn't have leave their results as they are.
 void readCommand(hpfReadInterface& read) {
     int32_t kind = 0;
     read.io(kind);
-    MO_Command* command = MO_cmd_allocate(kind);
+    MO_Command* command = MO_cmd_allocate(kind & ~kNewList);
     if (!command) return read.io.invalidPacket();
     settings(read.io, *command);
     bool isStale = false;
     read.io(isStale);
-    command->object->read(read.io);
+    if (command->object->hasFormerList() && !(kind & kNewList))
+        command->object->readFormer(read.io);
+    else
+        command->object->read(read.io);
     command->isUnchecked = read.file.header.getKind() == kPresetFile;
     if (!MO_cmd_install(command)) return MO_cmd_free(&command);
     if (isStale) command->touch();
@@ -61,7 +67,7 @@ void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe) {
     for (MO_Command* command : byAge) {
         if (!isStored(out, *command)) continue;
         out.io.startPacket(commands.name, command);
-        out.io(command->row.number);
+        out.io(command->row.number | (command->object->hasFormerList() ? kNewList : 0));
         settings(out.io, *command);
         out.io(command->isStale());
         command->object->write(out.io);

@@ -7,12 +7,19 @@
 #include <unordered_set>
 
 #include "commands/command.h"
-#include "display/continuity_checks.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
+#include "display/measures/curve_continuity.h"
+#include "display/measures/curve_measures.h"
+#include "display/measures/gap_check.h"
+#include "display/measures/kept_values.h"
+#include "display/measures/minmax.h"
+#include "display/measures/point_measures.h"
+#include "display/measures/readings.h"
+#include "display/measures/surface_continuity.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
@@ -94,6 +101,169 @@ std::unique_ptr<VO_Displayable> readHeld(hpfReadInterface& read, std::unique_ptr
     return DISP_create_point(place);
 }
 
+/// Whatever lies on the contacts stands before them in the file.
+void writeContacts(hpfWriteInterface& out, const DISP_ContactMeasure& measure) {
+    for (const MoContact& contact : measure.contacts()) out.io(contact);
+}
+
+template <class Kind>
+void writeCurveMeasure(hpfWriteInterface& out, const VO_Displayable& displayable) {
+    const auto& measure = static_cast<const Kind&>(displayable);
+    writeContacts(out, measure);
+    out.io(measure.parameter());
+    out.io(measure);
+}
+
+std::unique_ptr<VO_Displayable> readCurveMeasure(hpfReadInterface& read, int kind) {
+    MoContact first, second;
+    double t = 0;
+    read.io(first);
+    if (kind == DISP_DEVIATION) read.io(second);
+    read.io(t);
+    if (!first.isValid() || !first.node() || !std::isfinite(t)) return nullptr;
+    if (kind == DISP_RADIUS) {
+        auto measure = std::make_unique<DISP_Radius>(first, t);
+        read.io(*measure);
+        return measure;
+    }
+    if (!second.isValid() || !second.node()) return nullptr;
+    auto measure = std::make_unique<DISP_Deviation>(first, second, t);
+    read.io(*measure);
+    return measure;
+}
+
+std::unique_ptr<VO_Displayable> readCurveContinuity(hpfReadInterface& read) {
+    MoContact first, second;
+    read.io(first, second);
+    if (!first.isValid() || !first.node() || !second.isValid() || !second.node()) return nullptr;
+    auto check = std::make_unique<DISP_CurveContinuity>(first, second);
+    read.io(*check);
+    return check;
+}
+
+template <class Kind>
+void writeBetween(hpfWriteInterface& out, const VO_Displayable& displayable) {
+    out.io.writeReference(displayable.node);
+    out.io.writeReference(displayable.otherNode);
+    writeHeld<Kind>(out, displayable);
+}
+
+std::unique_ptr<VO_Displayable> readMinMax(hpfReadInterface& read) {
+    DISP_MinMaxSide first, second;
+    read.io(first.contact, second.contact);
+    first.node = read.io.getReference<Dag_node>();
+    second.node = read.io.lookAtReference<Dag_node>();
+    const std::vector<DISP_Support> supports = readSupports(read);
+    if (supports.size() == 1) second.plane = supports[0].on;
+    auto measure = std::make_unique<DISP_MinMax>(first, second);
+    read.io(*measure);
+    const bool hasBoth = measure->node && (measure->otherNode || measure->support(0));
+    return hasBoth && measure->isSupported() ? std::move(measure) : nullptr;
+}
+
+std::unique_ptr<VO_Displayable> readLeastDistance(hpfReadInterface& read) {
+    auto measure = std::make_unique<DISP_LeastDistance>();
+    measure->node = read.io.lookAtReference<Dag_node>();
+    measure->otherNode = read.io.lookAtReference<Dag_node>();
+    return readHeld(read, std::move(measure));
+}
+
+// ---- What reads many at once
+
+void writeNodes(hpfWriteInterface& out, const std::vector<Dag_node*>& nodes) {
+    out.io(static_cast<int32_t>(nodes.size()));
+    for (const Dag_node* node : nodes) out.io.writeReference(node);
+}
+/// Those that the file has.
+std::vector<Dag_node*> readNodes(hpfReadInterface& read) {
+    std::vector<Dag_node*> nodes(read.io.getCount());
+    for (Dag_node*& node : nodes) node = read.io.lookAtReference<Dag_node>();
+    std::erase(nodes, nullptr);
+    return nodes;
+}
+
+void writeCounted(hpfWriteInterface& out, const DISP_ContactMeasure& measure) {
+    out.io(static_cast<int32_t>(measure.contacts().size()));
+    writeContacts(out, measure);
+}
+/// None where one of them isn't there.
+std::vector<MoContact> readCounted(hpfReadInterface& read) {
+    std::vector<MoContact> contacts(read.io.getCount());
+    for (MoContact& contact : contacts) read.io(contact);
+    const auto isThere = [](const MoContact& contact) { return contact.isValid() && contact.node(); };
+    return std::ranges::all_of(contacts, isThere) ? contacts : std::vector<MoContact>();
+}
+
+template <class Reading>
+void writeReading(hpfWriteInterface& out, const VO_Displayable& displayable) {
+    const auto& reading = static_cast<const Reading&>(displayable);
+    writeNodes(out, reading.surfaces());
+    out.io(reading);
+}
+template <class Reading>
+std::unique_ptr<VO_Displayable> readReading(hpfReadInterface& read) {
+    auto reading = std::make_unique<Reading>();
+    reading->setSurfaces(readNodes(read));
+    read.io(*reading);
+    return reading->surfaces().empty() ? nullptr : std::move(reading);
+}
+
+std::unique_ptr<VO_Displayable> readParameterLine(hpfReadInterface& read) {
+    MoContact line;
+    read.io(line);
+    const bool isThere = line.node() && line.contact().isLine();
+    return isThere ? std::make_unique<DISP_ParameterLine>(line) : nullptr;
+}
+std::unique_ptr<VO_Displayable> readCurveCurvature(hpfReadInterface& read) {
+    std::vector<MoContact> curves = readCounted(read);
+    if (curves.empty()) return nullptr;
+    auto reading = std::make_unique<DISP_CurveCurvature>(std::move(curves));
+    read.io(*reading);
+    return reading;
+}
+std::unique_ptr<VO_Displayable> readGapCheck(hpfReadInterface& read) {
+    const std::vector<MoContact> chain = readCounted(read);
+    const std::vector<Dag_node*> first = readNodes(read), second = readNodes(read);
+    if (chain.empty() || first.empty() || second.empty()) return nullptr;
+    auto check = std::make_unique<DISP_GapCheck>(first, second, chain);
+    read.io(*check);
+    return check;
+}
+
+std::unique_ptr<VO_Displayable> readMeasure(hpfReadInterface& read, int kind) {
+    switch (kind) {
+        case DISP_PARAMETER_LINE:
+            return readParameterLine(read);
+        case DISP_CURVE_CURVATURE:
+            return readCurveCurvature(read);
+        case DISP_SURFACE_CURVATURE:
+            return readReading<DISP_SurfaceCurvature>(read);
+        case DISP_DRAFT:
+            return readReading<DISP_Draft>(read);
+        case DISP_GAP_CHECK:
+            return readGapCheck(read);
+        case DISP_DISTANCE:
+            return readHeld(read, std::make_unique<DISP_Distance>());
+        case DISP_ANGLE:
+            return readHeld(read, std::make_unique<DISP_Angle>());
+        case DISP_ANNOTATION:
+            return readHeld(read, std::make_unique<DISP_Annotation>());
+        case DISP_MANIPULATOR:
+            return readHeld(read, std::make_unique<DISP_Manipulator>());
+        case DISP_DEVIATION:
+        case DISP_RADIUS:
+            return readCurveMeasure(read, kind);
+        case DISP_MINMAX:
+            return readMinMax(read);
+        case DISP_LEAST_DISTANCE:
+            return readLeastDistance(read);
+        case DISP_CURVE_CONTINUITY:
+            return readCurveContinuity(read);
+        default:
+            return nullptr;
+    }
+}
+
 std::unique_ptr<VO_Displayable> readOfKind(hpfReadInterface& read, int kind) {
     if (kind == DISP_POINT) return readHeld(read, std::make_unique<DISP_SpacePoint>());
     if (kind == DISP_VECTOR) return readHeld(read, std::make_unique<DISP_Vector>(DISP_Support()));
@@ -120,6 +290,20 @@ std::unique_ptr<VO_Displayable> readCheck(hpfReadInterface& read) {
 
 constexpr uint32_t kStoredFlags = DISP_INVISIBLE | DISP_HELPER | DISP_HIDDEN_IN_VIEWS;
 
+void writeLabel(hpfWriteInterface& out, const VO_Displayable& displayable) {
+    out.io(displayable.fontSize, displayable.label.has_value(), displayable.label.value_or(""));
+    if (displayable.kind() == DISP_CONTINUITY_CHECK)
+        out.io(static_cast<const DISP_ContinuityCheck&>(displayable).limits);
+}
+void readLabel(hpfReadInterface& read, VO_Displayable& displayable) {
+    bool hasLabel = false;
+    std::string label;
+    read.io(displayable.fontSize, hasLabel, label);
+    if (hasLabel) displayable.label = label;
+    if (displayable.kind() == DISP_CONTINUITY_CHECK)
+        read.io(static_cast<DISP_ContinuityCheck&>(displayable).limits);
+}
+
 void readDisplayable(hpfReadInterface& read) {
     int32_t kind = 0;
     read.io(kind);
@@ -128,9 +312,11 @@ void readDisplayable(hpfReadInterface& read) {
         displayable = readPoint(read, kind);
     if (kind == DISP_POINT || kind == DISP_VECTOR || kind == DISP_PLANE) displayable = readOfKind(read, kind);
     if (kind == DISP_CONTINUITY_CHECK) displayable = readCheck(read);
+    if (!displayable) displayable = readMeasure(read, kind);
     if (!displayable) return read.io.invalidPacket();
     std::array<uint32_t, 4> uuid{};
     read.io(displayable->layer, displayable->flags, displayable->name, uuid);
+    if (read.io.chunk()) readLabel(read, *displayable);
     displayable->flags &= kStoredFlags;
     displayable->uuid = qxOS::Uuid(uuid);
     VO_Displayable* added = displayable.get();
@@ -155,10 +341,60 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
         case DISP_PLANE:
             writeHeld<DISP_Plane>(out, displayable);
             break;
+        case DISP_PARAMETER_LINE:
+            writeContacts(out, static_cast<const DISP_ParameterLine&>(displayable));
+            break;
+        case DISP_CURVE_CURVATURE:
+            writeCounted(out, static_cast<const DISP_CurveCurvature&>(displayable));
+            out.io(static_cast<const DISP_CurveCurvature&>(displayable));
+            break;
+        case DISP_SURFACE_CURVATURE:
+            writeReading<DISP_SurfaceCurvature>(out, displayable);
+            break;
+        case DISP_DRAFT:
+            writeReading<DISP_Draft>(out, displayable);
+            break;
+        case DISP_GAP_CHECK:
+            writeCounted(out, static_cast<const DISP_GapCheck&>(displayable));
+            for (const int i : {0, 1})
+                writeNodes(out, static_cast<const DISP_GapCheck&>(displayable).group(i));
+            out.io(static_cast<const DISP_GapCheck&>(displayable));
+            break;
+        case DISP_DISTANCE:
+            writeHeld<DISP_Distance>(out, displayable);
+            break;
+        case DISP_ANGLE:
+            writeHeld<DISP_Angle>(out, displayable);
+            break;
+        case DISP_ANNOTATION:
+            writeHeld<DISP_Annotation>(out, displayable);
+            break;
+        case DISP_MANIPULATOR:
+            writeHeld<DISP_Manipulator>(out, displayable);
+            break;
+        case DISP_RADIUS:
+            writeCurveMeasure<DISP_Radius>(out, displayable);
+            break;
+        case DISP_DEVIATION:
+            writeCurveMeasure<DISP_Deviation>(out, displayable);
+            break;
+        case DISP_MINMAX:
+            writeContacts(out, static_cast<const DISP_MinMax&>(displayable));
+            writeBetween<DISP_MinMax>(out, displayable);
+            break;
+        case DISP_LEAST_DISTANCE:
+            writeBetween<DISP_LeastDistance>(out, displayable);
+            break;
+        case DISP_CURVE_CONTINUITY:
+            writeContacts(out, static_cast<const DISP_CurveContinuity&>(displayable));
+            out.io(static_cast<const DISP_CurveContinuity&>(displayable));
+            break;
         default:
             writePoint(out, displayable);
     }
     out.io(displayable.layer, displayable.flags & kStoredFlags, displayable.name, displayable.uuid.get());
+    out.io.chunk();
+    writeLabel(out, displayable);
     out.io.endPacket();
 }
 
@@ -167,13 +403,12 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
 /// What it rests on is written first, wherever that stands in the list.
 void hpfStoreDisplayables(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.displayables) return;
-    const auto isIn = [&](const Dag_node* node, const MO_Curve_on_Surface* curve) {
-        return !node || (out.stores(node) && out.io.isReferenceDefined(node) &&
-                         (!curve || out.io.isReferenceDefined(curve)));
+    const auto isIn = [&](const DISP_Ground& ground) {
+        return out.stores(ground.node) && out.io.isReferenceDefined(ground.node) &&
+               (!ground.curve || out.io.isReferenceDefined(ground.curve));
     };
     const auto canBeStored = [&](const VO_Displayable& each) {
-        return !(each.flags & DISP_INVISIBLE_FOR_DELETE_UNDO) && isIn(each.node, each.curve) &&
-               isIn(each.otherNode, each.otherCurve);
+        return !(each.flags & DISP_INVISIBLE_FOR_DELETE_UNDO) && std::ranges::all_of(each.grounds(), isIn);
     };
     // Of a part of a scene, what lies free in space comes along where it was picked, or something needs it.
     const auto isWanted = [&](const VO_Displayable& each) {

@@ -1,4 +1,4 @@
-#include "shapes/offsets/offset_sides.h"
+#include "shapes/offsets/offset_side.h"
 
 #include <cmath>
 
@@ -28,25 +28,24 @@ Vector planeOfLine(const zq_spline& line, const Vector& wanted) {
 
 }  // namespace
 
-void OffsetSides::choose(size_t curve, const zq_spline& spline, const qxLinear::AffineMatrix& place,
-                         bool findsPlane, MC_Offset& how) {
+void OffsetSide::choose(const zq_spline& curve, const qxLinear::AffineMatrix& place, bool findsPlane,
+                        MC_Offset& how) {
     const Vector wanted = how.normal;
-    if (towards != wanted) towards = wanted, last.clear();
-    if (last.size() <= curve) last.resize(curve + 1);
+    if (towards != wanted) towards = wanted, last = {};
     Vector own;
-    const int isFlat = MO_bs_plane_normal(&spline, own.data(), 2 * how.tolerance);
-    how.planar = isFlat != 0;
-    if (!how.planar || !findsPlane) return;
+    const int isFlat = MO_bs_plane_normal(&curve, own.data(), 2 * how.tolerance);
+    how.planar = isFlat != 0 || !findsPlane;
+    if (!isFlat || !findsPlane) return;
     // What lies to the left of a curve lies to the right in a mirror.
     const double hand = place.det3x3() < 0 ? -1 : 1;
-    Vector before = last[curve] * place * hand;
+    Vector before = last * place * hand;
     const bool hasFaced = before.normalize();
-    if (isFlat < 0) own = planeOfLine(spline, hasFaced ? before : wanted);
+    if (isFlat < 0) own = planeOfLine(curve, hasFaced ? before : wanted);
     for (const Vector& to : {before, wanted, kViews[0], kViews[1]}) {
         const double same = dot(own, to);
         if (std::abs(same) <= kUpright * to.length()) continue;
         how.normal = same < 0 ? -own : own;
-        if (const auto back = place.inverse()) last[curve] = how.normal * *back * hand;
+        if (const auto back = place.inverse()) last = how.normal * *back * hand;
         return;
     }
 }

@@ -1,0 +1,20 @@
+// Which way the plane of a flat curve faces. Offsets lie to the left, seen from there: each stays on its side when its curve is turned.
+#pragma once
+#include "shapes/offsets/offset.h"
+
+struct OffsetSide {
+    qxLinear::Vector towards;  ///< where it was to face
+    qxLinear::Vector last;     ///< where it does, in the curve's own space
+
+    /// Tells whether the curve is flat, and turns the normal to that of its plane. A plane that stands upright to the wanted one
+    /// was drawn in another view, and faces its user: from the front, or else from the right.
+    /// The side goes along with where the curve is placed, and that of a mirror image is mirrored.
+    void choose(const zq_spline& curve, const qxLinear::AffineMatrix& place, bool findsPlane, MC_Offset& how);
+
+    bool operator==(const OffsetSide&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("towards", towards);
+        io("last", last);
+    }
+};

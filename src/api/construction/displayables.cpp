@@ -1,0 +1,58 @@
+#include "api/construction/displayables.h"
+
+#include <algorithm>
+#include <string>
+
+#include "api/core/guards.h"
+#include "display/entities/displayables.h"
+#include "display/entities/shown.h"
+#include "scene/edits.h"
+#include "scene/layers/layers.h"
+#include "vorel/VoLayer.h"
+
+VoStatusCode api::deleteDisplayable(VoHashable* wrapper) {
+    auto* displayable = recordOf<VO_Displayable>(wrapper);
+    if (!displayable) return kInvalidWrapper;
+    DISP_delete(displayable);
+    return kSuccess;
+}
+
+const char* api::nameOfDisplayable(const VoHashable* wrapper) {
+    const auto* displayable = recordOf<VO_Displayable>(wrapper);
+    return displayable ? displayable->name.c_str() : nullptr;
+}
+VoStatusCode api::setNameOfDisplayable(VoHashable* wrapper, const char* name) {
+    auto* displayable = recordOf<VO_Displayable>(wrapper);
+    if (!displayable) return kInvalidWrapper;
+    if (!name) return kFailure;
+    const std::string request = name;  // it may be the entity's own
+    if (!DISP_set_name(displayable, request.c_str())) return kFailure;
+    return displayable->name == request ? kSuccess : kNameMadeUnique;
+}
+
+VoStatusCode api::setDisplayableInvisible(VoHashable* wrapper, bool on) {
+    auto* displayable = recordOf<VO_Displayable>(wrapper);
+    if (!displayable) return kInvalidWrapper;
+    on ? DISP_hide(displayable) : DISP_show(displayable);
+    return kSuccess;
+}
+
+VoLayer* api::layerOfDisplayable(const VoHashable* wrapper) {
+    const auto* displayable = recordOf<VO_Displayable>(wrapper);
+    return displayable ? VoFriend::constructLayer(displayable->layer) : nullptr;
+}
+VoStatusCode api::setLayerOfDisplayable(VoHashable* wrapper, const VoLayer* layer) {
+    auto* displayable = recordOf<VO_Displayable>(wrapper);
+    if (!displayable) return kInvalidWrapper;
+    if (!VoFriend::isValid(layer)) return kInvalidArgument;
+    return DISP_set_layer(displayable, layer->number()) ? kSuccess : kFailure;
+}
+
+VoStatusCode api::isDisplayableTemplated(const VoHashable* wrapper, bool& templated) {
+    const auto* displayable = recordOf<VO_Displayable>(wrapper);
+    if (!displayable) return kInvalidWrapper;
+    templated = std::ranges::any_of(DISP_ground_nodes(displayable), [](const Dag_node* node) {
+        return DAG_get_templated(node) || LY_node_layer_unpickable(node);
+    });
+    return kSuccess;
+}

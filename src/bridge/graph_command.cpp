@@ -1,0 +1,443 @@
+#include "bridge/graph_command.h"
+
+#include <algorithm>
+#include <deque>
+#include <filesystem>
+#include <map>
+
+#include "base/os/files.h"
+#include "base/text.h"
+#include "base/uuid.h"
+#include "bodies/subdiv.h"
+#include "bridge/body_cage.h"
+#include "bridge/decode_matrix.h"
+#include "bridge/script_paths.h"
+#include "bridge/trimmed.h"
+#include "commands/commands.h"
+#include "commands/new_parameters.h"
+#include "commands/registry.h"
+#include "display/entities/duplicates.h"
+#include "display/entities/planes.h"
+#include "display/entities/shown.h"
+#include "display/entities/space_points.h"
+#include "display/entities/vectors.h"
+#include "display/views/units.h"
+#include "files/native/scene_file.h"
+#include "geometry/meshes/mesh_nodes.h"
+#include "geometry/meshes/meshes.h"
+#include "geometry/transforms.h"
+#include "modelling/cage_shapes.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/look/display_modes.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
+#include "vorel/VantorConnector.h"
+
+namespace qxVantor {
+
+GraphCommand::Locator GraphCommand::locator;
+std::function<bool()> GraphCommand::goOn;
+
+namespace {
+
+constexpr uint32_t kTraits = kRunsWhenTrimmed | kRunsWhenUntrimmed | kReadsBranches;
+const CommandRow graph(GraphCommand::kNumber, kTraits, makeCommand<GraphCommand>);
+const CommandRow player(GraphCommand::kPlayerNumber, kTraits, makeCommand<GraphCommand>);
+
+/// A runner for the time of a run. Who waits for it is asked whether to go on.
+class Runner {
+ public:
+    Runner(const Uuid& session, const std::wstring& script)
+        : m_runner(VantorRunnerManager::instance().queryInstance(session, script)) {
+        if (m_runner && GraphCommand::goOn)
+            m_handler = m_runner->onWait.connect([this] {
+                if (!GraphCommand::goOn()) VantorRunnerManager::instance().killInstance(m_runner);
+            });
+    }
+    ~Runner() {
+        if (!m_runner) return;
+        m_runner->onWait.disconnect(m_handler);
+        VantorRunnerManager::instance().releaseInstance(m_runner);
+    }
+    Runner(const Runner&) = delete;
+    Runner& operator=(const Runner&) = delete;
+    explicit operator bool() const { return m_runner != nullptr; }
+
+    /// Null unless all of it went well.
+    std::shared_ptr<CalculateRequest> calculate(std::vector<GraphInput>& inputs) {
+        double perCentimetre = 1;
+        UNITS_to_display(0, &perCentimetre);
+        m_runner->sendScaleFactor(perCentimetre);
+        InputNodes nodes;
+        for (const GraphInput& input : inputs) nodes.push_back(inputNode(input));
+        const auto given = m_runner->setInputs(nodes);
+        if (!given || given->getErrorCode() != ErrorCode::None) return nullptr;
+        m_missing = given->getMissingInputs();
+        const auto calculated = m_runner->calculate();
+        return calculated && calculated->getErrorCode() == ErrorCode::None ? calculated : nullptr;
+    }
+    const std::vector<Uuid>& missingInputs() const { return m_missing; }
+
+ private:
+    std::shared_ptr<VantorRunnerConnector> m_runner;
+    int m_handler = 0;
+    std::vector<Uuid> m_missing;
+};
+
+/// How many objects a graph reads. Each that goes leaves its list.
+size_t countObjects(const std::vector<GraphInput>& inputs) {
+    size_t count = 0;
+    for (const GraphInput& input : inputs)
+        count += std::ranges::count_if(input.objects, &GraphObject::isThere);
+    return count;
+}
+
+void setHidden(const std::vector<HiddenObject>& objects, bool areHidden) {
+    for (const HiddenObject& each : objects) {
+        const GraphObject object = graphObject(each.info());
+        if (object.node) areHidden ? DU_hide_node(*object.node) : DU_show_node(*object.node);
+        if (object.entity) areHidden ? DISP_hide(*object.entity) : DISP_show(*object.entity);
+    }
+}
+
+std::vector<HiddenObject> hiddenObjects(const std::vector<ContextInfo>& contexts) {
+    std::vector<HiddenObject> hidden;
+    for (const ContextInfo& info : contexts) {
+        const HiddenObject object{info.entityId,
+                                  info.contextType >= GeometryContextType::ConstructionPoint &&
+                                      info.contextType <= GeometryContextType::ConstructionPlane};
+        if (std::ranges::find(hidden, object) == hidden.end()) hidden.push_back(object);
+    }
+    return hidden;
+}
+
+}  // namespace
+
+ContextInfo HiddenObject::info() const {
+    return {isEntity ? GeometryContextType::ConstructionPoint : GeometryContextType::Surface, id};
+}
+
+GraphCommand::GraphCommand() : session(qxOS::Uuid::generate().get()) {}
+
+bool GraphCommand::findScript() {
+    if (qxOS::doesFileExist(script)) return true;
+    std::wstring found;
+    if (!locator || !locator(strUtil::toWString(script), locatorFlag, found)) return false;
+    script = strUtil::toUtf8(found);
+    return qxOS::doesFileExist(script);
+}
+
+// ---- Showing shapes
+
+/// Puts the shapes of a run into the scene, in the places of the last one's.
+struct GraphCommand::Putting {
+    GraphCommand& command;
+    const DecodeMatrix toScene;
+    std::vector<Output<Dag_node*>> leaving;
+    std::vector<VO_Displayable*> leavingEntities;
+    bool isAllShown = true;
+
+    void leave(GraphShape& shape) {
+        leaving.insert(leaving.end(), shape.nodes.begin(), shape.nodes.end());
+        if (shape.entity) leavingEntities.push_back(shape.entity);
+        shape = {};
+    }
+    void resize(GraphShape& shape, size_t count) {
+        while (shape.nodes.size() > count) leaving.push_back(shape.nodes.back()), shape.nodes.pop_back();
+        shape.nodes.resize(count);
+    }
+
+    bool show(Output<Dag_node*>& node, const CurveContainer& curve, const char* name) {
+        zq_spline* spline = zq_copy(curve.getSpline().get());
+        MO_transform_zq_spline(toScene.rows, spline);
+        return command.show(node, spline, name);
+    }
+    bool show(Output<Dag_node*>& node, const SurfaceContainer& container, const char* name) {
+        ZqOwned<zq_surface> surface(zq_copy(container.getSurface().get()));
+        MO_transform_zq_surface(toScene.rows, surface.get());
+        ZqOwnedFaces faces = buildFaces(container, *surface);
+        return command.show(node, std::move(surface), std::move(faces), name);
+    }
+    template <class Members>
+    bool showMembers(GraphShape& shape, const Members& members, const char* name) {
+        resize(shape, members.size());
+        bool isShown = !members.empty();
+        for (size_t i = 0; i < members.size(); ++i) isShown &= show(shape.nodes[i], *members[i], name);
+        return isShown;
+    }
+
+    static bool isThere(const Dag_node* node) { return node && !DAG_get_state_0040(node); }
+
+    bool showMesh(Output<Dag_node*>& node, const MeshContainer& container, const char* name) {
+        qxGeom::CompactMesh mesh = *container.getMesh();
+        if (mesh.normals.empty()) meshComputeNormals(mesh);
+        if (isThere(node) && DAG_get_mesh(node)) {
+            meshTransform(mesh, qxLinear::AffineMatrixFlt(MO_true_inverse_global_affine(node, true)));
+            qxDMA::replaceTriangles(node, std::move(mesh));
+        } else {
+            command.showNew(node, DAG_new_mesh(MO_meshCreate(std::move(mesh)), name));
+        }
+        return true;
+    }
+    bool showBody(Output<Dag_node*>& node, const TSplineContainer& container, const char* name) {
+        qxDGD::SubdivControlCage cage = container.getControlCage()->cage;
+        if (qxDMD::Subdiv* body = isThere(node) ? qxDMD::Subdiv::get(node) : nullptr) {
+            qxDGD::placeCage(cage, MO_true_inverse_global_affine(node, true));
+            body->setControlCage(std::move(cage));
+            return true;
+        }
+        qxDMD::Subdiv* const made = qxDMD::createSubdiv(cage);
+        if (!made) return false;
+        DAG_set_name(made->dagNode(), name);
+        command.showNew(node, made->dagNode());
+        return true;
+    }
+
+    bool showEntity(GraphShape& shape, const GeometryContainer& container) {
+        const auto pointOf = [](const Point4& p) {
+            return qxLinear::Point(p[0] / p[3], p[1] / p[3], p[2] / p[3]);
+        };
+        const auto wayOf = [](const Point4& v) { return qxLinear::Vector(v[0], v[1], v[2]); };
+        DISP_SpacePoint start;
+        std::unique_ptr<VO_Displayable> entity;
+        qxLinear::Point at;
+        if (shape.kind == GeometryType::Point) {
+            at = pointOf(static_cast<const PointContainer&>(container).getPoint());
+            entity = DISP_create_point(at);
+        } else if (shape.kind == GeometryType::Vector) {
+            at = qxLinear::Point() * qxLinear::AffineMatrix(toScene.rows);
+            entity = DISP_create_vector_from_direction(
+                &start, wayOf(static_cast<const VectorContainer&>(container).getEnd()));
+        } else {
+            const auto& plane = static_cast<const PlaneContainer&>(container);
+            at = pointOf(plane.origin());
+            entity = DISP_plane_create_point_axes(&start, wayOf(plane.xAxis()), wayOf(plane.normal()));
+            if (entity && plane.getScaleX() > 0 && plane.getScaleY() > 0) {
+                auto& size = static_cast<DISP_Plane&>(*entity).size;
+                size[0] = plane.getScaleX(), size[1] = plane.getScaleY();
+            }
+        }
+        if (!entity) return false;
+        qxLinear::AffineMatrix place;
+        place.setTranslation(at);
+        DISP_place_copy(shape.entity.value, entity.get(), place);
+        return shape.entity.value != nullptr;
+    }
+
+    bool put(GraphShape& shape, const GeometryContainer& container, const char* name) {
+        shape.kind = container.getType();
+        const auto one = [&]() -> Output<Dag_node*>& { return shape.nodes.resize(1), shape.nodes[0]; };
+        switch (shape.kind) {
+            case GeometryType::Curve:
+                return show(one(), static_cast<const CurveContainer&>(container), name);
+            case GeometryType::CurveGroup:
+                return showMembers(shape, static_cast<const CurveGroupContainer&>(container).getCurves(),
+                                   name);
+            case GeometryType::Surface:
+                return show(one(), static_cast<const SurfaceContainer&>(container), name);
+            case GeometryType::SurfaceGroup:
+                return showMembers(shape, static_cast<const SurfaceGroupContainer&>(container).getSurfaces(),
+                                   name);
+            case GeometryType::Mesh:
+                return showMesh(one(), static_cast<const MeshContainer&>(container), name);
+            case GeometryType::TSpline:
+                return showBody(one(), static_cast<const TSplineContainer&>(container), name);
+            case GeometryType::Point:
+            case GeometryType::Vector:
+            case GeometryType::Plane:
+                return showEntity(shape, container);
+            default:
+                return false;
+        }
+    }
+
+    static size_t countOf(const GeometryContainer& container) {
+        if (container.getType() == GeometryType::CurveGroup)
+            return static_cast<const CurveGroupContainer&>(container).getCurves().size();
+        if (container.getType() == GeometryType::SurfaceGroup)
+            return static_cast<const SurfaceGroupContainer&>(container).getSurfaces().size();
+        return 1;
+    }
+    static const char* nameOf(GeometryType type) {
+        switch (type) {
+            case GeometryType::Curve:
+            case GeometryType::CurveGroup:
+                return "vantor_curve";
+            case GeometryType::Surface:
+            case GeometryType::SurfaceGroup:
+                return "vantor_surface";
+            case GeometryType::Mesh:
+                return "vantor_mesh";
+            default:
+                return "vantor_subdiv";
+        }
+    }
+
+    /// Each shape gets what the next one of its kind was before: others may have come or gone in between.
+    void keepKinds(std::vector<GraphShape>& shapes, const BakedEntity& output) {
+        std::map<GeometryType, std::deque<GraphShape>> former;
+        for (GraphShape& shape : shapes) former[shape.kind].push_back(std::move(shape));
+        shapes.clear();
+        for (const auto& geometry : output.geometry) {
+            std::deque<GraphShape>& same = former[geometry->getType()];
+            shapes.emplace_back();
+            if (same.empty()) continue;
+            shapes.back() = std::move(same.front());
+            same.pop_front();
+        }
+        for (auto& [kind, rest] : former)
+            for (GraphShape& shape : rest) leave(shape);
+    }
+
+    void put(GraphResult& result, const BakedEntity& output) {
+        const std::string name = output.name.empty() ? "graph" : strUtil::toUtf8(output.name);
+        // One shape has the result's name; several lie in a group that has it.
+        const bool isAlone = output.geometry.size() == 1 && countOf(*output.geometry[0]) == 1;
+        keepKinds(result.shapes, output);
+        std::vector<Dag_node*> nodes;
+        for (size_t i = 0; i < output.geometry.size(); ++i) {
+            GraphShape& shape = result.shapes[i];
+            isAllShown &= put(shape, *output.geometry[i],
+                              isAlone ? name.c_str() : nameOf(output.geometry[i]->getType()));
+            std::erase_if(shape.nodes, [](const auto& node) { return !node.value; });
+            for (const auto& node : shape.nodes)
+                if (isThere(node)) nodes.push_back(node);
+        }
+        command.gather(result.group, nodes, name.c_str());
+        std::vector<HiddenObject> hidden = hiddenObjects(output.contexts);
+        std::vector<HiddenObject> shown;
+        std::ranges::copy_if(result.hidden, std::back_inserter(shown), [&](const HiddenObject& each) {
+            return std::ranges::find(hidden, each) == hidden.end();
+        });
+        result.hidden = std::move(hidden);
+        setHidden(shown, false);
+        setHidden(result.hidden, true);
+    }
+
+    void drop(GraphResult& result) {
+        for (GraphShape& shape : result.shapes) leave(shape);
+        if (result.group) leaving.push_back(result.group);
+        setHidden(result.hidden, false);
+        result = {};
+    }
+    /// What isn't needed any more goes last: the command doesn't name it by then, or would seem to lose a result.
+    void finish() {
+        command.declare();
+        for (auto node = leaving.rbegin(); node != leaving.rend(); ++node)
+            if (isThere(*node)) command_fields::remove(node->value);
+        for (VO_Displayable* entity : leavingEntities) command_fields::remove(entity);
+    }
+};
+
+// ---- Running
+
+int GraphCommand::run() {
+    if (!findScript()) return kNoScript;
+    const CommandsInUse inUse;  // who waits may do anything to the scene
+    MO_Command* const record = command();
+    std::shared_ptr<CalculateRequest> answer;
+    std::vector<Uuid> missing;
+    bool isOutOfDate = true;
+    constexpr int kMostRuns = 3;
+    for (int i = 0; i < kMostRuns && isOutOfDate; ++i) {
+        const size_t objects = countObjects(inputs);
+        try {
+            Runner runner(session, strUtil::toWString(script));
+            if (!runner) return kNoRunner;
+            answer = runner.calculate(inputs);
+            missing = runner.missingInputs();
+        } catch (const std::filesystem::filesystem_error&) {
+            return kNoScript;
+        }
+        if (!record->isThere()) return kLostInputs;
+        if (!answer) return kNoAnswer;
+        isOutOfDate = countObjects(inputs) != objects;
+    }
+    if (isOutOfDate) return kLostInputs;
+
+    messages = answer->getMessages();
+    removedInputs = answer->getRemovedInputNodes();
+    addedInputs = answer->getAddedInputNodes();
+    std::erase_if(inputs, [&](const GraphInput& input) {
+        return removedInputs.contains(input.id) || std::ranges::find(missing, input.id) != missing.end();
+    });
+
+    std::map<Uuid, GraphResult> former;
+    for (GraphResult& result : results) former.emplace(result.id, std::move(result));
+    results.clear();
+    results.reserve(
+        answer->getOutputs().size());  // while a result is shown, others hear of it and look at all
+    Putting putting{*this, {}, {}, {}};
+    for (const BakedEntity& output : answer->getOutputs()) {
+        GraphResult& result = results.emplace_back();
+        if (const auto found = former.find(output.id); found != former.end()) {
+            result = std::move(found->second);
+            former.erase(found);
+        }
+        result.id = output.id;
+    }
+    for (size_t i = 0; i < results.size(); ++i) putting.put(results[i], answer->getOutputs()[i]);
+    for (auto& [id, result] : former) putting.drop(result);
+    putting.finish();
+    return putting.isAllShown ? 0 : kNotAllCanBeShown;
+}
+
+int GraphCommand::undo() {
+    onLeaving();
+    const int status = CommandOf::undo();
+    results.clear();
+    return status;
+}
+
+void GraphCommand::onLeaving() {
+    for (const GraphResult& result : results) setHidden(result.hidden, false);
+}
+
+bool GraphCommand::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    const zq_surface* surface = DAG_get_zq_surface(node);
+    const zq_spline* curve = DAG_get_zq_spline(node);
+    const int counts[] = {surface ? surface->u.cvCount()
+                          : curve ? curve->cvCount()
+                                  : 0,
+                          surface ? surface->v.cvCount() : 0};
+    bool hasChanged = false;
+    for (GraphInput& input : inputs)
+        for (GraphObject& object : input.objects) {
+            if (object.kind != GeometryContextType::NurbsCV || object.node->value != node) continue;
+            const auto before = object.numbers;
+            if (parameters.areSwapped) std::swap(object.numbers[0], object.numbers[1]);
+            for (const bool v : {false, true})
+                if (parameters.isReversed(v) && counts[v])
+                    object.numbers[v] = counts[v] - 1 - object.numbers[v];
+            hasChanged |= object.numbers != before;
+        }
+    return hasChanged;
+}
+
+void GraphCommand::removeResult(const Uuid& id) {
+    const auto found = std::ranges::find(results, id, &GraphResult::id);
+    if (found == results.end()) return;
+    Putting putting{*this, {}, {}, {}};
+    GraphResult gone = std::move(*found);
+    results.erase(found);
+    putting.drop(gone);
+    putting.finish();
+}
+
+// ---- Files
+
+void GraphCommand::write(ioWriteContext& io) const {
+    std::string path = relativeToScene(script, hpfSceneFile());
+    io(path);
+    CommandOf::write(io);
+}
+void GraphCommand::read(ioReadContext& io) {
+    std::string path;
+    io(path);
+    script = absoluteFromScene(path, hpfSceneFile());
+    CommandOf::read(io);
+}
+
+}  // namespace qxVantor

@@ -1,0 +1,241 @@
+// How what stands in inputs.h is found in lists of fields: at the top, in records, and in lists of records.
+#pragma once
+#include <concepts>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "commands/inputs.h"
+
+namespace command_fields {
+
+/// May hold things, as far as its type tells.
+template <class T>
+constexpr bool mayHoldThings() {
+    if constexpr (isThing<T>)
+        return true;
+    else if constexpr (requires { typename T::value_type; })
+        return !std::same_as<T, std::string> && mayHoldThings<typename T::value_type>();
+    else
+        return qx::Described<T>;
+}
+
+enum class Holds { Any, Inputs, Results };
+
+/// It has inputs or results, or consists of records that have some. What else such a record knows belongs to them, and is no setting.
+template <class T, Holds what = Holds::Any>
+bool holdsThings() {
+    if constexpr (!mayHoldThings<T>()) {
+        return false;
+    } else if constexpr (isThing<T>) {
+        return what == Holds::Any || isInput<T> == (what == Holds::Inputs);
+    } else if constexpr (requires { typename T::value_type; }) {
+        return holdsThings<typename T::value_type, what>();
+    } else {
+        static const bool holdsAny = [] {
+            bool isAny = false;
+            T record;
+            qx::eachField(
+                record, [&]<class Field>(Field&, const qx::Field&) { isAny |= holdsThings<Field, what>(); });
+            return isAny;
+        }();
+        return holdsAny;
+    }
+}
+
+/// Calls `visit` with each Input and Output, also with those of records, and of lists of records.
+template <class Field, class Visit>
+void eachThing(Field& field, Visit& visit) {
+    if constexpr (isThing<Field>) {
+        visit(field);
+    } else if constexpr (mayHoldThings<Field>()) {
+        if (!holdsThings<Field>()) return;
+        if constexpr (requires { field.begin(); }) {
+            for (auto& each : field) eachThing(each, visit);
+        } else if constexpr (requires { typename Field::value_type; }) {
+            if (field) eachThing(*field, visit);
+        } else {
+            qx::eachField(field, [&](auto& inner, const qx::Field&) { eachThing(inner, visit); });
+        }
+    }
+}
+
+template <class Record, class Visit>
+void eachThingOf(Record& record, Visit visit) {
+    qx::eachField(record, [&](auto& field, const qx::Field&) { eachThing(field, visit); });
+}
+
+/// Behind a list or an optional input whose things may go: the others stay, and the command with them. What belongs to a thing that has gone
+/// goes as well; its results become nobody's.
+struct MayGoType {
+    constexpr void addTo(qx::Field&) const {}
+};
+
+/// Whether one of the record's things `isMeant`, but for those that may go without it.
+template <class IsMeant>
+struct Naming {
+    IsMeant& isMeant;
+    bool isAny = false;
+
+    template <class T, class... Abouts>
+    void operator()(qx::FieldName, T& field, const Abouts&...) {
+        if constexpr (!qx::isByHand<Abouts...> && !(std::same_as<Abouts, MayGoType> || ...)) look(field);
+    }
+    template <class T>
+    void look(T& field) {
+        if constexpr (isThing<T>) {
+            isAny = isAny || isMeant(field);
+        } else if constexpr (mayHoldThings<T>()) {
+            if (!holdsThings<T>()) return;
+            if constexpr (requires { field.begin(); })
+                for (auto& each : field) look(each);
+            else if constexpr (requires { typename T::value_type; })
+                field ? look(*field) : void();
+            else
+                qx::walkFields(*this, field);
+        }
+    }
+};
+
+/// Goes through the fields with things that may go, in the record and in those that it has.
+template <class IsGone>
+class LettingGo {
+ public:
+    explicit LettingGo(IsGone isGone) : m_isGone(isGone) {}
+    bool hasLetGo = false, mayLetGo = false;
+
+    template <class T, class... Abouts>
+    void operator()(qx::FieldName, T& field, const Abouts&... abouts) {
+        if constexpr ((std::same_as<Abouts, MayGoType> || ...)) {
+            mayLetGo = true;
+            if constexpr (requires { field.begin(); })
+                hasLetGo |= std::erase_if(field, [&](auto& each) { return goes(each); }) > 0;
+            else if (field && goes(*field))
+                field.reset(), hasLetGo = true;
+        }
+        if constexpr (!qx::isByHand<Abouts...>) inside(field);
+    }
+
+ private:
+    template <class T>
+    bool goes(T& field) {
+        Naming<IsGone> naming{m_isGone};
+        naming.look(field);
+        return naming.isAny;
+    }
+    template <class T>
+    void inside(T& field) {
+        if constexpr (!isThing<T> && mayHoldThings<T>()) {
+            if (!holdsThings<T>()) return;
+            if constexpr (requires { field.begin(); })
+                for (auto& each : field) inside(each);
+            else if constexpr (requires { typename T::value_type; })
+                field ? inside(*field) : void();
+            else
+                qx::walkFields(*this, field);
+        }
+    }
+    IsGone m_isGone;
+};
+
+/// Behind a field that says something of the input in its record alone: with another one it is as in a new record.
+struct OfThisOneType {
+    constexpr void addTo(qx::Field&) const {}
+};
+
+/// Another thing takes an input's place, wherever that is one.
+class Replacing {
+ public:
+    Replacing(const CommandThing& input, const CommandThing& replacement)
+        : m_input(input), m_replacement(replacement) {}
+    bool isDone = false;
+
+    template <class Record>
+    void record(Record& record) {
+        const bool outer = std::exchange(m_isHere, false);
+        qx::eachField(record, [&](auto& field, const qx::Field&) { each(field); });
+        if (m_isHere) qx::walkFields(*this, record);
+        m_isHere = outer;
+    }
+    template <class T, class... Abouts>
+    void operator()(qx::FieldName, T& field, const Abouts&...) {
+        if constexpr ((std::same_as<Abouts, OfThisOneType> || ...)) field = T();
+    }
+
+ private:
+    template <class T>
+    void each(T& field) {
+        if constexpr (isInput<T>) {
+            if (CommandThing(field.value) == m_input && take(field.value, m_replacement))
+                isDone = m_isHere = true;
+        } else if constexpr (!isThing<T> && mayHoldThings<T>()) {
+            if (!holdsThings<T>()) return;
+            if constexpr (requires { field.begin(); })
+                for (auto& inner : field) each(inner);
+            else if constexpr (requires { typename T::value_type; })
+                field ? each(*field) : void();
+            else
+                record(field);
+        }
+    }
+    const CommandThing &m_input, &m_replacement;
+    bool m_isHere = false;  ///< in the record that is gone through
+};
+
+/// Takes out what `isGone(thing)`, with all that belongs to it. False where there is nothing that may go.
+template <class Record, class IsGone>
+bool letGo(Record& record, IsGone isGone) {
+    LettingGo<IsGone> all(isGone);
+    qx::walkFields(all, record);
+    return all.hasLetGo;
+}
+template <class Record>
+bool mayLetGo(Record& record) {
+    LettingGo all([](const auto&) { return false; });
+    qx::walkFields(all, record);
+    return all.mayLetGo;
+}
+
+/// Some inputs have results in their records.
+template <class Record>
+bool haveResults(Record& record) {
+    bool isAny = false;
+    qx::eachField(record, [&]<class T>(T&, const qx::Field&) {
+        isAny |= holdsThings<T, Holds::Inputs>() && holdsThings<T, Holds::Results>();
+    });
+    return isAny;
+}
+
+/// What a command reads and makes.
+struct Things {
+    std::vector<CommandThing> constructors, targets;
+    template <class T>
+    void operator()(const Input<T>& input) {
+        constructors.push_back(input.value);
+    }
+    template <class T>
+    void operator()(const Output<T>& output) {
+        targets.push_back(output.value);
+    }
+    /// Who reads a cage changes it.
+    void operator()(const Input<qxDMD::CageParts>& input) {
+        constructors.push_back(input.value);
+        targets.push_back(input.value);
+    }
+    /// What it reads and changes in place.
+    template <class Whose>
+    void changes(const Whose& whose) {
+        if constexpr (std::same_as<Whose, MO_Curve_on_Surface*>)
+            targets.push_back(whose);
+        else
+            targets.push_back(nodeOf(whose));
+    }
+};
+
+/// For kinds that read branches: what lies below their nodes, but for what they make.
+void addParts(const MO_Command& command, Things& things);
+
+}  // namespace command_fields
+
+inline constexpr command_fields::MayGoType MayGo;
+inline constexpr command_fields::OfThisOneType OfThisOne;

@@ -1,0 +1,352 @@
+// What commands show of what they have made.
+
+#include <map>
+#include <optional>
+#include <unordered_set>
+
+#include "application/undo.h"
+#include "commands/commands.h"
+#include "commands/directions.h"
+#include "commands/drawn_curves.h"
+#include "commands/trim/trim_surface.h"
+#include "display/entities/duplicates.h"
+#include "events/events.h"
+#include "geometry/edits/parameter_edits.h"
+#include "geometry/edits/uv_remap.h"
+#include "geometry/on_surfaces/cos_shapes.h"
+#include "geometry/transforms.h"
+#include "geometry/trims/trim_records.h"
+#include "nurbs/build.h"
+#include "nurbs/rings.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/look/display_modes.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/trim_edits.h"
+#include "scene/symmetry/symmetry_view.h"
+#include "shapes/faces.h"
+#include "shapes/rebuild/plain_cubic.h"
+#include "shapes/regions/uv_clip.h"
+#include "shapes/same.h"
+#include "system/user_messages.h"
+#include "universe/universe.h"
+
+namespace {
+
+/// Trims and curves on surface keep their share of the parameters, and have them back after an undo.
+void stretchWhatLiesOn(Dag_node* node, const zq_surface& replacement) {
+    const Spline_surface* record = DAG_get_spline_surface_n(node, 1);
+    double before[4], after[4];
+    if (!record || (!record->curvesOnSurface && !record->trimInfo)) return;
+    if (zq_domain(DAG_get_zq_surface(node), before) != 0 || zq_domain(&replacement, after) != 0) return;
+    for (const int u : {1, 0})
+        if (before[1 - u] != after[1 - u] || before[3 - u] != after[3 - u])
+            MO_reparam_surface_node(node, u, after[1 - u], after[3 - u]);
+}
+
+}  // namespace
+
+namespace {
+
+/// Results may come and go past the history, as when an animation plays. Their places are the command's own affair: it answers for them,
+/// and recorded steps stay.
+struct OwnPlaces {
+    OwnPlaces() {
+        if (!qxHearthBase::undoGetGroup()) m_answers.emplace();
+    }
+    std::optional<qxUndo::Covered> m_answers;
+};
+
+}  // namespace
+
+// Whoever hears of a new result may delete it: the command names it before it comes into the scene.
+void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below) {
+    const OwnPlaces own;
+    output.value = node;
+    MO_cmd_add_target(command(), node);
+    below ? DAG_insert_below(below, node) : DAG_insert_beside(VO_getWorld(), node);
+}
+
+namespace {
+
+/// It may have been deleted, by the command itself or by who heard of it.
+bool isThere(const Output<Dag_node*>& output) {
+    return output.value && !DAG_get_state_0040(output.value);
+}
+
+/// Whatever it was built as.
+bool isSame(const zq_spline& shown, const zq_spline& made) {
+    return shown.stride() == made.stride() && shown.form == made.form && shown.knots == made.knots &&
+           shown.cvs == made.cvs;
+}
+
+/// As the command was told to make its surfaces.
+void makePlain(zq_surface* surface, CommandSurfaces kind) {
+    if (kind != CommandSurfaces::CubicFit && kind != CommandSurfaces::CubicTransfer) return;
+    const PlainCubic how = kind == CommandSurfaces::CubicFit ? PlainCubic::Fit : PlainCubic::Hermite;
+    const int before = MS_patch_count(surface);
+    MS_rebuild_nonrat_cubic(surface, how, MS_plain_cubic_task(false));
+    if (const int after = MS_patch_count(surface); after != before)
+        api_prompt_printf("Non-rational cubic rebuild: Surface went from %d patch%s to %d patch%s", before,
+                          before == 1 ? "" : "es", after, after == 1 ? "" : "es");
+}
+
+}  // namespace
+
+void BaseCommand::leave(Output<Dag_node*>& output) {
+    Dag_node* const node = std::exchange(output.value, nullptr);
+    declare();  // else a result would seem to be deleted
+    command_fields::remove(node);
+}
+
+bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const char* name) {
+    if (!surface) return false;
+    makePlain(surface, command()->surfaces);
+    if (isThere(output) && DAG_get_zq_spline(output)) leave(output);
+    if (isThere(output)) {
+        double toNode[4][4];
+        MO_get_true_inverse_global_matrix(output.value, toNode, true);
+        MO_transform_zq_surface(toNode, surface);
+        MO_cmd_restore_direction(output.value, surface);
+        DAG_prepare_zq_surface(surface);
+        const zq_surface* shown = DAG_get_zq_surface(output.value);
+        if (shown && MO_is_same_shape(*shown, *surface)) {
+            zq_delete(&surface);
+            return true;  // nobody who depends on it has to run again
+        }
+        stretchWhatLiesOn(output.value, *surface);
+        DAG_replace_zq_surface(output.value, surface);
+    } else {
+        showNew(output, DAG_new_surface_node(surface, name));
+    }
+    return true;
+}
+
+bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* name) {
+    if (!curve) return false;
+    if (isThere(output) && DAG_get_zq_surface(output)) leave(output);
+    if (isThere(output)) {
+        double toNode[4][4];
+        MO_get_true_inverse_global_matrix(output.value, toNode, true);
+        MO_transform_zq_spline(toNode, curve);
+        DAG_replace_zq_spline(output.value, curve);
+    } else {
+        showNew(output, DAG_new_spline_node(curve, name));
+    }
+    return true;
+}
+
+bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name) {
+    if (!faces || !show(output, zq_srf_share(faces->surface), name)) return false;
+    if (!isThere(output)) return true;  // whoever heard of it has deleted it
+    if (!faces->outer) {
+        if (DAG_get_first_trim_region(output) && !MO_trim_cmd_find(output))
+            DAG_replace_trims(output, nullptr);
+        return true;
+    }
+    MO_cmd_restore_direction(output, faces.get());
+    if (MO_trim_cmd_find(output)) {
+        MO_trim_again(output, std::move(faces));
+        return true;
+    }
+    auto trims = std::make_unique<Trim_info>();
+    MO_face_ring_set_first(trims.get(), faces.release());
+    DAG_replace_trims(output, std::move(trims));
+    return true;
+}
+
+bool BaseCommand::show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, ZqOwnedFaces faces,
+                       const char* name) {
+    if (!surface) return false;
+    if (faces) {
+        TR_setFaceSurface(faces.get(), surface.get());
+        return show(output, std::move(faces), name);
+    }
+    const Trim_info* trims = isThere(output) ? DAG_get_trim_face(output) : nullptr;
+    const TrimStage* first = MO_trim_record_stage(trims, 1);
+    const bool isUsers = MO_trim_cmd_find(output),
+               wasGiven = trims && (!isUsers || (first && first->isForGood && !first->isStencil));
+    if (wasGiven && isUsers) {
+        faces.reset(zq_face_srf(surface.get()));
+        if (!faces->outer && (faces->outer = zq_bld_srf_bnd(surface.get(), 1)))
+            faces->outer->face = faces.get();
+        return show(output, std::move(faces), name);
+    }
+    if (wasGiven) DAG_replace_trims(output, nullptr);
+    return show(output, surface.release(), name);
+}
+
+template <class Record>
+void BaseCommand::keepFirst(size_t count, std::vector<Output<Record*>>& outputs) {
+    if (outputs.size() <= count) return;
+    const auto first = outputs.begin() + static_cast<ptrdiff_t>(count);
+    const std::vector<Output<Record*>> leaving(first, outputs.end());
+    outputs.erase(first, outputs.end());
+    declare();  // else each of them would be looked for among all others when it goes
+    for (auto output = leaving.rbegin(); output != leaving.rend(); ++output)
+        if (output->value) command_fields::remove(output->value);
+}
+template void BaseCommand::keepFirst(size_t, std::vector<Output<Dag_node*>>&);
+template void BaseCommand::keepFirst(size_t, std::vector<Output<MO_Curve_on_Surface*>>&);
+
+template <class Shape, class Show>
+bool BaseCommand::showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<Shape> shapes, Show showOne) {
+    if (shapes.empty()) return false;
+    keepFirst(shapes.size(), outputs);
+    outputs.resize(shapes.size());
+    bool areShown = true;
+    for (size_t i = 0; i < shapes.size(); ++i) areShown &= showOne(outputs[i], std::move(shapes[i]));
+    return areShown;
+}
+
+bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
+                          const char* name) {
+    return showEach(outputs, std::move(surfaces),
+                    [&](auto& output, auto surface) { return show(output, surface.release(), name); });
+}
+bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves,
+                          const char* name) {
+    return showEach(outputs, std::move(curves),
+                    [&](auto& output, auto curve) { return show(output, curve.release(), name); });
+}
+bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwnedFaces> faces,
+                          const char* name) {
+    return showEach(outputs, std::move(faces),
+                    [&](auto& output, auto its) { return show(output, std::move(its), name); });
+}
+
+void BaseCommand::gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name) {
+    const OwnPlaces own;
+    if (results.size() > 1) {
+        if (!isThere(group)) showNew(group, DAG_new_node(name));
+        for (Dag_node* result : results)
+            if (!MO_symm_parent(result)) DAG_group_general(group, result, true, true);
+        return;
+    }
+    Dag_node* const empty = isThere(group) ? group.value : nullptr;
+    group.value = nullptr;
+    if (!empty) return;
+    declare();  // who leaves a group that the command makes, too, would end it
+    for (Dag_node* result : results)
+        if (MO_symm_parent(result) == empty) DAG_group_node_beside(empty, result, true);
+    if (!DAG_get_first_child(empty)) command_fields::remove(empty);
+}
+
+bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector<Output<Dag_node*>>& outputs,
+                         std::vector<ZqOwned<zq_spline>> curves, const char* curveName) {
+    if (!isThere(group)) {
+        if (curves.empty()) return false;
+        showNew(group, DAG_new_node(name));
+    }
+    const auto others = std::ranges::stable_partition(outputs, [&](const Output<Dag_node*>& output) {
+        return !isThere(output) || MO_symm_parent(output) != group.value;
+    });
+    std::vector<Output<Dag_node*>> mine(others.begin(), others.end());
+    outputs.erase(others.begin(), others.end());
+    std::erase_if(outputs, [](const Output<Dag_node*>& output) { return !isThere(output); });
+    for (size_t i = 0; i < curves.size(); ++i) {
+        if (i >= mine.size()) {
+            Dag_node* const made = DAG_new_spline_node(curves[i].release(), curveName);
+            if (made) DU_hide_control_points(made);  // there are too many
+            showNew(outputs.emplace_back(), made, group);
+        } else {
+            outputs.push_back(mine[i]);
+            show(outputs.back(), curves[i].release());
+        }
+    }
+    if (curves.size() < mine.size()) {
+        declare();  // else a result would seem to be deleted
+        for (size_t i = curves.size(); i < mine.size(); ++i) command_fields::remove(mine[i].value);
+    }
+    MSG_send_dag_modified(group);
+    return true;
+}
+
+bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
+                         UvCurves curves) {
+    const auto bounds = [=](const MO_Curve_on_Surface* curve) {
+        return curve && curve->surfaceNode == surface && MO_cos_is_trim_boundary(curve);
+    };
+    const auto bound = std::ranges::find_if(outputs, bounds);
+    const bool boundTrim = bound != outputs.end();
+    const MO_Curve_on_Surface* first = boundTrim ? bound->value : nullptr;
+    const bool isFollowed = MO_is_trimmed_along(surface, first);
+    std::vector<zq_spline*> parts;
+    std::vector<CosInside> insides;
+    const auto faces = boundTrim ? nullptr : MO_faces_to_draw_with(surface, outputs);
+    for (const auto& [spline, inside] : curves)
+        if (const ZqOwned<zq_curve> shown =
+                faces ? MO_clip_uv_curve_to_faces(spline.get(), faces.get())
+                      : MO_clip_uv_curve_to_domain(spline.get(), DAG_get_zq_surface(surface)))
+            zq_for_ring(shown->first, [&](const zq_spline* part) {
+                parts.push_back(zq_copy(part));
+                insides.push_back(inside);
+            });
+
+    if (parts.empty()) return false;
+    const bool isNewBound = isFollowed && outputs.size() < parts.size();
+    const zq_surface& ground = *DAG_get_zq_surface(surface);
+    std::vector<DrawnRing> rings;
+    if (!MO_are_where_they_stood(ground, parts, outputs)) {
+        rings = MO_rings_over_seams(ground, parts, insides, outputs);
+        if (rings.empty() &&
+            outputs.size() > parts.size()) {  // those that bound a trim live on rather than others
+            const auto others = std::ranges::stable_partition(outputs, bounds);
+            keepFirst(std::max(parts.size(), outputs.size() - others.size()), outputs);
+        }
+        rings.empty() ? MO_follow_drawn(ground, parts, insides, outputs) : MO_follow_rings(rings, outputs);
+    }
+    keepFirst(parts.size(), outputs);
+    outputs.resize(parts.size());
+    for (size_t i = 0; i < parts.size(); ++i) {
+        if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
+            DAG_prepare_zq_spline(parts[i]);
+            if (isSame(*standing->spline, *parts[i]) && MO_cos_inside(standing) == insides[i])
+                zq_delete(&parts[i]);
+            else
+                DAG_replace_curve_on_surface(standing, parts[i], insides[i]);
+            continue;
+        }
+        outputs[i].value = DAG_create_curve_on_surface(surface, parts[i]);
+        if (!outputs[i]) continue;
+        outputs[i]->ownerKey = command();
+        MO_cos_set_inside(outputs[i], insides[i]);
+        const auto ring = std::ranges::find_if(
+            rings, [=](const DrawnRing& its) { return std::ranges::find(its.parts, i) != its.parts.end(); });
+        const bool isKnown = ring != rings.end() && !ring->standing.empty();
+        const MO_Curve_on_Surface* const before = isKnown ? ring->standing[0] : first;
+        if (!isFollowed || !bounds(before)) continue;
+        outputs[i]->flags |= COS_TRIM_CURVE;
+        outputs[i]->trimStage = before->trimStage;
+    }
+    if (isNewBound) MO_trim_cmd_ensure(surface);
+    return true;
+}
+
+void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves) {
+    std::map<Dag_node*, CurveOutputs> standing;
+    for (const auto& output : std::exchange(outputs, {}))
+        if (output.value) standing[output->surfaceNode].push_back(output);
+    for (auto& [surface, its] : curves) {
+        CurveOutputs own = std::move(standing[surface]);
+        standing.erase(surface);
+        showOn(surface, own, std::move(its));
+        outputs.insert(outputs.end(), own.begin(), own.end());
+    }
+    for (auto& [surface, its] : standing) keepFirst(0, its);
+}
+
+void BaseCommand::showEnds(CurveOutputs& outputs, SurfaceEnds ends, EndTrim trim) {
+    if (trim == EndTrim::None) ends.clear();
+    const bool isTrimmed = std::ranges::any_of(outputs, [](const auto& curve) {
+        return curve.value && MO_is_trimmed_along(curve->surfaceNode, curve);
+    });
+    if (isTrimmed && trim != EndTrim::Surfaces) keepFirst(0, outputs);
+    std::map<Dag_node*, int> before;
+    for (const auto& curve : outputs)
+        if (curve.value) ++before[curve->surfaceNode];
+    showOnEach(outputs, takeCurves(ends));
+    if (trim == EndTrim::Surfaces) MO_trim_ends(ends, outputs, before);
+}

@@ -1,0 +1,105 @@
+// The least and the largest deviation of one shape from another, and a comb of those between.
+#pragma once
+#include <array>
+#include <cfloat>
+
+#include "display/measures/contact_measures.h"
+#include "nurbs/distances/comb.h"
+
+class DISP_WorldShape;
+
+/// What it measures: a curve, the shape of a node, or a construction plane. The first of these that there is counts.
+struct DISP_MinMaxSide {
+    MoContact contact;
+    Dag_node* node = nullptr;
+    VO_Displayable* plane = nullptr;
+};
+
+class DISP_MinMax final : public DISP_ContactMeasure {
+ public:
+    /// What is measured: the first shape, places on it, and how far each is from the second.
+    enum class Pair : int32_t { None, Curves, CurveAndSurface, Surfaces, MeshAndSurface };
+
+    DISP_MinMax(const DISP_MinMaxSide& first, const DISP_MinMaxSide& second);
+
+    DISP_Kind kind() const override { return DISP_MINMAX; }
+    const char* kindName() const override { return "MinMax Deviation"; }
+    bool isSupported() const override;
+    void follow() override;
+
+    Pair pair() const;
+    /// What was found. Without any place that counts, both distances are 0, and `isKnown` is false.
+    struct Found {
+        Pair pair = Pair::None;
+        bool isKnown = false;
+        nurbs::Extreme least, most;
+        nurbs::Comb comb;
+    };
+    const Found& found() const;
+    double combThreshold() const;  ///< the largest deviation, until somebody sets another one
+
+    /// How far apart the comb's teeth are, from 1e-5 to 10000. Where that leaves fewer than five, they are a quarter of the length apart.
+    void setCombDensity(double density);
+    /// As many of them, along the longer curve or the longer side of the surface.
+    void setTeeth(int count);
+    double combDensity() const { return m_settings.combDensity; }
+
+    struct Label {
+        qxLinear::Vector offset;
+        double length = 30;
+        bool isLeftJustified = true;
+        bool operator==(const Label&) const = default;
+    };
+    struct Settings {
+        std::array<Label, 2> labels;  ///< of the least and the largest one
+        bool showsComb = true;
+        double combScale = 1;
+        double combThreshold = -1;  ///< negative: nobody has set one
+        double combDensity = 0;
+        double from = -DBL_MAX, to = DBL_MAX;  ///< the part of the first curve that is measured
+        double least = 0, most = 1e15;         ///< of meshes: other deviations don't count
+        /// Curves are compared as they look from there. 0: in space.
+        qxLinear::Vector seenAlong;
+        bool operator==(const Settings&) const = default;
+    };
+    const Settings& settings() const { return m_settings; }
+    /// Tells of the change. What is the same already changes nothing.
+    void set(const Settings& settings);
+
+    template <class Io>
+    void fields(Io& io) {
+        io("settings", m_settings);
+    }
+
+ private:
+    void measureMesh(const DISP_WorldShape& mesh, const DISP_WorldShape& surface);
+
+    Settings m_settings;
+    Found m_found;
+};
+
+template <class Io>
+void fields(Io& io, DISP_MinMax::Label& label) {
+    io("offset", label.offset);
+    io("length", label.length);
+    io("isLeftJustified", label.isLeftJustified);
+}
+template <class Io>
+void fields(Io& io, DISP_MinMax::Settings& s) {
+    io("leastLabel", s.labels[0]);
+    io("mostLabel", s.labels[1]);
+    io("showsComb", s.showsComb);
+    io("combScale", s.combScale);
+    io("combThreshold", s.combThreshold);
+    io("combDensity", s.combDensity);
+    io("from", s.from);
+    io("to", s.to);
+    io("least", s.least);
+    io("most", s.most);
+    io("seenAlong", s.seenAlong);
+}
+
+/// Not in the list yet. Null for what can't be compared.
+std::unique_ptr<DISP_MinMax> DISP_create_minmax(const DISP_MinMaxSide& first, const DISP_MinMaxSide& second);
+/// Between the same things, whichever is the first. Null when there is none.
+DISP_MinMax* DISP_find_minmax(const DISP_MinMaxSide& first, const DISP_MinMaxSide& second);

@@ -1,0 +1,58 @@
+#include "render/meshes/lengths.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/records.h"
+
+using qxLinear::AffineMatrix, qxLinear::Point;
+
+AR_EvenParameters::AR_EvenParameters(const zq_surface& surface, const AffineMatrix& toWorld) {
+    constexpr int kInSpan = 8, kMost = 1024;
+    m_countU = std::clamp(kInSpan * surface.u.spans, 1, kMost) + 1;
+    m_countV = std::clamp(kInSpan * surface.v.spans, 1, kMost) + 1;
+    std::vector<Point> points(size_t(m_countU) * size_t(m_countV));
+    m_behind.resize(points.size());
+    const auto numberOf = [&](int i, int j) { return size_t(j) * size_t(m_countU) + size_t(i); };
+    for (int j = 0; j < m_countV; ++j)
+        for (int i = 0; i < m_countU; ++i) {
+            const double u = std::lerp(surface.u.start(), surface.u.end(), double(i) / (m_countU - 1));
+            const double v = std::lerp(surface.v.start(), surface.v.end(), double(j) / (m_countV - 1));
+            double point[3] = {};
+            zq_eval2_0(u, v, &surface, point);
+            points[numberOf(i, j)] = Point(point) * toWorld;
+        }
+    const auto measure = [&](size_t way, int lines, int count, const auto& placeOf) {
+        for (int line = 0; line < lines; ++line) {
+            double length = 0;
+            for (int k = 1; k < count; ++k) {
+                length += distance(points[placeOf(line, k)], points[placeOf(line, k - 1)]);
+                m_behind[placeOf(line, k)][way] = static_cast<float>(length);
+            }
+            // At a pole all lies in one point.
+            for (int k = 1; k < count; ++k) {
+                float& behind = m_behind[placeOf(line, k)][way];
+                behind = static_cast<float>(length > 0 ? double{behind} / length : double(k) / (count - 1));
+            }
+        }
+    };
+    measure(0, m_countV, m_countU, [&](int line, int k) { return numberOf(k, line); });
+    measure(1, m_countU, m_countV, [&](int line, int k) { return numberOf(line, k); });
+}
+
+std::array<double, 2> AR_EvenParameters::at(double u, double v) const {
+    // Parameters of surfaces that close go on beyond their ends.
+    const double roundsU = u >= 0 && u <= 1 ? 0 : std::floor(u),
+                 roundsV = v >= 0 && v <= 1 ? 0 : std::floor(v);
+    const double x = (u - roundsU) * (m_countU - 1), y = (v - roundsV) * (m_countV - 1);
+    const int i = std::clamp(static_cast<int>(x), 0, m_countU - 2),
+              j = std::clamp(static_cast<int>(y), 0, m_countV - 2);
+    const auto* low = &m_behind[size_t(j) * size_t(m_countU) + size_t(i)];
+    const auto* high = low + m_countU;
+    std::array<double, 2> even{};
+    for (size_t way = 0; way < 2; ++way)
+        even[way] = std::lerp(std::lerp(double{low[0][way]}, double{low[1][way]}, x - i),
+                              std::lerp(double{high[0][way]}, double{high[1][way]}, x - i), y - j);
+    return {even[0] + roundsU, even[1] + roundsV};
+}

@@ -1,0 +1,45 @@
+// What moves the points of surfaces when they are rendered: maps of heights on their shaders, and lights that warp them. Programs see
+// it where they ask for the renderer's polygons.
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "base/linear/matrix.h"
+#include "nurbs/fwd.h"
+#include "render/lights/lamps.h"
+#include "render/textures/prepared.h"
+
+struct AR_ObjectInfo;
+struct Dag_node;
+namespace nurbs {
+struct Tessellation;
+}
+
+/// Prepared for one node. Nothing of it changes any more, so that any thread can shape triangles with it.
+class AR_Relief {
+ public:
+    explicit AR_Relief(Dag_node* node);
+
+    /// False where all points stay where they are.
+    explicit operator bool() const { return m_heights || !m_warps.empty(); }
+
+    /// Moves the points of the node's own geometry, in its own space, and turns the normals. What was closed stays closed. False, with
+    /// points anywhere, where heights or lights have no end.
+    bool shape(const zq_ob* geometry, nurbs::Tessellation& mesh) const;
+
+ private:
+    struct Warp {
+        std::unique_ptr<const AR_Lamp> lamp;
+        double intensity, steps;
+    };
+
+    std::vector<double> heightsOf(const zq_ob* geometry, const nurbs::Tessellation& mesh) const;
+    bool warp(qxLinear::Point& point) const;
+
+    std::shared_ptr<const AR_PreparedTexture> m_heights;
+    bool m_isSolid = false;       ///< the map lies in space, and its heights don't go by the body's size
+    bool m_goesByLength = false;  ///< the map grows evenly along surfaces, whatever their parameters do
+    bool m_isTurned = false;      ///< the body's outer side is the one that its normals lead away from
+    std::vector<Warp> m_warps;
+    qxLinear::AffineMatrix m_toWorld, m_toNode;
+};

@@ -1,0 +1,30 @@
+// Commands whose inputs are replaced, taken out, turned round and given back, in any order. Afterwards the scene is what a new command makes
+// of the inputs that are left, and those that have left are as they were drawn. A kind is a line in a table: see edited_inputs.cpp.
+#pragma once
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "commands/commands.h"
+
+namespace commands_test {
+
+struct EditedInputs {
+    using Nodes = std::span<Dag_node* const>;
+
+    const char* name;
+    int number;
+    /// Into the scene; each number is another shape. The command gets the first ones, others wait.
+    std::function<Dag_node*(int)> draw;
+    int count;   ///< that it reads
+    int fewest;  ///< it can do with so many
+    std::function<std::unique_ptr<BaseCommand>(Nodes)> make;
+    bool isTurned = true;  ///< what it makes doesn't ask for the way that its inputs run
+};
+
+void PrintTo(const EditedInputs& kind, std::ostream* out);  ///< for its failures
+void testEditedInputs(const EditedInputs& kind, unsigned seed);
+
+}  // namespace commands_test

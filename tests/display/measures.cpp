@@ -1,0 +1,336 @@
+// Measures follow what they rest on, and tell what a new one would.
+#include <gmock/gmock.h>
+
+#include <numbers>
+#include <random>
+
+#include "../scene/scene.h"
+#include "../scene/shapes.h"
+#include "base/undo.h"
+#include "display/entities/curve_points.h"
+#include "display/entities/picked.h"
+#include "display/entities/shown.h"
+#include "display/entities/space_points.h"
+#include "display/measures/curve_continuity.h"
+#include "display/measures/curve_measures.h"
+#include "display/measures/gap_check.h"
+#include "display/measures/kept_values.h"
+#include "display/measures/minmax.h"
+#include "display/measures/point_measures.h"
+#include "display/measures/readings.h"
+#include "display/measures/surface_continuity.h"
+#include "display/views/views.h"
+#include "events/events.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
+#include "scene/edits.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+class Measures : public Scene {
+ protected:
+    static Dag_node* show(Dag_node* node) {
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static Dag_node* line(Point from, Point to) {
+        return show(DAG_new_spline_node(zq_bs_line_2pt(from.data(), to.data()), "line"));
+    }
+    static Dag_node* circle(Point centre, double radius) {
+        const double normal[] = {0, 0, 1};
+        return show(DAG_new_spline_node(zq_bs_cir_CrN(centre.data(), radius, normal), "circle"));
+    }
+    static Dag_node* ball(Point centre, double radius) {
+        return show(DAG_new_surface_node(zq_srf_sph(centre.data(), radius), "ball"));
+    }
+    static MoContact on(Dag_node* curve) { return MoContact(DagNodeInstance(curve)); }
+    template <class Measure>
+    static Measure* add(std::unique_ptr<Measure> made) {
+        Measure* const added = made.get();
+        return DISP_add_to_list(std::move(made)) ? added : nullptr;
+    }
+    static VO_Displayable* point(double x, double y, double z) { return add(DISP_create_point({x, y, z})); }
+    static void move(Dag_node* node, Vector by) {
+        DagTransform transform = DAG_transform_get(node);
+        for (int c = 0; c < 3; ++c) transform.translation[c] += by[c];
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+};
+
+TEST_F(Measures, BetweenPointsFollowThem) {
+    Dag_node* const ground = line({0, 0, 0}, {10, 0, 0});
+    VO_Displayable* const start = add(DISP_create_curve_point(ground, 0));
+    DISP_Distance* const distance = add(DISP_create_distance(start, point(3, 4, 0), false));
+    DISP_Angle* const angle = add(DISP_create_angle(point(1, 0, 0), start, point(0, 1, 0), true));
+    Vector way;
+    double turn = 0;
+    ASSERT_TRUE(distance->way(way) && angle->angle(turn));
+    EXPECT_EQ(way, Vector(3, 4, 0));
+    EXPECT_DOUBLE_EQ(turn, std::numbers::pi / 2);
+    move(ground, {1, 1, 0});
+    ASSERT_TRUE(distance->way(way) && angle->angle(turn));
+    EXPECT_EQ(way, Vector(2, 3, 0));
+
+    angle->setOffset({-5});
+    EXPECT_EQ(angle->offset().value, 0);
+    angle->setOffset({250000, true});
+    EXPECT_EQ(angle->offset().value, 100000);
+    EXPECT_TRUE(angle->offset().isInWorld);
+    EXPECT_FALSE(DISP_create_distance(start, distance, false));
+    EXPECT_FALSE(DISP_create_angle(start, nullptr, start, false));
+
+    EXPECT_TRUE(DISP_can_be_picked(distance));
+    EXPECT_EQ(DISP_pick_all(), 4) << "measures aren't built by";
+    DAG_delete_node(ground);
+    EXPECT_FALSE(DISP_is_there(distance));
+}
+
+TEST_F(Measures, LabelsStandSoManyPixelsAway) {
+    VO_Window* const before = getVorelCurrentWindow();
+    VO_Window window;
+    window.size[0] = 600, window.size[1] = 400;
+    window.box[0] = 0, window.box[3] = 300;
+    setVorelCurrentWindow(&window);
+    DISP_LabelOffset offset;
+    offset.show(30, {});
+    EXPECT_DOUBLE_EQ(offset.inWorld({}), 15);
+    window.box[3] = 60;  // nearer
+    EXPECT_DOUBLE_EQ(offset.inPixels({}), 150);
+    setVorelCurrentWindow(before);
+    EXPECT_DOUBLE_EQ(WIN_pixel_size(nullptr, {}), 1);
+}
+
+TEST_F(Measures, RadiiAreThoseOfTheCurveAsItIs) {
+    Dag_node* const ring = circle({1, 2, 0}, 10);
+    DISP_Radius* const diameter = add(DISP_create_radius(on(ring), 0.3, true));
+    ASSERT_TRUE(diameter);
+    EXPECT_NEAR(diameter->radius(), 10, 1e-9);
+    EXPECT_NEAR(distance(diameter->centre(), Point(1, 2, 0)), 0, 1e-9);
+    EXPECT_NEAR(diameter->offset, 11, 1e-9);
+    EXPECT_TRUE(diameter->showsDiameter());
+    EXPECT_NEAR(DISP_create_radius(on(ring), 0)->offset, 2.5, 1e-9);
+    EXPECT_FALSE(DISP_create_radius(on(line({0, 0, 0}, {1, 0, 0})), 0.5));
+    EXPECT_FALSE(DISP_create_radius(on(ring), NAN));
+
+    DagTransform transform = DAG_transform_get(ring);
+    transform.scale[0] = 2;
+    DAG_transform_set(ring, transform);
+    MSG_send_dag_modified(ring);
+    EXPECT_FALSE(diameter->showsDiameter());
+    transform.scale[1] = 2;
+    DAG_transform_set(ring, transform);
+    MSG_send_dag_modified(ring);
+    EXPECT_NEAR(diameter->radius(), 20, 1e-9);
+    EXPECT_TRUE(diameter->showsDiameter()) << "it is a circle again";
+}
+
+TEST_F(Measures, DeviationsKeepTheirPlaceOnTheCurve) {
+    Dag_node *const above = line({0, 0, 5}, {10, 0, 5}), *const below = line({0, 0, 0}, {20, 0, 0});
+    DISP_Deviation* const deviation = add(DISP_create_deviation(on(above), on(below), 0.5));
+    ASSERT_TRUE(deviation);
+    EXPECT_EQ(deviation->way(), Vector(0, 0, -5));
+    EXPECT_DOUBLE_EQ(deviation->targetParameter(), 0.25);
+    move(below, {0, 0, 2});
+    EXPECT_DOUBLE_EQ(deviation->distance(), 3);
+
+    DISP_CurveMeasure& measure = *deviation;
+    EXPECT_TRUE(measure.setParameter(-7));
+    EXPECT_EQ(measure.parameter(), 0);
+    EXPECT_FALSE(measure.setParameter(NAN));
+    EXPECT_TRUE(measure.setParameter(0.5));
+
+    // The same line over another range of parameters
+    const double from[] = {0, 0, 5}, to[] = {10, 0, 5};
+    DAG_replace_zq_spline(above, zq_bs_line_t2pt(0, 2, from, to));
+    EXPECT_DOUBLE_EQ(measure.parameter(), 1);
+    EXPECT_DOUBLE_EQ(deviation->distance(), 3);
+}
+
+TEST_F(Measures, OfWholeShapesTellWhatANewOneWould) {
+    Dag_node *const ring = circle({0, 0, 0}, 1), *const other = circle({0, 0, 0}, 3);
+    Dag_node *const small = ball({0, 0, 9}, 1), *const large = ball({0, 0, 9}, 2);
+    const std::pair<DISP_MinMaxSide, DISP_MinMaxSide> pairs[] = {
+        {{on(ring)}, {on(other)}}, {{on(ring)}, {{}, small}}, {{{}, small}, {{}, large}}};
+    std::vector<DISP_MinMax*> measures;
+    for (const auto& [a, b] : pairs) measures.push_back(add(DISP_create_minmax(a, b)));
+    ASSERT_TRUE(measures[0] && measures[1] && measures[2]);
+    EXPECT_EQ(measures[0]->pair(), DISP_MinMax::Pair::Curves);
+    EXPECT_EQ(measures[1]->pair(), DISP_MinMax::Pair::CurveAndSurface);
+    EXPECT_EQ(measures[2]->pair(), DISP_MinMax::Pair::Surfaces);
+    EXPECT_NEAR(measures[0]->found().least.distance, 2, 1e-6);
+    EXPECT_NEAR(measures[0]->combThreshold(), 2, 1e-6);
+
+    std::mt19937 engine(1);
+    std::uniform_real_distribution<double> by(-2, 2);
+    Dag_node* const nodes[] = {ring, other, small, large};
+    for (int run = 0; run < 12; ++run) {
+        move(nodes[engine() % 4], {by(engine), by(engine), by(engine)});
+        for (size_t i = 0; i < measures.size(); ++i) {
+            const auto fresh = DISP_create_minmax(pairs[i].first, pairs[i].second);
+            EXPECT_DOUBLE_EQ(measures[i]->found().least.distance, fresh->found().least.distance);
+            EXPECT_DOUBLE_EQ(measures[i]->found().most.distance, fresh->found().most.distance);
+            EXPECT_LE(measures[i]->found().least.distance, measures[i]->found().most.distance + 1e-6);
+        }
+    }
+    EXPECT_EQ(DISP_find_minmax(pairs[1].second, pairs[1].first), measures[1]);
+    EXPECT_EQ(DISP_find_minmax({on(ring)}, {{}, large}), nullptr);
+
+    measures[0]->setCombDensity(100);
+    EXPECT_NEAR(measures[0]->combDensity(), std::numbers::pi / 2, 1e-3);
+    EXPECT_EQ(measures[0]->found().comb.count, 5);
+}
+
+TEST_F(Measures, OfCurvesMayBeTakenAsTheyLook) {
+    DISP_MinMax* const measure =
+        add(DISP_create_minmax({on(line({0, 0, 5}, {10, 0, 5}))}, {on(line({0, 1, 0}, {10, 1, 0}))}));
+    EXPECT_NEAR(measure->found().most.distance, std::sqrt(26.), 1e-6);
+    DISP_MinMax::Settings settings = measure->settings();
+    settings.seenAlong = {0, 0, -3};
+    measure->set(settings);
+    EXPECT_NEAR(measure->found().most.distance, 1, 1e-6);
+}
+
+TEST_F(Measures, OfJointsNameTheirFaults) {
+    Dag_node *const first = line({0, 0, 0}, {5, 0, 0}), *const second = line({5, 0, 0}, {9, 0, 0});
+    DISP_CurveContinuity* const check = add(DISP_create_curve_continuity(on(first), on(second)));
+    ASSERT_TRUE(check);
+    EXPECT_EQ(check->faults(), 0u);
+    move(second, {0, 2 * check->limits.gap, 0});
+    EXPECT_EQ(check->faults(), DISP_GAP);
+    check->limits.mostGap = check->limits.gap * 1.5;
+    EXPECT_EQ(check->faults(), 0u) << "they aren't meant to meet";
+
+    const auto corner = DISP_create_curve_continuity(on(first), on(line({5, 3, 0}, {5, 0, 0})));
+    EXPECT_EQ(corner->faults(), DISP_KINK);
+    EXPECT_NEAR(corner->joint().angle, std::numbers::pi / 2, 1e-12);
+    // Into a circle
+    const double centre[] = {5, 2, 0}, normal[] = {0, 0, 1}, start[] = {5, 0, 0};
+    Dag_node* const arc = show(DAG_new_spline_node(zq_bs_carc_ang(centre, normal, 2, start, 0, 1), "arc"));
+    EXPECT_EQ(DISP_create_curve_continuity(on(first), on(arc))->faults(), DISP_CURVATURE_LEAP);
+}
+
+TEST_F(Measures, OfToolsAreWorkedOutWhenAsked) {
+    Dag_node *const small = ball({0, 0, 0}, 1), *const large = ball({0, 0, 9}, 2);
+    DISP_LeastDistance* const least = add(DISP_create_least_distance(small, large, 7));
+    EXPECT_NEAR(least->distance(), 6, 1e-6);
+    move(large, {0, 0, 1});
+    EXPECT_NEAR(least->distance(), 7, 1e-6);
+    EXPECT_FALSE(DISP_can_be_picked(least));
+    EXPECT_EQ(least->directions()[0], Vector(0, 0, 1));
+    EXPECT_FALSE(least->setDirections({Vector(1, 0, 0), Vector(), Vector(0, 0, 1)}));
+
+    VO_Displayable* const onCurve = add(DISP_create_curve_point(line({0, 0, 0}, {0, 5, 0}), 0.5));
+    DISP_Manipulator* const turned = add(std::make_unique<DISP_Manipulator>(onCurve));
+    EXPECT_EQ(turned->targetType(), 1);
+    turned->setVector({0, 2, 0});
+    turned->setFrameMode(DISP_Manipulator::Frame::OfTarget);
+    EXPECT_NEAR(turned->vector()[0], 2, 1e-12) << "along the curve";
+    Vector direction;
+    ASSERT_TRUE(turned->direction(direction));
+    EXPECT_NEAR(direction[1], 1, 1e-12);
+}
+
+TEST_F(Measures, ReadHowShapesBend) {
+    Dag_node* const ring = circle({0, 0, 0}, 4);
+    DISP_CurveCurvature* const combs = add(
+        DISP_create_curve_curvature({on(ring), on(line({0, 0, 0}, {1, 0, 0})), on(circle({0, 0, 0}, 2))}));
+    ASSERT_TRUE(combs);
+    combs->setSamples(1);
+    ASSERT_EQ(combs->combs().size(), 3u);
+    ASSERT_EQ(combs->combs()[0].size(), 2u);
+    EXPECT_NEAR(combs->combs()[0][0].bend.length(), 0.25, 1e-9);
+    EXPECT_NEAR(combs->combs()[1][0].bend.length(), 0, 1e-9);
+    EXPECT_NEAR(combs->combs()[2][1].bend.length(), 0.5, 1e-9);
+
+    Dag_node* const round = ball({0, 0, 0}, 2);
+    DISP_SurfaceCurvature* const bends = add(DISP_create_reading<DISP_SurfaceCurvature>({round}));
+    bends->setGrid({2, 3});
+    EXPECT_EQ(bends->found().samples.size(), 12u);
+    bends->setCurvature(CurvatureKind::Gaussian);
+    EXPECT_NEAR(bends->found().most, 0.25, 1e-6);
+    DagTransform transform = DAG_transform_get(round);
+    for (double& scale : transform.scale) scale = 2;
+    DAG_transform_set(round, transform);
+    MSG_send_dag_modified(round);
+    EXPECT_NEAR(bends->found().most, 0.0625, 1e-6) << "as it stands in the world";
+    EXPECT_FALSE(DISP_create_reading<DISP_SurfaceCurvature>({ring}));
+
+    DAG_delete_node(ring);
+    EXPECT_FALSE(DISP_is_there(combs));
+}
+
+TEST_F(Measures, TellWhetherAToolLetsGo) {
+    Dag_node *const lower = ball({0, 0, 0}, 1), *const upper = ball({0, 0, 5}, 1);
+    DISP_Draft* const draft = add(DISP_create_reading<DISP_Draft>({lower}));
+    const auto undercuts = [](const DISP_Draft* each) {
+        return std::ranges::count_if(each->samples(), &DISP_Draft::Sample::isUndercut);
+    };
+    EXPECT_GT(draft->samples().size(), 50u);
+    EXPECT_EQ(undercuts(draft), 0);
+    const auto both = DISP_create_reading<DISP_Draft>({lower, upper});
+    EXPECT_GT(undercuts(both.get()), 10);
+    ASSERT_TRUE(draft->partingLines(lower));
+    draft->setDraftAngle(190);
+    EXPECT_EQ(draft->draftAngle(), 0);
+    draft->setDraftAngle(100);
+    draft->setUndercutAngle(120);
+    EXPECT_EQ(draft->undercutAngle(), 80);
+    EXPECT_FALSE(draft->setPull({0, 0, 1e-6}));
+}
+
+TEST_F(Measures, LinesOfASurfaceFollowIt) {
+    Dag_node* const round = ball({0, 0, 0}, 2);
+    const zq_surface& surface = *DAG_get_zq_surface(round);
+    DISP_ParameterLine* const meridian =
+        add(DISP_create_parameter_line(round, MO_CmdContact::AtU, surface.u.start()));
+    ASSERT_TRUE(meridian && meridian->line());
+    move(round, {0, 0, 7});
+    double point[3];
+    ASSERT_EQ(zq_eval1_0(meridian->line()->first->start(), meridian->line(), point), 0);
+    EXPECT_NEAR(distance(Point(point), Point(0, 0, 7)), 2, 1e-9);
+    EXPECT_FALSE(meridian->setParameter(surface.u.end() + 5));
+    EXPECT_EQ(meridian->parameter(), surface.u.start());
+    EXPECT_TRUE(meridian->line());
+}
+
+TEST_F(Measures, GapsAreThoseBetweenTheGroups) {
+    const double corners[][3] = {{0, 0, 0}, {4, 0, 0}, {0, 9, 0}, {4, 9, 0}};
+    const auto plate = [&](Vector by) {
+        Dag_node* made =
+            show(DAG_new_surface_node(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3]), "plate"));
+        move(made, by);
+        return made;
+    };
+    Dag_node *const left = plate({0, 0, 0}), *const right = plate({4.5, 0, 0});
+    DISP_GapCheck* const check = add(
+        DISP_create_gap_check({left}, {right}, {on(line({4, 0, 0}, {4, 9, 0}))}, {.samples = 9, .reach = 2}));
+    ASSERT_TRUE(check);
+    EXPECT_EQ(check->gaps().size(), 9u);
+    EXPECT_NEAR(check->most()->distance, 0.5, 1e-4);
+    move(right, {0.25, 0, 0});
+    EXPECT_NEAR(check->least()->distance, 0.75, 1e-4);
+    move(right, {9, 0, 0});
+    EXPECT_EQ(check->least(), nullptr);
+}
+
+TEST_F(Measures, LabelsHaveSizesOfTheirOwn) {
+    VO_Displayable* const measure = add(DISP_create_distance(point(0, 0, 0), point(1, 0, 0), false));
+    const int usual = DISP_font_size(measure);
+    EXPECT_FALSE(DISP_set_font_size(measure, 0));
+    EXPECT_FALSE(DISP_set_font_size(measure, 1 << 20));
+    EXPECT_EQ(DISP_font_size(measure), usual);
+    EXPECT_TRUE(DISP_set_font_size(measure, 24));
+    EXPECT_EQ(DISP_font_size(measure), 24);
+}
+
+}  // namespace

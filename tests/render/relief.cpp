@@ -1,0 +1,199 @@
+// Surfaces as a renderer shows them: moved by maps of heights and by lights.
+#include "render/meshes/relief.h"
+
+#include <map>
+#include <numbers>
+
+#include "../nurbs/bodies.h"
+#include "../nurbs/face_fixtures.h"
+#include "../scene/scene.h"
+#include "geometry/meshes/branch_polygons.h"
+#include "geometry/meshes/meshes.h"
+#include "meshes/places.h"
+#include "scene/edits.h"
+#include "scene/look/render_info.h"
+#include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
+#include "shading/lights.h"
+#include "shading/render_info.h"
+#include "shading/render_options.h"
+#include "shading/shader_entries.h"
+#include "shading/shaders.h"
+#include "shading/textures/textures.h"
+#include "universe/universe.h"
+
+namespace {
+
+using qxGeom::CompactMesh;
+using qxLinear::Point, qxLinear::Vector;
+using std::numbers::pi;
+
+Point at(const CompactMesh& mesh, int32_t vertex) {
+    return Point(mesh.vertices[size_t(vertex)].data());
+}
+double volumeOf(const CompactMesh& mesh) {
+    double sum = 0;
+    for (const auto& t : mesh.triangles)
+        sum += dot(Vector(at(mesh, t[0])), cross(Vector(at(mesh, t[1])), Vector(at(mesh, t[2]))));
+    return sum / 6;
+}
+/// Sides that have no neighbour on the other way round.
+int openSides(const CompactMesh& mesh) {
+    const qxGeom::MeshPlaces places(mesh);
+    std::map<std::pair<int, int>, int> sides;
+    for (const auto& triangle : mesh.triangles) {
+        const auto t = places.corners(triangle);
+        for (size_t i = 0; i < 3; ++i) {
+            const int a = t[i], b = t[(i + 1) % 3];
+            sides[std::minmax(a, b)] += a < b ? 1 : -1;
+        }
+    }
+    return int(std::ranges::count_if(sides, [](const auto& side) { return side.second != 0; }));
+}
+/// Triangles whose normals point against those of their corners.
+int turnedOver(const CompactMesh& mesh) {
+    int count = 0;
+    for (const auto& t : mesh.triangles) {
+        const Vector up = cross(at(mesh, t[1]) - at(mesh, t[0]), at(mesh, t[2]) - at(mesh, t[0]));
+        const auto meets = [&](int32_t corner) {
+            return dot(up, Vector(mesh.normals[size_t(corner)].data())) > 0;
+        };
+        count += up.length2() > 1e-20 && !meets(t[0]) && !meets(t[1]) && !meets(t[2]);
+    }
+    return count;
+}
+
+class Reliefs : public scene_test::Scene {
+ protected:
+    void SetUp() override {
+        Scene::SetUp();
+        Ir_get_default_shader();
+        shader = Ir_new_shader(nullptr);
+        Ir_new_shader_entry(shader);
+    }
+    Dag_node* wear(Dag_node* node) {
+        DAG_insert_below(VO_getWorld(), node);
+        AR_ObjectInfo* looks = DAG_get_render_info(node, true);
+        looks->shaders.front().show(shader);
+        looks->subdivision.chordDivisions = 60;
+        return node;
+    }
+    Dag_node* ball(double radius) {
+        return wear(DAG_new_surface_node(face_tests::makeSphere(radius).release()));
+    }
+    /// 10 by 10 by 2, with a hole of radius 2.
+    Dag_node* slab() {
+        const auto top = face_tests::makePlane(6),
+                   bottom = face_tests::makeSheet(6, 10, [](double, double) { return -2.0; });
+        return wear(
+            DAG_new_shell_node(face_tests::makeSlab(*top, *bottom, 2, {{5, 5, 2}}).release(), "slab"));
+    }
+    /// As high everywhere; in space by a fifth of the unit, on surfaces by a tenth of the body's length.
+    AR_TextureInfo& mapWith(const char* kind, float white) {
+        shader->displacement.texture = AR_OwnedTexture(Ir_CreateTexture(kind));
+        AR_TextureInfo& map = *shader->displacement.texture.get();
+        map.gain.value = {0, 0, 0, 0};
+        map.offset.value = {0, 0, 0, white};
+        return map;
+    }
+    static const CompactMesh* render(Dag_node* node) {
+        const Dag_node* made =
+            MO_make_polygons(node, {.by = PolygonTask::By::Renderer, .asMeshes = true, .isRendered = true});
+        return made ? &DAG_get_mesh(made)->mesh : nullptr;
+    }
+    static void expectSound(const CompactMesh& mesh) {
+        EXPECT_EQ(openSides(mesh), 0);
+        EXPECT_EQ(turnedOver(mesh), 0);
+    }
+
+    AR_ShaderInfo* shader = nullptr;
+};
+
+TEST_F(Reliefs, OfOneHeightAreOffsets) {
+    mapWith("sMarble", 0.5F);
+    const CompactMesh* round = render(ball(1));
+    ASSERT_TRUE(round);
+    EXPECT_NEAR(volumeOf(*round), 4 / 3.0 * pi * std::pow(1.1, 3), 0.02);
+    expectSound(*round);
+    const CompactMesh* plate = render(slab());
+    ASSERT_TRUE(plate);
+    EXPECT_NEAR(volumeOf(*plate), (10.2 * 10.2 - pi * 1.9 * 1.9) * 2.2, 0.05);
+    expectSound(*plate);
+
+    mapWith("Checker", 0.5F);
+    const CompactMesh* onSurface = render(ball(1));
+    const double height = 0.05 * std::sqrt(4 * pi);
+    EXPECT_NEAR(volumeOf(*onSurface), 4 / 3.0 * pi * std::pow(1 + height, 3), 0.03);
+}
+
+TEST_F(Reliefs, AreAsHighOnStretchedMirroredAndTurnedBodies) {
+    mapWith("sMarble", 0.5F);
+    Dag_node* body = slab();
+    DagTransform transform = DAG_transform_get(body);
+    transform.scale[0] = -3, transform.rotation[1] = 30, transform.translation[2] = 7;
+    DAG_transform_set(body, transform);
+    const auto worldVolume = [&] {
+        const CompactMesh* mesh = render(body);
+        return mesh ? volumeOf(*mesh) * std::abs(MO_true_global_affine(body, true).det3x3()) : 0;
+    };
+    Render_opt.textures = false;
+    EXPECT_NEAR(worldVolume(), 3 * (100 - pi * 4) * 2, 1);
+    Render_opt.textures = true;
+    // The hole is an ellipse now: its offset has about the length of its edge times the height less.
+    const double a = 6, b = 2, around = pi * (3 * (a + b) - std::sqrt((3 * a + b) * (a + 3 * b)));
+    EXPECT_NEAR(worldVolume(), (30.2 * 10.2 - (pi * a * b - around * 0.1 + pi * 0.01)) * 2.2, 0.5);
+
+    Dag_node* inside = ball(1);
+    DAG_set_surface_orientation(inside, true);
+    EXPECT_NEAR(volumeOf(*render(inside)), -4 / 3.0 * pi * std::pow(0.9, 3), 0.02);
+}
+
+TEST_F(Reliefs, WithRealPatternsStayClosed) {
+    AR_TextureInfo& map = mapWith("Checker", 0);
+    map.gain.value = {1, 1, 1, 0.3F};
+    for (Dag_node* node : {ball(1), slab()}) {
+        const CompactMesh* mesh = render(node);
+        ASSERT_TRUE(mesh);
+        EXPECT_EQ(openSides(*mesh), 0);
+        EXPECT_GT(mesh->triangles.size(), 2000u);
+    }
+}
+
+TEST_F(Reliefs, OfLightsGoByThePlaceAlone) {
+    Dag_node* body = slab();
+    const double before = volumeOf(*render(body));
+    AR_LightInfo* light = make_light(AR_LightType::Point, 5, 5, 4);
+    AR_LightLook& look = *light->look;
+    look.warp = 1, look.intensity = 1, look.decay = 2, look.warpIntensity = 2, look.warpSteps = 2.5F;
+    EXPECT_NEAR(volumeOf(*render(body)), before, 1e-9) << "not linked";
+    IR_link_object_light(DAG_get_render_info(body, false), light);
+    const CompactMesh* mesh = render(body);
+    ASSERT_TRUE(mesh);
+    EXPECT_EQ(openSides(*mesh), 0);
+    float lowest = 0;
+    for (const auto& v : mesh->vertices) lowest = std::min(lowest, v[2]);
+    EXPECT_LT(lowest, -2.02F) << "pushed away";
+    look.isOn = false;
+    EXPECT_NEAR(volumeOf(*render(body)), before, 1e-9);
+}
+
+TEST_F(Reliefs, WithoutAnEndFail) {
+    Dag_node* body = ball(1);
+    for (const float no : {1e30F, NAN, INFINITY}) {
+        mapWith("sMarble", no);
+        EXPECT_FALSE(render(body)) << no;
+    }
+    mapWith("file", 1);  // without an image
+    EXPECT_TRUE(render(body));
+    AR_LightInfo* light = make_light(AR_LightType::Point, 1, 0, 0);  // on the ball
+    light->look->warp = 1;
+    IR_link_object_light(DAG_get_render_info(body, false), light);
+    EXPECT_TRUE(render(body));
+    DagTransform transform = DAG_transform_get(body);
+    for (double& scale : transform.scale) scale = 0;
+    DAG_transform_set(body, transform);
+    EXPECT_TRUE(render(body));
+}
+
+}  // namespace

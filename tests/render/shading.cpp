@@ -1,0 +1,221 @@
+// The colours of points under shaders, lights and surroundings.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdio>
+
+#include "../scene/scene.h"
+#include "base/os/files.h"
+#include "images/encode.h"
+#include "render/shading/looks.h"
+#include "render/shading/reflectance.h"
+#include "scene/places/transform.h"
+#include "shading/environment.h"
+#include "shading/lights.h"
+#include "shading/render_info.h"
+#include "shading/shader_entries.h"
+#include "shading/shaders.h"
+#include "shading/textures/textures.h"
+#include "system/pictures.h"
+
+namespace {
+
+using qxLinear::Point, qxLinear::Vector;
+
+class Looks : public scene_test::Scene {
+ protected:
+    void SetUp() override {
+        Scene::SetUp();
+        Ir_get_default_shader();
+        shader = Ir_new_shader(nullptr);
+        Ir_new_shader_entry(shader);
+        shader->color = {100, 100, 100};
+        shader->shading.reflectivity = AR_ScalarMap(0);
+        object.shaders.emplace_back(&object, shader);
+    }
+    void TearDown() override {
+        object.shaders.clear();
+        std::remove(image.c_str());
+        Scene::TearDown();
+    }
+    /// From above.
+    AR_LightLook& sun(float intensity = 1) {
+        AR_LightLook& look = *make_light(AR_LightType::Directional, 0, 0, 0)->look;
+        look.intensity = intensity;
+        return look;
+    }
+    AR_Rgba colorAt(const AR_ShadedPoint& point, const AR_Rgba& behind = {}, const std::string& lit = {}) {
+        const AR_Surroundings surroundings(environment, lit);
+        const AR_Lamps lamps = AR_lamps_for(object, &environment);
+        return AR_Look(object, lamps, surroundings).at(point, behind);
+    }
+    AR_Rgba fromAbove(const AR_Rgba& behind = {}, const std::string& lit = {}) {
+        return colorAt({.normal = {0, 0, 1}, .eye = {0, 0, 1}, .distance = 5}, behind, lit);
+    }
+    /// A picture of one colour.
+    const std::string& plainImage(unsigned char red, unsigned char green, unsigned char blue) {
+        std::vector<unsigned char> pixels;
+        for (int i = 0; i < 64 * 32; ++i) pixels.insert(pixels.end(), {red, green, blue, 255});
+        saveWhole(image, encodeImage(ImageFormat::Png, pixels.data(), 64, 32, 3));
+        return image;
+    }
+
+    std::string image = qxOS::CreateTemporaryFileName();
+    AR_EnvironmentInfo environment;
+    AR_ObjectInfo object;
+    AR_ShaderInfo* shader = nullptr;
+};
+
+TEST_F(Looks, OfDullSurfacesGoByTheirLights) {
+    shader->shading.model = AR_ShadingModel::Lambert;
+    shader->shading.diffuse = 0.8F;
+    EXPECT_NEAR(fromAbove()[0], 0, 1e-4) << "in the dark";
+    AR_LightLook& light = sun();
+    EXPECT_NEAR(fromAbove()[0], 80, 0.01);
+    const double slant = qxLinear::toRadians(60.0);
+    const Vector aside(std::sin(slant), 0, std::cos(slant));
+    EXPECT_NEAR(colorAt({.normal = aside, .eye = aside})[0], 40, 0.01);
+    shader->translucence = 0.5F;
+    EXPECT_NEAR(colorAt({.normal = {0, 0, -1}, .eye = {0, 0, -1}})[0], 50, 0.01) << "through it";
+    shader->translucence = 0;
+
+    AR_LightLook& other = sun(0.5F);
+    EXPECT_NEAR(fromAbove()[0], 120, 0.01);
+    other.exclusive = true;
+    EXPECT_NEAR(fromAbove()[0], 80, 0.01);
+    IR_link_object_light(&object, other.light);
+    EXPECT_NEAR(fromAbove()[0], 40, 0.01) << "its own light alone";
+    IR_unlink_object_light(&object, other.light);
+    light.isOn = false;
+    shader->shading.model = AR_ShadingModel::Lightsource;
+    EXPECT_NEAR(fromAbove()[0], 100, 0.01);
+}
+
+TEST_F(Looks, LayersCoverWhatLiesBelow) {
+    shader->shading.model = AR_ShadingModel::Lightsource;
+    AR_ShaderInfo* below = Ir_new_shader(nullptr);
+    Ir_new_shader_entry(below);
+    below->shading.model = AR_ShadingModel::Lightsource;
+    below->color = {200, 0, 0};
+    object.shaders.emplace_back(&object, below);
+    EXPECT_NEAR(fromAbove()[0], 100, 0.01);
+    shader->transparency = {127.5F, 127.5F, 127.5F};
+    shader->incandescence = {0, 30, 0};
+    const AR_Rgba both = fromAbove({0, 0, 50, 0});
+    EXPECT_NEAR(both[0], 150, 0.01);
+    EXPECT_NEAR(both[1], 80, 0.01);
+    EXPECT_EQ(both[3], 1);
+    below->transparency = {255, 255, 255};
+    const AR_Rgba glass = fromAbove({0, 0, 50, 0});
+    EXPECT_NEAR(glass[2], 75, 0.01);
+    EXPECT_NEAR(glass[3], 0.5, 1e-4);
+    shader->matteFraction = 0.5F;
+    EXPECT_NEAR(fromAbove({0, 0, 50, 0})[3], 0.25, 1e-4);
+}
+
+/// A small step of the camera is a small step in colour, up to where the view grazes.
+TEST_F(Looks, NeverJumpWithTheView) {
+    sun();
+    for (const AR_ShadingModel model : {AR_ShadingModel::Blinn, AR_ShadingModel::Phong})
+        for (const bool hasCoat : {false, true}) {
+            shader->shading.model = model;
+            shader->useClearcoat = hasCoat;
+            shader->shading.reflectivity = AR_ScalarMap(0.5F);
+            environment.background.color = {100, 120, 140};
+            float before = -1;
+            for (double degrees = 0; degrees < 89.99; degrees += 0.05) {
+                const double angle = qxLinear::toRadians(degrees);
+                const float red =
+                    colorAt({.normal = {0, 0, 1}, .eye = {std::sin(angle), 0, std::cos(angle)}})[0];
+                ASSERT_TRUE(std::isfinite(red)) << degrees;
+                if (before >= 0) {
+                    ASSERT_NEAR(red, before, 1.5) << degrees << ", coat " << hasCoat;
+                }
+                before = red;
+            }
+            EXPECT_GT(before, 1) << "black where the view grazes";
+        }
+    const AR_ClearCoat coat{.index = 1.5, .scale = 1, .bias = 0};
+    EXPECT_NEAR(coat.reflection(1), 0.08, 1e-6);
+    EXPECT_NEAR(coat.reflection(std::cos(0.01)), 0.08, 1e-4);
+}
+
+TEST_F(Looks, OfBumpsTurnWithTheirHeights) {
+    shader->shading.model = AR_ShadingModel::Lambert;
+    sun();
+    shader->bump.texture = AR_OwnedTexture(Ir_CreateTexture("Ramp"));
+    AR_TextureInfo& ramp = *shader->bump.texture.get();
+    ramp.uRepeat = ramp.vRepeat = 1;
+    ramp.data.as<AR_RampTexture>()->entries = {{0, {0, 0, 0}, 0}, {1, {255, 255, 255}, 1}};
+    const auto seen = [&](const Vector& normal) {
+        return colorAt({.normal = normal,
+                        .eye = normal,
+                        .u = 0.5F,
+                        .v = 0.5F,
+                        .uWidth = 0.01F,
+                        .vWidth = 0.01F,
+                        .alongU = {1, 0, 0},
+                        .alongV = {0, std::sqrt(0.5), std::sqrt(0.5)}})[0];
+    };
+    const Vector across(0, -std::sqrt(0.5), std::sqrt(0.5));
+    const float bumped = seen(across);
+    ramp.active = false;
+    EXPECT_LT(bumped, seen(across) - 1) << "the height grows upwards: the surface leans back";
+}
+
+TEST_F(Looks, AreLitByAnImageAsByAmbientLight) {
+    shader->shading.model = AR_ShadingModel::Lambert;
+    const std::string& lit = plainImage(200, 100, 50);
+    for (const Vector& way : {Vector(0, 0, 1), Vector(1, 0, 0), Vector(0, -1, 0)}) {
+        const AR_Rgba color = colorAt({.normal = way, .eye = way}, {}, lit);
+        EXPECT_NEAR(color[0], 100 * 200 / 255.0, 0.5);
+        EXPECT_NEAR(color[2], 100 * 50 / 255.0, 0.5);
+    }
+    environment.imageLighting.exposure = 1;
+    EXPECT_NEAR(fromAbove({}, lit)[0], 2 * 100 * 200 / 255.0, 1);
+    EXPECT_EQ(fromAbove({}, "/nowhere/at all")[3], 1);
+    shader->reflectBackground = false;
+    EXPECT_EQ(fromAbove({}, lit)[0], 0);
+}
+
+TEST_F(Looks, VanishInFog) {
+    AR_Fog& fog = environment.fog;
+    fog.depth = {10, 10, 10};
+    const auto passes = [&](const Point& from, const Point& eye) {
+        return AR_PreparedFog(fog).seenThrough({0, 0, 0, 1}, from, eye)[0] / 255;
+    };
+    const double seen = 1 - std::exp(-1);
+    EXPECT_EQ(passes({}, {10, 0, 0}), 0);
+    fog.type = 1;
+    EXPECT_NEAR(passes({}, {10, 0, 0}), seen, 1e-4);
+    fog.type = 2, fog.maxAltitude = 5;
+    EXPECT_NEAR(passes({0, 0, 2}, {10, 0, 2}), seen, 1e-3) << "along a layer";
+    EXPECT_NEAR(passes({0, 0, 2.0001}, {10, 0, 2}), seen, 1e-3);
+    EXPECT_NEAR(passes({0, 0, -5}, {0, 0, 5}), 1 - std::exp(-0.5), 1e-3);
+    EXPECT_EQ(passes({0, 0, 7}, {10, 0, 7}), 0);
+    fog.type = 3, fog.min = 20, fog.max = 5;
+    EXPECT_NEAR(passes({}, {15, 0, 0}), seen, 1e-4);
+    EXPECT_NEAR(passes({}, {50, 0, 0}), 1 - std::exp(-1.5), 1e-4);
+    EXPECT_EQ(fog.min, 20) << "the user's";
+}
+
+TEST_F(Looks, HaveABackgroundWithMattesBeforeIt) {
+    environment.background.color = {10, 20, 30};
+    const AR_OwnedTexture matte(Ir_CreateTexture("Ramp")), cut(Ir_CreateTexture("Ramp"));
+    for (const AR_OwnedTexture* each : {&matte, &cut}) (*each)->uRepeat = (*each)->vRepeat = 1;
+    matte->data.as<AR_RampTexture>()->entries = {{0, {200, 0, 0}, 1}};
+    cut->data.as<AR_RampTexture>()->entries = {{0, {0, 100, 0}, 1}};
+    cut->uCoverage = 0.5F, cut->uWrap = false;
+    const AR_MattePlane planes[] = {{.texture = cut.get(), .order = 2}, {.texture = matte.get(), .order = 1}};
+    const AR_Surroundings plain(environment), covered(environment, {}, planes);
+    const Vector ahead(0, 1, 0);
+    EXPECT_EQ(plain.behind(0.25F, 0.5F, ahead)[1], 20);
+    EXPECT_EQ(covered.behind(0.25F, 0.5F, ahead)[1], 100);
+    EXPECT_EQ(covered.behind(0.75F, 0.5F, ahead)[0], 200);
+
+    EXPECT_FALSE(AR_has_photo_effects(environment));
+    environment.filter = {255, 255, 254};
+    EXPECT_TRUE(AR_has_photo_effects(environment));
+}
+
+}  // namespace
