@@ -8,7 +8,9 @@
 #include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
 #include "commands/fillets/panel_gap.h"
+#include "commands/fillets/surface_fillet.h"
 #include "events/events.h"
+#include "geometry/edits/parameter_edits.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -317,6 +319,58 @@ TEST_F(Flanges, OneChainOnly) {
     auto gap = std::make_unique<PanelGap>();
     gap->second = {sheet({0, 64, 0}, {50, 0, 0}, {0, 30, 0})};
     EXPECT_EQ(statusOf(std::move(gap)), PanelGap::ChainParts);
+}
+
+/// What leaves a panel stays where it is when the panel's parameters turn, and with them its normals.
+TEST_F(Flanges, StayWhereTheyAreOnTurnedPanels) {
+    const auto edgeOf = [](Dag_node* panel) {
+        return MoContact(DagNodeInstance(panel), MO_CmdContact::AtU, 1);
+    };
+    const auto expectStays = [](Dag_node* panel, const auto& resultOf, const char* kind) {
+        ASSERT_TRUE(resultOf()) << kind;
+        const zq_mmbox before = *zq_box(DAG_get_zq_surface(resultOf()));
+        mo_srf_node_reverse_dir(panel, UvChange::ReverseV);
+        MSG_send_update();
+        ASSERT_TRUE(resultOf()) << kind;
+        const zq_mmbox& now = *zq_box(DAG_get_zq_surface(resultOf()));
+        for (int c = 0; c < 3; ++c) {
+            EXPECT_NEAR(now.min[c], before.min[c], 0.01) << kind;
+            EXPECT_NEAR(now.max[c], before.max[c], 0.01) << kind;
+        }
+    };
+    const auto panel = [] { return sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0}); };
+    {
+        Dag_node* const ground = panel();
+        auto made = std::make_unique<TubeFlange>();
+        made->edges = {edgeOf(ground)}, made->radius.add(0, 5);
+        const TubeFlange& flange = install(std::move(made));
+        expectStays(
+            ground, [&] { return flange.roll.value; }, "rolled edge");
+    }
+    {
+        Dag_node* const ground = panel();
+        auto made = std::make_unique<TubularOffset>();
+        made->edges = {edgeOf(ground)}, made->radius.add(0, 5), made->above = 1;
+        const TubularOffset& tube = install(std::move(made));
+        expectStays(
+            ground, [&] { return tube.tubes.empty() ? nullptr : tube.tubes[0].value; }, "tube");
+    }
+    {
+        Dag_node *const ground = panel(), *const wall = sheet({0, 0, 0}, {0, 100, 0}, {0, 0, 100});
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {ground}, made->second = {wall}, made->settings.radius = 5;
+        const FilletSrf& fillet = install(std::move(made));
+        expectStays(
+            ground, [&] { return fillet.surfaces.empty() ? nullptr : fillet.surfaces[0].value; }, "fillet");
+    }
+    {
+        Dag_node* const ground = panel();
+        auto made = std::make_unique<PanelGap>();
+        made->edges = {edgeOf(ground)};
+        const PanelGap& gap = install(std::move(made));
+        expectStays(
+            ground, [&] { return gap.firstFillet.value; }, "panel gap");
+    }
 }
 
 }  // namespace
