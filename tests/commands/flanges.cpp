@@ -373,4 +373,30 @@ TEST_F(Flanges, StayWhereTheyAreOnTurnedPanels) {
     }
 }
 
+/// Both count along the picked edge, and panels lose nothing where there is no fillet.
+TEST_F(Flanges, PartsOfGapsLieSideBySide) {
+    for (const bool isTurned : {false, true}) {
+        Dag_node *const near = sheet({-100, 0, 0}, {100, 0, 0}, {0, 100, 0}), *const far = sheet({0, 0, 0},
+                                                                                                 {100, 0, 0},
+                                                                                                 {0, 100, 0});
+        auto made = std::make_unique<PanelGap>();
+        made->edges = {MoContact(DagNodeInstance(near), MO_CmdContact::AtU, 1)}, made->second = {far};
+        made->isTurned = isTurned;
+        FilletSettings& settings = made->settings;
+        settings.isClipped = settings.isClippedB = true, settings.trim = EndTrim::Surfaces;
+        settings.clipStart = settings.clipStartB = 0.25, settings.clipEnd = settings.clipEndB = 0.6;
+        const PanelGap& gap = install(std::move(made));
+        for (Dag_node* fillet : {gap.firstFillet.value, gap.secondFillet.value}) {
+            ASSERT_TRUE(fillet);
+            const zq_mmbox& box = *zq_box(DAG_get_zq_surface(fillet));
+            EXPECT_NEAR(box.min[1], 25, 0.1) << isTurned;
+            EXPECT_NEAR(box.max[1], 60, 0.1) << isTurned;
+        }
+        const zq_face* const left = DAG_get_first_trim_region(near);
+        ASSERT_TRUE(left) << isTurned;
+        for (const auto& [v, stays] : {std::pair{0.1, 1}, {0.4, 0}, {0.9, 1}})
+            EXPECT_EQ(ZQI_isParameterValueActive(left, 0.9999, v), stays) << isTurned << " " << v;
+    }
+}
+
 }  // namespace
