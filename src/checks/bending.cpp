@@ -81,7 +81,8 @@ Sharpest sharpest(const zq_spline& spline) {
     return most;
 }
 
-Sharpest sharpest(const McheckShape& shape) {
+/// From spans that nowhere bend by more than `worth` nobody has to climb.
+Sharpest sharpest(const McheckShape& shape, double worth) {
     const zq_surface& surface = shape.surface();
     const nurbs::Region region(shape.face.get());
     const auto at = [&](const double* uv) {
@@ -102,7 +103,7 @@ Sharpest sharpest(const McheckShape& shape) {
                     if (const Sharpest here = at(place); here.curvature > inSpan.curvature)
                         inSpan = here, start[0] = place[0], start[1] = place[1];
                 }
-            if (inSpan.curvature == 0) continue;
+            if (!(inSpan.curvature > worth)) continue;
             const double step[2] = {u.step(), v.step()}, low[2] = {u.low, v.low}, high[2] = {u.high, v.high};
             const Sharpest found = climb<2>(start, step, low, high, at);
             if (found.curvature > most.curvature) most = found;
@@ -189,7 +190,9 @@ bool isWavy(const zq_surface& surface, bool alongV, const McheckSettings& settin
 
 McheckAnswer mcheckSmallRadius(const McheckShape& shape, std::span<const McheckShape>,
                                const McheckSettings& settings) {
-    const Sharpest found = shape.isCurve() ? sharpest(*shape.spline) : sharpest(shape);
+    constexpr double kWorth = 0.2;  // between the places that are looked at, it doesn't grow by more
+    const Sharpest found =
+        shape.isCurve() ? sharpest(*shape.spline) : sharpest(shape, kWorth / settings.leastRadius);
     if (!(found.curvature * settings.leastRadius > 1)) return std::nullopt;
     double radius = 1 / found.curvature;
     UNITS_to_display(0, &radius);

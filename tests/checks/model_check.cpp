@@ -71,8 +71,12 @@ class ModelCheck : public Scene {
     }
     template <class Record>
     Record* sized(Record* record) const {
+        return sized(record, m_size);
+    }
+    template <class Record>
+    static Record* sized(Record* record, double size) {
         for (size_t i = 0; i < record->cvs.size(); ++i)
-            if (!record->rational || i % record->stride() != 3) record->cvs[i] *= m_size;
+            if (!record->rational || i % record->stride() != 3) record->cvs[i] *= size;
         return record;
     }
     /// 5 x 5, from (x, y) on.
@@ -345,4 +349,61 @@ TEST_F(ModelCheck, WritesAReport) {
           "0: a_surface|X |\n", "0: b        |X |\n"})
         EXPECT_THAT(text.str(), testing::HasSubstr(line));
     EXPECT_FALSE(run.writeReport("/nowhere/at/all.txt"));
+}
+
+TEST_F(ModelCheck, KnowsTrimmedSurfaces) {
+    // u and v run from 0 to 3 over [0, 10].
+    const auto trimmed = [&](double slope, const std::vector<std::vector<std::array<double, 2>>>& regions) {
+        Dag_node* node = add(DAG_new_surface_node(
+            makeSheet(6, 10, [&](double x, double) { return slope * (x - 5); }).release(), "trimmed"));
+        for (const auto& corners : regions)
+            DAG_add_zq_face(node, face_tests::makeRegion(DAG_get_zq_surface(node), corners).release());
+    };
+    const std::vector<std::array<double, 2>> low = {{0, 0}, {1.5, 0}, {1.5, 3}, {0, 3}},
+                                             high = {{1.5, 0}, {3, 0}, {3, 3}, {1.5, 3}};
+    for (const Placement& placement : kPlacements) {
+        if (placement.size != 1) continue;
+        begin(placement);
+        trimmed(0, {low}), trimmed(0, {high});
+        EXPECT_THAT(faults(), IsEmpty()) << placement.name;
+        end();
+        begin(placement);
+        trimmed(0, {low}), trimmed(0.02, {high});
+        EXPECT_THAT(faults(), ElementsAre(Pair("G1", "trimmed trimmed#2"))) << placement.name;
+        end();
+    }
+    trimmed(0, {{{0.1, 0.1}, {1, 0.1}, {1, 1}, {0.1, 1}}, {{2, 2}, {2.5, 2}, {2.5, 2.5}, {2, 2.5}}});
+    EXPECT_THAT(faults(), ElementsAre(Pair("Multiple Trims", "trimmed")));
+    trimmed(1, {{{0.1, 0.1}, {1, 0.1}, {1, 1}, {0.1, 1}}, {{0.5, 0.5}, {2.5, 0.5}, {2.5, 2.5}, {0.5, 2.5}}});
+    EXPECT_EQ(faults()["Trim Bndy Intersect"], "trimmed#2");
+}
+
+TEST_F(ModelCheck, LetsRoundAndClosedShapesPass) {
+    McheckSettings settings = everything();
+    for (const McheckKind kind :
+         {McheckKind::Rational, McheckKind::Periodic, McheckKind::MultipleKnots, McheckKind::Degenerate})
+        settings.want(kind, false);
+    add(DAG_new_surface_node(face_tests::makeSphere(1).release(), "sphere"));
+    EXPECT_THAT(faults(settings), IsEmpty());
+    add(DAG_new_surface_node(face_tests::makeTorus(30, 2).release(), "torus"));
+    EXPECT_THAT(faults(settings), IsEmpty());
+    settings.leastRadius = 1.001;
+    EXPECT_THAT(faults(settings), ElementsAre(Pair("Min Radius of Curv", "sphere")));
+    settings.kinds.reset(), settings.want(McheckKind::Degenerate, true),
+        settings.want(McheckKind::Rational, true);
+    EXPECT_THAT(faults(settings),
+                ElementsAre(Pair("Degenerate Surfs", "sphere"), Pair("Rational", "sphere torus")));
+}
+
+TEST_F(ModelCheck, SurvivesWhatIsNoShape) {
+    sized(DAG_get_zq_surface(sheet("point", 0, 0, flat)), 0);
+    sheet("nowhere", 0, 0, [](double, double) { return NAN; });
+    curve("spot", 3, {0, 1}, row(4, [](int) { return 0.0; }));
+    curve("nothing", 1, {0, 1}, {{1, 1, 1}, {1, 1, 1}});
+    curve("infinite", 1, {0, 1}, {{1, 1, 1}, {HUGE_VAL, 1, 1}});
+    McheckSettings settings = everything();
+    EXPECT_EQ(faults(settings)["Short Edges"], "nothing");
+    settings.errorsOnly = false, settings.keepsLocators = true;
+    const McheckRun run(settings);
+    EXPECT_EQ(run.curves() + run.surfaces(), 3);
 }
