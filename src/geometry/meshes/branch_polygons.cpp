@@ -43,8 +43,9 @@ class Leaves {
         add(top);
         m_reliefs.resize(m_nodes.size());
         if (!task.isRendered || !Render_opt.textures) return;
+        AR_SharedMaps maps;
         for (size_t i = 0; i < m_nodes.size(); ++i)
-            if (AR_Relief relief(m_nodes[i]); relief)
+            if (AR_Relief relief(m_nodes[i], maps); relief)
                 m_reliefs[i] = std::make_unique<AR_Relief>(std::move(relief));
     }
 
