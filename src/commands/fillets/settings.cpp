@@ -1,8 +1,10 @@
 #include "commands/fillets/settings.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "application/tolerances.h"
+#include "shapes/fillets/fillet_ends.h"
 #include "shapes/joints/edge_parts.h"
 #include "shapes/offsets/calm_extension.h"
 #include "shapes/surfaces.h"
@@ -14,7 +16,7 @@ void SheetControl::raiseDegrees(zq_surface* sheet) const {
 }
 
 int FilletSettings::spanLimit() const {
-    return hasExplicitControl ? mostSpans : std::max(1, get_max_surf_spans());
+    return hasExplicitControl ? mostSpans : tolerances.mostSpans;
 }
 
 SectionCrown FilletSettings::crownOf() const {
@@ -52,8 +54,8 @@ FilletOptions FilletSettings::options(bool changesOfCurvature) const {
 
     options.bias = bias;
 
-    options.gap = get_crv_fit_tolerance();
-    options.angle = get_continuity_angle_tolerance();
+    options.gap = tolerances.gap;
+    options.angle = tolerances.angle;
     options.reach = std::max(get_topological_G0(), options.gap);
     options.slants[0] = isAlongEdges(startFlow), options.slants[1] = isAlongEdges(endFlow);
     options.mostSpans = spanLimit(), options.evenSpans = hasExplicitControl ? evenSpans : 0;
@@ -71,6 +73,19 @@ ZqOwned<zq_surface> FilletSettings::clipped(ZqOwned<zq_surface> fillet) const {
     };
     const double from = end(startFlow, clipStart, 0, -kRunsOn), to = end(endFlow, clipEnd, 1, 1 + kRunsOn);
     return from == 0 && to == 1 ? std::move(fillet) : MO_part_of_fillet(std::move(fillet), from, to);
+}
+
+void FilletSettings::clip(SurfaceFillet& fillet) const {
+    fillet.surface = clipped(std::move(fillet.surface));
+    const zq_surface::Direction& way = fillet.surface->v;
+    for (auto& contacts : fillet.contacts) MS_keep_contacts(contacts, way.start(), way.end());
+}
+
+FilletSettings FilletSettings::reversed() const {
+    FilletSettings turned = *this;
+    turned.clipStart = 1 - clipEnd, turned.clipEnd = 1 - clipStart;
+    std::swap(turned.startFlow, turned.endFlow);
+    return turned;
 }
 
 std::vector<ZqOwned<zq_surface>> FilletSettings::finished(std::vector<ZqOwned<zq_surface>> surfaces) const {

@@ -219,6 +219,9 @@ int32_t window_get_type(const VO_Window* window) {
 uint32_t window_get_flags(const VO_Window* window) {
     return window ? window->flags : 0;
 }
+bool WIN_draw_mode_test(const VO_Window* window, int mode) {
+    return window && mode >= 0 && mode < 64 && (window->drawModes >> mode & 1);
+}
 uint32_t window_pixel_point(const VO_Window* window) {
     if (!window) return 0;
     const auto part = [&](int i) {

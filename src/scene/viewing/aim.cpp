@@ -93,6 +93,15 @@ bool CAM_set_positions(AR_camera_info* camera, const CameraPlaces& places) {
     return true;
 }
 
+AffineMatrix CAM_get_frame(const AR_camera_info* camera) {
+    AffineMatrix result;
+    if (!camera) return result;
+    const CameraPlaces places = CAM_get_positions(camera);
+    const Frame frame(places);
+    result.setFrame(places.eye, frame.right, frame.up, -frame.ahead);
+    return result;
+}
+
 double CAM_get_twist(const AR_camera_info* camera) {
     return camera ? qxLinear::toDegrees(Frame(CAM_get_positions(camera)).twist) : 0;
 }

@@ -1,7 +1,7 @@
 // Where a camera stands and what it looks at. Its nodes say so, and users move those like any others; the record has a copy, as
 // old as the last `CAM_update_from_nodes`.
 #pragma once
-#include "base/linear/points.h"
+#include "base/linear/matrix.h"
 
 struct AR_camera_info;
 
@@ -15,6 +15,10 @@ struct CameraPlaces {
 CameraPlaces CAM_get_positions(const AR_camera_info* camera);
 /// Moves the nodes, undoably, and tells of the camera. False, with nothing changed, for places that are no numbers.
 bool CAM_set_positions(AR_camera_info* camera, const CameraPlaces& places);
+
+/// From the camera's own space to the world: its eye is the origin, x runs to the right in the picture, y upwards, and what it looks
+/// at has negative z.
+qxLinear::AffineMatrix CAM_get_frame(const AR_camera_info* camera);
 
 /// Degrees by which the picture is rolled: 0 when the z axis of the world points up in it.
 double CAM_get_twist(const AR_camera_info* camera);
