@@ -27,7 +27,7 @@ Sharpest climb(const double* start, const double* step, const double* low, const
                const CurvatureAt& curvatureAt) {
     double at[2] = {start[0], start[directions - 1]}, width[2] = {step[0], step[directions - 1]};
     Sharpest best = curvatureAt(at);
-    constexpr int kHalvings = 18;
+    constexpr int kHalvings = 10;  // next to its top the curvature hardly changes
     for (int halving = 0; halving < kHalvings;) {
         bool hasMoved = false;
         for (int d = 0; d < directions; ++d)
@@ -81,8 +81,7 @@ Sharpest sharpest(const zq_spline& spline) {
     return most;
 }
 
-/// From spans that nowhere bend by more than `worth` nobody has to climb.
-Sharpest sharpest(const McheckShape& shape, double worth) {
+Sharpest sharpest(const McheckShape& shape) {
     const zq_surface& surface = shape.surface();
     const nurbs::Region region(shape.face.get());
     const auto at = [&](const double* uv) {
@@ -103,7 +102,7 @@ Sharpest sharpest(const McheckShape& shape, double worth) {
                     if (const Sharpest here = at(place); here.curvature > inSpan.curvature)
                         inSpan = here, start[0] = place[0], start[1] = place[1];
                 }
-            if (!(inSpan.curvature > worth)) continue;
+            if (inSpan.curvature == 0) continue;
             const double step[2] = {u.step(), v.step()}, low[2] = {u.low, v.low}, high[2] = {u.high, v.high};
             const Sharpest found = climb<2>(start, step, low, high, at);
             if (found.curvature > most.curvature) most = found;
@@ -190,9 +189,7 @@ bool isWavy(const zq_surface& surface, bool alongV, const McheckSettings& settin
 
 McheckAnswer mcheckSmallRadius(const McheckShape& shape, std::span<const McheckShape>,
                                const McheckSettings& settings) {
-    constexpr double kWorth = 0.2;  // between the places that are looked at, it doesn't grow by more
-    const Sharpest found =
-        shape.isCurve() ? sharpest(*shape.spline) : sharpest(shape, kWorth / settings.leastRadius);
+    const Sharpest found = shape.isCurve() ? sharpest(*shape.spline) : sharpest(shape);
     if (!(found.curvature * settings.leastRadius > 1)) return std::nullopt;
     double radius = 1 / found.curvature;
     UNITS_to_display(0, &radius);

@@ -314,6 +314,21 @@ TEST_F(ModelCheck, KeepsTheOriginalOfCopies) {
     EXPECT_EQ(run.rows()[0].answers[0]->text, "Original");
 }
 
+TEST_F(ModelCheck, TellsAnyNumberOfDuplicates) {
+    for (int i = 0; i < 3000; ++i) curve("c", 1, {0, 1}, {{0, 0, 0}, {5, 0, 0}});
+    curve("beside", 1, {0, 1}, {{0, 0.1, 0}, {5, 0.1, 0}});
+    McheckSettings settings = everything();
+    settings.kinds.reset(), settings.want(McheckKind::Duplicates, true);
+    const McheckRun run(settings);
+    ASSERT_EQ(run.rows().size(), 3001u);
+    const auto text = [&](const char* name) {
+        return std::ranges::find(run.rows(), name, &McheckRun::Row::name)->answers[0]->text;
+    };
+    EXPECT_TRUE(text("c").starts_with("0: c#2, c#3, "));
+    EXPECT_TRUE(text("c#2").starts_with("1: c, c#3, "));
+    EXPECT_TRUE(text("beside").starts_with("3000: c, c#2, "));
+}
+
 TEST_F(ModelCheck, LeavesLocatorsOnlyWhereItIsAsked) {
     Dag_node* const a = sheet("a", 0, 0, flat);
     Dag_node* const b = sheet("b", 5, 0, [](double, double) { return 0.05; });
