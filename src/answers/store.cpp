@@ -32,6 +32,7 @@ void hpfStoreSceneHangers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreUniverse(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAttachments(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLightHandles(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreReferences(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreMetadata(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStorePluginData(hpfWriteInterface& out, VO_Universe& universe);
 
@@ -70,7 +71,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Cameras, hpfStoreLightHandles},
     {hpfStep::ImagePlanes, notBuilt},
     {hpfStep::Canvases, notBuilt},
-    {hpfStep::References, notBuilt},
+    {hpfStep::References, hpfStoreReferences},
     {hpfStep::NodeObjects, hpfStoreMetadata},
     {hpfStep::PluginData, hpfStorePluginData},
 };
