@@ -460,9 +460,9 @@ TEST(Sweep, ARailInTheMiddleOfItsProfileStaysThere) {
 
 TEST(Sweep, HasTheSpansThatWereAsked) {
     const Spline wave = curve([](double t) { return Point(100 * t, 20 * std::sin(9 * t), 0); });
-    const Spline upright = line({0, 0, 0}, {0, 0, 10});
+    const Spline aside = line({0, 0, 0}, {0, 10, 0});
     for (const int spans : {2, 4, 30}) {
-        const Swept made = MO_sweep({.profiles = {{upright.get()}}, .rails = {wave.get()}},
+        const Swept made = MO_sweep({.profiles = {{aside.get()}}, .rails = {wave.get()}},
                                     {.isExplicit = true, .railDegree = 3, .railSpans = spans});
         ASSERT_TRUE(made.surface);
         EXPECT_EQ(made.surface->u.spans, spans);
