@@ -422,3 +422,26 @@ TEST_F(ModelCheck, SurvivesWhatIsNoShape) {
     const McheckRun run(settings);
     EXPECT_EQ(run.curves() + run.surfaces(), 3);
 }
+
+TEST_F(ModelCheck, TakesSharpEdgesAndCornersForWhatTheyAre) {
+    // A box whose faces all look outwards, one of them in two parts.
+    const auto side = [&](const char* name, std::array<double, 3> P, std::array<double, 3> Q,
+                          std::array<double, 3> R) {
+        add(DAG_new_surface_node(zq_srf_pln(P.data(), Q.data(), R.data()), name));
+    };
+    side("left", {0, 0, 0}, {0, 0, 4}, {0, 4, 0}), side("right", {4, 0, 0}, {4, 4, 0}, {4, 0, 4});
+    side("front", {0, 0, 0}, {4, 0, 0}, {0, 0, 4}), side("back", {0, 4, 0}, {0, 4, 4}, {4, 4, 0});
+    side("bottom", {0, 0, 0}, {0, 4, 0}, {4, 0, 0});
+    side("top1", {0, 0, 4}, {1, 0, 4}, {0, 4, 4}), side("top2", {1, 0, 4}, {4, 0, 4}, {1, 4, 4});
+    EXPECT_THAT(faults(), IsEmpty());
+    EXPECT_EQ(McheckRun(everything()).topologies(), 1);
+    curve("a", 1, {0, 1}, {{9, 0, 0}, {12, 0, 0}}), curve("b", 1, {0, 1}, {{12, 0, 0}, {12, 5, 0}});
+    curve("across", 1, {0, 1}, {{10, -2, 0}, {11, 2, 0}});
+    EXPECT_THAT(faults(), IsEmpty());
+}
+
+TEST_F(ModelCheck, FindsWhereAPlaneRunsOnIntoACurve) {
+    plate("plane", {-5, 0, 0}, 5);
+    dish("round", 5, 1);
+    EXPECT_THAT(faults(), ElementsAre(Pair("G2", "plane round")));
+}
