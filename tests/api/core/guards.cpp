@@ -38,6 +38,7 @@
 #include "vorel/VoPointConstraint.h"
 #include "vorel/VoRadialLocator.h"
 #include "vorel/VoShader.h"
+#include "vorel/VoSidCanvasExt.h"
 #include "vorel/VoSwitchShader.h"
 #include "vorel/VoTexture.h"
 
