@@ -6,6 +6,7 @@
 #include "nurbs/records.h"
 #include "options/global.h"
 #include "picking/pick_lists.h"
+#include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/item_kinds.h"
 #include "scene/layers/layers.h"
@@ -25,19 +26,23 @@ const MO_Curve_on_Surface* curveOf(const void* vertex, const Dag_node* parent) {
     return DAG_find_curve_on_surface(parent, static_cast<const zq_cnode*>(vertex));
 }
 
+const Dag_node* firstInstance(const Dag_node* node) {
+    return DAG_get_first_instance(const_cast<Dag_node*>(node));  // it only looks
+}
+
 bool isPickedByGroups(int32_t kind, const void* object, const Dag_node* parent) {
     if (kind == ITEM_CURVE_ON_SURFACE_CV) {
         const MO_Curve_on_Surface* curve = curveOf(object, parent);
         if (curve && PK_is_picked(ITEM_CURVE_ON_SURFACE, curve, parent)) return true;
     }
     for (const Dag_node* node = parent; node; node = DAG_get_parent(node))
-        for (const Dag_node* each = DAG_get_first_instance(node); each; each = each->nextInstance)
+        for (const Dag_node* each = firstInstance(node); each; each = each->nextInstance)
             if (PK_is_picked(ITEM_NODE, each, DAG_get_parent(each))) return true;
     return false;
 }
 
 bool liesIn(const Dag_node* node, const Dag_node* whole) {
-    while (node && DAG_get_first_instance(node) != DAG_get_first_instance(whole)) node = DAG_get_parent(node);
+    while (node && firstInstance(node) != firstInstance(whole)) node = DAG_get_parent(node);
     return node;
 }
 

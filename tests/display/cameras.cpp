@@ -204,7 +204,9 @@ TEST_F(Cameras, RollAboutPoints) {
         const Point seen = inPicture();
         const double twist = CAM_get_twist(camera);
         CAM_rotate_twist(camera, 30, pivot);
-        if (kind != WIN_PERSP) EXPECT_NEAR(CAM_get_twist(camera) - twist, 30, 1e-6);
+        if (kind != WIN_PERSP) {
+            EXPECT_NEAR(CAM_get_twist(camera) - twist, 30, 1e-6);
+        }
         expectNear(inPicture(), seen);
         for (int i = 0; i < 11; ++i) CAM_rotate_twist(camera, 30, pivot);
         expectNear(CAM_get_positions(camera).eye, before.eye);
