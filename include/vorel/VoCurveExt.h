@@ -88,7 +88,7 @@ class VOREL_API VoCurveExt {
 
     // ---- Pieces
 
-    /// kFailure, with the curve as it was, when nothing would be left.
+    /// As in VoCurveExtFriend. kFailure, with the curve as it was, when nothing would be left.
     static VoStatusCode trim(VoCurve* curve, double t0, double t1, bool keepDirection);
     static VoStatusCode trim(VoCurve* curve, double* p0, double* p1, bool keepDirection);
     /// The curve keeps what lies before t; the answer is the rest.

@@ -33,6 +33,7 @@ void hpfStoreSceneHangers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreUniverse(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAttachments(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLightHandles(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreReferences(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreMetadata(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStorePluginData(hpfWriteInterface& out, VO_Universe& universe);
 
@@ -71,7 +72,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Cameras, hpfStoreLightHandles},
     {hpfStep::ImagePlanes, notBuilt},
     {hpfStep::Canvases, hpfStoreCanvases},
-    {hpfStep::References, notBuilt},
+    {hpfStep::References, hpfStoreReferences},
     {hpfStep::NodeObjects, hpfStoreMetadata},
     {hpfStep::PluginData, hpfStorePluginData},
 };

@@ -5,11 +5,13 @@
 #include "base/finite.h"
 #include "base/os/tasks.h"
 #include "geometry/world_copies.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/faces/drawn_edge.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "picking/pick_lists.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/instance.h"
@@ -43,8 +45,13 @@ class Collection {
         qxUtil::parallelFor(m_shapes.size(), 4, [&](size_t i) {
             McheckShape& shape = m_shapes[i];
             zq_face* face = shape.face.get();
-            if (!face) return;
+            if (!face) {
+                zq_get_form_bs(shape.spline.get());
+                return;
+            }
+            zq_set_formuv(face->surface);
             if (!face->outer && (face->outer = zq_bld_srf_bnd(face->surface, 1))) face->outer->face = face;
+            zq_face_join_seams(face, ZQ_tol_dist10);
             zq_for_face_edges(face, [&](const zq_tedge* edge) {
                 McheckEdge drawn{edge, nurbs::splineOf(nurbs::DrawnEdge(*edge, kDrawn))};
                 if (drawn.curve) drawn.length = zq_len_bs(drawn.curve.get(), kDrawn);

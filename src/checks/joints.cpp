@@ -241,6 +241,11 @@ MoContact contactOn(const McheckShape& shape, const zq_tedge* edge) {
     return own && count == number ? MoContact(node, own) : MoContact();
 }
 
+/// Where there is an edge, curvatures aren't meant to agree.
+uint32_t faultsOf(const DISP_JointLimits& limits, double gap, double angle, double curvature) {
+    return limits.faultsOf(gap, angle, angle > limits.angle ? -1 : curvature);
+}
+
 /// Marks the joint in the scene. One that the user has put there already tells the same from now on.
 void show(const MoContact& first, const MoContact& second, const MS_CheckSettings& settings,
           const DISP_JointLimits& limits) {
@@ -309,7 +314,7 @@ std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
             return;
         }
         for (const MS_CheckResult& result : results)
-            each.faults |= limits.faultsOf(result.gap, result.angle, result.curvature);
+            each.faults |= faultsOf(limits, result.gap, result.angle, result.curvature);
         const auto measure = each.faults & DISP_GAP    ? &MS_CheckResult::gap
                              : each.faults & DISP_KINK ? &MS_CheckResult::angle
                                                        : &MS_CheckResult::curvature;
@@ -332,8 +337,10 @@ std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
         auto check = DISP_create_curve_continuity(contacts[0], contacts[1]);
         if (!check) continue;
         check->limits = limits;
-        if (const double gap = check->joint().gap; gap < 0 || gap > limits.mostGap) continue;
-        const bool isFault = note(joint, check->faults(), {check->joint().ends[0]});
+        const DISP_CurveContinuity::Joint& found = check->joint();
+        if (found.gap < 0 || found.gap > limits.mostGap) continue;
+        const uint32_t faults = faultsOf(limits, found.gap, found.angle, found.curvature);
+        const bool isFault = note(joint, faults, {found.ends[0]});
         if (m_settings.keepsLocators && isFault) DISP_add_to_list(std::move(check));
     }
     return columns;

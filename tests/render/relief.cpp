@@ -152,6 +152,18 @@ TEST_F(Reliefs, AreAsHighOnStretchedMirroredAndTurnedBodies) {
     EXPECT_NEAR(volumeOf(*render(inside)), -4 / 3.0 * pi * std::pow(0.9, 3), 0.02);
 }
 
+TEST_F(Reliefs, ShareWhatTheirMapsNeed) {
+    AR_SharedMaps maps;
+    mapWith("sWood", 1);
+    const AR_Relief one(ball(1), maps), other(ball(2), maps);
+    EXPECT_EQ(maps.size(), 1u);
+    AR_TextureInfo& own = mapWith("file", 1);
+    own.data.as<AR_FileTexture>()->objectImages.put("door", "/nowhere");
+    maps.clear();
+    const AR_Relief door(ball(1), maps);
+    EXPECT_TRUE(maps.empty()) << "each has its own";
+}
+
 TEST_F(Reliefs, WithRealPatternsStayClosed) {
     AR_TextureInfo& map = mapWith("Checker", 0);
     map.gain.value = {1, 1, 1, 0.3F};

@@ -406,7 +406,7 @@ std::optional<qxLinear::Plane> planeThrough(const std::vector<qxLinear::Point>& 
     const qxLinear::Vector inside = fitted.empty() ? qxLinear::Vector() : sum / double(fitted.size());
     const qxLinear::Normal across(cross(last - first, inside - qxLinear::Vector(first)));
     if (!(across.length() > 0)) return {};
-    return qxLinear::Plane(first + (last - first) / 2, across);
+    return qxLinear::Plane(first + ((last - first) + (inside - qxLinear::Vector(first))) / 3, across);
 }
 
 }  // namespace

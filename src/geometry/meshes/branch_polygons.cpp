@@ -12,6 +12,7 @@
 #include "base/linear/matrix.h"
 #include "base/os/tasks.h"
 #include "base/progress.h"
+#include "geometry/meshes/mesh_nodes.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "meshes/polyset.h"
@@ -19,7 +20,6 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/triangles/tessellate.h"
 #include "render/meshes/relief.h"
-#include "scene/asks.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
@@ -43,8 +43,9 @@ class Leaves {
         add(top);
         m_reliefs.resize(m_nodes.size());
         if (!task.isRendered || !Render_opt.textures) return;
+        AR_SharedMaps maps;
         for (size_t i = 0; i < m_nodes.size(); ++i)
-            if (AR_Relief relief(m_nodes[i]); relief)
+            if (AR_Relief relief(m_nodes[i], maps); relief)
                 m_reliefs[i] = std::make_unique<AR_Relief>(std::move(relief));
     }
 
@@ -262,14 +263,11 @@ class Branch {
         if (m_task.asMeshes)
             node = DAG_new_mesh(MO_meshCreate(mesh), "fromNurbs");
         else
-            node = DAG_new_polyset(
-                m_task.quads ? new PS_Polyset(mesh, meshQuads(mesh)) : new PS_Polyset(mesh), "pset");
+            node =
+                DAG_new_polyset(m_task.quads ? new PS_Polyset(mesh, meshQuads(mesh)) : new PS_Polyset(mesh),
+                                m_task.by == PolygonTask::By::Tolerance ? "pset" : source->name.c_str());
         DAG_copy_attributes(source, node);
-        if (const AR_ObjectInfo* looks = DAG_get_render_info(source, false)) {
-            AR_ObjectInfo* own = sceneAsks.copyRenderInfo(looks);
-            *sceneAsks.orientationIn(own) = 0;  // the triangles are turned already
-            DAG_set_render_info(node, own);
-        }
+        qxDMA::wearLooksOf(source, node);
         return node;
     }
 

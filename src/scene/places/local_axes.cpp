@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "animation/skeletons/poses.h"
 #include "base/os/memory.h"
 #include "base/rounding.h"
 #include "events/events.h"
@@ -123,6 +124,7 @@ bool mo_lcl_axes_rotate_by(Dag_node* node, const Vector& degrees) {
         straightened(DAG_rotation_to_matrix(Vector(transform.rotation)) * toWorld * turn * *fromWorld);
     if (!rotation) return false;
     const Vector turned = DAG_rotation_angles(*rotation, Vector(transform.rotation));
+    if (DAG_get_joint(node)) return AN_joint_try_rotation(node, {turned[0], turned[1], turned[2]});
     std::copy_n(turned.data(), 3, transform.rotation);
     return DAG_transform_set(node, transform);
 }
@@ -135,6 +137,7 @@ bool mo_lcl_axes_translate_by(Dag_node* node, const Vector& distances) {
     const Vector step = distances * mo_lcl_axes_compute(node) * *fromWorld;
     DagTransform transform = DAG_transform_get(node);
     for (int i = 0; i < 3; ++i) transform.translation[i] += step[i];
+    if (DAG_get_joint(node)) return AN_joint_try_translation(node, transform.translation);
     return DAG_transform_set(node, transform);
 }
 

@@ -595,8 +595,10 @@ TEST_F(Trimming, RegionsAreStitchedToShellsAndTakenApart) {
     EXPECT_EQ(first->type(), kSurfaceNodeType);
     EXPECT_NE(second, nullptr);
 
+    EXPECT_EQ(shell.addToShell(side.get()), kFailure) << "it is there already";
     EXPECT_EQ(shell.deleteObject(), kSuccess);
-    EXPECT_FALSE(VoIsValid(node.get()));
+    ASSERT_TRUE(VoIsValid(node.get())) << "only the wrapper let go";
+    EXPECT_EQ(node->deleteObject(), kSuccess);
     EXPECT_EQ(own->nextRegion(), nullptr) << "its surface is gone";
 }
 
