@@ -368,16 +368,21 @@ TEST_F(ModelCheck, WritesAReport) {
 
 TEST_F(ModelCheck, KnowsTrimmedSurfaces) {
     // u and v run from 0 to 3 over [0, 10].
+    bool isOneEdge = true;  // round all corners
     const auto trimmed = [&](double slope, const std::vector<std::vector<std::array<double, 2>>>& regions) {
         Dag_node* node = add(DAG_new_surface_node(
             makeSheet(6, 10, [&](double x, double) { return slope * (x - 5); }).release(), "trimmed"));
         for (const auto& corners : regions)
-            DAG_add_zq_face(node, face_tests::makeRegion(DAG_get_zq_surface(node), corners).release());
+            DAG_add_zq_face(node, (isOneEdge ? face_tests::makeFace(DAG_get_zq_surface(node),
+                                                                    {face_tests::makeLoop(corners)})
+                                             : face_tests::makeRegion(DAG_get_zq_surface(node), corners))
+                                      .release());
     };
     const std::vector<std::array<double, 2>> low = {{0, 0}, {1.5, 0}, {1.5, 3}, {0, 3}},
                                              high = {{1.5, 0}, {3, 0}, {3, 3}, {1.5, 3}};
     for (const Placement& placement : kPlacements) {
         if (placement.size != 1) continue;
+        isOneEdge = !isOneEdge;
         begin(placement);
         trimmed(0, {low}), trimmed(0, {high});
         EXPECT_THAT(faults(), IsEmpty()) << placement.name;
@@ -421,4 +426,27 @@ TEST_F(ModelCheck, SurvivesWhatIsNoShape) {
     settings.errorsOnly = false, settings.keepsLocators = true;
     const McheckRun run(settings);
     EXPECT_EQ(run.curves() + run.surfaces(), 3);
+}
+
+TEST_F(ModelCheck, TakesSharpEdgesAndCornersForWhatTheyAre) {
+    // A box whose faces all look outwards, one of them in two parts.
+    const auto side = [&](const char* name, std::array<double, 3> P, std::array<double, 3> Q,
+                          std::array<double, 3> R) {
+        add(DAG_new_surface_node(zq_srf_pln(P.data(), Q.data(), R.data()), name));
+    };
+    side("left", {0, 0, 0}, {0, 0, 4}, {0, 4, 0}), side("right", {4, 0, 0}, {4, 4, 0}, {4, 0, 4});
+    side("front", {0, 0, 0}, {4, 0, 0}, {0, 0, 4}), side("back", {0, 4, 0}, {0, 4, 4}, {4, 4, 0});
+    side("bottom", {0, 0, 0}, {0, 4, 0}, {4, 0, 0});
+    side("top1", {0, 0, 4}, {1, 0, 4}, {0, 4, 4}), side("top2", {1, 0, 4}, {4, 0, 4}, {1, 4, 4});
+    EXPECT_THAT(faults(), IsEmpty());
+    EXPECT_EQ(McheckRun(everything()).topologies(), 1);
+    curve("a", 1, {0, 1}, {{9, 0, 0}, {12, 0, 0}}), curve("b", 1, {0, 1}, {{12, 0, 0}, {12, 5, 0}});
+    curve("across", 1, {0, 1}, {{10, -2, 0}, {11, 2, 0}});
+    EXPECT_THAT(faults(), IsEmpty());
+}
+
+TEST_F(ModelCheck, FindsWhereAPlaneRunsOnIntoACurve) {
+    plate("plane", {-5, 0, 0}, 5);
+    dish("round", 5, 1);
+    EXPECT_THAT(faults(), ElementsAre(Pair("G2", "plane round")));
 }
