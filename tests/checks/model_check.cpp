@@ -368,16 +368,21 @@ TEST_F(ModelCheck, WritesAReport) {
 
 TEST_F(ModelCheck, KnowsTrimmedSurfaces) {
     // u and v run from 0 to 3 over [0, 10].
+    bool isOneEdge = true;  // round all corners
     const auto trimmed = [&](double slope, const std::vector<std::vector<std::array<double, 2>>>& regions) {
         Dag_node* node = add(DAG_new_surface_node(
             makeSheet(6, 10, [&](double x, double) { return slope * (x - 5); }).release(), "trimmed"));
         for (const auto& corners : regions)
-            DAG_add_zq_face(node, face_tests::makeRegion(DAG_get_zq_surface(node), corners).release());
+            DAG_add_zq_face(node, (isOneEdge ? face_tests::makeFace(DAG_get_zq_surface(node),
+                                                                    {face_tests::makeLoop(corners)})
+                                             : face_tests::makeRegion(DAG_get_zq_surface(node), corners))
+                                      .release());
     };
     const std::vector<std::array<double, 2>> low = {{0, 0}, {1.5, 0}, {1.5, 3}, {0, 3}},
                                              high = {{1.5, 0}, {3, 0}, {3, 3}, {1.5, 3}};
     for (const Placement& placement : kPlacements) {
         if (placement.size != 1) continue;
+        isOneEdge = !isOneEdge;
         begin(placement);
         trimmed(0, {low}), trimmed(0, {high});
         EXPECT_THAT(faults(), IsEmpty()) << placement.name;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "animation/skeletons/handles.h"
 #include "animation/skeletons/poses.h"
 #include "base/os/memory.h"
 #include "base/rounding.h"
@@ -19,9 +20,9 @@ using qxLinear::Vector;
 
 namespace {
 
-/// Joints are turned by what follows them: their axes stay where the bone is, unless a constraint turns them.
+/// Joints are turned by what follows them: their axes stay where the bone is, unless a constraint or a handle of their own turns them.
 bool turnsWithNode(const Dag_node* node) {
-    return !DAG_get_joint(node) || DAG_get_xflag_0002(node);
+    return !DAG_get_joint(node) || DAG_get_xflag_0002(node) || IK_item_one_joint_handle(node);
 }
 
 /// Right angles and unit lengths; x keeps its direction and z its side. None where the axes don't span space.
