@@ -5,6 +5,7 @@
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "references/edits.h"
+#include "references/packing.h"
 #include "system/nesting.h"
 
 namespace {
@@ -54,6 +55,7 @@ class StoredReferences : public DataFiles {
         ASSERT_EQ(in.getStatus(), hpfGood);
         car = RefUniverse::current()->original().first;
     }
+    std::string path = References::path;
     mutable RefFile* car = nullptr;
 };
 
@@ -233,6 +235,58 @@ TEST_F(StoredReferences, DamagedRecordsBringNothing) {
         VO_freeUniverse(&other, false);
         VO_setUniverse(scene);
     }
+}
+
+TEST_F(StoredReferences, ArePackedAndOpenElsewhere) {
+    showCar();
+    std::filesystem::create_directory(folder + "/other");
+    ASSERT_TRUE(REF_import(makeData("other/car.wref", {})));
+    const std::string pack = folder + "/pack.v1";
+    {
+        const FullDisk disk(2000);
+        EXPECT_TRUE(REF_pack(pack));
+    }
+    EXPECT_FALSE(std::filesystem::exists(pack));
+    const std::string before = describe(scene);
+    ASSERT_FALSE(REF_pack(pack + "/"));
+    EXPECT_EQ(describe(scene), before);
+    ASSERT_FALSE(REF_pack(pack));  // in place of the former
+
+    const std::string moved = folder + "/moved";
+    std::filesystem::rename(pack, moved);
+    for (const char* name : {"car.wref", "axle.wref", "wheel.wref", "other"})
+        std::filesystem::remove_all(folder + "/" + name);
+    path = moved + "/pack.wire";
+    reopen();
+    EXPECT_EQ(countObjects(*car), 2);
+    EXPECT_EQ(car->source->dataPath, moved + "/car.wref");
+    EXPECT_EQ(car->next->source->dataPath, moved + "/car-1.wref");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(moved), {}), 5);
+
+    // Packed again where its files lie, but for one that is gone.
+    const std::string bytes = load(path);
+    std::filesystem::remove(moved + "/axle.wref");
+    EXPECT_TRUE(REF_pack(moved));
+    EXPECT_EQ(load(path), bytes);
+}
+
+TEST_F(StoredReferences, AreStoredWithOtherPaths) {
+    EXPECT_EQ(REF_paths(), "");
+    std::array<uint32_t, 4> a, b;
+    REF_import(makeData("a.wref", {}, &a));
+    REF_import(makeData("b.wref", {}, &b));
+    const std::string first = qxOS::Uuid(a).asString(), second = qxOS::Uuid(b).asString();
+    const std::string before = first + ',' + folder + "/a.wref," + second + ',' + folder + "/b.wref";
+    EXPECT_EQ(REF_paths(), before);
+    std::filesystem::create_directory(folder + "/data");
+    std::filesystem::copy_file(folder + "/b.wref", folder + "/data/b.wref");
+    std::string changed;
+    ASSERT_FALSE(REF_store_with_paths(path, {{second, "data/b.wref"}, {"none", "c"}}, changed));
+    EXPECT_EQ(changed, second + ",data/b.wref");
+    EXPECT_EQ(REF_paths(), before);
+    reopen();
+    EXPECT_EQ(REF_paths(), first + ',' + folder + "/a.wref," + second + ',' + folder + "/data/b.wref");
+    EXPECT_TRUE(REF_store_with_paths(folder + "/none/a.wire", {}, changed));
 }
 
 }  // namespace
