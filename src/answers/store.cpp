@@ -25,6 +25,7 @@ void hpfStoreBookmarks(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreHardwareShading(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreBlendCurves(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreCanvases(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStorePlayback(hpfWriteInterface& out, VO_Universe& universe);
@@ -70,7 +71,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::ClusterDeformations, hpfStoreAttachments},
     {hpfStep::Cameras, hpfStoreLightHandles},
     {hpfStep::ImagePlanes, notBuilt},
-    {hpfStep::Canvases, notBuilt},
+    {hpfStep::Canvases, hpfStoreCanvases},
     {hpfStep::References, hpfStoreReferences},
     {hpfStep::NodeObjects, hpfStoreMetadata},
     {hpfStep::PluginData, hpfStorePluginData},

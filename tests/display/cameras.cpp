@@ -190,4 +190,59 @@ TEST_F(Cameras, PicturesLieInTheMiddleOfWindows) {
     EXPECT_EQ(CAM_zoom_for_height(300, &wide), 0);
 }
 
+TEST_F(Cameras, RollAboutPoints) {
+    for (const int32_t kind : {int32_t{WIN_PERSP}, int32_t{WIN_FRONT}}) {
+        AR_camera_info* const camera = window(kind)->camera;
+        ASSERT_TRUE(CAM_set_positions(camera, {{3, -7, 2}, {-1, 4, 5}, {3.5, -7, 3}}));
+        const CameraPlaces before = CAM_get_positions(camera);
+        const Point pivot(1, 2, 3);
+        const auto inPicture = [&] {
+            const Point seen = pivot * *CAM_get_frame(camera).inverse();
+            return kind == WIN_PERSP ? Point(seen[0] / seen[2], seen[1] / seen[2], 0)
+                                     : Point(seen[0], seen[1], 0);
+        };
+        const Point seen = inPicture();
+        const double twist = CAM_get_twist(camera);
+        CAM_rotate_twist(camera, 30, pivot);
+        if (kind != WIN_PERSP) {
+            EXPECT_NEAR(CAM_get_twist(camera) - twist, 30, 1e-6);
+        }
+        expectNear(inPicture(), seen);
+        for (int i = 0; i < 11; ++i) CAM_rotate_twist(camera, 30, pivot);
+        expectNear(CAM_get_positions(camera).eye, before.eye);
+        expectNear(CAM_get_positions(camera).view, before.view);
+        expectNear(CAM_get_positions(camera).up, before.up);
+        CAM_rotate_twist(camera, 90, before.eye);
+        EXPECT_NEAR(std::remainder(CAM_get_twist(camera) - twist - 90, 360), 0, 1e-6)
+            << "no line to the pivot";
+    }
+}
+
+TEST_F(Cameras, WaysOfShadingExcludeEachOther) {
+    VO_Window* const parent = window(WIN_PERSP);
+    VO_Window* const child = window(WIN_PERSP);
+    child->flags |= WIN_CHILD;
+    child->parent = parent;
+    const auto modes = [&] {
+        std::string set;
+        for (const int mode : {10, 12, 15, 34})
+            if (WIN_draw_mode_test(parent, mode)) set += std::to_string(mode) + ' ';
+        for (const int mode : {10, 12, 15, 34})
+            EXPECT_EQ(WIN_draw_mode_test(child, mode), WIN_draw_mode_test(parent, mode));
+        return set;
+    };
+    WIN_draw_mode_set(parent, 10, true);
+    WIN_draw_mode_set(parent, 12, true);
+    EXPECT_EQ(modes(), "10 12 ");
+    WIN_draw_mode_set(parent, 34, true);
+    EXPECT_EQ(modes(), "34 ");
+    WIN_draw_mode_set(parent, 15, true);
+    WIN_draw_mode_set(parent, 10, true);
+    EXPECT_EQ(modes(), "10 15 ");
+    WIN_draw_mode_set(parent, 10, false);
+    EXPECT_EQ(modes(), "15 ");
+    WIN_draw_mode_set(nullptr, 10, true);
+    WIN_draw_mode_set(parent, 64, true);
+}
+
 }  // namespace

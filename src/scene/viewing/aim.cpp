@@ -117,6 +117,19 @@ void CAM_rotate_twist(AR_camera_info* camera, double degrees) {
     CAM_set_positions(camera, places);
 }
 
+void CAM_rotate_twist(AR_camera_info* camera, double degrees, const Point& pivot) {
+    if (!camera || !std::isfinite(degrees)) return;
+    CameraPlaces places = CAM_get_positions(camera);
+    const bool isPerspective = camera->kind == AR_camera_info::Perspective;
+    // All rays of perspective meet in the eye, the others run side by side
+    const qxLinear::Normal axis(isPerspective ? pivot - places.eye : Frame(places).ahead);
+    if (axis == Vector()) return CAM_rotate_twist(camera, degrees);
+    const Point centre = isPerspective ? places.eye : pivot;
+    for (Point* point : {&places.eye, &places.view, &places.up})
+        *point = centre + rotate(*point - centre, axis, -qxLinear::toRadians(degrees));
+    CAM_set_positions(camera, places);
+}
+
 void CAM_update_from_nodes(AR_camera_info* camera) {
     if (!camera) return;
     const CameraPlaces places = CAM_get_positions(camera);

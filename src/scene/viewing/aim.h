@@ -24,6 +24,8 @@ qxLinear::AffineMatrix CAM_get_frame(const AR_camera_info* camera);
 double CAM_get_twist(const AR_camera_info* camera);
 /// Rolls it further. Undoable.
 void CAM_rotate_twist(AR_camera_info* camera, double degrees);
+/// The same about a point that stays where it is in the picture.
+void CAM_rotate_twist(AR_camera_info* camera, double degrees, const qxLinear::Point& pivot);
 
 /// Brings the record's places up to date, and the directions and the twist that follow from them.
 void CAM_update_from_nodes(AR_camera_info* camera);
