@@ -115,7 +115,7 @@ Sharpest sharpest(const McheckShape& shape) {
 /// How often the bends of a row change their side. What hardly bends has none.
 class Waves {
  public:
-    explicit Waves(double size) : m_flat(1e-4 / size) {}
+    explicit Waves(double size) : m_flat(1e-3 / size) {}
 
     void startSpan() { m_inSpan = 0; }
     void add(double curvature) {

@@ -200,6 +200,16 @@ std::vector<int> McheckJoints::sides(bool asSeen) const {
     return sides;
 }
 
+/// From a run before.
+static bool hasPointAt(const Dag_node* node, double u, double v) {
+    return std::ranges::any_of(DISP_resting_on(node), [&](const VO_Displayable* each) {
+        double its[2] = {};
+        if (each->kind() != DISP_SURFACE_POINT) return false;
+        DISP_surface_point_uv(each, &its[0], &its[1]);
+        return its[0] == u && its[1] == v;
+    });
+}
+
 McheckColumn McheckJoints::turned(bool asSeen) const {
     const std::vector<int> sides = this->sides(asSeen);
     std::vector<int> balance(m_topologies);
@@ -213,8 +223,8 @@ McheckColumn McheckJoints::turned(bool asSeen) const {
         if (zq_uv_f_act(shape.face.get(), &u, &v, 0) == 0) continue;
         zq_eval_srf_0(u, v, &shape.surface(), place);
         finding.places.emplace_back(place);
-        if (m_settings.keepsLocators)
-            if (auto point = DISP_create_surface_point(shape.node, u, v)) DISP_add_to_list(std::move(point));
+        if (m_settings.keepsLocators && !hasPointAt(shape.node, u, v))
+            DISP_add_to_list(DISP_create_surface_point(shape.node, u, v));
     }
     return column;
 }
@@ -280,6 +290,22 @@ void show(const MoContact& first, const MoContact& second, const MS_CheckSetting
     check->limits = limits;
     check->evaluate();
     if (check->faults() == 0) check->flags |= DISP_INVISIBLE;
+}
+
+void show(std::unique_ptr<DISP_CurveContinuity> check) {
+    const std::vector<MoContact>& contacts = check->contacts();
+    for (VO_Displayable* each : DISP_resting_on(contacts[0].node())) {
+        if (each->kind() != DISP_CURVE_CONTINUITY) continue;
+        auto* known = static_cast<DISP_CurveContinuity*>(each);
+        const auto lies = [&](int first) {
+            return known->contacts()[first].sameRecord(&contacts[0]) &&
+                   known->contacts()[1 - first].sameRecord(&contacts[1]);
+        };
+        if (!lies(0) && !lies(1)) continue;
+        known->limits = check->limits;
+        return;
+    }
+    DISP_add_to_list(std::move(check));
 }
 
 }  // namespace
@@ -366,7 +392,7 @@ std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
         if (found.gap < 0 || found.gap > limits.mostGap) continue;
         const uint32_t faults = faultsOf(limits, found.gap, found.angle, found.curvature);
         const bool isFault = note(joint, faults, {found.ends[0]});
-        if (m_settings.keepsLocators && isFault) DISP_add_to_list(std::move(check));
+        if (m_settings.keepsLocators && isFault) show(std::move(check));
     }
     return columns;
 }

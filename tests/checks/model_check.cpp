@@ -347,6 +347,20 @@ TEST_F(ModelCheck, LeavesLocatorsOnlyWhereItIsAsked) {
     EXPECT_EQ(faults(first), faults(second));  // what was found outlives the scene
 }
 
+TEST_F(ModelCheck, MarksEachFaultOnce) {
+    curve("c", 1, {0, 1}, {{0, 0, 0}, {5, 0, 0}});
+    curve("d", 1, {0, 1}, {{5.05, 0, 0}, {9, 0, 0}});
+    sheet("a", 0, 1, flat), sheet("b", 5, 1, flat, true);
+    McheckSettings settings = everything();
+    settings.keepsLocators = true;
+    for (int run = 0; run < 2; ++run) {
+        EXPECT_TRUE(McheckRun(settings).hasFaults());
+        std::map<std::string, int> kinds;
+        for (const auto& each : VO_getDisplayableList()->all) ++kinds[each->kindName()];
+        EXPECT_THAT(kinds, ElementsAre(Pair("Curve Continuity", 1), Pair("SrfPoint", 1)));
+    }
+}
+
 TEST_F(ModelCheck, WritesAReport) {
     sheet("a_surface", 0, 0, flat);
     sheet("b", 5, 0, [](double, double) { return 0.05; });

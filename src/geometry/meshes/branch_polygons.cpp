@@ -38,9 +38,9 @@ using qxGeom::CompactMesh;
 
 class Leaves {
  public:
-    Leaves(Dag_node* top, const PolygonTask& task, qxUtil::Progress& progress)
+    Leaves(std::span<Dag_node* const> tops, const PolygonTask& task, qxUtil::Progress& progress)
         : m_task(task), m_progress(progress) {
-        add(top);
+        for (Dag_node* top : tops) add(top);
         m_reliefs.resize(m_nodes.size());
         if (!task.isRendered || !Render_opt.textures) return;
         AR_SharedMaps maps;
@@ -69,6 +69,10 @@ class Leaves {
         return false;
     }
 
+    std::unique_ptr<CompactMesh> take(const Dag_node* node) {
+        const auto found = m_places.find(node);
+        return found == m_places.end() ? nullptr : std::move(m_meshes[found->second]);
+    }
     /// Null for nodes without a surface.
     const CompactMesh* meshOf(const Dag_node* node) const {
         const auto found = m_places.find(node);
@@ -288,11 +292,21 @@ bool MO_has_surfaces(const Dag_node* node) {
 Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Progress* progress) {
     qxUtil::Progress unseen;
     if (!node || !VO_getWorld()) return nullptr;
-    Leaves leaves(node, task, progress ? *progress : unseen);
+    Leaves leaves({&node, 1}, task, progress ? *progress : unseen);
     if (!leaves.tessellate()) return nullptr;
     Dag_node* made = Branch(leaves, task).copyOf(node);
     if (!made) return nullptr;
     DAG_insert_beside(VO_getWorld(), made);
     MO_set_transform_from_affine(MO_true_global_affine(node, true), made);
     return made;
+}
+
+std::vector<std::unique_ptr<CompactMesh>> MO_tessellate_as_rendered(std::span<Dag_node* const> nodes) {
+    const PolygonTask task{.by = PolygonTask::By::Renderer, .isRendered = true};
+    qxUtil::Progress unseen;
+    Leaves leaves(nodes, task, unseen);
+    leaves.tessellate();
+    std::vector<std::unique_ptr<CompactMesh>> meshes;
+    for (const Dag_node* node : nodes) meshes.push_back(leaves.take(node));
+    return meshes;
 }
