@@ -9,12 +9,12 @@
 #include "files/native/retrieve.h"
 #include "files/scenes/merge.h"
 #include "geometry/meshes/meshes.h"
-#include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
 #include "picking/pick_lists.h"
 #include "references/data.h"
 #include "references/placements.h"
+#include "references/world_shapes.h"
 #include "scene/edits.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/layers.h"
@@ -26,7 +26,6 @@
 #include "shading/records.h"
 #include "shading/render_info.h"
 #include "shading/shader_entries.h"
-#include "shapes/faces.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
 
@@ -151,44 +150,27 @@ Dag_node* newSurfaceNode(ZqOwnedFaces faces, const std::string& name) {
     return node;
 }
 
-/// Where the object is shown.
 Dag_node* newShapeNode(const RefObject& object) {
-    const qxLinear::AffineMatrix matrix = object.worldMatrix();
     const std::string name(object.name());
     if (object.kind() == RefKind::Mesh) {
-        const auto picture = object.picture();
-        if (!picture) return nullptr;
-        qxGeom::CompactMesh mesh = picture->mesh;
-        meshTransform(mesh, qxLinear::AffineMatrixFlt(matrix));
-        return DAG_new_mesh(MO_meshCreate(std::move(mesh)), (name + "_refMesh").c_str());
+        auto mesh = REF_world_mesh(object);
+        return mesh ? DAG_new_mesh(MO_meshCreate(std::move(*mesh)), (name + "_refMesh").c_str()) : nullptr;
     }
 
-    const auto shape = object.file->source->data->shape(object.index);
-    if (!shape) return nullptr;
-    zq_ob* const geometry = shape->geometry.get();
+    RefShape shape = REF_world_shape(object);
+    zq_ob* const geometry = shape.geometry.get();
+    if (!geometry) return nullptr;
+    if (geometry->kind == ZqKind::Curve)
+        return newCurveNode(*static_cast<zq_curve*>(geometry), name + "_refCrv");
+    (void)shape.geometry.release();
     Dag_node* node = nullptr;
-    if (geometry->kind == ZqKind::Curve) {
-        const ZqOwned<zq_curve> copy(zq_copy(static_cast<const zq_curve*>(geometry)));
-        MO_transform_zq_curve(matrix, copy.get());
-        return newCurveNode(*copy, name + "_refCrv");
-    }
-    if (geometry->kind == ZqKind::Surface) {
-        ZqOwned<zq_surface> copy(zq_copy(static_cast<const zq_surface*>(geometry)));
-        MO_transform_zq_surface(matrix, copy.get());
-        node = DAG_new_surface_node(copy.release(), (name + "_refSrf").c_str());
-    } else if (geometry->kind == ZqKind::Face) {
-        ZqOwnedFaces copy(TR_face_list_copy(static_cast<zq_face*>(geometry)));
-        const ZqOwned<zq_surface> surface(zq_copy(copy->surface));
-        MO_transform_zq_surface(matrix, surface.get());
-        TR_setFaceSurface(copy.get(), surface.get());
-        MO_transform_face_list_curves(matrix, copy.get(), true);
-        node = newSurfaceNode(std::move(copy), name + "_refTrim");
-    } else {
-        ZqOwned<zq_shell> copy(zq_copy(static_cast<const zq_shell*>(geometry)));
-        MO_transform_zq_shell(qxLinear::ProjMatrix(matrix).array(), copy.get());
-        node = DAG_new_shell_node(copy.release(), (name + "_refShell").c_str());
-    }
-    DAG_set_surface_orientation(node, shape->isTurned != (matrix.det3x3() < 0));
+    if (geometry->kind == ZqKind::Surface)
+        node = DAG_new_surface_node(static_cast<zq_surface*>(geometry), (name + "_refSrf").c_str());
+    else if (geometry->kind == ZqKind::Face)
+        node = newSurfaceNode(ZqOwnedFaces(static_cast<zq_face*>(geometry)), name + "_refTrim");
+    else
+        node = DAG_new_shell_node(static_cast<zq_shell*>(geometry), (name + "_refShell").c_str());
+    DAG_set_surface_orientation(node, shape.isTurned);
     return node;
 }
 

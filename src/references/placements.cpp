@@ -1,6 +1,7 @@
 #include "references/placements.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "base/linear/shapes.h"
@@ -319,7 +320,8 @@ std::shared_ptr<RefSource> RefUniverse::knownSource(const std::array<uint32_t, 4
     return found == m_sources.end() ? nullptr : found->second.lock();
 }
 void RefUniverse::remember(const std::shared_ptr<RefSource>& source) {
-    std::erase_if(m_sources, [](const auto& known) { return known.second.expired(); });
+    if (std::has_single_bit(m_sources.size()))  // now and then: thousands may come in a row
+        std::erase_if(m_sources, [](const auto& known) { return known.second.expired(); });
     m_sources[qxOS::Uuid(source->uuid)] = source;
 }
 

@@ -3,6 +3,7 @@
 #include "../scene/scene.h"
 #include "fixture.h"
 #include "references/edits.h"
+#include "references/world_shapes.h"
 #include "scene/layers/layers.h"
 #include "scene/places/transform.h"
 #include "scene/reference_kinds.h"
@@ -50,6 +51,27 @@ TEST_F(Duplicates, LieWhereTheirReferencesDo) {
             expectSame(areaVector(shownMesh(DagNodeInstance(node))), areaVector(there));
         });
     }
+}
+
+TEST_F(Duplicates, NearestPlacesAreNearestInTheWorld) {
+    showShapes();
+    RefFile* file = showAlone();
+    ASSERT_TRUE(file);
+    change(file, &RefPlacement::transform, {{.translation = {1, 2, 3}, .scale = {5, 1, 0.5}}});
+    const qxLinear::Point from(3, 20, 9);
+    eachObject(*file, false, [&](const RefObject& object) {
+        const auto nearest = REF_closest_point(object, from);
+        ASSERT_TRUE(nearest) << object.name();
+        // No corner of its picture is nearer, but for how coarse that is.
+        qxGeom::CompactMesh mesh = object.picture()->mesh;
+        for (const qxGeom::Float3& point : object.picture()->lines.points) mesh.vertices.push_back(point);
+        double least = 1e9;
+        for (const qxGeom::Float3& v : mesh.vertices)
+            least =
+                std::min(least, (qxLinear::Point(v[0], v[1], v[2]) * object.worldMatrix() - from).length());
+        EXPECT_LT((*nearest - from).length(), least + 1e-3) << object.name();
+        EXPECT_GT((*nearest - from).length(), least - 1) << object.name();
+    });
 }
 
 TEST_F(Duplicates, BringGroupsLayersAndShaders) {
