@@ -26,6 +26,7 @@ struct VODTessParams {
         scaled.stitchTolerance *= factor;
         return scaled;
     }
+    bool operator==(const VODTessParams&) const = default;
 };
 
 /// The ends of the scale on which fineness is chosen, and its length. It is logarithmic.

@@ -6,13 +6,14 @@
 #include "animation/skeletons/solving.h"
 #include "construction/blends/blend_curves.h"
 #include "display/entities/displayables.h"
+#include "geometry/meshes/shown.h"
 
 constinit const PlaybackAsks playbackAsks = {
     .constraints = [](bool on) { CN_set_enabled(on); },
     .ik = [](bool on) { IK_set_enabled(on); },
     .curveNetworks = notBuilt,  // geometry/networks/
     .blendCurves = MO_blend_set_enabled,
-    .trimBoundaries = notBuilt,  // display/
+    .trimBoundaries = MO_draw_trim_edges,
     .clusters = CL_set_apply_clusters,
     .displayables = DISP_set_measures_follow,
 };

@@ -5,6 +5,7 @@
 #include "animation/item_life.h"
 #include "animation/skeletons/solving.h"
 #include "api/core/records/deleted_records.h"
+#include "application/redraw.h"
 #include "commands/fillets/fillet.h"
 #include "commands/history.h"
 #include "construction/node_history.h"
@@ -33,8 +34,7 @@ constinit const SceneAsks sceneAsks = {
     .emptyLight = Ir_free_light_look,
     .copyLight = Ir_copy_light_look,
 
-    .freeTessellation = notBuilt,     // display/
-    .drawCurvesOnSurface = notBuilt,  // display/
+    .drawCurvesOnSurface = [](Dag_node* node) { create_itermats(node); },
     .showCamera =
         [](AR_camera_info* camera, bool on) {
             WIN_show_camera(camera, on);

@@ -15,7 +15,6 @@ struct AR_LightInfo;
 struct AR_ObjectInfo;
 struct Dag_node;
 struct MO_Curve_on_Surface;
-struct MO_tess_data;
 struct Spline_surface;
 struct VO_Universe;
 
@@ -50,7 +49,7 @@ struct SceneAsks {
     Question<void(const AR_LightInfo* from, AR_LightInfo* to)> copyLight;
 
     // Display
-    Question<void(MO_tess_data* data)> freeTessellation;
+    /// Curves on the surface run elsewhere: whoever draws them does so anew.
     Question<void(Dag_node* node)> drawCurvesOnSurface;
     /// Windows and the list of cameras let go of a camera that is deleted, and get it back on undo.
     Question<void(AR_camera_info* camera, bool show)> showCamera;

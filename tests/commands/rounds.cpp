@@ -20,23 +20,13 @@
 #include "nurbs/triangles/tessellate.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/planar_face.h"
-#include "with_commands.h"
+#include "with_bodies.h"
 
 using namespace scene_test;
 
 namespace {
 
 using std::numbers::pi;
-using Place = std::array<double, 3>;
-using Outline = std::vector<Place>;
-
-Outline rectangle(double x0, double y0, double x1, double y1, double z) {
-    return {{x0, y0, z}, {x1, y0, z}, {x1, y1, z}, {x0, y1, z}};
-}
-Outline lifted(Outline outline, double height) {
-    for (Place& place : outline) place[2] += height;
-    return outline;
-}
 
 /// How much a rounded rim takes from a body, or a foot adds to it, all along a smooth line round a convex shape. The body's sections shrink
 /// (or grow) by how far the round is away there.
@@ -47,115 +37,7 @@ double around(double radius) {
     return pi * radius * radius * radius * (5. / 3 - pi / 2);
 }
 
-class Rounds : public WithCommands {
- protected:
-    void face(const std::vector<Outline>& outlines, std::vector<zq_spline*> others = {}) {
-        std::vector<ZqOwned<zq_spline>> owned(others.begin(), others.end());
-        for (const Outline& outline : outlines)
-            for (size_t i = 0; i < outline.size(); ++i)
-                owned.emplace_back(lineBetween(outline[i], outline[(i + 1) % outline.size()]));
-        std::vector<const zq_spline*> curves;
-        for (const auto& curve : owned) curves.push_back(curve.get());
-        ZqOwnedFaces made = MO_new_planar_faces(curves);
-        ASSERT_TRUE(made);
-        Dag_node* node = show(zq_copy(made->surface));
-        DAG_add_zq_face(node, made.release());
-    }
-    void walls(const Outline& foot, double height) {
-        for (size_t i = 0; i < foot.size(); ++i) {
-            const Place &a = foot[i], &b = foot[(i + 1) % foot.size()], up{a[0], a[1], a[2] + height};
-            show(zq_srf_pln(a.data(), b.data(), up.data()));
-        }
-    }
-    void prism(const Outline& foot, double height) {
-        face({foot}), face({lifted(foot, height)});
-        walls(foot, height);
-    }
-    Dag_node* show(zq_surface* surface) {
-        Dag_node* node = DAG_new_surface_node(surface, "face");
-        DAG_insert_below(VO_getWorld(), node);
-        return faces.emplace_back(node);
-    }
-    static zq_spline* lineBetween(const Place& a, const Place& b) {
-        zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
-        std::ranges::copy(a, spline->cv(0)), std::ranges::copy(b, spline->cv(1));
-        return spline;
-    }
-
-    void edge(zq_spline* curve, double radius) { edges.emplace_back(on(add(curve)), radius); }
-    void edge(const Place& a, const Place& b, double radius) { edge(lineBetween(a, b), radius); }
-    void rim(const Outline& outline, double radius) {
-        for (size_t i = 0; i < outline.size(); ++i)
-            edge(outline[i], outline[(i + 1) % outline.size()], radius);
-    }
-    void uprights(const Outline& foot, double height, double radius) {
-        for (const Place& place : foot) edge(place, {place[0], place[1], place[2] + height}, radius);
-    }
-
-    /// The volume inside; 0 where there is a gap.
-    double run(int status = 0) {
-        auto made = std::make_unique<Round>();
-        for (Dag_node* face : faces) made->surfaces.push_back(face);
-        for (const auto& [edge, radius] : edges) made->addEdge(edge, radius);
-        made->trim = EndTrim::Surfaces;
-        round = made.get();
-        MO_Command* command = MO_cmd_add(Round::kNumber, std::move(made));
-        EXPECT_TRUE(MO_cmd_install(command));
-        EXPECT_EQ(MO_cmd_execute(command), status);
-        return volume();
-    }
-    void setRadius(double radius) { setRadii({{radius, radius}}); }
-    /// Along the first edge
-    void setLaw(const std::vector<MO_ValueLaw::Sample>& samples) {
-        MO_cmd_edit(round->command(), [&](BaseCommand& command) {
-            static_cast<Round&>(command).radii[0].samples = samples;
-            return true;
-        });
-        MSG_send_update();
-    }
-    double awayFromFillet(const Place& place) const {
-        const zq_surface* fillet = DAG_get_zq_surface(round->fillets.at(0));
-        double uv[2], P[3];
-        if (zq_cls_pt_srf(fillet, place.data(), uv) != 1 || zq_eval2_0(uv[0], uv[1], fillet, P) != 0)
-            return HUGE_VAL;
-        return std::hypot(P[0] - place[0], P[1] - place[1], P[2] - place[2]);
-    }
-    /// At the start and at the end of each edge, in turns
-    void setRadii(const std::vector<std::pair<double, double>>& values) {
-        MO_cmd_edit(round->command(), [&](BaseCommand& command) {
-            for (size_t i = 0; MO_ValueLaw & law : static_cast<Round&>(command).radii) {
-                const auto& [start, end] = values[i++ % values.size()];
-                law.clear(), law.add(0, start), law.add(1, end);
-            }
-            return true;
-        });
-        MSG_send_update();
-    }
-    double volume() const {
-        std::vector<zq_face*> all;
-        std::vector<Dag_node*> nodes = faces;
-        nodes.insert(nodes.end(), round->fillets.begin(), round->fillets.end());
-        nodes.insert(nodes.end(), round->corners.begin(), round->corners.end());
-        for (Dag_node* node : nodes) MO_copy_world_faces(DagNodeInstance(node), all);
-        const auto shells = nurbs::stitched(all, 0.01);
-        if (shells.size() != 1 || zq_n_sh_null_twin(shells[0].get(), 1) != 0) return 0;
-        nurbs::MeshLimits limits;
-        limits.chord = 0.001;
-        double sum = 0;
-        for (const nurbs::FaceMesh& mesh : nurbs::tessellate(shells[0].get(), limits).faces)
-            for (const auto& corners : mesh.triangles) {
-                const double *a = mesh.vertices[corners[0]].point, *b = mesh.vertices[corners[1]].point,
-                             *c = mesh.vertices[corners[2]].point;
-                sum += a[0] * (b[1] * c[2] - b[2] * c[1]) + a[1] * (b[2] * c[0] - b[0] * c[2]) +
-                       a[2] * (b[0] * c[1] - b[1] * c[0]);
-            }
-        return std::abs(sum) / 6;
-    }
-
-    std::vector<Dag_node*> faces;
-    std::vector<std::pair<MoContact, double>> edges;
-    Round* round = nullptr;
-};
+class Rounds : public WithBodies {};
 
 /// Up to half their height, where nothing is left of walls and edges, and a cube becomes a ball.
 TEST_F(Rounds, CloseAroundBoxesUpToFullOnes) {

@@ -43,6 +43,12 @@ TEST_F(SceneSettings, HaveViewBookmarks) {
     bookmark->nodes.visible = {{1, 2, 3, 4}, {5, 6, 7, 8}};
     bookmark->fileLayers.visible = {{{"file", {9, 8, 7, 6}}, 5}};
     bookmark->shaderChoices = {{{4, 3, 2, 1}, "red"}};
+    const uint32_t pixels[] = {1, 2, 3, 4, 5, 6};
+    VB_set_thumbnail(*bookmark, pixels, 3, 2);
+    bookmark->diagnosticShading.evaluationType = 61;
+    bookmark->diagnosticShading.text = "stripes";
+    bookmark->hardwareShading = std::make_unique<HardwareShadeOptions>();
+    bookmark->hardwareShading->fraction = 0.7;
 
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read && read->bookmarks.size() == 2 && read->bookmarkGroups.size() == 1);
@@ -53,6 +59,12 @@ TEST_F(SceneSettings, HaveViewBookmarks) {
     EXPECT_EQ(same.nodes.visible, bookmark->nodes.visible);
     EXPECT_EQ(same.fileLayers.visible, bookmark->fileLayers.visible);
     EXPECT_EQ(same.shaderChoices, bookmark->shaderChoices);
+    EXPECT_EQ(same.uuid, bookmark->uuid);
+    EXPECT_EQ(same.thumbnail.width, 3u);
+    EXPECT_EQ(same.thumbnail.pixels, bookmark->thumbnail.pixels);
+    EXPECT_EQ(qx::printFields(same.diagnosticShading), qx::printFields(bookmark->diagnosticShading));
+    EXPECT_TRUE(same.hardwareShading && same.hardwareShading->fraction == 0.7);
+    EXPECT_FALSE(read->bookmarks[0]->hardwareShading);
     EXPECT_EQ(same.group.lock(), read->bookmarkGroups[0]);
     EXPECT_FALSE(read->bookmarks[0]->group.lock());
     EXPECT_EQ(read->bookmarkGroups[0]->mask, group->mask);

@@ -9,6 +9,7 @@
 
 #include "../scene/scene.h"
 #include "api/core/friend.h"
+#include "geometry/meshes/shown.h"
 #include "scene/flags.h"
 #include "scene/node.h"
 #include "scene/places/bounding_boxes.h"
@@ -152,6 +153,29 @@ void expectBoxOfNow(VoDagNode& node) {
         << "the box of a former shape";
 }
 
+/// The same for lines, which stay with a shape until it changes.
+void expectLinesOfNow(const Dag_node* node) {
+    const auto same = [](const qxTess::Lines& a, const qxTess::Lines& b) {
+        return a.points == b.points && a.ends == b.ends && a.faceEnds == b.faceEnds;
+    };
+    for (Spline_surface* record = DAG_get_spline_surface(node); record; record = record->next) {
+        const auto lines = MO_shown_lines(record);
+        std::vector<std::shared_ptr<const MO_CurveLines>> curves;
+        for (auto* cos = record->curvesOnSurface; cos; cos = cos->next) curves.push_back(MO_shown_curve(cos));
+        record->drawCache.reset();
+        const auto now = MO_shown_lines(record);
+        EXPECT_TRUE(!lines == !now && (!now || same(*lines, *now)))
+            << "lines of a former shape: " << node->name;
+        size_t i = 0;
+        for (auto* cos = record->curvesOnSurface; cos; cos = cos->next, ++i) {
+            const auto curve = MO_shown_curve(cos);
+            EXPECT_TRUE(!curves[i] == !curve && (!curve || (same(curves[i]->lines, curve->lines) &&
+                                                            curves[i]->editPoints == curve->editPoints)))
+                << "a former curve on " << node->name;
+        }
+    }
+}
+
 }  // namespace
 
 void Program::check() {
@@ -161,6 +185,7 @@ void Program::check() {
     collect(VO_getWorld(), there);
     for (const Dag_node* node : there) EXPECT_EQ(MO_symm_check_node(node), 0) << "half a reflection";
     there.erase(VO_getWorld());
+    for (const Dag_node* node : there) expectLinesOfNow(node);
     std::vector<std::unique_ptr<VoDagNode>> found;
     walk(std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode()), found);
     for (const auto& node : found) seen.insert(VoFriend::getDagNode(node.get()));

@@ -50,6 +50,7 @@ TEST_F(References, ShapesLieWhereTheScenesOwnDo) {
             EXPECT_LE(own[k], own[k + 3]);
         }
         // Lines lie around the shape, and all of them inside its box.
+        EXPECT_EQ(picture->lines.points.empty(), contents.kind(i) == RefKind::Mesh);
         EXPECT_EQ(picture->lines.starts.size(), picture->lines.lengths.size());
         for (const qxGeom::Float3& point : picture->lines.points)
             for (int k = 0; k < 3; ++k) {

@@ -10,6 +10,9 @@
 #include "geometry/meshes/branch_polygons.h"
 #include "geometry/meshes/meshes.h"
 #include "meshes/places.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/records.h"
+#include "render/meshes/lengths.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
 #include "scene/places/transform.h"
@@ -176,6 +179,21 @@ TEST_F(Reliefs, OfLightsGoByThePlaceAlone) {
     EXPECT_LT(lowest, -2.02F) << "pushed away";
     look.isOn = false;
     EXPECT_NEAR(volumeOf(*render(body)), before, 1e-9);
+}
+
+TEST_F(Reliefs, GrowAlongTheSurfaceIfTheirMapsDo) {
+    const auto ball = face_tests::makeSphere(3);
+    const AR_EvenParameters even(*ball, {});
+    const auto angleAt = [&](double v) {
+        double point[3];
+        zq_eval2_0(ball->u.start(), std::lerp(ball->v.start(), ball->v.end(), v), ball.get(), point);
+        return std::asin(std::clamp(point[2] / 3, -1.0, 1.0)) / pi + 0.5;
+    };
+    for (double v = 0; v <= 1; v += 0.03) {
+        const double along = angleAt(0) < 0.5 ? angleAt(v) : 1 - angleAt(v);
+        EXPECT_NEAR(even.at(0, v)[1], along, 0.002) << v;
+    }
+    EXPECT_NEAR(even.at(0.5, 0)[0], 0.5, 1e-6) << "at a pole";
 }
 
 TEST_F(Reliefs, WithoutAnEndFail) {

@@ -4,6 +4,8 @@
 
 #include <cmath>
 
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/bezier.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -103,6 +105,48 @@ TEST(SurfaceBlends, FollowProfiles) {
     EXPECT_NEAR(top(0.7), 0.625 * 20, 0.01);
     EXPECT_GT(top(0.5), 8);
     EXPECT_LT(measureJoint(s, {false, false}, first).angle, 3.5e-4);
+}
+
+/// Whose tangents have other lengths than the sections would, or which meet the sides' curvature.
+TEST(SurfaceBlends, PassThroughTheirProfiles) {
+    const Surface left = hump(0, 0, 0), right = hump(70, 0, 0);
+    const Joint first = jointOnEdge(*left, {false, true}), second = jointOnEdge(*right, {false, false});
+    for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature}) {
+        ZqOwned<zq_spline> profile(zq_bld_bs_Bez(3, 7, 0));
+        const double x[] = {40, 41, 44, 50, 54, 58, 61, 70}, z[] = {0, 0, 0, 30, 25, 0, 0, 0};
+        for (int i = 0; i < 8; ++i)
+            profile->cv(i)[0] = x[i], profile->cv(i)[1] = 50, profile->cv(i)[2] = z[i];
+        BlendOptions options;
+        options.orders[0] = options.orders[1] = order;
+        const zq_spline* profiles[] = {profile.get()};
+        const SurfaceBlend blend = MS_blend_joints(first, second, options, profiles);
+        ASSERT_TRUE(blend.surface);
+        double most = 0;
+        for (int i = 0; i <= 50; ++i) {
+            double P[3], Q[3], uv[2];
+            zq_eval_bs_0(std::lerp(profile->start(), profile->end(), i / 50.), profile.get(), P);
+            zq_cls_pt_srf(blend.surface.get(), P, uv);
+            zq_eval_srf_0(uv[0], uv[1], blend.surface.get(), Q);
+            most = std::max(most, distance(Point(P), Point(Q)));
+        }
+        // Curvatures fix how fast sections leave a side, which this profile does otherwise.
+        EXPECT_LT(most, order == JointOrder::Tangent ? 0.1 : 1) << int(order);
+        EXPECT_LT(measureJoint(*blend.surface, {false, false}, first).angle, 3.5e-4);
+        EXPECT_LT(measureJoint(*blend.surface, {false, true}, second).angle, 3.5e-4);
+    }
+}
+
+TEST(SurfaceBlends, BulgeWhereTheyOnlyMeetTheSides) {
+    const Surface left = hump(0, 0, 0), right = hump(70, 0, 0);
+    BlendOptions options;
+    options.orders[0] = options.orders[1] = JointOrder::Position;
+    options.crown.share = 0.2;
+    const SurfaceBlend blend =
+        MS_blend_joints(jointOnEdge(*left, {false, true}), jointOnEdge(*right, {false, false}), options);
+    ASSERT_TRUE(blend.surface);
+    double P[3];
+    zq_eval_srf_0(0.5, 0.5, blend.surface.get(), P);
+    EXPECT_NEAR(std::abs(P[2]), 0.2 * 30, 0.1);
 }
 
 }  // namespace

@@ -23,12 +23,12 @@ qxLinear::Range3d DrawnEdge::Piece::box() const {
 namespace {
 
 /// Where an edge crosses a knot of its surface, or has one itself.
-std::vector<double> knotsOn(const TrimCurve& curve, const zq_tedge& edge) {
+std::vector<double> knotsOn(const TrimCurve& curve, const zq_curve& uvCurve) {
     constexpr double kOne = 1e-10;  // of the parameters: closer ones are one
     std::vector<double> knots = curve.breaks();
     const SurfaceView& surface = curve.surface();
-    const zq_spline& first = *edge.pedge->first;
-    const bool isLine = edge.pedge->pieces == 1 && first.degree == 1 && first.spans == 1 && !first.rational;
+    const zq_spline& first = *uvCurve.first;
+    const bool isLine = uvCurve.pieces == 1 && first.degree == 1 && first.spans == 1 && !first.rational;
     for (const int c : {0, 1}) {
         const double* values = c ? surface.knotsV + surface.degreeV : surface.knotsU + surface.degreeU;
         const int count = (c ? surface.spansV : surface.spansU) - 1;
@@ -89,9 +89,16 @@ class Drawing {
 }  // namespace
 
 DrawnEdge::DrawnEdge(const zq_tedge& edge, double tolerance) {
-    const TrimCurve curve(&edge);
+    draw(TrimCurve(&edge), edge.pedge, tolerance);
+}
+
+DrawnEdge::DrawnEdge(const zq_curve& uvCurve, const zq_surface& surface, double tolerance) {
+    draw(TrimCurve(&uvCurve, &surface), &uvCurve, tolerance);
+}
+
+void DrawnEdge::draw(const TrimCurve& curve, const zq_curve* uvCurve, double tolerance) {
     if (!curve) return;
-    const std::vector<double> knots = knotsOn(curve, edge);
+    const std::vector<double> knots = knotsOn(curve, *uvCurve);
     Drawing drawing(curve, tolerance, m_pieces);
     for (size_t i = 1; i < knots.size(); ++i)
         if (!drawing.add(knots[i - 1], knots[i])) {
@@ -155,6 +162,24 @@ DrawnEdge::Foot DrawnEdge::foot(const Point& point, double low, double high) con
         }
     }
     return footFrom(point, guess, low, high);
+}
+
+ZqOwned<zq_spline> splineOf(const DrawnEdge& edge) {
+    const auto& pieces = edge.pieces();
+    if (pieces.empty()) return nullptr;
+    const int count = static_cast<int>(pieces.size());
+    // Each piece has ends of its own: triple knots, and empty spans between.
+    ZqOwned<zq_spline> spline(zq_bld_bs(3, nullptr, nullptr, 0, 3, 3 * count - 2, 0, ZQ_FORM_OPEN));
+    if (!spline) return nullptr;
+    for (int i = 0; i <= count; ++i)
+        std::fill_n(spline->knots.begin() + 3 * i, 3, i < count ? pieces[i].start : edge.end());
+    for (int i = 0; i < count; ++i) {
+        const DrawnEdge::Piece& p = pieces[i];
+        const qxLinear::Point points[4] = {p.from, p.from + p.c[0] / 3, p.from + (2 * p.c[0] + p.c[1]) / 3,
+                                           p.from + (p.c[0] + p.c[1] + p.c[2])};
+        for (int k = 0; k < 4; ++k) std::copy_n(points[k].data(), 3, spline->cv(3 * i + k));
+    }
+    return spline;
 }
 
 }  // namespace nurbs

@@ -4,9 +4,11 @@
 #include <vector>
 
 #include "base/linear/shapes.h"
-#include "nurbs/fwd.h"
+#include "nurbs/build.h"
 
 namespace nurbs {
+
+class TrimCurve;
 
 /// Cubic pieces between the knots of the edge's curve and of its surface. Only there can it leave its course all of a sudden, so few
 /// places on each tell how another curve runs beside it.
@@ -28,6 +30,8 @@ class DrawnEdge {
     DrawnEdge() = default;
     /// Stays within the tolerance of the edge.
     DrawnEdge(const zq_tedge& edge, double tolerance);
+    /// The same for any curve in the surface's parameters.
+    DrawnEdge(const zq_curve& uvCurve, const zq_surface& surface, double tolerance);
 
     const std::vector<Piece>& pieces() const { return m_pieces; }
     double start() const { return m_pieces.front().start; }
@@ -47,8 +51,13 @@ class DrawnEdge {
     Foot foot(const qxLinear::Point& point, double low, double high) const;
 
  private:
+    void draw(const TrimCurve& curve, const zq_curve* uvCurve, double tolerance);
+
     std::vector<Piece> m_pieces;
     double m_length = 0;
 };
+
+/// In cubic spans with the same parameters. Null for what can't be drawn.
+ZqOwned<zq_spline> splineOf(const DrawnEdge& edge);
 
 }  // namespace nurbs

@@ -1,4 +1,5 @@
-// Lines of constant u and v on trimmed faces.
+#include "nurbs/faces/face_lines.h"
+
 #include <algorithm>
 
 #include "nurbs/build.h"
@@ -16,55 +17,24 @@ using namespace nurbs;
 
 namespace {
 
-/// A line of constant u (c = 0) or v (1). On a periodic surface boundaries may run on beyond the domain.
-struct Line {
-    int c;
-    double at;
-    double start, end;  ///< of the other parameter
-    const zq_surface& surface;
-
-    std::vector<double> repeated(int direction, double value) const {
-        const zq_surface::Direction& along = directionOf(surface, direction);
-        std::vector<double> values{value};
-        if (along.form == ZQ_FORM_PERIODIC)
-            for (const int turn : {-1, 1}) values.push_back(value + turn * (along.end() - along.start()));
-        return values;
-    }
-};
-
-/// Where boundaries cross the line, and its ends, in order: between two of them it lies inside or outside all along.
-std::vector<double> cutsOf(const Line& line, const zq_face* face) {
-    const int other = 1 - line.c;
-    const std::vector<double> lines = line.repeated(line.c, line.at);
-    std::vector<double> cuts{line.start, line.end};
-    const FaceLoops loops(face);
-    for (const auto& loop : loops.all())
-        for (const zq_tedge* edge : loop) {
-            const TrimCurve curve(edge->pedge, &line.surface);
-            if (!curve) continue;
-            std::vector<double> crossings = curve.breaks();
-            curve.addCrossings(lines, line.c, crossings);
-            for (const double t : crossings) {
-                double uv[2];
-                const auto isAt = [&](double value) { return std::abs(uv[line.c] - value) <= ZQ_tol_knot; };
-                if (!curve.at(t, uv, nullptr) || std::ranges::none_of(lines, isAt)) continue;
-                for (const double cut : line.repeated(other, uv[other]))
-                    cuts.push_back(std::clamp(cut, line.start, line.end));
-            }
-        }
-    std::ranges::sort(cuts);
-    return cuts;
+/// The same place a period away counts as well: on a periodic surface boundaries may run on beyond the domain.
+std::vector<double> repeated(const zq_surface::Direction& along, std::vector<double> values) {
+    if (along.form != ZQ_FORM_PERIODIC) return values;
+    const size_t count = values.size();
+    for (const int turn : {-1, 1})
+        for (size_t i = 0; i < count; ++i) values.push_back(values[i] + turn * (along.end() - along.start()));
+    return values;
 }
 
-std::vector<std::pair<double, double>> partsInside(const Line& line, const zq_face* face) {
-    const std::vector<double> cuts = cutsOf(line, face);
-    const Region region(face);
-    std::vector<std::pair<double, double>> inside;
+/// Stretches between the cuts lie inside or outside all along.
+template <class IsInside>
+FaceLineParts partsBetween(std::vector<double>& cuts, const IsInside& isInside) {
+    std::ranges::sort(cuts);
+    FaceLineParts inside;
     double from = cuts[0];
     for (const double to : cuts) {
         if (to - from <= ZQ_tol_knot) continue;
-        const double middle = 0.5 * (from + to);
-        if (region.contains(line.c ? middle : line.at, line.c ? line.at : middle, ZQ_tol_knot)) {
+        if (isInside(0.5 * (from + to))) {
             if (!inside.empty() && inside.back().second == from)
                 inside.back().second = to;
             else
@@ -75,12 +45,57 @@ std::vector<std::pair<double, double>> partsInside(const Line& line, const zq_fa
     return inside;
 }
 
+}  // namespace
+
+std::vector<FaceLineParts> nurbs::lineParts(const zq_face* face, bool constantV,
+                                            std::span<const double> values) {
+    const zq_surface& surface = *face->surface;
+    const zq_surface::Direction &across = directionOf(surface, constantV),
+                                &along = directionOf(surface, !constantV);
+    const int c = constantV, other = 1 - c;
+    const size_t count = values.size();
+    std::vector<std::vector<double>> cuts(count, {along.start(), along.end()});
+    // All lines in order, each with the number of its value.
+    const std::vector<double> lines = repeated(across, {values.begin(), values.end()});
+    std::vector<std::pair<double, size_t>> order;
+    for (size_t i = 0; i < lines.size(); ++i) order.push_back({lines[i], i % count});
+    std::ranges::sort(order);
+
+    const FaceLoops loops(face);
+    for (const auto& loop : loops.all())
+        for (const zq_tedge* edge : loop) {
+            const TrimCurve curve(edge->pedge, &surface);
+            if (!curve) continue;
+            std::vector<double> crossings = curve.breaks();
+            curve.addCrossings(lines, c, crossings);
+            for (const double t : crossings) {
+                double uv[2];
+                if (!curve.at(t, uv, nullptr)) continue;
+                auto line = std::ranges::lower_bound(order, std::pair(uv[c] - ZQ_tol_knot, size_t(0)));
+                for (; line != order.end() && line->first <= uv[c] + ZQ_tol_knot; ++line)
+                    for (const double cut : repeated(along, {uv[other]}))
+                        cuts[line->second].push_back(std::clamp(cut, along.start(), along.end()));
+            }
+        }
+
+    const Region region(face);
+    std::vector<FaceLineParts> parts;
+    for (size_t i = 0; i < count; ++i)
+        parts.push_back(partsBetween(cuts[i], [&](double middle) {
+            return region.contains(constantV ? middle : values[i], constantV ? values[i] : middle,
+                                   ZQ_tol_knot);
+        }));
+    return parts;
+}
+
+namespace {
+
 zq_curve* lineOn(const zq_face* face, bool constantV, double at) {
     double d[4];
     if (!face || zq_domain(face->surface, d) != 0) return nullptr;
-    const int c = constantV, other = 1 - c;
+    const int c = constantV;
     if (!(at >= d[c] - ZQ_tol_knot && at <= d[c + 2] + ZQ_tol_knot)) return nullptr;
-    const auto inside = partsInside({c, at, d[other], d[other + 2], *face->surface}, face);
+    const FaceLineParts inside = lineParts(face, constantV, {&at, 1})[0];
     if (inside.empty()) return nullptr;
 
     zq_spline* whole = zq_bs_srf_u_v(c, at, face->surface);

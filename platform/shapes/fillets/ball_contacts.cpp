@@ -75,6 +75,55 @@ bool touch(const BallTask& task, const CrossPlane& plane, double radius, BallCon
     return false;
 }
 
+/// P + r n is the same centre for all feet, and that lies in the plane: ten equations for as many numbers.
+bool touchAll(const BallTask& task, const CrossPlane& plane, BallContact& contact) {
+    using Matrix = Eigen::Matrix<double, 10, 10>;
+    using Column = Eigen::Matrix<double, 10, 1>;
+    constexpr int kMostSteps = 40;
+    constexpr double kExact = 1e-10, kNearly = 1e-7;  // of the radius
+    double last = HUGE_VAL;
+    for (int step = 0; step < kMostSteps; ++step) {
+        Matrix slopes = Matrix::Zero();
+        Column off = Column::Zero();
+        for (int i = 0; i < 3; ++i) {
+            Foot& foot = contact.feet[i];
+            if (!task.side(i).footAt(contact.faces[i], contact.uv[i], foot)) return false;
+            const Vector apart = foot.at + contact.radius * foot.normal - contact.middle;
+            const Vector ways[] = {foot.du + contact.radius * foot.normalU,
+                                   foot.dv + contact.radius * foot.normalV};
+            for (int c = 0; c < 3; ++c) {
+                off[3 * i + c] = apart[c];
+                slopes(3 * i + c, 2 * i) = ways[0][c], slopes(3 * i + c, 2 * i + 1) = ways[1][c];
+                slopes(3 * i + c, 6 + c) = -1, slopes(3 * i + c, 9) = foot.normal[c];
+            }
+        }
+        off[9] = dot(contact.middle - plane.at, plane.normal);
+        for (int c = 0; c < 3; ++c) slopes(9, 6 + c) = plane.normal[c];
+        const Eigen::PartialPivLU<Matrix> solver(slopes);
+        const double away = off.norm() / contact.radius;
+        if (away < kExact || (away < kNearly && away > 0.3 * last)) {
+            const Column way = solver.solve(Column::Unit(9));
+            contact.ahead = Vector(way[6], way[7], way[8]);
+            return contact.ahead.normalize();
+        }
+        last = away;
+        const Column move = solver.solve(-off);
+        if (!move.allFinite()) return false;
+        double share = std::min(1., 0.5 * contact.radius / std::abs(move[9]));
+        for (int k = 0; k < 6; ++k) {
+            const FaceSide& side = task.side(k / 2);
+            const int face = contact.faces[k / 2];
+            const double size = side.domainEnd(face)[k % 2] - side.domainStart(face)[k % 2];
+            if (move[k] != 0) share = std::min(share, 0.25 * size / std::abs(move[k]));
+        }
+        for (int k = 0; k < 6; ++k) contact.uv[k / 2][k % 2] += share * move[k];
+        for (int c = 0; c < 3; ++c) contact.middle[c] += share * move[6 + c];
+        contact.radius += share * move[9];
+        if (!(contact.radius > 0)) return false;
+    }
+    return false;
+}
+
 }  // namespace
 
 CrossPlane planeBetween(const CrossPlane& from, const CrossPlane& to, double way, double share) {
@@ -100,10 +149,18 @@ double BallTask::beyond(const BallContact& contact, int which) const {
 }
 
 bool BallTask::isInside(const BallContact& contact) const {
-    return beyond(contact, 0) < kInside && beyond(contact, 1) < kInside;
+    for (int i = 0; i < sides(); ++i)
+        if (!(beyond(contact, i) < kInside)) return false;
+    return true;
+}
+
+bool BallTask::hasRoom(const BallContact& contact) const {
+    return std::all_of(contact.feet, contact.feet + sides(),
+                       [&](const Foot& foot) { return foot.hasRoomFor(contact.radius); });
 }
 
 bool BallTask::settle(const CrossPlane& plane, double share, BallContact& contact) const {
+    if (third) return touchAll(*this, plane, contact);
     const double factor = sizeAt(share);
     if (!(factor > 0)) return false;
     if (!(width > 0)) return touch(*this, plane, factor * radius, contact);
@@ -123,18 +180,17 @@ bool BallTask::settle(const CrossPlane& plane, double share, BallContact& contac
 }
 
 BallStep BallTask::place(const CrossPlane& plane, double share, BallContact& contact) const {
-    const auto hasRoom = [&] {
-        return contact.feet[0].hasRoomFor(contact.radius) && contact.feet[1].hasRoomFor(contact.radius);
-    };
-    if (!settle(plane, share, contact) || !hasRoom()) return BallStep::End;
+    if (!settle(plane, share, contact) || !hasRoom(contact)) return BallStep::End;
     bool isOver = false;
     constexpr int kMostFaces = 4;  // on one step
     for (int k = 0; k < kMostFaces; ++k) {
-        const double away[] = {beyond(contact, 0), beyond(contact, 1)};
-        if (away[0] < kInside && away[1] < kInside) return isOver ? BallStep::Over : BallStep::On;
-        const int i = away[0] >= away[1] ? 0 : 1;
-        const auto next = side(i).nearest(contact.feet[i].onFace, reach + 0.2 * away[i], contact.faces[i]);
-        if (!next) return away[i] < runsOn ? (isOver ? BallStep::Over : BallStep::On) : BallStep::End;
+        int i = 0;
+        double away = 0;
+        for (int k = 0; k < sides(); ++k)
+            if (const double its = beyond(contact, k); its > away) away = its, i = k;
+        if (away < kInside) return isOver ? BallStep::Over : BallStep::On;
+        const auto next = side(i).nearest(contact.feet[i].onFace, reach + 0.2 * away, contact.faces[i]);
+        if (!next) return away < runsOn ? (isOver ? BallStep::Over : BallStep::On) : BallStep::End;
         BallContact there = contact;
         there.faces[i] = next->face, there.uv[i][0] = next->uv[0], there.uv[i][1] = next->uv[1];
         if (!settle(plane, share, there)) return BallStep::End;

@@ -1,15 +1,15 @@
-// One ball that touches two sides at once.
+// One ball that touches two sides at once, or three.
 #pragma once
 #include <functional>
 
 #include "shapes/fillets/face_side.h"
 
-/// A ball on both sides.
+/// A ball on its sides.
 struct BallContact {
-    int faces[2] = {0, 0};
-    double uv[2][2] = {};
-    Foot feet[2];
-    qxLinear::Point middle;  ///< between both feet
+    int faces[3] = {};
+    double uv[3][2] = {};
+    Foot feet[3];            ///< the last one only where there is a third side
+    qxLinear::Point middle;  ///< between both feet; the ball's own where there are three
     qxLinear::Vector ahead;  ///< where that moves when the ball rolls on, of length 1
     double radius = 0;
 
@@ -35,8 +35,11 @@ struct BallTask {
     double leastRadius = 0;  ///< however near the feet may have to lie
     double reach = 0.05;     ///< gaps between faces that the ball passes over
     double runsOn = 0;       ///< so far it goes on beyond the sides' ends
+    /// The ball touches that, too, with whatever radius that takes: `radius` then starts the search, and law and width don't count.
+    const FaceSide* third = nullptr;
 
-    const FaceSide& side(int i) const { return i ? second : first; }
+    int sides() const { return third ? 3 : 2; }
+    const FaceSide& side(int i) const { return i == 0 ? first : i == 1 ? second : *third; }
     /// What the law says there.
     double sizeAt(double share) const;
     /// The same task for balls of one size.
@@ -49,4 +52,5 @@ struct BallTask {
     /// How far a foot lies beyond its face.
     double beyond(const BallContact& contact, int side) const;
     bool isInside(const BallContact& contact) const;
+    bool hasRoom(const BallContact& contact) const;
 };

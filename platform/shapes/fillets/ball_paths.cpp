@@ -11,8 +11,9 @@ using qxLinear::Vector;
 namespace {
 
 double angleBetween(const BallContact& a, const BallContact& b) {
-    return std::max(cross(a.feet[0].normal, b.feet[0].normal).length(),
-                    cross(a.feet[1].normal, b.feet[1].normal).length());
+    double most = 0;  // a foot that isn't there has no normal
+    for (const int i : {0, 1, 2}) most = std::max(most, cross(a.feet[i].normal, b.feet[i].normal).length());
+    return most;
 }
 
 /// Halves a stretch until both ends are as near; `isGood` holds at the first one.
@@ -59,8 +60,8 @@ class Roll {
         BallContact here = m_start;
         here.ahead = direction * m_start.ahead;
         const Vector startsTo = here.ahead;
-        double way = 0, step = 0.2 * here.width(), toBorder = 0;
-        const double size = here.width();
+        const double size = m_task.third ? here.radius : here.width();
+        double way = 0, step = 0.2 * size, toBorder = 0;
         path.stops.push_back({0, here});
         while (path.stops.size() < kMostStops && step > 1e-7 * size) {
             BallContact next = here;
@@ -133,8 +134,10 @@ class Roll {
     BallStep rollOn(const BallContact& here, double by, BallContact& next) const {
         const BallStep went = m_task.place({here.middle + by * here.ahead, here.ahead}, 0, next);
         constexpr double kLeastWidth = 1e-4;  // of the radius
-        const auto sense = [](const BallContact& contact) {
-            return dot(cross(contact.feet[0].normal, contact.feet[1].normal), contact.ahead);
+        const auto sense = [&](const BallContact& contact) {
+            const Vector &a = contact.feet[0].normal, &b = contact.feet[1].normal;
+            const Vector& c = contact.feet[2].normal;
+            return dot(m_task.third ? cross(a - c, b - c) : cross(a, b), contact.ahead);
         };
         if (went == BallStep::End || next.width() < kLeastWidth * next.radius ||
             sense(here) * sense(next) < 0)
@@ -149,7 +152,7 @@ class Roll {
     /// The start again. On closed surfaces parameters have gone on by whole periods.
     BallContact startBeside(const BallContact& here) const {
         BallContact start = m_start;
-        for (const int i : {0, 1})
+        for (int i = 0; i < m_task.sides(); ++i)
             for (const int c : {0, 1}) {
                 const FaceSide& side = m_task.side(i);
                 const int face = start.faces[i];
@@ -171,10 +174,14 @@ class Roll {
     }
     /// On both sides at once, as people draw them, or one after the other; or a narrow face lies between both.
     bool passesMore(const BallContact& here, const BallContact& next, double border) const {
-        if (next.faces[0] != here.faces[0] && next.faces[1] != here.faces[1]) return true;
+        int passed = 0;
+        for (int i = 0; i < m_task.sides(); ++i) passed += next.faces[i] != here.faces[i];
+        if (passed > 1) return true;
         BallContact there = next;
-        return settleAfter(here, border, there) &&
-               std::max(m_task.beyond(there, 0), m_task.beyond(there, 1)) > m_task.reach;
+        if (!settleAfter(here, border, there)) return false;
+        double away = 0;
+        for (int i = 0; i < m_task.sides(); ++i) away = std::max(away, m_task.beyond(there, i));
+        return away > m_task.reach;
     }
     void addChange(BallPath& path, const BallContact& here, const BallContact& next, double way, double by) {
         BallContact before = here, after = next;
@@ -374,12 +381,12 @@ bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact)
         if (stop->way > from && stop->way < to && std::ranges::equal(stop->contact.faces, contact.faces))
             around[count++] = &*stop;
     if (count > 1 && way >= around[0]->way && way <= around[count - 1]->way) {
-        std::ranges::fill(contact.uv[0], 0), std::ranges::fill(contact.uv[1], 0);
+        for (auto& uv : contact.uv) std::ranges::fill(uv, 0);
         for (int i = 0; i < count; ++i) {
             double share = 1;
             for (int k = 0; k < count; ++k)
                 if (k != i) share *= (way - around[k]->way) / (around[i]->way - around[k]->way);
-            for (int c = 0; c < 4; ++c)
+            for (int c = 0; c < 6; ++c)
                 contact.uv[c / 2][c % 2] += share * around[i]->contact.uv[c / 2][c % 2];
         }
     }
@@ -390,9 +397,28 @@ std::vector<BallPath> MS_ball_paths(const BallTask& task) {
     return pathsFrom(task, [](const BallTask& even) { return MS_find_balls(even); });
 }
 
+BallPath MS_ball_path_through(const BallTask& task, const BallContact& start) {
+    return Roll(task, start).run();
+}
+
 std::vector<BallPath> MS_ball_paths_from(const BallTask& task, const Point& start) {
     return pathsFrom(task, [&](const BallTask& even) {
         const auto contact = MS_ball_near(even, start);
         return contact ? std::vector{*contact} : std::vector<BallContact>();
     });
+}
+
+ContactWay MS_contact_way(const BallTask& task, const BallPath& path, int side) {
+    ContactWay way;
+    way.at = [&task, &path, side](double t) -> std::optional<FacePlace> {
+        BallContact contact;
+        if (!path.contactAt(task, t, contact)) return std::nullopt;
+        return FacePlace{contact.faces[side], {contact.uv[side][0], contact.uv[side][1]}};
+    };
+    way.surface = [&task, side](int face) { return task.side(side)[face].surface; };
+    way.from = path.from(), way.to = path.to();
+    way.passes.emplace();
+    for (const BallPath::Change& change : path.changes)
+        if (change.before.faces[side] != change.after.faces[side]) way.passes->push_back(change.way);
+    return way;
 }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "shapes/fillets/ball_contacts.h"
+#include "shapes/patchworks/contact_lines.h"
 
 /// The line that the middle between the feet runs along, by its length.
 class BallPath {
@@ -38,3 +39,7 @@ std::vector<BallPath> MS_ball_paths(const BallTask& task);
 /// The one that starts at a place near both sides, such as a point of the edge where they meet. Nothing where no ball fits
 /// there.
 std::vector<BallPath> MS_ball_paths_from(const BallTask& task, const qxLinear::Point& start);
+/// The one that a ball is on, which has the task's size.
+BallPath MS_ball_path_through(const BallTask& task, const BallContact& start);
+/// Where the feet on one side lie, all along the path.
+ContactWay MS_contact_way(const BallTask& task, const BallPath& path, int side);

@@ -4,7 +4,7 @@
 
 #include "nurbs/build.h"
 #include "shapes/fillets/face_side.h"
-#include "shapes/patchworks/face_lines.h"
+#include "shapes/patchworks/contact_lines.h"
 
 struct BridgeOptions {
     double gap = 1e-3;

@@ -142,48 +142,19 @@ class LedFillet {
     }
 
     std::vector<FilletContact> contacts(double from, double to) const {
-        std::vector<FilletContact> found;
-        constexpr int kParts = 200;
-        const auto faceAt = [&](double share) {
+        const auto at = [&](double share) -> std::optional<FacePlace> {
             const auto ball = ballAt(share);
-            return ball ? ball->place.face : -1;
+            if (!ball) return std::nullopt;
+            return FacePlace{ball->place.face, {ball->place.uv[0], ball->place.uv[1]}};
         };
-        double start = from;
-        int face = faceAt(from);
-        const auto add = [&](double end) {
-            if (face < 0 || !(end > start)) return;
-            nurbs::FittedFunction line;
-            const auto first = ballAt(start);
-            const double scales[] = {first->foot.du.length(), first->foot.dv.length()};
-            line.value = [&](double share, double* out) {
-                const auto ball = ballAt(share);
-                if (!ball) return false;
-                for (const int c : {0, 1}) out[c] = scales[c] * ball->place.uv[c];
-                return true;
-            };
-            line.from = start, line.to = end, line.size = line.dim = 2;
-            auto polygon = nurbs::fitFunction(line, m_options.gap, m_options.mostSpans);
-            if (!polygon) return;
-            ZqOwned<zq_spline> uv(nurbs::asSpline(std::move(*polygon)));
-            for (int i = 0; i < uv->cvCount(); ++i)
-                for (const int c : {0, 1}) uv->cv(i)[c] /= scales[c];
-            found.push_back({face, m_second[face].surface, std::move(uv)});
-        };
-        for (int i = 1; i <= kParts; ++i) {
-            const double share = std::lerp(from, to, double(i) / kParts),
-                         last = std::lerp(from, to, double(i - 1) / kParts);
-            if (const int next = faceAt(share); next != face) {
-                double before = last, behind = share;
-                for (int k = 0; k < 40; ++k) {
-                    const double middle = std::midpoint(before, behind);
-                    (faceAt(middle) == face ? before : behind) = middle;
-                }
-                add(before);
-                start = behind, face = next;
-            }
-        }
-        add(to);
-        return found;
+        return MS_fillet_contacts({at,
+                                   [&](int face) { return m_second[face].surface; },
+                                   from,
+                                   to,
+                                   m_options.gap,
+                                   {},
+                                   {},
+                                   m_options.mostSpans});
     }
 
     const Joint& m_line;

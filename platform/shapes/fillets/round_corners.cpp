@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "base/os/tasks.h"
@@ -18,6 +19,45 @@
 
 using qxLinear::Point;
 using qxLinear::Vector;
+
+bool Rounding::startsAt(int edge, const Point& corner) const {
+    if (!isAlongSeveral(edge)) return MS_is_near_start(*filletOf(edge).surface, corner);
+    const auto isIts = [&](const RoundRun& run) { return run.steps[0].edge == m_lead[edge]; };
+    const RoundRun& run = *std::ranges::find_if(m_runs, isIts);
+    const bool isForwards = runsAlong(run.steps[0].edge) != run.steps[0].isReversed;
+    return (run.steps[0].edge == edge) == isForwards;
+}
+
+SurfaceFillet Rounding::wholeCopy(int edge) const {
+    const SurfaceFillet& whole = filletOf(edge);
+    SurfaceFillet copy;
+    copy.surface.reset(zq_srf_copy(whole.surface.get()));
+    const auto copyContacts = [](const std::vector<FilletContact>& from, std::vector<FilletContact>& to) {
+        for (const FilletContact& contact : from)
+            to.push_back({contact.face, contact.surface,
+                          ZqOwned<zq_spline>(contact.line ? zq_bs_copy(contact.line.get()) : nullptr)});
+    };
+    for (const int side : {0, 1})
+        copyContacts(whole.contacts[side], copy.contacts[side]),
+            copyContacts(whole.points[side], copy.points[side]);
+    copy.deviation = whole.deviation, copy.isClosed = whole.isClosed, copy.isRing = whole.isRing;
+    copy.isWhole = whole.isWhole;
+    return copy;
+}
+
+SurfaceFillet Rounding::halfAt(int edge, const Point& corner) const {
+    SurfaceFillet half = wholeCopy(edge);
+    if (!isAlongSeveral(edge)) return half;
+    const bool atStart = startsAt(edge, corner);
+    const double middle = std::midpoint(half.surface->v.start(), half.surface->v.end());
+    zq_surface *before = half.surface.release(), *behind = nullptr;
+    zq_srf_div(middle, 2, &before, &behind);
+    ZqOwned<zq_surface> parts[] = {ZqOwned<zq_surface>(before), ZqOwned<zq_surface>(behind)};
+    half.surface = std::move(parts[!atStart]);
+    for (const int side : {0, 1})
+        MS_keep_contacts(half.contacts[side], atStart ? -HUGE_VAL : middle, atStart ? middle : HUGE_VAL);
+    return half;
+}
 
 Rounding::Strip Rounding::stripOf(int edge, int side) const {
     const SurfaceFillet& fillet = m_rounds.edges[edge].fillet;
@@ -164,7 +204,7 @@ bool Rounding::runOn(const Rounds::Corner& corner) const {
     Point ends[2][2];
     for (const int i : {0, 1}) {
         const zq_surface& s = *filletOf(corner.edges[i]).surface;
-        const double v = MS_is_near_start(s, corner.at) ? s.v.start() : s.v.end();
+        const double v = startsAt(corner.edges[i], corner.at) ? s.v.start() : s.v.end();
         double P[3];
         zq_eval_srf_0(s.u.start(), v, &s, P), ends[i][0] = Point(P);
         zq_eval_srf_0(s.u.end(), v, &s, P), ends[i][1] = Point(P);
@@ -183,7 +223,7 @@ void Rounding::findMitres(const std::vector<bool>& areNew) {
         if (corner.edges.size() != 2 || runOn(corner)) return;
         const int a = corner.edges[0], b = corner.edges[1];
         if (areNew[m_lead[a]] || areNew[m_lead[b]])
-            m_mitres[i] = MS_mitre(filletOf(a), filletOf(b), corner.at, m_options);
+            m_mitres[i] = MS_mitre(halfAt(a, corner.at), halfAt(b, corner.at), corner.at, m_options);
     });
 }
 
@@ -191,9 +231,7 @@ void Rounding::extendIntoCorners() {
     findMitres(std::vector<bool>(m_tasks.size(), true));
     std::vector<bool> isWanted(m_tasks.size());
     std::vector<int> wanted;
-    const auto isFree = [&](int edge) {
-        return std::ranges::count(m_lead, m_lead[edge]) == 1 && !m_ends[edge].start && !m_ends[edge].end;
-    };
+    const auto isFree = [&](int edge) { return !m_ends[m_lead[edge]].start && !m_ends[m_lead[edge]].end; };
     const auto forEachOpen = [&](auto visit) {
         for (size_t i = 0; i < m_mitres.size(); ++i) {
             const Rounds::Corner& corner = m_rounds.corners[i];
@@ -204,11 +242,18 @@ void Rounding::extendIntoCorners() {
     forEachOpen([&](const Rounds::Corner& corner, const std::optional<Mitre>& mitre) {
         if (mitre && mitre->wider < 0) return;
         for (const int edge : corner.edges)
-            if (!isWanted[edge]) isWanted[edge] = true, wanted.push_back(edge);
+            if (const int lead = m_lead[edge]; !isWanted[lead]) isWanted[lead] = true, wanted.push_back(lead);
     });
     if (wanted.empty()) return;
     std::vector<SurfaceFillet> before(m_tasks.size());
-    qxUtil::parallelFor(wanted.size(), 1, [&](size_t i) {
+    const auto isLong = [&](int edge) { return isAlongSeveral(edge); };
+    const size_t single = std::ranges::stable_partition(wanted, std::not_fn(isLong)).begin() - wanted.begin();
+    for (size_t i = single; i < wanted.size(); ++i) {  // they end others on their way
+        SurfaceFillet copy = wholeCopy(wanted[i]);
+        m_extends[wanted[i]] = rollFurther(wanted[i]);
+        before[wanted[i]] = std::move(copy);
+    }
+    qxUtil::parallelFor(single, 1, [&](size_t i) {
         const int edge = wanted[i];
         before[edge] = std::move(filletOf(edge));
         m_extends[edge] = rollAlong({{{edge, false, -1, {}}}, false}, 2 * m_tasks[edge].radius);
@@ -219,7 +264,7 @@ void Rounding::extendIntoCorners() {
 
     std::vector<bool> helps(m_tasks.size());
     forEachOpen([&](const Rounds::Corner& corner, const std::optional<Mitre>& mitre) {
-        for (const int edge : corner.edges) helps[edge] = helps[edge] || mitre;
+        for (const int edge : corner.edges) helps[m_lead[edge]] = helps[m_lead[edge]] || mitre;
     });
     std::vector<bool> isBack(m_tasks.size());
     for (const int edge : wanted)
@@ -241,8 +286,10 @@ void Rounding::join(Rounds::Corner& corner) {
                                            [&](int edge) { return shareAFace(edges[i - 1], edge); });
             next != edges.end())
             std::iter_swap(edges.begin() + i, next);
+    std::vector<SurfaceFillet> halves;
+    for (const int edge : edges) halves.push_back(halfAt(edge, corner.at));
     std::vector<const SurfaceFillet*> fillets;
-    for (const int edge : edges) fillets.push_back(&filletOf(edge));
+    for (const SurfaceFillet& half : halves) fillets.push_back(&half);
     std::vector<CornerEnd> ends;
     if (edges.size() == 2) {
         if (const auto& mitre = m_mitres[&corner - m_rounds.corners.data()]) {
@@ -388,7 +435,10 @@ bool Rounding::cut(size_t number) {
     for (const int side : {0, 1})
         if (std::abs(left[side]) < m_options.gap)
             start.at[side] = end.at[side] = std::midpoint(start.at[side], end.at[side]);
-    return MS_cut_fillet(edge.fillet, start, end, m_options) && reachesCaps(number);
+    FilletOptions options = m_options;
+    options.mostSpans *=
+        static_cast<int>(std::max<ptrdiff_t>(1, std::ranges::count(m_lead, static_cast<int>(number))));
+    return MS_cut_fillet(edge.fillet, start, end, options) && reachesCaps(number);
 }
 
 void Rounding::fill(Rounds::Corner& corner) const {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/pullback.h"
 #include "nurbs/curves/conics.h"
@@ -50,6 +51,18 @@ bool liesOn(const zq_surface& patch, const zq_surface& ground, const FilletOptio
     return true;
 }
 
+/// The surface may end before.
+bool reaches(const zq_surface& ground, const zq_spline& line, double within) {
+    for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
+        double P[3], Q[3], uv[2];
+        if (zq_eval_bs_0(std::lerp(line.start(), line.end(), share), &line, P) != 0 ||
+            zq_cls_pt_srf(&ground, P, uv) != 1 || zq_eval2_0(uv[0], uv[1], &ground, Q) != 0 ||
+            distance(Point(P), Point(Q)) > within)
+            return false;
+    }
+    return true;
+}
+
 Point pointOn(const zq_surface& fillet, int side, double share) {
     double P[3] = {};
     zq_eval_srf_0(side ? fillet.u.end() : fillet.u.start(),
@@ -63,11 +76,10 @@ bool Rounding::meetsAnother(size_t number, bool atStart) const {
     const auto isCap = [=](const Cap& cap) { return cap.atStart == atStart; };
     if ((atStart ? m_ends[number].start : m_ends[number].end) && std::ranges::none_of(m_caps[number], isCap))
         return true;
-    const zq_surface& fillet = *m_rounds.edges[number].fillet.surface;
     return std::ranges::any_of(m_rounds.corners, [&](const Rounds::Corner& corner) {
-        return MS_is_near_start(fillet, corner.at) == atStart &&
-               std::ranges::any_of(corner.edges,
-                                   [&](int edge) { return m_lead[edge] == static_cast<int>(number); });
+        return std::ranges::any_of(corner.edges, [&](int edge) {
+            return m_lead[edge] == static_cast<int>(number) && startsAt(edge, corner.at) == atStart;
+        });
     });
 }
 
@@ -126,6 +138,9 @@ void Rounding::keepBehind(Rounds::Edge& edge, std::span<const zq_spline* const> 
 }
 
 std::optional<std::array<double, 2>> Rounding::placeOn(const zq_face& face, const Point& point) const {
+    const zq_mmbox& box = *zq_box(face.surface);
+    for (int c = 0; c < 3; ++c)
+        if (point[c] < box.min[c] - reach() || point[c] > box.max[c] + reach()) return std::nullopt;
     double uv[2], P[3], Pu[3], Pv[3];
     if (zq_cls_pt_srf(face.surface, point.data(), uv) != 1 ||
         zq_eval2_1(uv[0], uv[1], face.surface, P, Pu, Pv) != 0 || distance(Point(P), point) > reach())
@@ -155,6 +170,7 @@ bool Rounding::findCaps(size_t number) {
         std::vector<const zq_face*> caps;
         for (const zq_face* face : m_faces)
             if (!leansOn(fillet, *face) && placeOn(*face, *corner)) caps.push_back(face);
+        if (!caps.empty()) ++m_openEnds[number];
         if (caps.size() != 1) continue;
         double uv[2], P[3], Q[4], N[3], across[4], along[4];
         if (zq_cls_pt_srf(caps[0]->surface, middle.data(), uv) != 1 ||
@@ -166,6 +182,7 @@ bool Rounding::findCaps(size_t number) {
         constexpr double kAcross = 0.1;  // others go on from one of the fillet's own faces
         if (std::abs(dot(Vector(along), Vector(N))) < kAcross * Vector(along).length()) continue;
         m_caps[number].push_back({caps[0], atStart, *corner});
+        --m_openEnds[number];
         // Beside the face, what counts is how that goes on.
         isFlush &= std::abs(dot(middle - Point(P), Vector(N))) < m_options.gap;
     }
@@ -300,7 +317,8 @@ void Rounding::addPatch(const zq_face& face, const zq_spline& line, const zq_spl
     std::vector<const zq_spline*> lines;
     for (const zq_spline* side : {&line, &after, &before}) {
         zq_spline* drawn = nullptr;
-        if (rma_pullback(face.surface, side, side->start(), nullptr, nullptr, side->end(), nullptr, nullptr,
+        if (reaches(*face.surface, *side, reach()) &&
+            rma_pullback(face.surface, side, side->start(), nullptr, nullptr, side->end(), nullptr, nullptr,
                          m_options.gap / 4, 0, &drawn) == 0)
             lines.push_back(owned.emplace_back(drawn).get());
     }
@@ -317,7 +335,7 @@ void Rounding::addPatch(const zq_face& face, const zq_spline& line, const zq_spl
                 return;
             }
     }
-    m_rounds.patches.emplace_back(zq_face_srf(patch.get()));  // the surface ends before
+    m_rounds.patches.emplace_back(zq_face_srf(patch.get()));
 }
 
 void Rounding::closeNotches(Rounds::Edge& edge) {

@@ -46,6 +46,13 @@ class Rounding {
     SurfaceFillet& filletOf(int edge) { return m_rounds.edges[m_lead[edge]].fillet; }
     const SurfaceFillet& filletOf(int edge) const { return m_rounds.edges[m_lead[edge]].fillet; }
 
+    /// Whether that end of the edge's fillet lies in the corner. Those of a fillet along several edges may lie there both.
+    bool startsAt(int edge, const qxLinear::Point& corner) const;
+    /// What corners see of the edge's fillet: of one along several edges the half that ends there, over the same parameters.
+    SurfaceFillet halfAt(int edge, const qxLinear::Point& corner) const;
+    SurfaceFillet wholeCopy(int edge) const;
+    bool isAlongSeveral(int edge) const { return std::ranges::count(m_lead, m_lead[edge]) > 1; }
+
     /// Numbers of faces on which fillets end.
     std::vector<int> facesUnderFillets() const;
 
@@ -63,6 +70,8 @@ class Rounding {
     bool rollAlong(const RoundRun& run, double runsOn = 0);
     /// One of its faces goes on beyond an end, as where they end on a bent one.
     bool endsEarly(const SurfaceFillet& fillet) const;
+    /// It ends askew to the face there, as the upright edges of drafted housings do.
+    bool endsAskew(int edge) const;
     /// The edge's fillet anew, beyond the ends of both faces. False, with the one before, where there is none.
     bool rollFurther(int edge);
     bool rollOn(const Ground& ground, const RoundRun& run, double runsOn);
@@ -170,7 +179,9 @@ class Rounding {
     std::vector<Ends> m_ends;  ///< of each fillet, where others meet it
     /// Of a fillet that has vanished: how it would go on beyond the corner at its start, and beyond the one at its end.
     std::vector<std::array<ZqOwned<zq_surface>, 2>> m_beyond;
-    std::vector<char> m_extends;               ///< of each fillet: it goes on beyond its faces
+    std::vector<char> m_extends;  ///< of each fillet: it goes on beyond its faces
+    /// Of each fillet: how many of its ends other faces come to without closing them, as one that runs on smoothly.
+    std::vector<int> m_openEnds;
     std::vector<std::vector<Cap>> m_caps;      ///< of each fillet: what it ends on
     std::vector<std::vector<bool>> m_atStart;  ///< of each corner's edges
     std::vector<EndLine> m_endLines;

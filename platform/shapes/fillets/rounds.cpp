@@ -128,6 +128,7 @@ Rounds Rounding::run() {
     m_extends.resize(m_tasks.size());
     m_beyond.resize(m_tasks.size());
     m_caps.resize(m_tasks.size());
+    m_openEnds.resize(m_tasks.size());
     for (size_t i = 0; i < m_tasks.size(); ++i) {
         m_courses.push_back(courseOf(m_tasks[i], m_rounds.edges[i].status));
         if (m_leftOut[i]) m_rounds.edges[i].status = RoundStatus::HasNoRoom, m_courses[i].hasCorners = false;
@@ -168,6 +169,8 @@ Rounds Rounding::run() {
     for (size_t i = 0; i < m_tasks.size(); ++i) drawCaps(i);
     qxUtil::parallelFor(m_rounds.corners.size(), 1, [&](size_t i) { fill(m_rounds.corners[i]); });
     for (Rounds::Corner& corner : m_rounds.corners) tellIfOpen(corner);
+    for (size_t i = 0; i < m_tasks.size(); ++i)
+        if (m_openEnds[m_lead[i]] > 0) m_rounds.edges[i].status = RoundStatus::OpenAtCorner;
     for (size_t i = 0; i < m_tasks.size(); ++i) goBeyond(i);
     for (Rounds::Edge& edge : m_rounds.edges)
         for (auto& contacts : edge.fillet.contacts)
@@ -252,7 +255,8 @@ void Rounding::roll(size_t number) {
                 return std::ranges::find(other.steps, step.edge, &RoundRun::Step::odd) != other.steps.end();
             };
             // Others roll on over all of it, up to where both faces end.
-            if (std::ranges::any_of(m_runs, leadsOn) && endsEarly(filletOf(step.edge)))
+            if (std::ranges::any_of(m_runs, leadsOn) &&
+                (endsEarly(filletOf(step.edge)) || endsAskew(step.edge)))
                 m_extends[step.edge] = rollFurther(step.edge);
         }
     m_states[number] = State::Done;
@@ -279,6 +283,20 @@ bool Rounding::endsEarly(const SurfaceFillet& fillet) const {
                 return true;
         }
     return false;
+}
+
+bool Rounding::endsAskew(int edge) const {
+    const SurfaceFillet& fillet = filletOf(edge);
+    if (!fillet.surface || fillet.isClosed) return false;
+    const zq_surface& s = *fillet.surface;
+    return std::ranges::any_of(m_courses[edge].ends, [&](const Point& end) {
+        double P[3];
+        Vector across, along;
+        return zq_eval2_1(std::midpoint(s.u.start(), s.u.end()),
+                          MS_is_near_start(s, end) ? s.v.start() : s.v.end(), &s, P, across.data(),
+                          along.data()) == 0 &&
+               along.normalize() && std::abs(dot(Point(P) - end, along)) > m_options.gap;
+    });
 }
 
 bool Rounding::rollFurther(int edge) {
@@ -467,10 +485,19 @@ bool Rounding::passesCorners(const RoundRun& run, const SurfaceFillet& fillet) {
     for (const RoundRun::Step& step : run.steps) {
         if (step.odd < 0) continue;
         const zq_surface& odd = *filletOf(step.odd).surface;
-        const FilletContact* on = nullptr;
+        const FilletContact* on = nullptr;  // it may come by both ends of that one
+        double least = HUGE_VAL;
         for (const auto& contacts : fillet.contacts)
-            for (const FilletContact& contact : contacts)
-                if (contact.surface == &odd) on = &contact;
+            for (const FilletContact& contact : contacts) {
+                double uv[3], P[3];
+                if (contact.surface != &odd ||
+                    zq_eval_bs_0(std::midpoint(contact.line->start(), contact.line->end()),
+                                 contact.line.get(), uv) != 0 ||
+                    zq_eval2_0(uv[0], uv[1], &odd, P) != 0)
+                    continue;
+                if (const double away = distance(Point(P), step.corner); away < least)
+                    least = away, on = &contact;
+            }
         auto end = on ? endAlong(odd, *on->line) : std::nullopt;
         if (!end) return false;
         const bool atStart = MS_is_near_start(odd, step.corner);

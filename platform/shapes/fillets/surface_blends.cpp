@@ -18,7 +18,7 @@ using qxLinear::Vector;
 
 namespace {
 
-constexpr int kMostPoints = 8;
+constexpr int kMostPoints = 10;
 using Row = std::array<Point, kMostPoints>;
 using Moves = std::array<Vector, kMostPoints>;
 
@@ -67,9 +67,13 @@ class BlendRows {
     using Grounds = std::optional<JointGround>[2];
 
     bool groundsAt(double share, Grounds& grounds) const {
+        const bool bulges = m_options.crown.share != 0 || m_options.crown.height != 0;
         for (const int i : {0, 1}) {
-            grounds[i] =
-                m_joints[i]->at(std::lerp(m_options.from[i], m_options.to[i], share), m_options.orders[i]);
+            const double at = std::lerp(m_options.from[i], m_options.to[i], share);
+            // To bulge, sections have to know where up is.
+            if (bulges && m_options.orders[i] == JointOrder::Position)
+                grounds[i] = m_joints[i]->at(at, JointOrder::Tangent);
+            if (!grounds[i]) grounds[i] = m_joints[i]->at(at, m_options.orders[i]);
             if (!grounds[i]) return false;
         }
         return (grounds[1]->place - grounds[0]->place).length() > 0;
@@ -108,45 +112,77 @@ class BlendRows {
     MO_ValueLaw m_turns[2];
 };
 
-/// What profiles change about the sections where they lie: the points that the sides leave free move.
+/// The same Bezier curve with more points.
+void raise(Row& row, int from, int to) {
+    for (int degree = from; degree < to; ++degree)
+        for (int i = degree + 1; i > 0; --i) {
+            const Point& after = i > degree ? row[degree] : row[i];
+            row[i] = after + double(i) / (degree + 1) * (row[i - 1] - after);
+        }
+}
+
+/// What profiles change about the sections where they lie: the points that the sides leave free move, and where only tangents are met,
+/// these get longer or shorter.
 class ProfileMoves {
  public:
+    static constexpr int kDegree = 9;  ///< so that curvatures leave some points free
+
     ProfileMoves(const BlendRows& rows, std::span<const zq_spline* const> profiles)
-        : m_first(std::min(3, static_cast<int>(rows.order(0)) + 1)),
-          m_last(rows.degree() - std::min(3, static_cast<int>(rows.order(1)) + 1)) {
+        : m_degree(profiles.empty() ? rows.degree() : kDegree),
+          m_first(std::min(3, static_cast<int>(rows.order(0)) + 1)),
+          m_last(m_degree - std::min(3, static_cast<int>(rows.order(1)) + 1)),
+          m_stretches{rows.order(0) == SectionOrder::Tangent, rows.order(1) == SectionOrder::Tangent} {
         for (const zq_spline* profile : profiles) add(rows, *profile);
         std::ranges::sort(m_knots, {}, &Knot::share);
         fitSlopes();
     }
 
-    void apply(double share, Point* points) const {
+    int degree() const { return m_degree; }
+
+    /// A section as the sides would have it becomes one of the degree above.
+    void apply(double share, int degree, Row& points) const {
+        raise(points, degree, m_degree);
         if (m_knots.empty()) return;
         const auto after = std::ranges::upper_bound(m_knots, share, {}, &Knot::share);
         const Knot& next = after == m_knots.end() ? m_knots.back() : *after;
         const Knot& last = after == m_knots.begin() ? next : after[-1];
         const double step = next.share - last.share, x = step > 0 ? (share - last.share) / step : 0,
                      y = 1 - x;
-        for (int i = m_first; i <= m_last; ++i) {
+        for (int i = 1; i < m_degree; ++i) {
             const Vector move = step > 0 ? y * y * (1 + 2 * x) * last.moves[i] +
                                                x * x * (1 + 2 * y) * next.moves[i] +
                                                step * x * y * (y * last.slopes[i] - x * next.slopes[i])
                                          : next.moves[i];
-            points[i] += move;
+            if (const int end = endOf(i); end >= 0)
+                points[i] += move[0] * (points[i] - points[end]);
+            else
+                points[i] += move;
         }
     }
 
  private:
     struct Knot {
         double share;
-        Moves moves, slopes;
+        Moves moves,
+            slopes;  ///< of tangents that stretch, the first number counts: their change by their length
     };
+
+    /// The end that the point's tangent starts from, where that may stretch; else -1.
+    int endOf(int point) const {
+        if (point == 1 && m_stretches[0]) return 0;
+        return point == m_degree - 1 && m_stretches[1] ? m_degree : -1;
+    }
 
     /// The section is drawn onto the profile by least squares.
     void add(const BlendRows& rows, const zq_spline& profile) {
         const double share = nearestShare(rows, profile);
         Row row;
-        if (m_first > m_last || !rows.at(share, row.data())) return;
-        const int degree = rows.degree(), free = m_last - m_first + 1;
+        if (!rows.at(share, row.data())) return;
+        raise(row, rows.degree(), m_degree);
+        const int degree = m_degree;
+        const Vector tangents[] = {row[1] - row[0], row[degree - 1] - row[degree]};
+        // Three numbers for each free point, one for each tangent that stretches.
+        const int free = 3 * (m_last - m_first + 1), count = free + m_stretches[0] + m_stretches[1];
         constexpr int kPlaces = 40;
         double start[4];
         zq_eval_bs_0(profile.start(), &profile, start);
@@ -154,15 +190,19 @@ class ProfileMoves {
         Knot knot{share, {}, {}};
         const nurbs::CurveSearch search(&profile);
         for (int round = 0; round < 20; ++round) {
-            Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(kPlaces, free);
-            Eigen::MatrixXd wanted = Eigen::MatrixXd::Zero(kPlaces, 3);
+            Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(3 * kPlaces, count);
+            Eigen::VectorXd wanted = Eigen::VectorXd::Zero(3 * kPlaces);
             for (int k = 0; k < kPlaces; ++k) {
                 const double t = (k + 0.5) / kPlaces;
                 Vector at;
                 double factor = std::pow(1 - t, degree);
                 for (int i = 0; i <= degree; ++i) {  // Bernstein's
                     at += factor * (row[i] - row[0]);
-                    if (i >= m_first && i <= m_last) equations(k, i - m_first) = factor;
+                    for (int c = 0; c < 3; ++c) {
+                        if (i >= m_first && i <= m_last) equations(3 * k + c, 3 * (i - m_first) + c) = factor;
+                        if (endOf(i) == 0) equations(3 * k + c, free) = factor * tangents[0][c];
+                        if (endOf(i) == degree) equations(3 * k + c, count - 1) = factor * tangents[1][c];
+                    }
                     factor *= t / (1 - t) * (degree - i) / (i + 1);
                 }
                 const Point place = row[0] + at;
@@ -170,12 +210,21 @@ class ProfileMoves {
                 double target[4], along = std::lerp(profile.start(), profile.end(), isTurned ? 1 - t : t);
                 if (round > 0 && search.closest(place.data(), nearest)) along = nearest.t;
                 zq_eval_bs_0(along, &profile, target);
-                for (int c = 0; c < 3; ++c) wanted(k, c) = target[c] - place[c];
+                for (int c = 0; c < 3; ++c) wanted[3 * k + c] = target[c] - place[c];
             }
-            const Eigen::MatrixXd move = equations.colPivHouseholderQr().solve(wanted);
-            for (int i = 0; i < free; ++i) {
-                const Vector by(move(i, 0), move(i, 1), move(i, 2));
-                row[m_first + i] += by, knot.moves[m_first + i] += by;
+            const Eigen::VectorXd move = equations.colPivHouseholderQr().solve(wanted);
+            for (int i = m_first; i <= m_last; ++i) {
+                const Vector by(move[3 * (i - m_first)], move[3 * (i - m_first) + 1],
+                                move[3 * (i - m_first) + 2]);
+                row[i] += by, knot.moves[i] += by;
+            }
+            for (const int end : {0, 1}) {
+                if (!m_stretches[end]) continue;
+                const int point = end ? degree - 1 : 1;
+                constexpr double kShortest = 0.1;  // a tangent never turns back
+                const double before = knot.moves[point][0],
+                             after = std::max(before + move[end ? count - 1 : free], kShortest - 1);
+                row[point] += (after - before) * tangents[end], knot.moves[point][0] = after;
             }
             if (move.cwiseAbs().maxCoeff() < 1e-9 * distance(row[0], row[degree])) break;
         }
@@ -229,7 +278,9 @@ class ProfileMoves {
                 m_knots[k].slopes[i] = Vector(slopes(k, 3 * i), slopes(k, 3 * i + 1), slopes(k, 3 * i + 2));
     }
 
+    const int m_degree;
     const int m_first, m_last;  ///< the points that may move
+    const bool m_stretches[2];
     std::vector<Knot> m_knots;
 };
 
@@ -240,13 +291,13 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
     if (!first || !second) return {};
     const BlendRows rows(first, second, options);
     const ProfileMoves moves(rows, profiles);
-    const auto section = MS_empty_section(rows.degree());
+    const auto section = MS_empty_section(moves.degree());
     Sections sections{*section, [&](double share, double* points) {
                           Row row;
                           if (isClosed) share -= std::floor(share);
                           if (!rows.at(std::clamp(share, 0., 1.), row.data())) return false;
-                          moves.apply(share, row.data());
-                          for (int i = 0; i <= rows.degree(); ++i)
+                          moves.apply(share, rows.degree(), row);
+                          for (int i = 0; i <= moves.degree(); ++i)
                               std::copy_n(row[i].data(), 3, points + 3 * i);
                           return true;
                       }};

@@ -176,82 +176,14 @@ class FilletRows {
     std::vector<double> m_joints;  ///< where the way bends otherwise all at once
 };
 
-/// Curves on a surface lie within its parameters: one that runs on across a seam is two.
-void addWithinSeams(const FaceSide& side, FilletContact contact, std::vector<FilletContact>& contacts) {
-    const double *start = side.domainStart(contact.face), *end = side.domainEnd(contact.face);
-    const zq_mmbox& box = *zq_box(contact.line.get());
-    int first[2] = {}, last[2] = {};  // the turns that it takes part in
-    constexpr double kOnSeam = 1e-6;
-    for (const int c : {0, 1}) {
-        if (!side.isClosed(contact.face, c)) continue;
-        const double period = end[c] - start[c];
-        first[c] = static_cast<int>(std::floor((box.min[c] - start[c]) / period + kOnSeam));
-        last[c] = std::max(first[c], static_cast<int>(std::ceil((box.max[c] - end[c]) / period - kOnSeam)));
-    }
-    if (first[0] == 0 && last[0] == 0 && first[1] == 0 && last[1] == 0) {
-        contacts.push_back(std::move(contact));
-        return;
-    }
-    const size_t before = contacts.size();
-    for (int i = first[0]; i <= last[0]; ++i)
-        for (int j = first[1]; j <= last[1]; ++j) {
-            const ZqOwned<zq_spline> moved(zq_bs_copy(contact.line.get()));
-            const double way[] = {i * (start[0] - end[0]), j * (start[1] - end[1])};
-            zq_tr_bs_trn(moved.get(), way);
-            for (const CurveStretch& part : MO_uv_stretches_in_domain(moved.get(), contact.surface))
-                if (part.to - part.from > kOnSeam * (moved->end() - moved->start()))
-                    contacts.push_back({contact.face, contact.surface,
-                                        ZqOwned<zq_spline>(zq_bs_trim(part.from, part.to, moved.get()))});
-        }
-    std::ranges::sort(contacts.begin() + before, contacts.end(), {},
-                      [](const FilletContact& part) { return part.line->start(); });
-}
-
 /// The line of feet on each face that they lie on, in its parameters. Without a line where they all are in one place.
 std::vector<FilletContact> contactsOf(const BallTask& task, const FilletOptions& options,
                                       const BallPath& path, const std::vector<double>& joints, int side,
                                       const std::array<double, 2>& stretch) {
-    std::vector<double> cuts{stretch[0]};
-    for (const BallPath::Change& change : path.changes)
-        if (change.before.faces[side] != change.after.faces[side] && change.way > stretch[0] &&
-            change.way < stretch[1])
-            cuts.push_back(change.way);
-    cuts.push_back(stretch[1]);
-    std::vector<FilletContact> contacts;
-    for (size_t k = 1; k < cuts.size(); ++k) {
-        const double from = cuts[k - 1], to = cuts[k], whole = path.to() - path.from(), inside = 1e-9 * whole;
-        BallContact middle;
-        constexpr double kLeast = 1e-6;  // shorter ones are where it started on a border
-        if (!(to - from > kLeast * whole) || !path.contactAt(task, (from + to) / 2, middle)) continue;
-        const int face = middle.faces[side];
-        const Foot& foot = middle.feet[side];
-        const double scales[] = {foot.du.length(),
-                                 foot.dv.length()};  // parameters are held to the gap in space
-        nurbs::FittedFunction line;
-        line.value = [&](double way, double* out) {
-            BallContact contact;
-            if (!path.contactAt(task, std::clamp(way, from + inside, to - inside), contact)) return false;
-            for (const int c : {0, 1}) out[c] = scales[c] * contact.uv[side][c];
-            return true;
-        };
-        line.from = from, line.to = to, line.size = line.dim = 2;
-        line.joints = joints;
-        auto polygon = nurbs::fitFunction(line, options.gap, options.mostSpans);
-        if (!polygon) continue;
-        FilletContact contact{face, task.side(side)[face].surface,
-                              ZqOwned<zq_spline>(nurbs::asSpline(std::move(*polygon)))};
-        const zq_mmbox& box = *zq_box(contact.line.get());
-        if (std::max(box.max[0] - box.min[0], box.max[1] - box.min[1]) < options.gap) {
-            contact.line.reset();
-            contacts.push_back(std::move(contact));
-            continue;
-        }
-        for (int i = 0; i < contact.line->cvCount(); ++i)
-            for (const int c : {0, 1}) contact.line->cv(i)[c] /= scales[c];
-        zq_boxdel(contact.line.get());
-        addWithinSeams(task.side(side), std::move(contact), contacts);
-    }
-    return contacts;
+    ContactWay way = MS_contact_way(task, path, side);
+    way.from = stretch[0], way.to = stretch[1];
+    way.tolerance = options.gap, way.joints = joints, way.mostSpans = options.mostSpans;
+    return MS_fillet_contacts(way);
 }
 
 /// The stretch of the way on which the foot lies on its side. A path that runs on goes beyond it.
@@ -329,6 +261,13 @@ void slantEnds(const BallTask& task, const FilletOptions& options, const BallPat
 }
 
 }  // namespace
+
+std::vector<FilletContact> MS_fillet_contacts(const ContactWay& way) {
+    std::vector<FilletContact> contacts;
+    for (FaceLine& piece : MS_contact_lines(way).pieces)
+        contacts.push_back({piece.face, way.surface(piece.face), std::move(piece.line)});
+    return contacts;
+}
 
 ZqOwned<zq_spline> MS_empty_section(int degree) {
     ZqOwned<zq_spline> section(zq_bld_bs(3, nullptr, nullptr, 0, degree, 1, 0, ZQ_FORM_OPEN));

@@ -9,6 +9,7 @@
 #include "shapes/fillets/cross_section.h"
 #include "shapes/fillets/face_side.h"
 #include "shapes/joints/joints.h"
+#include "shapes/patchworks/contact_lines.h"
 
 struct FilletOptions {
     double radius = 10;
@@ -43,6 +44,8 @@ struct FilletContact {
     const zq_surface* surface = nullptr;
     ZqOwned<zq_spline> line;
 };
+/// Without lines where all of a stretch is one place.
+std::vector<FilletContact> MS_fillet_contacts(const ContactWay& way);
 
 struct SurfaceFillet {
     ZqOwned<zq_surface> surface;

@@ -105,8 +105,9 @@ std::vector<FaceLine> FacingFaces::lines(double tolerance) const {
     const double from = first && first->isHeld && !joints.empty() ? joints.front() : 0,
                  to = last && last->isHeld && !joints.empty() ? joints.back() : 1;
     if (!(from < to)) return {};
-    auto lines = MS_lines_on_faces(
-        placeAt, from, to, [&](int face) { return m_faces[face]->surface; }, tolerance, joints);
+    auto lines = MS_contact_lines(
+                     {placeAt, [&](int face) { return m_faces[face]->surface; }, from, to, tolerance, joints})
+                     .whole();
     for (FaceLine& piece : lines) {
         const auto middle = at((piece.line->start() + piece.line->end()) / 2);
         const auto behind = nearest(middle->at - middle->towards * std::max(m_setback, 10 * tolerance));

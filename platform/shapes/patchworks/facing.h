@@ -6,7 +6,7 @@
 
 #include "nurbs/build.h"
 #include "shapes/joints/joints.h"
-#include "shapes/patchworks/face_lines.h"
+#include "shapes/patchworks/contact_lines.h"
 
 /// Reads the faces and the line, which have to stay as they are for as long.
 class FacingFaces {

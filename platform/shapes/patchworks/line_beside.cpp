@@ -286,9 +286,10 @@ LinesBeside MS_lines_beside(std::span<const zq_face* const> faces, std::span<con
     constexpr double kCalm = 1e-3;  // surfaces that begin there go by how the line bends
     LinesBeside made;
     std::set<int> passed;
-    for (FaceLine& piece : MS_lines_on_faces(
-             placeAt, *from, *to, [&](int face) { return faces[face]->surface; }, kCalm * tolerance,
-             beside.joints())) {
+    const ContactWay way{
+        placeAt,        [&](int face) { return faces[face]->surface; }, *from, *to, kCalm * tolerance,
+        beside.joints()};
+    for (FaceLine& piece : MS_contact_lines(way).whole()) {
         const double middle = std::midpoint(piece.line->start(), piece.line->end());
         const auto there = beside.at(middle, 0, &passed);
         if (!there || !there->isInside || there->face != piece.face) return {};

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "nurbs/build.h"
-#include "shapes/patchworks/face_lines.h"
+#include "shapes/patchworks/contact_lines.h"
 
 /// A part of the line that one starts from.
 struct StartLine {

@@ -87,6 +87,15 @@ Patchwork MS_patchwork(std::span<const zq_face* const> faces, bool isFlipped, do
         patchwork.angle = std::max(patchwork.angle, angleAlong(joint, *a->surface, *b->surface));
     }
     patchwork.hasBreaks = patchwork.angle > angle;
+    // Faces on one surface have its normals, also where a door is cut free in its panel.
+    std::unordered_map<const zq_surface*, int> lastOn;
+    for (const zq_face* face : all) {
+        const int i = numbers[face];
+        if (const auto [last, isFirst] = lastOn.try_emplace(face->surface, i); !isFirst) {
+            neighbours[i].push_back({last->second, false}), neighbours[last->second].push_back({i, false});
+            last->second = i;
+        }
+    }
 
     const auto turned = [](PatchSense sense) {
         return sense == PatchSense::Along ? PatchSense::Turned : PatchSense::Along;

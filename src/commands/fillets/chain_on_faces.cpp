@@ -31,8 +31,9 @@ const zq_face* ChainOnFaces::faceAround(const MoContact& contact) const {
     const zq_spline* const line = contact.uvCurve();
     double uv[4];
     if (!line || zq_eval_bs_1(MC_param_at_share(*line, 0.5), line, uv, uv + 2) != 0) return nullptr;
-    for (const zq_face* face : m_faces.all()) {
-        if (m_faces.nodeOf(face->surface) != contact.node()) continue;
+    for (size_t i = 0; i < m_faces.all().size(); ++i) {
+        const zq_face* const face = m_faces.all()[i];
+        if (m_faces.nodeOf(static_cast<int>(i)) != contact.node()) continue;
         const zq_surface::Direction &u = face->surface->u, &v = face->surface->v;
         const double wide = u.end() - u.start(), high = v.end() - v.start(),
                      speed = std::hypot(uv[2] / wide, uv[3] / high);
@@ -83,9 +84,9 @@ Vector ChainOnFaces::borderAt(const MoContact& contact, bool atEnd) const {
         const Vector way = inSpace(at + 2);
         if (cross(way, along).length() > kAlike * way.length() * along.length()) border = way;
     };
-    for (const zq_face* face : m_faces.all())
-        if (m_faces.nodeOf(face->surface) == contact.node())
-            zq_for_face_edges(face, [&](const zq_tedge* edge) {
+    for (size_t i = 0; i < m_faces.all().size(); ++i)
+        if (m_faces.nodeOf(static_cast<int>(i)) == contact.node())
+            zq_for_face_edges(m_faces.all()[i], [&](const zq_tedge* edge) {
                 const zq_curve* const pieces = zq_pedge_of_te(edge);
                 if (pieces)
                     zq_for_ring(pieces->first, [&](const zq_spline* piece) {

@@ -36,7 +36,13 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const FaceSide* ta
     const qxLinear::Vector up = pulls ? pulls(0.5) : qxLinear::Vector::zAxis;
     // A straight one has no outer side but as a part of what all run round.
     const ChainLines lines(chain, {}, MO_winding(MoMultiContact(curves), up) < 0 ? -up : up);
-    const FlangeLaw angles = lines.law(angle, 0, std::numbers::pi / 180), heights = lines.law(height, 10);
+    static constexpr double kLowest = 0.001;
+    const FlangeLaw angles = [its = lines.law(angle, 0, std::numbers::pi / 180)](double share) {
+        return std::clamp(its(share), -std::numbers::pi, std::numbers::pi);
+    };
+    const FlangeLaw heights = [its = lines.law(height, 10)](double share) {
+        return std::max(its(share), kLowest);
+    };
     WallTask task;
     task.lean = isRadial ? WallTask::Lean::Radial : WallTask::Lean::Draft;
     if (standsOnSurface && isLed) task.lead = lead.law(picked)(0.5);

@@ -38,6 +38,11 @@ std::vector<Dag_node*> thoseThere(std::initializer_list<Dag_node*> nodes) {
     return there;
 }
 
+FlangeLaw atLeast(FlangeLaw radii) {
+    constexpr double kSmallest = 0.001;
+    return [=](double share) { return std::max(radii(share), kSmallest); };
+}
+
 }  // namespace
 
 // ---- Rolled edges
@@ -59,7 +64,7 @@ int TubeFlange::run() {
     // Of two numbers for the middle, the radius may follow.
     const bool hasLaw = radius.samples.size() > 1 || form.parameterType != 1;
     RolledEdge made =
-        MS_roll_edge(lines.whole(), hasLaw ? lines.law(radius, 1) : MS_even_law(section.radius),
+        MS_roll_edge(lines.whole(), hasLaw ? atLeast(lines.law(radius, 1)) : MS_even_law(section.radius),
                      lines.law(angle, 90, kDegrees), makesSheet ? lines.law(length, 0) : MS_even_law(0),
                      isTurned, goesByDirection ? partingLine.law(picked) : DirectionLaw(), options, rollForm);
     if (!made.roll) return 1;
@@ -123,9 +128,11 @@ int FilletFlange::run() {
         made = MS_lead_flange(side.faces(), made->fillet, *stands, own, flangeLength, options);
         if (!made) return HasNoFlange;
     }
+    settings.clip(made->fillet);
+    if (made->flange) made->flange = settings.clipped(std::move(made->flange));
     SurfaceEnds ends = MO_panel_ends(side, made->fillet);
     const auto put = [&](Output<Dag_node*>& output, ZqOwned<zq_surface> surface, const char* name) {
-        if (surface) surface = settings.clipped(std::move(surface)), settings.raiseDegrees(*surface);
+        if (surface) settings.raiseDegrees(*surface);
         if (!show(output, surface.release(), name))
             command_fields::remove(std::exchange(output.value, nullptr));
     };

@@ -147,6 +147,16 @@ ZqOwned<zq_surface> closeoutOf(const zq_surface& near, const zq_surface& far) {
         .surface;
 }
 
+/// Shares of a panel's part count along the picked line.
+bool runsAgainst(const zq_surface& fillet, const Joint& line) {
+    if (fillet.v.form != ZQ_FORM_OPEN) return false;
+    const auto first = line.at(0, JointOrder::Position), last = line.at(1, JointOrder::Position);
+    double start[4] = {}, end[4] = {};
+    zq_eval_srf_0(fillet.u.start(), fillet.v.start(), &fillet, start);
+    zq_eval_srf_0(fillet.u.start(), fillet.v.end(), &fillet, end);
+    return first && last && dot(last->place - first->place, Point(end) - Point(start)) < 0;
+}
+
 void addEnds(SurfaceEnds& ends, SurfaceEnds more) {
     for (auto& [node, end] : more) {
         SurfaceEnd& both = ends[node];
@@ -320,6 +330,17 @@ int PanelGap::run() {
     FilletedWall near = copyOf(m_first->made);
     const bool hasBoth = far && near.flange && far->flange;
     checked = hasBoth ? measured(stands, *near.flange, *far->flange, plan.asked) : std::vector<GapCheck>();
+    auto closing = makesCloseout && hasBoth ? closeoutOf(*near.flange, *far->flange) : nullptr;
+    FilletSettings others = settings;  // each side has a part of its own
+    others.isClipped = settings.isClippedB;
+    others.clipStart = settings.clipStartB, others.clipEnd = settings.clipEndB;
+    const auto clip = [&](const FilletSettings& along, FilletedWall& made) {
+        const FilletSettings its = runsAgainst(*made.fillet.surface, line) ? along.reversed() : along;
+        its.clip(made.fillet);
+        if (made.flange) made.flange = its.clipped(std::move(made.flange));
+    };
+    clip(settings, near);
+    if (far) clip(others, *far);
     SurfaceEnds firstEnds = MO_panel_ends(first, near.fillet), secondEnds;
     if (far) addEnds(other ? secondEnds : firstEnds, MO_panel_ends(other ? *other : first, far->fillet));
 
@@ -328,17 +349,11 @@ int PanelGap::run() {
         if (!show(output, surface.release(), name))
             command_fields::remove(std::exchange(output.value, nullptr));
     };
-    put(closeout, makesCloseout && hasBoth ? closeoutOf(*near.flange, *far->flange) : nullptr, "closeout");
-    FilletSettings others = settings;  // each side has a part of its own
-    others.isClipped = settings.isClippedB;
-    others.clipStart = settings.clipStartB, others.clipEnd = settings.clipEndB;
-    const auto clipped = [](const FilletSettings& its, ZqOwned<zq_surface> surface) {
-        return surface ? its.clipped(std::move(surface)) : nullptr;
-    };
-    put(firstFillet, clipped(settings, std::move(near.fillet.surface)), "pFillet");
-    put(firstFlange, clipped(settings, std::move(near.flange)), "pFlange");
-    put(secondFillet, far ? clipped(others, std::move(far->fillet.surface)) : nullptr, "sFillet");
-    put(secondFlange, far ? clipped(others, std::move(far->flange)) : nullptr, "sFlange");
+    put(closeout, std::move(closing), "closeout");
+    put(firstFillet, std::move(near.fillet.surface), "pFillet");
+    put(firstFlange, std::move(near.flange), "pFlange");
+    put(secondFillet, far ? std::move(far->fillet.surface) : nullptr, "sFillet");
+    put(secondFlange, far ? std::move(far->flange) : nullptr, "sFlange");
     std::vector<Dag_node*> made = {firstFillet, secondFillet, firstFlange, secondFlange, closeout};
     std::erase(made, nullptr);
     gather(group, made, "panelgap");

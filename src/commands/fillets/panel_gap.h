@@ -9,6 +9,7 @@
 
 struct PanelGap final : DirectedCommand<PanelGap> {
     static constexpr int kNumber = 64;
+    PanelGap() { settings.radius = 1; }
 
     std::vector<Input<MoContact>> edges;  ///< of the first panel
     std::vector<Input<Dag_node*>>
@@ -56,7 +57,7 @@ struct PanelGap final : DirectedCommand<PanelGap> {
         io("hasSecondWay", hasSecondWay);
         io("firstLength", firstLength, AtLeast(0.));
         io("secondLength", secondLength, AtLeast(0.));
-        io("isTurned", isTurned);
+        io("isTurned", isTurned, SideOf(edges));
         io("isFlipped", isFlipped);
         io("makesCloseout", makesCloseout);
         io("checks", checks, Range(0, 10000));

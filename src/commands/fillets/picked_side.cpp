@@ -65,13 +65,11 @@ PickedSide::PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
 
 namespace {
 
-/// From the end of a line straight on to where the face ends. Null where that is farther than the reach, or the line is there already.
-ZqOwned<zq_spline> wayOut(const zq_face& face, const zq_spline& line, bool atEnd, double reach) {
-    double from[3], way[3], P[3], Pu[3], Pv[3];
-    if (zq_eval_bs_1(atEnd ? line.end() : line.start(), &line, from, way) != 0 ||
-        zq_eval2_1(from[0], from[1], face.surface, P, Pu, Pv) != 0)
-        return nullptr;
-    const double speed = (way[0] * Vector(Pu) + way[1] * Vector(Pv)).length() * (atEnd ? 1 : -1);
+WayOut wayOut(const zq_face& face, const double* from, const std::array<double, 2>& way, double reach) {
+    double P[3], Pu[3], Pv[3];
+    if (zq_eval2_1(from[0], from[1], face.surface, P, Pu, Pv) != 0) return {};
+    const double speed = (way[0] * Vector(Pu) + way[1] * Vector(Pv)).length();
+    if (!(speed > 0)) return {};
     const auto at = [&](double far) {
         return std::array{from[0] + far / speed * way[0], from[1] + far / speed * way[1]};
     };
@@ -85,14 +83,14 @@ ZqOwned<zq_spline> wayOut(const zq_face& face, const zq_spline& line, bool atEnd
     double inside = 0, outside = 0;
     for (int i = 1; i <= kSteps && outside == 0; ++i)
         (isInside(reach * i / kSteps) ? inside : outside) = reach * i / kSteps;
-    if (outside == 0 || !(std::abs(speed) > 0)) return nullptr;
+    if (outside == 0) return {};
     for (int i = 0; i < kHalves; ++i) {
         const double middle = std::midpoint(inside, outside);
         (isInside(middle) ? inside : outside) = middle;
     }
-    if (inside < get_crv_fit_tolerance()) return nullptr;
+    if (inside < get_crv_fit_tolerance()) return {true};
     const auto to = at(outside);
-    return ZqOwned<zq_spline>(zq_bs_line_2pt(from, to.data(), 2));
+    return {true, inside, ZqOwned<zq_spline>(zq_bs_line_2pt(from, to.data(), 2))};
 }
 
 /// Across the face.
@@ -108,7 +106,14 @@ ZqOwned<zq_spline> lineOver(const zq_face& face) {
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
                      int side) {
-    Line line{surface, &face, nullptr, {}, {}, {}, nullptr, nullptr};
+    Line line{surface, &face, nullptr, {}, {}, {}, {}, nullptr, nullptr};
+    for (const int atEnd : {0, 1}) {
+        double uv[3];
+        const auto place = MS_behind_fillet(contact, fillet, side, 1, atEnd);
+        if (place &&
+            zq_eval_bs_0(atEnd ? contact.line->end() : contact.line->start(), contact.line.get(), uv) == 0)
+            line.under[atEnd] = {uv[0] - place->first, uv[1] - place->second};
+    }
     for (const double share : {0.5, 0.05, 0.95})  // what stays lies a little way behind the line
         if (const auto place = MS_behind_fillet(contact, fillet, side, 1, share))
             line.behind.emplace_back(share, *place);
@@ -128,7 +133,7 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
                      const std::pair<double, double>& behind, double reach) {
-    Line end{surface, &face, std::move(line), {reach, reach}, {}, {{0.5, behind}}, nullptr, nullptr};
+    Line end{surface, &face, std::move(line), {reach, reach}, {}, {}, {{0.5, behind}}, nullptr, nullptr};
     for (const int atEnd : {0, 1}) {
         double uv[3], P[4] = {};
         zq_eval_bs_0(atEnd ? end.curve->end() : end.curve->start(), end.curve.get(), uv);
@@ -197,6 +202,21 @@ CosInside sideAwayFrom(const zq_spline& line, const std::pair<double, double>& s
 
 }  // namespace
 
+WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) {
+    double uv[4];
+    if (zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
+        return {};
+    const double out = atEnd ? 1 : -1;
+    WayOut straight = wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, line.widths[atEnd]);
+    if ((straight.isOut && !straight.line) || !line.under[atEnd]) return straight;
+    constexpr double kToCorner =
+        1.5;  // between the tangents of a fillet that turns by a little more than 90 degrees
+    WayOut under = wayOut(*line.face, uv, *line.under[atEnd], kToCorner * line.widths[atEnd]);
+    constexpr double kNearer = 0.9;  // the fillet ends there, so what lies further on stays
+    return straight.isOut && (!under.line || straight.length < kNearer * under.length) ? std::move(straight)
+                                                                                       : std::move(under);
+}
+
 SurfaceEnds FilletEnds::take(EndTrim trim) {
     for (const Line& line : m_lines)
         for (const auto& [share, wanted] : line.behind)
@@ -204,9 +224,12 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
                 m_ends[line.surface].behind.push_back(*place);
     for (size_t i = 0; i < m_lines.size(); ++i)
         for (const bool atEnd : {false, true})
-            if (!meetsAnother(i, atEnd))
-                if (auto way = wayOut(*m_lines[i].face, *m_lines[i].curve, atEnd, m_lines[i].widths[atEnd]))
-                    m_ends[m_lines[i].surface].curves.push_back({std::move(way)});
+            if (!meetsAnother(i, atEnd)) {
+                WayOut out = wayFrom(m_lines[i], atEnd);
+                m_cutAll &=
+                    out.isOut || m_lines[i].widths[atEnd] == 0;  // what ends a fillet stops where that does
+                if (out.line) m_ends[m_lines[i].surface].curves.push_back({std::move(out.line)});
+            }
     // Fillets' own lines may run along the border, where they cut nothing.
     for (const Line& line : m_lines)
         if (m_ends[line.surface].behind.empty()) m_gone.emplace_back(line.surface, line.face);

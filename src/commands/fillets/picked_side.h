@@ -1,5 +1,6 @@
 // The surfaces on one side of a fillet as users pick them: one smooth patchwork, known as it was before the fillet trimmed it.
 #pragma once
+#include <array>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -47,8 +48,15 @@ class PickedSide {
     std::optional<FaceSide> m_side;
 };
 
+/// How the end of a line gets out of its face.
+struct WayOut {
+    bool isOut = false;  ///< false where the border is farther than the reach
+    double length = 0;
+    ZqOwned<zq_spline> line = nullptr;  ///< null where it is there already
+};
+
 /// Where surfaces end because fillets begin there. A contact line that stops a little before its face does, as where both sides of a
-/// fillet don't end together, runs on to there.
+/// fillet don't end together, runs on to there; one that ends far from it turns off to the border under the fillet.
 class FilletEnds {
  public:
     void add(Dag_node* surface, const zq_face& face, FilletContact contact, const zq_surface& fillet,
@@ -60,25 +68,30 @@ class FilletEnds {
     void addGone(Dag_node* surface, const zq_face& face) { m_gone.emplace_back(surface, &face); }
     /// What is trimmed away altogether gets a line for the trim to follow.
     SurfaceEnds take(EndTrim trim = EndTrim::Curves);
+    /// Of those that were taken: false where a line ends on its surface, and cuts nothing off.
+    bool cutAll() const { return m_cutAll; }
 
  private:
     struct Line {
         Dag_node* surface;
         const zq_face* face;
         ZqOwned<zq_spline> curve;
-        double widths[2];  ///< of the fillet at both ends
+        double widths[2];                               ///< of the fillet at both ends
+        std::optional<std::array<double, 2>> under[2];  ///< the way to below the fillet there, in parameters
         qxLinear::Point ends[2];
         /// Places of what stays, if anything does, and at which share of the line. What stays may be in pieces.
         std::vector<std::pair<double, std::pair<double, double>>> behind;
         ZqOwned<zq_spline> rim;                          ///< the line in space, where a fillet begins
         std::shared_ptr<const nurbs::CurveSearch> near;  ///< on that
     };
+    static WayOut wayFrom(const Line& line, bool atEnd);
     bool meetsAnother(size_t line, bool atEnd) const;
     /// Nothing where another fillet begins at that share of the line, or the face ends there.
     std::optional<std::pair<double, double>> placeBehind(const Line& line, double share,
                                                          const std::pair<double, double>& wanted) const;
 
     SurfaceEnds m_ends;
+    bool m_cutAll = true;
     std::vector<Line> m_lines;
     std::vector<std::pair<Dag_node*, const zq_face*>> m_gone;
 };

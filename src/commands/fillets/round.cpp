@@ -306,6 +306,7 @@ int RoundOf<Kind>::run() {
     all.insert(all.end(), corners.begin(), corners.end());
     this->gather(group, all, Kind::kNames.group);
     this->showEnds(contacts, ends.take(trim), trim);
+    if (status == 0 && trim == EndTrim::Surfaces && !ends.cutAll()) status = IsNotTrimmed;
     return status;
 }
 

@@ -21,7 +21,7 @@ struct RoundOf : CommandOf<Kind> {
     std::vector<Output<Dag_node*>> fillets, corners;
     Output<Dag_node*> group;
     std::vector<Output<MO_Curve_on_Surface*>> contacts;
-    EndTrim trim = EndTrim::Curves;
+    EndTrim trim = EndTrim::Surfaces;
     double tolerance = 0.001;
     std::vector<int32_t>
         extended;  ///< numbers of edges whose fillets go on beyond free ends, by one and a half radii
@@ -41,7 +41,7 @@ struct RoundOf : CommandOf<Kind> {
     }
 
     /// What a run answers, beside 0. The other edges are rounded.
-    enum Status : int { EdgesHaveParted = 1, HasNoRoom = 2, IsOpenAtCorner = 3 };
+    enum Status : int { EdgesHaveParted = 1, HasNoRoom = 2, IsOpenAtCorner = 3, IsNotTrimmed = 4 };
     int validate() const override;
     int run() override;
 
@@ -53,7 +53,6 @@ struct RoundOf : CommandOf<Kind> {
 struct Round final : RoundOf<Round> {
     static constexpr int kNumber = 57;
     static constexpr RoundNames kNames{"round", "fillet", "corner"};
-    Round() { trim = EndTrim::Surfaces; }
 };
 struct Round90 final : RoundOf<Round90> {
     static constexpr int kNumber = 7;

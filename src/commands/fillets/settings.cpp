@@ -1,8 +1,10 @@
 #include "commands/fillets/settings.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "application/tolerances.h"
+#include "shapes/fillets/fillet_ends.h"
 #include "shapes/joints/edge_parts.h"
 #include "shapes/offsets/calm_extension.h"
 #include "shapes/surfaces.h"
@@ -71,6 +73,19 @@ ZqOwned<zq_surface> FilletSettings::clipped(ZqOwned<zq_surface> fillet) const {
     };
     const double from = end(startFlow, clipStart, 0, -kRunsOn), to = end(endFlow, clipEnd, 1, 1 + kRunsOn);
     return from == 0 && to == 1 ? std::move(fillet) : MO_part_of_fillet(std::move(fillet), from, to);
+}
+
+void FilletSettings::clip(SurfaceFillet& fillet) const {
+    fillet.surface = clipped(std::move(fillet.surface));
+    const zq_surface::Direction& way = fillet.surface->v;
+    for (auto& contacts : fillet.contacts) MS_keep_contacts(contacts, way.start(), way.end());
+}
+
+FilletSettings FilletSettings::reversed() const {
+    FilletSettings turned = *this;
+    turned.clipStart = 1 - clipEnd, turned.clipEnd = 1 - clipStart;
+    std::swap(turned.startFlow, turned.endFlow);
+    return turned;
 }
 
 std::vector<ZqOwned<zq_surface>> FilletSettings::finished(std::vector<ZqOwned<zq_surface>> surfaces) const {

@@ -121,6 +121,10 @@ struct FilletSettings {
     void raiseDegrees(zq_surface& fillet) const;
     /// As long as it was asked for. Clips count where it would end with its sides.
     ZqOwned<zq_surface> clipped(ZqOwned<zq_surface> fillet) const;
+    /// The same with its contacts: its sides end only beside what is left.
+    void clip(SurfaceFillet& fillet) const;
+    /// For what runs against the line that shares count along.
+    FilletSettings reversed() const;
     /// With the degrees and spans that were asked for, in as many surfaces.
     std::vector<ZqOwned<zq_surface>> finished(std::vector<ZqOwned<zq_surface>> surfaces) const;
 };

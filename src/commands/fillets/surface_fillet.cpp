@@ -21,13 +21,6 @@ const CommandRow free(FilletSrf::kNumber, kMakesSurfaces | kDrawsOnSurfaces, mak
 const CommandRow led(SymmetricFillet::kNumber, kMakesSurfaces | kDrawsOnSurfaces,
                      makeCommand<SymmetricFillet>);
 
-/// As long as it was asked for. Its sides end only beside what is left.
-void clip(SurfaceFillet& fillet, const FilletSettings& settings) {
-    fillet.surface = settings.clipped(std::move(fillet.surface));
-    const zq_surface::Direction& way = fillet.surface->v;
-    for (auto& contacts : fillet.contacts) MS_keep_contacts(contacts, way.start(), way.end());
-}
-
 std::vector<ZqOwned<zq_surface>> surfacesOf(std::vector<SurfaceFillet>& fillets,
                                             const FilletSettings& settings) {
     std::vector<ZqOwned<zq_surface>> surfaces;
@@ -46,7 +39,8 @@ EndTrim trimFor(const std::vector<SurfaceFillet>& fillets, EndTrim wanted) {
     return std::ranges::all_of(fillets, &SurfaceFillet::isWhole) ? wanted : std::min(wanted, EndTrim::Curves);
 }
 
-SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which, EndTrim trim) {
+SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, int which, EndTrim trim,
+                   bool& areCut) {
     FilletEnds ends;
     for (SurfaceFillet& fillet : fillets) {
         for (FilletContact& contact : fillet.contacts[which]) {
@@ -56,7 +50,9 @@ SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, 
         for (const FilletContact& point : fillet.points[which])
             ends.addGone(side.nodeOf(point.face), *side.faces()[point.face].face);
     }
-    return ends.take(trim);
+    SurfaceEnds taken = ends.take(trim);
+    areCut &= ends.cutAll();
+    return taken;
 }
 
 }  // namespace
@@ -71,6 +67,8 @@ const char* FilletSrf::message(int status) {
             return "Error building fillet surface: the second surface set is no longer valid.";
         case IsNotSmooth:
             return "Fillet surface built, but continuity was not achieved.";
+        case IsNotTrimmed:
+            return "Fillet surface built, but a side isn't trimmed: it goes on beyond the fillet.";
         default:
             return "Error building fillet surface.";
     }
@@ -108,15 +106,17 @@ int FilletSrf::run() {
     int status = isSmooth(fillets) ? 0 : IsNotSmooth;
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole)) status = HasNoRoom;
     const EndTrim trim = trimFor(fillets, settings.trim);
-    for (SurfaceFillet& fillet : fillets) clip(fillet, settings);
-    SurfaceEnds firstEnds = endsOn(a, fillets, 0, trim), secondEnds = endsOn(b, fillets, 1, trim);
+    for (SurfaceFillet& fillet : fillets) settings.clip(fillet);
+    bool areCut = true;
+    SurfaceEnds firstEnds = endsOn(a, fillets, 0, trim, areCut),
+                secondEnds = endsOn(b, fillets, 1, trim, areCut);
     auto made = surfacesOf(fillets, settings);
     const char* const name = made.size() > 1 ? "Fillet_piece" : "Fillet_srf";
     showAll(surfaces, std::move(made), name);
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
     showEnds(onFirst, std::move(firstEnds), trim);
     showEnds(onSecond, std::move(secondEnds), trim);
-    return status;
+    return status == 0 && trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : status;
 }
 
 namespace {
@@ -200,15 +200,17 @@ int SymmetricFillet::run() {
         const double from = fillet.surface->v.start(), to = fillet.surface->v.end();  // shares of the line
         endAlong(fillet, borders, settings.options());
         const double first = fillet.surface->v.start(), last = fillet.surface->v.end();
-        clip(fillet, settings);
+        settings.clip(fillet);
         const auto shareAt = [&](double v) { return std::lerp(from, to, (v - first) / (last - first)); };
         line.addEnds(firstEnds, *fillet.surface, 0, shareAt(fillet.surface->v.start()),
                      shareAt(fillet.surface->v.end()), trim);
     }
-    SurfaceEnds ends = endsOn(side, fillets, 1, trim);
+    bool areCut = true;
+    SurfaceEnds ends = endsOn(side, fillets, 1, trim, areCut);
     showAll(surfaces, surfacesOf(fillets, settings), "fillet");
     gather(group, {surfaces.begin(), surfaces.end()}, "fillet");
     showEnds(onFirst, firstEnds.take(), trim);
     showEnds(onSecond, std::move(ends), trim);
-    return status;
+    return status == 0 && trim == EndTrim::Surfaces && !(areCut && firstEnds.cutAll()) ? IsNotTrimmed
+                                                                                       : status;
 }

@@ -25,8 +25,8 @@ struct FilletSrf final : CommandOf<FilletSrf> {
     void fields(Io& io) {
         io("first", first);
         io("second", second);
-        io("isFirstFlipped", isFirstFlipped, NotCopied);
-        io("isSecondFlipped", isSecondFlipped, NotCopied);
+        io("isFirstFlipped", isFirstFlipped, NotCopied, SideOf(first));
+        io("isSecondFlipped", isSecondFlipped, NotCopied, SideOf(second));
         io("surfaces", surfaces);
         io("group", group);
         io("onFirst", onFirst);
@@ -44,7 +44,8 @@ struct FilletSrf final : CommandOf<FilletSrf> {
         SecondSideParts = 6,
         IsNotSmooth = 7,
         HasTooManySpans = 8,
-        HasNoRoom = 10
+        HasNoRoom = 10,
+        IsNotTrimmed = 11  ///< a side goes on beyond the fillet, whose line doesn't cut it
     };
     static const char* message(int status);
 
@@ -63,7 +64,10 @@ void MO_flip_fillets(const FilletSrf& with, bool first, bool second);
 struct SymmetricFillet final : CommandOf<SymmetricFillet> {
     static constexpr int kNumber = 66;
 
-    SymmetricFillet() { settings.trim = EndTrim::Curves; }
+    SymmetricFillet() {
+        settings.trim = EndTrim::Curves;
+        settings.startFlow = settings.endFlow = 0;  // it runs on beyond its line
+    }
 
     std::vector<Input<MoContact>> contacts;
     std::vector<Input<Dag_node*>> second;
@@ -77,8 +81,8 @@ struct SymmetricFillet final : CommandOf<SymmetricFillet> {
     void fields(Io& io) {
         io("contacts", contacts);
         io("second", second);
-        io("isFirstFlipped", isFirstFlipped);
-        io("isSecondFlipped", isSecondFlipped);
+        io("isFirstFlipped", isFirstFlipped, SideOf(contacts));
+        io("isSecondFlipped", isSecondFlipped, SideOf(second));
         io("surfaces", surfaces);
         io("group", group);
         io("onSecond", onSecond);
@@ -86,7 +90,14 @@ struct SymmetricFillet final : CommandOf<SymmetricFillet> {
         io("onFirst", onFirst, Since(2));
     }
 
-    enum Status : int { IsEmpty = 1, HasNoLine = 2, SideParts = 4, IsNotSmooth = 5, HasNoRoom = 8 };
+    enum Status : int {
+        IsEmpty = 1,
+        HasNoLine = 2,
+        SideParts = 4,
+        IsNotSmooth = 5,
+        HasNoRoom = 8,
+        IsNotTrimmed = 9
+    };
     int validate() const override;
     int run() override;
 };

@@ -31,6 +31,9 @@ void VB_rename_group(ViewBookMarkGroup& group, const char* name) {
     if (!name || group.name == name) return;
     VO_removeShaderName(group.name.c_str());
     VO_makeUniqueShaderName(name, &group.name);
+    if (!VO_getBookmarks()) return;
+    for (const auto& each : *VO_getBookmarks())
+        if (each->group.lock().get() == &group) each->tabName = group.name;
 }
 
 void VB_set_mask(ViewBookMarkGroup& group, ViewBookMarkGroup::Aspect aspect, bool on) {
@@ -47,6 +50,42 @@ bool VB_assign_group_by_name(const ViewBookMark* bookmark, const char* group) {
     if (place == bookmarks->size() || found == groups.end()) return false;
     (*bookmarks)[place]->group = *found;
     (*bookmarks)[place]->tabName = (*found)->name;
+    return true;
+}
+
+void VB_settle_groups(VO_Universe& universe) {
+    auto& groups = universe.bookmarkGroups;
+    const bool hadGroups = !groups.empty();
+    std::map<std::string, std::shared_ptr<ViewBookMarkGroup>> named;
+    for (const auto& each : groups) named.emplace(each->name, each);
+    const auto make = [&groups](const std::string& name) {
+        groups.push_back(std::make_shared<ViewBookMarkGroup>());
+        groups.back()->name = name;
+        return groups.back();
+    };
+    const auto join = [](ViewBookMark& bookmark, const std::shared_ptr<ViewBookMarkGroup>& group) {
+        bookmark.group = group;
+        bookmark.tabName = group->name;
+    };
+
+    std::vector<ViewBookMark*> loose;
+    for (const auto& each : universe.bookmarks) {
+        if (const auto group = each->group.lock()) {
+            each->tabName = group->name;
+        } else if (each->tabName.empty()) {
+            loose.push_back(each.get());
+        } else {
+            auto& group = named[each->tabName];
+            if (!group) group = make(each->tabName);
+            join(*each, group);
+        }
+    }
+    for (ViewBookMark* each : loose)
+        join(*each, hadGroups || groups.empty() ? make("New Group") : groups.front());
+}
+
+bool SR_prepareBookmarks(SR_WireFileAttributes& file) {
+    VB_settle_groups(*file.read);
     return true;
 }
 

@@ -1,6 +1,7 @@
 #include "geometry/meshes/branch_polygons.h"
 
 #include <algorithm>
+#include <bit>
 #include <cfloat>
 #include <cmath>
 #include <memory>
@@ -105,8 +106,10 @@ class Leaves {
         nurbs::MeshLimits limits;
         limits.turn = std::max(std::acos(std::clamp(threshold, 0.0, 1.0)), kLeastTurn);
         limits.chord = std::max(kLeastFlat * sizeOf(i), DBL_MIN);
-        limits.stepsU = limits.stepsV = least;
-        limits.maxHalvings = int(std::log2(std::max(most / least, 1)));
+        const unsigned first = std::bit_ceil(static_cast<unsigned>(std::max(least, 1)));
+        const unsigned last = std::bit_ceil(static_cast<unsigned>(std::max(most, 1)));
+        limits.stepsU = limits.stepsV = static_cast<int>(first);
+        limits.maxHalvings = last > first ? std::bit_width(last / first) - 1 : 0;
         return limits;
     }
     nurbs::MeshLimits asRendered(size_t i) const {

@@ -48,7 +48,6 @@ void MO_meshFree(MO_Mesh* mesh) {
     if (!mesh) return;
     MSG_send_mesh_deleted(mesh);
     MO_meshSetRenderInfo(mesh, nullptr);
-    MO_meshSetTessData(mesh, nullptr);
     delete mesh;
 }
 
@@ -87,10 +86,6 @@ void MO_meshSetUVRange(MO_Mesh* mesh, const float range[4]) {
 
 void MO_meshSetRenderInfo(MO_Mesh* mesh, AR_ObjectInfo* info) {
     if (AR_ObjectInfo* before = std::exchange(mesh->renderInfo, info)) sceneAsks.freeRenderInfo(before);
-}
-
-void MO_meshSetTessData(MO_Mesh* mesh, MO_tess_data* data) {
-    if (MO_tess_data* before = std::exchange(mesh->tessData, data)) sceneAsks.freeTessellation(before);
 }
 
 std::shared_ptr<const qxGeom::MeshCharacteristics> MO_meshCharacteristics(const MO_Mesh* mesh) {

@@ -2,20 +2,20 @@
 #pragma once
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "meshes/compact_mesh.h"
 
 struct AR_ObjectInfo;
-struct MO_tess_data;
 struct PS_Polygon;
 struct PS_Polyset;
 struct PS_Vertex;
 
 struct MO_Mesh {
     qxGeom::CompactMesh mesh;
-    MO_tess_data* tessData = nullptr;     ///< owned
     AR_ObjectInfo* renderInfo = nullptr;  ///< owned
     uint32_t drawFlags = 0;               ///< those of geometry records
+    std::vector<float> values = {};       ///< of an analysis, for each vertex; see geometry/meshes/shown.h
     bool flatShaded = false;              ///< drawn with normals of triangles, too
 };
 
@@ -38,9 +38,8 @@ void MO_meshTransform(MO_Mesh* mesh, const double matrix[4][4]);
 /// Smallest u and v, then the largest ones; 0 to 1 where the mesh has no range.
 void MO_meshGetUVRange(const MO_Mesh* mesh, float range[4]);
 void MO_meshSetUVRange(MO_Mesh* mesh, const float range[4]);
-// Both free the one that is there.
+/// Frees the one that is there.
 void MO_meshSetRenderInfo(MO_Mesh* mesh, AR_ObjectInfo* info);
-void MO_meshSetTessData(MO_Mesh* mesh, MO_tess_data* data);
 
 /// Whether the triangles make a body. Found out once, until the mesh changes.
 std::shared_ptr<const qxGeom::MeshCharacteristics> MO_meshCharacteristics(const MO_Mesh* mesh);

@@ -187,7 +187,6 @@ void DAG_free_spline_surface(Dag_node* node, Spline_surface* ss, bool deleteGeom
         DAG_release_cvs(node, ss->geometry);
         zq_delete(&ss->geometry);
     }
-    if (ss->tessData) sceneAsks.freeTessellation(ss->tessData);
     if (ss->renderInfo) sceneAsks.freeRenderInfo(ss->renderInfo);
     free_hanger_list(ss->hangers);
     DAG_forget_record(ss);

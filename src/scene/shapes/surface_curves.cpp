@@ -502,6 +502,7 @@ zq_face* DAG_steal_zq_faces(Dag_node* node) {
     Trim_info* trims = DAG_get_trim_face(node);
     if (!trims) return nullptr;
     VO_undo_call_unsupported("DAG_steal_zq_faces", false);
+    surfaceRecord(node)->drawCache.reset();
     return std::exchange(trims->face, nullptr);
 }
 
@@ -510,6 +511,7 @@ void DAG_delete_trim_info(Dag_node* node) {
     if (!ss) return;
     VO_undo_call_unsupported("DAG_delete_trim_info", false);
     ss->trimInfo.reset();
+    ss->drawCache.reset();
 }
 
 /// The user's own curves come before trims: they make a surface one with curves even where it is trimmed. Curves made
@@ -525,6 +527,7 @@ uint32_t DAG_type_of_surface(const Spline_surface* ss) {
 void DAG_update_trim_info(Dag_node* node) {
     if (!DAG_get_zq_surface(node)) return;
     Spline_surface* ss = surfaceRecord(node);
+    ss->drawCache.reset();
     if (ss->curvesOnSurface) {
         const Trim_info* trims = DAG_get_trim_face(node, true);
         if (!trims->face && trims->stages.empty())

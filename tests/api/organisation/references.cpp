@@ -100,6 +100,16 @@ TEST_F(ReferencedScenes, ShowWhatIsInThem) {
     EXPECT_GE(triangles->getNumTriangles(), 2);
     EXPECT_EQ(triangles->getVertices()[0].z, 1);
 
+    int pointCount = 0, lineCount = 0;
+    const float* points = nullptr;
+    const int* starts = nullptr;
+    ASSERT_EQ(VoReferenceObjectExt::getWireframeTesselation(plate.get(), pointCount, lineCount, &points,
+                                                            nullptr, &starts),
+              kSuccess);
+    ASSERT_GE(lineCount, 4);
+    EXPECT_GE(pointCount, 2 * lineCount);
+    EXPECT_EQ(points[3 * starts[1] + 2], 1);
+
     car->setTranslation(0, 0, 5);
     double matrix[4][4];
     ASSERT_EQ(plate->getTransformationMatrix(matrix), kSuccess);

@@ -16,10 +16,11 @@ inline void forgetEdgeSplines(const zq_face* faces) {
 }
 
 /// Comes before the surface under the region changes for good: recorded steps that would give it former knots or control vertices
-/// leave the history, and its bounding box counts no more.
+/// leave the history, and neither its bounding box nor its lines count any more.
 inline void forgetFormerShape(const VoTrimRegion* region) {
-    const Spline_surface* record = VoFriend::parentOf(region);
+    Spline_surface* record = VoFriend::parentOf(region);
     if (!record) return;
+    record->drawCache.reset();
     qxHearthBase::undoForget(record);
     if (record->node) MO_signal_node_changed().send(record->node);
 }

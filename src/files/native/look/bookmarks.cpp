@@ -30,34 +30,50 @@ struct Columns {
 };
 
 template <class Io, class First, class Second>
-void walk(Io& io, std::vector<std::pair<First, Second>>& pairs) {
+void walkPairs(Io& io, std::vector<std::pair<First, Second>>& pairs) {
     Columns columns(pairs);
     if constexpr (std::is_same_v<First, ViewBookMark::File>)
-        walk(io, columns.first);
+        walkPairs(io, columns.first);
     else
         io(columns.first);
     io(columns.second);
     if constexpr (Io::isReading) pairs = columns.pairs();
 }
-template <class Io, class Element>
-void walk(Io& io, std::vector<Element>& list) {
-    io(list);
-}
 
-/// The same for both ways.
+/// Goes through a bookmark's list as its packet does, and sees to what packets can't hold by themselves.
 template <class Io>
-void walk(Io& io, ViewBookMark& b) {
-    io(b.name, b.tabName, b.perspective, b.eye, b.view, b.up, b.nearPlane, b.farPlane, b.min, b.max);
-    io(b.windowAspectRatio, b.fov, b.perspGain, b.oDistance, b.fDistance, b.drawModes);
-    const auto shown = [&io](auto& lists) {
-        walk(io, lists.visible);
-        walk(io, lists.invisible);
-    };
-    shown(b.nodes), shown(b.entities), shown(b.layers), shown(b.categories);
-    shown(b.fileSets), shown(b.files), shown(b.fileLayers);
-    io(b.symmetryOn, b.symmetryOff);
-    walk(io, b.shaderChoices);
-}
+struct BookmarkIo {
+    Io& io;
+    std::vector<std::shared_ptr<ViewBookMarkGroup>>& groups;
+
+    template <class T, class... Abouts>
+    void operator()(qx::FieldName name, T& field, const Abouts&... abouts) {
+        if constexpr (std::is_same_v<T, std::weak_ptr<ViewBookMarkGroup>>)
+            walkGroup(field);
+        else if constexpr (requires { walkPairs(io, field); })
+            walkPairs(io, field);
+        else
+            io(name, field, abouts...);
+    }
+    void walkGroup(std::weak_ptr<ViewBookMarkGroup>& field) {
+        const auto group = field.lock();
+        Id uuid = group ? group->uuid.get() : Id();
+        io(uuid);
+        if constexpr (Io::isReading)
+            for (const auto& each : groups)
+                if (each->uuid.get() == uuid) field = each;
+    }
+};
+struct StoredBookmark {
+    ViewBookMark& bookmark;
+    VO_Universe& universe;
+
+    template <class Io>
+    void fields(Io& io) {
+        BookmarkIo<Io> inner{io, universe.bookmarkGroups};
+        qx::walkFields(inner, bookmark);
+    }
+};
 
 const hpfPacketKind groups("qx.ht.viewBookMarkGroup", [](hpfReadInterface& read) {
     auto group = std::make_shared<ViewBookMarkGroup>();
@@ -68,13 +84,13 @@ const hpfPacketKind groups("qx.ht.viewBookMarkGroup", [](hpfReadInterface& read)
 });
 
 const hpfPacketKind bookmarks("qx.ht.viewBookMark", [](hpfReadInterface& read) {
-    auto bookmark = std::make_shared<ViewBookMark>();
-    Id group{};
-    walk(read.io, *bookmark);
-    read.io(group);
-    for (const auto& each : read.universe().bookmarkGroups)
-        if (each->uuid.get() == group) bookmark->group = each;
-    read.universe().bookmarks.push_back(std::move(bookmark));
+    const auto bookmark = std::make_shared<ViewBookMark>();
+    StoredBookmark stored{*bookmark, read.universe()};
+    read.io.walkRecord(read.io, stored);
+    const auto& [width, height, pixels] = bookmark->thumbnail;
+    if (pixels.size() != uint64_t{width} * height) bookmark->thumbnail = {};
+    if (bookmark->hardwareShading) bookmark->hardwareShading->validate();
+    read.universe().bookmarks.push_back(bookmark);
 });
 
 }  // namespace
@@ -89,10 +105,9 @@ void hpfStoreBookmarkGroups(hpfWriteInterface& out, VO_Universe& universe) {
 
 void hpfStoreBookmarks(hpfWriteInterface& out, VO_Universe& universe) {
     for (const auto& bookmark : universe.bookmarks) {
-        const auto group = bookmark->group.lock();
+        StoredBookmark stored{*bookmark, universe};
         out.io.startPacket(bookmarks.name, nullptr);
-        walk(out.io, *bookmark);
-        out.io(group ? group->uuid.get() : Id());
+        out.io.walkRecord(out.io, stored);
         out.io.endPacket();
     }
 }

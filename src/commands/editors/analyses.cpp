@@ -1,0 +1,119 @@
+#include "commands/editors/analyses.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+#include "application/tolerances.h"
+#include "base/linear/matrix.h"
+#include "commands/commands.h"
+#include "commands/registry.h"
+#include "geometry/meshes/shown.h"
+#include "meshes/deviation.h"
+
+using qxGeom::CompactMesh;
+
+namespace {
+
+const CommandRow deviationRow(DeviationMap::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed,
+                              makeCommand<DeviationMap>);
+const CommandRow contactRow(ContactAnalysis::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed,
+                            makeCommand<ContactAnalysis>);
+
+/// Floats have few digits: far from the origin, meshes are measured around a place of their own.
+qxLinear::Vector middleOf(const DagNodeInstance& node) {
+    return qxLinear::Vector(node.worldMatrix().translation());
+}
+
+/// As it stands in the world, but for the way to the middle; its outer side is the one that users see there.
+std::optional<CompactMesh> meshAround(const DagNodeInstance& node, const qxLinear::Vector& middle) {
+    const auto own = MO_mesh_to_analyse(node.node());
+    if (!own || own->triangles.empty()) return std::nullopt;
+    CompactMesh mesh = *own;
+    qxLinear::AffineMatrix place = node.worldMatrix();
+    place.setTranslation(place.translation() - middle);
+    meshTransform(mesh, qxLinear::AffineMatrixFlt(place));
+    if (node.isFlipped() != node.isMirrored()) meshReverse(mesh);
+    return mesh;
+}
+
+}  // namespace
+
+template <class Kind>
+void AnalysisOf<Kind>::declare() {
+    std::vector<CommandThing> things;
+    command_fields::eachThingOf(static_cast<Kind&>(*this), [&](auto& input) {
+        things.push_back(input.value);
+        things.back().needsTessellation = true;
+    });
+    MO_cmd_set_references(this->command(), things, {});
+}
+
+int DeviationMap::run() {
+    const qxLinear::Vector middle = middleOf(tested);
+    const std::optional<CompactMesh> mesh = meshAround(tested, middle);
+    if (!mesh) return 1;
+    std::vector<CompactMesh> others;
+    for (const DagNodeInstance& reference : references) {
+        std::optional<CompactMesh> other = meshAround(reference, middle);
+        if (!other) return 1;
+        others.push_back(std::move(*other));
+    }
+    std::vector<float> values = meshDeviation(*mesh, others, progress);
+    if (values.empty()) return 1;
+    if (tested->isFlipped())
+        for (float& value : values) value = -value;
+    return MO_set_mesh_values(tested->node(), std::move(values)) ? 0 : 1;
+}
+
+std::optional<double> DeviationMap::largest() const {
+    std::optional<double> most;
+    for (const float value : MO_mesh_values(tested->node()))
+        most = std::max(most.value_or(0), std::abs(double(value)));
+    return most;
+}
+
+int ContactAnalysis::run() {
+    const qxLinear::Vector middle = middleOf(nodes[0]);
+    CompactMesh all;
+    std::vector<size_t> counts;
+    for (const DagNodeInstance& node : nodes) {
+        const std::optional<CompactMesh> mesh = meshAround(node, middle);
+        if (!mesh) return 1;
+        counts.push_back(mesh->vertices.size());
+        all.vertices.empty() ? void(all = *mesh) : meshAppend(all, *mesh);
+    }
+    qxGeom::ContactLimits limits;
+    limits.ballRadius = ballRadius, limits.edgeRadius = edgeRadius, limits.gapAngle = gapAngle;
+    limits.gap = get_max_continuity_gap();
+    const std::vector<float> values = meshContact(all, limits, progress);
+    if (values.empty()) return 1;
+    auto from = values.begin();
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        const auto to = from + static_cast<std::ptrdiff_t>(counts[i]);
+        if (!MO_set_mesh_values(nodes[i]->node(), {from, to})) return 1;
+        from = to;
+    }
+    return 0;
+}
+
+void MO_renew_analyses(int number) {
+    for (MO_Command* command : MO_commands())
+        if (command->row.number == number) MO_cmd_modified(command);
+}
+
+MO_Command* MO_find_contact_analysis(const std::vector<DagNodeInstance>& nodes) {
+    const auto nodesOf = [](const auto& instances) {
+        std::set<const Dag_node*> found;
+        for (const DagNodeInstance& each : instances) found.insert(each.node());
+        return found;
+    };
+    const std::set<const Dag_node*> wanted = nodesOf(nodes);
+    for (MO_Command* command : MO_commands()) {
+        if (command->row.number != ContactAnalysis::kNumber) continue;
+        const auto own = nodesOf(static_cast<const ContactAnalysis&>(*command->object).nodes);
+        if (std::ranges::any_of(own, [&](const Dag_node* node) { return wanted.contains(node); }))
+            return command;
+    }
+    return nullptr;
+}

@@ -1,0 +1,177 @@
+#include "geometry/meshes/shown.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "base/progress.h"
+#include "events/events.h"
+#include "geometry/meshes/meshes.h"
+#include "geometry/meshes/tessellation.h"
+#include "nurbs/records.h"
+#include "scene/flags.h"
+#include "scene/node.h"
+#include "scene/shapes/polysets.h"
+#include "tessellation/tessellation.h"
+
+namespace {
+
+bool areTrimEdgesDrawn = true;
+
+/// Matrices that turn change lengths by their rounding.
+bool isNear(double a, double b) {
+    constexpr double kRounding = 1e-9;
+    return std::abs(a - b) <= kRounding * std::abs(b);
+}
+bool areAlike(const qxTess::LineLimits& a, qxTess::LineLimits b) {
+    if (!isNear(a.tolerance, b.tolerance)) return false;
+    b.tolerance = a.tolerance;
+    return a == b;
+}
+bool areAlike(const VODTessParams& a, VODTessParams b) {
+    for (const auto length :
+         {&VODTessParams::tolerance, &VODTessParams::maxEdgeLength, &VODTessParams::stitchTolerance}) {
+        if (!isNear(a.*length, b.*length)) return false;
+        b.*length = a.*length;
+    }
+    return a == b;
+}
+
+MO_ShownShape& keptIn(Spline_surface* record) {
+    if (!record->drawCache) record->drawCache = std::make_unique<MO_ShownShape>();
+    return static_cast<MO_ShownShape&>(*record->drawCache);
+}
+
+const zq_ob* linesOf(const Spline_surface* record) {
+    const zq_ob* geometry = record ? record->geometry : nullptr;
+    return geometry && geometry->kind == ZqKind::Spline ? geometry : MO_shown_geometry(record);
+}
+
+qxTess::LineLimits lineLimitsOf(const Spline_surface* record, double worldTolerance) {
+    VODTessParams params;
+    params.tolerance = worldTolerance;
+    const auto steps = [](uint16_t precision, bool areDrawn) {
+        return areDrawn ? std::max(0, precision - 1) : 0;
+    };
+    return {MO_tess_params_in(record->node, params).tolerance,
+            steps(record->precisionU, DAG_get_disp_draw_iso_u(record->node)),
+            steps(record->precisionV, DAG_get_disp_draw_iso_v(record->node)), areTrimEdgesDrawn};
+}
+
+/// Fills what is missing or was made for other limits, and tells of it.
+void makeLines(std::span<Spline_surface* const> records, double worldTolerance, qxUtil::Progress* progress) {
+    std::vector<Spline_surface*> missing;
+    std::vector<qxTess::LineRequest> requests;
+    for (Spline_surface* record : records) {
+        const zq_ob* geometry = linesOf(record);
+        if (!geometry) continue;
+        const qxTess::LineLimits limits = lineLimitsOf(record, worldTolerance);
+        const MO_ShownShape& kept = keptIn(record);
+        if (kept.lineLimits && areAlike(*kept.lineLimits, limits)) continue;
+        missing.push_back(record);
+        requests.push_back({geometry, limits});
+    }
+    std::vector<qxTess::Lines> made = qxTess::drawLines(requests, progress);
+    if (progress && progress->cancelled()) return;
+    for (size_t i = 0; i < missing.size(); ++i) {
+        MO_ShownShape& kept = keptIn(missing[i]);
+        kept.lines = std::make_shared<const qxTess::Lines>(std::move(made[i]));
+        kept.lineLimits = requests[i].limits;
+    }
+    for (size_t i = 0; i < missing.size(); ++i)
+        if (!missing[i]->prev) MSG_send_dag_itermats_created(missing[i]->node);
+}
+
+void makeMeshes(std::span<Spline_surface* const> records, const VODTessParams& worldParams,
+                qxUtil::Progress* progress) {
+    std::vector<Spline_surface*> missing;
+    std::vector<qxTess::Request> requests;
+    for (Spline_surface* record : records) {
+        const zq_ob* geometry = MO_shown_geometry(record);
+        if (!geometry) continue;
+        const VODTessParams params = MO_tess_params_in(record->node, worldParams);
+        const MO_ShownShape& kept = keptIn(record);
+        if (kept.meshParams && areAlike(*kept.meshParams, params)) continue;
+        missing.push_back(record);
+        requests.push_back({geometry, params});
+    }
+    std::vector<std::unique_ptr<qxGeom::CompactMesh>> made = qxTess::tessellate(requests, progress);
+    if (progress && progress->cancelled()) return;
+    std::vector<Dag_node*> changed;  // what was analysed has to be so again
+    for (size_t i = 0; i < missing.size(); ++i) {
+        MO_ShownShape& kept = keptIn(missing[i]);
+        kept.mesh = std::move(made[i]);
+        kept.meshParams = requests[i].params;
+        if (!std::exchange(kept.values, {}).empty()) changed.push_back(missing[i]->node);
+    }
+    for (Dag_node* node : changed) MSG_send_tessellation_deleted(node);
+}
+
+std::vector<Spline_surface*> recordsOf(std::span<Dag_node* const> nodes) {
+    std::vector<Spline_surface*> records;
+    for (const Dag_node* node : nodes)
+        for (Spline_surface* record = DAG_get_spline_surface(node); record; record = record->next)
+            records.push_back(record);
+    // Instances share theirs.
+    std::ranges::sort(records);
+    const auto twice = std::ranges::unique(records);
+    records.erase(twice.begin(), twice.end());
+    return records;
+}
+
+}  // namespace
+
+std::shared_ptr<const char> MO_shown_life(Spline_surface* record) {
+    return keptIn(record).life;
+}
+
+std::shared_ptr<const qxTess::Lines> MO_shown_lines(Spline_surface* record, double tolerance) {
+    if (!linesOf(record)) return nullptr;
+    makeLines({&record, 1}, tolerance, nullptr);
+    return keptIn(record).lines;
+}
+
+void MO_make_shown_lines(std::span<Dag_node* const> nodes, double tolerance, qxUtil::Progress* progress) {
+    makeLines(recordsOf(nodes), tolerance, progress);
+}
+
+void MO_draw_trim_edges(bool on) {
+    areTrimEdgesDrawn = on;
+}
+
+std::shared_ptr<const qxGeom::CompactMesh> MO_shown_mesh(Spline_surface* record,
+                                                         const VODTessParams& worldParams) {
+    if (!MO_shown_geometry(record)) return nullptr;
+    makeMeshes({&record, 1}, worldParams, nullptr);
+    return keptIn(record).mesh;
+}
+
+void MO_make_shown_meshes(std::span<Dag_node* const> nodes, const VODTessParams& worldParams,
+                          qxUtil::Progress* progress) {
+    makeMeshes(recordsOf(nodes), worldParams, progress);
+}
+
+std::shared_ptr<const qxGeom::CompactMesh> MO_mesh_to_analyse(Dag_node* node) {
+    if (const MO_Mesh* mesh = DAG_get_mesh(node)) return {std::shared_ptr<void>(), &mesh->mesh};
+    Spline_surface* record = DAG_get_spline_surface(node);
+    if (!MO_shown_geometry(record)) return nullptr;
+    const MO_ShownShape& kept = keptIn(record);
+    return kept.mesh ? kept.mesh : MO_shown_mesh(record);
+}
+
+bool MO_set_mesh_values(Dag_node* node, std::vector<float> values) {
+    const auto mesh = MO_mesh_to_analyse(node);
+    if (!mesh || mesh->vertices.size() != values.size()) return false;
+    MO_Mesh* const own = DAG_get_mesh(node);
+    (own ? own->values : keptIn(DAG_get_spline_surface(node)).values) = std::move(values);
+    return true;
+}
+
+std::span<const float> MO_mesh_values(const Dag_node* node) {
+    if (const MO_Mesh* mesh = DAG_get_mesh(node))
+        return mesh->values.size() == mesh->mesh.vertices.size() ? std::span<const float>(mesh->values)
+                                                                 : std::span<const float>();
+    const Spline_surface* record = DAG_get_spline_surface(node);
+    if (!record || !record->drawCache) return {};
+    return static_cast<const MO_ShownShape&>(*record->drawCache).values;
+}

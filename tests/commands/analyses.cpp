@@ -1,0 +1,79 @@
+#include "commands/editors/analyses.h"
+
+#include "../nurbs/face_fixtures.h"
+#include "application/change.h"
+#include "application/undo.h"
+#include "base/progress.h"
+#include "geometry/meshes/shown.h"
+#include "meshes/compact_mesh.h"
+#include "scene/places/placement.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class Analyses : public WithCommands {
+ protected:
+    static Dag_node* ball(double radius) {
+        Dag_node* node = DAG_new_surface_node(makeSphere(radius).release(), "ball");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static void expectAll(const Dag_node* node, double value) {
+        const std::span<const float> values = MO_mesh_values(node);
+        ASSERT_FALSE(values.empty());
+        for (const float each : values) ASSERT_NEAR(each, value, 0.03);
+    }
+};
+
+TEST_F(Analyses, BallsDeviateByTheirRadii) {
+    Dag_node *const inner = ball(10), *const outer = ball(12);
+    auto made = std::make_unique<DeviationMap>();
+    made->tested = DagNodeInstance(outer);
+    made->references = {DagNodeInstance(inner)};
+    DeviationMap& map = install(std::move(made));
+    expectAll(outer, 2);
+    EXPECT_NEAR(*map.largest(), 2, 0.03);
+
+    MO_set_node_scale(inner, {0.5, 0.5, 0.5});
+    MSG_send_dag_modified(inner);
+    MSG_send_update();
+    expectAll(outer, 7);
+    DAG_replace_zq_surface(outer, makeSphere(20).release());
+    MSG_send_update();
+    expectAll(outer, 15);
+    // Who wants to see finer triangles gets their numbers as well.
+    VODTessParams fine;
+    fine.tolerance = 0.001;
+    MO_shown_mesh(DAG_get_spline_surface(outer), fine);
+    MSG_send_update();
+    expectAll(outer, 15);
+
+    qxUtil::Progress progress;
+    progress.cancel();
+    map.progress = &progress;
+    EXPECT_NE(MO_cmd_execute(map.command()), 0);
+    expectAll(outer, 15);  // those from before
+}
+
+TEST_F(Analyses, ABallRollsOverAllObjectsTogether) {
+    Dag_node* const floor = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
+    auto made = std::make_unique<ContactAnalysis>();
+    made->nodes = {DagNodeInstance(floor)};
+    made->ballRadius = 20;
+    ContactAnalysis& analysis = install(std::move(made));
+    expectAll(floor, qxGeom::kTouchesSmooth);
+    EXPECT_EQ(MO_find_contact_analysis({DagNodeInstance(floor)}), analysis.command());
+
+    // A ceiling that it doesn't fit under
+    Dag_node* const ceiling = sheet({-60, -60, 30}, {120, 0, 0}, {0, 120, 0});
+    change(&analysis, &ContactAnalysis::nodes, {DagNodeInstance(floor), DagNodeInstance(ceiling)});
+    MSG_send_update();
+    expectAll(floor, qxGeom::kCannotTouch);
+    change(&analysis, &ContactAnalysis::ballRadius, 10.);
+    MSG_send_update();
+    expectAll(floor, qxGeom::kTouchesSmooth);
+}
+
+}  // namespace

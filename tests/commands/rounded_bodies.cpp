@@ -1,0 +1,304 @@
+// Drawn bodies times ways to round them, all judged by one measure: what is called a success has no gap.
+#include <functional>
+#include <map>
+#include <set>
+#include <sstream>
+
+#include "nurbs/faces/trim_curve.h"
+#include "nurbs/rings.h"
+#include "with_bodies.h"
+
+using namespace scene_test;
+
+namespace {
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+/// Each face by its outlines, the outer one first.
+using Faces = std::vector<std::vector<Outline>>;
+
+/// Each side moves inwards; corners follow.
+Outline scaled(Outline outline, double inwards, double height) {
+    const Outline from = outline;
+    const size_t n = from.size();
+    for (size_t i = 0; i < n; ++i) {
+        const Place &a = from[(i + n - 1) % n], &b = from[i], &c = from[(i + 1) % n];
+        const double l1 = std::hypot(b[0] - a[0], b[1] - a[1]), l2 = std::hypot(c[0] - b[0], c[1] - b[1]);
+        const double u1[] = {(b[0] - a[0]) / l1, (b[1] - a[1]) / l1},
+                     u2[] = {(c[0] - b[0]) / l2, (c[1] - b[1]) / l2};
+        const double turn = u1[0] * u2[1] - u1[1] * u2[0];
+        for (const int k : {0, 1}) outline[i][k] += inwards * (u2[k] - u1[k]) / turn;
+        outline[i][2] += height;
+    }
+    return outline;
+}
+void addWalls(Faces& faces, const Outline& foot, const Outline& top) {
+    for (size_t i = 0; i < foot.size(); ++i) {
+        const size_t k = (i + 1) % foot.size();
+        faces.push_back({{foot[i], foot[k], top[k], top[i]}});
+    }
+}
+Faces prismOf(const Outline& foot, double height, double draft = 0) {
+    const Outline top = scaled(foot, draft, height);
+    Faces faces{{foot}, {top}};
+    addWalls(faces, foot, top);
+    return faces;
+}
+/// On a plate, or sunk into it.
+Faces onPlate(const Outline& foot, double height, double draft = 0) {
+    const Outline plate = rectangle(0, 0, 120, 100, 0), top = lifted(plate, 20), on = lifted(foot, 20);
+    Faces faces{{plate}, {top, on}, {scaled(on, draft, height)}};
+    addWalls(faces, plate, top), addWalls(faces, on, scaled(on, draft, height));
+    return faces;
+}
+
+struct Edge {
+    Place from, to;
+    bool isUpright() const {
+        return std::hypot(to[0] - from[0], to[1] - from[1]) < std::abs(to[2] - from[2]);
+    }
+};
+
+const std::vector<std::pair<const char*, Faces>>& bodies() {
+    const Outline ell{{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {40, 30, 0}, {40, 80, 0}, {0, 80, 0}};
+    const Outline tee{{0, 0, 0},   {120, 0, 0}, {120, 30, 0}, {80, 30, 0},
+                      {80, 90, 0}, {40, 90, 0}, {40, 30, 0},  {0, 30, 0}};
+    const Outline you{{0, 0, 0},   {120, 0, 0}, {120, 80, 0}, {90, 80, 0},
+                      {90, 30, 0}, {30, 30, 0}, {30, 80, 0},  {0, 80, 0}};
+    const Outline hexagon{{0, 0, 0}, {60, 0, 0}, {90, 50, 0}, {60, 100, 0}, {0, 100, 0}, {-30, 50, 0}};
+    const Outline block = rectangle(0, 0, 100, 60, 0), wedge{{0, 0, 0}, {90, 0, 0}, {0, 60, 0}},
+                  skew{{0, 0, 0}, {100, 0, 0}, {120, 60, 0}, {20, 60, 0}},
+                  notch{{0, 0, 0},   {100, 0, 0}, {100, 60, 0}, {70, 60, 0},
+                        {70, 40, 0}, {30, 40, 0}, {30, 60, 0},  {0, 60, 0}};
+    const auto upended = [](Outline outline) {  // an outline seen from the front
+        for (Place& place : outline) place = {place[0], 0, place[1]};
+        return outline;
+    };
+    const auto deep = [](const Outline& front, double depth) {
+        Outline back = front;
+        for (Place& place : back) place[1] += depth;
+        Faces faces{{front}, {back}};
+        addWalls(faces, front, back);
+        return faces;
+    };
+    static const std::vector<std::pair<const char*, Faces>> all{
+        {"block", prismOf(block, 40)},
+        {"plate", prismOf(rectangle(0, 0, 200, 100, 0), 12)},
+        {"bar", prismOf(rectangle(0, 0, 30, 30, 0), 200)},
+        {"wedge", prismOf(wedge, 40)},
+        {"skew", prismOf(skew, 40)},
+        {"hexagon", prismOf(hexagon, 40)},
+        {"L", prismOf(ell, 40)},
+        {"T", prismOf(tee, 40)},
+        {"U", prismOf(you, 40)},
+        {"notch", prismOf(notch, 40)},
+        {"housing", prismOf(block, 40, 3)},
+        {"drafted L", prismOf(ell, 40, 3)},
+        {"drafted plate", prismOf(rectangle(0, 0, 120, 120, 0), 20, 1)},
+        {"ramp", deep(upended({{0, 0, 0}, {100, 0, 0}, {100, 30, 0}, {0, 50, 0}}), 60)},
+        {"step", deep(upended(ell), 60)},
+        {"house", deep(upended({{0, 0, 0}, {80, 0, 0}, {80, 40, 0}, {40, 70, 0}, {0, 40, 0}}), 100)},
+        {"boss", onPlate(rectangle(30, 30, 90, 70, 0), 30)},
+        {"drafted boss", onPlate(rectangle(30, 30, 90, 70, 0), 30, 2)},
+        {"rib", onPlate(rectangle(20, 40, 100, 60, 0), 30)},
+        {"pocket", onPlate(rectangle(30, 30, 90, 70, 0), -12)},
+    };
+    return all;
+}
+
+std::vector<Edge> edgesOf(const Faces& faces) {
+    std::vector<Edge> edges;
+    std::map<std::pair<Place, Place>, int> seen;
+    for (const auto& outlines : faces)
+        for (const Outline& outline : outlines)
+            for (size_t i = 0; i < outline.size(); ++i) {
+                const Place &a = outline[i], &b = outline[(i + 1) % outline.size()];
+                if (seen[std::minmax(a, b)]++ == 0) edges.push_back({a, b});
+            }
+    return edges;
+}
+
+/// Radii by the edge and its number among those of its kind; 0 keeps it sharp.
+struct Way {
+    const char* name;
+    std::function<double(const Edge& edge, int number, bool isHigh)> radius;
+
+    template <class Visit>
+    void pick(const Faces& body, const Visit& visit) const {
+        const auto edges = edgesOf(body);
+        double top = 0;
+        for (const Edge& edge : edges) top = std::max(top, edge.from[2]);
+        int counts[3] = {};
+        for (const Edge& edge : edges) {
+            const bool isHigh = std::min(edge.from[2], edge.to[2]) > 0.99 * top;
+            const int number = counts[edge.isUpright() ? 0 : isHigh ? 1 : 2]++;
+            if (const double its = radius(edge, number, isHigh); its > 0) visit(edge, its);
+        }
+    }
+};
+const std::vector<Way>& ways() {
+    static const std::vector<Way> all{
+        {"all 3", [](const Edge&, int, bool) { return 3.; }},
+        {"rims 2, uprights 5", [](const Edge& e, int, bool) { return e.isUpright() ? 5. : 2.; }},
+        {"rims 5, uprights 2", [](const Edge& e, int, bool) { return e.isUpright() ? 2. : 5.; }},
+        {"uprights 4", [](const Edge& e, int, bool) { return e.isUpright() ? 4. : 0.; }},
+        {"top 4", [](const Edge& e, int, bool high) { return !e.isUpright() && high ? 4. : 0.; }},
+        {"top 2, uprights 5",
+         [](const Edge& e, int, bool high) { return e.isUpright() ? 5.
+                                                    : high        ? 2.
+                                                                  : 0.; }},
+        {"top 2, one sharp",
+         [](const Edge& e, int i, bool high) { return e.isUpright() ? i ? 5. : 0.
+                                                      : high        ? 2.
+                                                                    : 0.; }},
+        {"top 2, one of 1",
+         [](const Edge& e, int i, bool high) { return e.isUpright() ? i ? 5. : 1.
+                                                      : high        ? 2.
+                                                                    : 0.; }},
+        {"top 2, one of 2",
+         [](const Edge& e, int i, bool high) { return e.isUpright() ? i ? 5. : 2.
+                                                      : high        ? 2.
+                                                                    : 0.; }},
+        {"first top edge 3",
+         [](const Edge& e, int i, bool high) { return !e.isUpright() && high && i == 0 ? 3. : 0.; }},
+        {"two top edges 3",
+         [](const Edge& e, int i, bool high) { return !e.isUpright() && high && i < 2 ? 3. : 0.; }},
+        {"top 2 and 3",
+         [](const Edge& e, int i, bool high) { return !e.isUpright() && high ? 2. + i % 2 : 0.; }},
+    };
+    return all;
+}
+
+struct Measure {
+    int status = 0, open = 0, shells = 0;
+    double gap = 0, angle = 0;
+};
+
+class RoundedBodies : public WithBodies {
+ protected:
+    void draw(const Faces& body, const Place& at = {}) {
+        faces.clear(), edges.clear();
+        for (std::vector<Outline> outlines : body) {
+            for (Outline& outline : outlines)
+                for (Place& place : outline)
+                    for (int c = 0; c < 3; ++c) place[c] += at[c];
+            face(outlines);
+        }
+    }
+    Measure measure() {
+        auto made = std::make_unique<Round>();
+        for (Dag_node* face : faces) made->surfaces.push_back(face);
+        for (const auto& [edge, radius] : edges) made->addEdge(edge, radius);
+        round = made.get();
+        MO_Command* command = MO_cmd_add(Round::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(command));
+        Measure found;
+        found.status = MO_cmd_execute(command);
+        const auto shells = this->shells();
+        found.shells = static_cast<int>(shells.size());
+        for (const auto& shell : shells) {
+            found.open += zq_n_sh_null_twin(shell.get(), 1);
+            zq_for_ring(shell->first, [&](const zq_face* face) {
+                zq_for_face_edges(face, [&](const zq_tedge* edge) {
+                    if (edge->twin && edge < edge->twin) look(*edge, found);
+                });
+            });
+        }
+        return found;
+    }
+    static void expectClosed(const Measure& found, const std::string& title) {
+        EXPECT_EQ(found.shells, 1) << title;
+        EXPECT_EQ(found.open, 0) << title;
+        EXPECT_LT(found.gap, 0.01) << title;
+        EXPECT_LT(found.angle, 0.1) << title;
+    }
+    /// Edges are sharp or smooth: whatever lies between is a joint that isn't smooth.
+    static void look(const zq_tedge& edge, Measure& found) {
+        constexpr double kSharp = 8;
+        const nurbs::TrimCurve own(&edge), other(edge.twin);
+        if (!own || !other) return;
+        for (int i = 1; i < 8; ++i) {
+            double uv[2], P[3], Q[3], N[3], M[3], away;
+            if (!own.at(std::lerp(own.start(), own.end(), i / 8.), uv, P)) continue;
+            if (zq_eval2_0normal(uv[0], uv[1], edge.boundary->face->surface, P, N) != 0) continue;
+            const double t = other.nearest(P, other.start(), other.end(), &away);
+            if (!other.at(t, uv, Q) ||
+                zq_eval2_0normal(uv[0], uv[1], edge.twin->boundary->face->surface, Q, M) != 0)
+                continue;
+            found.gap = std::max(found.gap, away);
+            const double angle =
+                qxLinear::toDegrees(std::asin(std::min(1., cross(Vector(N), Vector(M)).length())));
+            if (angle < kSharp) found.angle = std::max(found.angle, angle);
+        }
+    }
+};
+
+TEST_F(RoundedBodies, AreClosedOrSayWhereTheyArent) {
+    // Nothing closes these corners.
+    const std::set<std::string> open{"wedge: rims 5, uprights 2", "house: rims 5, uprights 2"};
+    for (const auto& [name, body] : bodies())
+        for (const Way& way : ways()) {
+            const std::string title = std::string(name) + ": " + way.name;
+            for (const Place& at : {Place{}, {1000, -2000, 300}}) {
+                draw(body, at);
+                way.pick(body, [&](Edge e, double radius) {
+                    for (int c = 0; c < 3; ++c) e.from[c] += at[c], e.to[c] += at[c];
+                    edge(e.from, e.to, radius);
+                });
+                const Measure found = measure();
+                EXPECT_EQ(found.status != 0, open.contains(title)) << title << " " << at[0];
+                if (found.status == 0) expectClosed(found, title);
+            }
+        }
+}
+
+TEST_F(RoundedBodies, AreClosedWithAnyOneEdge) {
+    for (const auto& [name, body] : bodies())
+        for (const Edge& e : edgesOf(body)) {
+            draw(body);
+            edge(e.from, e.to, 3);
+            const Measure found = measure();
+            std::ostringstream title;
+            title << name << " from " << e.from[0] << " " << e.from[1] << " " << e.from[2] << " to "
+                  << e.to[0] << " " << e.to[1] << " " << e.to[2];
+            EXPECT_EQ(found.status, 0) << title.str();
+            expectClosed(found, title.str());
+        }
+}
+
+/// A second command goes on from the first one's results.
+TEST_F(RoundedBodies, AreClosedEdgeByEdge) {
+    const Outline top = rectangle(0, 0, 100, 60, 40);
+    for (const double radius : {5., 3.}) {
+        draw(prismOf(rectangle(0, 0, 100, 60, 0), 40));
+        edge(top[0], top[1], 5);
+        expectClosed(measure(), "one edge");
+        std::vector<Dag_node*> more(round->fillets.begin(), round->fillets.end());
+        faces.insert(faces.end(), more.begin(), more.end());
+        edges.clear();
+        // The side that the first fillet ends on, with the arc between both.
+        const double centre[] = {100, 5, 35}, x[] = {1, 0, 0}, from[] = {100, 5, 40};
+        edge({100, 5, 40}, {100, 60, 40}, radius), edge({100, 0, 0}, {100, 0, 35}, radius);
+        edge(zq_bs_carc_ang(centre, x, 5, from, 0, std::numbers::pi / 2), radius);
+        const Measure found = measure();
+        if (radius == 5)  // a ball of the fillet's own size rolls nowhere on it
+            EXPECT_NE(found.status, 0);
+        else
+            EXPECT_EQ(found.status, 0), expectClosed(found, "then three");
+    }
+}
+/// Beside a fillet whose own end isn't rounded.
+TEST_F(RoundedBodies, TellWhereAnEndStaysOpen) {
+    const Outline top = rectangle(0, 0, 100, 60, 40);
+    draw(prismOf(rectangle(0, 0, 100, 60, 0), 40));
+    edge(top[0], top[1], 5);
+    expectClosed(measure(), "one edge");
+    std::vector<Dag_node*> more(round->fillets.begin(), round->fillets.end());
+    faces.insert(faces.end(), more.begin(), more.end());
+    edges.clear();
+    edge({100, 5, 40}, {100, 60, 40}, 5);
+    EXPECT_EQ(measure().status, Round::IsOpenAtCorner);
+}
+
+}  // namespace
