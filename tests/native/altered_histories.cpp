@@ -6,6 +6,7 @@
 #include "events/events.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
+#include "scene/flags.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -25,8 +26,10 @@ class AlteredHistories : public SceneFiles {
             MSG_send_dag_modified(node);
             MSG_send_update();
         }
-        for (MO_Command* command : std::vector(MO_commands().begin(), MO_commands().end()))
-            if (command) MO_cmd_execute(command);
+        std::vector<MO_Command*> commands;
+        for (MO_Command* command : MO_commands()) commands.push_back(command);
+        const CommandsInUse inUse;  // a run may free others
+        for (MO_Command* command : commands) MO_cmd_execute(command);
         MSG_send_update();
     }
 };
