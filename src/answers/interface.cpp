@@ -10,6 +10,7 @@
 #include "api/core/records/scene_records.h"
 #include "api/scene/clusters.h"
 #include "construction/blends/blend_curves.h"
+#include "display/canvases/canvas.h"
 #include "display/entities/displayables.h"
 #include "display/entities/shown.h"
 #include "display/views/camera_list.h"
@@ -83,7 +84,7 @@ constinit const SceneRecords sceneRecords = {
                               const auto found = std::ranges::find(all, fileset);
                               return found == all.end() || found + 1 == all.end() ? nullptr : found[1];
                           }},
-    .canvases = {notBuilt, notBuilt},  // display/
+    .canvases = {SID_first, SID_next},
     .displayables = {DISP_first_shown, DISP_next_shown},
     .windows = {[] { return WIN_next_shown(nullptr); }, WIN_next_shown},
     .sbdWindow = WIN_subdivision_window,

@@ -27,7 +27,7 @@ Sharpest climb(const double* start, const double* step, const double* low, const
                const CurvatureAt& curvatureAt) {
     double at[2] = {start[0], start[directions - 1]}, width[2] = {step[0], step[directions - 1]};
     Sharpest best = curvatureAt(at);
-    constexpr int kHalvings = 18;
+    constexpr int kHalvings = 10;  // next to its top the curvature hardly changes
     for (int halving = 0; halving < kHalvings;) {
         bool hasMoved = false;
         for (int d = 0; d < directions; ++d)
@@ -115,7 +115,7 @@ Sharpest sharpest(const McheckShape& shape) {
 /// How often the bends of a row change their side. What hardly bends has none.
 class Waves {
  public:
-    explicit Waves(double size) : m_flat(1e-4 / size) {}
+    explicit Waves(double size) : m_flat(1e-3 / size) {}
 
     void startSpan() { m_inSpan = 0; }
     void add(double curvature) {

@@ -5,11 +5,13 @@
 #include "base/finite.h"
 #include "base/os/tasks.h"
 #include "geometry/world_copies.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/faces/drawn_edge.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "picking/pick_lists.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/instance.h"
@@ -24,6 +26,27 @@ std::string McheckShape::title() const {
 }
 
 namespace {
+
+std::vector<zq_tedge*> edgesOf(const zq_face& face) {
+    std::vector<zq_tedge*> edges;
+    zq_for_face_edges(&face, [&](zq_tedge* edge) { edges.push_back(edge); });
+    return edges;
+}
+
+/// Closed curves that a surface was trimmed with are one edge, whatever their shape. Neighbours meet a side of it.
+std::vector<zq_tedge*> cutAtCorners(zq_tedge* edge) {
+    std::vector<zq_tedge*> parts{edge};
+    if (!edge->pedge || !edge->pedge->first) return parts;
+    constexpr double kCorner = 0.97;  // cosine
+    std::vector<double> corners;
+    zq_for_ring(edge->pedge->first, [&](const zq_spline* piece) {
+        const std::vector<double> kinks = nurbs::kinks(piece, kCorner);
+        corners.insert(corners.end(), kinks.begin(), kinks.end());
+    });
+    for (const double corner : corners)
+        if (zq_tedge* behind = zq_te_divide(parts.back(), corner)) parts.push_back(behind);
+    return parts;
+}
 
 class Collection {
  public:
@@ -43,13 +66,21 @@ class Collection {
         qxUtil::parallelFor(m_shapes.size(), 4, [&](size_t i) {
             McheckShape& shape = m_shapes[i];
             zq_face* face = shape.face.get();
-            if (!face) return;
+            if (!face) {
+                zq_get_form_bs(shape.spline.get());
+                return;
+            }
+            zq_set_formuv(face->surface);
             if (!face->outer && (face->outer = zq_bld_srf_bnd(face->surface, 1))) face->outer->face = face;
-            zq_for_face_edges(face, [&](const zq_tedge* edge) {
-                McheckEdge drawn{edge, nurbs::splineOf(nurbs::DrawnEdge(*edge, kDrawn))};
-                if (drawn.curve) drawn.length = zq_len_bs(drawn.curve.get(), kDrawn);
-                if (drawn.length > ZQ_tol_dist) shape.edges.push_back(std::move(drawn));
-            });
+            const std::vector<zq_tedge*> edges = edgesOf(*face);
+            for (size_t number = 0; number < edges.size(); ++number)
+                for (const zq_tedge* edge : cutAtCorners(edges[number])) {
+                    McheckEdge drawn{edge, static_cast<int>(number),
+                                     nurbs::splineOf(nurbs::DrawnEdge(*edge, kDrawn))};
+                    if (drawn.curve) drawn.length = zq_len_bs(drawn.curve.get(), kDrawn);
+                    if (drawn.length > ZQ_tol_dist) shape.edges.push_back(std::move(drawn));
+                }
+            zq_face_join_seams(face, ZQ_tol_dist10);
         });
         return std::move(m_shapes);
     }

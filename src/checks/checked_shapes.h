@@ -10,9 +10,10 @@
 
 struct Dag_node;
 
-/// A trim edge in space, with the boundary that it belongs to.
+/// A trim edge in space, from corner to corner.
 struct McheckEdge {
     const zq_tedge* edge = nullptr;
+    int number = 0;  ///< of the node's own edge, which may go on round corners
     ZqOwned<zq_spline> curve;
     double length = 0;
 };

@@ -12,8 +12,10 @@
 #include "display/measures/curve_continuity.h"
 #include "display/measures/surface_continuity.h"
 #include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/distances/distances.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/surface_curves.h"
@@ -35,13 +37,36 @@ McheckJoints::McheckJoints(std::vector<McheckShape>& shapes, const McheckSetting
 
 void McheckJoints::joinFaces() {
     std::vector<zq_face*> faces;
-    std::unordered_map<const zq_face*, size_t> owners;
-    for (size_t i = 0; i < m_shapes.size(); ++i)
-        if (zq_face* face = m_shapes[i].face.get()) faces.push_back(face), owners[face] = i;
-    for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(faces, m_reach)) {
-        const size_t a = owners[joint.edges[0]->boundary->face], b = owners[joint.edges[1]->boundary->face];
-        m_joints.push_back({{a, b}, {joint.edges[0], joint.edges[1]}, joint.runsAgainst()});
+    struct Owned {
+        size_t shape;
+        const McheckEdge* edge;
+    };
+    std::unordered_map<const zq_tedge*, Owned> owners;
+    for (size_t i = 0; i < m_shapes.size(); ++i) {
+        if (zq_face* face = m_shapes[i].face.get()) faces.push_back(face);
+        for (const McheckEdge& edge : m_shapes[i].edges) owners[edge.edge] = {i, &edge};
     }
+    for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(faces, m_reach)) {
+        const auto a = owners.find(joint.edges[0]), b = owners.find(joint.edges[1]);
+        if (a == owners.end() || b == owners.end()) continue;
+        const auto [from, to] = std::minmax(joint.from[0], joint.to[0]);
+        m_joints.push_back({{a->second.shape, b->second.shape},
+                            {a->second.edge, b->second.edge},
+                            joint.runsAgainst(),
+                            false,
+                            from,
+                            to});
+    }
+}
+
+/// Edges may part where the joint ends, or go on round a corner.
+bool McheckJoints::Joint::holds(const Point& place) const {
+    const zq_spline& curve = *edges[0]->curve;
+    double t = 0, on[3] = {};
+    if (!zq_cls_pt_bs(&curve, place.data(), &t) || zq_eval_bs_0(t, &curve, on) != 0) return false;
+    const double near = 1e-6 * (curve.end() - curve.start());
+    constexpr double kDrawn = 1e-4;  // contacts fit their curves
+    return t >= from - near && t <= to + near && distance(Point(on), place) <= kDrawn;
 }
 
 namespace {
@@ -57,7 +82,7 @@ std::array<Point, 2> endsOf(const zq_spline& spline) {
 
 /// Edges that part between their ends by more than what passes for a joint. They leave a slit; a hole is wider.
 void McheckJoints::joinSlits() {
-    std::unordered_map<const zq_tedge*, bool> isJoined;
+    std::unordered_map<const McheckEdge*, bool> isJoined;
     for (const Joint& joint : m_joints) isJoined[joint.edges[0]] = isJoined[joint.edges[1]] = true;
     struct Free {
         size_t shape;
@@ -67,7 +92,7 @@ void McheckJoints::joinSlits() {
     std::vector<Free> free;
     for (size_t i = 0; i < m_shapes.size(); ++i)
         for (const McheckEdge& edge : m_shapes[i].edges)
-            if (!edge.edge->twin && !isJoined.contains(edge.edge))
+            if (!edge.edge->twin && !isJoined.contains(&edge))
                 free.push_back({i, &edge, endsOf(*edge.curve)});
 
     const auto middleOf = [&](int32_t i) {
@@ -100,10 +125,10 @@ void McheckJoints::joinSlits() {
     });
     for (size_t i = 0; i < pairs.size(); ++i) {
         const Free &a = free[pairs[i].first], &b = free[pairs[i].second];
-        if (!isSlit[i] || isJoined.contains(a.edge->edge) || isJoined.contains(b.edge->edge)) continue;
-        isJoined[a.edge->edge] = isJoined[b.edge->edge] = true;
+        if (!isSlit[i] || isJoined.contains(a.edge) || isJoined.contains(b.edge)) continue;
+        isJoined[a.edge] = isJoined[b.edge] = true;
         const bool runsAgainst = distance(a.ends[0], b.ends[1]) < distance(a.ends[0], b.ends[0]);
-        m_joints.push_back({{a.shape, b.shape}, {a.edge->edge, b.edge->edge}, runsAgainst, true});
+        m_joints.push_back({{a.shape, b.shape}, {a.edge, b.edge}, runsAgainst, true});
     }
 }
 
@@ -175,6 +200,16 @@ std::vector<int> McheckJoints::sides(bool asSeen) const {
     return sides;
 }
 
+/// From a run before.
+static bool hasPointAt(const Dag_node* node, double u, double v) {
+    return std::ranges::any_of(DISP_resting_on(node), [&](const VO_Displayable* each) {
+        double its[2] = {};
+        if (each->kind() != DISP_SURFACE_POINT) return false;
+        DISP_surface_point_uv(each, &its[0], &its[1]);
+        return its[0] == u && its[1] == v;
+    });
+}
+
 McheckColumn McheckJoints::turned(bool asSeen) const {
     const std::vector<int> sides = this->sides(asSeen);
     std::vector<int> balance(m_topologies);
@@ -188,8 +223,8 @@ McheckColumn McheckJoints::turned(bool asSeen) const {
         if (zq_uv_f_act(shape.face.get(), &u, &v, 0) == 0) continue;
         zq_eval_srf_0(u, v, &shape.surface(), place);
         finding.places.emplace_back(place);
-        if (m_settings.keepsLocators)
-            if (auto point = DISP_create_surface_point(shape.node, u, v)) DISP_add_to_list(std::move(point));
+        if (m_settings.keepsLocators && !hasPointAt(shape.node, u, v))
+            DISP_add_to_list(DISP_create_surface_point(shape.node, u, v));
     }
     return column;
 }
@@ -208,11 +243,11 @@ DISP_JointLimits McheckJoints::limits() const {
 namespace {
 
 /// The edge of a face as its node has it.
-MoContact contactOn(const McheckShape& shape, const zq_tedge* edge) {
+MoContact contactOn(const McheckShape& shape, const McheckEdge& edge) {
     const DagNodeInstance node(shape.node);
     if (!shape.isTrimmed()) {
         const zq_surface& surface = shape.surface();
-        switch (zq_te_on_srf_e(edge)) {
+        switch (zq_te_on_srf_e(edge.edge)) {
             case 0:
                 return MoContact(node, MO_CmdContact::AtV, surface.v.start());
             case 1:
@@ -229,16 +264,17 @@ MoContact contactOn(const McheckShape& shape, const zq_tedge* edge) {
     zq_face* face = DAG_get_first_trim_region(shape.node);
     for (int i = 0; face && i < shape.region; ++i) face = face->next;
     if (!face) return {};
-    int number = 0, at = -1, count = 0;
-    zq_for_face_edges(shape.face.get(), [&](const zq_tedge* each) {
-        if (each == edge) at = number;
-        ++number;
-    });
     zq_tedge* own = nullptr;
+    int number = 0;
     zq_for_face_edges(face, [&](zq_tedge* each) {
-        if (count++ == at) own = each;
+        if (number++ == edge.number) own = each;
     });
-    return own && count == number ? MoContact(node, own) : MoContact();
+    return own ? MoContact(node, own) : MoContact();
+}
+
+/// Where there is an edge, curvatures aren't meant to agree.
+uint32_t faultsOf(const DISP_JointLimits& limits, double gap, double angle, double curvature) {
+    return limits.faultsOf(gap, angle, angle > limits.angle ? -1 : curvature);
 }
 
 /// Marks the joint in the scene. One that the user has put there already tells the same from now on.
@@ -254,6 +290,22 @@ void show(const MoContact& first, const MoContact& second, const MS_CheckSetting
     check->limits = limits;
     check->evaluate();
     if (check->faults() == 0) check->flags |= DISP_INVISIBLE;
+}
+
+void show(std::unique_ptr<DISP_CurveContinuity> check) {
+    const std::vector<MoContact>& contacts = check->contacts();
+    for (VO_Displayable* each : DISP_resting_on(contacts[0].node())) {
+        if (each->kind() != DISP_CURVE_CONTINUITY) continue;
+        auto* known = static_cast<DISP_CurveContinuity*>(each);
+        const auto lies = [&](int first) {
+            return known->contacts()[first].sameRecord(&contacts[0]) &&
+                   known->contacts()[1 - first].sameRecord(&contacts[1]);
+        };
+        if (!lies(0) && !lies(1)) continue;
+        known->limits = check->limits;
+        return;
+    }
+    DISP_add_to_list(std::move(check));
 }
 
 }  // namespace
@@ -290,7 +342,7 @@ std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
         Measured each{&joint, {}};
         for (const int side : {0, 1}) {
             const size_t shape = joint.shapes[side];
-            each.contacts[side] = contactOn(m_shapes[shape], joint.edges[side]);
+            each.contacts[side] = contactOn(m_shapes[shape], *joint.edges[side]);
             const auto [first, isNew] = drawn.try_emplace(shape, each.contacts[side]);
             if (!isNew && each.contacts[side].isValid()) each.contacts[side].drawWith(first->second);
             each.contacts[side].xyzCurve(true);
@@ -302,14 +354,18 @@ std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
         Measured& each = measured[i];
         if (each.joint->isSlit) each.faults = DISP_GAP;
         if (!each.contacts[0].isValid() || !each.contacts[1].isValid()) return;
-        const auto results = MS_check_joint(each.contacts[0], each.contacts[1], settings);
+        auto results = MS_check_joint(each.contacts[0], each.contacts[1], settings);
         if (each.joint->isSlit) {
             if (const MS_CheckResult* worst = MS_worst_of(results, &MS_CheckResult::gap))
                 each.places = {worst->first.point};
             return;
         }
+        const auto isBeside = [&](const MS_CheckResult& result) {
+            return !each.joint->holds(result.first.point);
+        };
+        if (!std::ranges::all_of(results, isBeside)) std::erase_if(results, isBeside);
         for (const MS_CheckResult& result : results)
-            each.faults |= limits.faultsOf(result.gap, result.angle, result.curvature);
+            each.faults |= faultsOf(limits, result.gap, result.angle, result.curvature);
         const auto measure = each.faults & DISP_GAP    ? &MS_CheckResult::gap
                              : each.faults & DISP_KINK ? &MS_CheckResult::angle
                                                        : &MS_CheckResult::curvature;
@@ -332,9 +388,11 @@ std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
         auto check = DISP_create_curve_continuity(contacts[0], contacts[1]);
         if (!check) continue;
         check->limits = limits;
-        if (const double gap = check->joint().gap; gap < 0 || gap > limits.mostGap) continue;
-        const bool isFault = note(joint, check->faults(), {check->joint().ends[0]});
-        if (m_settings.keepsLocators && isFault) DISP_add_to_list(std::move(check));
+        const DISP_CurveContinuity::Joint& found = check->joint();
+        if (found.gap < 0 || found.gap > limits.mostGap) continue;
+        const uint32_t faults = faultsOf(limits, found.gap, found.angle, found.curvature);
+        const bool isFault = note(joint, faults, {found.ends[0]});
+        if (m_settings.keepsLocators && isFault) show(std::move(check));
     }
     return columns;
 }

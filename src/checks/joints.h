@@ -20,9 +20,12 @@ class McheckJoints {
  private:
     struct Joint {
         size_t shapes[2];
-        const zq_tedge* edges[2] = {};  ///< of faces
+        // Of faces
+        const McheckEdge* edges[2] = {};
         bool runsAgainst = false;
-        bool isSlit = false;  ///< only the ends of the edges meet
+        bool isSlit = false;      ///< only the ends of the edges meet
+        double from = 0, to = 0;  ///< the part of the first edge
+        bool holds(const qxLinear::Point& place) const;
     };
     void joinFaces();
     void joinSlits();

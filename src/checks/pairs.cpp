@@ -46,9 +46,8 @@ auto rank(const McheckShape& shape) {
                       name.number, shape.name);
 }
 
-}  // namespace
-
-McheckColumn mcheckCopies(const std::vector<McheckShape>& shapes) {
+/// The numbers of those that are equal, in ascending order; each shape is in one of the groups.
+std::vector<std::vector<size_t>> equalShapes(const std::vector<McheckShape>& shapes) {
     struct Marked {
         double mark;
         size_t shape;
@@ -74,8 +73,14 @@ McheckColumn mcheckCopies(const std::vector<McheckShape>& shapes) {
             group->push_back(each.shape);
     }
 
+    return groups;
+}
+
+}  // namespace
+
+McheckColumn mcheckCopies(const std::vector<McheckShape>& shapes) {
     McheckColumn column(shapes.size());
-    for (const std::vector<size_t>& group : groups) {
+    for (const std::vector<size_t>& group : equalShapes(shapes)) {
         if (group.size() < 2) continue;
         const size_t original =
             *std::ranges::min_element(group, {}, [&](size_t i) { return rank(shapes[i]); });
@@ -111,9 +116,11 @@ std::vector<Point> somePlaces(const McheckShape& shape) {
 
 class Overlaps {
  public:
-    Overlaps(const std::vector<McheckShape>& shapes, double tolerance)
+    /// Among these shapes.
+    Overlaps(const std::vector<McheckShape>& shapes, const std::vector<size_t>& among, double tolerance)
         : m_shapes(shapes), m_tolerance(tolerance), m_boxes(shapes.size()), m_places(shapes.size()) {
-        qxUtil::parallelFor(shapes.size(), 64, [&](size_t i) {
+        qxUtil::parallelFor(among.size(), 64, [&](size_t number) {
+            const size_t i = among[number];
             const zq_mmbox* box =
                 shapes[i].isCurve() ? zq_box(shapes[i].spline.get()) : zq_box(&shapes[i].surface());
             if (box) m_boxes[i] = qx::Box(Point(box->min), Point(box->max));
@@ -163,29 +170,67 @@ class Overlaps {
     std::vector<std::vector<Point>> m_places;
 };
 
-std::string namesOf(const std::vector<size_t>& partners, const std::vector<McheckShape>& shapes) {
-    std::string names;
-    for (const size_t partner : partners) names += (names.empty() ? "" : ", ") + shapes[partner].name;
-    return names;
-}
+/// What lies where a shape does. Equal ones are compared once, for there can be any number of them.
+class Partners {
+ public:
+    Partners(const std::vector<McheckShape>& shapes, double tolerance)
+        : m_shapes(shapes), m_groups(equalShapes(shapes)), m_groupOf(shapes.size()) {
+        std::vector<size_t> leaders;
+        for (size_t g = 0; g < m_groups.size(); ++g) {
+            leaders.push_back(m_groups[g].front());
+            for (const size_t i : m_groups[g]) m_groupOf[i] = g;
+        }
+        m_within = Overlaps(shapes, leaders, tolerance).find();
+    }
+
+    /// Those that lie in it as well, or those that go on beyond it.
+    std::vector<size_t> of(size_t i, bool twins, size_t most) const {
+        std::vector<size_t> partners;
+        const auto add = [&](size_t group) {
+            for (const size_t other : m_groups[group])
+                if (other != i && partners.size() < most) partners.push_back(other);
+        };
+        if (twins) add(m_groupOf[i]);
+        const size_t leader = m_groups[m_groupOf[i]].front();
+        for (const size_t other : m_within[leader])
+            if (std::ranges::binary_search(m_within[other], leader) == twins) add(m_groupOf[other]);
+        std::ranges::sort(partners);
+        return partners;
+    }
+
+    std::string namesOf(const std::vector<size_t>& partners) const {
+        std::string names;
+        for (size_t i = 0; i < std::min(partners.size(), kNamed); ++i)
+            names += (i ? ", " : "") + m_shapes[partners[i]].name;
+        return partners.size() > kNamed ? names + ", ..." : names;
+    }
+    static constexpr size_t kNamed = 20;
+
+ private:
+    const std::vector<McheckShape>& m_shapes;
+    const std::vector<std::vector<size_t>> m_groups;
+    std::vector<size_t> m_groupOf;
+    std::vector<std::vector<size_t>> m_within;
+};
 
 }  // namespace
 
 McheckOverlaps mcheckOverlaps(const std::vector<McheckShape>& shapes, double tolerance) {
-    const std::vector<std::vector<size_t>> within = Overlaps(shapes, tolerance).find();
+    const Partners partners(shapes, tolerance);
     McheckOverlaps overlaps{McheckColumn(shapes.size()), McheckColumn(shapes.size())};
     std::vector<int> numbers(shapes.size(), -1);
     for (size_t i = 0; i < shapes.size(); ++i) {
-        std::vector<size_t> twins, wider;
-        for (const size_t other : within[i])
-            (std::ranges::binary_search(within[other], i) ? twins : wider).push_back(other);
-        if (!wider.empty()) overlaps.embedded[i] = McheckFinding{namesOf(wider, shapes)};
+        constexpr size_t kMost = Partners::kNamed + 1;
+        if (const auto wider = partners.of(i, false, kMost); !wider.empty())
+            overlaps.embedded[i] = McheckFinding{partners.namesOf(wider)};
+        const auto twins = partners.of(i, true, kMost);
         if (twins.empty()) continue;
         if (numbers[i] < 0) {
-            numbers[i] = 0;
-            for (size_t k = 0; k < twins.size(); ++k) numbers[twins[k]] = static_cast<int>(k) + 1;
+            int next = numbers[i] = 0;
+            for (const size_t twin : partners.of(i, true, shapes.size()))
+                if (numbers[twin] < 0) numbers[twin] = ++next;
         }
-        overlaps.duplicates[i] = McheckFinding{std::to_string(numbers[i]) + ": " + namesOf(twins, shapes)};
+        overlaps.duplicates[i] = McheckFinding{std::to_string(numbers[i]) + ": " + partners.namesOf(twins)};
     }
     return overlaps;
 }

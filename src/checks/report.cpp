@@ -58,12 +58,12 @@ class Report {
     }
     void addLength(const char* name, double value) {
         UNITS_to_display(0, &value);
-        add("%-32s| %10f [%s]\n", name, value, UNITS_linear_label(UNITS_linear_unit_index(0)));
+        add("%-32s| %10f [%s]\n", name, value, UNITS_main_label(0));
     }
     void addAngle(const char* name, double radians) {
         double value = qxLinear::toDegrees(radians);
         UNITS_to_display(1, &value);
-        add("%-32s| %10f [%s]\n", name, value, UNITS_angular_label(UNITS_angular_unit_index(0)));
+        add("%-32s| %10f [%s]\n", name, value, UNITS_main_label(1));
     }
     void addNumber(const char* name, double value) { add("%-32s| %10f \n", name, value); }
     void addCount(const char* name, int value) { add("%-32s| %10d \n", name, value); }

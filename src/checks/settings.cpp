@@ -114,6 +114,8 @@ McheckSettings mcheckReadOptions() {
     readLimit(isCustom ? "mcheck_fCG2Tol" : "mo_tol_curvature", tolerances.curvature);
     readLimit(isCustom ? "mcheck_fTopCGOTol" : "mo_tol_topological_G0", tolerances.topologicalG0);
     readLimit("mcheck_fTopCG1Tol", tolerances.topologicalG1, degree);
+    tolerances.topologicalG2 =
+        HUGE_VAL;  // a plane that runs on into a fillet has the largest leap that there is
     readLimit("mcheck_fTopCG2Tol", tolerances.topologicalG2);
 
     settings.presetName = tuiStringOption("mo_vendor_default");

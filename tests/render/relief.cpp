@@ -12,6 +12,7 @@
 #include "meshes/places.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/records.h"
+#include "render/meshes/bodies.h"
 #include "render/meshes/lengths.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
@@ -150,6 +151,25 @@ TEST_F(Reliefs, AreAsHighOnStretchedMirroredAndTurnedBodies) {
     Dag_node* inside = ball(1);
     DAG_set_surface_orientation(inside, true);
     EXPECT_NEAR(volumeOf(*render(inside)), -4 / 3.0 * pi * std::pow(0.9, 3), 0.02);
+}
+
+TEST_F(Reliefs, AreThereForCameras) {
+    mapWith("sMarble", 0.5F);
+    const AR_Bodies bodies = AR_bodies(ball(1));
+    ASSERT_EQ(bodies.all.size(), 1u);
+    EXPECT_NEAR(volumeOf(*bodies.all[0].mesh), 4 / 3.0 * pi * std::pow(1.1, 3), 0.02);
+}
+
+TEST_F(Reliefs, ShareWhatTheirMapsNeed) {
+    AR_SharedMaps maps;
+    mapWith("sWood", 1);
+    const AR_Relief one(ball(1), maps), other(ball(2), maps);
+    EXPECT_EQ(maps.size(), 1u);
+    AR_TextureInfo& own = mapWith("file", 1);
+    own.data.as<AR_FileTexture>()->objectImages.put("door", "/nowhere");
+    maps.clear();
+    const AR_Relief door(ball(1), maps);
+    EXPECT_TRUE(maps.empty()) << "each has its own";
 }
 
 TEST_F(Reliefs, WithRealPatternsStayClosed) {
