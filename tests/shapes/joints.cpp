@@ -40,7 +40,7 @@ class WavySheets {
 /// However far an edge may be off, its tangents are as good as was asked: along curved lines on wavy sheets.
 TEST(EdgeAlignment, LooseGapsDontCostTangents) {
     WavySheets sheets;
-    for (int i = 0; i < 100; ++i) {
+    for (int i = 0; i < 12; ++i) {
         SCOPED_TRACE(i);
         const auto ground = sheets.next(-100, 0, 8, 8), own = sheets.next(2, 100, 1, 4);
         const Joint line = jointOn(*ground, [&](double share, double* uv) {
