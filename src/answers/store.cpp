@@ -7,6 +7,7 @@ void hpfStoreControlHangers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreEnvironmentSettings(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreUnits(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLayers(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreClouds(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCategories(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreActiveLooks(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreRenderOptions(hpfWriteInterface& out, VO_Universe& universe);
@@ -60,7 +61,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::ViewBookmarks, hpfStoreBookmarks},
     {hpfStep::PrintPreviewBookmarks, notBuilt},
     {hpfStep::HardwareRendering, hpfStoreHardwareShading},
-    {hpfStep::Clouds, notBuilt},
+    {hpfStep::Clouds, hpfStoreClouds},
     {hpfStep::Sets, hpfStoreSets},
     {hpfStep::Animation, hpfStoreAnimation},
     {hpfStep::PlaybackParameters, hpfStorePlayback},
