@@ -34,6 +34,7 @@ void hpfStoreUniverse(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAttachments(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLightHandles(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreMetadata(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStorePrintPreviews(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStorePluginData(hpfWriteInterface& out, VO_Universe& universe);
 
 static constinit const hpfStoreRow rows[] = {
@@ -59,7 +60,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::BlendNetwork, hpfStoreBlendCurves},
     {hpfStep::ViewBookmarkGroups, hpfStoreBookmarkGroups},
     {hpfStep::ViewBookmarks, hpfStoreBookmarks},
-    {hpfStep::PrintPreviewBookmarks, notBuilt},
+    {hpfStep::PrintPreviewBookmarks, hpfStorePrintPreviews},
     {hpfStep::HardwareRendering, hpfStoreHardwareShading},
     {hpfStep::Clouds, hpfStoreClouds},
     {hpfStep::Sets, hpfStoreSets},

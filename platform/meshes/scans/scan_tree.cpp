@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "base/finite.h"
 #include "base/os/tasks.h"
 
 namespace qxGeom {
@@ -63,7 +64,7 @@ std::vector<int32_t> ScanTree::within(const qxLinear::Point& to, double radius) 
 
 std::vector<int32_t> ScanTree::nearest(const qxLinear::Point& to, size_t count) const {
     count = std::min(count, size());
-    if (count == 0) return {};
+    if (count == 0 || !qx::areFinite(to.data(), 3)) return {};
     std::vector<std::pair<double, int32_t>> found;
     for (double radius = radiusAround(to); found.size() < count; radius *= 1.5) {
         found.clear();

@@ -1,8 +1,9 @@
 // Point clouds in files, and in scenes that join others.
 #include "clouds/clouds.h"
 
+#include "../native/fixture.h"
+#include "display/views/print_previews.h"
 #include "files/scenes/merge.h"
-#include "fixture.h"
 
 namespace {
 
@@ -39,6 +40,24 @@ TEST_F(CloudsInFiles, ComeBackAsTheyWere) {
     EXPECT_TRUE(same->has(CD_Cloud::Visible) && !same->has(CD_Cloud::Picked));
     EXPECT_FALSE(CD_next_cloud(same)->has(CD_Cloud::Visible));
     EXPECT_EQ(CD_points(*CD_next_cloud(CD_next_cloud(same))), points);
+}
+
+TEST_F(CloudsInFiles, PagesForPrintingToo) {
+    PrintPreview page;
+    page.name = "A4";
+    page.amounts[1] = 2;
+    page.views.resize(2);
+    page.views[1].frames[1][2] = 5;
+    VO_print_previews()->all.push_back(page);
+    for (const bool isKnown : {true, false}) {
+        VO_Universe* read = storeAndRead();
+        ASSERT_TRUE(read);
+        if (!isKnown) VO_print_previews()->all.clear();
+        ASSERT_TRUE(mergeUniverseInto(read, scene));
+        VO_freeUniverse(&read, false);
+        ASSERT_EQ(VO_print_previews()->all.size(), 1u);
+        EXPECT_FALSE(qx::differingField(VO_print_previews()->all[0], page));
+    }
 }
 
 }  // namespace

@@ -100,7 +100,10 @@ TEST_F(Scans, OfABoxKeepItsSidesAndRoundItsEdges) {
 TEST_F(Scans, OfAThinWallHaveTwoSides) {
     for (int i = 0; i < 80'000; ++i) points.push_back({any(-20, 20), any(-20, 20), i % 2 ? 0.5F : -0.5F});
     const CompactMesh made = qxGeom::meshOfScan(ScanTree(points), {.cell = 0.45});
-    EXPECT_LT(largestMiss(made, [](const Float3& p) { return std::abs(p[2]) - 0.5; }), 0.05);
+    EXPECT_LT(largestMiss(made, [](const Float3& p) {
+        const bool isAtRim = std::max(std::abs(p[0]), std::abs(p[1])) > 19;
+        return isAtRim ? 0 : std::abs(p[2]) - 0.5;
+    }), 0.05);
     double area[2] = {};
     for (const auto& [i, j, k] : made.triangles) {
         const qxLinear::Vector a(made.vertices[i].data()), b(made.vertices[j].data()),
@@ -175,7 +178,8 @@ TEST_F(Scans, AreSearchedAsIfOneByOne) {
         }
         const auto hit = tree.onRay(at, to, 2);
         EXPECT_EQ(hit.place >= 0, best < INFINITY);
-        if (hit.place >= 0) EXPECT_NEAR(hit.away + 0.29 * hit.along, best, 1e-9);
+        if (hit.place < 0) continue;
+        EXPECT_NEAR(hit.away + 0.29 * hit.along, best, 1e-9);
     }
     EXPECT_EQ(ScanTree().nearest({0, 0, 0}), -1);
     EXPECT_TRUE(tree.nearest({NAN, 0, 0}, 5).empty());

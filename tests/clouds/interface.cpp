@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "../wrappers.h"
+#include "../api/wrappers.h"
 #include "vorel/VoMesh.h"
 #include "vorel/VoPolyset.h"
 #include "vorel/VoUniverse.h"
@@ -18,7 +18,8 @@ class CloudWrappers : public Wrappers {
  protected:
     static std::vector<float> pointsOf(VoCloud& cloud) {
         std::vector<float> xyz(3 * static_cast<size_t>(cloud.numberOfPoints()));
-        if (!xyz.empty()) EXPECT_EQ(cloud.points(cloud.numberOfPoints(), xyz.data()), kSuccess);
+        EXPECT_EQ(cloud.points(cloud.numberOfPoints(), xyz.data()),
+                  xyz.empty() ? kInvalidArgument : kSuccess);
         return xyz;
     }
     static std::vector<double> boxOf(VoCloud& cloud) {
