@@ -182,6 +182,29 @@ void rounds(benchmark::State& state) {
     if (made.corners.size() != 8) state.SkipWithError("corners are missing");
 }
 
+/// Separate blocks, one edge each.
+void manyEdges(benchmark::State& state) {
+    std::vector<ZqOwnedFaces> owned;
+    std::vector<const zq_face*> faces;
+    std::vector<ZqOwned<zq_spline>> curves;
+    std::vector<RoundEdge> edges;
+    for (int i = 0; i < state.range(0); ++i) {
+        const double y = 20 * i, a[] = {0, y, 0}, b[] = {50, y, 0}, along[] = {0, y + 10, 0},
+                     up[] = {0, y, 10};
+        for (const double* other : {along, up}) {
+            const ZqOwned<zq_surface> s(zq_srf_pln(a, b, other));
+            faces.push_back(owned.emplace_back(zq_face_srf(s.get())).get());
+        }
+        auto& line = curves.emplace_back(zq_bld_bs(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN));
+        line->knots = {0, 1};
+        std::copy_n(a, 3, line->cv(0)), std::copy_n(b, 3, line->cv(1));
+        edges.push_back({{2 * i, 2 * i + 1}, line.get(), 3});
+    }
+    Rounds made;
+    for (auto _ : state) made = MS_round_edges(faces, edges, {});
+    if (made.edges.back().status != RoundStatus::Done) state.SkipWithError("an edge is missing");
+}
+
 void roundsOfTheirs(benchmark::State& state) {
     const TopoDS_Shape box = BRepPrimAPI_MakeBox(kBox[0], kBox[1], kBox[2]).Shape();
     for (auto _ : state) {
@@ -201,6 +224,7 @@ BENCHMARK(filletOfTheirs)
     ->Arg(16)
     ->Unit(benchmark::kMillisecond);
 BENCHMARK(rounds)->Name("edges of a box rounded")->Unit(benchmark::kMillisecond);
+BENCHMARK(manyEdges)->Name("separate edges rounded")->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
 BENCHMARK(roundsOfTheirs)->Name("edges of a box rounded | Open CASCADE")->Unit(benchmark::kMillisecond);
 
 }  // namespace

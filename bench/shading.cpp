@@ -65,8 +65,9 @@ void lightPoints(benchmark::State& state) {
     for (auto _ : state)
         onAllCores([&](size_t i) {
             float sum = 0;
+            const AR_LitPlace place{.point = points[i], .normal = {0, 0, 1}};
             for (const auto& lamp : lamps) {
-                const AR_Shine shine = lamp->shine({.point = points[i], .normal = {0, 0, 1}});
+                const AR_Shine shine = lamp->shine(place);
                 if (shine) sum += (shine.color[0] + shine.color[1] + shine.color[2]) * shine.diffuse;
             }
             lit[i] = sum;

@@ -1,6 +1,6 @@
 // How do I fit a surface through measured points? A scanned panel, 100 by 60 cm, becomes one smooth surface with few control
-// vertices, and the program tells how far from it the points lie. They stand in rows; of points in no order, take the means in the cells
-// of a net.
+// vertices, and the program tells how far from it the points lie. They stand in rows; of points in no order, take
+// the nearest one to each crossing of a net that ends where the panel does.
 #include <vorel/VoSurface.h>
 #include <vorel/VoSurfaceExt.h>
 #include <vorel/VoSurfaceNode.h>
@@ -38,7 +38,7 @@ int main() {
     check(panel.create(1, 1, kOpen, kOpen, kAlong, kAcross, u, v, kAlong, kAcross, points), "corners");
 
     // Then the nearest smooth one: cubic, with 4 by 3 spans. Fewer spans are smoother, more follow the points closer.
-    check(VoSurfaceExt::rebuildNonRational(&panel, 3, 3, 0.01, 4, 3), "fit");
+    check(VoSurfaceExt::rebuildNonRational(&panel, 3, 3, 0.02, 4, 3), "fit");
 
     double largest = 0, squares = 0;
     const std::unique_ptr<VoZQExt::VoZQSurface> kernel(VoSurfaceExt::getVoZQSurfacePtr(&panel));

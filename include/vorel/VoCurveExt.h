@@ -88,7 +88,7 @@ class VOREL_API VoCurveExt {
 
     // ---- Pieces
 
-    /// kFailure, with the curve as it was, when nothing would be left.
+    /// As in VoCurveExtFriend. kFailure, with the curve as it was, when nothing would be left.
     static VoStatusCode trim(VoCurve* curve, double t0, double t1, bool keepDirection);
     static VoStatusCode trim(VoCurve* curve, double* p0, double* p1, bool keepDirection);
     /// The curve keeps what lies before t; the answer is the rest.
@@ -111,8 +111,8 @@ class VOREL_API VoCurveExt {
     /// have to ascend and weights to be above 0 all the same.
     static VoCurve* forceCreate(int degree, curveFormType form, const double knots[], int numCVs,
                                 const double CVs[][4]);
-    /// A curve without weights within the tolerance, over the same parameters. `result` becomes 0, or 2 when there is none.
-    /// How often it may divide its spans has no effect any more.
+    /// A curve of the same degree without weights, over the same parameters. Its spans are halved up to `count` times to come within the
+    /// tolerance: `result` becomes 0, 1 when it is still further off, or 2 when there is none.
     static VoCurve* rationalToNonRational(const VoCurve* curve, double tolerance, int count, int* result);
 
     /// For each curve, in an array that the caller deletes, the plane nearest to its control vertices. With `skipEnds` it passes

@@ -67,8 +67,8 @@ class VOREL_API VoCurveExtFriend {
     static zq_spline* detachAtMultiKnots(const zq_spline* spline);
     /// Cuts the spline at t and answers what lies behind.
     static zq_spline* divide(zq_spline* spline, double t);
-    /// What lies between two parameters, or between the places nearest to two points, in the spline's direction. Closed ones
-    /// run across the seam for t0 > t1. With `keepDirection` the piece runs from t0 to t1.
+    /// What lies between two parameters, or between the places nearest to two points, in the spline's direction. With
+    /// `keepDirection` it runs from t0 to t1, across the seam of a closed one if t0 > t1; without it, closed ones keep the other piece.
     static zq_spline* trim(const zq_spline* spline, double t0, double t1, bool keepDirection);
     static zq_spline* trim(const zq_spline* spline, double* p0, double* p1, bool keepDirection);
 

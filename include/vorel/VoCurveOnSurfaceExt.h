@@ -27,7 +27,7 @@ class VOREL_API VoCurveOnSurfaceExt {
 
     // ---- Changes
 
-    /// Keeps what lies between two parameters, in the curve's direction; periodic ones run across the seam for a > b. With
+    /// Keeps what lies between two parameters, in the curve's direction; of a periodic curve the piece across the seam. With
     /// `asGiven`, it runs from a to b. Parameters begin at 0 afterwards. kFailure when nothing would be left.
     static VoStatusCode trim(VoCurveOnSurface* curve, double a, double b, bool asGiven);
     static VoStatusCode reverse(VoCurveOnSurface* curve);

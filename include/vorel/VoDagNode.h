@@ -95,8 +95,8 @@ class VOREL_API VoDagNode : public VoObject,
     VoStatusCode setLayer(int number);
     VoStatusCode setLayer(const VoLayer* layer);
 
-    /// Turns what a symmetric layer shows as the node's reflection into an object of its own, at the top level. `created`
-    /// is a new wrapper of it, for the caller to delete. kFailure for a node that isn't reflected.
+    /// Turns what a symmetric layer shows as the node's reflection into an object of its own, at the top level; `created` is for the caller
+    /// to delete. kFailure for what isn't reflected, and for groups: VoLayerExt::createLayerSymmetryGeometry takes whole layers.
     VoStatusCode createSymmetricGeometry(VoDagNode*& created);
     VoStatusCode createSymmetricGeometry();
 

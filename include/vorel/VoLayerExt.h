@@ -10,8 +10,8 @@ class VOREL_API VoLayerExt {
  public:
     VoLayerExt() = delete;
 
-    /// Reflections on the picked symmetric layers become objects of their own, and the layers aren't symmetric any more.
-    /// Answers how many there are.
+    /// How a car's other half becomes real: reflections on the picked symmetric layers, groups too, become objects of their own, and
+    /// the layers aren't symmetric any more. Answers how many there are. For one shape: VoDagNode::createSymmetricGeometry.
     static int createLayerSymmetryGeometry();
 
     // ---- Files

@@ -15,7 +15,7 @@ class VOREL_API VoShell : public VoObject {
 
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;
-    /// Deletes the node that shows the shell.
+    /// Only the wrapper lets go. The shell goes with its node: `shellNode()->deleteObject()`.
     VoStatusCode deleteObject() override;
 
     /// A new shell, on a new node at the top level, of a copy of one region; with `subTrim`, its surface is cut down to what

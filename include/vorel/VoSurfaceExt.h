@@ -72,7 +72,8 @@ class VOREL_API VoSurfaceExt {
     /// The surface's own. A face is the first one that the trims leave: null for an untrimmed surface.
     static zq_surface* getSurfacePtr(const VoSurface* surface);
     static zq_face* getFacePtr(const VoSurface* surface);
-    static VoZQExt::VoZQSurface* getVoZQSurfacePtr(const VoSurface* surface);  ///< show them: VoZQSurface.h, VoZQFace.h
+    static VoZQExt::VoZQSurface* getVoZQSurfacePtr(
+        const VoSurface* surface);  ///< include VoZQSurface.h to own it
     static VoZQExt::VoFace* getVoZQFacePtr(const VoSurface* surface);
     /// Put what they take over into the scene, on a new node. A face brings its ring and their surface along; one without boundaries
     /// is an untrimmed surface. The last argument has no effect.
@@ -125,8 +126,8 @@ class VOREL_API VoSurfaceExt {
 
     static VoStatusCode raiseDegree(VoSurface* surface, int direction, int degree);
     static VoStatusCode fixNegativeWeights(VoSurface* surface, bool all);
-    /// This is how a surface is fitted through measured points: make one of degree 1 with the points as its vertices, and rebuild that
-    /// with a higher degree and few spans. examples/fit_points.cpp does it.
+    /// So many even spans: 0 for the present ones, below 0 for as many as the tolerance needs. kFailure, and no change, when the result would
+    /// be further off. Of degree 1 with measured points as vertices, a surface is fitted through them so: examples/fit_points.cpp.
     static VoStatusCode rebuildNonRational(VoSurface* surface, int uDegree, int vDegree, double tolerance,
                                            int uSpans, int vSpans);
     static VoStatusCode convertToUniformNonRational(VoSurface* surface, int uDegree, int vDegree, int uSpans,

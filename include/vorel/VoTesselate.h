@@ -22,8 +22,8 @@ class VOREL_API VoTesselate {
     /// So many steps for each span, along u and v.
     static VoStatusCode uniform(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type,
                                 int alongU, int alongV);
-    /// Between `min` and `max` steps for each span. The threshold, from 0 to 1, is the cosine of how far the surface may turn along an
-    /// edge: with 1 there are as many as `max` allows. The last argument has no effect.
+    /// Between `min` and `max` steps for each span, both rounded up to powers of two. The threshold, from 0 to 1, is the cosine of how
+    /// far the surface may turn along an edge: with 1 there are as many as `max` allows. The last argument has no effect.
     static VoStatusCode adaptive(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type, int min,
                                  int max, double threshold, int unused = 0);
     /// As many polygons as come near `total`, and no more but for `count_tol`. The last argument has no effect.

@@ -203,6 +203,9 @@ class VOREL_API VoUniverse {
     static VoReferenceFileSet* createReferenceAlternative(const char* name);
     /// With its instances. kFailure for an instance: its set takes that away.
     static VoStatusCode removeReferenceFile(VoReferenceFile* file);
+    /// Stores the scene in a folder of that name, with copies of all data files that it shows, so that it can go elsewhere. kFailure,
+    /// with the folder as it was, when there are none or one can't be copied.
+    static VoStatusCode packReference(const char* folder);
 
     // ---- Files
 

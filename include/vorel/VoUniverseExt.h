@@ -60,6 +60,13 @@ class VOREL_API VoUniverseExt {
     /// then on. Otherwise they go when the program ends. kFailure when none came.
     static VoStatusCode extractEmbeddedTextures(const char* folder);
 
+    /// "identifier,path,identifier,path" for the data files of the scenes that this one shows. The text stays until the next call.
+    static const char* getReferencePaths();
+    /// Stores the scene so that it looks for the data files with these identifiers at other places. Answers which of them it has, as
+    /// above; null for null and when the scene can't be stored.
+    static const char* updateReferencePaths(const char* fileName, const char* const* identifiers,
+                                            const char* const* paths, int count);
+
     /// Takes over the units and construction tolerances that the program has set as options, by their names.
     static VoStatusCode VoUpdateConstructionOptions();
 

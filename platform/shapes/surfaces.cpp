@@ -126,7 +126,7 @@ ZqOwned<zq_surface> nearest(const zq_surface& surface, Layout layout, std::array
         return more;
     };
     ZqOwned<zq_surface> best = fit(even, deviation);
-    if (!grows[0] && !grows[1]) return best;
+    if (!grows[0] && !grows[1]) return deviation <= tolerance ? std::move(best) : nullptr;
     while (best && deviation > tolerance) {
         // More spans go to the direction that gains more by them, or to both where neither does alone.
         constexpr double kGain = 0.9;

@@ -50,6 +50,11 @@ Mesh meshOf(const nurbs::Tessellation& made) {
     result.failedFaces = failedFacesOf(made);
     if (std::ranges::count(made.status, nurbs::MeshStatus::TooFine)) return result;
     qxGeom::CompactMesh& mesh = result.mesh;
+    size_t vertices = 0, triangles = 0;
+    for (const nurbs::FaceMesh& face : made.faces)
+        vertices += face.vertices.size(), triangles += face.triangles.size();
+    mesh.vertices.reserve(vertices), mesh.normals.reserve(vertices), mesh.uvs.reserve(vertices);
+    mesh.triangles.reserve(triangles);
     for (const nurbs::FaceMesh& face : made.faces) {
         const auto first = static_cast<int32_t>(mesh.vertices.size());
         for (const nurbs::MeshVertex& vertex : face.vertices) {

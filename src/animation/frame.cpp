@@ -32,7 +32,7 @@ bool AN_init() {
 
 float AN_get_current_frame() {
     static const AR_Symbol* const frame = (AN_init(), AR_find_symbol("frame"));
-    return frame->value[0];
+    return (*frame->numbers())[0];
 }
 
 bool AN_set_current_frame(float frame) {

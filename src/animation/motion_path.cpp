@@ -120,6 +120,10 @@ bool Aa_MotionPath::placeAt(float time, double (&place)[3]) const {
     return true;
 }
 
+bool Aa_MotionPath::hasLength() const {
+    return m_measured && m_measured->length > 0;
+}
+
 bool Aa_MotionPath::find(float time, int component, double& value) const {
     double place[3];
     if (component < 1 || component > 3 || !placeAt(time, place)) return false;

@@ -15,6 +15,8 @@ struct Aa_MotionPath final : Aa_Action {
 
     /// Before and behind the path it goes on straight, where the action is linear.
     bool placeAt(float time, double (&place)[3]) const;
+    /// Whether the way that `placeAt` last went leads anywhere.
+    bool hasLength() const;
     bool limits(Range& range) const override;
     Aa_Action* copy(bool deep) const override;
     void beFiled(bool isFiled) override;

@@ -11,6 +11,7 @@
 #include "api/scene/clusters.h"
 #include "clouds/clouds.h"
 #include "construction/blends/blend_curves.h"
+#include "display/canvases/canvas.h"
 #include "display/entities/displayables.h"
 #include "display/entities/shown.h"
 #include "display/views/camera_list.h"
@@ -84,7 +85,7 @@ constinit const SceneRecords sceneRecords = {
                               const auto found = std::ranges::find(all, fileset);
                               return found == all.end() || found + 1 == all.end() ? nullptr : found[1];
                           }},
-    .canvases = {notBuilt, notBuilt},  // display/
+    .canvases = {SID_first, SID_next},
     .displayables = {DISP_first_shown, DISP_next_shown},
     .windows = {[] { return WIN_next_shown(nullptr); }, WIN_next_shown},
     .sbdWindow = WIN_subdivision_window,

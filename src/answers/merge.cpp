@@ -22,6 +22,7 @@ void VO_mergeDisplayables(VO_Merge& merge);
 void VO_mergeCategories(VO_Merge& merge);
 void VO_mergeClouds(VO_Merge& merge);
 void VO_mergeEmbeddedFiles(VO_Merge& merge);
+void VO_mergeReferences(VO_Merge& merge);
 void VO_mergeBookmarks(VO_Merge& merge);
 void VO_mergeManagers(VO_Merge& merge);
 void VO_mergeSceneGraph(VO_Merge& merge);
@@ -52,11 +53,11 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeCategories,
     VO_mergeClouds,
     VO_mergeEmbeddedFiles,
+    VO_mergeReferences,  // bookmarks name them
     VO_mergeBookmarks,
     VO_mergeManagers,
     VO_mergeSceneGraph,
     VO_settleClusters,
-    notBuilt,  // references
     VO_mergeSubdivs,
     VO_mergeAuthor,
 };

@@ -60,7 +60,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PrepareLights, SR_prepareLights},
     {hpfRetrieveStep::PrepareSets, isReady},
     {hpfRetrieveStep::PrepareImagePlanes, notBuiltYet},
-    {hpfRetrieveStep::PrepareCanvases, notBuiltYet},
+    {hpfRetrieveStep::PrepareCanvases, isReady},
     {hpfRetrieveStep::PrepareAnimation, SR_prepareAnimation},
     {hpfRetrieveStep::PrepareAnimation, SR_fitFrameRead},
     {hpfRetrieveStep::PrepareHistory, isReady},

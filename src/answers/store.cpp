@@ -26,6 +26,7 @@ void hpfStoreBookmarks(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreHardwareShading(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreBlendCurves(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreCanvases(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStorePlayback(hpfWriteInterface& out, VO_Universe& universe);
@@ -33,6 +34,7 @@ void hpfStoreSceneHangers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreUniverse(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAttachments(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLightHandles(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreReferences(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreMetadata(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStorePrintPreviews(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStorePluginData(hpfWriteInterface& out, VO_Universe& universe);
@@ -71,8 +73,8 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::ClusterDeformations, hpfStoreAttachments},
     {hpfStep::Cameras, hpfStoreLightHandles},
     {hpfStep::ImagePlanes, notBuilt},
-    {hpfStep::Canvases, notBuilt},
-    {hpfStep::References, notBuilt},
+    {hpfStep::Canvases, hpfStoreCanvases},
+    {hpfStep::References, hpfStoreReferences},
     {hpfStep::NodeObjects, hpfStoreMetadata},
     {hpfStep::PluginData, hpfStorePluginData},
 };

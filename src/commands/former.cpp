@@ -163,7 +163,8 @@ void readFormerList(ioReadContext& io, CurveFillet& f) {
 void readFormerList(ioReadContext& io, CornerBlend& b) {
     std::vector<ShortenedSurface> shortened;
     std::vector<Dag_node*> whose;
-    io(b.blends, b.base, b.continuity, b.meetsBase, b.setback, b.planarRows, b.trim, b.baseTrim, b.tolerances.gap);
+    io(b.blends, b.base, b.continuity, b.meetsBase, b.setback, b.planarRows, b.trim, b.baseTrim,
+       b.tolerances.gap);
     io(b.patch, b.cuts, b.baseCuts, shortened);
     io.chunk();
     io(whose);

@@ -1,10 +1,10 @@
 // What commands show of what they have made.
-
+#include <algorithm>
 #include <map>
 #include <optional>
-#include <unordered_set>
 
 #include "application/undo.h"
+#include "commands/command.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/drawn_curves.h"
@@ -266,6 +266,12 @@ bool BaseCommand::showIn(Output<Dag_node*>& group, const char* name, std::vector
 
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                          UvCurves curves) {
+    // Those of an input whose place another one has taken.
+    const auto others = std::ranges::stable_partition(
+        outputs, [=](const auto& output) { return !output.value || output->surfaceNode == surface; });
+    std::vector<Output<MO_Curve_on_Surface*>> leaving(others.begin(), others.end());
+    outputs.erase(others.begin(), others.end());
+    keepFirst(0, leaving);
     const auto bounds = [=](const MO_Curve_on_Surface* curve) {
         return curve && curve->surfaceNode == surface && MO_cos_is_trim_boundary(curve);
     };

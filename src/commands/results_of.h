@@ -1,5 +1,5 @@
-// Results of commands with several inputs, or with several planes: each stays with what it was made of, however many results the
-// others have.
+// Results of commands with several planes, or lengths: each stays with what it was made for, however many results the others have. Inputs have
+// theirs in their records.
 #pragma once
 #include <vector>
 
@@ -27,15 +27,6 @@ auto showFor(const Key& key, std::vector<Output<Record*>>& results, std::vector<
     results.insert(results.end(), its.begin(), its.end());
     keys.resize(results.size(), key);
     return answer;
-}
-
-/// The input with this number has gone: what was made of it stays in the scene, and those behind it move up.
-template <class Record>
-void dropResultsOf(int32_t input, std::vector<Output<Record*>>& results, std::vector<int32_t>& keys) {
-    keys.resize(results.size(), -1);
-    for (size_t i = results.size(); i-- > 0;)
-        if (keys[i] == input) results.erase(results.begin() + i), keys.erase(keys.begin() + i);
-    for (int32_t& key : keys) key -= key > input;
 }
 
 }  // namespace command_fields

@@ -133,7 +133,7 @@ void MO_copy_world_faces(const DagNodeInstance& instance, std::vector<zq_face*>&
         faces.push_back(face.release());
     if (faces.size() == before && !DAG_is_trimmed_away(instance.node()))
         if (ZqOwned<zq_surface> surface = MO_copy_world_surface(instance.node(), instance.path()))
-            faces.push_back(zq_face_srf(surface.release()));
+            faces.push_back(zq_face_srf(surface.get()));
     for (size_t i = before; i < faces.size(); ++i)
         faces[i]->flipNormal = faces[i]->flipNormal != instance.isFlipped();
 }

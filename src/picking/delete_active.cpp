@@ -2,11 +2,15 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 #include <set>
+#include <string>
 #include <utility>
 #include <vector>
 
 #include "application/undo.h"
+#include "bodies/subdiv_edits.h"
+#include "commands/history.h"
 #include "construction/blends/blend_curves.h"
 #include "display/entities/displayables.h"
 #include "events/events.h"
@@ -19,6 +23,7 @@
 #include "scene/shapes/surface_curves.h"
 #include "scene/viewing/cameras.h"
 #include "shading/shader_entries.h"
+#include "system/user_messages.h"
 
 namespace {
 
@@ -55,6 +60,7 @@ struct SurfaceParts {
 struct PickedParts {
     std::vector<CurveParts> curves;
     std::vector<SurfaceParts> surfaces;
+    std::vector<qxDMD::SubdivParts> cages;
 
     PickedParts() {
         for (const Pick_item* item = PK_active_list(); item; item = item->next) {
@@ -63,6 +69,7 @@ struct PickedParts {
             if (kind == ITEM_CURVE_CV || kind == ITEM_CURVE_EDIT_POINT || kind == ITEM_CURVE_ON_SURFACE_CV)
                 add(node, kind, static_cast<const zq_cnode*>(item->object()));
             if (kind == ITEM_SURFACE_CV) add(node, static_cast<const zq_snode*>(item->object()));
+            if (kind >= ITEM_SUBDIV_VERTEX && kind <= ITEM_SUBDIV_FACE) add(*item);
         }
     }
 
@@ -85,6 +92,14 @@ struct PickedParts {
         int i = 0, j = 0;
         if (!zq_cv_place(cv, i, j)) return;
         its->vertices.emplace(i % nurbs::ownPoints(cv->surface->u), j % nurbs::ownPoints(cv->surface->v));
+    }
+    void add(const Pick_item& item) {
+        auto its = std::ranges::find(cages, item.owner(), &qxDMD::SubdivParts::body);
+        if (its == cages.end()) its = cages.insert(its, {item.owner(), {}, {}, {}});
+        auto& parts = item.kind() == ITEM_SUBDIV_VERTEX ? its->vertices
+                      : item.kind() == ITEM_SUBDIV_EDGE ? its->edges
+                                                        : its->faces;
+        parts.push_back(static_cast<int32_t>(reinterpret_cast<intptr_t>(item.object())) - 1);
     }
 };
 
@@ -151,6 +166,8 @@ void DU_delete_active(bool undoable) {
         const PickedParts parts;
         for (const CurveParts& curve : parts.curves) deleteParts(curve);
         for (const SurfaceParts& surface : parts.surfaces) deleteParts(surface);
+        if (const std::string message = qxDMD::deleteSubdivParts(parts.cages).message; !message.empty())
+            api_error_printf("%s\n", message.c_str());
         PickCursor cursor;
         for (const Step& step : kSteps)
             for (cursor.toFirst(); cursor.isPlaced(); cursor.next())
@@ -160,4 +177,15 @@ void DU_delete_active(bool undoable) {
     PK_clear_picks();
     if (undoable) qxUndo::getInstalledManager()->closeGroup();
     MSG_send_update();
+}
+
+bool DU_delete_would_end_history() {
+    std::map<const MO_Blend_Curve*, size_t> picked;
+    for (const Pick_item* item = PK_active_list(); item; item = item->next)
+        if (item->kind() == ITEM_BLEND_CURVE)
+            ++picked[static_cast<const MO_Blend_Curve_Pt*>(item->object())->curve];
+    return std::ranges::any_of(picked, [](const auto& each) {
+        const auto& [curve, count] = each;
+        return curve && curve->points.size() < count + 2 && MO_cmd_user_below(curve->node, NodeUse::Read);
+    });
 }

@@ -384,6 +384,20 @@ void pop(std::vector<PickList>& stack) {
     if (stack.size() > 1) stack.pop_back();
 }
 
+bool swapLists(std::vector<PickList>& stack, int a, int b) {
+    const int count = static_cast<int>(stack.size());
+    for (const int place : {a, b}) {
+        if (place >= 1 && place <= count) continue;
+        rptError("Invalid pick list stack index: %d.\nTop of pick stack = %d\n", place, count - 1);
+        return false;
+    }
+    if (a == b) return true;
+    std::swap(stack[static_cast<size_t>(count - a)], stack[static_cast<size_t>(count - b)]);
+    areChangesPlain = false;
+    PickCursor::loseAll();
+    return true;
+}
+
 }  // namespace
 
 bool PK_push_pick_list(PickContents contents) {
@@ -399,6 +413,13 @@ bool PK_push_unpick_list(PickContents contents) {
 }
 void PK_pop_unpick_list() {
     pop(selectionOfMode().unpicked);
+}
+
+bool PK_swap_pick_lists(int a, int b) {
+    return swapLists(selectionOfMode().picked, a, b);
+}
+bool PK_swap_unpick_lists(int a, int b) {
+    return swapLists(selectionOfMode().unpicked, a, b);
 }
 
 bool PK_set_mixing_allowed(bool allowed) {

@@ -103,6 +103,9 @@ bool PK_push_pick_list(PickContents contents);
 void PK_pop_pick_list();
 bool PK_push_unpick_list(PickContents contents);
 void PK_pop_unpick_list();
+/// Two lists of the stack change places, by their numbers: 1 is the one on top. False, and that is reported, for others than there are.
+bool PK_swap_pick_lists(int a, int b);
+bool PK_swap_unpick_lists(int a, int b);
 
 // ---- What may be picked, and where to
 
@@ -121,10 +124,10 @@ void PK_set_pick_state(const PickState& state);
 
 /// What has happened to the active list since its marks were last worked out.
 struct PickChanges {
-    const Pick_item* first = nullptr;  ///< of those picked since
-    std::vector<Dag_node*> unpicked;   ///< whole nodes that have marks
+    const Pick_item* first = nullptr;            ///< of those picked since
+    std::vector<Dag_node*> unpicked;             ///< whole nodes that have marks
     std::vector<qxDMD::PickItem> unpickedParts;  ///< that have marks
-    bool isMore = false;               ///< something was unpicked that marks nothing
+    bool isMore = false;                         ///< something was unpicked that marks nothing
 };
 /// Null when more has happened than can be told so.
 const PickChanges* PK_unmarked_changes();

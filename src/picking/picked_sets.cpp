@@ -5,8 +5,7 @@
 #include "picking/buddies.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
-#include "scene/layers/layers.h"
-#include "scene/look/display_modes.h"
+#include "picking/selected.h"
 #include "scene/sets/sets.h"
 #include "system/user_messages.h"
 
@@ -19,8 +18,7 @@ bool isPicked(const SetItem& member) {
 }
 
 bool isPickable(const SetItem& member) {
-    const Dag_node* node = ST_nodeOf(member);
-    return DU_is_selectable(node) && !LY_node_layer_unpickable(node);
+    return PK_item_is_pickable(member.type, member.item, ST_memberNode(member));
 }
 
 /// A group around it is picked, or something that lies in it.

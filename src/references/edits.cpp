@@ -225,20 +225,31 @@ bool REF_put_file(RefFile& file, RefFileset& fileset, RefFile* parent) {
     return runCommand<MoveFileCommand>(&file, Place{&fileset, parent, nullptr});
 }
 
-RefFile* REF_put_instance(RefFile& file, RefFileset& alternative) {
+std::unique_ptr<RefFile> REF_new_instance(RefFile& file) {
     std::unordered_map<const RefFile*, RefFile*> copies;
-    RefFile* top = nullptr;
+    std::unique_ptr<RefFile> top;
     for (RefFile* each : branchOf(file)) {
-        auto* copy = new RefFile(each->source, each->original ? each->original : each);
+        auto copy = std::make_unique<RefFile>(each->source, each->original ? each->original : each);
         qx::copyFields<RefPlacement>(*each, *copy);
-        copies.emplace(each, copy);
+        if (each->shownAs) copy->shownAs = std::make_unique<RefShownAs>(*each->shownAs);
+        copies.emplace(each, copy.get());
         if (!top)
-            top = copy;
+            top = std::move(copy);
         else
-            link(*copy, {.parent = copies.at(each->parent)});
+            REF_link_file(std::move(copy), nullptr, copies.at(each->parent));
     }
-    runCommand<MoveFileCommand>(top, Place{.fileset = &alternative});
     return top;
+}
+
+RefFile* REF_put_instance(RefFile& file, RefFileset& alternative) {
+    RefFile* const instance = REF_new_instance(file).release();
+    runCommand<MoveFileCommand>(instance, Place{.fileset = &alternative});
+    return instance;
+}
+
+void REF_link_file(std::unique_ptr<RefFile> file, RefFileset* fileset, RefFile* parent) {
+    for (RefFile* each : branchOf(*file)) each->fileset = fileset;
+    link(*file.release(), {.fileset = fileset, .parent = parent});
 }
 
 void REF_remove_file(RefFile& file) {

@@ -24,6 +24,8 @@ RefFile* REF_new_empty_file(const std::string& dataPath);
 bool REF_put_file(RefFile& file, RefFileset& fileset, RefFile* parent = nullptr);
 /// A new instance with all that the file shows, in an alternative.
 RefFile* REF_put_instance(RefFile& file, RefFileset& alternative);
+/// The same in no place yet: it belongs to the caller.
+std::unique_ptr<RefFile> REF_new_instance(RefFile& file);
 /// With what it shows, and with all instances of these.
 void REF_remove_file(RefFile& file);
 
@@ -40,6 +42,9 @@ void REF_set_name(RefFileset& fileset, const std::string& name);
 void REF_change_layer(RefLayer& layer, const RefLayerSettings& settings);
 void REF_remove_layer(RefLayer& layer);
 void REF_remove_object(RefObject& object);
+
+/// Puts what is in no place at the end of one, for scenes that nobody sees yet: without history, and without telling of it.
+void REF_link_file(std::unique_ptr<RefFile> file, RefFileset* fileset, RefFile* parent);
 
 /// Tells of changes of a file, and of those that concern them, at the files that it shows.
 void REF_announce(RefFile& file, int changes);

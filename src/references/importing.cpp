@@ -1,4 +1,5 @@
-// Scenes that are shown from now on, with those that they show in their turn.
+#include "references/importing.h"
+
 #include <filesystem>
 #include <memory>
 #include <utility>
@@ -11,9 +12,7 @@
 
 namespace qxDMD {
 
-namespace {
-
-std::shared_ptr<RefSource> shownBy(std::shared_ptr<RefData> data) {
+std::shared_ptr<RefSource> REF_source_of(std::shared_ptr<RefData> data) {
     RefUniverse& universe = *RefUniverse::current();
     auto source = universe.knownSource(data->contents.uuid);
     if (source && source->data) return source;
@@ -26,13 +25,15 @@ std::shared_ptr<RefSource> shownBy(std::shared_ptr<RefData> data) {
     return source;
 }
 
+namespace {
+
 /// What a data file names: there or not, and read once however often it is named.
 std::shared_ptr<RefSource> sourceOf(const RefNested& nested, const std::string& from) {
     RefUniverse& universe = *RefUniverse::current();
     if (auto known = universe.knownSource(nested.uuid)) return known;
     const std::filesystem::path folder = std::filesystem::path(from).parent_path();
     const std::string path = (folder / nested.dataPath).lexically_normal().string();
-    if (auto data = RefData::open(path)) return shownBy(std::move(data));
+    if (auto data = RefData::open(path)) return REF_source_of(std::move(data));
     auto missing = std::make_shared<RefSource>();
     missing->dataPath = path;
     missing->scene = nested.source;
@@ -66,13 +67,13 @@ class Nesting {
             if (!parent) continue;
             if (++m_count > kMostFiles) return false;
             const auto source = sourceOf(nested, file.source->dataPath);
-            auto* child = new RefFile(source);
+            auto* const child = new RefFile(source);
             child->isVisible = nested.isVisible;
             child->colour = {nested.hasColour, nested.colour};
             child->transform = nested.transform;
-            child->parent = parent;
-            child->prev = std::exchange(parent->lastChild, child);
-            (child->prev ? child->prev->next : parent->firstChild) = child;
+            child->shownAs =
+                std::make_unique<RefShownAs>(RefShownAs{child->isVisible, child->colour, child->transform});
+            REF_link_file(std::unique_ptr<RefFile>(child), parent->fileset, parent);
             if (showsItself(*child)) continue;
             if (source->uuid == nested.uuid)
                 made[i] = child;
@@ -91,6 +92,14 @@ class Nesting {
     std::vector<RefFile*> m_open;
     size_t m_count = 0;
 };
+
+}  // namespace
+
+bool REF_add_nested(RefFile& file) {
+    return Nesting().add(file);
+}
+
+namespace {
 
 /// The data of a scene that is as it was when they were made; else they are made anew.
 std::shared_ptr<RefData> dataOfScene(const std::string& scene, int32_t& status) {
@@ -122,8 +131,8 @@ RefFile* REF_import(const std::string& name, int32_t* status) {
     RefUniverse* const universe = RefUniverse::current();
     if (!data || !universe || universe->findFile(data->contents.uuid)) return nullptr;
 
-    auto file = std::make_unique<RefFile>(shownBy(std::move(data)));
-    if (!Nesting().add(*file)) {
+    auto file = std::make_unique<RefFile>(REF_source_of(std::move(data)));
+    if (!REF_add_nested(*file)) {
         if (status) *status = hpfNoRoom;
         return nullptr;
     }

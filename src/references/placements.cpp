@@ -323,6 +323,19 @@ void RefUniverse::remember(const std::shared_ptr<RefSource>& source) {
     m_sources[qxOS::Uuid(source->uuid)] = source;
 }
 
+std::shared_ptr<RefSource> RefUniverse::adopt(const std::shared_ptr<RefSource>& source) {
+    auto known = knownSource(source->uuid);
+    if (!known) {
+        remember(source);
+        return source;
+    }
+    if (!known->data && source->data) {
+        known->dataPath = source->dataPath;
+        known->data = source->data;
+    }
+    return known;
+}
+
 void RefUniverse::announce(int what) const {
     MSG_send_ref_draw_attributes_modified({what});
     MSG_send_update();

@@ -9,6 +9,7 @@
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "application/change.h"
@@ -111,6 +112,20 @@ void fields(Io& io, RefPlacement& p) {
     io("goneObjects", p.goneObjects);
 }
 
+/// How a scene shows another one, before the user changes it here.
+struct RefShownAs {
+    bool isVisible = true;
+    RefColour colour;
+    RefTransform transform;
+    bool operator==(const RefShownAs&) const = default;
+};
+template <class Io>
+void fields(Io& io, RefShownAs& s) {
+    io("isVisible", s.isVisible);
+    io("colour", s.colour);
+    io("transform", s.transform);
+}
+
 struct RefFilesetSettings {
     std::string name;
     bool isVisible = true;
@@ -130,11 +145,31 @@ void fields(Io& io, RefFilesetSettings& s) {
 
 // ---- Files, their layers and objects
 
+/// By what layers and removed objects are found again when data are made anew: all numbers may be others then.
+struct RefLandmarks {
+    // For each layer
+    std::vector<int32_t> layers;  ///< its number
+    std::vector<std::string> layerNames;
+    // For each object that was removed from some placement
+    std::vector<uint32_t> objects;  ///< its place in the data
+    std::vector<std::string> objectNames;
+    std::vector<uint32_t> namesakes;  ///< how many of its name stand before it
+};
+template <class Io>
+void fields(Io& io, RefLandmarks& l) {
+    io("layers", l.layers);
+    io("layerNames", l.layerNames);
+    io("objects", l.objects);
+    io("objectNames", l.objectNames);
+    io("namesakes", l.namesakes);
+}
+
 /// A data file, be it there or not. All placements that show it share this one.
 struct RefSource {
     std::string dataPath;
     std::string scene;  ///< that the data was made from
     std::array<uint32_t, 4> uuid{};
+    RefLandmarks landmarks;         ///< as they were stored; data that are there tell their own
     std::shared_ptr<RefData> data;  ///< null while the file is missing
 };
 
@@ -228,8 +263,8 @@ class RefFile : public RefPlacement {
     RefFile(const RefFile&) = delete;
     RefFile& operator=(const RefFile&) = delete;
 
-    const std::shared_ptr<RefSource> source;
-    RefFile* const original;  ///< in alternatives, the file that this one stands for
+    std::shared_ptr<RefSource> source;  ///< another one only when scenes become one
+    RefFile* const original;            ///< in alternatives, the file that this one stands for
 
     RefFileset* fileset = nullptr;  ///< null while it is in no place
     RefFile* parent = nullptr;
@@ -237,6 +272,8 @@ class RefFile : public RefPlacement {
     RefFile *firstChild = nullptr, *lastChild = nullptr;  ///< which it owns
     bool isPicked = false;
     std::unique_ptr<RefPicks> picks;  ///< null for none
+    /// By the scene above it. Null for a file that the user has put there.
+    std::unique_ptr<const RefShownAs> shownAs;
 
     /// Null while its data isn't there.
     const RefContents* contents() const;
@@ -319,10 +356,16 @@ class RefUniverse : public PerUniverseManager {
     /// Null for one that nobody shows.
     std::shared_ptr<RefSource> knownSource(const std::array<uint32_t, 4>& uuid) const;
     void remember(const std::shared_ptr<RefSource>& source);
+    /// The one of that data file, which may be this one: there is one in each universe.
+    std::shared_ptr<RefSource> adopt(const std::shared_ptr<RefSource>& source);
 
     Followers<RefFile> instances;           ///< by their originals, also those that wait in the history
     std::unordered_set<RefFile*> unplaced;  ///< that programs have made; owned
     uint64_t changes = 0;                   ///< that may concern a box
+    /// Where data files will lie for who opens the scene that is being stored, for those that are elsewhere now.
+    std::unordered_map<const RefSource*, std::string> pathsToStore;
+    /// What users have to hear of when the scene joins theirs: message codes, with the file's name.
+    std::vector<std::pair<int32_t, std::string>> problems;
 
     bool mergeFrom(PerUniverseManager*) override { return true; }
 

@@ -3,6 +3,7 @@
 #include <memory>
 #include <utility>
 
+#include "bodies/subdiv.h"
 #include "events/events.h"
 #include "scene/asks.h"
 #include "scene/contents.h"
@@ -69,6 +70,11 @@ enum DrawBit : uint32_t {
 constexpr uint32_t kSkeleton = 0x1000;
 constexpr uint32_t kScanData = 0x8;
 
+/// The surfaces of a subdivision body are edited by its cage: they show no control points.
+bool isLeftToCage(const Dag_node* node, uint32_t mask) {
+    return (mask & (kCvsHidden | kHullHidden)) && qxDMD::SubdivPatch::get(node);
+}
+
 }  // namespace
 
 // ---- The table's setters
@@ -86,10 +92,10 @@ constexpr uint32_t kScanData = 0x8;
 #define EXTRA(getter, setter, mask) DIRECT(setter, setExtraBits, mask)
 #define EXTRA_UNDOABLE(getter, setter, mask) UNDOABLE(getter, setter, setExtraBits, mask, value)
 #define STATE(getter, setter, mask) DIRECT(setter, setStateBits, mask)
-#define DRAWN_UNDOABLE(getter, setter, mask) \
-    bool getter(const Dag_node* node) {      \
-        return node && isDrawn(node, mask);  \
-    }                                        \
+#define DRAWN_UNDOABLE(getter, setter, mask)                             \
+    bool getter(const Dag_node* node) {                                  \
+        return node && isDrawn(node, mask) && !isLeftToCage(node, mask); \
+    }                                                                    \
     UNDOABLE(getter, setter, setDrawBits, mask, !value)
 #include "scene/flags.def"
 

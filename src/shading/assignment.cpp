@@ -1,6 +1,7 @@
 #include "shading/assignment.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <set>
 #include <unordered_set>
@@ -215,10 +216,18 @@ void Ir_assign_shader(AR_ShaderInfo* shader) {
 }
 
 void Ir_assign_layeredshader(AR_LayeredShaderInfo* layered) {
+    if (!layered || layered->members.empty()) return;
+    const auto polygons = pickedPolygons();
+    for (const auto& [node, numbers] : polygons)
+        Ir_assign_polygon_shader(node, numbers, layered->members.front().shader());
+    if (!polygons.empty() && layered->members.size() > 1)
+        api_error_printf("Individual polygons cannot recieve layered shaders.");
     for (Dag_node* node : PK_active_whole_nodes()) Ir_assign_layered_shader(node, layered);
 }
 
 void Ir_assign_switchshader(AR_SwitchShaderInfo* switched) {
+    for (const auto& [node, numbers] : pickedPolygons())
+        Ir_assign_polygon_shader(node, numbers, Ir_switchshader_get_active_shader(switched));
     for (Dag_node* node : PK_active_whole_nodes()) Ir_assign_switch_shader(node, switched);
 }
 
@@ -264,14 +273,27 @@ void leave(AR_ShaderSlot* slot, AR_SwitchShaderInfo* staying) {
 
 }  // namespace
 
-/// The nodes that wear members of a layered or switch shader through it, each once.
+/// What came to objects, or to some of their polygons, through a layered or switch shader makes way for what another one shows there.
+/// All else that they wear stays.
 template <class Combined>
-static std::set<Dag_node*> wearersThrough(Combined* combined, Combined* AR_ShaderSlot::*through) {
-    std::set<Dag_node*> nodes;
-    for (const AR_ShaderSlot& member : combined->members)
+static void exchangeThrough(Combined* from, Combined* AR_ShaderSlot::*through,
+                            const std::function<void(AR_ObjectInfo&, AR_ShaderSlot* place)>& put) {
+    std::set<AR_ObjectInfo*> objects;
+    for (const AR_ShaderSlot& member : from->members)
         for (const AR_ShaderSlot* slot = member.shader()->wearers; slot; slot = slot->next())
-            if (slot->object->node && slot->*through == combined) nodes.insert(slot->object->node);
-    return nodes;
+            if (slot->object->node && slot->*through == from) objects.insert(slot->object);
+    std::vector<Dag_node*> nodes;
+    for (AR_ObjectInfo* object : objects) {
+        const auto isOld = [&](const AR_ShaderSlot& slot) { return slot.*through == from; };
+        put(*object, &*std::ranges::find_if(object->shaders, isOld));
+        object->shaders.remove_if(isOld);
+        if (!std::ranges::count(nodes, object->node)) nodes.push_back(object->node);
+    }
+    announce(nodes);
+}
+
+static auto placeOf(AR_ObjectInfo& object, const AR_ShaderSlot* slot) {
+    return std::ranges::find_if(object.shaders, [=](const AR_ShaderSlot& each) { return &each == slot; });
 }
 
 void Ir_detach_shader(AR_ShaderInfo* shader) {
@@ -310,12 +332,22 @@ void Ir_replace_shader_everywhere(AR_ShaderInfo* from, AR_ShaderInfo* to) {
 
 void Ir_replace_layered_shader_everywhere(AR_LayeredShaderInfo* from, AR_LayeredShaderInfo* to) {
     if (!from || !to || from == to) return;
-    for (Dag_node* node : wearersThrough(from, &AR_ShaderSlot::layered)) Ir_assign_layered_shader(node, to);
+    if (to->members.empty()) return;
+    exchangeThrough(from, &AR_ShaderSlot::layered, [&](AR_ObjectInfo& object, AR_ShaderSlot* old) {
+        auto place = placeOf(object, old);
+        for (const AR_ShaderSlot& member : to->members)
+            if (canBeWorn(member.shader()))
+                place = object.shaders.emplace(place, &object, member.shader(), to);
+    });
 }
 
 void Ir_replace_switch_shader_everywhere(AR_SwitchShaderInfo* from, AR_SwitchShaderInfo* to) {
     if (!from || !to || from == to) return;
-    for (Dag_node* node : wearersThrough(from, &AR_ShaderSlot::switched)) Ir_assign_switch_shader(node, to);
+    AR_ShaderInfo* const shown = Ir_switchshader_get_active_shader(to);
+    if (!canBeWorn(shown)) return;
+    exchangeThrough(from, &AR_ShaderSlot::switched, [&](AR_ObjectInfo& object, AR_ShaderSlot* old) {
+        object.shaders.emplace(placeOf(object, old), &object, shown, nullptr, to);
+    });
 }
 
 // ---- Questions

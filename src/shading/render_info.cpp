@@ -40,7 +40,7 @@ AR_Subdivision IR_usual_subdivision(const Dag_node* node) {
     s.uniformV = surface->v.degree + 1;
     if (type == DAG_SURFACE_TRIMMED || type == DAG_SHELL) {
         s.adaptiveMin = degree + 1;
-        s.adaptiveMax = std::max(8, degree + 2);
+        s.adaptiveMax = degree > 7 ? degree + 2 : 8;
     } else {
         s.adaptiveMin = degree > 1 ? degree - 1 : 2;
         s.adaptiveMax = degree + 1;

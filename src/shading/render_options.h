@@ -40,8 +40,12 @@ struct AR_RenderOptions {
     int32_t quality = 0;  ///< which of the three is in use
     std::array<AR_RenderQuality, 3> qualities{
         {{},  // the fastest
-         {.samplesMin = 4, .samplesMax = 9, .maxReflections = 3, .maxRefractions = 3},
-         {.samplesMin = 9, .samplesMax = 36, .maxReflections = 8, .maxRefractions = 8}}};
+         {.samplesMin = 4,
+          .samplesMax = 4,
+          .samplesThreshold = 0.000293F,
+          .maxReflections = 3,
+          .maxRefractions = 3},
+         {.samplesMin = 3, .samplesMax = 16, .maxReflections = 8, .maxRefractions = 8}}};
     int32_t subdivideRecurse = 1;
 
     int32_t resolutionX = 645, resolutionY = 486;
@@ -53,7 +57,7 @@ struct AR_RenderOptions {
     float gamma = 1;
     bool ignoresFilmGate = false;
     AR_RenderFields fieldsMode = AR_RenderFields::Off;
-    bool oddFirst = false;
+    bool oddFirst = true;
 
     bool animation = false;
     AR_FrameRange range = AR_FrameRange::MinMax;

@@ -4,12 +4,14 @@
 #include <vector>
 
 #include "application/undo.h"
+#include "commands/playback.h"
 #include "display/views/windows.h"
 #include "events/events.h"
 #include "events/listeners.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
+#include "scene/layers/categories.h"
 #include "scene/layers/table.h"
 #include "scene/node.h"
 #include "scene/sets/sets.h"
@@ -97,12 +99,17 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
     VO_Universe* freed = *universe;
     VO_Universe* before = VO_getUniverse();
     if (sendEvents) MSG_send_universe_pre_delete(freed);
-    if (freed->world) VO_undo_call_unsupported("VO_freeUniverse");  // which ends in the scene that it began in
+    if (freed->world)
+        VO_undo_call_unsupported("VO_freeUniverse");  // which ends in the scene that it began in
     VO_setUniverse(freed);
     if (freed->world) {
         const qxHearthBase::Unrecorded unrecorded;
         freed->shaders.reset();  // with the nodes that place textures, which no deletion of nodes takes along
+        if (sendEvents) MSG_send_delete_all(1);
+        VO_setUniverse(freed);
         DAG_delete_list(DAG_get_next(freed->world));
+        VO_setUniverse(freed);
+        if (sendEvents) MSG_send_delete_all(0);
         VO_setUniverse(freed);           // whatever programs did in answer,
         const nesting::Silence silence;  // and what they added goes without another word
         DAG_delete_list(DAG_get_next(freed->world));
@@ -131,6 +138,8 @@ void MO_delete_all() {
         WIN_delete_windows,
         [](VO_Universe*) { MSG_send_delete_all(0); },
         [](VO_Universe*) { ST_deleteAllSets(); },
+        [](VO_Universe*) { MO_delete_own_categories(); },
+        [](VO_Universe*) { MO_performance.evaluationsPerUpdate = 1; },
         [](VO_Universe* scene) { free_hanger_list(std::exchange(scene->hangers, nullptr)); },
     };
     // Programs hear of each, and may go to another stage, or delete this one.

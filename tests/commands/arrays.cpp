@@ -120,6 +120,34 @@ TEST_F(Arrays, HoldWholeBranches) {
     EXPECT_NE(bad->validate(), 0) << "a copy of its own";
 }
 
+TEST_F(Arrays, KeepTheCopiesOfTheSourcesThatStay) {
+    Dag_node *const first = curve(), *const second = curve();
+    auto made = std::make_unique<GridArray>();
+    made->sources = {first, second};
+    made->count[0] = 3;
+    GridArray& array = install(std::move(made));
+    ASSERT_EQ(array.copies.size(), 4u);
+    Dag_node* const ofSecond[] = {array.copies[1], array.copies[3]};
+    const auto take = [&](std::vector<Input<Dag_node*>> sources) {
+        edit([&] {
+            MO_cmd_edit(array.command(), [&](BaseCommand& object) {
+                static_cast<GridArray&>(object).sources = sources;
+                return true;
+            });
+            MSG_send_update();
+        });
+    };
+    take({second});
+    ASSERT_EQ(array.copies.size(), 2u);
+    for (const int i : {0, 1}) EXPECT_EQ(array.copies[i].value, ofSecond[i]);
+    take({});
+    EXPECT_TRUE(array.copies.empty());
+    EXPECT_FALSE(array.group.value);
+    undo();
+    undo();
+    EXPECT_EQ(array.copies.size(), 4u);
+}
+
 TEST_F(Arrays, RunAlongPaths) {
     const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1}, x[] = {1, 0, 0}, from[] = {0, 0, 0},
                  to[] = {30, 0, 0};

@@ -3,11 +3,23 @@
 #include <random>
 
 #include "application/undo.h"
+#include "commands/construction/arrays.h"
+#include "commands/construction/curve_blend.h"
 #include "commands/construction/curve_fillet.h"
 #include "commands/construction/curve_offset_tool.h"
+#include "commands/construction/skin_tool.h"
+#include "commands/construction/surface_offset_tool.h"
 #include "commands/editors/shape_editor.h"
+#include "commands/fillets/fillet.h"
+#include "commands/surfaces/extrude.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/rail.h"
+#include "commands/surfaces/rebuild_curve.h"
+#include "commands/surfaces/revolve.h"
+#include "commands/surfaces/surface_lines.h"
+#include "commands/surfaces/tube_surface.h"
+#include "commands/surfaces/variable_offset.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/places.h"
@@ -15,6 +27,7 @@
 #include "scene/described/attribute_edits.h"
 #include "scene/flags.h"
 #include "scene/places/instance.h"
+#include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -31,8 +44,9 @@ constexpr int kDrawn = 6;
 /// Places all over a shape, whichever way it runs: its corners may have changed places.
 using Shape = std::vector<Point>;
 
+constexpr int kSteps = 8;
+
 Shape shapeOf(Dag_node* node) {
-    constexpr int kSteps = 8;
     Shape shape;
     const auto share = [](const auto& range, int i) {
         return std::lerp(range.start(), range.end(), double(i) / kSteps);
@@ -66,6 +80,14 @@ std::vector<Shape> shapesOfScene() {
     std::vector<Shape> all;
     const auto add = [&](Dag_node* node) {
         if (Shape shape = shapeOf(node); !shape.empty()) all.push_back(std::move(shape));
+        for (auto* drawn = DAG_get_curves_on_surface(node); drawn; drawn = drawn->next) {
+            const MoContact contact(DagNodeInstance(node), drawn);
+            const zq_spline* curve = contact.xyzCurve(true);
+            Shape& shape = all.emplace_back();
+            for (int i = 0; curve && i <= kSteps; ++i)
+                shape.push_back(
+                    nurbs::pointAt(*curve, std::lerp(curve->start(), curve->end(), double(i) / kSteps)));
+        }
     };
     DAG_for_each_below(VO_getWorld(), add);
     DAG_for_each_behind(VO_getWorld(), add);
@@ -247,12 +269,19 @@ Dag_node* pipe(int number) {
 }
 
 template <class Kind, class Fill>
-EditedInputs kind(const char* name, Dag_node* (*draw)(int), int count, int fewest, Fill fill) {
-    return {name, Kind::kNumber, draw, count, fewest, [=](EditedInputs::Nodes nodes) {
+EditedInputs kind(const char* name, Dag_node* (*draw)(int), int count, int fewest, Fill fill,
+                  bool isTurned = true) {
+    return {name,
+            Kind::kNumber,
+            draw,
+            count,
+            fewest,
+            [=](EditedInputs::Nodes nodes) {
                 auto made = std::make_unique<Kind>();
                 fill(*made, nodes);
                 return made;
-            }};
+            },
+            isTurned};
 }
 MoContact on(Dag_node* node) {
     return MoContact(DagNodeInstance(node));
@@ -275,6 +304,60 @@ const EditedInputs kKinds[] = {
                           made.first = on(nodes[0]), made.second = on(nodes[1]);
                           made.trim = CurveFillet::Trim::InPlace;
                       }),
+    kind<Fillet>("Fillet", ray, 2, 2,
+                 [](Fillet& made, auto nodes) {
+                     made.first = on(nodes[0]), made.second = on(nodes[1]);
+                     made.trims = true;
+                 }),
+    kind<SurfaceOffsetTool>("SurfaceOffsetTool", pipe, 3, 1,
+                            [](SurfaceOffsetTool& made, auto nodes) {
+                                for (Dag_node* node : nodes)
+                                    made.surfaces.emplace_back(DagNodeInstance(node));
+                            }),
+    kind<VariableSurfaceOffset>("VariableSurfaceOffset", pipe, 1, 1,
+                                [](VariableSurfaceOffset& made, auto nodes) {
+                                    made.surfaces = {nodes[0]};
+                                    std::ranges::copy(std::array{0.5, 0.5, 1., 1.}, made.distances);
+                                }),
+    kind<GridArray>("GridArray", wave, 2, 2,
+                    [](GridArray& made, auto nodes) {
+                        made.sources.assign(nodes.begin(), nodes.end()), made.count[0] = 3;
+                    }),
+    kind<SkinTool>("SkinTool", wave, 3, 3,
+                   [](SkinTool& made, auto nodes) {
+                       for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
+                   }),
+    kind<Extrude>("Extrude", crossing, 2, 2,
+                  [](Extrude& made, auto nodes) { made.shape = on(nodes[0]), made.path = on(nodes[1]); }),
+    kind<TubeSurface>("TubeSurface", wave, 1, 1,
+                      [](TubeSurface& made, auto nodes) {
+                          made.rail = {on(nodes[0])};
+                          made.radius.add(0, 0.1), made.radius.add(1, 0.3);
+                      }),
+    kind<Rail>("Rail", crossing, 2, 2,
+               [](Rail& made, auto nodes) {
+                   made.profiles = {on(nodes[0])}, made.rails = {on(nodes[1])};
+                   made.profileUses = {{.from = 0.2, .to = 0.6}}, made.isCut = true;
+               }),
+    kind<SurfaceLines>(
+        "SurfaceLines", pipe, 3, 1,
+        [](SurfaceLines& made, auto nodes) {
+            made.surfaces.assign(nodes.begin(), nodes.end()), made.point = {0, 0, 5};
+        },
+        false),  // the same lines, but with their points in other places
+    kind<Revolve>("Revolve", wave, 2, 2,
+                  [](Revolve& made, auto nodes) {
+                      for (Dag_node* node : nodes) made.profiles.emplace_back(on(node));
+                      made.point[0] = 30, made.direction[1] = 1, made.direction[2] = 0, made.to = 2;
+                  }),
+    kind<CurveBlend>(
+        "CurveBlend", wave, 2, 2,
+        [](CurveBlend& made, auto nodes) { made.first = on(nodes[0]), made.second = on(nodes[1]); }),
+    kind<RebuildCurve>("RebuildCurve", wave, 1, 1,
+                       [](RebuildCurve& made, auto nodes) {
+                           made.curve = on(nodes[0]);
+                           made.way = CurveRebuildWay::Uniform, made.spans = 8, made.degree = 3;
+                       }),
     kind<MeetingPoints>("MeetingPoints", crossing, 2, 2,
                         [](MeetingPoints& made, auto nodes) {
                             made.curve = nodes[0], made.other.emplace(nodes[1]), made.onBoth = true;

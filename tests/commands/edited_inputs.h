@@ -21,7 +21,7 @@ struct EditedInputs {
     int count;   ///< that it reads
     int fewest;  ///< it can do with so many
     std::function<std::unique_ptr<BaseCommand>(Nodes)> make;
-    bool isTurned = true;  ///< what it makes doesn't ask for the way that its inputs run
+    bool isTurned = true;  ///< they are turned round as well
 };
 
 void PrintTo(const EditedInputs& kind, std::ostream* out);  ///< for its failures

@@ -21,6 +21,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
+#include "scene/item_kinds.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -1055,6 +1056,29 @@ TEST_F(Fillets, WallsMeetAtCorners) {
     EXPECT_NEAR(foot[0], 62.5, 0.01);
     EXPECT_NEAR(std::hypot(top[1] - foot[1], top[2] - foot[2]), 10 * std::sqrt(2.), 1e-3);
     EXPECT_NEAR(std::hypot(P[1] - (foot[1] + top[1]) / 2, P[2] - (foot[2] + top[2]) / 2), 2, 0.05);
+}
+
+/// Whoever asks what changes with a curve hears of the blend, too.
+TEST_F(Fillets, BlendSurfacesTellThatTheyChange) {
+    Dag_node *const a = line({{0, 0, 0}, {100, 0, 0}}), *const b = line({{0, 50, 0}, {100, 50, 0}}),
+                    *const other = line({{0, 90, 0}, {100, 90, 0}});
+    auto made = std::make_unique<BlendSurface>();
+    made->first = {on(a)}, made->second = {on(b)};
+    const BlendSurface& blend = install(std::move(made));
+    EXPECT_TRUE(blend.command()->followsAnimation);
+    const auto changedWith = [](Dag_node* node) {
+        std::vector<Dag_node*> found;
+        MSG_send_list_modified_nodes(
+            ITEM_NODE, node,
+            [](void* data, Dag_node* its) -> long {
+                static_cast<std::vector<Dag_node*>*>(data)->push_back(its);
+                return 1;
+            },
+            &found);
+        return found;
+    };
+    EXPECT_EQ(changedWith(b), std::vector<Dag_node*>{blend.surface});
+    EXPECT_TRUE(changedWith(other).empty());
 }
 
 }  // namespace

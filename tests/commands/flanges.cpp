@@ -8,7 +8,9 @@
 #include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
 #include "commands/fillets/panel_gap.h"
+#include "commands/fillets/surface_fillet.h"
 #include "events/events.h"
+#include "geometry/edits/parameter_edits.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -317,6 +319,84 @@ TEST_F(Flanges, OneChainOnly) {
     auto gap = std::make_unique<PanelGap>();
     gap->second = {sheet({0, 64, 0}, {50, 0, 0}, {0, 30, 0})};
     EXPECT_EQ(statusOf(std::move(gap)), PanelGap::ChainParts);
+}
+
+/// What leaves a panel stays where it is when the panel's parameters turn, and with them its normals.
+TEST_F(Flanges, StayWhereTheyAreOnTurnedPanels) {
+    const auto edgeOf = [](Dag_node* panel) {
+        return MoContact(DagNodeInstance(panel), MO_CmdContact::AtU, 1);
+    };
+    const auto expectStays = [](Dag_node* panel, const auto& resultOf, const char* kind) {
+        ASSERT_TRUE(resultOf()) << kind;
+        const zq_mmbox before = *zq_box(DAG_get_zq_surface(resultOf()));
+        mo_srf_node_reverse_dir(panel, UvChange::ReverseV);
+        MSG_send_update();
+        ASSERT_TRUE(resultOf()) << kind;
+        const zq_mmbox& now = *zq_box(DAG_get_zq_surface(resultOf()));
+        for (int c = 0; c < 3; ++c) {
+            EXPECT_NEAR(now.min[c], before.min[c], 0.01) << kind;
+            EXPECT_NEAR(now.max[c], before.max[c], 0.01) << kind;
+        }
+    };
+    const auto panel = [] { return sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0}); };
+    {
+        Dag_node* const ground = panel();
+        auto made = std::make_unique<TubeFlange>();
+        made->edges = {edgeOf(ground)}, made->radius.add(0, 5);
+        const TubeFlange& flange = install(std::move(made));
+        expectStays(
+            ground, [&] { return flange.roll.value; }, "rolled edge");
+    }
+    {
+        Dag_node* const ground = panel();
+        auto made = std::make_unique<TubularOffset>();
+        made->edges = {edgeOf(ground)}, made->radius.add(0, 5), made->above = 1;
+        const TubularOffset& tube = install(std::move(made));
+        expectStays(
+            ground, [&] { return tube.tubes.empty() ? nullptr : tube.tubes[0].value; }, "tube");
+    }
+    {
+        Dag_node *const ground = panel(), *const wall = sheet({0, 0, 0}, {0, 100, 0}, {0, 0, 100});
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {ground}, made->second = {wall}, made->settings.radius = 5;
+        const FilletSrf& fillet = install(std::move(made));
+        expectStays(
+            ground, [&] { return fillet.surfaces.empty() ? nullptr : fillet.surfaces[0].value; }, "fillet");
+    }
+    {
+        Dag_node* const ground = panel();
+        auto made = std::make_unique<PanelGap>();
+        made->edges = {edgeOf(ground)};
+        const PanelGap& gap = install(std::move(made));
+        expectStays(
+            ground, [&] { return gap.firstFillet.value; }, "panel gap");
+    }
+}
+
+/// Both count along the picked edge, and panels lose nothing where there is no fillet.
+TEST_F(Flanges, PartsOfGapsLieSideBySide) {
+    for (const bool isTurned : {false, true}) {
+        Dag_node *const near = sheet({-100, 0, 0}, {100, 0, 0}, {0, 100, 0}), *const far = sheet({0, 0, 0},
+                                                                                                 {100, 0, 0},
+                                                                                                 {0, 100, 0});
+        auto made = std::make_unique<PanelGap>();
+        made->edges = {MoContact(DagNodeInstance(near), MO_CmdContact::AtU, 1)}, made->second = {far};
+        made->isTurned = isTurned;
+        FilletSettings& settings = made->settings;
+        settings.isClipped = settings.isClippedB = true, settings.trim = EndTrim::Surfaces;
+        settings.clipStart = settings.clipStartB = 0.25, settings.clipEnd = settings.clipEndB = 0.6;
+        const PanelGap& gap = install(std::move(made));
+        for (Dag_node* fillet : {gap.firstFillet.value, gap.secondFillet.value}) {
+            ASSERT_TRUE(fillet);
+            const zq_mmbox& box = *zq_box(DAG_get_zq_surface(fillet));
+            EXPECT_NEAR(box.min[1], 25, 0.1) << isTurned;
+            EXPECT_NEAR(box.max[1], 60, 0.1) << isTurned;
+        }
+        const zq_face* const left = DAG_get_first_trim_region(near);
+        ASSERT_TRUE(left) << isTurned;
+        for (const auto& [v, stays] : {std::pair{0.1, 1}, {0.4, 0}, {0.9, 1}})
+            EXPECT_EQ(ZQI_isParameterValueActive(left, 0.9999, v), stays) << isTurned << " " << v;
+    }
 }
 
 }  // namespace

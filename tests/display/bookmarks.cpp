@@ -11,7 +11,6 @@ using testing::ElementsAre;
 
 class ViewBookmarks : public testing::Test {
  protected:
-    ViewBookmarks() { VO_createUniverse_nostage(); }
     ~ViewBookmarks() override { VO_freeUniverse(&scene, false); }
 
     std::shared_ptr<ViewBookMark> make(const char* name, const char* tab = "") {
@@ -29,7 +28,7 @@ class ViewBookmarks : public testing::Test {
         }
         return names;
     }
-    VO_Universe* scene = VO_getUniverse();
+    VO_Universe* scene = VO_createUniverse_nostage();
 };
 
 TEST_F(ViewBookmarks, FromFilesWithoutGroupsGetThem) {

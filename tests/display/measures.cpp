@@ -4,6 +4,7 @@
 #include <numbers>
 #include <random>
 
+#include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "base/undo.h"
@@ -11,6 +12,8 @@
 #include "display/entities/picked.h"
 #include "display/entities/shown.h"
 #include "display/entities/space_points.h"
+#include "display/entities/surface_points.h"
+#include "display/measures/closest_points.h"
 #include "display/measures/curve_continuity.h"
 #include "display/measures/curve_measures.h"
 #include "display/measures/gap_check.h"
@@ -27,6 +30,7 @@
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -238,6 +242,62 @@ TEST_F(Measures, OfToolsAreWorkedOutWhenAsked) {
     Vector direction;
     ASSERT_TRUE(turned->direction(direction));
     EXPECT_NEAR(direction[1], 1, 1e-12);
+}
+
+TEST_F(Measures, FindTheNearestPlaceOfShapes) {
+    Dag_node* const sphere = ball({0, 0, 0}, 2);
+    Dag_node* const shapes[] = {line({0, 0, 0}, {10, 0, 0}), sphere};
+    const Point places[] = {{3, 0, 0}, {2 / std::sqrt(2), 0, 2 / std::sqrt(2)}};
+    move(shapes[0], {0, 1, 0});
+    for (const int i : {0, 1}) {
+        const double up = i == 0 ? 5 : 3;
+        const qxDMD::PickItem item(DagNodeInstance{shapes[i]});
+        VO_Displayable* const made = add(DISP_create_point_on(item, {3, 0, up}));
+        ASSERT_TRUE(made);
+        Point place;
+        ASSERT_TRUE(made->position(place.data()));
+        EXPECT_NEAR(qxLinear::distance(place, places[i] + Vector(0, i == 0, 0)), 0, 1e-6);
+        ASSERT_TRUE(DISP_move_point_towards(made, {i == 0 ? 7.0 : 1.0, 0, 50}, Vector(0, 0, 2)));
+        made->position(place.data());
+        EXPECT_NEAR(place[0], i == 0 ? 7 : 1, 1e-4) << "under the place, as seen along z";
+    }
+    EXPECT_FALSE(DISP_create_point_on(qxDMD::PickItem(DagNodeInstance(VO_getWorld())), {0, 0, 0}));
+
+    VO_Displayable* const from = point(0, 0, 5);
+    EXPECT_FALSE(DISP_create_closest_point(from, sphere, false));
+    DISP_ClosestPoint* const measure = add(DISP_create_closest_point(from, sphere, true));
+    Vector way;
+    ASSERT_TRUE(measure->way(way));
+    EXPECT_NEAR(way[2], -3, 1e-6);
+    move(sphere, {0, 0, 1});
+    ASSERT_TRUE(measure->way(way));
+    EXPECT_NEAR(way[2], -2, 1e-6);
+    DAG_delete_node(sphere);
+    EXPECT_FALSE(DISP_is_there(measure));
+}
+
+TEST_F(Measures, PutPointsOntoTrimsAndCurvesOnSurfaces) {
+    const double P[] = {0, 0, 0}, Q[] = {10, 0, 0}, R[] = {0, 10, 0};
+    Dag_node* const plate = show(DAG_new_surface_node(zq_srf_pln(P, Q, R), "plate"));
+    const zq_surface* surface = DAG_get_zq_surface(plate);
+    const double u = surface->u.end(), v = surface->v.end();
+    const double from[] = {0, v / 2}, to[] = {u, v / 2};
+    MO_Curve_on_Surface* const across =
+        DAG_create_curve_on_surface(plate, zq_bs_line_t2pt(0, 1, from, to, 2));
+    const auto placeOf = [](const std::unique_ptr<VO_Displayable>& point) {
+        Point place(NAN, NAN, NAN);
+        if (point) point->position(place.data());
+        return place;
+    };
+    const qxDMD::PickItem onCurve(across);
+    EXPECT_NEAR(distance(placeOf(DISP_create_point_on(onCurve, {3, 9, 4})), Point(3, 5, 0)), 0, 1e-4);
+
+    DAG_add_zq_face(plate,
+                    face_tests::makeRegion(surface, {{0, 0}, {u / 2, 0}, {u / 2, v}, {0, v}}).release());
+    const qxDMD::PickItem item(DagNodeInstance{plate});
+    EXPECT_NEAR(distance(placeOf(DISP_create_point_on(item, {8, 3, 4})), Point(5, 3, 0)), 0, 1e-4);
+    EXPECT_NEAR(distance(placeOf(DISP_create_point_on(item, {3, 3, 4}, Vector(1, 0, 1))), Point(0, 3, 0)), 0,
+                1e-4);
 }
 
 TEST_F(Measures, ReadHowShapesBend) {

@@ -3,6 +3,7 @@
 #include "display/entities/shown.h"
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
+#include "display/measures/closest_points.h"
 #include "display/measures/curve_continuity.h"
 #include "display/measures/curve_measures.h"
 #include "display/measures/kept_values.h"
@@ -120,17 +121,19 @@ TEST_F(StoredDisplayables, MeasureWhatTheyDidBefore) {
                    *b = DISP_add_to_list(DISP_create_point({3, 4, 0})),
                    *c = DISP_add_to_list(DISP_create_point({0, 7, 0}));
     const auto plane = DISP_add_to_list(DISP_plane_create_three_points(a, b, c));
-    std::unique_ptr<VO_Displayable> all[] = {DISP_create_distance(a, b, true),
-                                             DISP_create_angle(b, a, c, false),
-                                             DISP_create_annotation(c, false, "text", {1, 2, 3}),
-                                             DISP_create_radius(onCircle, 0.4, true),
-                                             DISP_create_deviation(onLine, onCircle, 0.25),
-                                             DISP_create_minmax({onLine}, {onCircle}),
-                                             DISP_create_minmax({onLine}, {{}, plate}),
-                                             DISP_create_minmax({onLine}, {{}, nullptr, plane}),
-                                             DISP_create_least_distance(plate, line, 3),
-                                             DISP_create_curve_continuity(onLine, onCircle),
-                                             std::make_unique<DISP_Manipulator>(b)};
+    std::unique_ptr<VO_Displayable> all[] = {
+        DISP_create_distance(a, b, true),
+        DISP_create_angle(b, a, c, false),
+        DISP_create_annotation(c, false, "text", {1, 2, 3}),
+        DISP_create_radius(onCircle, 0.4, true),
+        DISP_create_deviation(onLine, onCircle, 0.25),
+        DISP_create_minmax({onLine}, {onCircle}),
+        DISP_create_minmax({onLine}, {{}, plate}),
+        DISP_create_minmax({onLine}, {{}, nullptr, plane}),
+        DISP_create_least_distance(plate, line, 3),
+        DISP_create_curve_continuity(onLine, onCircle),
+        std::make_unique<DISP_Manipulator>(b),
+        DISP_create_closest_point(b, line, false, qxLinear::Vector(0, 1, 0))};
     std::vector<VO_Displayable*> stored;
     for (auto& each : all) {
         ASSERT_TRUE(each);

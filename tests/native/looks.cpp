@@ -158,7 +158,7 @@ TEST_F(LookFiles, ObjectsBringWhatTheyWear) {
         const auto& shaders = DAG_get_render_info(node, true)->shaders;
         EXPECT_EQ(shaders.size(), withShaders ? 2U : 1U);
         EXPECT_EQ(shaders.front().shader(),
-                  withShaders ? find("DefaultShader#2")->record : Ir_get_default_shader());
+                  withShaders ? find("DefaultShader")->record : Ir_get_default_shader());
         EXPECT_EQ(shaders.back().layered, withShaders ? find("LayeredShader")->record : nullptr);
     }
     EXPECT_TRUE(find("paint"));

@@ -3,11 +3,13 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "../native/fixture.h"
 #include "../native/full_scene.h"
 #include "geometry/meshes/tessellation.h"
+#include "packets/streams.h"
 #include "references/data.h"
 #include "references/making.h"
 #include "scene/places/instance.h"
@@ -85,3 +87,48 @@ class References : public SceneFiles {
 
     const std::string dataPath = folder + "/scene.wref";
 };
+
+/// Small data files that show each other, made without scenes.
+class DataFiles : public References {
+ protected:
+    /// A data file that shows others, with one triangle of its own.
+    std::string makeData(const char* name, const std::vector<qxDMD::RefNested>& shown,
+                         std::array<uint32_t, 4>* uuid = nullptr,
+                         const std::function<void(qxDMD::RefContents&)>& edit = {}) const {
+        const std::string file = folder + "/" + name;
+        ioBufferedStreamOutput stream;
+        EXPECT_TRUE(stream.openFile(file));
+        qxDMD::RefContents contents;
+        qxDMD::RefDataWriter out(stream, contents);
+        contents.source = folder + "/" + name + ".wire";
+        contents.layers.resize(2);
+        contents.layers[1].name = "both";
+        contents.layers[1].number = 3;
+        contents.layers[1].symmetry = qxDMD::RefSymmetry::Both;
+        contents.kinds = {3};
+        contents.layerOf = {1};
+        contents.groupOf = contents.lookOf = {-1};
+        contents.boxes = {{0, 0, 0, 1, 1, 0}};
+        contents.nameEnds = {1};
+        contents.names = {0};
+        contents.nested = shown;
+        if (uuid) *uuid = contents.uuid;
+        if (edit) edit(contents);
+        qxDMD::RefPicture triangle;
+        triangle.mesh.vertices = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+        triangle.mesh.triangles = {{0, 1, 2}};
+        const size_t count = contents.numObjects();
+        out.writePart(std::vector(count, triangle), std::vector<qxDMD::RefShape>(count));
+        out.finish();
+        stream.close();
+        return file;
+    }
+};
+
+inline qxDMD::RefNested nested(const std::string& name, std::array<uint32_t, 4> uuid, int32_t parent = -1) {
+    qxDMD::RefNested file;
+    file.dataPath = name + ".wref";
+    file.uuid = uuid;
+    file.parent = parent;
+    return file;
+}

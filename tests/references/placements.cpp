@@ -19,46 +19,7 @@ using scene_test::edit;
 using scene_test::redo;
 using scene_test::undo;
 
-class Placements : public References {
- protected:
-    /// A data file that shows others, with one triangle of its own.
-    std::string makeData(const char* name, const std::vector<RefNested>& shown,
-                         std::array<uint32_t, 4>* uuid = nullptr) const {
-        const std::string file = folder + "/" + name;
-        ioBufferedStreamOutput stream;
-        EXPECT_TRUE(stream.openFile(file));
-        RefContents contents;
-        RefDataWriter out(stream, contents);
-        std::vector<RefPicture> pictures(1);
-        pictures[0].mesh.vertices = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
-        pictures[0].mesh.triangles = {{0, 1, 2}};
-        out.writePart(pictures, std::vector<RefShape>(1));
-        contents.source = folder + "/" + name + ".wire";
-        contents.layers.resize(2);
-        contents.layers[1].name = "both";
-        contents.layers[1].number = 3;
-        contents.layers[1].symmetry = RefSymmetry::Both;
-        contents.kinds = {3};
-        contents.layerOf = {1};
-        contents.groupOf = contents.lookOf = {-1};
-        contents.boxes = {{0, 0, 0, 1, 1, 0}};
-        contents.nameEnds = {1};
-        contents.names = {0};
-        contents.nested = shown;
-        if (uuid) *uuid = contents.uuid;
-        out.finish();
-        stream.close();
-        return file;
-    }
-};
-
-RefNested nested(const std::string& name, std::array<uint32_t, 4> uuid, int32_t parent = -1) {
-    RefNested file;
-    file.dataPath = name + ".wref";
-    file.uuid = uuid;
-    file.parent = parent;
-    return file;
-}
+using Placements = DataFiles;
 
 std::string describe() {
     std::ostringstream text;

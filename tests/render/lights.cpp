@@ -8,6 +8,7 @@
 #include "render/lights/depth_map.h"
 #include "render/lights/lamps.h"
 #include "render/lights/long_lights.h"
+#include "scene/flags.h"
 #include "scene/node.h"
 #include "scene/places/transform.h"
 #include "shading/environment.h"
@@ -61,6 +62,10 @@ TEST_F(Lamps, FadeWithDistanceAndSlant) {
 
     AR_LightLook& sun = make(AR_LightType::Directional);
     EXPECT_NEAR(litBelow(sun, {1e6, 5, 7}), 255, 1e-3);
+    DAG_set_disp_invisible(DAG_get_parent(sun.light->node), true);
+    EXPECT_EQ(litBelow(sun, {}), 0);
+    DAG_set_disp_invisible(DAG_get_parent(sun.light->node), false);
+    EXPECT_GT(litBelow(sun, {}), 0);
     sun.isOn = false;
     EXPECT_EQ(litBelow(sun, {}), 0);
 
@@ -217,6 +222,33 @@ TEST_F(Lamps, OfVolumesLightTheirShape) {
     volume.shape = 2, volume.arc = 180;
     EXPECT_GT(at({0.4, 0, 0.1}), 0);
     EXPECT_EQ(at({-0.4, 0, 0.1}), 0) << "outside of the arc";
+}
+
+TEST_F(Lamps, GiveOffBeamsWhereTheyShine) {
+    std::mt19937 random(7);
+    const AR_Random draw = [&] { return std::uniform_real_distribution<double>(0, 1)(random); };
+    for (const AR_LightType type : kTypes) {
+        AR_LightLook& look = make(type);
+        look.volume.shape = 2;
+        const AR_Emitter emitter(*look.light);
+        const auto lamp = AR_prepare(*look.light, nullptr);
+        for (int i = 0; i < 200; ++i) {
+            const std::optional<AR_Beam> beam = emitter.draw(draw);
+            ASSERT_TRUE(beam);
+            ASSERT_NEAR(beam->way.length(), 1, 1e-9) << int(type);
+            // Whoever is hit by it sees the light there.
+            const Point hit = type == AR_LightType::Volume ? beam->from : beam->from + beam->way * 0.1;
+            ASSERT_TRUE(lamp->shine({.point = hit, .normal = -beam->way})) << int(type);
+        }
+    }
+    AR_LightLook& point = make(AR_LightType::Point);
+    point.emission.particlesPerSecond.texture = AR_OwnedTexture(Ir_CreateTexture("Ramp"));
+    AR_TextureInfo& map = *point.emission.particlesPerSecond.texture.get();
+    map.gain.value = {0, 0, 0, 0}, map.offset.value = {0, 0, 0, 0.25F};
+    const AR_Emitter emitter(*point.light);
+    int count = 0;
+    for (int i = 0; i < 10000; ++i) count += emitter.draw(draw).has_value();
+    EXPECT_NEAR(count, 2500, 200);
 }
 
 TEST_F(Lamps, GiveColoursForAnythingThatIsAsked) {

@@ -10,6 +10,10 @@
 #include "geometry/meshes/branch_polygons.h"
 #include "geometry/meshes/meshes.h"
 #include "meshes/places.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/records.h"
+#include "render/meshes/bodies.h"
+#include "render/meshes/lengths.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
 #include "scene/places/transform.h"
@@ -149,6 +153,25 @@ TEST_F(Reliefs, AreAsHighOnStretchedMirroredAndTurnedBodies) {
     EXPECT_NEAR(volumeOf(*render(inside)), -4 / 3.0 * pi * std::pow(0.9, 3), 0.02);
 }
 
+TEST_F(Reliefs, AreThereForCameras) {
+    mapWith("sMarble", 0.5F);
+    const AR_Bodies bodies = AR_bodies(ball(1));
+    ASSERT_EQ(bodies.all.size(), 1u);
+    EXPECT_NEAR(volumeOf(*bodies.all[0].mesh), 4 / 3.0 * pi * std::pow(1.1, 3), 0.02);
+}
+
+TEST_F(Reliefs, ShareWhatTheirMapsNeed) {
+    AR_SharedMaps maps;
+    mapWith("sWood", 1);
+    const AR_Relief one(ball(1), maps), other(ball(2), maps);
+    EXPECT_EQ(maps.size(), 1u);
+    AR_TextureInfo& own = mapWith("file", 1);
+    own.data.as<AR_FileTexture>()->objectImages.put("door", "/nowhere");
+    maps.clear();
+    const AR_Relief door(ball(1), maps);
+    EXPECT_TRUE(maps.empty()) << "each has its own";
+}
+
 TEST_F(Reliefs, WithRealPatternsStayClosed) {
     AR_TextureInfo& map = mapWith("Checker", 0);
     map.gain.value = {1, 1, 1, 0.3F};
@@ -176,6 +199,21 @@ TEST_F(Reliefs, OfLightsGoByThePlaceAlone) {
     EXPECT_LT(lowest, -2.02F) << "pushed away";
     look.isOn = false;
     EXPECT_NEAR(volumeOf(*render(body)), before, 1e-9);
+}
+
+TEST_F(Reliefs, GrowAlongTheSurfaceIfTheirMapsDo) {
+    const auto ball = face_tests::makeSphere(3);
+    const AR_EvenParameters even(*ball, {});
+    const auto angleAt = [&](double v) {
+        double point[3];
+        zq_eval2_0(ball->u.start(), std::lerp(ball->v.start(), ball->v.end(), v), ball.get(), point);
+        return std::asin(std::clamp(point[2] / 3, -1.0, 1.0)) / pi + 0.5;
+    };
+    for (double v = 0; v <= 1; v += 0.03) {
+        const double along = angleAt(0) < 0.5 ? angleAt(v) : 1 - angleAt(v);
+        EXPECT_NEAR(even.at(0, v)[1], along, 0.002) << v;
+    }
+    EXPECT_NEAR(even.at(0.5, 0)[0], 0.5, 1e-6) << "at a pole";
 }
 
 TEST_F(Reliefs, WithoutAnEndFail) {

@@ -107,7 +107,11 @@ TEST_F(Categories, ShowTheirLayers) {
         const int i = any(3), layer = 1 + any(5);
         switch (any(4)) {
             case 0:
-                if (MO_category_add_member(categories[i], layer)) members[i].insert(layer);
+                if (!MO_category_add_member(categories[i], layer)) break;
+                members[i].insert(layer);
+                std::erase_if(members[i], [&](int held) {
+                    return held != layer && std::ranges::count(ways[held], layer);  // the folder has it now
+                });
                 break;
             case 1:
                 if (MO_category_remove_member(categories[i], layer)) members[i].erase(layer);
@@ -135,6 +139,15 @@ TEST_F(Categories, ShowTheirLayers) {
             }
         }
     }
+}
+
+TEST_F(Categories, LeaveAFolderWhoseLayerAnotherOneShows) {
+    MO_Category *a = MO_category_new("a"), *b = MO_category_new("b");
+    MO_category_add_member(a, 1);
+    MO_category_add_member(b, 3);
+    MO_category_set_on(a, false);
+    EXPECT_TRUE(LY_layer_effectively_visible_of(3));
+    EXPECT_FALSE(LY_layer_effectively_visible_of(4));
 }
 
 TEST_F(Categories, LeaveALayerThatAnotherOneShows) {

@@ -158,4 +158,24 @@ const bool added = addRandomEdit([](RandomScene& scene) {
     MO_cplane_set_active(false);
 });
 
+TEST_F(Placement, TurnsAboutLinesOfTheWorld) {
+    Dag_node* const group = make("group");
+    Dag_node* const node = make("node", group);
+    MO_set_node_translation(group, {5, -2, 1});
+    MO_set_node_rotation(group, {20, 30, 40});
+    MO_set_node_translation(node, {1, 2, 3});
+    MO_set_node_rotation(node, {10, -70, 5});
+    const qxLinear::AffineMatrix before = MO_global_affine(node, true);
+    const qxLinear::Line axis({1, 1, 0}, qxLinear::Normal(1, 2, -1));
+    MO_turn_node_about(node, axis, 120);
+    qxLinear::AffineMatrix turn;
+    turn.translate(qxLinear::Vector(axis.point()));
+    turn.rotate(axis.direction(), qxLinear::toRadians(120));
+    turn.translate(-qxLinear::Vector(axis.point()));
+    EXPECT_TRUE(equivalent(MO_global_affine(node, true), before * turn, 1e-9));
+    MO_turn_node_about(node, axis, 120);
+    MO_turn_node_about(node, axis, 120);
+    EXPECT_TRUE(equivalent(MO_global_affine(node, true), before, 1e-9));
+}
+
 }  // namespace

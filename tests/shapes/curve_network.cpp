@@ -175,6 +175,133 @@ TEST(CurveNetworks, FillOutlinesThatAreNotConvex) {
     }
 }
 
+/// Shapes as people draw them, of lines and half circles: all that they enclose is filled, once.
+TEST(CurveNetworks, FillWhatIsDrawn) {
+    struct Drawing {
+        bool isTurned;
+        Curves curves;
+        Point placed(const Point& p) const {
+            const qxLinear::Vector x(0.36, 0.48, -0.8), y(-0.8, 0.6, 0), z = cross(x, y);
+            return isTurned ? Point(7, -30, 11) + p[0] * x + p[1] * y + p[2] * z : p;
+        }
+        void path(const std::vector<Point>& points) {
+            for (size_t i = 1; i < points.size(); ++i)
+                curves.add([&](double t) { return placed(points[i - 1] + t * (points[i] - points[i - 1])); });
+        }
+        void arch(double x, double y, double radius, double from, double to) {
+            curves.add([&](double t) {
+                const double angle = std::lerp(from, to, t) * pi;
+                return placed({x + radius * std::cos(angle), y + radius * std::sin(angle), 0});
+            });
+        }
+        /// Two copies of a profile, 30 apart, and lines between their corners.
+        void extrude(const std::vector<Point>& profile) {
+            const qxLinear::Vector aside(0, 30, 0);
+            std::vector<Point> other;
+            for (const Point& p : profile) {
+                other.push_back(p + aside);
+                if (&p != &profile[0] || distance(p, profile.back()) > 0) path({p, p + aside});
+            }
+            path(profile), path(other);
+        }
+    };
+    const struct {
+        const char* what;
+        double area;
+        std::function<void(Drawing&)> draw;
+    } cases[] = {
+        {"car side", 120 * 50 - pi * 225,
+         [](Drawing& d) {
+             d.path({{0, 0, 0}, {10, 0, 0}}), d.arch(25, 0, 15, 1, 0), d.path({{40, 0, 0}, {75, 0, 0}});
+             d.arch(90, 0, 15, 1, 0);
+             d.path({{105, 0, 0}, {120, 0, 0}, {120, 50, 0}, {0, 50, 0}, {0, 0, 0}});
+         }},
+        {"slot", 40 * 20 + pi * 100,
+         [](Drawing& d) {
+             d.path({{0, 0, 0}, {40, 0, 0}}), d.arch(40, 10, 10, -0.5, 0.5);
+             d.path({{40, 20, 0}, {0, 20, 0}}), d.arch(0, 10, 10, 0.5, 1.5);
+         }},
+        {"rounded window", 80 * 50 - (4 - pi) * 100,
+         [](Drawing& d) {
+             d.path({{10, 0, 0}, {70, 0, 0}}), d.arch(70, 10, 10, -0.5, 0);
+             d.path({{80, 10, 0}, {80, 40, 0}}), d.arch(70, 40, 10, 0, 0.5);
+             d.path({{70, 50, 0}, {10, 50, 0}}), d.arch(10, 40, 10, 0.5, 1);
+             d.path({{0, 40, 0}, {0, 10, 0}}), d.arch(10, 10, 10, 1, 1.5);
+         }},
+        {"circle", pi * 400, [](Drawing& d) { d.arch(0, 0, 20, 0, 2); }},
+        {"step", 30 * 50,
+         [](Drawing& d) {
+             d.extrude({{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {40, 0, 10}});
+         }},
+        {"hat", 30 * 80,
+         [](Drawing& d) {
+             d.extrude({{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {40, 0, 10}, {40, 0, 0}, {60, 0, 0}});
+         }},
+        {"steep car", 30 * (40 + 2 * std::hypot(6, 20)),
+         [](Drawing& d) {
+             d.extrude({{0, 0, 0}, {10, 0, 0}, {16, 0, 20}, {36, 0, 20}, {42, 0, 0}, {52, 0, 0}});
+         }},
+        {"stairs", 30 * 100,
+         [](Drawing& d) {
+             std::vector<Point> steps{{0, 0, 0}};
+             for (int i = 0; i < 5; ++i)
+                 steps.push_back({10. * i + 10, 0, 10. * i}),
+                     steps.push_back({10. * i + 10, 0, 10. * i + 10});
+             d.extrude(steps);
+         }},
+        {"channel", 30 * 100,
+         [](Drawing& d) {
+             d.extrude({{0, 0, 30}, {0, 0, 0}, {40, 0, 0}, {40, 0, 30}});
+         }},
+        {"angle", 30 * 50,
+         [](Drawing& d) {
+             d.extrude({{0, 0, 30}, {0, 0, 0}, {20, 0, 0}});
+         }},
+        {"hat-shaped block", 30 * 160 + 2 * 800,
+         [](Drawing& d) {
+             d.extrude({{0, 0, 0},
+                        {20, 0, 0},
+                        {20, 0, 10},
+                        {40, 0, 10},
+                        {40, 0, 0},
+                        {60, 0, 0},
+                        {60, 0, -10},
+                        {0, 0, -10},
+                        {0, 0, 0}});
+         }},
+        {"car with sloping screens", 50 * 120 - 200 - pi * 50 - pi * 72,
+         [](Drawing& d) {
+             d.path({{0, 0, 0}, {10, 0, 0}}), d.arch(20, 0, 10, 1, 0), d.path({{30, 0, 0}, {80, 0, 0}});
+             d.arch(92, 0, 12, 1, 0);
+             d.path(
+                 {{104, 0, 0}, {120, 0, 0}, {120, 40, 0}, {100, 50, 0}, {20, 50, 0}, {0, 40, 0}, {0, 0, 0}});
+         }},
+        {"three arches", 130 * 40 - pi * 150,
+         [](Drawing& d) {
+             d.path({{0, 0, 0}, {10, 0, 0}});
+             for (int i = 0; i < 3; ++i)
+                 d.arch(20 + 40 * i, 0, 10, 1, 0),
+                     d.path({{30. + 40 * i, 0, 0}, {i < 2 ? 50. + 40 * i : 130, 0, 0}});
+             d.path({{130, 0, 0}, {130, 40, 0}, {0, 40, 0}, {0, 0, 0}});
+         }},
+        {"L-shaped block", 30 * 160 + 2 * 700,
+         [](Drawing& d) {
+             d.extrude({{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {10, 0, 10}, {10, 0, 40}, {0, 0, 40}, {0, 0, 0}});
+         }},
+    };
+    for (const auto& its : cases) {
+        for (const bool isTurned : {false, true}) {
+            SCOPED_TRACE(std::string(its.what) + (isTurned ? ", turned" : ""));
+            Drawing drawing{isTurned, {}};
+            its.draw(drawing);
+            double sum = 0;
+            for (const NetworkFace& face : MS_curve_network(drawing.curves.all))
+                sum += zq_area_srf(face.surface.get(), 1e-4);
+            EXPECT_NEAR(sum, its.area, 2e-3 * its.area);
+        }
+    }
+}
+
 /// A side may be drawn as several curves, also where these meet at a slight angle or a line runs into an arc.
 TEST(CurveNetworks, FollowSidesOfSeveralCurves) {
     for (const double share : {0.02, 0.47, 0.5})

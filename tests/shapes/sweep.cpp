@@ -11,9 +11,11 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/transform.h"
+#include "shapes/chains/turned_alike.h"
 #include "shapes/curves/samples.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -448,11 +450,39 @@ TEST(Sweep, ARailInTheMiddleOfItsProfileStaysThere) {
     // A bar with a rounded bend, and a pipe drawn round its start: no place of the profile is nearer than others.
     const Spline bend = arc({0, 0, 0}, {20 * std::sin(kPi / 4), 20 - 20 * std::cos(kPi / 4), 0}, {20, 20, 0});
     const double start[] = {0, 0, 0}, along[] = {1, 0, 0};
-    for (const double radius : {0.5, 5.0, 12.0}) {
+    for (const double radius : {0.005, 0.04, 0.5, 5.0, 12.0}) {
         const Spline ring(zq_bs_cir_CrN(start, radius, along));
         const Swept pipe = MO_sweep({.profiles = {{ring.get()}}, .rails = {bend.get()}}, {});
         ASSERT_TRUE(pipe.surface);
         EXPECT_LT(largest(*pipe.surface, [&](const Point& p) { return offCurve(p, *bend) - radius; }), 1e-9);
+    }
+}
+
+TEST(Sweep, HasTheSpansThatWereAsked) {
+    const Spline wave = curve([](double t) { return Point(100 * t, 20 * std::sin(9 * t), 0); });
+    const Spline aside = line({0, 0, 0}, {0, 10, 0});
+    for (const int spans : {2, 4, 30}) {
+        const Swept made = MO_sweep({.profiles = {{aside.get()}}, .rails = {wave.get()}},
+                                    {.isExplicit = true, .railDegree = 3, .railSpans = spans});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.surface->u.spans, spans);
+    }
+}
+
+TEST(Sweep, RingsAlongABendBeginOnTheSameSide) {
+    std::vector<Spline> rings;
+    std::vector<zq_spline*> all;
+    for (int i = 0; i < 8; ++i) {
+        const double angle = kPi / 4 * i, along[] = {-std::sin(angle), std::cos(angle), 0};
+        const double centre[] = {50 * std::cos(angle), 50 * std::sin(angle), 0};
+        all.push_back(rings.emplace_back(zq_bs_cir_CrN(centre, 10, along)).get());
+    }
+    MC_turn_alike(all);
+    const auto start = [&](size_t i) { return nurbs::pointAt(*all[i], all[i]->start()); };
+    const auto out = [](const Point& p) { return std::hypot(p.x(), p.y()); };
+    for (size_t i = 1; i < all.size(); ++i) {
+        EXPECT_NEAR(out(start(i)), out(start(0)), 1e-9);
+        EXPECT_NEAR(start(i).z(), start(0).z(), 1e-9);
     }
 }
 

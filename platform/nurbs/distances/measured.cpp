@@ -13,23 +13,6 @@ namespace {
 /// Edges are looked for on cubics that stay this close to them. What is found there is then read from the edge itself.
 constexpr double kDrawn = 2e-7;
 
-ZqOwned<zq_spline> splineOf(const DrawnEdge& edge) {
-    const auto& pieces = edge.pieces();
-    const int count = static_cast<int>(pieces.size());
-    // Each piece has ends of its own: triple knots, and empty spans between.
-    ZqOwned<zq_spline> spline(zq_bld_bs(3, nullptr, nullptr, 0, 3, 3 * count - 2, 0, ZQ_FORM_OPEN));
-    if (!spline) return nullptr;
-    for (int i = 0; i <= count; ++i)
-        std::fill_n(spline->knots.begin() + 3 * i, 3, i < count ? pieces[i].start : edge.end());
-    for (int i = 0; i < count; ++i) {
-        const DrawnEdge::Piece& p = pieces[i];
-        const qxLinear::Point points[4] = {p.from, p.from + p.c[0] / 3, p.from + (2 * p.c[0] + p.c[1]) / 3,
-                                           p.from + (p.c[0] + p.c[1] + p.c[2])};
-        for (int k = 0; k < 4; ++k) std::copy_n(points[k].data(), 3, spline->cv(3 * i + k));
-    }
-    return spline;
-}
-
 }  // namespace
 
 Measured::Measured(const zq_spline* spline) {

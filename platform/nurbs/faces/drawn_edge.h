@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "base/linear/shapes.h"
-#include "nurbs/fwd.h"
+#include "nurbs/build.h"
 
 namespace nurbs {
 
@@ -56,5 +56,8 @@ class DrawnEdge {
     std::vector<Piece> m_pieces;
     double m_length = 0;
 };
+
+/// In cubic spans with the same parameters. Null for what can't be drawn.
+ZqOwned<zq_spline> splineOf(const DrawnEdge& edge);
 
 }  // namespace nurbs

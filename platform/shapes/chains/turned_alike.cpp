@@ -92,6 +92,32 @@ class Ring {
     Vector m_middle, m_area;
 };
 
+/// By the least turn that takes one direction to the other.
+Vector turnedAlong(const Vector& v, Vector from, Vector to) {
+    if (!from.normalize() || !to.normalize()) return v;
+    const Vector axis = cross(from, to);
+    const double cosine = dot(from, to);
+    if (!(axis.length() > 1e-12) || !(cosine > -1 + 1e-9)) return v;
+    return v * cosine + cross(axis, v) + axis * (dot(axis, v) / (1 + cosine));
+}
+
+void beginTowards(zq_spline& section, const Vector& way) {
+    const Ring ring(section);
+    if (ring.isCircle()) {  // its knots go on lying where those of others do
+        Vector axis = ring.area(), start = ring.towards(section.start());
+        if (!axis.normalize()) return;
+        const double angle = std::atan2(dot(cross(start, way), axis), dot(start, way));
+        if (std::abs(angle) > 1e-9) zq_rotate(&section, ring.middle().data(), axis.data(), angle);
+        return;
+    }
+    const double t = ring.parameterTowards(way);
+    // Drawn in the same place, give or take what rounding and a golden section leave.
+    constexpr double kSame = 1e-6;
+    const double length = section.end() - section.start();
+    if (t - section.start() > kSame * length && section.end() - t > kSame * length)
+        MO_bs_move_seam(&section, t);
+}
+
 }  // namespace
 
 void MC_turn_alike(std::span<zq_spline* const> sections) {
@@ -106,23 +132,16 @@ void MC_turn_alike(std::span<zq_spline* const> sections) {
     if (sections.size() < 2 || !std::ranges::all_of(sections, isClosed)) return;
     const auto atCorner =
         std::ranges::find_if(sections, [](const zq_spline* curve) { return Ring(*curve).beginsAtCorner(); });
-    const zq_spline* const leader = atCorner == sections.end() ? sections.front() : *atCorner;
-    const Vector way = Ring(*leader).towards(leader->start());
-    for (zq_spline* section : sections) {
-        if (section == leader) continue;
-        const Ring ring(*section);
-        if (ring.isCircle()) {  // its knots go on lying where those of others do
-            Vector axis = ring.area(), start = ring.towards(section->start());
-            if (!axis.normalize()) continue;
-            const double angle = std::atan2(dot(cross(start, way), axis), dot(start, way));
-            if (std::abs(angle) > 1e-9) zq_rotate(section, ring.middle().data(), axis.data(), angle);
-            continue;
+    const size_t leader = atCorner == sections.end() ? 0 : atCorner - sections.begin();
+    // Carried from ring to ring, as along a rail: a direction of the world would twist what bends.
+    const Ring first(*sections[leader]);
+    const Vector way = first.towards(sections[leader]->start());
+    for (const int step : {1, -1}) {
+        Vector carried = way, before = first.area();
+        for (size_t i = leader + step; i < sections.size(); i += step) {  // below 0 it wraps round
+            const Vector area = Ring(*sections[i]).area();
+            carried = turnedAlong(carried, before, area), before = area;
+            beginTowards(*sections[i], carried);
         }
-        const double t = ring.parameterTowards(way);
-        // Drawn in the same place, give or take what rounding and a golden section leave.
-        constexpr double kSame = 1e-6;
-        const double length = section->end() - section->start();
-        if (t - section->start() > kSame * length && section->end() - t > kSame * length)
-            MO_bs_move_seam(section, t);
     }
 }

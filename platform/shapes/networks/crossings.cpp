@@ -2,6 +2,7 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <unordered_map>
 
 #include "base/box_tree.h"
@@ -251,6 +252,8 @@ void dissolve(Graph& graph, double tolerance) {
         const auto [a, aEnds] = vertex.ends[0];
         const auto [b, bEnds] = vertex.ends[1];
         const Edge &one = graph.edges[a], &other = graph.edges[b];
+        // Of a ring two edges stay.
+        if (one.vertices[!aEnds] == other.vertices[!bEnds]) continue;
         if (a == b || one.neighbour != other.neighbour || one.isCrease != other.isCrease) continue;
         Vector in = derivativesAt(*one.curve, aEnds)[1], out = derivativesAt(*other.curve, bEnds)[1];
         if (!aEnds) in = -in;
@@ -346,8 +349,16 @@ std::vector<std::vector<Break>> breaksOf(const std::vector<Spline>& curves, Grap
         }
     for (size_t i = 0; i < curves.size(); ++i) {  // a loop with a corner begins and ends there
         const zq_spline& curve = *curves[i];
-        if (curve.form == ZQ_FORM_PERIODIC || breaks[i].empty() || !isClosed(curve, gap)) continue;
         double P[3];
+        const bool isPeriodic = curve.form == ZQ_FORM_PERIODIC;
+        if (!isPeriodic && !isClosed(curve, gap)) continue;
+        if (breaks[i].empty()) {  // an outline by itself, in two halves
+            const double middle = std::midpoint(curve.start(), curve.end());
+            zq_eval_bs_0(middle, &curve, P);
+            note(static_cast<int>(i), middle, places.at(Point(P)));
+        } else if (isPeriodic) {
+            continue;
+        }
         zq_eval_bs_0(curve.start(), &curve, P);
         const int vertex = places.at(Point(P));
         note(static_cast<int>(i), curve.start(), vertex), note(static_cast<int>(i), curve.end(), vertex);

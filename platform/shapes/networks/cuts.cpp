@@ -14,6 +14,8 @@ namespace {
 
 constexpr int kSteps = 32;         ///< of a side
 constexpr double kOutwards = 0.3;  ///< radians
+constexpr double kBulges =
+    2;  ///< so far a side turns where it hides parts of its face from others, as a wheel arch
 
 struct Place {
     int side;
@@ -35,10 +37,11 @@ Point pointAt(const Graph& graph, const Side& side, double share) {
     return Point(derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(share))[0]);
 }
 
-/// After each side: the normal, on the side from which the face goes round to the left, and how far the corner turns inwards.
+/// After each side: the normal, on the side from which the face goes round to the left, and how far the corner turns inwards, and the
+/// side before it.
 struct Corner {
     Vector normal;
-    double turn;
+    double turn, sideTurn;
 };
 std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
     std::vector<Corner> corners;
@@ -47,43 +50,59 @@ std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
     for (size_t i = 0; i < face.sides.size(); ++i) {
         const Side &side = face.sides[i], &next = face.sides[(i + 1) % face.sides.size()];
         Vector before = wayAt(graph, side, false);
+        const double start = round;
         for (int k = 1; k <= kSteps; ++k) {
             Vector way = pointAt(graph, side, double(k) / kSteps) - pointAt(graph, side, (k - 1.) / kSteps);
             if (!way.normalize()) continue;
-            round += dot(normal, cross(before, way));
+            round += std::atan2(dot(normal, cross(before, way)), dot(before, way));
             normal -= dot(normal, way) * way, normal.normalize();
             before = way;
         }
+        const double sideTurn = round - start;
         const Vector there = graph.groundAt(side, 1, JointOrder::Tangent).normal;
         normal = dot(there, normal) < 0 ? -there : there;
         const Vector in = wayAt(graph, side, true), out = wayAt(graph, next, false);
-        corners.push_back({normal, std::atan2(dot(normal, cross(in, out)), dot(in, out))});
+        corners.push_back({normal, std::atan2(dot(normal, cross(in, out)), dot(in, out)), sideTurn});
         round += corners.back().turn;
     }
     if (round < 0)
-        for (Corner& corner : corners) corner = {-corner.normal, -corner.turn};
+        for (Corner& corner : corners) corner = {-corner.normal, -corner.turn, -corner.sideTurn};
     return corners;
 }
 
-/// From the sharpest corner that turns outwards, one of its sides goes straight on until it meets another one.
+/// From the sharpest corner that turns outwards, one of its sides goes straight on until it meets another one. Without such a corner, a
+/// line leaves the middle of the side that bulges most into the face.
 std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
     constexpr double kCorner = 0.08, kInLine = 0.1;
     const std::vector<Corner> corners = cornersOf(graph, face);
     const auto sharpest = std::ranges::min_element(corners, {}, &Corner::turn);
     const int count = static_cast<int>(face.sides.size()),
               last = static_cast<int>(sharpest - corners.begin()), next = (last + 1) % count;
-    const Point at = pointAt(graph, face.sides[last], 1);
+    const auto roundest = std::ranges::min_element(corners, {}, &Corner::sideTurn);
+    const bool isBulge = sharpest->turn >= -kOutwards && roundest->sideTurn < -kBulges;
+    const int bulge = static_cast<int>(roundest - corners.begin());
+    const Place from = isBulge ? Place{bulge, graph.middleOf(face.sides[bulge])} : Place{last, 1};
+    const Point at = pointAt(graph, face.sides[from.side], from.share);
+    const Vector normal = isBulge ? roundest->normal : sharpest->normal;
+    std::vector<Vector> ways{wayAt(graph, face.sides[last], true), -wayAt(graph, face.sides[next], false)};
+    if (isBulge) {
+        constexpr double kBeside = 0.01;
+        const Side& side = face.sides[bulge];
+        ways = {cross(
+            normal, pointAt(graph, side, from.share + kBeside) - pointAt(graph, side, from.share - kBeside))};
+        if (!ways[0].normalize()) return std::nullopt;
+    }
     std::optional<Cut> best;
     double nearest = HUGE_VAL;
-    for (const Vector& way : {wayAt(graph, face.sides[last], true), -wayAt(graph, face.sides[next], false)}) {
-        const Vector left = cross(sharpest->normal, way);
+    for (const Vector& way : ways) {
+        const Vector left = cross(normal, way);
         const auto meet = [&](int side, double share, double far) {
             if (!(far > 0 && far < nearest)) return;
             share = share < kCorner ? 0 : share > 1 - kCorner ? 1 : share;
-            nearest = far, best = Cut{{last, 1}, {side, share}, way};
+            nearest = far, best = Cut{from, {side, share}, way};
         };
         for (int side = 0; side < count; ++side) {
-            if (side == last || side == next) continue;
+            if (isBulge ? side == bulge : side == last || side == next) continue;
             Vector before = pointAt(graph, face.sides[side], 0) - at;
             // Behind a corner in line with it a side may run along it.
             if (std::abs(dot(left, before)) < kInLine * dot(way, before)) meet(side, 0, dot(way, before));
@@ -140,16 +159,26 @@ void divide(Graph& graph, const Face& face, const Cut& cut, std::vector<Face>& f
 }
 
 /// Each cut takes a corner away, and may leave a face with two sides. Where curves lie on each other, it would go on for ever.
-int cutsNeeded(const Face& face) {
+int cutsNeeded(const Graph& graph, const Face& face) {
     const auto outwards = std::ranges::count_if(face.turns, [](double turn) { return turn < -kOutwards; });
-    return 2 * static_cast<int>(outwards + (face.sides.size() == 2));
+    if (face.sides.size() == 2) {
+        // Halves of an outline without corners have two sides, too.
+        const bool isRound =
+            std::ranges::any_of(face.turns, [](double turn) { return std::abs(turn) < kOutwards; });
+        return 2 * static_cast<int>(outwards + (isRound ? 3 : 1));
+    }
+    if (face.sides.size() <= 4) return 2 * static_cast<int>(outwards);
+    const std::vector<Corner> corners = cornersOf(graph, face);
+    const auto bulges =
+        std::ranges::count_if(corners, [](const Corner& corner) { return corner.sideTurn < -kBulges; });
+    return 2 * static_cast<int>(outwards + bulges);
 }
 
 }  // namespace
 
 void cutFaces(Graph& graph) {
     for (Face& face : graph.faces)
-        face.sidesBefore = static_cast<int>(face.sides.size()), face.cutsLeft = cutsNeeded(face);
+        face.sidesBefore = static_cast<int>(face.sides.size()), face.cutsLeft = cutsNeeded(graph, face);
     while (true) {
         const size_t oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
         std::vector<Face> faces;
@@ -178,8 +207,8 @@ void cutFaces(Graph& graph) {
         for (size_t i = 0; i + 1 < made.size(); i += 2) {
             Face &one = graph.faces[made[i]], &other = graph.faces[made[i + 1]];
             const int left = one.cutsLeft;
-            one.cutsLeft = std::min(left, cutsNeeded(one));
-            other.cutsLeft = std::min(left - one.cutsLeft, cutsNeeded(other));
+            one.cutsLeft = std::min(left, cutsNeeded(graph, one));
+            other.cutsLeft = std::min(left - one.cutsLeft, cutsNeeded(graph, other));
         }
     }
 }

@@ -241,6 +241,72 @@ Vector carried(const zq_spline& curve, Vector normal, bool backwards) {
     return normal;
 }
 
+/// Across the ring that two edges are, if nothing else meets it.
+Vector acrossRing(const Graph& graph, const Vertex& vertex) {
+    if (vertex.ends.size() != 2) return {};
+    const auto [one, oneEnds] = vertex.ends[0];
+    const auto [other, otherEnds] = vertex.ends[1];
+    const int far = graph.edges[one].vertices[!oneEnds];
+    if (one == other || graph.edges[other].vertices[!otherEnds] != far ||
+        graph.vertices[far].ends.size() != 2)
+        return {};
+    constexpr int kSteps = 40;
+    Vector area, before;
+    for (int k = 0; k <= 2 * kSteps; ++k) {
+        const bool isBack = k > kSteps;
+        const double t = double(isBack ? 2 * kSteps - k : k) / kSteps;
+        const zq_spline& curve = *graph.edges[isBack ? other : one].curve;
+        const Vector place =
+            Point(derivativesAt(curve, (isBack ? otherEnds : oneEnds) ? 1 - t : t)[0]) - vertex.at;
+        area += cross(before, place), before = place;
+    }
+    return area;
+}
+
+/// Normals of the planes on both sides of an edge where it leaves a crossing, on the side that the crossing calls up.
+struct Beside {
+    Vector left, right;
+};
+Beside planesBeside(const Graph& graph, const Vertex& vertex, const std::pair<int, bool>& end) {
+    const auto leaving = [&](const std::pair<int, bool>& its) {
+        const Vector way = unit(derivativesAt(*graph.edges[its.first].curve, its.second)[1]);
+        return its.second ? -way : way;
+    };
+    const auto angleOf = [&](const Vector& way) {
+        const Flat flat = vertex.flat(way);
+        return std::atan2(flat[1], flat[0]);
+    };
+    const Vector way = leaving(end), up = unit(vertex.normal - dot(vertex.normal, way) * way);
+    Beside beside{up, up};
+    double least = HUGE_VAL, most = 0;
+    for (const auto& its : vertex.ends) {
+        if (its == end) continue;
+        const Vector other = leaving(its), normal = cross(way, other);
+        double angle = angleOf(other) - angleOf(way);
+        if (angle < 0) angle += 2 * std::numbers::pi;
+        constexpr double kInLine = 0.1;
+        const Vector plane = normal.length() < kInLine ? up : unit(dot(normal, up) < 0 ? -normal : normal);
+        if (angle < least) least = angle, beside.left = plane;
+        if (angle > most) most = angle, beside.right = plane;
+    }
+    return beside;
+}
+
+/// Whether both ends of an edge call the same side up. Where one is the corner of a fold, its normal stands between those of its faces
+/// and may tell nothing: but one face at least goes on beside the edge, from end to end.
+bool hasOneUpside(const Graph& graph, int number) {
+    const Edge& edge = graph.edges[number];
+    const Vertex &from = graph.vertices[edge.vertices[0]], &to = graph.vertices[edge.vertices[1]];
+    if (!from.isFolded && !to.isFolded) return dot(carried(*edge.curve, from.normal, false), to.normal) >= 0;
+    const Beside start = planesBeside(graph, from, {number, false}),
+                 end = planesBeside(graph, to, {number, true});
+    const Vector left = carried(*edge.curve, start.left, false),
+                 right = carried(*edge.curve, start.right, false);
+    // Seen from the end, left and right are exchanged.
+    return std::max(dot(left, end.right), dot(right, end.left)) >=
+           std::max(-dot(left, end.left), -dot(right, end.right));
+}
+
 void setPlane(Vertex& vertex, const Vector& normal, const Vector& x) {
     vertex.normal = normal, vertex.x = x, vertex.y = cross(normal, x);
 }
@@ -275,7 +341,7 @@ void Graph::findPlanes() {
         const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(spread);
         setPlane(vertex, Vector(axes.eigenvectors().col(0).data()),
                  Vector(axes.eigenvectors().col(2).data()));
-        vertex.misfit = 0;
+        vertex.misfit = 0, vertex.isFolded = false;
         for (const auto& end : vertex.ends)
             vertex.misfit =
                 std::max(vertex.misfit, std::asin(std::min(1., std::abs(dot(vertex.normal, leaving(end))))));
@@ -283,6 +349,7 @@ void Graph::findPlanes() {
         if (vertex.misfit > kNoPlane && sum.length() > 0.5) {
             const Vector up = unit(sum);
             setPlane(vertex, up, up.orthogonalVector());
+            vertex.isFolded = true;
         }
     }
     // Where all curves touch, or one has a kink and no other crosses it, the plane is the one next door.
@@ -295,7 +362,12 @@ void Graph::findPlanes() {
         if (std::ranges::any_of(vertex.ends,
                                 [&](const auto& end) { return cross(first, leaving(end)).length() > most; }))
             continue;
-        Vector sum;
+        Vector sum = acrossRing(*this, vertex);
+        if (sum.length() > 0) {
+            setPlane(vertex, unit(sum - dot(along, sum) * along), along);
+            vertex.misfit = 0;
+            continue;
+        }
         for (const auto& [edge, isEnd] : vertex.ends) {
             const Vector normal =
                 carried(*edges[edge].curve, vertices[edges[edge].vertices[!isEnd]].normal, !isEnd);
@@ -304,11 +376,8 @@ void Graph::findPlanes() {
         setPlane(vertex, unit(sum - dot(along, sum) * along), along);
         vertex.misfit = std::asin(std::min(1., std::abs(dot(vertex.normal, first))));
     }
-    for (Edge& edge : edges)
-        edge.sign = dot(carried(*edge.curve, vertices[edge.vertices[0]].normal, false),
-                        vertices[edge.vertices[1]].normal) < 0
-                        ? -1
-                        : 1;
+    for (size_t i = 0; i < edges.size(); ++i)
+        edges[i].sign = hasOneUpside(*this, static_cast<int>(i)) ? 1 : -1;
 }
 
 }  // namespace curvenet

@@ -29,6 +29,7 @@ struct Vertex {
     std::vector<std::pair<int, bool>> ends;  ///< edges, and whether they end here
     bool isFixed = false;                    ///< its plane and shape are given
     double misfit = 0;                       ///< by which angle the curves leave its plane
+    bool isFolded = false;                   ///< they leave to all sides, as at the corner of a box
 
     Flat flat(const qxLinear::Vector& v) const { return {dot(v, x), dot(v, y)}; }
 };

@@ -38,6 +38,44 @@ double turningOf(const Graph& graph, const Part& part) {
     return turning;
 }
 
+/// A loop through corners of folds: there the planes of its own corners tell how it turns, not those of the crossings. Answers how far
+/// it turns in all; 0 where it runs over a fold, as the rim of a step does.
+double turnInOwnPlane(const Graph& graph, Face& face) {
+    constexpr double kInLine = 0.3, kSamePlane = 0.5;
+    constexpr int kSteps = 20;
+    const size_t count = face.sides.size();
+    Vector up;
+    double sum = 0;
+    // Once round to find a plane, and once to measure.
+    for (size_t k = 0; k < 2 * count; ++k) {
+        const size_t i = k % count;
+        const Part &part = face.sides[i].parts[0], &next = face.sides[(i + 1) % count].parts[0];
+        Vector before = wayAt(graph, part, false);
+        for (int step = 1; step <= kSteps; ++step) {
+            Vector way =
+                derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(double(step) / kSteps))[1];
+            way.normalize();
+            if (part.isReversed) way = -way;
+            if (k >= count) sum += dot(up, cross(before, way));
+            up -= dot(up, way) * way, up.normalize(), before = way;
+        }
+        const Vector in = wayAt(graph, part, true), out = wayAt(graph, next, false);
+        Vector normal = cross(in, out);
+        if (normal.length() > kInLine) {
+            normal.normalize();
+            const double agreement = dot(normal, up);
+            if (up.length() > 0 && std::abs(agreement) < kSamePlane) return 0;
+            up = agreement < 0 ? -normal : normal;
+        }
+        if (k < count) continue;
+        face.turns[i] = std::atan2(dot(up, cross(in, out)), dot(in, out));
+        sum += face.turns[i];
+    }
+    if (sum < 0)
+        for (double& turn : face.turns) turn = -turn;
+    return std::abs(sum);
+}
+
 }  // namespace
 
 /// From edge to edge, always the next one round the crossing. Crossings may call opposite sides up: the side is taken along.
@@ -87,10 +125,21 @@ void findFaces(Graph& graph) {
                     face.turns.push_back(kPi - angle);
                     edge = next.edge, from = next.isEnd, side = after;
                 }
-                if (face.sides.size() < 2 || face.sides.size() >= kMostSides || inwards < kCorner) continue;
+                if (face.sides.size() < 2 || face.sides.size() >= kMostSides) continue;
+                const auto startOf = [&](const Side& its) -> const Vertex& {
+                    const Part& part = its.parts[0];
+                    return graph.vertices[graph.edges[part.edge].vertices[part.isReversed]];
+                };
+                // An outline that nothing else meets needs no corner.
+                const bool isAlone = std::ranges::all_of(
+                    face.sides, [&](const Side& its) { return startOf(its).ends.size() == 2; });
+                if (inwards < kCorner && !isAlone) continue;
+                const bool isFolded =
+                    std::ranges::any_of(face.sides, [&](const Side& its) { return startOf(its).isFolded; });
+                if (isFolded && turnInOwnPlane(graph, face) < kPi) continue;
                 constexpr double kRoundTwice = 3 * kPi;
-                if (inwards < kPi / 2 ||
-                    inwards > kRoundTwice) {  // between flat corners round sides turn, too
+                if (!isFolded && (inwards < kPi / 2 ||
+                                  inwards > kRoundTwice)) {  // between flat corners round sides turn, too
                     for (size_t i = 0; i < face.sides.size(); ++i)
                         inwards += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
                     if (inwards < kPi) continue;

@@ -10,9 +10,10 @@
 struct ShellPart {
     const zq_surface* surface;
     zq_face* faces = nullptr;
+    bool isTurned = false;  ///< its normals count as if they pointed to the other side
 };
 
-/// Distances count towards the first surface's normal; whatever hangs together with it goes to the same side.
+/// Distances count towards the normal of the first surface among those that hang together; the others go to the same side.
 struct ShellOffset : PiecewiseOffset {
     double gap = 1e-3;        ///< edges no farther apart than this meet
     bool isTwoSided = false;  ///< it is there on the other side, too

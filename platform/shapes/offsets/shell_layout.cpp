@@ -97,8 +97,10 @@ std::vector<double> cornersOf(const nurbs::TrimCurve& curve) {
 ShellLayout::ShellLayout(std::span<const ShellPart> parts, const ShellOffset& offset) : m_offset(offset) {
     for (size_t i = 0; i < parts.size(); ++i)
         if (parts[i].surface && nurbs::isSound(parts[i].surface) && parts[i].surface->dim == 3)
-            for (SurfacePiece& piece : MS_cut_at_creases(*parts[i].surface, parts[i].faces, offset))
+            for (SurfacePiece& piece : MS_cut_at_creases(*parts[i].surface, parts[i].faces, offset)) {
                 m_pieces.push_back({i, std::move(piece), nullptr, nullptr});
+                m_isTurned.push_back(parts[i].isTurned);
+            }
     m_away = placeFarOff(m_pieces);
     for (ShellGround& piece : m_pieces) {
         if (m_away.length2() > 0) zq_translate(piece.shape.surface.get(), (-m_away).data());
@@ -142,10 +144,9 @@ void ShellLayout::findStretches() {
         });
 }
 
-/// Normals go on from surface to surface on one side.
+/// Normals go on from surface to surface on one side: that of the first one of those that hang together.
 template <class PieceAt>
 void ShellLayout::turnAlike(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt) {
-    m_isTurned.assign(m_pieces.size(), 0);
     std::vector<std::vector<std::pair<int, bool>>> beside(m_pieces.size());
     for (const nurbs::EdgeJoint& joint : joints) {
         const int a = pieceAt(joint.edges[0]), b = pieceAt(joint.edges[1]);

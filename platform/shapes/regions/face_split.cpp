@@ -251,13 +251,15 @@ class Cut {
     std::vector<Made> m_cuts;
 };
 
-void moveAlong(const zq_tedge* edge, int coordinate, double distance) {
+void moveAlong(zq_tedge* edge, int coordinate, double distance) {
     double way[3] = {};
     way[coordinate] = distance;
     zq_for_ring(edge->pedge->first, [&](zq_spline* piece) { zq_tr_bs_trn(piece, way); });
+    zq_boxdel(edge);
 }
-void moveAlong(const zq_boundary* boundary, int coordinate, double distance) {
-    zq_for_ring(boundary->first, [&](const zq_tedge* edge) { moveAlong(edge, coordinate, distance); });
+void moveAlong(zq_boundary* boundary, int coordinate, double distance) {
+    zq_for_ring(boundary->first, [&](zq_tedge* edge) { moveAlong(edge, coordinate, distance); });
+    zq_boxdel(boundary);
 }
 
 void moveIntoDomain(zq_face* face, int coordinate, double start, double period) {
@@ -306,7 +308,7 @@ bool beginAt(zq_boundary* outline, int c, double start, double period, double be
     }
     if (ways != 2) return false;
 
-    for (const zq_tedge* edge : both)
+    for (zq_tedge* edge : both)
         if (isBefore(edge)) moveAlong(edge, c, period);
     for (const zq_tedge* old : sides) delete old;
     Edges whole;

@@ -284,7 +284,10 @@ class AlongOne final : SweepSteps {
         const int steps = kInSpan * profile.spans;
         for (int i = 0; i <= steps; ++i) {
             const Point at = pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / steps));
-            if (distance(at, rail) <= near && distance(at, on) > beside) return true;
+            if (distance(at, rail) > near) continue;
+            // Thin pipes are no wider than that, but only they go round: a straight profile stays within 60 degrees.
+            constexpr double kRound = 0.4;
+            if (distance(at, on) > beside || dot(at - rail, on - rail) < kRound * apart * apart) return true;
         }
         return false;
     }

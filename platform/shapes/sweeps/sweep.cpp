@@ -177,7 +177,9 @@ void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
 }
 
 void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_spline& rail, bool isClosed) {
-    const int most = m_options.maxSpans > 0 ? std::max(m_options.maxSpans, rail.spans) : 64 + 16 * rail.spans;
+    const int most = m_options.isExplicit     ? rail.spans
+                     : m_options.maxSpans > 0 ? std::max(m_options.maxSpans, rail.spans)
+                                              : 64 + 16 * rail.spans;
     const auto made = [&](const zq_spline& on, int spans) {
         return fitSections({.section = profile, .at = section, .closed = isClosed, .rail = &on},
                            {.gap = m_curves.tolerance}, spans);
@@ -185,13 +187,14 @@ void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_
     // What a rail of a low degree can't follow takes many spans: then a higher one is better.
     constexpr int kSmooth = 3;
     SectionFit fitted = made(rail, rail.degree < kSmooth ? rail.spans : most);
-    if (rail.degree < kSmooth && !(fitted.surface && fitted.deviation <= m_curves.tolerance)) {
+    if (!m_options.isExplicit && rail.degree < kSmooth &&
+        !(fitted.surface && fitted.deviation <= m_curves.tolerance)) {
         const Curve higher(zq_bs_copy(&rail));
         if (zq_set_deg_bs(higher.get(), kSmooth) == 0) fitted = made(*higher, most);
     }
     // The knots of smooth rails may be as multiple as those of corners. Where no corner is, the surface shouldn't have one.
     constexpr double kSeen = 1e-4;  // radians
-    if (fitted.surface && nurbs::kinks(&rail, std::cos(kSeen)).empty() &&
+    if (!m_options.isExplicit && fitted.surface && nurbs::kinks(&rail, std::cos(kSeen)).empty() &&
         !MS_creases(*fitted.surface, true, kSeen).empty()) {
         const std::vector<double> inner(rail.knots.begin() + rail.degree, rail.knots.end() - rail.degree);
         SectionFit smooth = fitSections({.section = profile,

@@ -8,6 +8,8 @@
 
 #include "animation/clusters/moved_shapes.h"
 #include "base/linear/matrix.h"
+#include "scene/flags.h"
+#include "scene/leaf_nodes.h"
 
 namespace cl {
 
@@ -72,12 +74,29 @@ template <class Visit>
 void eachRecord(const Vertex& each, Visit visit) {
     visit(each.vertex);
 }
-/// Calls `visit(kind, vertex)` for a vertex, or for all below a node that clusters know.
+/// Calls `visit(kind, vertex)` for a vertex, or for all below a node that clusters know. Of a cluster's node these are those that the
+/// cluster moves. Each comes once.
 template <class Visit>
 void forEachVertexOf(int kind, void* item, Visit visit) {
     if (kind != ITEM_NODE) return visit(kind, item);
+    std::set<const void*> seen;
+    bool isMixed = false;  // only then can one come twice
+    DAG_for_each_below(static_cast<Dag_node*>(item),
+                       [&](const Dag_node* node) { isMixed = isMixed || DAG_get_cluster(node); });
+    const auto visitOnce = [&](int vertexKind, void* vertex) {
+        if (!isMixed || seen.insert(vertex).second) visit(vertexKind, vertex);
+    };
     DAG_for_each_below(static_cast<Dag_node*>(item), [&](const Dag_node* node) {
-        if (CL_get_shape(node)) CL_for_each_vertex(node, visit);
+        if (CL_get_shape(node)) CL_for_each_vertex(node, visitOnce);
+        const Cl_Cluster* cluster = DAG_get_cluster(node);
+        if (!cluster) return;
+        for (const auto& [age, shape] : cluster->shapes) {
+            if (DAG_get_state_0040(shape->node)) continue;
+            CL_for_each_vertex(shape->node, [&](int vertexKind, void* vertex) {
+                const Cl_Share* share = CL_find_share(CL_get_percent(vertexKind, vertex), cluster);
+                if (share && share->acts) visitOnce(vertexKind, vertex);
+            });
+        }
     });
 }
 

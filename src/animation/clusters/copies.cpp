@@ -122,6 +122,7 @@ void finishRun() {
 }
 
 void onNodeCopied(const Dag_node* from, Dag_node* to, const MO_DupOptions* options) {
+    if (options && options->instanceCopy) return;  // it shows the original's shape, which has its clusters
     copyRecords(from, to);
     if (Cl_Shape* shape = CL_get_shape(to)) shape->isAlone = !options;
     if (!options || (!CL_item_memberships(ITEM_NODE, from) && !CL_get_shape(from))) return;

@@ -120,6 +120,11 @@ Clusters clustersAround(int kind, void* item) {
         if (const Cl_Shape* shape = CL_get_shape(node))
             for (const Cl_Pre_tm& frame : shape->frames)
                 if (frame.vertices) clusters.add(frame.cluster);
+        if (!DAG_get_cluster(node)) return;
+        cl::forEachVertexOf(ITEM_NODE, const_cast<Dag_node*>(node), [&](int vertexKind, void* vertex) {
+            for (const Cl_Share& share : CL_get_percent(vertexKind, vertex)->mix->shares)
+                if (share.acts) clusters.add(share.cluster);
+        });
     });
     return std::move(clusters.all);
 }

@@ -20,9 +20,10 @@ void AX_for_each_field_read(const RR_ExpNode& tree, Visit visit) {
     });
 }
 
-/// A curve at the time that its argument says: "animate( wheel_turn, frame * 2 )".
+/// A curve at the time that its argument says: "animate( wheel_turn, frame * 2 )". Of a path it is the place after so many of a
+/// hundred parts of the way: "motion ( road, 50 )".
 struct AX_ActionNode final : RR_ExpNode {
-    explicit AX_ActionNode(Aa_Action* action) : RR_ExpNode(AR_EXP_TYPE_SCALAR, 1, 0), action(action) {}
+    explicit AX_ActionNode(Aa_Action* action);
     bool compute(std::span<const RR_ExpValue> arguments, RR_ExpValue& result) const override;
     bool write(IR_SdlWriter& out, size_t place) const override;
     RR_ExpPtr copyAlone() const override { return std::make_unique<AX_ActionNode>(action); }

@@ -9,6 +9,7 @@
 #include "animation/expressions/nodes.h"
 #include "animation/expressions/order.h"
 #include "animation/frame.h"
+#include "animation/motion_path.h"
 #include "commands/playback.h"
 #include "events/events.h"
 #include "render/expressions/scalars.h"
@@ -119,6 +120,19 @@ bool dependsOnTime(const RR_ExpNode& tree) {
     return found;
 }
 
+/// What the node held is on another one now, also when that is taken back: readers of its vertices go by that one.
+void onPassed(int, Dag_node* node, Dag_node* to) {
+    AI_retarget_motion_paths(node, to);
+    AnimationData* data = VO_getAnimationData();
+    const auto found = data ? data->readers.find(node) : decltype(data->readers.end())();
+    if (!data || found == data->readers.end()) return;
+    const auto channels = found->second.channels;
+    for (const auto& [serial, channel] : channels) {
+        unwatch(channel);
+        watch(channel);
+    }
+}
+
 }  // namespace
 
 AA_Status AX_register(Aa_Channel* channel) {
@@ -187,6 +201,8 @@ void AX_connect() {
     MSG_connect_update_prepass(onPrepass);
     MSG_connect_dag_undeleted([](int, Dag_node*) { hasSomethingReturned = true; });
     MSG_connect_vertex_returned([](int, void*) { hasSomethingReturned = true; });
+    MSG_connect_dag_instanced(onPassed);
+    MSG_connect_dag_uninstanced(onPassed);
     MSG_connect_dag_modified(onChanged<Dag_node, bool>);
     MSG_connect_dag_modified_geometry(onChanged<Dag_node>);
     MSG_connect_dag_group_modified(onChanged<Dag_node, bool>);

@@ -269,6 +269,22 @@ std::vector<IK_handle*> solvedWith(IK_handle* handle) {
     return together;
 }
 
+/// Of the whole skeleton: what stands beside the chains has its limits, too.
+std::vector<Dag_node*> jointsAround(const std::vector<IK_handle*>& handles) {
+    std::vector<Dag_node*> joints;
+    std::unordered_set<const Dag_node*> seen;
+    for (const IK_handle* handle : handles) {
+        Dag_node* top = handle->root;
+        for (Dag_node* above = DAG_get_parent(top); above; above = DAG_get_parent(above))
+            if (DAG_get_joint(above)) top = above;
+        if (!seen.insert(top).second) continue;
+        DAG_for_each_below(top, [&](Dag_node* node) {
+            if (DAG_get_joint(node)) joints.push_back(node);
+        });
+    }
+    return joints;
+}
+
 /// Brings a chain after its handle's node, or the node after the chain.
 class Solver final : public Dependent {
  public:
@@ -314,10 +330,8 @@ class Solver final : public Dependent {
         std::vector<Dependent*> solvers;
         for (const IK_handle* each : handles) solvers.push_back(each->solver.get());
         runFor(solvers);
-        for (const IK_handle* each : handles)
-            for (Dag_node* joint : AN_joint_chain(each->root, each->end_effector))
-                if (AN_joint_clamp_to_limits(joint, AN_ROTATIONS | AN_TRANSLATIONS))
-                    MSG_send_dag_modified(joint);
+        for (Dag_node* joint : jointsAround(handles))
+            if (AN_joint_clamp_to_limits(joint, AN_ROTATIONS | AN_TRANSLATIONS)) MSG_send_dag_modified(joint);
         bool isMoved = false;
         if (m_handle->kind == IK_MULTI)
             isMoved = solveMulti(handles);

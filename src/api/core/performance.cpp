@@ -36,7 +36,7 @@ int VoPerformance::evaluationsPerUpdate() {
     return MO_performance.evaluationsPerUpdate;
 }
 void VoPerformance::setEvaluationsPerUpdate(int count) {
-    MO_performance.evaluationsPerUpdate = std::max(count, 1);
+    MO_performance.evaluationsPerUpdate = std::clamp(count, 1, 10);
 }
 
 VoPrecisionType VoPerformance::motionPrecision() {

@@ -1,6 +1,9 @@
 // VoCurveExt: the operations of VoCurveExtFriend on curves, and more ways to make them.
 #include "vorel/VoCurveExt.h"
 
+#include <array>
+#include <set>
+
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "api/curves/kernel_objects.h"
@@ -14,7 +17,10 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/points.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/transform.h"
@@ -321,9 +327,57 @@ VoCurve* VoCurveExt::forceCreate(int degree, curveFormType form, const double kn
     return newCurve(api::FullSplineNumbers{degree, form, knots, numCVs, CVs}.make());
 }
 
-VoCurve* VoCurveExt::rationalToNonRational(const VoCurve* curve, double tolerance, int, int* result) {
+namespace {
+
+/// The nearest curve of the same degree, without weights. Spans that are further off than the tolerance are halved, so many times.
+ZqOwned<zq_spline> withoutWeights(const zq_spline& spline, double tolerance, int count, bool& isNear) {
+    constexpr int kMostSpans = 10000;
+    ZqOwned<zq_spline> made(zq_bs_copy(&spline));
+    for (int fits = 0;; ++fits) {
+        const std::vector<double> knots = made->knots;
+        const int samples = 2 * made->degree + 1;
+        std::vector<double> places;
+        for (int span = 0; span < made->spans; ++span) {
+            const double from = knots[made->degree - 1 + span], to = knots[made->degree + span];
+            for (int i = 0; from < to && i < samples; ++i)
+                places.push_back(std::lerp(from, to, double(i) / samples));
+        }
+        places.push_back(spline.end());
+        std::vector<std::array<double, 5>> points(places.size());
+        std::vector<const double*> wanted;
+        for (size_t i = 0; i < places.size(); ++i) {
+            if (zq_eval_bs_0(places[i], &spline, points[i].data()) != 0) return nullptr;
+            wanted.push_back(points[i].data());
+        }
+        const ZqHeldEnds ends{.startPoint = wanted.front(), .endPoint = wanted.back()};
+        if (zq_bs_lsq_fit_1(made.get(), int(places.size()), wanted.data(), places.data(), ends) != 0)
+            return nullptr;
+
+        std::set<double> halves;
+        for (size_t i = 0; i < places.size(); ++i) {
+            double P[5];
+            zq_eval_bs_0(places[i], made.get(), P);
+            if (zq_v_dist(P, wanted[i], spline.dim) <= tolerance) continue;
+            const auto to = std::ranges::upper_bound(knots, places[i]);
+            if (to != knots.end()) halves.insert((*std::prev(to) + *to) / 2);
+        }
+        isNear = halves.empty();
+        if (isNear || fits >= count || made->spans + std::ssize(halves) > kMostSpans) return made;
+        for (const double t : halves) zq_bs_add_knot(t, 1, made.get(), ZQ_tol_knot);
+    }
+}
+
+}  // namespace
+
+VoCurve* VoCurveExt::rationalToNonRational(const VoCurve* curve, double tolerance, int count, int* result) {
     const zq_spline* spline = splineOf(curve);
     if (!spline) return nullptr;
+    if (spline->form != ZQ_FORM_PERIODIC && MC_is_rational(spline, ZQ_tol_dist)) {
+        bool isNear = false;
+        ZqOwned<zq_spline> made = withoutWeights(*spline, tolerance, count, isNear);
+        if (result) *result = !made ? 2 : !isNear;
+        return made ? newCurve(made.release()) : nullptr;
+    }
     ZqOwned<zq_spline> plain(zq_bs_copy(spline));
     const bool done = !MC_is_rational(spline, ZQ_tol_dist) || MO_make_curve_cubic(plain.get(), tolerance);
     if (result) *result = done ? 0 : 2;
@@ -406,7 +460,7 @@ std::optional<qxLinear::Plane> planeThrough(const std::vector<qxLinear::Point>& 
     const qxLinear::Vector inside = fitted.empty() ? qxLinear::Vector() : sum / double(fitted.size());
     const qxLinear::Normal across(cross(last - first, inside - qxLinear::Vector(first)));
     if (!(across.length() > 0)) return {};
-    return qxLinear::Plane(first + (last - first) / 2, across);
+    return qxLinear::Plane(first + ((last - first) + (inside - qxLinear::Vector(first))) / 3, across);
 }
 
 }  // namespace

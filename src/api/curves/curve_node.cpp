@@ -1,9 +1,11 @@
 #include "vorel/VoCurveNode.h"
 
+#include "animation/clusters/clusters.h"
 #include "api/core/guards.h"
 #include "api/core/messages/updates.h"
 #include "api/curves/splines.h"
 #include "api/scene/graph.h"
+#include "commands/history.h"
 #include "nurbs/curves/forms.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
@@ -12,6 +14,7 @@
 #include "universe/universe.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNodeExt.h"
+#include "vorel/VoDagNodeExt.h"
 
 VoCurveNode::VoCurveNode() = default;
 VoCurveNode::~VoCurveNode() = default;
@@ -62,6 +65,11 @@ VoCurveNodeJoinErrors VoCurveNode::join(VoCurveNode* other) {
     if (spline->spans < 1 || added->spans < 1) return kJoinNoAttributes;
     if (isClosed(spline) || isClosed(added)) return kJoinClosedCurve;
     if (DAG_get_scan_data(first) || DAG_get_scan_data(second)) return kJoinEndError;
+    if (!MO_curve_nodes_meet(first, second)) return kJoinFailure;
+    // Neither clusters nor a command that made the curve know what comes to it now.
+    VoDagNodeExt::compressClusters(this);
+    if (!CL_clusters_over(first).empty()) return kJoinClusterError;
+    MO_cmd_delete_users(first, NodeUse::Made);
     if (!MO_join_node_attributes(first, second)) return kJoinFailure;
     bool pending = false;
     performGeometryUpdate(first, true, pending);

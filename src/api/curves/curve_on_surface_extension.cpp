@@ -106,8 +106,10 @@ VoStatusCode VoCurveOnSurfaceExt::reOrient(VoCurveOnSurface* curve) {
 VoStatusCode VoCurveOnSurfaceExt::trim(VoCurveOnSurface* curve, double a, double b, bool asGiven) {
     return change(curve, [&](zq_spline* spline) {
         if (!(std::abs(b - a) > ZQ_tol_knot)) return false;
-        const bool turnsBack = a > b && !asGiven && spline->form != ZQ_FORM_PERIODIC;
-        zq_spline* piece = turnsBack ? MC_bs_segment(b, a, spline) : MC_bs_segment(a, b, spline);
+        // Of a periodic curve, what runs across the seam stays; of others, what lies between.
+        const bool isPeriodic = spline->form == ZQ_FORM_PERIODIC;
+        const bool isExchanged = !asGiven && (isPeriodic ? a < b : a > b);
+        zq_spline* piece = isExchanged ? MC_bs_segment(b, a, spline) : MC_bs_segment(a, b, spline);
         if (!piece) return false;
         zq_bs_re_par(0, piece);
         return zq_bs_transfer(&piece, spline) == 0;

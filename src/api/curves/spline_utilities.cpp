@@ -1,6 +1,7 @@
 // VoCurveExtFriend: operations on bare splines.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -247,11 +248,14 @@ zq_spline* VoCurveExtFriend::divide(zq_spline* spline, double t) {
 
 zq_spline* VoCurveExtFriend::trim(const zq_spline* spline, double t0, double t1, bool keepDirection) {
     if (!nurbs::isSound(spline) || !(std::abs(t1 - t0) > ZQ_tol_knot)) return nullptr;
-    if (spline->form != ZQ_FORM_PERIODIC && t0 > t1 && zq_q_bs_clsd(spline)) {
+    const bool isPeriodic = spline->form == ZQ_FORM_PERIODIC;
+    const bool isClosed = isPeriodic || zq_q_bs_clsd(spline);
+    if (isClosed && !keepDirection) std::swap(t0, t1);
+    if (isClosed && !isPeriodic && t0 > t1) {
         const double cuts[] = {t1, t0};
         return MC_piece_between_cuts(spline, spline->end(), cuts);
     }
-    const bool backwards = t0 > t1 && spline->form != ZQ_FORM_PERIODIC && !keepDirection;
+    const bool backwards = t0 > t1 && !isClosed && !keepDirection;
     return backwards ? MC_bs_segment(t1, t0, spline) : MC_bs_segment(t0, t1, spline);
 }
 zq_spline* VoCurveExtFriend::trim(const zq_spline* spline, double* p0, double* p1, bool keepDirection) {

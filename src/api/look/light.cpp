@@ -2,6 +2,7 @@
 #include "vorel/VoLight.h"
 
 #include <memory>
+#include <string>
 
 #include "animation/channels.h"
 #include "api/look/lights.h"
@@ -79,7 +80,11 @@ const char* VoLight::name() const {
 VoStatusCode VoLight::setName(const char* name) {
     if (!isValid()) return kInvalidWrapper;
     const std::unique_ptr<VoLightNode> node(lightNode());
-    return node ? node->setName(name) : kFailure;
+    if (!node || !name) return node ? kInvalidArgument : kFailure;
+    const std::string wanted = name;  // it may be the light's own
+    const VoStatusCode status = node->setName(name);
+    const char* got = node->name();
+    return status == kFailure && got && *got && got != wanted ? kNameMadeUnique : status;
 }
 
 // ---- Nodes

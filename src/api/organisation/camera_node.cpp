@@ -25,13 +25,13 @@ bool VoCameraNode::isInstanceable() const {
 }
 
 bool VoCameraNode::isEyeNode() const {
-    return m_type == kCameraEyeType;
+    return isValid() && m_type == kCameraEyeType;
 }
 bool VoCameraNode::isViewNode() const {
-    return m_type == kCameraViewType;
+    return isValid() && m_type == kCameraViewType;
 }
 bool VoCameraNode::isUpNode() const {
-    return m_type == kCameraUpType;
+    return isValid() && m_type == kCameraUpType;
 }
 
 VoCamera* VoCameraNode::camera() const {

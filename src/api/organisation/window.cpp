@@ -1,6 +1,7 @@
 #include "vorel/VoWindow.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 
 #include "api/scene/walks.h"
@@ -168,6 +169,7 @@ double VoWindow::gridSize() const {
 }
 VoStatusCode VoWindow::setGridSize(double size) {
     if (!of(this)) return kInvalidWrapper;
+    if (!std::isfinite(size)) return kInvalidArgument;
     of(this)->gridSpacing = size;
     return kSuccess;
 }

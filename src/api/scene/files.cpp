@@ -28,6 +28,7 @@
 
 VoStatusCode VoUniverse::retrieve(const char* fileName) {
     if (!isInitialized()) return api::noScene();
+    DT_takeSymbols();
     if (!fileName) {
         MSG_send_pre_retrieve(nullptr);
         const bool retrieved = HPF_retrieve(nullptr, VO_getUniverse());
@@ -71,6 +72,13 @@ class OnlyPicked {
     bool m_isPicked;
 };
 
+bool storeAndTell(const char* fileName, StoreScope scope) {
+    MSG_send_pre_store(fileName, scope == StoreScope::Active);
+    const bool isStored = storeSceneDriver(fileName, scope, false);
+    MSG_send_post_store(fileName);
+    return isStored;
+}
+
 /// Most formats that have a number have no writer here.
 VoStatusCode storeForeign(const char* fileName, StoreScope scope, int type) {
     if (type == kIgesFile) return igesExportMain(fileName, scope) ? kSuccess : kFailure;
@@ -106,10 +114,11 @@ VoStatusCode VoUniverse::store(const char* fileName, VoDagNode* node, bool bake,
     const StoreScope scope = record ? StoreScope::Active : StoreScope::All;
     if (type != kNativeFile) return storeForeign(fileName, scope, type);
 
+    DT_takeSymbols();
     const VoStoreOptions before = dt_options.store;
     dt_options.store.wire_bake |= bake;
     dt_options.store.wire_bake_installed_images |= bakeInstalled;
-    const bool stored = storeSceneDriver(fileName, scope, false);
+    const bool stored = storeAndTell(fileName, scope);
     dt_options.store = before;
     if (!stored) return kFailure;
     VO_StageAPI_setActiveWireFile(fileName);
@@ -120,7 +129,8 @@ VoStatusCode VoUniverse::storeActive(const char* fileName, VoFileType type) {
     if (!isInitialized()) return fail(54007);
     if (!fileName) return kInvalidArgument;
     if (type != kNativeFile) return storeForeign(fileName, StoreScope::Active, type);
-    return storeSceneDriver(fileName, StoreScope::Active, false) ? kSuccess : fail(54008);
+    DT_takeSymbols();
+    return storeAndTell(fileName, StoreScope::Active) ? kSuccess : fail(54008);
 }
 
 VoStatusCode VoUniverse::storeCurrentWindow(const char*, int, int, bool) {
@@ -193,6 +203,7 @@ VoStatusCode VoUniverse::setWireFileWindowSize(int width, int height) {
 
 VoStatusCode VoUniverse::retrieveOptions(VoRetrieveOptions& options) {
     if (!isInitialized()) return api::noScene();
+    DT_takeSymbols();
     options = dt_options.retrieve;
     options.wire_keep_unitsTolerances = false;  // not for programs
     return kSuccess;
@@ -204,6 +215,7 @@ VoStatusCode VoUniverse::setRetrieveOptions(const VoRetrieveOptions& options) {
 VoStatusCode VoUniverse::storeOptions(VoStoreOptions& options) {
     if (!isInitialized()) return api::noScene();
     ig_vendor_load();
+    DT_takeSymbols();
     options = dt_options.store;
     return kSuccess;
 }

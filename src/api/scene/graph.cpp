@@ -73,11 +73,19 @@ Dag_node* placeOf(Dag_node* node) {
     return DAG_get_first_instance(MO_symm_place(node));
 }
 
+/// A curve that something runs along: clusters leave it alone.
+bool holdsPath(Dag_node* top) {
+    bool isFound = false;
+    DAG_for_each_below(top, [&](const Dag_node* node) { isFound |= DAG_get_type(node) == DAG_CURVE_2; });
+    return isFound;
+}
+
 bool move(Dag_node* anchor, Dag_node* node, void (*insert)(Dag_node*, Dag_node*)) {
     Dag_node* moved = placeOf(node);
     if (moved == VO_getWorld()) return false;
     const Dag_node* parent = insert == DAG_insert_below_ichain ? anchor : DAG_get_parent(anchor);
     if (CL_new_hierarchy_causes_cycle(parent, moved)) return false;
+    if (CL_first_cluster() && holdsPath(moved) && !CL_clusters_over(parent).empty()) return false;
     const qxHearthBase::RecordsStay stay;
     insert(anchor, moved);
     if (DAG_get_state_0040(node) || MO_symm_parent(node) != parent) return false;

@@ -2,6 +2,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "animation/skeletons/chains.h"
 #include "animation/skeletons/joints.h"
 #include "api/core/guards.h"
 #include "api/core/kinds.h"
@@ -169,6 +170,8 @@ VoStatusCode VoDagNode::addJoint() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     const bool isNew = !AN_get_joint(node);
+    if (isNew && DAG_get_xflag_0002(node) && !IK_handles_through(node, IK_SINGLE | IK_SPLINE, 0).empty())
+        return fail(20008);
     AN_make_joint(node);
     if (isNew) mo_lcl_axes_reset(dagNode());
     performUpdate(m_immediate, m_pending);                    // others may follow its axes

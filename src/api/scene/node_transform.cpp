@@ -106,6 +106,10 @@ VoStatusCode VoDagNode::setRotation(double x, double y, double z) {
     return moved(write(dagNode(), AN_set_rotation_fields, {x, y, z}));
 }
 VoStatusCode VoDagNode::setScale(double x, double y, double z) {
+    // Flat things can't be measured, or scaled back.
+    constexpr double kLeast = 1e-6;
+    for (double* factor : {&x, &y, &z})
+        if (std::abs(*factor) < kLeast) *factor = std::copysign(kLeast, *factor);
     return moved(write(dagNode(), &DagTransform::scale, {x, y, z}));
 }
 

@@ -1,5 +1,6 @@
 // VoUniverse: the user's project and time, and what only a program with windows has.
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <string>
 
@@ -37,8 +38,9 @@ VoStatusCode VoUniverse::expandFileName(char path[260], const char* fileName, Vo
     *path = 0;
     if (leadsOut(fileName)) return fail(54001, kInvalidArgument);
     if (type < 0 || type >= static_cast<int>(std::size(kFolders))) return kInvalidArgument;
-    const std::string folder = projectPathFor(kFolders[type], "").directoryPath();
-    const std::string full = qxOS::Filename::join(folder, fileName);
+    if (std::strlen(fileName) >= kRoom) return kInvalidArgument;
+    const std::string full =
+        projectPathFor(kFolders[type], fileName).fullPath();  // the next one lies there, too
     if (full.size() >= kRoom) return kInvalidArgument;  // a part of it would be the path of something else
     *std::ranges::copy(full, path).out = 0;
     return qxOS::doesFileExist(full) ? kSuccess : kNoSuchFile;

@@ -4,6 +4,8 @@
 #include <string_view>
 
 #include "display/views/windows.h"
+#include "files/iges/presets.h"
+#include "files/native/interfaces.h"
 #include "files/scenes/retrieve.h"
 #include "files/translation/dt_options.h"
 #include "files/translation/text.h"
@@ -19,7 +21,7 @@ AR_RenderOptions* VoUniverseExt::vorelRenderOptions() {
 }
 
 VoStatusCode VoUniverseExt::setDTRenderGlobalFlag(bool on) {
-    dt_options.retrieve.render_global_flag = on;
+    dt_options.retrieve.render_global_flag = hpf_retrieveOptions.renderGlobals = on;
     return kSuccess;
 }
 VoStatusCode VoUniverseExt::setEmbeddedTexturesFlag(bool on) {
@@ -31,6 +33,7 @@ VoStatusCode VoUniverseExt::setDTIgesFileExtensionName(const char* extension) {
     static constexpr std::string_view kKnown[] = {"", ".iges", ".igs", ".ige", ".IGES", ".IGS", ".IGE"};
     const std::string_view wanted = extension ? extension : "";
     if (!std::ranges::count(kKnown, wanted) || (extension && wanted.empty())) return kFailure;
+    ig_vendor_load();  // or its choice would take the place of this one later on
     dt_options.iges.extension = wanted;
     return kSuccess;
 }

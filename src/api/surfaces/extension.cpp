@@ -309,7 +309,10 @@ VoStatusCode VoSurfaceExtFriend::convertToUniformNonRational(zq_surface* surface
 zq_surface* VoSurfaceExtFriend::uniformParameterizationRebuild(const zq_surface* surface, int uSpans,
                                                                int vSpans, int uDegree, int vDegree,
                                                                int directions) {
-    if (!surface || !areDirections(directions)) return nullptr;
+    constexpr double kMostSpans = 1e6;  // no memory holds more, and nobody waits for them
+    if (!surface || !areDirections(directions) ||
+        std::max(uSpans, 1) * double(std::max(vSpans, 1)) > kMostSpans)
+        return nullptr;
     const auto evenly = [&](bool v, int degree, int spans) -> nurbs::EvenSpans {
         const zq_surface::Direction& d = directionOf(*surface, v);
         if (!names(directions, v)) return {};

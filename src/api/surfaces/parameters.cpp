@@ -6,6 +6,7 @@
 #include "api/surfaces/trims/trim_edges.h"
 #include "application/undo.h"
 #include "commands/history.h"
+#include "commands/trim/divided_piece.h"
 #include "events/events.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
@@ -68,6 +69,7 @@ bool api::removeMicroRows(Spline_surface* record, zq_surface* surface, zq_face* 
 
 bool api::cutDown(Spline_surface* record, const double part[4]) {
     const qxHearthBase::RecordsStay stay;
+    if (record->node) MO_leave_pieces(record->node);
     const bool done =
         DAG_edit_zq_surface(record, {Vertices::Follow, Vertices::Follow}, [=](zq_surface& surface) {
             return zq_srf_sub_trim(&surface, part[0], part[1], part[2], part[3]) == 0;

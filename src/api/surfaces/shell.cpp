@@ -1,6 +1,8 @@
 // Shells and the nodes that show them.
 #include "vorel/VoShell.h"
 
+#include <cmath>
+
 #include "api/core/guards.h"
 #include "api/look/worn.h"
 #include "api/scene/graph.h"
@@ -10,8 +12,12 @@
 #include "commands/history.h"
 #include "events/events.h"
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -36,8 +42,7 @@ VoObject* VoShell::copyWrapper() const {
 }
 
 VoStatusCode VoShell::deleteObject() {
-    const std::unique_ptr<VoShellNode> node(shellNode());
-    return node ? node->deleteObject() : kInvalidWrapper;
+    return recordOf<Spline_surface>(this) ? VoObject::deleteObject() : kInvalidWrapper;
 }
 
 // ---- Stitching
@@ -52,6 +57,26 @@ zq_face* faceOf(const VoTrimRegion* region, bool subTrim) {
     if (copy && subTrim && copy->outer) zq_face_sub_trim(copy);
     zq_face_join_seams(copy, get_max_continuity_gap());
     return copy;
+}
+
+/// A point well inside the face lies in one of the others, which runs along there: they would count it twice.
+bool isAmong(const zq_face* faces, const zq_face* face) {
+    constexpr double kAlong = 1e-6;
+    const double gap = get_max_continuity_gap();
+    double u = 0, v = 0, P[3], N[3];
+    if (!zq_uv_f_act(face, &u, &v, ZQ_tol_knot) || zq_eval2_0normal(u, v, face->surface, P, N) != 0)
+        return false;
+    bool isThere = false;
+    zq_for_ring(faces, [&](const zq_face* each) {
+        double uv[2], Q[3], M[3];
+        if (isThere || !zq_cls_pt_srf(each->surface, P, uv) ||
+            zq_eval2_0normal(uv[0], uv[1], each->surface, Q, M) != 0)
+            return;
+        const double cosine = N[0] * M[0] + N[1] * M[1] + N[2] * M[2];
+        isThere = zq_v_dist(P, Q, 3) <= gap && std::abs(cosine) > 1 - kAlong &&
+                  zq_q_f_uv_act(each, uv[0], uv[1]) == 1;
+    });
+    return isThere;
 }
 
 }  // namespace
@@ -74,6 +99,10 @@ VoStatusCode VoShell::addToShell(const VoTrimRegion* region, bool subTrim) {
     zq_face* face = faceOf(region, subTrim);
     if (!face) return kFailure;
     zq_shell* shell = DAG_ss_get_zq_shell(record);
+    if (isAmong(shell->first, face)) {
+        zq_delete(&face);
+        return fail(45000);
+    }
     if (zq_sh_join_face_e(shell, face, get_max_continuity_gap()) <= 0) {
         zq_delete(&face);
         return fail(45000);

@@ -1,8 +1,11 @@
 // Nodes with surfaces and shells as nodes with polygons.
+#include <map>
+
 #include "api/core/guards.h"
 #include "api/scene/graph.h"
 #include "base/linear/matrix.h"
 #include "geometry/meshes/branch_polygons.h"
+#include "geometry/meshes/mesh_nodes.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "meshes/polyset.h"
@@ -13,6 +16,7 @@
 #include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
+#include "shading/render_info.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNode.h"
@@ -221,17 +225,38 @@ void VoMeshExt::createMeshFromNurbs(std::list<VoDagNode*>& nodes, int type, doub
         if (!meshes[i]) continue;
         Dag_node* node = DAG_new_mesh(MO_meshCreate(std::move(*meshes[i])), "fromNurbs");
         placeLike(sources[i], node);
+        qxDMA::wearLooksOf(sources[i], node);
         if (VoFriend::isValid(layer)) DAG_set_layer_id(node, layer->number());
     }
+}
+
+/// What it wears, from the top.
+static std::vector<const void*> shadersOf(Dag_node* node) {
+    std::vector<const void*> shaders;
+    if (const AR_ObjectInfo* looks = DAG_get_render_info(node, false))
+        for (const AR_ShaderSlot& slot : looks->shaders)
+            shaders.insert(shaders.end(), {slot.shader(), slot.layered, slot.switched});
+    return shaders;
 }
 
 void VoMeshExt::optimizeForDraw() {
     if (!VO_getWorld()) return;
     const std::vector<DagNodeInstance> sources = MO_shown_appearances(
         nullptr, [](const Dag_node* node) { return MO_shown_geometry(node) != nullptr; });
-    qxGeom::CompactMesh all;
-    joinInWorld(sources, usualTolerance(), all);
-    if (all.triangles.empty()) return;
-    meshCompact(all);
-    DAG_insert_beside(VO_getWorld(), DAG_new_mesh(MO_meshCreate(std::move(all)), "fromNurbs"));
+    std::vector<std::vector<DagNodeInstance>> groups;  // that look alike
+    std::map<std::vector<const void*>, size_t> byLooks;
+    for (const DagNodeInstance& source : sources) {
+        const size_t group = byLooks.emplace(shadersOf(source.node()), groups.size()).first->second;
+        if (group == groups.size()) groups.emplace_back();
+        groups[group].push_back(source);
+    }
+    for (const auto& group : groups) {
+        qxGeom::CompactMesh all;
+        joinInWorld(group, usualTolerance(), all);
+        if (all.triangles.empty()) continue;
+        meshCompact(all);
+        Dag_node* node = DAG_new_mesh(MO_meshCreate(std::move(all)), "fromNurbs");
+        DAG_insert_beside(VO_getWorld(), node);
+        qxDMA::wearLooksOf(group.front().node(), node);
+    }
 }

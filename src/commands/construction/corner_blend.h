@@ -1,8 +1,8 @@
 // The patch that closes the corner where three or four fillets or other blends meet, which then end there.
 #pragma once
 #include "commands/command.h"
-#include "commands/tolerances.h"
 #include "commands/construction/shortened_surface.h"
+#include "commands/tolerances.h"
 #include "commands/trim/ends.h"
 #include "shapes/fillets/corner.h"
 
@@ -40,6 +40,7 @@ struct CornerBlend final : CommandOf<CornerBlend> {
         io("planarRows", planarRows);
         io("trim", trim, Range(Trim::None, Trim::Shorten));
         io("baseTrim", baseTrim, Range(EndTrim::None, EndTrim::Surfaces));
+        io("tolerance", tolerances.gap, FitTolerance);
         io("tolerances", tolerances);
         io("patch", patch);
         io("cuts", cuts);

@@ -35,8 +35,9 @@ void MultiBlend::findStar(const std::vector<const zq_surface*>& around) {
             zq_eval_srf_0(atEndU ? first.u.end() : first.u.start(), atEndV ? first.v.end() : first.v.start(),
                           &first, corner.data());
             qxLinear::Vector normal;
-            if (!std::ranges::all_of(
-                    around, [&](const zq_surface* s) { return reaches(*s, corner, tolerances.gap, &normal); }))
+            if (!std::ranges::all_of(around, [&](const zq_surface* s) {
+                    return reaches(*s, corner, tolerances.gap, &normal);
+                }))
                 continue;
             hasStar = true, star = corner, starNormal = normal;
             return;
@@ -51,8 +52,7 @@ int MultiBlend::run() {
         sides.push_back({curve, runsOn && contact.isOnSurface() ? contact.surface(true) : nullptr});
     }
     NetworkOptions options;
-    options.gap = tolerances.gap, options.angle = tolerances.angle,
-    options.curvature = tolerances.curvature;
+    options.gap = tolerances.gap, options.angle = tolerances.angle, options.curvature = tolerances.curvature;
     std::vector<NetworkFace> faces = MS_curve_network(sides, options);
     if (faces.empty()) return NoOpening;
 

@@ -141,8 +141,7 @@ int Profile::run() {
         keepFirst(0, touchCurves);
     else
         showAll(touchCurves, std::move(touched), "touch");
-    showAll(surfaces, MS_parts_between_creases(std::move(made.surface), tolerances.angle),
-            "profile");
+    showAll(surfaces, MS_parts_between_creases(std::move(made.surface), tolerances.angle), "profile");
     std::vector<Dag_node*> all(surfaces.begin(), surfaces.end());
     all.insert(all.end(), touchCurves.begin(), touchCurves.end());
     gather(group, all, "profiles");

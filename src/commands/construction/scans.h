@@ -19,7 +19,7 @@ struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
     int32_t degree = 3, spans = 3;
     double tolerance = 0.01;
     Output<Dag_node*> surface;
-    int32_t cuts = -1;  ///< of the mesh, when it first ran
+    int32_t cuts = -1;                            ///< of the mesh, when it first ran
     std::optional<qxLinear::AffineMatrix> place;  ///< of the mesh in the last run: the corners go along
 
     template <class Io>

@@ -65,13 +65,13 @@ int SurfaceOffsetTool::run() {
         if (!left) shapes.back() = nullptr;
         faces.push_back(left ? std::move(*left) : nullptr);
         if (faces.back()) TR_setFaceSurface(faces.back().get(), shapes.back().get());
-        parts.push_back({shapes.back().get(), faces.back().get()});
+        // The offset of a mirror image is the offset's mirror image, though normals point to the other side there.
+        parts.push_back({shapes.back().get(), faces.back().get(), its.surface->isMirrored() != its.isTurned});
     }
     OffsetShell made;
     if (!surfaces.empty()) {
         ShellOffset how;
-        // The offset of a mirror image is the offset's mirror image, though normals point to the other side there.
-        how.distance = surfaces[0].surface->isMirrored() != surfaces[0].isTurned ? -distance : distance;
+        how.distance = distance;
         how.tolerance = tolerance, how.spanFactor = spanFactor;
         how.gap = std::max(tolerance, get_max_continuity_gap());
         how.isTwoSided = bothSides, how.hasWalls = makesWalls;

@@ -4,9 +4,12 @@
 #include <cmath>
 
 #include "application/tolerances.h"
+#include "commands/commands.h"
 #include "commands/registry.h"
 #include "construction/contacts/contact_chain.h"
+#include "events/events.h"
 #include "geometry/joint_neighbours.h"
+#include "scene/item_kinds.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/fillets/surface_blends.h"
 
@@ -73,7 +76,18 @@ int BlendSurface::validate() const {
     return first.empty() || second.empty() ? HasNoChain : CommandOf::validate();
 }
 
+/// Its surface changes with what its chains lie on.
+void BlendSurface::onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*),
+                                  void* data) {
+    const auto isOnIt = [=](const MoContact& contact) { return contact.node() == item; };
+    if (itemKind == ITEM_NODE && surface.value &&
+        (std::ranges::any_of(first, isOnIt) || std::ranges::any_of(second, isOnIt)) &&
+        notify(data, surface.value))
+        MSG_send_list_modified_nodes(ITEM_NODE, surface.value, notify, data);
+}
+
 int BlendSurface::run() {
+    command()->followsAnimation = true;  // also where other history stands still meanwhile
     const Side a(first, firstAnchor, isFirstReversed), b(second, secondAnchor, isSecondReversed);
     if (!a || !b) return IsApart;
     const bool isClosed = a.isClosed() && b.isClosed();
@@ -87,7 +101,7 @@ int BlendSurface::run() {
             [=, &side](double share) { return paired(side.wayTo(share), to, from); });
     };
     BlendOptions options;
-    options.tolerances = {get_crv_fit_tolerance(), get_continuity_angle_tolerance(), 0.01};
+    options.tolerances = tolerances.joint();
     SurfaceBlend blend = MS_blend_joints(along(a, a.anchor(), a.anchor()), along(b, a.anchor(), b.anchor()),
                                          options, {}, isClosed);
     if (!blend.surface) return HasNoBlend;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/tolerances.h"
 
 struct BlendSurface final : CommandOf<BlendSurface> {
     static constexpr int kNumber = 8;
@@ -25,6 +26,7 @@ struct BlendSurface final : CommandOf<BlendSurface> {
     bool isFirstReversed = false, isSecondReversed = false;
     Anchor firstAnchor, secondAnchor;
     Output<Dag_node*> surface;
+    Tolerances tolerances;
 
     template <class Io>
     void fields(Io& io) {
@@ -35,7 +37,9 @@ struct BlendSurface final : CommandOf<BlendSurface> {
         io("firstAnchor", firstAnchor, NotCopied);
         io("secondAnchor", secondAnchor, NotCopied);
         io("surface", surface);
+        io("tolerances", tolerances, NotCopied, Since(2));
     }
     int validate() const override;
     int run() override;
+    void onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*), void* data) override;
 };

@@ -33,7 +33,7 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
         io("radius", radius);
         io("angle", angle);
         io("length", length);
-        io("isTurned", isTurned);
+        io("isTurned", isTurned, SideOf(edges));
         io("makesSheet", makesSheet);
         io("goesByDirection", goesByDirection);
         io("partingLine", partingLine);
@@ -130,7 +130,7 @@ struct TubularOffset final : CommandOf<TubularOffset> {
         io("radius", radius);
         io("aside", aside, Range(-1., 1.));
         io("above", above, Range(-1., 1.));
-        io("isFlipped", isFlipped);
+        io("isFlipped", isFlipped, SideOf(edges));
         io("trim", trim, Range(EndTrim::None, EndTrim::Surfaces));
         io("control", control);
         io("shown", shown, Range(Shown::None, Shown::Whole), Since(2));

@@ -52,8 +52,9 @@ class Recipe {
             add(way.share), addAll({way.vector[0], way.vector[1], way.vector[2]});
     }
     void add(const FilletSettings& settings) {
-        qx::eachField(const_cast<FilletSettings&>(settings),
-                      [&](auto& field, const qx::Field&) { add(static_cast<double>(field)); });
+        qx::eachField(const_cast<FilletSettings&>(settings), [&]<class T>(T& field, const qx::Field&) {
+            if constexpr (!std::is_class_v<T>) add(static_cast<double>(field));
+        });
     }
     bool operator==(const Recipe&) const = default;
 

@@ -57,7 +57,7 @@ struct PanelGap final : DirectedCommand<PanelGap> {
         io("hasSecondWay", hasSecondWay);
         io("firstLength", firstLength, AtLeast(0.));
         io("secondLength", secondLength, AtLeast(0.));
-        io("isTurned", isTurned);
+        io("isTurned", isTurned, SideOf(edges));
         io("isFlipped", isFlipped);
         io("makesCloseout", makesCloseout);
         io("checks", checks, Range(0, 10000));

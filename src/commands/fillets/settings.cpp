@@ -16,7 +16,7 @@ void SheetControl::raiseDegrees(zq_surface* sheet) const {
 }
 
 int FilletSettings::spanLimit() const {
-    return hasExplicitControl ? mostSpans : std::max(1, get_max_surf_spans());
+    return hasExplicitControl ? mostSpans : tolerances.mostSpans;
 }
 
 SectionCrown FilletSettings::crownOf() const {
@@ -54,8 +54,8 @@ FilletOptions FilletSettings::options(bool changesOfCurvature) const {
 
     options.bias = bias;
 
-    options.gap = get_crv_fit_tolerance();
-    options.angle = get_continuity_angle_tolerance();
+    options.gap = tolerances.gap;
+    options.angle = tolerances.angle;
     options.reach = std::max(get_topological_G0(), options.gap);
     options.slants[0] = isAlongEdges(startFlow), options.slants[1] = isAlongEdges(endFlow);
     options.mostSpans = spanLimit(), options.evenSpans = hasExplicitControl ? evenSpans : 0;

@@ -1,6 +1,7 @@
 // What users tell fillets and blends between surfaces. All kinds share the list, so that one takes over another's settings.
 #pragma once
 #include "base/fields.h"
+#include "commands/tolerances.h"
 #include "commands/trim/ends.h"
 #include "shapes/fillets/surface_fillets.h"
 
@@ -69,6 +70,7 @@ struct FilletSettings {
     bool isInSpans = false;  ///< each span along it is a surface of its own
     /// Sections that meet curvatures bend more beside the first side for -1, beside the second for 1.
     double bias = 0;
+    Tolerances tolerances;
     bool blendsByForm = false;  ///< the form factor counts for blends, too, with the same order on both sides
 
     template <class Io>
@@ -112,6 +114,7 @@ struct FilletSettings {
         io("isInSpans", isInSpans, Since(2));
         io("bias", bias, Range(-0.9999, 0.9999), Since(3));
         io("blendsByForm", blendsByForm, Since(3));
+        io("tolerances", tolerances, NotCopied, Since(4));
     }
 
     /// For the engine, within the construction tolerances.

@@ -64,7 +64,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
                                           !isClosed && FilletSettings::isAlongEdges(settings.startFlow),
                                           !isClosed && FilletSettings::isAlongEdges(settings.interiorFlow),
                                           !isClosed && FilletSettings::isAlongEdges(settings.endFlow));
-    options.tolerances = {get_crv_fit_tolerance(), get_continuity_angle_tolerance(), 0.01};
+    options.tolerances = settings.tolerances.joint();
     options.mostSpans = settings.spanLimit();
     options.evenSpans = settings.hasExplicitControl ? settings.evenSpans : 0;
     SurfaceBlend blend = MS_blend_joints(sides[0].joint(), sides[1].joint(), options, profiles, isClosed);

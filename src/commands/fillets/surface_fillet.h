@@ -25,8 +25,8 @@ struct FilletSrf final : CommandOf<FilletSrf> {
     void fields(Io& io) {
         io("first", first);
         io("second", second);
-        io("isFirstFlipped", isFirstFlipped, NotCopied);
-        io("isSecondFlipped", isSecondFlipped, NotCopied);
+        io("isFirstFlipped", isFirstFlipped, NotCopied, SideOf(first));
+        io("isSecondFlipped", isSecondFlipped, NotCopied, SideOf(second));
         io("surfaces", surfaces);
         io("group", group);
         io("onFirst", onFirst);
@@ -81,8 +81,8 @@ struct SymmetricFillet final : CommandOf<SymmetricFillet> {
     void fields(Io& io) {
         io("contacts", contacts);
         io("second", second);
-        io("isFirstFlipped", isFirstFlipped);
-        io("isSecondFlipped", isSecondFlipped);
+        io("isFirstFlipped", isFirstFlipped, SideOf(contacts));
+        io("isSecondFlipped", isSecondFlipped, SideOf(second));
         io("surfaces", surfaces);
         io("group", group);
         io("onSecond", onSecond);

@@ -26,7 +26,7 @@ int VariableSurfaceOffset::run() {
     SurfaceOffset offset{.corners = std::to_array(distances)};
     offset.tolerance = tolerance;
     // The offset of a mirror image is the offset's mirror image, though normals point to the other side there.
-    if (DagNodeInstance(surfaces[0]).isMirrored())
+    if (DagNodeInstance(surfaces[0]).isMirrored() != isTurned)
         for (double& distance : *offset.corners) distance = -distance;
     OffsetSurface made = MS_offset_surface_fit(*ground, offset);
     return made.surface && show(result, made.surface.release(), "varoff") ? 0 : HasNoRoom;
@@ -40,7 +40,5 @@ bool VariableSurfaceOffset::onNewParameters(Dag_node* node, const NewParameters&
         std::swap(distances[0], distances[1]), std::swap(distances[3], distances[2]);
     if (parameters.isReversed(true))
         std::swap(distances[0], distances[3]), std::swap(distances[1], distances[2]);
-    if (parameters.turnsNormal())
-        for (double& distance : distances) distance = -distance;
     return true;
 }

@@ -17,6 +17,7 @@ struct VariableSurfaceOffset final : CommandOf<VariableSurfaceOffset> {
     /// At the start of u and v, at the end of u, at both ends, at the end of v.
     double distances[4] = {0, 0, 0, 0};
     double tolerance = 0.001;
+    bool isTurned = false;  ///< the first one's normals were to the other side once
 
     template <class Io>
     void fields(Io& io) {
@@ -24,6 +25,7 @@ struct VariableSurfaceOffset final : CommandOf<VariableSurfaceOffset> {
         io("result", result);
         io("distances", distances);
         io("tolerance", tolerance, FitTolerance);
+        io("isTurned", isTurned, SideOf(surfaces), OfThisOne, NotCopied, Since(2));
     }
 
     int run() override;

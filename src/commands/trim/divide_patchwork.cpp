@@ -6,6 +6,7 @@
 #include "bodies/patchwork_pieces.h"
 #include "bodies/patchworks.h"
 #include "bodies/subdiv.h"
+#include "commands/trim/divided_piece.h"
 #include "commands/trim/trim_patchwork.h"
 #include "commands/trim/trim_surface.h"
 #include "events/events.h"
@@ -105,10 +106,7 @@ void TrimPatchwork::dropLostPairs() {
 // ---- Staying alike
 
 void TrimPatchwork::follow(Dag_node* piece) {
-    if (const DagTransform place = DAG_transform_get(whole); !(place == DAG_transform_get(piece))) {
-        DAG_transform_set(piece, place);
-        MSG_send_dag_modified(piece);
-    }
+    MO_take_over_place(whole, piece);
     followPatches(piece);
     followCurves(piece);
     followEarlierTrims(piece);
@@ -141,7 +139,7 @@ void TrimPatchwork::followPatches(Dag_node* piece) {
                 DAG_insert_below(piece, copy);
                 isLayoutNew = true;
             } else if (!MO_is_same_shape(*DAG_get_zq_surface(patch), *DAG_get_zq_surface(copy))) {
-                DAG_replace_zq_surface(copy, zq_copy(DAG_get_zq_surface(patch)));
+                MO_take_over_shape(patch, copy);
                 DAG_transform_set(copy, DAG_transform_get(patch));
             }
             isLayoutNew |=

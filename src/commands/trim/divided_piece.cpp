@@ -1,6 +1,7 @@
 #include "commands/trim/divided_piece.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_set>
 #include <utility>
 
@@ -8,20 +9,25 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/trim/trim_surface.h"
+#include "events/events.h"
+#include "geometry/edits/parameter_edits.h"
+#include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/same.h"
 
 namespace {
 
 const CommandRow row(DividedPiece::kNumber, kIsNoHistory, makeCommand<DividedPiece>);
 
-template <class Shape>
-bool isSame(const Shape& a, const Shape& b) {
-    if constexpr (requires { a.u; })
-        return a.cvs == b.cvs && a.u.knots == b.u.knots && a.v.knots == b.v.knots;
-    else
-        return a.cvs == b.cvs && a.knots == b.knots;
+/// But for rounding.
+bool areNear(const zq_surface& a, const zq_surface& b) {
+    const auto are = [](const std::vector<double>& p, const std::vector<double>& q) {
+        const auto isNear = [](double x, double y) { return std::abs(x - y) <= 1e-9 * (1 + std::abs(x)); };
+        return std::ranges::equal(p, q, isNear);
+    };
+    return are(a.u.knots, b.u.knots) && are(a.v.knots, b.v.knots) && are(a.cvs, b.cvs);
 }
 
 }  // namespace
@@ -56,18 +62,24 @@ bool DividedPiece::followNewCurves() {
 }
 
 int DividedPiece::run() {
-    const zq_surface *its = DAG_get_zq_surface(source), *own = DAG_get_zq_surface(piece);
-    if (!its || !own) return 1;
-    if (!isSame(*its, *own)) DAG_replace_zq_surface(piece, zq_copy(its));
+    if (!DAG_get_zq_surface(source) || !DAG_get_zq_surface(piece)) return 1;
+    MO_take_over_shape(source, piece);
+    bool isCutAnew = false;
     for (size_t i = 0; i < std::min(curves.size(), counterparts.size()); ++i) {
         const MO_Curve_on_Surface* curve = curves[i];
         MO_Curve_on_Surface* counterpart = counterparts[i];
         const bool areThere = curve && counterpart && curve->surfaceNode == source.value &&
                               counterpart->surfaceNode == piece.value;
-        if (areThere && !isSame(*curve->spline, *counterpart->spline))
+        if (areThere && !MO_is_same_shape(*curve->spline, *counterpart->spline)) {
             DAG_replace_curve_on_surface(counterpart, zq_copy(curve->spline), MO_cos_inside(curve));
+            isCutAnew = true;
+        }
     }
-    if (followNewCurves()) MO_trim_cmd_ensure(piece);
+    if (followNewCurves()) {
+        MO_trim_cmd_ensure(piece);
+        isCutAnew = true;
+    }
+    if (isCutAnew) MO_take_over_place(source, piece);  // they'd overlap, or part
     return 0;
 }
 
@@ -91,6 +103,38 @@ void DividedPiece::forget(const void* record) {
             curves.erase(curves.begin() + static_cast<ptrdiff_t>(i));
             counterparts.erase(counterparts.begin() + static_cast<ptrdiff_t>(i));
         }
+}
+
+void MO_leave_pieces(const Dag_node* source) {
+    const CommandsInUse inUse;
+    for (MO_Command* command : MO_cmd_users(source, NodeUse::Read))
+        if (const auto* its = dynamic_cast<const DividedPiece*>(command->object.get());
+            its && its->source.value == source)
+            MO_cmd_delete(command);
+}
+
+void MO_take_over_shape(const Dag_node* original, Dag_node* copy) {
+    const zq_surface& its = *DAG_get_zq_surface(original);
+    const auto isDone = [&] { return MO_is_same_shape(its, *DAG_get_zq_surface(copy)); };
+    if (isDone()) return;
+    using enum UvChange;
+    const std::vector<UvChange> turns[] = {{ReverseU},       {ReverseV},       {ReverseBoth},      {Swap},
+                                           {Swap, ReverseU}, {Swap, ReverseV}, {Swap, ReverseBoth}};
+    for (const std::vector<UvChange>& changes : turns) {
+        const ZqOwned<zq_surface> turned(zq_copy(DAG_get_zq_surface(copy)));
+        for (const UvChange change : changes) MO_turn_surface(turned.get(), change);
+        if (!areNear(*turned, its)) continue;
+        for (const UvChange change : changes) mo_srf_node_reverse_dir(copy, change);
+        break;
+    }
+    if (!isDone()) DAG_replace_zq_surface(copy, zq_copy(&its));
+}
+
+void MO_take_over_place(const Dag_node* original, Dag_node* copy) {
+    const DagTransform place = DAG_transform_get(original);
+    if (place == DAG_transform_get(copy)) return;
+    DAG_transform_set(copy, place);
+    MSG_send_dag_modified(copy);
 }
 
 void MO_follow_source(Dag_node* source, Dag_node* piece) {

@@ -32,5 +32,14 @@ struct DividedPiece final : CommandOf<DividedPiece> {
     bool followNewCurves();
 };
 
+/// Where the source is being cut down for good: its pieces keep their shapes, and go on by themselves.
+void MO_leave_pieces(const Dag_node* source);
+
+/// The copy gets the shape of the original. Where that has only been turned round or had u and v exchanged, what lies on the copy is
+/// turned with it.
+void MO_take_over_shape(const Dag_node* original, Dag_node* copy);
+/// The same place, for nodes side by side.
+void MO_take_over_place(const Dag_node* original, Dag_node* copy);
+
 /// The piece is a copy that was made of the source, curves and all.
 void MO_follow_source(Dag_node* source, Dag_node* piece);

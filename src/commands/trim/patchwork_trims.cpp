@@ -12,6 +12,7 @@
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/trim/drawers.h"
 #include "commands/trim/trim_patchwork.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
@@ -148,20 +149,11 @@ bool isAsWished(const Dag_node* patch, const TrimStage& own, const TrimWish& wis
     return false;
 }
 
-/// What it is drawn from. Copies in the pieces of a divide stand for others.
+/// What it is drawn from.
 const Dag_node* sourceOf(const MO_Curve_on_Surface* curve) {
-    for (const MO_Command* drawer : MO_cmd_users(curve, NodeUse::Made)) {
-        if (const auto* divide = dynamic_cast<const TrimPatchwork*>(drawer->object.get())) {
-            const auto& copies = divide->drawnCopies;
-            const auto copy = std::ranges::find(copies, curve, &Output<MO_Curve_on_Surface*>::value);
-            const size_t number = copy - copies.begin();
-            if (number < std::min(copies.size(), divide->drawn.size()))
-                return sourceOf(divide->drawn[number]);
-            continue;
-        }
-        for (const MO_CmdReference* input = drawer->constructors; input; input = input->next)
-            if (input->node && !qxDMD::MultiSurfacePatch::find(input->node)) return input->node;
-    }
+    const MO_Command* drawer = MO_cos_drawer(curve);
+    for (const MO_CmdReference* input = drawer ? drawer->constructors : nullptr; input; input = input->next)
+        if (input->node && !qxDMD::MultiSurfacePatch::find(input->node)) return input->node;
     return nullptr;
 }
 

@@ -218,7 +218,9 @@ bool TrimPatchwork::onCosDeleted(MO_Curve_on_Surface* curve) {
     const std::vector<MO_Curve_on_Surface*> orphans = copiesOf(drawn, drawnCopies, curve);
     const bool goesOn = MO_cmd_edit(command(), [=](BaseCommand& object) {
         auto& its = static_cast<TrimPatchwork&>(object);
+        // The sides of rings, and of arcs of them, are known again without it.
         its.hasLostCurves |=
+            MO_cos_inside(curve) == CosInside::Unknown &&
             std::ranges::find(its.curves, curve, &Input<MO_Curve_on_Surface*>::value) != its.curves.end();
         its.forget(curve);  // the run goes on with those that are left
         return true;

@@ -13,7 +13,7 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
     Input<Dag_node*> whole;
     std::vector<Input<MO_Curve_on_Surface*>> curves;  ///< that the stage is cut along
     std::vector<Input<Dag_node*>> sources;            ///< that the curves are drawn from
-    // Where some have gone since the last run, the sides of others don't tell the pieces any more
+    // Where some that enclose nothing have gone since the last run, the sides of others don't tell the pieces any more
     bool hasLostCurves = false;
     PatchworkPicks picks;
     TrimSide side = TrimSide::Keep;

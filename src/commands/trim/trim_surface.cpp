@@ -256,6 +256,7 @@ void MO_trim_cmd_follow(Dag_node* surface) {
     for (const size_t i : left) regions.push_back(std::move(cut.regions[i]));
     if (!areAlike(MO_join_uv_regions(std::move(regions)).get(), faces)) return;
     for (const trim_selector::Edge& edge : stage.picks.back().edges) edge.curve->trimStage = 0;
+    stage.cutAlong = MO_trim_courses(surface, 1);  // the faces stay until something moves
     MO_trim_record_set_stage(trims, 1, std::move(stage));
     const qxHearthBase::Unrecorded forGood;
     MO_trim_cmd_ensure(surface);

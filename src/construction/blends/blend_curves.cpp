@@ -212,10 +212,22 @@ void MO_blend_curve_release(MO_Blend_Curve* curve) {
     if (curve && curve->isListed) qxHearthBase::runCommand<PresenceCommand>(curve, false);
 }
 
+static std::vector<MO_Blend_Curve*> curvesLinkedWith(const void* thing, DependenceLink::Role role);
+
+/// Younger blend curves with points on this one go on without it.
+static void detachPointsOn(const Dag_node* node) {
+    for (MO_Blend_Curve* other : curvesLinkedWith(node, DependenceLink::Reads))
+        for (const PointReference& point : std::vector(other->points)) {
+            const auto* ground = dynamic_cast<const qxDMD::GroundedPoint*>(point->place->base().get());
+            if (ground && ground->instance().node() == node) MO_blend_point_detach(point.get());
+        }
+}
+
 void MO_blend_curve_delete(MO_Blend_Curve* curve) {
     if (!curve || !curve->isListed) return;
     const qx::Reference<MO_Blend_Curve> stay(curve);
     const qxHearthBase::RecordsStay nodeStays;
+    detachPointsOn(curve->node);
     MO_blend_curve_release(curve);
     if (curve->node && !DAG_get_state_0040(curve->node)) DAG_delete_node(curve->node);
 }
@@ -239,9 +251,7 @@ MO_Blend_Curve* MO_blend_curve_prev(const MO_Blend_Curve* curve) {
     return at == all->curves.begin() ? nullptr : std::prev(at)->second.get();
 }
 
-namespace {
-
-std::vector<MO_Blend_Curve*> curvesLinkedWith(const void* thing, DependenceLink::Role role) {
+static std::vector<MO_Blend_Curve*> curvesLinkedWith(const void* thing, DependenceLink::Role role) {
     std::vector<MO_Blend_Curve*> found;
     const Dependence* graph = thing ? VO_getDependence() : nullptr;
     if (!graph) return found;
@@ -249,8 +259,6 @@ std::vector<MO_Blend_Curve*> curvesLinkedWith(const void* thing, DependenceLink:
         if (auto* curve = dynamic_cast<MO_Blend_Curve*>(dependent)) found.push_back(curve);
     return found;
 }
-
-}  // namespace
 
 MO_Blend_Curve* MO_blend_curve_of_node(const Dag_node* node) {
     const auto found = curvesLinkedWith(node, DependenceLink::Makes);
@@ -389,7 +397,9 @@ void onGeometryChanged(Dag_node* node) {
 }
 
 void onDeleted(int, Dag_node* node) {
-    if (!VO_undo_is_active()) MO_blend_delete_history(node);  // else the step did that itself
+    if (VO_undo_is_active()) return;
+    if (MO_blend_curve_of_node(node)) detachPointsOn(node);
+    MO_blend_delete_history(node);  // else the step did that itself
 }
 
 void onTrimmed(int, Dag_node* node, int) {

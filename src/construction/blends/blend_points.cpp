@@ -72,7 +72,7 @@ bool MO_blend_point_attach(Pt* point, const qx::Reference<qxDMD::PointBase>& bas
     if (own && (node == own || MO_cmd_node_derives_from(own, node))) return false;
     const qxHearthBase::RecordsStay stay;
 
-    if (point->kind == Pt::OnGround) MO_blend_point_set_kind(point, Pt::Through);
+    if (point->kind == Pt::OnGround) MO_blend_point_detach(point);  // it keeps its direction
     point->place->setBase(base);
     point->declare();
     noteEnd(point);

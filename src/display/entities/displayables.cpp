@@ -9,6 +9,7 @@
 #include "application/undo.h"
 #include "base/linear/shapes.h"
 #include "commands/history.h"
+#include "display/canvases/canvas.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "events/followers.h"
@@ -51,7 +52,14 @@ class InUse {
     static inline constinit std::vector<std::unique_ptr<VO_Displayable>> gone;
 };
 
+/// Programs know canvases by their planes.
+void tellOfCanvas(void (*send)(uint64_t), const VO_Displayable* displayable) {
+    if (SID_canvas_of(displayable)) send(reinterpret_cast<uintptr_t>(displayable));
+}
+
 void tellOfEnd(VO_Displayable* displayable) {
+    if (qxSid::Canvas* canvas = SID_canvas_of(displayable)) api_notify_canvas_deleted(canvas);
+    tellOfCanvas(MSG_send_canvas_removed, displayable);
     if (DISP_is_construction(displayable->kind()))
         api_notify_construction_entity_deleted(displayable);
     else
@@ -122,6 +130,7 @@ void changed(std::vector<VO_Displayable*> all) {
     for (VO_Displayable* each : all) each->isStale = true;
     for (VO_Displayable* each : all) {
         if (!isShownNow(*each)) continue;
+        tellOfCanvas(MSG_send_canvas_geometry_modified, each);
         if (doMeasuresFollow || DISP_is_construction(each->kind()))
             MSG_send_displayable_modified(each);
         else
@@ -187,8 +196,11 @@ void comeBack(const std::vector<VO_Displayable*>& first) {
             come(dependent);
         }
     for (VO_Displayable* each : back) VO_makeUniqueShaderName(std::string(each->name).c_str(), &each->name);
-    for (VO_Displayable* each : back)
-        if (isShownNow(*each)) MSG_send_displayable_added(each);
+    for (VO_Displayable* each : back) {
+        if (!isShownNow(*each)) continue;
+        MSG_send_displayable_added(each);
+        tellOfCanvas(MSG_send_canvas_added, each);
+    }
     if (!stayed.empty()) changed(std::move(stayed));
 }
 

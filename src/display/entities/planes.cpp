@@ -7,6 +7,7 @@
 #include "base/finite.h"
 #include "base/linear/shapes.h"
 #include "base/rounding.h"
+#include "display/canvases/canvas.h"
 #include "display/entities/space_points.h"
 #include "geometry/frames.h"
 
@@ -58,6 +59,11 @@ AffineMatrix planeWithNormal(const Point& origin, const Vector& normal, const Ve
 }
 
 }  // namespace
+
+DISP_Plane::DISP_Plane(DISP_PlaneBy by, std::vector<DISP_Support> on) : by(by) {
+    supports = std::move(on);
+}
+DISP_Plane::~DISP_Plane() = default;
 
 bool DISP_Plane::position(double point[3]) const {
     Point place;

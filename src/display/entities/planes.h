@@ -14,9 +14,14 @@ enum class DISP_PlaneBy : int32_t {
     PointsAndView,  ///< x was told, and stays; the second point lies on the other side of y
 };
 
+namespace qxSid {
+class Canvas;
+}
+
 class DISP_Plane final : public VO_Displayable {
  public:
-    DISP_Plane(DISP_PlaneBy by, std::vector<DISP_Support> on) : by(by) { supports = std::move(on); }
+    DISP_Plane(DISP_PlaneBy by, std::vector<DISP_Support> on);
+    ~DISP_Plane() override;
 
     DISP_Kind kind() const override { return DISP_PLANE; }
     const char* kindName() const override { return "InfinitePlane"; }
@@ -44,6 +49,8 @@ class DISP_Plane final : public VO_Displayable {
     qxLinear::AffineMatrix axes;  ///< as they were told; without a place
     double size[2] = {1, 1};      ///< half of what is drawn of it, along x and y
     bool turnsWithStart = false;
+
+    std::unique_ptr<qxSid::Canvas> canvas;  ///< a painting on it
 
  private:
     qxLinear::AffineMatrix m_plane;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "files/native/messages.h"
 #include "files/scenes/merge.h"
 #include "scene/viewing/cameras.h"
 #include "universe/universe.h"
@@ -77,10 +78,12 @@ void VO_mergeCameras(VO_Merge& merge) {
     if (!coming) return;
     if (!merge.target.cameras) merge.target.cameras = std::make_shared<CameraList>();
     CameraList& list = *merge.target.cameras;
+    bool keyframesFollow = false;
     for (const auto& [number, camera] : coming->byNumber()) {
         if (list.add(number, camera)) continue;
         const int32_t other = list.freeNumber(coming.get());
         list.add(other, camera);
-        VO_remapWindowKeyframes(&merge.source, number, other);
+        keyframesFollow |= VO_remapWindowKeyframes(&merge.source, number, other);
     }
+    if (keyframesFollow) postStoreRetrieveMessage(SR_CAMERA_IDS_CHANGED, SR_WARNING);
 }

@@ -1,6 +1,7 @@
 #include "display/views/units.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <iterator>
 #include <numbers>
@@ -65,12 +66,43 @@ bool UNITS_angular_override() {
     return angular.scaled;
 }
 
+/// Of the user's main unit, in the model's.
+static double mainUnit(int kind) {
+    if (kind != 0 && kind != 1) return 1;
+    const UNITS_Choice& choice = kind == 0 ? linear : angular;
+    const double factor =
+        kind == 0 ? UNITS_linear_factor(choice.units[0]) : UNITS_angular_factor(choice.units[0]);
+    return choice.scaled ? factor * choice.scales[0] : factor;
+}
+
+const char* UNITS_main_label(int kind) {
+    if (kind == 0 && !linear.scaled) return UNITS_linear_label(linear.units[0]);
+    if (kind == 1 && !angular.scaled) return UNITS_angular_label(angular.units[0]);
+    return "";
+}
+
 void UNITS_to_display(int kind, double* value) {
-    const auto convert = [value](const UNITS_Choice& choice, double factor) {
-        *value /= choice.scaled ? factor * choice.scales[0] : factor;
-    };
-    if (kind == 0) convert(linear, UNITS_linear_factor(linear.units[0]));
-    if (kind == 1) convert(angular, UNITS_angular_factor(angular.units[0]));
+    *value /= mainUnit(kind);
+}
+void UNITS_from_display(int kind, double* value) {
+    *value *= mainUnit(kind);
+}
+
+static int whole(double value) {
+    return static_cast<int>(std::clamp<double>(value, INT_MIN, INT_MAX));
+}
+void UNITS_to_display(int kind, int* value) {
+    *value = whole(*value / mainUnit(kind));
+}
+void UNITS_from_display(int kind, int* value) {
+    *value = whole(*value * mainUnit(kind));
+}
+
+void UNITS_triple_to_display(int kind, double (&values)[3]) {
+    for (double& value : values) UNITS_to_display(kind, &value);
+}
+void UNITS_triple_from_display(int kind, double (&values)[3]) {
+    for (double& value : values) UNITS_from_display(kind, &value);
 }
 
 const UNITS_Choice& UNITS_linear_choice() {

@@ -21,8 +21,17 @@ double UNITS_neutral_scale(int place);
 bool UNITS_linear_override();
 bool UNITS_angular_override();
 
-/// From centimetres (kind 0) or degrees (kind 1) to the user's main unit. Other kinds leave the value as it is.
+/// The user's main unit: of lengths (kind 0) or angles (kind 1). Empty for other kinds, and while the override is on.
+const char* UNITS_main_label(int kind);
+
+/// From centimetres (kind 0) or degrees (kind 1) to the user's main unit, and back. Other kinds leave the value as it is.
 void UNITS_to_display(int kind, double* value);
+void UNITS_from_display(int kind, double* value);
+// Whole numbers lose what is behind the point.
+void UNITS_to_display(int kind, int* value);
+void UNITS_from_display(int kind, int* value);
+void UNITS_triple_to_display(int kind, double (&values)[3]);
+void UNITS_triple_from_display(int kind, double (&values)[3]);
 
 /// Everything that the user has chosen for one kind, as files carry it.
 struct UNITS_Choice {

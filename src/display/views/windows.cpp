@@ -16,6 +16,7 @@
 #include "scene/viewing/cameras.h"
 #include "scene/walks/walkers.h"
 #include "universe/universe.h"
+#include "universe/windows.h"
 
 static constinit VO_Window* currentWindow = nullptr;
 
@@ -218,6 +219,33 @@ int32_t window_get_type(const VO_Window* window) {
 }
 uint32_t window_get_flags(const VO_Window* window) {
     return window ? window->flags : 0;
+}
+bool WIN_draw_mode_test(const VO_Window* window, int mode) {
+    return window && mode >= 0 && mode < 64 && (window->drawModes >> mode & 1);
+}
+
+namespace {
+
+constexpr uint64_t drawModes(std::initializer_list<int> modes) {
+    uint64_t bits = 0;
+    for (const int mode : modes) bits |= uint64_t{1} << mode;
+    return bits;
+}
+uint64_t excludedBy(int mode) {
+    if (mode == 10 || mode == 15) return drawModes({12, 34});
+    return mode == 34 ? drawModes({10, 12}) : 0;
+}
+
+}  // namespace
+
+void WIN_draw_mode_set(VO_Window* window, int mode, bool on) {
+    if (!window || mode < 1 || mode > 63) return;
+    window->drawModes &= ~drawModes({mode});
+    if (on) window->drawModes = (window->drawModes & ~excludedBy(mode)) | drawModes({mode});
+    if (Winlayer* layer = VO_findWindowLayerOf(window))
+        for (const auto& each : layer->windows)
+            if ((each->flags & WIN_CHILD) && each->parent == window && each.get() != window)
+                WIN_draw_mode_set(each.get(), mode, on);
 }
 uint32_t window_pixel_point(const VO_Window* window) {
     if (!window) return 0;

@@ -130,6 +130,10 @@ void WIN_forget_camera(AR_camera_info* camera);
 // Of null, all are 0.
 int32_t window_get_type(const VO_Window* window);
 uint32_t window_get_flags(const VO_Window* window);
+/// The modes are numbered from 1.
+bool WIN_draw_mode_test(const VO_Window* window, int mode);
+/// A way of shading ends those that exclude it. The window's child windows follow.
+void WIN_draw_mode_set(VO_Window* window, int mode, bool on);
 /// Where the window's own point lies, in pixels: y in the upper 16 bits, x in the lower.
 uint32_t window_pixel_point(const VO_Window* window);
 

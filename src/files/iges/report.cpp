@@ -49,7 +49,9 @@ void addProduct(Page& page, const Header& header, const Options* options) {
     page.field("Drafting Standard Code:", "0");
     page.field("Author:", header.author);
     page.field("Author's Organization:", header.organisation);
-    page.field("Time Created or Last Modified:", header.time);
+    constexpr int kFirstWithTimeOfChange = 7;
+    if (!options || options->version >= kFirstWithTimeOfChange)
+        page.field("Time Created or Last Modified:", header.time);
 }
 
 void addOptions(Page& page, const Options& options) {

@@ -7,6 +7,7 @@
 #include "base/os/files.h"
 #include "base/report.h"
 #include "base/text.h"
+#include "files/kinds.h"
 #include "files/native/packet_file.h"
 #include "files/native/parts.h"
 #include "files/native/retrieve.h"
@@ -95,6 +96,30 @@ const char* reason(int32_t status, bool reading) {
     return "";
 }
 
+/// What users can see of the path says more than that it couldn't be opened.
+std::string whyUnread(const std::string& path, int32_t status) {
+    std::error_code error;
+    const auto file = std::filesystem::status(path, error);
+    if (status == hpfNotOpened || status == hpfBadHeader) {
+        if (std::filesystem::is_directory(file)) return "It is a folder.\n";
+        if (std::filesystem::is_regular_file(file) && std::filesystem::file_size(path, error) == 0)
+            return "The file is empty.\n";
+    }
+    if (status == hpfNotOpened && file.type() == std::filesystem::file_type::not_found)
+        return "The file could not be opened.\nThere is none of that name.\n";
+    const int32_t kind = status == hpfBadHeader ? detectFileKind(path.c_str()) : int32_t(kFileUnknown);
+    if (kind == kFileStlText || kind == kFileStlBinary || kind == kFilePlz || kind == kFileDxf)
+        return "Files of this format can't be read.\n";
+    return reason(status, true);
+}
+std::string whyUnstored(const std::string& path, int32_t status) {
+    const std::filesystem::path folder = std::filesystem::path(path).parent_path();
+    std::error_code error;
+    if (status == hpfNotOpened && !folder.empty() && !std::filesystem::exists(folder, error))
+        return "There is no folder \"" + folder.string() + "\".\n";
+    return reason(status, false);
+}
+
 /// The user, and the log.
 template <class... Texts>
 void tell(const char* format, Texts... texts) {
@@ -170,12 +195,12 @@ constexpr const char* kSocketName = "TCP Stream";
 
 void hpf_reportUnread(const std::string& fileName, int32_t status) {
     tell("Warning: there was an ERROR while reading file:\n     %s\n%sFILE NOT RETRIEVED.", fileName.c_str(),
-         reason(status, true));
+         whyUnread(fileName, status).c_str());
 }
 
 void hpf_reportUnstored(const std::string& fileName, int32_t status) {
     tell("Warning: there was an ERROR while\nsaving file:\n     %s\n%sFILE NOT STORED.", fileName.c_str(),
-         reason(status, false));
+         whyUnstored(fileName, status).c_str());
 }
 
 bool HPF_setEnabledProgress(bool enabled) {

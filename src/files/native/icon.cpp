@@ -22,8 +22,9 @@ void VO_iconData::load(const std::string& fileName) {
     const qxOS::Filename name(fileName);
     if (!m_mayLoad || strcasecmp(name.baseSuffix().c_str(), "wire") != 0) return;
     m_mayLoad = false;
-    const std::string folder = name.isAbsolute() ? "" : projectPathFor(PROJECT_MODELS, "").directoryPath();
-    std::optional<DecodedImage> image = decodeImage(pictureOf(qxOS::Filename::join(folder, fileName)));
+    const std::string path =
+        name.isAbsolute() ? fileName : projectPathFor(PROJECT_MODELS, fileName).fullPath();
+    std::optional<DecodedImage> image = decodeImage(pictureOf(path));
     if (!image) return;
     m_width = image->width;
     m_height = image->height;

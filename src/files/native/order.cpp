@@ -24,6 +24,7 @@ bool isWritten(hpfStep step, const hpfWriteInterface& out, bool publishing) {
         case hpfStep::ViewBookmarkGroups:
         case hpfStep::Hangers:
             return !activeOnly || publishing;
+        case hpfStep::CrossSections:
         case hpfStep::PrintPreviewBookmarks:
         case hpfStep::References:
         case hpfStep::PluginData:

@@ -21,8 +21,8 @@ enum class hpfStep : uint8_t {
     Clusters,
     Skeletons,
     Shaders,
-    WornShaders,  ///< who wears them
-    CrossSections,
+    WornShaders,    ///< who wears them
+    CrossSections,  ///< not with active objects only
     Displayables,
     Windows,
     Commands,

@@ -97,8 +97,14 @@ void mergeRetrievedUniverse(hearthPacketFile& packetFile, SR_WireFileAttributes&
         packetFile.setStatus(hpfNotMerged);
 
     const qxHearthBase::Unrecorded unrecorded;  // what was read is in no history
-    const nesting::Silence silence;
-    VO_freeUniverse(&file.read, true);
+    VO_Universe* const read = file.read;
+    MSG_send_universe_pre_delete(read);
+    {
+        const nesting::Silence
+            silence;  // but programs that count scenes hear of its end, as of its beginning
+        VO_freeUniverse(&file.read, false);
+    }
+    MSG_send_universe_deleted(read);  // its record stays until the messages are out
 }
 
 /// All steps, around whatever reads the scene.

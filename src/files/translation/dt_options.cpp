@@ -2,6 +2,7 @@
 
 #include <set>
 #include <string>
+#include <utility>
 
 #include "base/os/system.h"
 #include "files/iges/presets.h"
@@ -39,16 +40,59 @@ void publish(const char* name, const char* value) {
     tuiSetString(nullptr, name, value);
 }
 
+/// Each answers whether the symbol says something else by now.
 template <class Value>
-void readOption(const char* name, Value& value) {
+bool readOption(const char* name, Value& value) {
     int number = 0;
-    if (tuiGetInteger(nullptr, name, &number)) value = static_cast<Value>(number);
+    if (!tuiGetInteger(nullptr, name, &number)) return false;
+    return std::exchange(value, static_cast<Value>(number)) != value;
 }
-void readOption(const char* name, float& value) {
-    tuiGetFloat(nullptr, name, &value);
+bool readOption(const char* name, float& value) {
+    const float before = value;
+    return tuiGetFloat(nullptr, name, &value) && value != before;
 }
-void readOption(const char* name, const char*& value) {
-    if (tuiGetString(nullptr, name, &value)) value = kept(value);
+bool readOption(const char* name, const char*& value) {
+    const char* text = nullptr;
+    if (!tuiGetString(nullptr, name, &text)) return false;
+    return std::exchange(value, kept(text)) != value;
+}
+
+/// Symbols for readers and writers around the library, which no record has.
+struct OwnSymbol {
+    const char* name;
+    int value = 0;
+};
+constexpr OwnSymbol kOwnSymbols[] = {
+    {"mo_file_format"},
+    {"mo_store_select_scope"},
+    {"mo_plz_store_log"},
+    {"mo_plz_store_invisible", 1},
+    {"mo_plz_store_curves", 1},
+    {"mo_plz_store_meshes", 1},
+    {"mo_plz_store_file_version"},
+    {"mo_epsf_group_ret"},
+    {"mo_illustrator_group_ret"},
+    {"mo_render_group_ret"},
+    {"mo_step_shrink_ret"},
+    {"mo_render_keep_normals"},
+    {"mo_render_merge_vertices"},
+    {"mo_render_merge_with_pos_nrm"},
+    {"mo_wire_file_data", 1104},
+    {"mo_wire_ignore_shader_suffix"},
+    {"mo_wire_replaceshaders"},
+    {"mo_wire_keep_unitsTolerances"},
+    {"mo_wire_hearthviewer"},
+    {"mo_wire_metadata", 1},
+};
+
+/// Whoever has set them already has the last word.
+void publishOwnSymbols() {
+    for (const OwnSymbol& symbol : kOwnSymbols)
+        if (int known = 0; !tuiGetInteger(nullptr, symbol.name, &known)) publish(symbol.name, symbol.value);
+    for (const char* name : {"mo_render_merge_tol_vertices", "mo_render_merge_tol_nrm_vertices"})
+        if (float known = 0; !tuiGetFloat(nullptr, name, &known)) publish(name, 0.001F);
+    if (const char* known = nullptr; !tuiGetString(nullptr, "mo_wire_author_name", &known))
+        publish("mo_wire_author_name", "");
 }
 
 /// What the native reader goes by.
@@ -140,11 +184,13 @@ void publishDataTransferOptions() {
     }
 #undef OPTION
 #undef SETTING
+    publishOwnSymbols();
 }
 
-void DT_resetOptions() {
+void DT_takeSymbols() {
+    bool isOther = false;
 #define SETTING(type, name, value)
-#define OPTION(type, name, value) readOption("mo_" #name, settings.name);
+#define OPTION(type, name, value) isOther |= readOption("mo_" #name, settings.name);
     {
         VoRetrieveOptions& settings = dt_options.retrieve;
 #include "vorel/VoRetrieveOptions.def"
@@ -155,6 +201,11 @@ void DT_resetOptions() {
     }
 #undef OPTION
 #undef SETTING
+    if (isOther) tellNativeReader();
+}
+
+void DT_resetOptions() {
+    DT_takeSymbols();
     tellNativeReader();
     ig_vendor_load();
     ig_vendor_apply();

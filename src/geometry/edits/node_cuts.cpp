@@ -8,6 +8,7 @@
 
 #include "application/lists.h"
 #include "commands/history.h"
+#include "commands/trim/divided_piece.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/edits/surface_legacy.h"
 #include "geometry/trims/trim_curves.h"
@@ -343,6 +344,7 @@ bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, st
     if (lines[0].empty() && lines[1].empty()) return false;
     const nesting::Postponed messages;
     MO_cmd_delete_history_of(surface, true);
+    MO_leave_pieces(surface);
 
     std::optional<Cutter> cutter;
     std::vector<NodePiece> pieces;

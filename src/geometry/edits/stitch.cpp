@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "application/tolerances.h"
@@ -16,6 +17,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/look/render_info.h"
+#include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/face_split.h"
@@ -48,24 +50,25 @@ void write(const char* state, const Objects& objects) {
 std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, const StitchOptions& options) {
     const qxHearthBase::RecordsStay stay;  // whoever hears of a shell may delete it, or the surfaces
     std::vector<zq_face*> faces;
-    std::unordered_set<const zq_face*> turned;  // those of surfaces that show their other side
+    std::unordered_map<const zq_face*, bool> isSeenFlipped;  // as `flipNormal` would have it
     std::unordered_set<Dag_node*> taken;
     for (Dag_node* node : nodes) {
         if (!DAG_get_zq_surface(node) || !taken.insert(node).second) continue;
         zq_face* ring = facesOf(node);
+        const bool isFlipped = DagNodeInstance(node).isFlipped();
         zq_empty_ring(ring, [&](zq_face* face) {
             faces.push_back(face);
-            if (DAG_get_surface_orientation(node)) turned.insert(face);
+            isSeenFlipped[face] = (face->flipNormal != 0) != isFlipped;
         });
     }
     if (faces.empty()) return {};
     for (size_t i = 0, count = faces.size(); i < count; ++i) {
         if (options.detachSingleCurveBoundaries) MO_face_split_single_boundaries(faces[i]);
         if (!options.detachPeriodic || MO_face_detach_periodic(faces[i]) < 2) continue;
-        const bool isTurned = turned.contains(faces[i]);
+        const bool isFlipped = isSeenFlipped[faces[i]];
         for (zq_face* part = faces[i]->next; part != faces[i]; part = part->next) {
             faces.push_back(part);
-            if (isTurned) turned.insert(part);
+            isSeenFlipped[part] = isFlipped;
         }
     }
     write("-initial", faces);
@@ -75,8 +78,11 @@ std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, c
     std::vector<ZqOwned<zq_shell>> shells = nurbs::stitched(faces, tolerance);
     write("-final", shells);
     for (ZqOwned<zq_shell>& shell : shells) {
+        // Its faces show one side by now: the one that users saw of most.
         int count = 0, marked = 0;
-        zq_for_ring(shell->first, [&](const zq_face* face) { ++count, marked += turned.contains(face); });
+        zq_for_ring(shell->first, [&](const zq_face* face) {
+            ++count, marked += (face->flipNormal != 0) != isSeenFlipped[face];
+        });
         ZQI_updateNull3dBoundaries(shell->first);
         Dag_node* node = DAG_new_shell_node(shell.release(), "shell");
         if (2 * marked > count) DAG_set_surface_orientation(node, true);

@@ -1,6 +1,7 @@
 #include "geometry/meshes/branch_polygons.h"
 
 #include <algorithm>
+#include <bit>
 #include <cfloat>
 #include <cmath>
 #include <memory>
@@ -11,6 +12,7 @@
 #include "base/linear/matrix.h"
 #include "base/os/tasks.h"
 #include "base/progress.h"
+#include "geometry/meshes/mesh_nodes.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "meshes/polyset.h"
@@ -18,7 +20,6 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/triangles/tessellate.h"
 #include "render/meshes/relief.h"
-#include "scene/asks.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
@@ -37,13 +38,14 @@ using qxGeom::CompactMesh;
 
 class Leaves {
  public:
-    Leaves(Dag_node* top, const PolygonTask& task, qxUtil::Progress& progress)
+    Leaves(std::span<Dag_node* const> tops, const PolygonTask& task, qxUtil::Progress& progress)
         : m_task(task), m_progress(progress) {
-        add(top);
+        for (Dag_node* top : tops) add(top);
         m_reliefs.resize(m_nodes.size());
         if (!task.isRendered || !Render_opt.textures) return;
+        AR_SharedMaps maps;
         for (size_t i = 0; i < m_nodes.size(); ++i)
-            if (AR_Relief relief(m_nodes[i]); relief)
+            if (AR_Relief relief(m_nodes[i], maps); relief)
                 m_reliefs[i] = std::make_unique<AR_Relief>(std::move(relief));
     }
 
@@ -67,6 +69,10 @@ class Leaves {
         return false;
     }
 
+    std::unique_ptr<CompactMesh> take(const Dag_node* node) {
+        const auto found = m_places.find(node);
+        return found == m_places.end() ? nullptr : std::move(m_meshes[found->second]);
+    }
     /// Null for nodes without a surface.
     const CompactMesh* meshOf(const Dag_node* node) const {
         const auto found = m_places.find(node);
@@ -105,8 +111,10 @@ class Leaves {
         nurbs::MeshLimits limits;
         limits.turn = std::max(std::acos(std::clamp(threshold, 0.0, 1.0)), kLeastTurn);
         limits.chord = std::max(kLeastFlat * sizeOf(i), DBL_MIN);
-        limits.stepsU = limits.stepsV = least;
-        limits.maxHalvings = int(std::log2(std::max(most / least, 1)));
+        const unsigned first = std::bit_ceil(static_cast<unsigned>(std::max(least, 1)));
+        const unsigned last = std::bit_ceil(static_cast<unsigned>(std::max(most, 1)));
+        limits.stepsU = limits.stepsV = static_cast<int>(first);
+        limits.maxHalvings = last > first ? std::bit_width(last / first) - 1 : 0;
         return limits;
     }
     nurbs::MeshLimits asRendered(size_t i) const {
@@ -259,14 +267,11 @@ class Branch {
         if (m_task.asMeshes)
             node = DAG_new_mesh(MO_meshCreate(mesh), "fromNurbs");
         else
-            node = DAG_new_polyset(
-                m_task.quads ? new PS_Polyset(mesh, meshQuads(mesh)) : new PS_Polyset(mesh), "pset");
+            node =
+                DAG_new_polyset(m_task.quads ? new PS_Polyset(mesh, meshQuads(mesh)) : new PS_Polyset(mesh),
+                                m_task.by == PolygonTask::By::Tolerance ? "pset" : source->name.c_str());
         DAG_copy_attributes(source, node);
-        if (const AR_ObjectInfo* looks = DAG_get_render_info(source, false)) {
-            AR_ObjectInfo* own = sceneAsks.copyRenderInfo(looks);
-            *sceneAsks.orientationIn(own) = 0;  // the triangles are turned already
-            DAG_set_render_info(node, own);
-        }
+        qxDMA::wearLooksOf(source, node);
         return node;
     }
 
@@ -287,11 +292,21 @@ bool MO_has_surfaces(const Dag_node* node) {
 Dag_node* MO_make_polygons(Dag_node* node, const PolygonTask& task, qxUtil::Progress* progress) {
     qxUtil::Progress unseen;
     if (!node || !VO_getWorld()) return nullptr;
-    Leaves leaves(node, task, progress ? *progress : unseen);
+    Leaves leaves({&node, 1}, task, progress ? *progress : unseen);
     if (!leaves.tessellate()) return nullptr;
     Dag_node* made = Branch(leaves, task).copyOf(node);
     if (!made) return nullptr;
     DAG_insert_beside(VO_getWorld(), made);
     MO_set_transform_from_affine(MO_true_global_affine(node, true), made);
     return made;
+}
+
+std::vector<std::unique_ptr<CompactMesh>> MO_tessellate_as_rendered(std::span<Dag_node* const> nodes) {
+    const PolygonTask task{.by = PolygonTask::By::Renderer, .isRendered = true};
+    qxUtil::Progress unseen;
+    Leaves leaves(nodes, task, unseen);
+    leaves.tessellate();
+    std::vector<std::unique_ptr<CompactMesh>> meshes;
+    for (const Dag_node* node : nodes) meshes.push_back(leaves.take(node));
+    return meshes;
 }

@@ -15,6 +15,14 @@
 #include "scene/undo.h"
 #include "universe/universe.h"
 
+void qxDMA::wearLooksOf(const Dag_node* surface, Dag_node* triangles) {
+    const AR_ObjectInfo* looks = DAG_get_render_info(const_cast<Dag_node*>(surface), false);
+    if (!looks) return;
+    AR_ObjectInfo* own = sceneAsks.copyRenderInfo(looks);
+    *sceneAsks.orientationIn(own) = 0;  // the triangles are turned already
+    DAG_set_render_info(triangles, own);
+}
+
 std::vector<Dag_node*> qxDMA::makeMeshNodes(std::span<Dag_node* const> nodes, const MeshFromNurbs& how) {
     std::vector<Dag_node*> sources, made;
     for (Dag_node* node : nodes)
@@ -31,11 +39,7 @@ std::vector<Dag_node*> qxDMA::makeMeshNodes(std::span<Dag_node* const> nodes, co
         MO_meshEnsureNormals(record);
         Dag_node* node = DAG_new_mesh(record, "fromNurbs");
         DAG_insert_beside(VO_getWorld(), node);
-        if (const AR_ObjectInfo* looks = DAG_get_render_info(sources[i], false)) {
-            AR_ObjectInfo* own = sceneAsks.copyRenderInfo(looks);
-            *sceneAsks.orientationIn(own) = 0;  // the triangles are turned already
-            DAG_set_render_info(node, own);
-        }
+        wearLooksOf(sources[i], node);
         made.push_back(node);
     }
     return made;

@@ -18,6 +18,9 @@ struct MeshFromNurbs {
 /// those are in the world. What can't be tessellated gives none, nor do shells unless the parameters allow them.
 std::vector<Dag_node*> makeMeshNodes(std::span<Dag_node* const> nodes, const MeshFromNurbs& how);
 
+/// Triangles made from a surface are as it is shown: they wear a copy of its looks, with their outer sides outside.
+void wearLooksOf(const Dag_node* surface, Dag_node* triangles);
+
 /// Adds other meshes to a node's, where they are in the world, with their outer sides outside. Undoably. They stay
 /// themselves. False without meshes.
 bool mergeMeshes(Dag_node* target, std::span<Dag_node* const> sources);

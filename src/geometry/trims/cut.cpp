@@ -12,7 +12,7 @@
 #include <utility>
 
 #include "application/tolerances.h"
-#include "commands/history.h"
+#include "commands/trim/drawers.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -81,11 +81,6 @@ Ranges rest(bool increasing, Ranges others) {
         from = std::max(from, other.high);
     }
     return left;
-}
-
-const MO_Command* drawerOf(const MO_Curve_on_Surface* curve) {
-    const std::vector<MO_Command*> drawers = MO_cmd_users(curve, NodeUse::Made);
-    return drawers.empty() ? nullptr : drawers[0];
 }
 
 trim_selector::Edge& edgeAlong(trim_selector& selector, MO_Curve_on_Surface* curve) {
@@ -160,12 +155,13 @@ void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_
     for (const trim_selector::Edge& edge : selector.edges) {
         known.insert(edge.curve);
         const std::optional<bool> its = MO_trim_lies_inside(edge);
-        if (const MO_Command* drawer = drawerOf(edge.curve); drawer && its) isInside.emplace(drawer, *its);
+        if (const MO_Command* drawer = MO_cos_drawer(edge.curve); drawer && its)
+            isInside.emplace(drawer, *its);
     }
     for (MO_Curve_on_Surface* curve : curves) {
         const CosInside inside = MO_cos_inside(curve);
         if (inside == CosInside::Unknown || known.contains(curve)) continue;
-        if (const auto its = isInside.find(drawerOf(curve)); its != isInside.end())
+        if (const auto its = isInside.find(MO_cos_drawer(curve)); its != isInside.end())
             selector.edges.push_back(MO_trim_edge_beside(curve, its->second));
     }
 }

@@ -119,6 +119,10 @@ bool MO_are_trims_up_to_date(const Dag_node* surface) {
            shown->cutAlong == coursesBy(surface, now->stages.size())[now->currentStage];
 }
 
+uint64_t MO_trim_courses(const Dag_node* surface, int stage) {
+    return coursesBy(surface, stage)[stage];
+}
+
 const Dag_node* TrimReplay::s_installing = nullptr;
 
 TrimReplay::TrimReplay(Dag_node* surface)

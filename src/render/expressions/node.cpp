@@ -5,6 +5,7 @@
 
 #include "base/report.h"
 #include "render/expressions/sdl_writer.h"
+#include "render/expressions/symbols.h"
 
 namespace {
 
@@ -17,6 +18,25 @@ bool fail(const RR_ExpNode& node, AR_ExpError error) {
     return false;
 }
 
+/// Makes a value what was asked for, where one type does for another.
+bool fit(AR_ExpType type, AR_ExpType wanted, RR_ExpValue& value) {
+    if (type == AR_EXP_TYPE_ARRAY) {
+        type = value.symbol->type;
+        value = value.symbol->asValue();
+    }
+    if (type == wanted) return true;
+    if (type == AR_EXP_TYPE_FILENAME && AR_is_of_scene(wanted)) {
+        value.symbol = AR_find_symbol(value.symbol->text());
+        return value.symbol && value.symbol->type == wanted;
+    }
+    if (wanted != AR_EXP_TYPE_TEXTURE) return false;
+    if (type == AR_EXP_TYPE_SCALAR) {
+        const float number = value[0], color = number * 255;
+        value = {{color, color, color, number}};
+    }
+    return type == AR_EXP_TYPE_SCALAR || type == AR_EXP_TYPE_TRIPLE;
+}
+
 /// The nodes that wait for their arguments, and the arguments that are there. An evaluation may start another one from
 /// within (a node that reads an action), which works above it on the same stacks.
 class Evaluation {
@@ -27,16 +47,14 @@ class Evaluation {
         s_values.resize(m_valuesBefore);
     }
 
-    bool run(const RR_ExpNode& root, RR_ExpValue& result) {
-        push(root);
+    bool run(const RR_ExpNode& root, AR_ExpType type, RR_ExpValue& result) {
+        push(root, type);
         while (s_waiting.size() > m_waitingBefore) {
-            const auto [node, firstValue] = s_waiting.back();
+            const auto [node, wanted, firstValue] = s_waiting.back();
             const size_t known = s_values.size() - firstValue;
             if (known < node->arity && !(known == 1 && node->isSettledBy(s_values.back()))) {
-                if (known >= node->arguments.size() ||
-                    node->arguments[known]->type != node->argumentType(known))
-                    return fail(*node, AR_ExpError::Argument);
-                push(*node->arguments[known]);
+                if (known >= node->arguments.size()) return fail(*node, AR_ExpError::Argument);
+                push(*node->arguments[known], node->argumentType(known));
                 continue;
             }
             std::array<RR_ExpValue, RR_ExpNode::kMostArguments> arguments = {};
@@ -44,6 +62,7 @@ class Evaluation {
             RR_ExpValue value = {};
             if (!node->compute(std::span(arguments).first(node->arity), value))
                 return fail(*node, AR_ExpError::Domain);
+            if (!fit(node->type, wanted, value)) return fail(*node, AR_ExpError::Argument);
             s_values.resize(firstValue);
             s_values.push_back(value);
             s_waiting.pop_back();
@@ -55,22 +74,18 @@ class Evaluation {
  private:
     struct Waiting {
         const RR_ExpNode* node;
+        AR_ExpType wanted;
         size_t firstValue;
     };
-    static void push(const RR_ExpNode& node) { s_waiting.push_back({&node, s_values.size()}); }
+    static void push(const RR_ExpNode& node, AR_ExpType wanted) {
+        s_waiting.push_back({&node, wanted, s_values.size()});
+    }
 
     static inline std::vector<Waiting> s_waiting;
     static inline std::vector<RR_ExpValue> s_values;
     const size_t m_waitingBefore;
     const size_t m_valuesBefore;
 };
-
-bool evaluate(const RR_ExpNode* root, AR_ExpType type, RR_ExpValue& result) {
-    lastError = AR_ExpError::None;
-    if (!root) return false;
-    if (root->type != type) return fail(*root, AR_ExpError::Argument);
-    return Evaluation().run(*root, result);
-}
 
 }  // namespace
 
@@ -87,13 +102,14 @@ RR_ExpNode::~RR_ExpNode() {
 
 bool AR_evaluate(const RR_ExpNode* root, float& result) {
     RR_ExpValue value;
-    if (!evaluate(root, AR_EXP_TYPE_SCALAR, value)) return false;
+    if (!AR_evaluate(root, AR_EXP_TYPE_SCALAR, value)) return false;
     result = value[0];
     return true;
 }
 
-bool AR_evaluate(const RR_ExpNode* root, RR_ExpValue& result) {
-    return evaluate(root, AR_EXP_TYPE_TRIPLE, result);
+bool AR_evaluate(const RR_ExpNode* root, AR_ExpType type, RR_ExpValue& result) {
+    lastError = AR_ExpError::None;
+    return root && Evaluation().run(*root, type, result);
 }
 
 AR_ExpError AR_scalar_error_code() {

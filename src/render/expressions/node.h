@@ -1,5 +1,5 @@
-// Expressions of the scene description: trees of nodes that yield a number or three. Channels of the animation run on
-// them, and so do the values that files describe.
+// Expressions of the scene description: trees of nodes that yield numbers, or something of the scene. Channels of the
+// animation run on them, and so do the values that files describe.
 //
 // A tree can be as deep as its text is long: a sum of 100,000 terms is one. Nothing here walks a tree by recursion, and
 // nobody else should: `AR_walk` does it.
@@ -13,10 +13,19 @@
 #include "render/expressions/types.h"
 
 class IR_SdlWriter;
+struct AR_Symbol;
 struct RR_ExpNode;
 
 using RR_ExpPtr = std::unique_ptr<RR_ExpNode>;
-using RR_ExpValue = std::array<float, 3>;  ///< scalars use the first
+
+/// As many numbers as the type has: scalars use the first. What isn't numbers is told by the symbol that holds it.
+struct RR_ExpValue {
+    float& operator[](size_t place) { return numbers[place]; }
+    float operator[](size_t place) const { return numbers[place]; }
+
+    std::array<float, 4> numbers = {};
+    const AR_Symbol* symbol = nullptr;
+};
 
 /// One node. Each kind is a class of the room that knows it: numbers and functions are in `scalars.h`, actions and fields
 /// of other items in the animation.
@@ -41,7 +50,7 @@ struct RR_ExpNode {
     /// A node of the same kind, without arguments.
     virtual RR_ExpPtr copyAlone() const = 0;
 
-    const AR_ExpType type;  ///< of its value
+    const AR_ExpType type;  ///< of its value; nodes of the type ARRAY may yield a symbol of any type
     const size_t arity;
     int32_t line;  ///< where the description has it, for reports
     std::vector<RR_ExpPtr> arguments;
@@ -57,7 +66,9 @@ enum class AR_ExpError : int32_t {
 /// The value of a tree. Without one they answer false, report the line, unless `AR_scalar_set_quiet` is on, and leave
 /// `result` alone.
 bool AR_evaluate(const RR_ExpNode* root, float& result);
-bool AR_evaluate(const RR_ExpNode* root, RR_ExpValue& result);  ///< a triple
+/// Of any type. A text does for something of the scene when a symbol of that name holds it. A number or a triple does for a
+/// texture: without a symbol, `result` is a colour up to 255, and the number.
+bool AR_evaluate(const RR_ExpNode* root, AR_ExpType type, RR_ExpValue& result);
 AR_ExpError AR_scalar_error_code();
 /// Answers what was set before.
 bool AR_scalar_set_quiet(bool quiet);

@@ -68,7 +68,7 @@ double ease(Arguments a) {
     const float end = a[4][0];
     const AR_Symbol* frame = AR_find_symbol("frame");
     if (!frame || start == end) return a[0][0];
-    const float now = std::min(end, std::max(start, frame->value[0]));
+    const float now = std::min(end, std::max(start, (*frame->numbers())[0]));
     const double share =
         easedShare(static_cast<int>(std::clamp(a[kWayPlace][0], 0.0F, 9.0F)), (now - start) / (end - start));
     return (1 - share) * a[0][0] + share * a[1][0];
@@ -215,7 +215,7 @@ AR_Variable::AR_Variable(const AR_Symbol& symbol, int32_t line)
     : RR_ExpNode(symbol.type, 0, line), symbol(symbol) {}
 
 bool AR_Variable::compute(std::span<const RR_ExpValue>, RR_ExpValue& result) const {
-    std::copy_n(symbol.value.begin(), result.size(), result.begin());
+    result = symbol.asValue();
     return true;
 }
 
@@ -280,8 +280,8 @@ bool AR_FunctionNode::write(IR_SdlWriter& out, size_t place) const {
     return false;
 }
 
-AR_PrintNode::AR_PrintNode(std::string text, size_t arity, int32_t line)
-    : RR_ExpNode(AR_EXP_TYPE_SCALAR, arity, line), text(std::move(text)) {}
+AR_PrintNode::AR_PrintNode(std::string text, size_t arity, int32_t line, AR_ExpType type)
+    : RR_ExpNode(type, arity, line), text(std::move(text)) {}
 
 bool AR_PrintNode::compute(std::span<const RR_ExpValue> arguments, RR_ExpValue& result) const {
     if (arguments.empty()) {
@@ -289,7 +289,11 @@ bool AR_PrintNode::compute(std::span<const RR_ExpValue> arguments, RR_ExpValue& 
         return true;
     }
     result = arguments[0];
-    std::printf("%s %g\n", text.c_str(), static_cast<double>(result[0]));
+    const auto number = [&](size_t place) { return static_cast<double>(result[place]); };
+    if (type == AR_EXP_TYPE_TRIPLE)
+        std::printf("%s (%g, %g, %g)\n", text.c_str(), number(0), number(1), number(2));
+    else
+        std::printf("%s %g\n", text.c_str(), number(0));
     return true;
 }
 

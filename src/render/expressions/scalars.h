@@ -66,12 +66,13 @@ struct AR_FunctionNode final : RR_ExpNode {
     const AR_FunctionRow& row;
 };
 
-/// Writes a text, and the value of its argument if it has one, to the standard output when it is evaluated.
+/// Writes a text, and the value of its argument if it has one, a number or a triple, to the standard output when it is evaluated.
 struct AR_PrintNode final : RR_ExpNode {
-    AR_PrintNode(std::string text, size_t arity, int32_t line);
+    AR_PrintNode(std::string text, size_t arity, int32_t line, AR_ExpType type = AR_EXP_TYPE_SCALAR);
     bool compute(std::span<const RR_ExpValue> arguments, RR_ExpValue& result) const override;
     bool write(IR_SdlWriter& out, size_t place) const override;
-    RR_ExpPtr copyAlone() const override { return std::make_unique<AR_PrintNode>(text, arity, line); }
+    RR_ExpPtr copyAlone() const override { return std::make_unique<AR_PrintNode>(text, arity, line, type); }
+    AR_ExpType argumentType(size_t) const override { return type; }
 
     const std::string text;
 };

@@ -9,6 +9,7 @@ const char* AR_data_type_name(int32_t type) {
         case AR_EXP_TYPE_CV:
             return "CV";
         case AR_EXP_TYPE_TRIM_CV:
+        case AR_EXP_TYPE_TRIM_CURVE_POINT:
             return "TRIM_CV";
         case AR_EXP_TYPE_PARAM_CV:
             return "PARAM_CV";
@@ -41,7 +42,7 @@ const char* AR_data_type_name(int32_t type) {
         case AR_EXP_TYPE_SHARED_EDGE:
             return "SHARED_EDGE";
         case AR_EXP_TYPE_TRIM_FACE_CURVE:
-            return "TRIM_CV";
+            return "TRIM_FACE_CURVE";
         case AR_EXP_TYPE_TRIM_REGION_LIST:
             return "TRIM_REGION_LIST";
         case AR_EXP_TYPE_POLYSET:

@@ -55,7 +55,7 @@ class AR_Lamp {
     virtual AR_Beam beam(const AR_Random& random) const = 0;
 };
 
-/// Null for a light that is switched off.
+/// Null for a light that is switched off or hidden.
 std::unique_ptr<const AR_Lamp> AR_prepare(const AR_LightInfo& light, const AR_EnvironmentInfo* environment);
 
 /// What lights give off, by the maps of their emission: how much, how fast, and how long hair is.

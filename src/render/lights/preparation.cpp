@@ -4,6 +4,9 @@
 #include <numbers>
 #include <utility>
 
+#include "scene/flags.h"
+#include "scene/graph.h"
+#include "scene/layers/layers.h"
 #include "scene/places/world_matrices.h"
 #include "shading/environment.h"
 
@@ -39,8 +42,19 @@ std::array<float, 3> AR_LampColor::pictureAcross(const AR_LitPlace& place) const
     return pictureAt(static_cast<float>(at[0]), static_cast<float>(at[1]), place);
 }
 
+namespace {
+
+bool isHidden(const Dag_node* node) {
+    for (; node; node = DAG_get_parent(node))
+        if (DAG_get_disp_invisible(node) || !LY_layer_effectively_visible_of(DAG_get_layer_id(node)))
+            return true;
+    return false;
+}
+
+}  // namespace
+
 std::unique_ptr<const AR_Lamp> AR_prepare(const AR_LightInfo& light, const AR_EnvironmentInfo* environment) {
-    if (!light.look || !light.look->isOn) return nullptr;
+    if (!light.look || !light.look->isOn || isHidden(light.node)) return nullptr;
     const AR_LightLook& look = *light.look;
     const AffineMatrix toWorld = MO_true_global_affine(light.node, true);
     const DAG_LightNodes nodes = DAG_get_light_handles(light.node);

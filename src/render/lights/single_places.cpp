@@ -9,26 +9,29 @@ using qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
-/// Of a light that way, with its cosine.
-AR_Shine cameFrom(const Vector& way, const AR_LitPlace& place) {
-    const bool hasNormal = place.normal != Vector();
-    AR_Shine shine;
-    shine.cosine = hasNormal ? static_cast<float>(dot(place.normal, way)) : 1;
-    shine.way = way;
-    if (shine.cosine > 0) {
-        shine.kind = AR_Shine::Kind::Direct;
-        shine.diffuse = shine.cosine;
-        shine.hasHighlight = true;
-    } else if (place.isTranslucent) {
-        shine.kind = AR_Shine::Kind::Behind;
-    }
-    return shine;
+/// Half of all lights are, and cost next to nothing.
+bool isBehind(const Vector& way, const AR_LitPlace& place) {
+    return dot(place.normal, way) < 0 && !place.isTranslucent;
 }
 
-/// What is in the light itself has no way to it.
+/// Of a light that way.
+AR_Shine cameFrom(const Vector& way, const AR_LitPlace& place, const std::array<float, 3>& color,
+                  double share) {
+    const double cosine = place.normal == Vector() ? 1 : dot(place.normal, way);
+    const bool isDirect = cosine > 0;
+    if (!isDirect && !place.isTranslucent) return {};
+    return {.kind = isDirect ? AR_Shine::Kind::Direct : AR_Shine::Kind::Behind,
+            .hasHighlight = isDirect,
+            .color = AR_scaled(color, share),
+            .diffuse = isDirect ? static_cast<float>(cosine) : 0,
+            .cosine = static_cast<float>(cosine),
+            .way = way};
+}
+
+/// Makes it 1 long, and answers how long it was. What is in the light itself has no way to it.
 double distanceAlong(Vector& way) {
     const double length = way.length();
-    if (length > 0) way /= length;
+    if (length > 0) way *= 1 / length;
     return length;
 }
 
@@ -39,10 +42,9 @@ class PointLamp final : public AR_Lamp {
 
     AR_Shine shine(const AR_LitPlace& place) const override {
         Vector way = m_place - place.point;
+        if (isBehind(way, place)) return {};
         const double distance = distanceAlong(way);
-        AR_Shine shine = cameFrom(way, place);
-        if (shine) shine.color = AR_scaled(m_color.around(place, 2), AR_decayed(m_decay, distance));
-        return shine;
+        return cameFrom(way, place, m_color.around(place, 2), AR_decayed(m_decay, distance));
     }
 
     AR_Beam beam(const AR_Random& random) const override {
@@ -62,9 +64,7 @@ class DirectionalLamp final : public AR_Lamp {
         m_way.normalize();
     }
     AR_Shine shine(const AR_LitPlace& place) const override {
-        AR_Shine shine = cameFrom(m_way, place);
-        if (shine) shine.color = m_color.across(place);
-        return shine;
+        return cameFrom(m_way, place, m_color.across(place), 1);
     }
 
     AR_Beam beam(const AR_Random&) const override {
@@ -136,13 +136,10 @@ class SpotLamp final : public AR_Lamp {
         const double distance = distanceAlong(way);
         const double inward = dot(m_back, way);
         if (!(inward > m_edge)) return {};
-        AR_Shine shine = cameFrom(way, place);
-        if (!shine) return shine;
         double share = AR_decayed(m_decay, distance);
         if (m_dropoff > 0) share *= std::pow(inward, m_dropoff);
         if (inward < m_fullyLit) share *= (inward - m_edge) / (m_fullyLit - m_edge);
-        shine.color = AR_scaled(slide(way, inward, place), share);
-        return shine;
+        return cameFrom(way, place, slide(way, inward, place), share);
     }
 
     AR_Beam beam(const AR_Random& random) const override {

@@ -24,16 +24,22 @@ AR_EvenParameters::AR_EvenParameters(const zq_surface& surface, const AffineMatr
             points[numberOf(i, j)] = Point(point) * toWorld;
         }
     const auto measure = [&](size_t way, int lines, int count, const auto& placeOf) {
+        double longest = 0;
         for (int line = 0; line < lines; ++line) {
             double length = 0;
             for (int k = 1; k < count; ++k) {
                 length += distance(points[placeOf(line, k)], points[placeOf(line, k - 1)]);
                 m_behind[placeOf(line, k)][way] = static_cast<float>(length);
             }
-            // At a pole all lies in one point.
+            longest = std::max(longest, length);
+        }
+        for (int line = 0; line < lines; ++line) {
+            const auto length = double{m_behind[placeOf(line, count - 1)][way]};
+            constexpr double kPole = 1e-9;  // all lies in one point, but for rounding
+            const bool hasLength = length > kPole * longest;
             for (int k = 1; k < count; ++k) {
                 float& behind = m_behind[placeOf(line, k)][way];
-                behind = static_cast<float>(length > 0 ? double{behind} / length : double(k) / (count - 1));
+                behind = static_cast<float>(hasLength ? double{behind} / length : double(k) / (count - 1));
             }
         }
     };

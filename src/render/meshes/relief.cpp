@@ -12,6 +12,7 @@
 #include "render/meshes/raised_points.h"
 #include "scene/look/render_info.h"
 #include "scene/places/world_matrices.h"
+#include "shading/deep_walk.h"
 #include "shading/lights.h"
 #include "shading/render_info.h"
 #include "shading/shaders.h"
@@ -23,13 +24,30 @@ using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
 namespace {
 
 /// The map of the topmost shader that has one. What lies around the scene has no heights.
-const AR_TextureInfo* mapOf(const AR_ObjectInfo& object) {
+AR_TextureInfo* mapOf(const AR_ObjectInfo& object) {
     for (const AR_ShaderSlot& slot : object.shaders) {
         const AR_ShaderInfo* shader = slot.shader();
-        const AR_TextureInfo* map = shader ? shader->displacement.texture.get() : nullptr;
+        AR_TextureInfo* map = shader ? shader->displacement.texture.get() : nullptr;
         if (map && map->active) return map->kind().form == AR_TextureForm::Environment ? nullptr : map;
     }
     return nullptr;
+}
+
+/// File textures can have an image for each object.
+bool goesByObject(AR_TextureInfo& map) {
+    bool goes = false;
+    auto visit = [&](AR_ObjectImage&) { goes = true; };
+    AR_DeepWalk<decltype(visit)> walk(visit);
+    qx::walkFields(walk, map);
+    return goes;
+}
+
+std::shared_ptr<const AR_PreparedTexture> prepareMap(AR_TextureInfo& map, const Dag_node* node,
+                                                     AR_SharedMaps& shared) {
+    if (goesByObject(map)) return AR_prepare(map, node->name);
+    const auto [place, isNew] = shared.try_emplace(&map);
+    if (isNew) place->second = AR_prepare(map);
+    return place->second;
 }
 
 /// Of each mesh in a tessellation.
@@ -56,14 +74,14 @@ double areaOf(const nurbs::Tessellation& mesh, const AffineMatrix& toWorld) {
 
 }  // namespace
 
-AR_Relief::AR_Relief(Dag_node* node) : m_toWorld(MO_true_global_affine(node, true)) {
+AR_Relief::AR_Relief(Dag_node* node, AR_SharedMaps& maps) : m_toWorld(MO_true_global_affine(node, true)) {
     const AR_ObjectInfo* object = DAG_get_render_info(node, false);
     const std::optional<AffineMatrix> inverse = m_toWorld.inverse();
     if (!object || !inverse) return;
     m_toNode = *inverse;
     m_isTurned = DAG_get_surface_orientation(node);
-    if (const AR_TextureInfo* map = mapOf(*object)) {
-        m_heights = AR_prepare(*map, node->name);
+    if (AR_TextureInfo* map = mapOf(*object)) {
+        m_heights = prepareMap(*map, node, maps);
         m_isSolid = map->isInSpace();
         m_goesByLength = map->chordLength;
     }

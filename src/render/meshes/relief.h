@@ -2,6 +2,7 @@
 // it where they ask for the renderer's polygons.
 #pragma once
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "base/linear/matrix.h"
@@ -15,10 +16,14 @@ namespace nurbs {
 struct Tessellation;
 }
 
+/// Maps that look the same on all who wear them. Some take long to prepare.
+using AR_SharedMaps = std::unordered_map<const AR_TextureInfo*, std::shared_ptr<const AR_PreparedTexture>>;
+
 /// Prepared for one node. Nothing of it changes any more, so that any thread can shape triangles with it.
 class AR_Relief {
  public:
-    explicit AR_Relief(Dag_node* node);
+    /// Nodes that are rendered together share their maps.
+    AR_Relief(Dag_node* node, AR_SharedMaps& maps);
 
     /// False where all points stay where they are.
     explicit operator bool() const { return m_heights || !m_warps.empty(); }

@@ -37,6 +37,8 @@ bool MO_curve_piece_move_end_in_chain(Spline_surface* ss, CurveAttributes* piece
 /// Turns a curve round. What it was built as turns with it; of conics nothing stays but the curve.
 bool MO_reverse_curve(Spline_surface* ss);
 
+/// The first node's curve ends where the second one's starts.
+bool MO_curve_nodes_meet(const Dag_node* first, const Dag_node* second);
 /// Appends the second node's curve to the first one's, whose end has to lie at its start. The second node stays as it is.
 bool MO_join_node_attributes(Dag_node* first, Dag_node* second);
 

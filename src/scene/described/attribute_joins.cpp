@@ -37,17 +37,22 @@ Attributes* attributesForPart(zq_spline* spline) {
 
 }  // namespace
 
+bool MO_curve_nodes_meet(const Dag_node* first, const Dag_node* second) {
+    constexpr double kMeet = 1e-4;
+    double end[3], start[3];
+    if (zq_set_pt_soe_bs(DAG_get_zq_spline(first), 1, end) != 0 ||
+        zq_set_pt_soe_bs(DAG_get_zq_spline(second), 0, start) != 0)
+        return false;
+    const auto matrix = MO_global_affine(second, true) * MO_inverse_global_affine(first, true);
+    return distance(Point(end), Point(start) * matrix) <= kMeet;
+}
+
 bool MO_join_node_attributes(Dag_node* first, Dag_node* second) {
     zq_spline *spline = DAG_get_zq_spline(first), *other = DAG_get_zq_spline(second);
-    if (!spline || !other) return false;
+    if (!spline || !other || !MO_curve_nodes_meet(first, second)) return false;
     const auto matrix = MO_global_affine(second, true) * MO_inverse_global_affine(first, true);
     double m[4][4];
     matrix.get(m);
-
-    constexpr double kMeet = 1e-4;
-    double end[3], start[3];
-    if (zq_set_pt_soe_bs(spline, 1, end) != 0 || zq_set_pt_soe_bs(other, 0, start) != 0) return false;
-    if (distance(Point(end), Point(start) * matrix) > kMeet) return false;
 
     zq_spline* added = zq_bs_copy(other);
     Attributes* built = MO_copy_attribute_list(MO_spline_first_attribute(other));

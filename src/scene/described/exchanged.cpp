@@ -165,6 +165,7 @@ RevolvedAttributes* MO_revsurf_attribute_make(AxisAttributes* axis, Attributes* 
     axis->prev = revolved;
     axis->next = profile;
     profile->prev = axis;
+    for (Attributes* each = axis; each; each = each->next) MO_hide_key_points_except(each, nullptr);
     return revolved;
 }
 

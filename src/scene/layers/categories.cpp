@@ -85,6 +85,14 @@ void lookAgain(const std::vector<int>& layers) {
     for (const MO_Layer* top : tops) LayerCache_invalidate_subtree(*top);
 }
 
+/// A folder holds what lies in it. Layers that came before it don't stay behind when it leaves.
+void dropHeldByFolders(MO_Category& category) {
+    for (const int layer : std::vector<int>(category.added.begin(), category.added.end())) {
+        const MO_Layer* held = LY_get_layer(layer);
+        if (held && MO_category_has_member(&category, LY_layer_number(held->parent))) leave(category, layer);
+    }
+}
+
 /// The category decides anew about layers that have come or gone.
 void membershipChanged(const MO_Category& category, const std::vector<int>& layers) {
     lookAgain(layers);
@@ -107,6 +115,12 @@ void showAll(MO_Category& category, const std::vector<int>& layers, bool on) {
 bool isShownByAnother(const MO_Category& category, int layer) {
     return anyHolder(category.home, LY_get_layer(layer),
                      [&](const MO_Category& other) { return other.on && &other != &category; });
+}
+/// It, or something in it, which would be hidden with its folder.
+bool holdsShownByAnother(const MO_Category& category, int layer) {
+    for (LayerWalker walk(layer); walk.notAtEnd(); walk.next())
+        if (isShownByAnother(category, walk.currentNumber())) return true;
+    return false;
 }
 
 }  // namespace
@@ -199,6 +213,15 @@ void MO_category_delete(MO_Category* category) {
     lookAgain(layers);
 }
 
+void MO_delete_own_categories() {
+    const auto firstOwn = [] {
+        MO_Category* category = MO_first_category();
+        while (MO_category_is_builtin(category)) category = MO_next_category(category);
+        return category;
+    };
+    while (MO_Category* category = firstOwn()) MO_category_delete(category);
+}
+
 bool MO_category_set_name(MO_Category* category, const char* name) {
     const std::string wanted = name ? name : "Category";
     if (!category || wanted.size() > kLongestName) return false;
@@ -268,10 +291,11 @@ bool MO_category_add_member(MO_Category* category, int layer) {
     for (LayerWalker walk(layer); walk.notAtEnd(); walk.next())
         if (walk.currentNumber() != LY_current_layer_number() &&
             !(category->on ? MO_layer_visible_by_categories(walk.currentNumber())
-                           : isShownByAnother(*category, walk.currentNumber())))
+                           : holdsShownByAnother(*category, walk.currentNumber())))
             changing.push_back(walk.currentNumber());
     if (!category->on) showAll(*category, changing, false);
     enter(*category, layer);
+    dropHeldByFolders(*category);
     membershipChanged(*category, {layer});
     if (category->on) showAll(*category, changing, true);
     return true;
@@ -290,6 +314,7 @@ void MO_category_set_members(MO_Category* category, const std::vector<int>& laye
     for (const int layer : changed) leave(*category, layer);
     for (const int layer : layers)
         if (layer_table_valid_number(layer)) enter(*category, layer);
+    dropHeldByFolders(*category);
     changed.insert(changed.end(), layers.begin(), layers.end());
     membershipChanged(*category, changed);
 }
@@ -313,7 +338,7 @@ void MO_category_set_on(MO_Category* category, bool on) {
     lookAgain(layers);
     std::vector<int> changing = layers;
     if (!on && !hidesAll)
-        std::erase_if(changing, [&](int layer) { return isShownByAnother(*category, layer); });
+        std::erase_if(changing, [&](int layer) { return holdsShownByAnother(*category, layer); });
     showAll(*category, changing, on);
     category->on = on;
     lookAgain(layers);

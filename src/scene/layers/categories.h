@@ -61,6 +61,7 @@ MO_Category* MO_category_new(const char* name, bool prepend = false);
 /// With the same layers, under a name of its own.
 MO_Category* MO_category_duplicate(const MO_Category* category);
 void MO_category_delete(MO_Category* category);
+void MO_delete_own_categories();  ///< all that users have made
 
 /// Up to 256 characters; null stands for "Category". A name that is taken gets a number.
 bool MO_category_set_name(MO_Category* category, const char* name);

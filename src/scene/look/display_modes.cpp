@@ -1,5 +1,6 @@
 #include "scene/look/display_modes.h"
 
+#include <algorithm>
 #include <span>
 
 #include "base/report.h"
@@ -142,4 +143,76 @@ void pk_reset_display_toggles(Dag_node* top) {
             switchOn(node, kOfShells);
         }
     });
+}
+
+// ---- For whole branches
+
+namespace {
+
+struct DrawnSwitch {
+    DU_Drawn part;
+    bool (*isOn)(const Dag_node* node);
+    Switch set;
+};
+constexpr DrawnSwitch kSwitches[] = {
+    {DU_HULL, DAG_get_disp_draw_hull, DAG_set_disp_draw_hull},
+    {DU_CVS, DAG_get_disp_draw_cvs, DAG_set_disp_draw_cvs},
+    {DU_EDIT_POINTS, DAG_get_disp_draw_edit_points, DAG_set_disp_draw_edit_points},
+    {DU_KEY_POINTS, DAG_get_disp_draw_key_points, DAG_set_disp_draw_key_points},
+    {DU_ISO_U, DAG_get_disp_draw_iso_u, DAG_set_disp_draw_iso_u},
+    {DU_ISO_V, DAG_get_disp_draw_iso_v, DAG_set_disp_draw_iso_v},
+    {DU_BLEND_POINTS, DAG_get_disp_draw_blend_points, DAG_set_disp_draw_blend_points},
+};
+
+bool setBodyFlag(Dag_node* node, DU_Drawn part, bool on) {
+    using qxDMD::DrawInfoAttribute;
+    DrawInfoAttribute* info = DrawInfoAttribute::find(node);
+    if (!info || (part != DU_HULL && part != DU_CVS)) return false;
+    const auto flag = part == DU_HULL ? DrawInfoAttribute::kHull : DrawInfoAttribute::kControlVertices;
+    if (info->testFlag(flag) == on) return false;
+    on ? info->setFlag(flag) : info->clearFlag(flag);
+    return true;
+}
+
+/// Hidden branches keep what they have.
+template <class Precision>
+bool changePrecision(Dag_node* node, Precision wanted) {
+    if (!node || DAG_get_disp_invisible(node)) return false;
+    bool changed = false;
+    for (Dag_node* child = DAG_get_first_child(node); child; child = child->next)
+        changed |= changePrecision(child, wanted);
+    if (!DAG_get_zq_surface(node) && DAG_get_type(node) != DAG_SHELL) return changed;
+    const int before = DAG_get_patch_precision(node);
+    DAG_set_patch_precision(node, wanted(before));
+    return changed || DAG_get_patch_precision(node) != before;
+}
+
+}  // namespace
+
+bool DU_set_drawn(Dag_node* top, DU_Drawn part, bool on) {
+    const auto* const found = std::ranges::find(kSwitches, part, &DrawnSwitch::part);
+    if (!top || found == std::end(kSwitches)) return false;
+    bool changed = false;
+    DAG_for_each_below(top, [&](Dag_node* node) {
+        changed |= setBodyFlag(node, part, on);
+        if (!DAG_get_spline_surface(node) || found->isOn(node) == on) return;
+        found->set(node, on);
+        changed |= found->isOn(node) == on;
+    });
+    return changed;
+}
+
+void DU_copy_display_tree(const Dag_node* from, Dag_node* to) {
+    if (!from || !to || from == to) return;
+    DAG_copy_display(from, to);
+    const Dag_node* model = DAG_get_first_child(from);
+    for (Dag_node* child = DAG_get_first_child(to); child && model; child = child->next, model = model->next)
+        DU_copy_display_tree(model, child);
+}
+
+bool DU_set_patch_precision(Dag_node* node, int lines) {
+    return changePrecision(node, [lines](int) { return lines; });
+}
+bool DU_change_patch_precision(Dag_node* node, int more) {
+    return changePrecision(node, [more](int present) { return present + more; });
 }

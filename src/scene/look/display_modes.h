@@ -19,6 +19,22 @@ bool DU_set_dagnode_display_type(Dag_node* node, int mode, int action);
 
 /// As new geometry is shown: with all that can be drawn of it, and coarsely. For a group, everything below.
 void pk_reset_display_toggles(Dag_node* node);
+/// What is drawn of the geometry from the node down, switched at all that has it. False when nothing changed.
+enum DU_Drawn : int {
+    DU_HULL = 2,
+    DU_CVS = 4,
+    DU_EDIT_POINTS = 32,
+    DU_KEY_POINTS = 64,
+    DU_ISO_U = 256,
+    DU_ISO_V = 512,
+    DU_BLEND_POINTS = 1024,
+};
+bool DU_set_drawn(Dag_node* node, DU_Drawn part, bool on);
+/// Shows one branch like another: children like the children in their places, as far as both have them.
+void DU_copy_display_tree(const Dag_node* from, Dag_node* to);
+/// How many lines the patches of shown surfaces have from the node down, or how many more. False when nothing changed.
+bool DU_set_patch_precision(Dag_node* node, int lines);
+bool DU_change_patch_precision(Dag_node* node, int more);
 /// The shape alone: neither its control and edit points nor its hull.
 void DU_hide_control_points(Dag_node* node);
 

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <optional>
 
+#include "animation/skeletons/handles.h"
+#include "animation/skeletons/poses.h"
 #include "base/os/memory.h"
 #include "base/rounding.h"
 #include "events/events.h"
@@ -18,9 +20,9 @@ using qxLinear::Vector;
 
 namespace {
 
-/// Joints are turned by what follows them: their axes stay where the bone is, unless a constraint turns them.
+/// Joints are turned by what follows them: their axes stay where the bone is, unless a constraint or a handle of their own turns them.
 bool turnsWithNode(const Dag_node* node) {
-    return !DAG_get_joint(node) || DAG_get_xflag_0002(node);
+    return !DAG_get_joint(node) || DAG_get_xflag_0002(node) || IK_item_one_joint_handle(node);
 }
 
 /// Right angles and unit lengths; x keeps its direction and z its side. None where the axes don't span space.
@@ -123,6 +125,7 @@ bool mo_lcl_axes_rotate_by(Dag_node* node, const Vector& degrees) {
         straightened(DAG_rotation_to_matrix(Vector(transform.rotation)) * toWorld * turn * *fromWorld);
     if (!rotation) return false;
     const Vector turned = DAG_rotation_angles(*rotation, Vector(transform.rotation));
+    if (DAG_get_joint(node)) return AN_joint_try_rotation(node, {turned[0], turned[1], turned[2]});
     std::copy_n(turned.data(), 3, transform.rotation);
     return DAG_transform_set(node, transform);
 }
@@ -135,6 +138,7 @@ bool mo_lcl_axes_translate_by(Dag_node* node, const Vector& distances) {
     const Vector step = distances * mo_lcl_axes_compute(node) * *fromWorld;
     DagTransform transform = DAG_transform_get(node);
     for (int i = 0; i < 3; ++i) transform.translation[i] += step[i];
+    if (DAG_get_joint(node)) return AN_joint_try_translation(node, transform.translation);
     return DAG_transform_set(node, transform);
 }
 

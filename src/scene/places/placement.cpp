@@ -91,6 +91,18 @@ void MO_turn_node(Dag_node* node, const Vector& rotation) {
         node, DAG_rotation_to_matrix(present) * world * DAG_rotation_to_matrix(rotation) * *world.inverse());
 }
 
+void MO_turn_node_about(Dag_node* node, const qxLinear::Line& axis, double degrees) {
+    if (!node || !std::isfinite(degrees) || axis.direction() == Vector()) return;
+    const double angle = qxLinear::toRadians(degrees);
+    const Point pivot = MO_get_world_rotate_pivot(node);
+    AffineMatrix turn;
+    turn.rotate(axis.direction(), angle);
+    const AffineMatrix inWorld = MO_global_affine(node, false);
+    writeRotation(node, DAG_rotation_to_matrix(Vector(DAG_transform_ptr(node)->rotation)) * inWorld * turn *
+                            MO_inverse_global_affine(node, false));
+    DU_set_world_position(node, axis.point() + (pivot - axis.point()) * turn);
+}
+
 // ---- Scale
 
 namespace {

@@ -2,7 +2,7 @@
 // an active construction plane, nodes at the top level are told in the plane's frame. What was made in a plane is stretched
 // along that plane's axes and counts as not turned in it, then and later.
 #pragma once
-#include "base/linear/points.h"
+#include "base/linear/shapes.h"
 
 struct Dag_node;
 
@@ -18,6 +18,8 @@ void MO_set_node_scale(Dag_node* node, const qxLinear::Vector& scale);
 
 /// Turns a node further, about its rotate pivot and the axes that its translation is told along. Undoable.
 void MO_turn_node(Dag_node* node, const qxLinear::Vector& rotation);
+/// Turns it about a line of the world, by degrees. Undoable.
+void MO_turn_node_about(Dag_node* node, const qxLinear::Line& axis, double degrees);
 /// Scales it further, about its scale pivot. Undoable.
 void MO_scale_node(Dag_node* node, const qxLinear::Vector& factors);
 

@@ -72,16 +72,19 @@ void MO_clear_node_kernel_boxes(const Dag_node* node) {
 
 // ---- In a view
 
-bool MO_box_outside_view(const ProjMatrix& toView, const Dag_node* node) {
-    const std::optional<MO_Box> box = MO_node_kernel_box(node);
-    if (!box) return false;
-    unsigned beyond = 0x3F;  // the sides of the view that all corners lie beyond
-    for (const HPoint& p : cornersInView(toView, *box))
+unsigned MO_sides_beyond(const ProjMatrix& toView, const MO_Box& box) {
+    unsigned beyond = 0x3F;
+    for (const HPoint& p : cornersInView(toView, box))
         for (int axis = 0; axis < 3; ++axis) {
             if (!(p[axis] < -p[3])) beyond &= ~(1U << 2 * axis);
             if (!(p[axis] > p[3])) beyond &= ~(2U << 2 * axis);
         }
     return beyond;
+}
+
+bool MO_box_outside_view(const ProjMatrix& toView, const Dag_node* node) {
+    const std::optional<MO_Box> box = MO_node_kernel_box(node);
+    return box && MO_sides_beyond(toView, *box);
 }
 
 std::optional<MO_Box> MO_project_box(const ProjMatrix& toView, const MO_Box& box) {

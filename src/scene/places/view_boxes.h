@@ -14,6 +14,8 @@ std::optional<MO_Box> MO_node_kernel_box(const Dag_node* node, bool trimmed = fa
 /// Whoever changes geometry by hand drops the boxes that it keeps.
 void MO_clear_node_kernel_boxes(const Dag_node* node);
 
+/// A bit for each side of the view that all of the box lies beyond.
+unsigned MO_sides_beyond(const qxLinear::ProjMatrix& toView, const MO_Box& box);
 /// True for what surely isn't seen. A node without a box may be.
 bool MO_box_outside_view(const qxLinear::ProjMatrix& toView, const Dag_node* node);
 

@@ -93,6 +93,15 @@ bool CAM_set_positions(AR_camera_info* camera, const CameraPlaces& places) {
     return true;
 }
 
+AffineMatrix CAM_get_frame(const AR_camera_info* camera) {
+    AffineMatrix result;
+    if (!camera) return result;
+    const CameraPlaces places = CAM_get_positions(camera);
+    const Frame frame(places);
+    result.setFrame(places.eye, frame.right, frame.up, -frame.ahead);
+    return result;
+}
+
 double CAM_get_twist(const AR_camera_info* camera) {
     return camera ? qxLinear::toDegrees(Frame(CAM_get_positions(camera)).twist) : 0;
 }
@@ -105,6 +114,19 @@ void CAM_rotate_twist(AR_camera_info* camera, double degrees) {
     const double angle = qxLinear::toRadians(degrees), size = dot(above, frame.up);
     places.up = places.eye + dot(above, frame.ahead) * frame.ahead +
                 size * (std::cos(angle) * frame.up - std::sin(angle) * frame.right);
+    CAM_set_positions(camera, places);
+}
+
+void CAM_rotate_twist(AR_camera_info* camera, double degrees, const Point& pivot) {
+    if (!camera || !std::isfinite(degrees)) return;
+    CameraPlaces places = CAM_get_positions(camera);
+    const bool isPerspective = camera->kind == AR_camera_info::Perspective;
+    // All rays of perspective meet in the eye, the others run side by side
+    const qxLinear::Normal axis(isPerspective ? pivot - places.eye : Frame(places).ahead);
+    if (axis == Vector()) return CAM_rotate_twist(camera, degrees);
+    const Point centre = isPerspective ? places.eye : pivot;
+    for (Point* point : {&places.eye, &places.view, &places.up})
+        *point = centre + rotate(*point - centre, axis, -qxLinear::toRadians(degrees));
     CAM_set_positions(camera, places);
 }
 

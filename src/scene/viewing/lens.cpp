@@ -40,6 +40,14 @@ void CAM_set_far_clip(AR_camera_info* camera, double distance) {
     change(camera, &AR_camera_info::farClip, std::max(distance, camera->nearClip + kLeastGap));
 }
 
+void CAM_set_clip(AR_camera_info* camera, double nearClip, double farClip) {
+    if (!camera) return;
+    // The one that moves away from the other first, or the old one would hold it back
+    if (nearClip >= camera->farClip) CAM_set_far_clip(camera, farClip);
+    CAM_set_near_clip(camera, nearClip);
+    CAM_set_far_clip(camera, farClip);
+}
+
 void CAM_set_focal_length(AR_camera_info* camera, double millimetres) {
     if (!camera || !std::isfinite(millimetres)) return;
     const auto length = static_cast<float>(std::max(millimetres, 1.0));

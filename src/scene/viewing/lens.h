@@ -7,6 +7,8 @@ struct AR_camera_info;
 /// The clipping planes stay in front of the eye, and apart.
 void CAM_set_near_clip(AR_camera_info* camera, double distance);
 void CAM_set_far_clip(AR_camera_info* camera, double distance);
+/// Both at once, wherever they were.
+void CAM_set_clip(AR_camera_info* camera, double nearClip, double farClip);
 
 /// Focal length and angle of view follow each other, as the width of the film has it.
 void CAM_set_focal_length(AR_camera_info* camera, double millimetres);

@@ -293,16 +293,17 @@ TEST_F(ProgramClusters, AreUndoneOnCurvesThatAreOpened) {
     for (int i = 0; i < 5; ++i) EXPECT_TRUE(std::equal(found[i], found[i] + 4, points[i % 4])) << i;
 }
 
-TEST_F(ProgramClusters, PassOnThatTheyAreHeld) {
+TEST_F(ProgramClusters, MoveNoPaths) {
     VoCluster cluster;
     ASSERT_EQ(cluster.create(), kSuccess);
     EXPECT_EQ(node->addToCluster(&cluster, 1), kSuccess);
-    EXPECT_EQ(VoMotionAction().create(node.get()), kSuccess);
+    expectError(36001, VoMotionAction().create(node.get()));
     const std::unique_ptr<VoClusterNode> handle(cluster.clusterNode());
     VoPointConstraint hold;
     ASSERT_EQ(hold.create(handle.get(), make("hand").get()), kSuccess);
     expectError(36001, VoMotionAction().create(node.get()));
     EXPECT_EQ(hold.deleteObject(), kSuccess);
+    EXPECT_EQ(node->removeFromCluster(&cluster), kSuccess);
     EXPECT_EQ(VoMotionAction().create(node.get()), kSuccess);
 }
 

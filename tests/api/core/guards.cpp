@@ -14,6 +14,7 @@
 #include "vorel/VoAnnotationLocator.h"
 #include "vorel/VoBlendCurve.h"
 #include "vorel/VoBlendPoint.h"
+#include "vorel/VoCanvas.h"
 #include "vorel/VoCategory.h"
 #include "vorel/VoChannel.h"
 #include "vorel/VoCloud.h"
@@ -38,6 +39,7 @@
 #include "vorel/VoPointConstraint.h"
 #include "vorel/VoRadialLocator.h"
 #include "vorel/VoShader.h"
+#include "vorel/VoSidCanvasExt.h"
 #include "vorel/VoSwitchShader.h"
 #include "vorel/VoTexture.h"
 
@@ -263,6 +265,12 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
         category->create();
         return category;
     };
+    const int size[] = {1, 1};
+    const double scale[] = {1, 1}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
+    using Canvas = VoCanvas;
+    check("VoCanvas", new Canvas,
+          VoFriend::constructCanvas(VoSidCanvasExt::createSidCanvas("", y, scale, x, y, x, size, size)), &Canvas::name,
+          &Canvas::setName, &Canvas::copyWrapper, &Canvas::plane, &Canvas::pick, &Canvas::isPicked, &Canvas::deleteObject);
     using C = VoCategory;
     check("VoCategory", new C, newCategory(), &C::name, &C::setName, &C::copyWrapper, &C::description,
           &C::setDescription, &C::addMember, &C::removeMember, &C::numberOfMembers, &C::members, &C::isPicked,

@@ -110,9 +110,8 @@ TEST_F(CurveExtension, PiecesRunAsAsked) {
             bool keep;
             double from, to;
         };
-        for (const Case& c :
-             {Case{1, 4, false, 1, 4}, Case{4, 1, false, form == kOpen ? 1. : 4., form == kOpen ? 4. : 7.},
-              Case{4, 1, true, 4, form == kOpen ? 1. : 7.}}) {
+        for (const Case& c : {Case{1, 4, false, form == kOpen ? 1. : 4., form == kOpen ? 4. : 7.},
+                              Case{4, 1, false, 1, 4}, Case{4, 1, true, 4, form == kOpen ? 1. : 7.}}) {
             const ZqOwned<zq_spline> piece(VoCurveExtFriend::trim(whole.get(), c.t0, c.t1, c.keep));
             for (const int end : {0, 1}) {
                 double P[3], Q[3];
@@ -128,7 +127,7 @@ TEST_F(CurveExtension, PiecesRunAsAsked) {
     const double knots[] = {0, 1, 2, 3, 4},
                  square[][4] = {{0, 0, 0, 1}, {1, 0, 0, 1}, {1, 1, 0, 1}, {0, 1, 0, 1}, {0, 0, 0, 1}};
     ASSERT_EQ(curve.create(1, kClosed, 5, knots, 5, square), kSuccess);
-    ASSERT_EQ(Ext::trim(&curve, 3.5, 0.75, false), kSuccess);
+    ASSERT_EQ(Ext::trim(&curve, 0.75, 3.5, false), kSuccess);
     double start[3], end[3], length;
     Ext::getSplineEndPoint(&curve, 0, start), Ext::getSplineEndPoint(&curve, 1, end);
     Ext::length(&curve, 1e-6, &length);

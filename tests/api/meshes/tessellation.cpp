@@ -33,6 +33,8 @@
 #include "vorel/VoLayer.h"
 #include "vorel/VoMeshExt.h"
 #include "vorel/VoMeshNode.h"
+#include "vorel/VoRender.h"
+#include "vorel/VoShader.h"
 #include "vorel/VoStatusHandler.h"
 #include "vorel/VoStlExt.h"
 #include "vorel/VoSurfTessExt.h"
@@ -43,6 +45,7 @@
 #include "vorel/VoTesselate.h"
 #include "vorel/VoTesselateExt.h"
 #include "vorel/VoTessellation.h"
+#include "vorel/VoTexture.h"
 #include "vorel/VoUniverse.h"
 
 namespace {
@@ -365,6 +368,30 @@ TEST_F(Tessellation, NodesBecomePolygonsWhereTheyStand) {
     for (const auto& [status, error] : refused) EXPECT_EQ(status, kInvalidArgument) << error;
     EXPECT_EQ(VoTesselate::chordHeightDeviation(none, ball.get(), 1e-9), kFailure)
         << "rather none than a coarser one";
+}
+
+TEST_F(Tessellation, OfRenderersHasTheHeightsOfShaders) {
+    const std::unique_ptr<VoSurfaceNode> ball = sphere(1);
+    VoShader shader;
+    ASSERT_EQ(shader.create(), kSuccess);
+    VoTexture* made = nullptr;
+    ASSERT_EQ(shader.addTexture("displacement", "sFractal", &made), kSuccess);
+    const std::unique_ptr<VoTexture> map(made);
+    const std::unique_ptr<VoSurface> surface(ball->surface());
+    ASSERT_EQ(surface->assignShader(&shader), kSuccess);
+    const auto highest = [&] {
+        VoDagNode* polygons = nullptr;
+        EXPECT_EQ(VoTesselate::rendererSettings(polygons, ball.get(), kQuads), kSuccess);
+        const std::unique_ptr<VoDagNode> owned(polygons);
+        const CompactMesh mesh = DAG_get_polyset(VoFriend::recordOf<Dag_node>(polygons))->toMesh();
+        double most = 0;
+        for (const auto& v : mesh.vertices) most = std::max(most, std::hypot(v[0], v[1], v[2]) - 1.0);
+        return most;
+    };
+    EXPECT_GT(highest(), 0.05);
+    VoRender::Misc::setTextures(false);
+    EXPECT_LT(highest(), 1e-6);
+    VoRender::Misc::setTextures(true);
 }
 
 TEST_F(Tessellation, EachDirectionHasItsOwnSteps) {

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "../surfaces.h"
 #include "api/surfaces/extension.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
@@ -11,7 +12,6 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
-#include "../surfaces.h"
 
 namespace {
 
@@ -90,7 +90,7 @@ const Edit kEdits[] = {
      },
      1e-12, [](const zq_surface& s) { return s.u.start() == -1 && s.v.end() == 6; }},
     {"rebuilt with its own degrees",
-     [](zq_surface* s) { return Ext::rebuildNonRational(s, 0, 0, 0.01, 0, 0); }, 0.2,
+     [](zq_surface* s) { return Ext::rebuildNonRational(s, 0, 0, 0.2, 0, 0); }, 0.2,
      [](const zq_surface& s) { return s.u.degree == 3 && s.v.degree == 2 && s.u.spans == 4; }},
     {"rebuilt within a tolerance",
      [](zq_surface* s) { return Ext::rebuildNonRational(s, 3, 3, 0.01, -1, -1); }, 0.02,

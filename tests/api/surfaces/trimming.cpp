@@ -4,6 +4,7 @@
 #include <memory>
 #include <numbers>
 
+#include "../surfaces.h"
 #include "api/surfaces/extension.h"
 #include "events/events.h"
 #include "files/stl/writer.h"
@@ -11,7 +12,6 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/surface_curves.h"
-#include "../surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
@@ -368,6 +368,23 @@ TEST_F(Trimming, EdgesFollowTheShapeOfTheSurface) {
     EXPECT_NEAR(around(), 10, 1e-6);
 }
 
+TEST_F(Trimming, RegionsOutliveAMoveOfTheNode) {
+    const auto outer = rectangle(0.5, 0, 1, 0.5);
+    const VoCurveOnSurface* curves[] = {outer.get()};
+    const int counts[] = {1};
+    ASSERT_EQ(surface->trim(1, counts, curves), kSuccess);
+    const std::unique_ptr<VoTrimRegion> region(surface->firstTrimRegion());
+    Dag_node* const record = VoFriend::getDagNode(&node);
+    const zq_face* before = DAG_get_first_trim_region(record);
+    for (int i = 0; i < 2; ++i) {
+        MSG_send_dag_modified(record);
+        MSG_send_dag_modified_geometry(record);
+        MSG_send_update();
+    }
+    EXPECT_EQ(DAG_get_first_trim_region(record), before);
+    EXPECT_GT(region->uDegree(), 0) << "the wrapper still has it";
+}
+
 TEST_F(Trimming, EditsOfTheSurfaceKeepWhatItShows) {
     const auto outer = rectangle(0.5, 0, 1, 0.5);
     const VoCurveOnSurface* curves[] = {outer.get()};
@@ -595,8 +612,10 @@ TEST_F(Trimming, RegionsAreStitchedToShellsAndTakenApart) {
     EXPECT_EQ(first->type(), kSurfaceNodeType);
     EXPECT_NE(second, nullptr);
 
+    EXPECT_EQ(shell.addToShell(side.get()), kFailure) << "it is there already";
     EXPECT_EQ(shell.deleteObject(), kSuccess);
-    EXPECT_FALSE(VoIsValid(node.get()));
+    ASSERT_TRUE(VoIsValid(node.get())) << "only the wrapper let go";
+    EXPECT_EQ(node->deleteObject(), kSuccess);
     EXPECT_EQ(own->nextRegion(), nullptr) << "its surface is gone";
 }
 

@@ -84,6 +84,8 @@ void hpfStoreActiveLooks(hpfWriteInterface& out, VO_Universe& universe) {
             if (!each.light()) looks.add(each.current());
         return;
     }
+    for (TiteratorShaderList each(universe.shaders.get(), false); each.notAtEnd(); each.next())
+        if (each.current()->kind == IR_RenderInfoType::Environment) looks.add(each.current());
     // What comes along may wear something, too, and be lit.
     for (size_t before = 0; before != out.activeObjects.size();) {
         before = out.activeObjects.size();

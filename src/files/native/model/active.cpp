@@ -5,6 +5,7 @@
 #include "files/native/interfaces.h"
 #include "files/native/motion/active.h"
 #include "picking/pick_lists.h"
+#include "scene/item_kinds.h"
 #include "scene/layers/table.h"
 #include "scene/node.h"
 #include "scene/viewing/cameras.h"
@@ -32,6 +33,11 @@ class Closure {
         }
     }
 
+    void addLayer(int number) {
+        const MO_Layer* layer = m_layers ? layer_table_find(*m_layers, number) : nullptr;
+        while (layer && m_stored.insert(layer).second) layer = layer->parent;
+    }
+
  private:
     /// An instance shows what its first one holds, so that one comes along, with its branch.
     void addWithGroups(Dag_node* node) {
@@ -49,11 +55,6 @@ class Closure {
         for (const VO_Displayable* each : DISP_resting_on(node)) addLayer(each->layer);
         m_fresh.push_back(node);
         return true;
-    }
-
-    void addLayer(int number) {
-        const MO_Layer* layer = m_layers ? layer_table_find(*m_layers, number) : nullptr;
-        while (layer && m_stored.insert(layer).second) layer = layer->parent;
     }
 
     void addNeedsOf(Dag_node* node) {
@@ -90,6 +91,24 @@ void addWindows(std::unordered_set<const void*>& stored, const VO_Universe& univ
     }
 }
 
+/// Of what lies free in space, with all that it rests on.
+void addLayersOfPicked(hpfWriteInterface& out, const VO_Universe& universe) {
+    if (!universe.displayables) return;
+    Closure closure(out, universe.layers.get());
+    std::vector<const VO_Displayable*> open;
+    for (const auto& each : universe.displayables->all)
+        if (PK_is_picked(ITEM_DISPLAYABLE, each.get(), DISP_ground_node(each.get())))
+            open.push_back(each.get());
+    std::unordered_set<const VO_Displayable*> seen(open.begin(), open.end());
+    while (!open.empty()) {
+        const VO_Displayable* next = open.back();
+        open.pop_back();
+        closure.addLayer(next->layer);
+        for (const DISP_Support& support : next->supports)
+            if (support.on && seen.insert(support.on).second) open.push_back(support.on);
+    }
+}
+
 }  // namespace
 
 void takeBranchAlong(hpfWriteInterface& out, const VO_Universe& universe, Dag_node* top) {
@@ -100,5 +119,6 @@ void hpfStoreActiveObjects(hpfWriteInterface& out, VO_Universe& universe) {
     out.activeObjects.insert(universe.world);
     if (out.options.entry || out.options.looksOnly) return;
     for (Dag_node* node : PK_active_nodes()) takeBranchAlong(out, universe, node);
+    addLayersOfPicked(out, universe);
     addWindows(out.activeObjects, universe);
 }

@@ -12,6 +12,7 @@
 #include "display/entities/space_points.h"
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
+#include "display/measures/closest_points.h"
 #include "display/measures/curve_continuity.h"
 #include "display/measures/curve_measures.h"
 #include "display/measures/gap_check.h"
@@ -168,6 +169,12 @@ std::unique_ptr<VO_Displayable> readLeastDistance(hpfReadInterface& read) {
     return readHeld(read, std::move(measure));
 }
 
+std::unique_ptr<VO_Displayable> readClosestPoint(hpfReadInterface& read) {
+    auto measure = std::make_unique<DISP_ClosestPoint>();
+    measure->node = read.io.lookAtReference<Dag_node>();
+    return readHeld(read, std::move(measure));
+}
+
 // ---- What reads many at once
 
 void writeNodes(hpfWriteInterface& out, const std::vector<Dag_node*>& nodes) {
@@ -257,6 +264,8 @@ std::unique_ptr<VO_Displayable> readMeasure(hpfReadInterface& read, int kind) {
             return readMinMax(read);
         case DISP_LEAST_DISTANCE:
             return readLeastDistance(read);
+        case DISP_CLOSEST_POINT:
+            return readClosestPoint(read);
         case DISP_CURVE_CONTINUITY:
             return readCurveContinuity(read);
         default:
@@ -384,6 +393,10 @@ void write(hpfWriteInterface& out, const VO_Displayable& displayable) {
             break;
         case DISP_LEAST_DISTANCE:
             writeBetween<DISP_LeastDistance>(out, displayable);
+            break;
+        case DISP_CLOSEST_POINT:
+            out.io.writeReference(displayable.node);
+            writeHeld<DISP_ClosestPoint>(out, displayable);
             break;
         case DISP_CURVE_CONTINUITY:
             writeContacts(out, static_cast<const DISP_CurveContinuity&>(displayable));

@@ -3,6 +3,7 @@
 
 #include "files/native/order.h"
 #include "files/native/registry.h"
+#include "options/global.h"
 #include "scene/node.h"
 #include "scene/walks/walkers.h"
 #include "universe/universe.h"
@@ -37,6 +38,7 @@ void writeMetadata(hpfWriteInterface& out, const Dag_node* node) {
 }  // namespace
 
 void hpfStoreMetadata(hpfWriteInterface& out, VO_Universe& universe) {
+    if (tuiIntegerOption("mo_wire_metadata") == 0) return;
     for (DagEachNodeOnceWalker walker(universe.world, true); walker.notAtEnd(); walker.nextSkipInstances())
         if (out.stores(walker.current())) writeMetadata(out, walker.current());
 }

@@ -5,11 +5,24 @@
 #include "files/native/model/items.h"
 #include "render/expressions/scalars.h"
 #include "render/expressions/symbols.h"
+#include "render/expressions/triples.h"
 
 namespace {
 
 /// The numbers stand in files.
-enum class NodeKind : uint8_t { Literal = 1, Variable = 2, Function = 3, Print = 4, Field = 5, Action = 6 };
+enum class NodeKind : uint8_t {
+    Literal = 1,
+    Variable = 2,
+    Function = 3,
+    Print = 4,
+    Field = 5,
+    Action = 6,
+    PrintTriple = 7,
+    Triple = 8,
+    Color = 9,
+    Element = 10,
+    Position = 11,
+};
 
 void writeNode(hpfWriteInterface& out, const RR_ExpNode& node) {
     if (const auto* literal = dynamic_cast<const AR_Literal*>(&node)) {
@@ -19,7 +32,9 @@ void writeNode(hpfWriteInterface& out, const RR_ExpNode& node) {
     } else if (const auto* function = dynamic_cast<const AR_FunctionNode*>(&node)) {
         out.io(NodeKind::Function, function->code());
     } else if (const auto* print = dynamic_cast<const AR_PrintNode*>(&node)) {
-        out.io(NodeKind::Print, print->text, static_cast<int32_t>(print->arity));
+        const bool isTriple = print->type == AR_EXP_TYPE_TRIPLE;
+        out.io(isTriple ? NodeKind::PrintTriple : NodeKind::Print, print->text,
+               static_cast<int32_t>(print->arity));
     } else if (const auto* field = dynamic_cast<const AX_FieldNode*>(&node)) {
         out.io(NodeKind::Field, field->param.field, field->param.level);
         const AI_Item& item = field->param.item;
@@ -27,6 +42,12 @@ void writeNode(hpfWriteInterface& out, const RR_ExpNode& node) {
     } else if (const auto* action = dynamic_cast<const AX_ActionNode*>(&node)) {
         out.io(NodeKind::Action);
         out.io.writeReference(action->action);
+    } else if (dynamic_cast<const AR_TripleNode*>(&node)) {
+        out.io(node.type == AR_EXP_TYPE_COLOR ? NodeKind::Color : NodeKind::Triple);
+    } else if (dynamic_cast<const AR_ElementNode*>(&node)) {
+        out.io(NodeKind::Element);
+    } else if (dynamic_cast<const AR_PositionNode*>(&node)) {
+        out.io(NodeKind::Position);
     }
 }
 
@@ -42,11 +63,13 @@ RR_ExpPtr readNode(hpfReadInterface& read) {
         }
         case NodeKind::Function:
             return AR_scalar_build_function(read.io.getInt(), {});
-        case NodeKind::Print: {
+        case NodeKind::Print:
+        case NodeKind::PrintTriple: {
             std::string text;
             int32_t arity = 0;
             read.io(text, arity);
-            return std::make_unique<AR_PrintNode>(text, arity != 0, 0);
+            return std::make_unique<AR_PrintNode>(
+                text, arity != 0, 0, kind == NodeKind::PrintTriple ? AR_EXP_TYPE_TRIPLE : AR_EXP_TYPE_SCALAR);
         }
         case NodeKind::Field: {
             AN_Param param;
@@ -59,6 +82,14 @@ RR_ExpPtr readNode(hpfReadInterface& read) {
             auto* action = read.io.lookAtReference<Aa_Action>();
             return action ? std::make_unique<AX_ActionNode>(action) : nullptr;
         }
+        case NodeKind::Triple:
+            return std::make_unique<AR_TripleNode>(AR_EXP_TYPE_TRIPLE);
+        case NodeKind::Color:
+            return std::make_unique<AR_TripleNode>(AR_EXP_TYPE_COLOR);
+        case NodeKind::Element:
+            return std::make_unique<AR_ElementNode>();
+        case NodeKind::Position:
+            return std::make_unique<AR_PositionNode>();
     }
     return nullptr;
 }

@@ -2,6 +2,7 @@
 // scene that was empty.
 #include "animation/playback.h"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 #include <utility>
@@ -10,6 +11,7 @@
 #include "animation/data.h"
 #include "animation/expressions/expressions.h"
 #include "animation/frame.h"
+#include "commands/playback.h"
 #include "files/native/order.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
@@ -23,11 +25,14 @@ namespace {
 struct Playback {
     float frame = 0;
     AN_Anim_UIdata settings;
+    int32_t evaluationsPerUpdate = 1;
 
     /// Without names, which would repair what is no number: such a frame isn't taken.
     template <class Io>
     void fields(Io& io) {
         io(frame, settings);
+        io.chunk();
+        io(evaluationsPerUpdate);
     }
 };
 
@@ -49,7 +54,7 @@ bool isEmpty(const VO_Universe& universe) {
 
 void hpfStorePlayback(hpfWriteInterface& out, VO_Universe&) {
     out.io.startPacket(playback.name, nullptr);
-    out.io(Playback{AN_get_current_frame(), AN_get_anim_ui_data()});
+    out.io(Playback{AN_get_current_frame(), AN_get_anim_ui_data(), MO_performance.evaluationsPerUpdate});
     out.io.endPacket();
 }
 
@@ -73,6 +78,7 @@ bool SR_applyPlaybackRead(SR_WireFileAttributes& file) {
     if (settings.startFrame > settings.endFrame) std::swap(settings.startFrame, settings.endFrame);
     settings.byFrame = std::abs(settings.byFrame);
     AN_get_anim_ui_data() = settings;
+    MO_performance.evaluationsPerUpdate = std::clamp(stored->evaluationsPerUpdate, 1, 10);
     AR_update_symbol("frame", AR_EXP_TYPE_SCALAR, {&stored->frame, 1});  // the scene stands there already
     return true;
 }

@@ -1,0 +1,59 @@
+// Checks the model: whether its curves and surfaces run on into each other, and whatever else the user's options ask for.
+//
+//     VoEvaluate check;
+//     check.wantG0Check(true, 0.1);
+//     check.wantG1Check(true, 0.5);
+//     if (check.runEvaluation() == 0 && check.examineResults() == 1) check.writeResultsToFile("faults.txt");
+//
+// The results are those of the last run, whichever object started it. They stay while the model changes.
+#pragma once
+#include <memory>
+
+#include "vorel/VoObject.h"
+
+struct McheckSettings;
+
+class VOREL_API VoEvaluate : public VoObject {
+ public:
+    /// Curves and surfaces, errors only, and none of the continuity checks. All else is read from the user's options here, and again
+    /// with each of the want functions.
+    VoEvaluate();
+    ~VoEvaluate() override;
+
+    VoObjectType type() const override;
+    /// Nothing to delete: kSuccess.
+    VoStatusCode deleteObject() override;
+    VoObject* copyWrapper() const override;
+
+    // ---- What to look for. All answer 0. Tolerances that aren't above 0 leave the one before.
+
+    int wantG0Check(bool on, double gap);  ///< in millimetres
+    int wantG1Check(bool on, double degrees);
+    int wantG2Check(bool on, double curvature);
+    int wantSurfaces(bool on);
+    int wantCurves(bool on);
+    int wantActiveGeomOnly(bool on);   ///< in place of only the visible ones
+    int wantVisibleGeomOnly(bool on);  ///< in place of only the active ones
+    int wantErrorsOnly(bool on);
+    /// Off: what is found is marked by locators, which stay in the scene.
+    int wantLocatorCleanUp(bool on);
+
+    // ---- The check
+
+    /// 0 when it has run.
+    int runEvaluation();
+    /// 1 when there are faults, 0 when there are none, and 9 when nothing has run yet.
+    int examineResults();
+    /// Reports tell when this was called last.
+    void displayResults();
+    /// Always 0. The user is told when the file can't be written.
+    int writeResultsToFile(const char* path);
+
+ private:
+    struct Wishes;
+    explicit VoEvaluate(const Wishes& wishes);
+    int renew();
+
+    std::unique_ptr<Wishes> m_wishes;
+    std::unique_ptr<McheckSettings> m_settings;
+};

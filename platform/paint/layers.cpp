@@ -1,0 +1,85 @@
+#include "paint/layers.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "base/os/tasks.h"
+
+namespace {
+
+constexpr int kSide = PaintPicture::kTileSide;
+
+PaintPixel over(PaintPixel top, PaintPixel below, float opacity) {
+    const float above = static_cast<float>(top[3]) / 255 * opacity;
+    if (!(above > 0)) return below;
+    const float rest = static_cast<float>(below[3]) / 255 * (1 - above), whole = above + rest;
+    const auto rounded = [](float value) {
+        return static_cast<uint8_t>(std::lround(std::clamp(value, 0.0F, 255.0F)));
+    };
+    PaintPixel result;
+    for (size_t i = 0; i < 3; ++i)
+        result[i] =
+            rounded((static_cast<float>(top[i]) * above + static_cast<float>(below[i]) * rest) / whole);
+    result[3] = rounded(255 * whole);
+    return result;
+}
+
+/// The part of a layer that lies in a tile of the painting.
+PaintPicture::Tile tileOf(const PaintLayer& layer, const PaintPicture& painting, size_t index) {
+    const auto across = static_cast<size_t>(painting.tilesAcross());
+    const bool isInPlace = layer.offset[0] == 0 && layer.offset[1] == 0 &&
+                           layer.picture.width() == painting.width() &&
+                           layer.picture.height() == painting.height();
+    if (isInPlace) return layer.picture.tiles()[index];
+    auto pixels = std::make_shared<PaintPicture::TilePixels>();
+    const int64_t left = static_cast<int64_t>(index % across) * kSide - layer.offset[0];
+    const int64_t bottom = static_cast<int64_t>(index / across) * kSide - layer.offset[1];
+    for (int64_t y = 0; y < kSide; ++y)
+        for (int64_t x = 0; x < kSide; ++x)
+            if (left + x >= 0 && left + x < layer.picture.width() && bottom + y >= 0 &&
+                bottom + y < layer.picture.height())
+                (*pixels)[static_cast<size_t>(y * kSide + x)] =
+                    layer.picture.pixel(static_cast<int>(left + x), static_cast<int>(bottom + y));
+    return {{}, std::move(pixels)};
+}
+
+PaintPicture::Tile over(const PaintPicture::Tile& top, const PaintPicture::Tile& below, float opacity) {
+    if (!top.pixels && !below.pixels) return {over(top.plain, below.plain, opacity), nullptr};
+    auto mixed = std::make_shared<PaintPicture::TilePixels>();
+    for (size_t i = 0; i < mixed->size(); ++i)
+        (*mixed)[i] = over(top.pixels ? (*top.pixels)[i] : top.plain,
+                           below.pixels ? (*below.pixels)[i] : below.plain, opacity);
+    return {{}, std::move(mixed)};
+}
+
+}  // namespace
+
+PntHandle PNT_add_layer(LayerStack& stack, std::string name, PaintPicture picture) {
+    if (picture.isEmpty()) return kInvalidPaintHandle;
+    PaintLayer& layer = stack.layers.emplace_back();
+    layer.handle = {stack.id, qxOS::Uuid::generate()};
+    layer.name = std::move(name);
+    layer.picture = std::move(picture);
+    return layer.handle;
+}
+
+PaintLayer* PNT_find_layer(LayerStack& stack, const PntHandle& handle) {
+    const auto found = std::ranges::find(stack.layers, handle, &PaintLayer::handle);
+    return found == stack.layers.end() ? nullptr : &*found;
+}
+
+PaintPicture PNT_composite(const LayerStack& stack) {
+    PaintPicture painting(stack.width, stack.height);
+    bool isFirst = true;
+    for (const PaintLayer& layer : stack.layers) {
+        if (layer.mode != PaintMode::Image || !layer.isVisible || !(layer.opacity > 0)) continue;
+        const bool isAlone = std::exchange(isFirst, false) && layer.opacity >= 1;
+        qxUtil::parallelFor(painting.tiles().size(), 1, [&](size_t i) {
+            const PaintPicture::Tile tile = tileOf(layer, painting, i);
+            painting.setTile(i,
+                             isAlone ? tile : over(tile, painting.tiles()[i], std::min(layer.opacity, 1.0F)));
+        });
+    }
+    return painting;
+}

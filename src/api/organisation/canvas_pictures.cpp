@@ -1,0 +1,155 @@
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+#include "api/core/guards.h"
+#include "display/canvases/canvas.h"
+#include "display/entities/planes.h"
+#include "display/entities/shown.h"
+#include "options/global.h"
+#include "universe/universe.h"
+#include "vorel/VoCanvas.h"
+#include "vorel/VoSidCanvasExt.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+// ---- Making them
+
+namespace {
+
+double unitsOf(int pixels) {
+    constexpr double kPerUnit = 10, kInches = 0.3937007784843445;  // as single precision has 1 / 2.54
+    return pixels / (tuiGetIntegerValue("pa_new_paper_unit_type") ? kInches : kPerUnit);
+}
+
+enum class By { Scale, HalfSize };
+
+qxSid::Canvas* newCanvas(const char* name, const double* origin, By by, const double* measures,
+                         const double* x, const double* y, const int* size, const void* pixels) {
+    if (!origin || !measures || !x || !y || !size || !pixels || !VO_getUniverse()) return nullptr;
+    SID_Place place{Point(origin), Vector(x), Vector(y)};
+    for (int i = 0; i < 2; ++i)
+        place.half[i] = by == By::Scale ? unitsOf(size[i]) * measures[i] / 2 : measures[i];
+    return SID_create(name, PaintPicture(size[0], size[1], pixels), place);
+}
+
+}  // namespace
+
+qxSid::Canvas* VoSidCanvasExt::createSidCanvas(const char* name, const double origin[3],
+                                               const double scale[2], const double xAxis[3],
+                                               const double yAxis[3], const double[3], const int size[2],
+                                               const void* pixels) {
+    return newCanvas(name, origin, By::Scale, scale, xAxis, yAxis, size, pixels);
+}
+bool VoSidCanvasExt::create(const char* name, const double origin[3], const double scale[2],
+                            const double xAxis[3], const double yAxis[3], const double[3], const int* size,
+                            const void* pixels) {
+    return newCanvas(name, origin, By::Scale, scale, xAxis, yAxis, size, pixels);
+}
+bool VoSidCanvasExt::create(const char* name, int, const double origin[3], const double half[2],
+                            const double xAxis[3], const double yAxis[3], const double[3], const int* size,
+                            const void* pixels) {
+    return newCanvas(name, origin, By::HalfSize, half, xAxis, yAxis, size, pixels);
+}
+qxSid::Canvas* VoSidCanvasExt::createSidCanvas(const char*, const double[3], const double[2], const double[3],
+                                               const double[3], const double[3], const char*) {
+    return nullptr;
+}
+bool VoSidCanvasExt::create(const char*, const double[3], const double[2], const double[3], const double[3],
+                            const double[3], const char*) {
+    return false;
+}
+
+// ---- The walk
+
+namespace {
+
+qxSid::Canvas* of(const VoCanvas* wrapper) {
+    return recordOf<qxSid::Canvas>(wrapper);
+}
+VoCanvas* wrap(qxSid::Canvas* canvas) {
+    return canvas ? VoFriend::constructCanvas(canvas) : nullptr;
+}
+const DISP_Plane* planeOf(const VoCanvas* wrapper) {
+    const qxSid::Canvas* canvas = of(wrapper);
+    return canvas ? canvas->plane : nullptr;
+}
+/// 3 is the origin.
+void copyRow(const VoCanvas* wrapper, int row, double* to) {
+    qxLinear::AffineMatrix frame;
+    const DISP_Plane* plane = planeOf(wrapper);
+    if (plane && to && plane->plane(frame)) std::copy_n(frame[row], 3, to);
+}
+
+}  // namespace
+
+TiteratorSidCanvas::TiteratorSidCanvas() {
+    reset();
+}
+TiteratorSidCanvas::TiteratorSidCanvas(const TiteratorSidCanvas& other)
+    : m_canvas(wrap(of(other.m_canvas))) {}
+TiteratorSidCanvas& TiteratorSidCanvas::operator=(const TiteratorSidCanvas& other) {
+    if (this != &other) delete std::exchange(m_canvas, wrap(of(other.m_canvas)));
+    return *this;
+}
+TiteratorSidCanvas::~TiteratorSidCanvas() {
+    delete m_canvas;
+}
+
+void TiteratorSidCanvas::reset() {
+    delete std::exchange(m_canvas, wrap(VO_getUniverse() ? SID_first() : nullptr));
+}
+void TiteratorSidCanvas::next() {
+    delete std::exchange(m_canvas, wrap(SID_next(of(m_canvas))));
+}
+bool TiteratorSidCanvas::valid() const {
+    return planeOf(m_canvas);
+}
+
+unsigned long long TiteratorSidCanvas::id() const {
+    return reinterpret_cast<uintptr_t>(static_cast<const VO_Displayable*>(planeOf(m_canvas)));
+}
+bool TiteratorSidCanvas::visible() const {
+    return valid() && !DISP_is_hidden(planeOf(m_canvas));
+}
+void TiteratorSidCanvas::getName(char** name) const {
+    if (valid() && name) *name = strdup(planeOf(m_canvas)->name.c_str());
+}
+void TiteratorSidCanvas::getLayer(int& layer) const {
+    if (valid()) layer = planeOf(m_canvas)->layer;
+}
+void TiteratorSidCanvas::getUuid(unsigned int uuid[4]) const {
+    if (valid() && uuid) std::ranges::copy(planeOf(m_canvas)->uuid.get(), uuid);
+}
+void TiteratorSidCanvas::getOrigin(double origin[3]) const {
+    copyRow(m_canvas, 3, origin);
+}
+void TiteratorSidCanvas::getScale(double& x, double& y) const {
+    if (!valid()) return;
+    x = planeOf(m_canvas)->size[0];
+    y = planeOf(m_canvas)->size[1];
+}
+void TiteratorSidCanvas::getWorldXaxis(double axis[3]) const {
+    copyRow(m_canvas, 0, axis);
+}
+void TiteratorSidCanvas::getWorldYaxis(double axis[3]) const {
+    copyRow(m_canvas, 1, axis);
+}
+void TiteratorSidCanvas::getWorldZaxis(double axis[3]) const {
+    copyRow(m_canvas, 2, axis);
+}
+
+void TiteratorSidCanvas::getCompositeImage(unsigned char** pixels, int& width, int& height) const {
+    const qxSid::Canvas* canvas = of(m_canvas);
+    if (!canvas || !pixels) return;
+    const PaintPicture seen = PNT_composite(canvas->painting);
+    const size_t count = static_cast<size_t>(seen.width()) * static_cast<size_t>(seen.height());
+    auto* copy = static_cast<unsigned char*>(std::malloc(count * sizeof(PaintPixel)));
+    if (!copy) return;
+    seen.copyTo(copy);
+    *pixels = copy;
+    width = seen.width();
+    height = seen.height();
+}

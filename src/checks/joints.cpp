@@ -1,0 +1,398 @@
+#include "checks/joints.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <unordered_map>
+
+#include "base/box_tree.h"
+#include "base/groups.h"
+#include "base/os/tasks.h"
+#include "display/entities/surface_points.h"
+#include "display/measures/curve_continuity.h"
+#include "display/measures/surface_continuity.h"
+#include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/distances/distances.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/edges_together.h"
+#include "nurbs/rings.h"
+#include "scene/shapes/surface_curves.h"
+
+using qxLinear::Point;
+
+McheckJoints::McheckJoints(std::vector<McheckShape>& shapes, const McheckSettings& settings)
+    : m_shapes(shapes),
+      m_settings(settings),
+      // A user who lets larger gaps pass still wants to hear of those beyond them.
+      m_reach(std::max(settings.tolerances.topologicalG0, 2 * settings.tolerances.maxContinuityGap)) {
+    joinFaces();
+    joinSlits();
+    joinCurves();
+    number();
+}
+
+// ---- What meets
+
+void McheckJoints::joinFaces() {
+    std::vector<zq_face*> faces;
+    struct Owned {
+        size_t shape;
+        const McheckEdge* edge;
+    };
+    std::unordered_map<const zq_tedge*, Owned> owners;
+    for (size_t i = 0; i < m_shapes.size(); ++i) {
+        if (zq_face* face = m_shapes[i].face.get()) faces.push_back(face);
+        for (const McheckEdge& edge : m_shapes[i].edges) owners[edge.edge] = {i, &edge};
+    }
+    for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(faces, m_reach)) {
+        const auto a = owners.find(joint.edges[0]), b = owners.find(joint.edges[1]);
+        if (a == owners.end() || b == owners.end()) continue;
+        const auto [from, to] = std::minmax(joint.from[0], joint.to[0]);
+        m_joints.push_back({{a->second.shape, b->second.shape},
+                            {a->second.edge, b->second.edge},
+                            joint.runsAgainst(),
+                            false,
+                            from,
+                            to});
+    }
+}
+
+/// Edges may part where the joint ends, or go on round a corner.
+bool McheckJoints::Joint::holds(const Point& place) const {
+    const zq_spline& curve = *edges[0]->curve;
+    double t = 0, on[3] = {};
+    if (!zq_cls_pt_bs(&curve, place.data(), &t) || zq_eval_bs_0(t, &curve, on) != 0) return false;
+    const double near = 1e-6 * (curve.end() - curve.start());
+    constexpr double kDrawn = 1e-4;  // contacts fit their curves
+    return t >= from - near && t <= to + near && distance(Point(on), place) <= kDrawn;
+}
+
+namespace {
+
+std::array<Point, 2> endsOf(const zq_spline& spline) {
+    double start[3] = {}, end[3] = {};
+    zq_set_pt_soe_bs(&spline, 0, start);
+    zq_set_pt_soe_bs(&spline, 1, end);
+    return {Point(start), Point(end)};
+}
+
+}  // namespace
+
+/// Edges that part between their ends by more than what passes for a joint. They leave a slit; a hole is wider.
+void McheckJoints::joinSlits() {
+    std::unordered_map<const McheckEdge*, bool> isJoined;
+    for (const Joint& joint : m_joints) isJoined[joint.edges[0]] = isJoined[joint.edges[1]] = true;
+    struct Free {
+        size_t shape;
+        const McheckEdge* edge;
+        std::array<Point, 2> ends;
+    };
+    std::vector<Free> free;
+    for (size_t i = 0; i < m_shapes.size(); ++i)
+        for (const McheckEdge& edge : m_shapes[i].edges)
+            if (!edge.edge->twin && !isJoined.contains(&edge))
+                free.push_back({i, &edge, endsOf(*edge.curve)});
+
+    const auto middleOf = [&](int32_t i) {
+        const Point middle = free[i].ends[0] + (free[i].ends[1] - free[i].ends[0]) / 2;
+        return qx::Box(middle, middle);
+    };
+    std::vector<std::pair<int32_t, int32_t>> pairs;
+    qx::BoxTree(free.size(), middleOf)
+        .forPairs([&](const qx::Box& a, const qx::Box& b) { return distance2(a, b) <= m_reach * m_reach; },
+                  [&](int32_t a, int32_t b) {
+                      const auto &p = free[a].ends, &q = free[b].ends;
+                      const auto meet = [&](int first) {
+                          return distance(p[0], q[first]) <= m_reach &&
+                                 distance(p[1], q[1 - first]) <= m_reach;
+                      };
+                      const bool isOpen = distance(p[0], p[1]) > 2 * m_reach;
+                      if (isOpen && free[a].shape != free[b].shape && (meet(0) || meet(1)))
+                          pairs.emplace_back(a, b);
+                  });
+    std::ranges::sort(pairs);
+    std::vector<char> isSlit(pairs.size());
+    qxUtil::parallelFor(pairs.size(), 1, [&](size_t i) {
+        constexpr double kNarrow = 0.1;  // as a share of its length
+        const McheckEdge &a = *free[pairs[i].first].edge, &b = *free[pairs[i].second].edge;
+        const double widest = kNarrow * std::min(a.length, b.length);
+        const auto most =
+            nurbs::largestDeviation(nurbs::Measured(a.curve.get()), nurbs::Measured(b.curve.get()),
+                                    {.withBeyond = true, .limit = widest});
+        isSlit[i] = most && most->distance <= widest;
+    });
+    for (size_t i = 0; i < pairs.size(); ++i) {
+        const Free &a = free[pairs[i].first], &b = free[pairs[i].second];
+        if (!isSlit[i] || isJoined.contains(a.edge) || isJoined.contains(b.edge)) continue;
+        isJoined[a.edge] = isJoined[b.edge] = true;
+        const bool runsAgainst = distance(a.ends[0], b.ends[1]) < distance(a.ends[0], b.ends[0]);
+        m_joints.push_back({{a.shape, b.shape}, {a.edge, b.edge}, runsAgainst, true});
+    }
+}
+
+void McheckJoints::joinCurves() {
+    std::vector<size_t> curves;
+    for (size_t i = 0; i < m_shapes.size(); ++i)
+        if (m_shapes[i].isCurve()) curves.push_back(i);
+    const auto boxOf = [&](int32_t i) {
+        const zq_mmbox* box = zq_box(m_shapes[curves[i]].spline.get());
+        return box ? qx::Box(Point(box->min), Point(box->max)) : qx::Box();
+    };
+    const double reach = m_settings.tolerances.topologicalG0;
+    std::vector<std::pair<size_t, size_t>> pairs;
+    qx::BoxTree(curves.size(), boxOf)
+        .forPairs([&](const qx::Box& a, const qx::Box& b) { return distance2(a, b) <= reach * reach; },
+                  [&](int32_t a, int32_t b) {
+                      if (distance2(boxOf(a), boxOf(b)) <= reach * reach)
+                          pairs.emplace_back(curves[a], curves[b]);
+                  });
+    std::ranges::sort(pairs);
+    std::vector<char> touch(pairs.size());
+    qxUtil::parallelFor(pairs.size(), 8, [&](size_t i) {
+        const zq_spline &a = *m_shapes[pairs[i].first].spline, &b = *m_shapes[pairs[i].second].spline;
+        for (const Point& p : endsOf(a))
+            for (const Point& q : endsOf(b))
+                if (distance(p, q) <= reach) return void(touch[i] = true);
+        const auto least = nurbs::leastDistance(nurbs::Measured(&a), nurbs::Measured(&b), reach / 100);
+        touch[i] = least && least->distance <= reach;
+    });
+    for (size_t i = 0; i < pairs.size(); ++i)
+        if (touch[i]) m_joints.push_back({{pairs[i].first, pairs[i].second}});
+}
+
+/// Surfaces first, each in the order of its first shape.
+void McheckJoints::number() {
+    qx::Groups<size_t> groups(m_shapes.size());
+    for (const Joint& joint : m_joints) groups.join(joint.shapes[0], joint.shapes[1]);
+    for (const bool curves : {false, true})
+        for (size_t i = 0; i < m_shapes.size(); ++i)
+            if (m_shapes[i].isCurve() == curves)
+                m_shapes[i].topology = groups.of(i) == i ? m_topologies++ : m_shapes[groups.of(i)].topology;
+}
+
+// ---- Sides
+
+/// 1 or -1, relative to the first face of each topology; 0 for curves.
+std::vector<int> McheckJoints::sides(bool asSeen) const {
+    std::vector<std::vector<std::pair<size_t, int>>> neighbours(m_shapes.size());
+    for (const Joint& joint : m_joints) {
+        const auto [a, b] = joint.shapes;
+        if (a == b || m_shapes[a].isCurve()) continue;
+        const bool isTurned = asSeen && m_shapes[a].isFlipped != m_shapes[b].isFlipped;
+        const int relation = joint.runsAgainst != isTurned ? 1 : -1;
+        neighbours[a].emplace_back(b, relation), neighbours[b].emplace_back(a, relation);
+    }
+    std::vector<int> sides(m_shapes.size(), 0);
+    std::vector<size_t> open;
+    for (size_t i = 0; i < m_shapes.size(); ++i) {
+        if (m_shapes[i].isCurve() || sides[i] != 0) continue;
+        sides[i] = 1;
+        open.push_back(i);
+        while (!open.empty()) {
+            const size_t at = open.back();
+            open.pop_back();
+            for (const auto& [next, relation] : neighbours[at])
+                if (sides[next] == 0) sides[next] = sides[at] * relation, open.push_back(next);
+        }
+    }
+    return sides;
+}
+
+/// From a run before.
+static bool hasPointAt(const Dag_node* node, double u, double v) {
+    return std::ranges::any_of(DISP_resting_on(node), [&](const VO_Displayable* each) {
+        double its[2] = {};
+        if (each->kind() != DISP_SURFACE_POINT) return false;
+        DISP_surface_point_uv(each, &its[0], &its[1]);
+        return its[0] == u && its[1] == v;
+    });
+}
+
+McheckColumn McheckJoints::turned(bool asSeen) const {
+    const std::vector<int> sides = this->sides(asSeen);
+    std::vector<int> balance(m_topologies);
+    for (size_t i = 0; i < m_shapes.size(); ++i) balance[m_shapes[i].topology] += sides[i];
+    McheckColumn column(m_shapes.size());
+    for (size_t i = 0; i < m_shapes.size(); ++i) {
+        const McheckShape& shape = m_shapes[i];
+        if (shape.isCurve() || sides[i] == (balance[shape.topology] < 0 ? -1 : 1)) continue;
+        McheckFinding& finding = column[i].emplace();
+        double u = 0, v = 0, place[3] = {};
+        if (zq_uv_f_act(shape.face.get(), &u, &v, 0) == 0) continue;
+        zq_eval_srf_0(u, v, &shape.surface(), place);
+        finding.places.emplace_back(place);
+        if (m_settings.keepsLocators && !hasPointAt(shape.node, u, v))
+            DISP_add_to_list(DISP_create_surface_point(shape.node, u, v));
+    }
+    return column;
+}
+
+// ---- Continuity
+
+DISP_JointLimits McheckJoints::limits() const {
+    const MO_tolerance_record& tolerances = m_settings.tolerances;
+    DISP_JointLimits limits;
+    limits.gap = tolerances.maxContinuityGap, limits.mostGap = m_reach;
+    limits.angle = tolerances.continuityAngle, limits.mostAngle = tolerances.topologicalG1;
+    limits.curvature = tolerances.curvature, limits.mostCurvature = tolerances.topologicalG2;
+    return limits;
+}
+
+namespace {
+
+/// The edge of a face as its node has it.
+MoContact contactOn(const McheckShape& shape, const McheckEdge& edge) {
+    const DagNodeInstance node(shape.node);
+    if (!shape.isTrimmed()) {
+        const zq_surface& surface = shape.surface();
+        switch (zq_te_on_srf_e(edge.edge)) {
+            case 0:
+                return MoContact(node, MO_CmdContact::AtV, surface.v.start());
+            case 1:
+                return MoContact(node, MO_CmdContact::AtU, surface.u.end());
+            case 2:
+                return MoContact(node, MO_CmdContact::AtV, surface.v.end());
+            case 3:
+                return MoContact(node, MO_CmdContact::AtU, surface.u.start());
+            default:
+                return {};
+        }
+    }
+    // The copy has its edges in the same order.
+    zq_face* face = DAG_get_first_trim_region(shape.node);
+    for (int i = 0; face && i < shape.region; ++i) face = face->next;
+    if (!face) return {};
+    zq_tedge* own = nullptr;
+    int number = 0;
+    zq_for_face_edges(face, [&](zq_tedge* each) {
+        if (number++ == edge.number) own = each;
+    });
+    return own ? MoContact(node, own) : MoContact();
+}
+
+/// Where there is an edge, curvatures aren't meant to agree.
+uint32_t faultsOf(const DISP_JointLimits& limits, double gap, double angle, double curvature) {
+    return limits.faultsOf(gap, angle, angle > limits.angle ? -1 : curvature);
+}
+
+/// Marks the joint in the scene. One that the user has put there already tells the same from now on.
+void show(const MoContact& first, const MoContact& second, const MS_CheckSettings& settings,
+          const DISP_JointLimits& limits) {
+    DISP_ContinuityCheck* check = DISP_find_continuity_check(first, second);
+    if (!check) {
+        auto made = DISP_create_continuity_check(first, second, settings);
+        if (made) check = static_cast<DISP_ContinuityCheck*>(DISP_add_to_list(std::move(made)));
+    }
+    if (!check) return;
+    check->settings = settings;
+    check->limits = limits;
+    check->evaluate();
+    if (check->faults() == 0) check->flags |= DISP_INVISIBLE;
+}
+
+void show(std::unique_ptr<DISP_CurveContinuity> check) {
+    const std::vector<MoContact>& contacts = check->contacts();
+    for (VO_Displayable* each : DISP_resting_on(contacts[0].node())) {
+        if (each->kind() != DISP_CURVE_CONTINUITY) continue;
+        auto* known = static_cast<DISP_CurveContinuity*>(each);
+        const auto lies = [&](int first) {
+            return known->contacts()[first].sameRecord(&contacts[0]) &&
+                   known->contacts()[1 - first].sameRecord(&contacts[1]);
+        };
+        if (!lies(0) && !lies(1)) continue;
+        known->limits = check->limits;
+        return;
+    }
+    DISP_add_to_list(std::move(check));
+}
+
+}  // namespace
+
+std::array<McheckColumn, 3> McheckJoints::discontinuities() const {
+    const DISP_JointLimits limits = this->limits();
+    const bool wanted[3] = {m_settings.wants(McheckKind::G0), m_settings.wants(McheckKind::G1),
+                            m_settings.wants(McheckKind::G2)};
+    const MS_CheckSettings settings{.angles = wanted[1] || wanted[2], .curvatures = wanted[2]};
+    std::array<McheckColumn, 3> columns;
+    columns.fill(McheckColumn(m_shapes.size()));
+    const auto note = [&](const Joint& joint, uint32_t faults, const std::vector<Point>& places) {
+        const int level = faults & DISP_GAP ? 0 : faults & DISP_KINK ? 1 : 2;
+        if (faults == 0 || !wanted[level]) return false;
+        for (const size_t shape : joint.shapes) {
+            McheckAnswer& answer = columns[level][shape];
+            if (!answer) answer.emplace();
+            answer->places.insert(answer->places.end(), places.begin(), places.end());
+        }
+        return true;
+    };
+
+    // Contacts draw their curves from the scene, one after the other. They are measured on all cores.
+    struct Measured {
+        const Joint* joint;
+        MoContact contacts[2];
+        uint32_t faults = 0;
+        std::vector<Point> places = {};
+    };
+    std::vector<Measured> measured;
+    std::unordered_map<size_t, MoContact> drawn;
+    for (const Joint& joint : m_joints) {
+        if (joint.shapes[0] == joint.shapes[1] || m_shapes[joint.shapes[0]].isCurve()) continue;
+        Measured each{&joint, {}};
+        for (const int side : {0, 1}) {
+            const size_t shape = joint.shapes[side];
+            each.contacts[side] = contactOn(m_shapes[shape], *joint.edges[side]);
+            const auto [first, isNew] = drawn.try_emplace(shape, each.contacts[side]);
+            if (!isNew && each.contacts[side].isValid()) each.contacts[side].drawWith(first->second);
+            each.contacts[side].xyzCurve(true);
+            if (isNew) first->second = each.contacts[side];
+        }
+        measured.push_back(std::move(each));
+    }
+    qxUtil::parallelFor(measured.size(), 1, [&](size_t i) {
+        Measured& each = measured[i];
+        if (each.joint->isSlit) each.faults = DISP_GAP;
+        if (!each.contacts[0].isValid() || !each.contacts[1].isValid()) return;
+        auto results = MS_check_joint(each.contacts[0], each.contacts[1], settings);
+        if (each.joint->isSlit) {
+            if (const MS_CheckResult* worst = MS_worst_of(results, &MS_CheckResult::gap))
+                each.places = {worst->first.point};
+            return;
+        }
+        const auto isBeside = [&](const MS_CheckResult& result) {
+            return !each.joint->holds(result.first.point);
+        };
+        if (!std::ranges::all_of(results, isBeside)) std::erase_if(results, isBeside);
+        for (const MS_CheckResult& result : results)
+            each.faults |= faultsOf(limits, result.gap, result.angle, result.curvature);
+        const auto measure = each.faults & DISP_GAP    ? &MS_CheckResult::gap
+                             : each.faults & DISP_KINK ? &MS_CheckResult::angle
+                                                       : &MS_CheckResult::curvature;
+        if (each.faults)
+            if (const MS_CheckResult* worst = MS_worst_of(results, measure))
+                each.places = {worst->first.point};
+    });
+    for (const Measured& each : measured) {
+        const bool isFault = note(*each.joint, each.faults, each.places);
+        if (m_settings.keepsLocators && (isFault || !m_settings.errorsOnly) && each.contacts[0].isValid() &&
+            each.contacts[1].isValid())
+            show(each.contacts[0], each.contacts[1], settings, limits);
+    }
+
+    // Of curves only ends run on into each other: where they cross, nothing is meant to be smooth.
+    for (const Joint& joint : m_joints) {
+        if (!m_shapes[joint.shapes[0]].isCurve()) continue;
+        const MoContact contacts[2] = {MoContact(DagNodeInstance(m_shapes[joint.shapes[0]].node)),
+                                       MoContact(DagNodeInstance(m_shapes[joint.shapes[1]].node))};
+        auto check = DISP_create_curve_continuity(contacts[0], contacts[1]);
+        if (!check) continue;
+        check->limits = limits;
+        const DISP_CurveContinuity::Joint& found = check->joint();
+        if (found.gap < 0 || found.gap > limits.mostGap) continue;
+        const uint32_t faults = faultsOf(limits, found.gap, found.angle, found.curvature);
+        const bool isFault = note(joint, faults, {found.ends[0]});
+        if (m_settings.keepsLocators && isFault) show(std::move(check));
+    }
+    return columns;
+}

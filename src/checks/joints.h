@@ -1,0 +1,42 @@
+// What hangs together, and how well.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "checks/findings.h"
+#include "display/measures/joint_limits.h"
+
+class McheckJoints {
+ public:
+    /// Finds what hangs together, and numbers it in the shapes.
+    McheckJoints(std::vector<McheckShape>& shapes, const McheckSettings& settings);
+
+    int topologies() const { return m_topologies; }
+    /// Faces that show another side than most of those that they hang together with.
+    McheckColumn turned(bool asSeen) const;
+    /// One for G0, G1 and G2 each. What gapes isn't asked for more. Shown in the scene where locators are kept.
+    std::array<McheckColumn, 3> discontinuities() const;
+
+ private:
+    struct Joint {
+        size_t shapes[2];
+        // Of faces
+        const McheckEdge* edges[2] = {};
+        bool runsAgainst = false;
+        bool isSlit = false;      ///< only the ends of the edges meet
+        double from = 0, to = 0;  ///< the part of the first edge
+        bool holds(const qxLinear::Point& place) const;
+    };
+    void joinFaces();
+    void joinSlits();
+    void joinCurves();
+    void number();
+    std::vector<int> sides(bool asSeen) const;
+    DISP_JointLimits limits() const;
+
+    std::vector<McheckShape>& m_shapes;
+    const McheckSettings& m_settings;
+    double m_reach;  ///< what is farther apart isn't meant to meet
+    std::vector<Joint> m_joints;
+    int m_topologies = 0;
+};

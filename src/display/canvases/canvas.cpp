@@ -1,0 +1,109 @@
+#include "display/canvases/canvas.h"
+
+#include <cmath>
+
+#include "base/finite.h"
+#include "display/entities/planes.h"
+#include "display/entities/shown.h"
+#include "events/events.h"
+#include "universe/universe.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+AffineMatrix qxSid::Canvas::toWorld() const {
+    AffineMatrix frame;
+    if (!plane || !plane->plane(frame)) return {};
+    const Vector x = frame.axis(0) * plane->size[0], y = frame.axis(1) * plane->size[1];
+    AffineMatrix result;
+    result.setFrame(frame.translation() - x - y, x * (2.0 / painting.width), y * (2.0 / painting.height),
+                    frame.axis(2));
+    return result;
+}
+
+bool qxSid::Canvas::isFacing(const Vector& direction) const {
+    constexpr double kAngle = 1e-4;
+    const Vector normal = toWorld().axis(2);
+    return direction.length() > 0 && cross(normal, direction).length() <= kAngle * direction.length();
+}
+
+qxSid::Canvas* SID_put_on_plane(std::unique_ptr<qxSid::Canvas> canvas, VO_Displayable* displayable) {
+    if (!canvas || !displayable || displayable->kind() != DISP_PLANE) return nullptr;
+    auto* plane = static_cast<DISP_Plane*>(displayable);
+    if (plane->canvas) return nullptr;
+    canvas->plane = plane;
+    plane->canvas = std::move(canvas);
+    if (plane->list && DISP_is_there(plane)) MSG_send_canvas_added(reinterpret_cast<uintptr_t>(plane));
+    return plane->canvas.get();
+}
+
+qxSid::Canvas* SID_create(const char* name, PaintPicture picture, const SID_Place& place) {
+    const auto isSize = [](double half) { return half > 0 && std::isfinite(half); };
+    const Vector across = cross(qxLinear::Normal(place.x), qxLinear::Normal(place.y));
+    constexpr double kParallel = 1e-9;
+    if (picture.isEmpty() || !VO_getUniverse() || !qx::areFinite(place.middle.data(), 3) ||
+        !(across.length() > kParallel) || !isSize(place.half[0]) || !isSize(place.half[1]))
+        return nullptr;
+    VO_Displayable* const plane = DISP_create_plane_at(place.middle, place.x, place.y, place.half);
+    if (!plane) return nullptr;
+    if (name && *name) DISP_set_name(plane, name);
+    auto canvas = std::make_unique<qxSid::Canvas>(LayerStack(picture.width(), picture.height()));
+    PNT_add_layer(canvas->painting, name ? name : "", std::move(picture));
+    return SID_put_on_plane(std::move(canvas), plane);
+}
+
+// ---- Finding them
+
+namespace {
+
+using Place = decltype(DisplayableList::all)::const_iterator;
+
+qxSid::Canvas* firstFrom(Place at, Place end) {
+    for (; at != end; ++at)
+        if (qxSid::Canvas* canvas = SID_canvas_of(at->get()); canvas && DISP_is_there(at->get()))
+            return canvas;
+    return nullptr;
+}
+
+}  // namespace
+
+qxSid::Canvas* SID_canvas_of(const VO_Displayable* displayable) {
+    const bool isPlane = displayable && displayable->kind() == DISP_PLANE;
+    return isPlane ? static_cast<const DISP_Plane*>(displayable)->canvas.get() : nullptr;
+}
+
+qxSid::Canvas* SID_first() {
+    const DisplayableList* list = VO_getDisplayableList();
+    return list ? firstFrom(list->all.begin(), list->all.end()) : nullptr;
+}
+
+qxSid::Canvas* SID_next(const qxSid::Canvas* canvas) {
+    if (!canvas || !canvas->plane || !canvas->plane->list) return nullptr;
+    return firstFrom(std::next(canvas->plane->place), canvas->plane->list->all.end());
+}
+
+std::optional<SID_Hit> SID_intersect(const qxSid::Canvas& canvas, const qxLinear::Line& line) {
+    const auto toPixels = canvas.toWorld().inverse();
+    if (!toPixels) return {};
+    const Point from = line.point() * *toPixels;
+    const Vector way = static_cast<const Vector&>(line.direction()) * *toPixels;
+    if (std::abs(way[2]) < qxLinear::epsilonTol) return {};
+    const double depth = -from[2] / way[2];
+    const Point hit = from + way * depth;
+    const auto isWithin = [](double at, int size) { return at >= 0 && at <= size; };
+    return SID_Hit{{hit[0], hit[1]},
+                   depth,
+                   isWithin(hit[0], canvas.painting.width) && isWithin(hit[1], canvas.painting.height)};
+}
+
+qxSid::Canvas* SID_pick(const qxLinear::Line& line) {
+    qxSid::Canvas* nearest = nullptr;
+    double depth = 0;
+    for (qxSid::Canvas* canvas = SID_first(); canvas; canvas = SID_next(canvas)) {
+        const auto hit = SID_intersect(*canvas, line);
+        if (!hit || !hit->isInside || hit->depth < 0 || DISP_is_hidden(canvas->plane)) continue;
+        if (!nearest || hit->depth < depth) nearest = canvas, depth = hit->depth;
+    }
+    return nearest;
+}

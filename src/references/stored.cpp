@@ -1,0 +1,283 @@
+#include "references/stored.h"
+
+#include <algorithm>
+#include <deque>
+#include <filesystem>
+#include <map>
+#include <utility>
+
+#include "base/os/files.h"
+#include "display/views/bookmarks.h"
+#include "files/native/messages.h"
+#include "files/native/packet_file.h"
+#include "references/data.h"
+#include "references/edits.h"
+#include "references/importing.h"
+#include "references/landmarks.h"
+#include "universe/universe.h"
+
+namespace qxDMD {
+
+// ---- Storing
+
+RefStored REF_collect(const RefUniverse& universe) {
+    RefStored stored;
+    stored.isVisible = universe.isVisible;
+    stored.colour = universe.colour;
+    std::unordered_map<const RefFile*, int32_t> places;
+    std::unordered_map<const RefSource*, int32_t> sourcePlaces;
+    std::vector<const RefSource*> sources;
+    std::vector<std::vector<uint32_t>> removed;  // from any placement of each source
+    const auto placeOf = [&](const RefFile* file) {
+        const auto found = places.find(file);
+        return found == places.end() ? -1 : found->second;
+    };
+    for (const RefFileset* fileset : universe.filesets) {
+        stored.filesets.push_back({fileset->isAlternative, *fileset});
+        for (const RefFile* file = fileset->first; file; file = nextFile(file)) {
+            const auto [source, isNew] =
+                sourcePlaces.emplace(file->source.get(), static_cast<int32_t>(sources.size()));
+            if (isNew) sources.push_back(file->source.get()), removed.emplace_back();
+            eachGoneObject(*file, [&, at = static_cast<size_t>(source->second)](uint32_t object) {
+                removed[at].push_back(object);
+            });
+            places.emplace(file, static_cast<int32_t>(stored.files.size()));
+            stored.files.push_back({
+                .source = source->second,
+                .fileset = static_cast<int32_t>(stored.filesets.size()) - 1,
+                .parent = placeOf(file->parent),
+                .original = placeOf(file->original),
+                .placement = *file,
+                .isShownByScene = file->shownAs != nullptr,
+                .shownAs = file->shownAs ? *file->shownAs : RefShownAs(),
+            });
+        }
+    }
+    for (size_t i = 0; i < sources.size(); ++i) {
+        std::ranges::sort(removed[i]);
+        removed[i].erase(std::ranges::unique(removed[i]).begin(), removed[i].end());
+        const RefSource& source = *sources[i];
+        const auto other = universe.pathsToStore.find(&source);
+        stored.sources.push_back({other == universe.pathsToStore.end() ? source.dataPath : other->second,
+                                  source.scene, source.uuid, REF_landmarks(source, removed[i])});
+    }
+    return stored;
+}
+
+// ---- Coming back
+
+namespace {
+
+/// Places that exist, before those that refer to them: what comes out of a file may be anything.
+bool isSound(const RefStored& stored) {
+    for (size_t i = 0; i < stored.filesets.size(); ++i)
+        if (stored.filesets[i].isAlternative != (i > 0)) return false;
+    const auto isIn = [](int32_t place, size_t size) {
+        return place >= 0 && static_cast<size_t>(place) < size;
+    };
+    for (size_t i = 0; i < stored.files.size(); ++i) {
+        const RefStoredFile& file = stored.files[i];
+        if (!isIn(file.source, stored.sources.size()) || !isIn(file.fileset, stored.filesets.size()))
+            return false;
+        if (file.parent != -1 &&
+            (!isIn(file.parent, i) || stored.files[static_cast<size_t>(file.parent)].fileset != file.fileset))
+            return false;
+        if (file.original == -1) continue;
+        if (file.fileset == 0 || !isIn(file.original, i)) return false;
+        if (stored.files[static_cast<size_t>(file.original)].fileset != 0) return false;
+    }
+    return true;
+}
+
+/// What a user has set stays; what he has left alone follows its scene.
+void follow(RefPlacement& own, const RefShownAs& before, const RefShownAs& now) {
+    if (own.isVisible == before.isVisible) own.isVisible = now.isVisible;
+    if (own.colour == before.colour) own.colour = now.colour;
+    if (own.transform == before.transform) own.transform = now.transform;
+}
+
+class Return {
+ public:
+    Return(RefStored& stored, std::string folder)
+        : m_stored(stored),
+          m_folder(std::move(folder)),
+          m_universe(*RefUniverse::current()),
+          m_places(stored.files.size()) {}
+
+    void run() {
+        m_universe.isVisible = m_stored.isVisible;
+        m_universe.colour = m_stored.colour;
+        for (const RefStoredFileset& each : m_stored.filesets) {
+            auto* fileset = new RefFileset(each.isAlternative);
+            static_cast<RefFilesetSettings&>(*fileset) = each.settings;
+            fileset->isPlaced = true;
+            m_universe.filesets.push_back(fileset);
+        }
+        for (const RefStoredSource& each : m_stored.sources) m_sources.push_back(open(each));
+        for (size_t i = 0; i < m_places.size(); ++i) bringBack(i);
+        for (size_t i = 0; i < m_places.size(); ++i) addNewInstances(i);
+        renumberBookmarks();
+    }
+
+ private:
+    struct Place {
+        RefFile* file = nullptr;  ///< null when its scene doesn't show it any more
+        bool isAnew = false;      ///< what it shows comes from its data, not from what was stored
+    };
+    using Name = std::pair<const RefFile*, std::string>;  ///< what shows it, and its scene
+
+    std::shared_ptr<RefSource> open(const RefStoredSource& stored) {
+        std::filesystem::path path = stored.dataPath;
+        int32_t status = hpfNotOpened;
+        std::shared_ptr<RefData> data;
+        if (path.is_relative() && !m_folder.empty()) path = (m_folder / path).lexically_normal();
+        if (path.is_absolute()) data = RefData::open(path, &status);
+        if (data && data->contents.uuid != stored.uuid)
+            m_universe.problems.emplace_back(SR_REFERENCE_CHANGED, path);
+        if (data) return REF_source_of(std::move(data));
+        m_universe.problems.emplace_back(
+            status == hpfNotOpened ? SR_REFERENCE_MISSING : SR_REFERENCE_UNREADABLE, path);
+        if (auto known = m_universe.knownSource(stored.uuid)) return known;
+        auto missing = std::make_shared<RefSource>();
+        missing->dataPath = path;
+        missing->scene = stored.scene;
+        missing->uuid = stored.uuid;
+        missing->landmarks = stored.landmarks;
+        m_universe.remember(missing);
+        return missing;
+    }
+
+    /// Null while the numbers are those that were stored.
+    const RefRenumbering* renumbering(int32_t from, const RefSource& to) {
+        const RefStoredSource& before = m_stored.sources[static_cast<size_t>(from)];
+        if (!to.data || to.uuid == before.uuid) return nullptr;
+        const auto [found, isNew] = m_renumberings.try_emplace({from, &to}, nullptr);
+        if (isNew) found->second = std::make_unique<RefRenumbering>(before.landmarks, to.data->contents);
+        return found->second.get();
+    }
+
+    const Place& placeOf(int32_t place) const {
+        static const Place none;
+        return place < 0 ? none : m_places[static_cast<size_t>(place)];
+    }
+
+    void bringBack(size_t index) {
+        RefStoredFile& stored = m_stored.files[index];
+        const std::shared_ptr<RefSource>& source = m_sources[static_cast<size_t>(stored.source)];
+        const Place &parent = placeOf(stored.parent), &original = placeOf(stored.original);
+        if ((stored.parent >= 0 && !parent.file) || (stored.original >= 0 && !original.file)) return;
+
+        Place& place = m_places[index];
+        if (parent.isAnew && stored.isShownByScene) {
+            place = {takeNew(*parent.file, sceneOf(m_stored.sources[static_cast<size_t>(stored.source)])),
+                     true};
+            if (!place.file) return;
+        } else {
+            auto file =
+                std::make_unique<RefFile>(original.file ? original.file->source : source, original.file);
+            if (stored.isShownByScene) file->shownAs = std::make_unique<RefShownAs>(stored.shownAs);
+            place.file = file.get();
+            REF_link_file(std::move(file), m_universe.filesets[static_cast<size_t>(stored.fileset)],
+                          parent.file);
+            place.isAnew = !original.file && renumbering(stored.source, *source);
+            if (place.isAnew) addNested(*place.file);
+        }
+        takeOver(stored, *place.file);
+    }
+
+    void takeOver(RefStoredFile& stored, RefFile& file) {
+        RefPlacement& settings = stored.placement;
+        const RefFile& shown = file.original ? *file.original : file;
+        if (stored.isShownByScene && shown.shownAs) {
+            follow(settings, stored.shownAs, *shown.shownAs);
+            if (&shown != &file) file.shownAs = std::make_unique<RefShownAs>(*shown.shownAs);
+        }
+        if (const RefRenumbering* renumbered = renumbering(stored.source, *file.source))
+            renumbered->apply(settings);
+        std::ranges::stable_sort(settings.layers, {}, &RefLayerSettings::number);
+        settings.layers.erase(std::ranges::unique(settings.layers, {}, &RefLayerSettings::number).begin(),
+                              settings.layers.end());
+        static_cast<RefPlacement&>(file) = std::move(settings);
+    }
+
+    static const std::string& sceneOf(const auto& source) {
+        return source.scene.empty() ? source.dataPath : source.scene;
+    }
+
+    /// What the data show now waits for the settings that were stored.
+    void addNested(RefFile& top) {
+        if (!REF_add_nested(top)) {
+            m_universe.problems.emplace_back(SR_REFERENCE_UNREADABLE, top.source->dataPath);
+            return;
+        }
+        for (RefFile* each = top.firstChild; each; each = nextFile(each, &top)) {
+            m_new[{each->parent, sceneOf(*each->source)}].push_back(each);
+            m_isNew.insert(each);
+        }
+    }
+    /// Of several with one scene, each takes the next.
+    RefFile* takeNew(const RefFile& parent, const std::string& scene) {
+        const auto found = m_new.find({&parent, scene});
+        if (found == m_new.end()) return nullptr;
+        RefFile* const taken = found->second.front();
+        found->second.pop_front();
+        if (found->second.empty()) m_new.erase(found);
+        m_isNew.erase(taken);
+        return taken;
+    }
+
+    /// Alternatives show what their originals have got.
+    void addNewInstances(size_t index) {
+        const Place &place = m_places[index], &original = placeOf(m_stored.files[index].original);
+        if (!place.file || !original.isAnew) return;
+        for (RefFile* each = original.file->firstChild; each; each = each->next)
+            if (m_isNew.contains(each))
+                REF_link_file(REF_new_instance(*each), place.file->fileset, place.file);
+    }
+
+    void renumberBookmarks() {
+        std::map<std::array<uint32_t, 4>, std::pair<const RefSource*, const RefRenumbering*>> changed;
+        for (size_t i = 0; i < m_sources.size(); ++i)
+            if (const auto* found = renumbering(static_cast<int32_t>(i), *m_sources[i]))
+                changed.emplace(m_stored.sources[i].uuid, std::pair(m_sources[i].get(), found));
+        if (changed.empty()) return;
+        const auto renumberFiles = [&](std::vector<ViewBookMark::File>& files) {
+            for (auto& [fileset, uuid] : files)
+                if (const auto found = changed.find(uuid); found != changed.end())
+                    uuid = found->second.first->uuid;
+        };
+        const auto renumberLayers = [&](std::vector<ViewBookMark::FileLayer>& layers) {
+            std::erase_if(layers, [&](ViewBookMark::FileLayer& layer) {
+                const auto found = changed.find(layer.first.second);
+                if (found == changed.end()) return false;
+                const auto number = found->second.second->layer(layer.second);
+                if (number) layer = {{layer.first.first, found->second.first->uuid}, *number};
+                return !number;
+            });
+        };
+        for (const auto& bookmark : VO_getUniverse()->bookmarks) {
+            renumberFiles(bookmark->files.visible), renumberFiles(bookmark->files.invisible);
+            renumberLayers(bookmark->fileLayers.visible), renumberLayers(bookmark->fileLayers.invisible);
+        }
+    }
+
+    RefStored& m_stored;
+    const std::string m_folder;
+    RefUniverse& m_universe;
+    std::vector<std::shared_ptr<RefSource>> m_sources;
+    std::vector<Place> m_places;  ///< of the stored files
+    std::map<std::pair<int32_t, const RefSource*>, std::unique_ptr<RefRenumbering>> m_renumberings;
+    std::map<Name, std::deque<RefFile*>> m_new;
+    std::unordered_set<const RefFile*> m_isNew;  ///< the same ones
+};
+
+}  // namespace
+
+void REF_bring_back(RefStored& stored, const std::string& folder) {
+    if (isSound(stored))
+        Return(stored, folder).run();
+    else
+        RefUniverse::current()->problems.emplace_back(SR_REFERENCES_CORRUPTED, "");
+}
+
+}  // namespace qxDMD

@@ -1,0 +1,133 @@
+#include "render/meshes/bodies.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "geometry/meshes/branch_polygons.h"
+#include "geometry/meshes/meshes.h"
+#include "geometry/meshes/tessellation.h"
+#include "meshes/polygon.h"
+#include "meshes/polyset.h"
+#include "scene/look/render_info.h"
+#include "scene/node.h"
+#include "shading/render_info.h"
+
+using qxGeom::CompactMesh;
+
+namespace {
+
+struct Part {
+    int number = 0;
+    std::shared_ptr<const CompactMesh> mesh;
+    MO_Box box = {};
+};
+
+bool isRendered(const Dag_node* node) {
+    return DAG_get_polyset(node) || DAG_get_mesh(node) || MO_shown_geometry(node);
+}
+
+/// For each triangle of the polyset's mesh, the look that its polygon has.
+std::vector<int> looksOf(const PS_Polyset& polyset) {
+    std::vector<int> looks;
+    std::vector<std::array<double, 3>> corners;
+    std::vector<qxGeom::Triangle> triangles;
+    for (int i = 0; i < polyset.numPolygons(); ++i) {
+        corners.clear();
+        for (const int32_t corner : polyset.polygon(i))
+            corners.push_back(std::to_array(polyset.getVertexPtr(corner)->position));
+        qxGeom::appendTriangles(corners, triangles);
+        looks.resize(triangles.size(), polyset.polygonLook(i));
+    }
+    return looks;
+}
+
+/// A mesh for each look, with the normals of the whole.
+std::vector<Part> partsOf(const PS_Polyset& polyset) {
+    CompactMesh whole = polyset.toMesh();
+    const std::vector<int> looks = looksOf(polyset);
+    std::vector<int> numbers = looks;
+    std::ranges::sort(numbers);
+    numbers.erase(std::ranges::unique(numbers).begin(), numbers.end());
+    std::vector<Part> parts;
+    for (const int number : numbers) {
+        CompactMesh mesh = whole;
+        if (numbers.size() > 1) {
+            mesh.triangles.clear();
+            for (size_t i = 0; i < looks.size(); ++i)
+                if (looks[i] == number) mesh.triangles.push_back(whole.triangles[i]);
+            meshCompact(mesh);
+        }
+        parts.push_back({number, std::make_shared<CompactMesh>(std::move(mesh))});
+    }
+    return parts;
+}
+
+/// Works on copies: how something is looked at doesn't change it.
+std::vector<Part> partsOf(const Dag_node* node) {
+    std::vector<Part> parts;
+    if (const PS_Polyset* polyset = DAG_get_polyset(node)) {
+        parts = partsOf(*polyset);
+    } else {
+        auto mesh = std::make_shared<CompactMesh>(DAG_get_mesh(node)->mesh);
+        if (mesh->normals.empty()) meshComputeNormals(*mesh);
+        parts.push_back({0, std::move(mesh)});
+    }
+    if (!DAG_get_surface_orientation(node)) return parts;
+    for (Part& part : parts) {
+        auto turned = std::make_shared<CompactMesh>(*part.mesh);
+        meshReverse(*turned);
+        part.mesh = std::move(turned);
+    }
+    return parts;
+}
+
+bool showsBothSides(Dag_node* node, int part) {
+    const AR_ObjectInfo* info = DAG_get_render_info(node, false);
+    if (info && part > 0 && size_t(part) <= info->parts.size()) info = info->parts[size_t(part) - 1].get();
+    return !info || info->facesEye;
+}
+
+}  // namespace
+
+AR_Bodies AR_bodies(Dag_node* top) {
+    AR_Bodies bodies;
+    const std::vector<DagNodeInstance> appearances = MO_shown_appearances(top, isRendered);
+    std::unordered_map<const void*, std::vector<Part>> parts;  // by what instances share
+    std::vector<Dag_node*> surfaces;
+    for (const DagNodeInstance& each : appearances) {
+        const auto [place, isNew] = parts.try_emplace(each.node()->down);
+        if (!isNew) continue;
+        if (MO_shown_geometry(each.node()))
+            surfaces.push_back(each.node());
+        else
+            place->second = partsOf(each.node());
+    }
+    std::vector<std::unique_ptr<CompactMesh>> made = MO_tessellate_as_rendered(surfaces);
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        if (made[i])
+            parts[surfaces[i]->down].push_back({0, std::move(made[i])});
+        else
+            bodies.failed.push_back(surfaces[i]);
+    }
+    for (auto& [shared, its] : parts) {
+        std::erase_if(its, [](Part& part) {
+            return part.mesh->triangles.empty() || !meshBoundingBox(*part.mesh, part.box.min, part.box.max);
+        });
+    }
+    for (const DagNodeInstance& each : appearances)
+        for (const Part& part : parts[each.node()->down])
+            bodies.all.push_back({.where = each,
+                                  .part = part.number,
+                                  .mesh = part.mesh,
+                                  .box = part.box,
+                                  .showsBothSides = showsBothSides(each.node(), part.number),
+                                  .toWorld = each.worldMatrix()});
+    return bodies;
+}
+
+void AR_note_motion(std::span<AR_Body> bodies) {
+    for (AR_Body& body : bodies) {
+        const qxLinear::AffineMatrix now = body.where.worldMatrix();
+        body.toWorldLater = now == body.toWorld ? std::nullopt : std::optional(now);
+    }
+}

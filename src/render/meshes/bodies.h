@@ -1,0 +1,37 @@
+// What a renderer shows, as triangles that any camera can look at (`seen.h`). They are made once: afterwards nothing asks the scene's
+// geometry again.
+#pragma once
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "base/linear/matrix.h"
+#include "meshes/compact_mesh.h"
+#include "scene/places/boxes.h"
+#include "scene/places/instance.h"
+
+/// One appearance of a node, or of the polygons that wear one of its looks.
+struct AR_Body {
+    DagNodeInstance where = {};
+    int part = 0;  ///< of the node's render information; 0 for the whole of it
+    /// In the node's own space, and shared by its appearances. Triangles run counter-clockwise around their outer side.
+    std::shared_ptr<const qxGeom::CompactMesh> mesh;
+    MO_Box box = {};  ///< around the mesh
+    bool showsBothSides = true;
+    qxLinear::AffineMatrix toWorld = {};
+    /// When the picture's time ends, for what moves meanwhile.
+    std::optional<qxLinear::AffineMatrix> toWorldLater = {};
+};
+
+struct AR_Bodies {
+    std::vector<AR_Body> all;
+    std::vector<Dag_node*> failed;  ///< surfaces that no triangles could be made of
+};
+
+/// Of what is visible below a node, or in the current scene for null: surfaces as finely as the renderer is told to divide them, moved
+/// by maps of heights and by lights; polygons as they are.
+AR_Bodies AR_bodies(Dag_node* top = nullptr);
+
+/// Where the bodies stand now is where they are when the picture's time ends. Call it with the scene at that frame.
+void AR_note_motion(std::span<AR_Body> bodies);

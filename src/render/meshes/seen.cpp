@@ -1,0 +1,226 @@
+#include "render/meshes/seen.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "render/meshes/bodies.h"
+#include "scene/places/view_boxes.h"
+#include "scene/viewing/aim.h"
+#include "scene/viewing/cameras.h"
+
+using qxGeom::Float3, qxGeom::Triangle;
+using qxLinear::AffineMatrix, qxLinear::AffineMatrixFlt, qxLinear::ProjMatrix, qxLinear::VectorFlt;
+
+namespace {
+
+bool isSound(const AR_View& view) {
+    return view.farClip > view.nearClip && std::isfinite(view.farClip) && std::isfinite(view.nearClip) &&
+           (view.nearClip > 0 || !view.isPerspective);
+}
+
+/// To where x, y and z from -w to w are seen.
+ProjMatrix pictureOf(const AR_View& view) {
+    const double depth = view.farClip - view.nearClip, middle = view.farClip + view.nearClip;
+    ProjMatrix picture;
+    for (const int axis : {0, 1}) picture[axis][axis] = view.reach[axis] > 0 ? 1 / view.reach[axis] : 0;
+    picture[2][2] = -(view.isPerspective ? middle : 2) / depth;
+    picture[3][2] = -(view.isPerspective ? 2 * view.farClip * view.nearClip : middle) / depth;
+    picture[2][3] = view.isPerspective ? -1 : 0;
+    picture[3][3] = view.isPerspective ? 0 : 1;
+    return picture;
+}
+
+bool isOutside(const AR_Body& body, const AR_View& view) {
+    const ProjMatrix picture = pictureOf(view);
+    const auto beyond = [&](const AffineMatrix& toWorld) {
+        return MO_sides_beyond(ProjMatrix(toWorld * view.fromWorld) * picture, body.box);
+    };
+    // What passes by on one side isn't seen on its way either.
+    const unsigned sides = beyond(body.toWorld);
+    return sides && (!body.toWorldLater || (sides & beyond(*body.toWorldLater)));
+}
+
+void place(const std::vector<Float3>& from, const AffineMatrix& matrix, std::vector<Float3>& to) {
+    const AffineMatrixFlt m(matrix);
+    to.resize(from.size());
+    for (size_t i = 0; i < from.size(); ++i) {
+        const auto [x, y, z] = from[i];
+        to[i] = {x * m[0][0] + y * m[1][0] + z * m[2][0] + m[3][0],
+                 x * m[0][1] + y * m[1][1] + z * m[2][1] + m[3][1],
+                 x * m[0][2] + y * m[1][2] + z * m[2][2] + m[3][2]};
+    }
+}
+
+/// Where a point lies: bits for beyond a plane, and for no number.
+enum Outside : uint8_t { BeforeNear = 1, BehindFar = 2, Nowhere = 4 };
+
+template <size_t N>
+std::array<float, N> between(const std::array<float, N>& a, const std::array<float, N>& b, float part) {
+    std::array<float, N> result;
+    for (size_t k = 0; k < N; ++k) result[k] = float(std::lerp(double{a[k]}, double{b[k]}, double{part}));
+    return result;
+}
+
+Float3 directionOf(VectorFlt v) {
+    return v.normalize() ? Float3{v[0], v[1], v[2]} : Float3{};
+}
+
+}  // namespace
+
+bool AR_Seen::facesAway(const Triangle& t) const {
+    const Float3 &a = points[size_t(t[0])], &b = points[size_t(t[1])], &c = points[size_t(t[2])];
+    const VectorFlt up = cross(VectorFlt(b[0] - a[0], b[1] - a[1], b[2] - a[2]),
+                               VectorFlt(c[0] - a[0], c[1] - a[1], c[2] - a[2]));
+    return m_isPerspective ? dot(up, VectorFlt(a.data())) > 0 : up[2] < 0;
+}
+
+AR_Seen::Corner AR_Seen::at(int32_t point) const {
+    const size_t place = size_t(point), count = m_mesh->vertices.size();
+    if (place < count)
+        return {m_mesh->normals.empty() ? Float3{}
+                                        : directionOf(VectorFlt(m_mesh->normals[place].data()) * m_normals),
+                m_mesh->uvs.empty() ? qxGeom::Float2{} : m_mesh->uvs[place]};
+    const Cut& cut = m_cuts[place - count];
+    const Corner a = at(cut.from), b = at(cut.to);  // these were cut by the other plane at most
+    return {directionOf(VectorFlt(between(a.normal, b.normal, cut.part).data())),
+            between(a.uv, b.uv, cut.part)};
+}
+
+AR_Seen::Corner AR_Seen::corner(size_t triangle, size_t corner) const {
+    const Triangle& t = triangles[triangle];
+    Corner result = at(t[corner]);
+    if (facesAway(t))
+        for (float& each : result.normal) each = -each;
+    return result;
+}
+
+class AR_Sight {
+ public:
+    AR_Sight(const AR_Body& body, const AR_View& view, AR_Seen& seen)
+        : m_body(body),
+          m_view(view),
+          m_seen(seen),
+          m_near(float(-view.nearClip)),
+          m_far(float(-view.farClip)) {}
+
+    void look() {
+        const AffineMatrix toCamera = m_body.toWorld * m_view.fromWorld;
+        const qxGeom::CompactMesh& mesh = *m_body.mesh;
+        place(mesh.vertices, toCamera, m_seen.points);
+        if (m_body.toWorldLater)
+            place(mesh.vertices, *m_body.toWorldLater * m_view.fromWorld, m_seen.laterPoints);
+        m_seen.m_mesh = m_body.mesh;
+        m_seen.m_cuts.clear();
+        m_seen.m_normals = AffineMatrixFlt(toCamera.normalMatrix());
+        m_seen.m_isPerspective = m_view.isPerspective;
+
+        m_seen.triangles = mesh.triangles;
+        if (toCamera.det3x3() < 0)
+            for (Triangle& t : m_seen.triangles) std::swap(t[1], t[2]);
+        if (!m_body.showsBothSides) keepFacing();
+        if (classify()) cut();
+    }
+
+ private:
+    void keepFacing() {
+        size_t kept = 0;
+        for (const Triangle t : m_seen.triangles) {
+            m_seen.triangles[kept] = t;  // whether it stays is anybody's guess: no branch
+            kept += !m_seen.facesAway(t);
+        }
+        m_seen.triangles.resize(kept);
+    }
+
+    int outside(size_t point) const {
+        const Float3& p = m_seen.points[point];
+        float sum = p[0] + p[1] + p[2];
+        if (m_body.toWorldLater)
+            for (const float each : m_seen.laterPoints[point]) sum += each;
+        return (p[2] > m_near) * BeforeNear | (p[2] < m_far) * BehindFar | !std::isfinite(sum) * Nowhere;
+    }
+    /// False where all points lie between the planes.
+    bool classify() {
+        int any = 0;
+        for (size_t i = 0; i < m_seen.points.size(); ++i) any |= outside(i);
+        if (!any) return false;
+        m_outside.resize(m_seen.points.size());
+        for (size_t i = 0; i < m_outside.size(); ++i) m_outside[i] = uint8_t(outside(i));
+        return true;
+    }
+
+    void cut() {
+        std::vector<Triangle> crossing;
+        std::erase_if(m_seen.triangles, [&](const Triangle& t) {
+            const auto at = [&](size_t i) { return m_outside[size_t(t[i])]; };
+            const int any = at(0) | at(1) | at(2);
+            if (any && !(any & Nowhere) && !(at(0) & at(1) & at(2))) crossing.push_back(t);
+            return any != 0;
+        });
+        for (const Triangle& t : crossing) cut(t);
+    }
+
+    /// By one plane after the other. New points are reckoned from the inner end of an edge, so that neighbours agree on them.
+    void cut(const Triangle& t) {
+        m_polygon.assign(t.begin(), t.end());
+        for (const bool isNear : {true, false}) {
+            const float plane = isNear ? m_near : m_far;
+            const auto isInside = [&](int32_t point) {
+                const float z = m_seen.points[size_t(point)][2];
+                return isNear ? z <= plane : z >= plane;
+            };
+            m_kept.clear();
+            for (size_t i = 0; i < m_polygon.size(); ++i) {
+                const int32_t a = m_polygon[i], b = m_polygon[(i + 1) % m_polygon.size()];
+                if (isInside(a)) m_kept.push_back(a);
+                if (isInside(a) != isInside(b))
+                    m_kept.push_back(isInside(a) ? meet(plane, a, b) : meet(plane, b, a));
+            }
+            m_polygon.swap(m_kept);
+        }
+        for (size_t i = 2; i < m_polygon.size(); ++i)
+            m_seen.triangles.push_back({m_polygon[0], m_polygon[i - 1], m_polygon[i]});
+    }
+
+    int32_t meet(float plane, int32_t from, int32_t to) {
+        const Float3 a = m_seen.points[size_t(from)], b = m_seen.points[size_t(to)];
+        const auto part = float((double{plane} - a[2]) / (double{b[2]} - a[2]));
+        const Float3 on = between(a, b, part);
+        m_seen.points.push_back({on[0], on[1], plane});
+        if (m_body.toWorldLater)
+            m_seen.laterPoints.push_back(
+                between(m_seen.laterPoints[size_t(from)], m_seen.laterPoints[size_t(to)], part));
+        m_seen.m_cuts.push_back({from, to, part});
+        return int32_t(m_seen.points.size()) - 1;
+    }
+
+    const AR_Body& m_body;
+    const AR_View& m_view;
+    AR_Seen& m_seen;
+    const float m_near, m_far;  ///< where the planes lie on the z axis
+    std::vector<uint8_t> m_outside;
+    std::vector<int32_t> m_polygon, m_kept;
+};
+
+AR_View AR_view_of(const AR_camera_info* camera, double aspect) {
+    AR_View view;
+    if (!camera) return view;
+    if (const auto inverse = CAM_get_frame(camera).inverse()) view.fromWorld = *inverse;
+    view.isPerspective = camera->kind == AR_camera_info::Perspective;
+    view.nearClip = camera->nearClip;
+    view.farClip = camera->farClip;
+    constexpr double kMillimetres = 25.4;  // in an inch
+    const double distance = double{camera->focalLength[0]} / kMillimetres;
+    if (!view.isPerspective || !(distance > 0) || !(aspect > 0)) return view;
+    const auto reach = [&](int way) {
+        return (double{camera->filmBack[way]} / 2 + std::abs(double{camera->filmOffset[way]})) / distance;
+    };
+    view.reach[0] = std::max(reach(0), reach(1) * aspect);
+    view.reach[1] = std::max(reach(1), reach(0) / aspect);
+    return view;
+}
+
+void AR_see(const AR_Body& body, const AR_View& view, AR_Seen& seen) {
+    seen.points.clear(), seen.laterPoints.clear(), seen.triangles.clear();
+    if (!body.mesh || !isSound(view) || isOutside(body, view)) return;
+    AR_Sight(body, view, seen).look();
+}

@@ -1,0 +1,54 @@
+// Surfaces stitched to shells show the side that users saw of them.
+#include "geometry/edits/stitch.h"
+#include "nurbs/rings.h"
+#include "scene/look/render_info.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+class StitchedShells : public WithCommands {
+ protected:
+    /// A unit square whose front is above or below.
+    static Dag_node* square(double x, bool isUp) {
+        return isUp ? sheet({x, 0, 0}, {1, 0, 0}, {0, 1, 0}) : sheet({x, 0, 0}, {0, 1, 0}, {1, 0, 0});
+    }
+    static Dag_node* flipped(Dag_node* node) {
+        DAG_set_surface_orientation(node, true);
+        return node;
+    }
+    static Dag_node* mirrored(Dag_node* node) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.scale[0] = -1;
+        DAG_transform_set(node, transform);
+        return node;
+    }
+    /// Of all faces: above is 1, below -1, and 0 stands for both.
+    static int sideSeen(const std::vector<Dag_node*>& surfaces) {
+        const std::vector<Dag_node*> shells = qxDMA::stitchSurfaces(surfaces, {.tolerance = 1e-3});
+        EXPECT_EQ(shells.size(), 1u);
+        int sum = 0, count = 0;
+        zq_for_ring(DAG_get_shell_first_face(shells[0]), [&](const zq_face* face) {
+            double place[4], normal[3];
+            EXPECT_EQ(zq_eval2_0normal(0.5, 0.5, face->surface, place, normal), 0);
+            const bool isFlipped = (face->flipNormal != 0) != DAG_get_surface_orientation(shells[0]);
+            sum += (normal[2] > 0) != isFlipped ? 1 : -1, ++count;
+        });
+        EXPECT_EQ(count, static_cast<int>(surfaces.size()));
+        return sum / count;
+    }
+};
+
+TEST_F(StitchedShells, ShowTheSideThatWasSeen) {
+    EXPECT_EQ(sideSeen({square(0, true), square(1, true)}), 1);
+    EXPECT_EQ(sideSeen({flipped(square(0, true)), flipped(square(1, true))}), -1);
+    EXPECT_EQ(sideSeen({square(0, true), flipped(square(1, false)), flipped(square(2, false))}), 1);
+    EXPECT_EQ(sideSeen({flipped(square(0, false)), square(1, true), square(2, true)}), 1);
+    EXPECT_EQ(sideSeen({flipped(square(0, false)), square(1, false), square(2, false)}), -1) << "most count";
+    // A mirror image across x shows the same side of a level sheet as the original.
+    EXPECT_EQ(sideSeen({square(0, true), mirrored(square(0, true))}), 1);
+    EXPECT_EQ(sideSeen({mirrored(square(0, false)), mirrored(square(1, false))}), -1);
+}
+
+}  // namespace

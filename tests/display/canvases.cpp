@@ -1,0 +1,160 @@
+// Pictures on planes, and what files keep of them.
+#include "display/canvases/canvas.h"
+
+#include <random>
+
+#include "../native/fixture.h"
+#include "application/undo.h"
+#include "display/entities/planes.h"
+#include "display/entities/shown.h"
+#include "files/native/interfaces.h"
+#include "files/native/registry.h"
+#include "files/native/retrieve.h"
+
+namespace {
+
+using qxLinear::Line;
+using qxLinear::Normal;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+constexpr PaintPixel kRed{255, 0, 0, 255}, kHalfBlue{0, 0, 255, 128}, kWhite{255, 255, 255, 255};
+
+std::vector<PaintPixel> noise(int width, int height) {
+    std::mt19937 random(3);
+    std::vector<PaintPixel> pixels(static_cast<size_t>(width) * static_cast<size_t>(height));
+    for (PaintPixel& pixel : pixels) pixel = std::bit_cast<PaintPixel>(static_cast<uint32_t>(random()));
+    return pixels;
+}
+std::vector<PaintPixel> pixelsOf(const PaintPicture& picture) {
+    std::vector<PaintPixel> pixels(static_cast<size_t>(picture.width()) *
+                                   static_cast<size_t>(picture.height()));
+    picture.copyTo(pixels.data());
+    return pixels;
+}
+
+TEST(Pictures, KeepEveryPixel) {
+    for (const auto& [width, height] : {std::pair(1, 1), {128, 128}, {129, 127}, {300, 513}}) {
+        const std::vector<PaintPixel> pixels = noise(width, height);
+        const PaintPicture picture(width, height, pixels.data());
+        EXPECT_EQ(pixelsOf(picture), pixels) << width;
+        EXPECT_EQ(picture.pixel(width - 1, height - 1), pixels.back());
+        EXPECT_EQ(picture.pixel(width, 0), PaintPixel());
+    }
+    for (const auto& [width, height] :
+         {std::pair(0, 5), {5, 0}, {-3, -4}, {1 << 20, 1 << 20}, {46341, 46341}})
+        EXPECT_TRUE(PaintPicture(width, height).isEmpty()) << width;
+    EXPECT_TRUE(PaintPicture(5, 5, static_cast<const void*>(nullptr)).isEmpty());
+}
+
+TEST(Pictures, ShareTilesUntilOneIsPaintedOn) {
+    const std::vector<PaintPixel> pixels = noise(200, 200);
+    const PaintPicture original(200, 200, pixels.data());
+    PaintPicture copy = original;
+    copy.setPixel(150, 3, kRed);
+    copy.setPixel(150, 4, kRed);
+    EXPECT_EQ(copy.pixel(150, 3), kRed);
+    EXPECT_EQ(pixelsOf(original), pixels);
+    EXPECT_EQ(copy.tiles()[0].pixels, original.tiles()[0].pixels);
+    const std::vector<PaintPixel> paper(200 * 200, kWhite);
+    EXPECT_FALSE(PaintPicture(200, 200, paper.data()).tiles()[3].pixels) << "plain tiles take no room";
+}
+
+TEST(Pictures, LieOverEachOther) {
+    LayerStack stack(300, 200);
+    PNT_add_layer(stack, "paper", PaintPicture(300, 200, kRed));
+    PaintPicture small(10, 10, kHalfBlue);
+    const PntHandle glass = PNT_add_layer(stack, "glass", small);
+    PaintLayer& layer = *PNT_find_layer(stack, glass);
+    layer.offset[0] = 125, layer.offset[1] = -5;
+    const PaintPicture seen = PNT_composite(stack);
+    EXPECT_EQ(seen.pixel(124, 0), kRed);
+    EXPECT_EQ(seen.pixel(125, 0), (PaintPixel{127, 0, 128, 255}));
+    EXPECT_EQ(seen.pixel(134, 4), (PaintPixel{127, 0, 128, 255}));
+    EXPECT_EQ(seen.pixel(134, 5), kRed);
+    layer.mode = PaintMode::Mask;
+    EXPECT_EQ(PNT_composite(stack).pixel(130, 0), kRed);
+    EXPECT_EQ(PNT_add_layer(stack, "", PaintPicture()), kInvalidPaintHandle);
+}
+
+class Canvases : public SceneFiles {
+ protected:
+    static qxSid::Canvas* show(const SID_Place& place, int width = 200, int height = 150) {
+        const std::vector<PaintPixel> pixels = noise(width, height);
+        return SID_create("sketch", PaintPicture(width, height, pixels.data()), place);
+    }
+    static void expectAt(const qxSid::Canvas& canvas, double u, double v, const Point& there) {
+        EXPECT_LT(distance(Point(u, v, 0) * canvas.toWorld(), there), 1e-9);
+    }
+};
+
+TEST_F(Canvases, LieWhereTheirPlanesDo) {
+    const Vector x(0.6, 0.8, 0), y(0, 0, -1);
+    for (const Vector& up : {y, -y}) {  // also turned over
+        const Point middle(3, 4, 5);
+        qxSid::Canvas* const canvas = show({middle, 7 * x, up, {10, 5}});
+        ASSERT_TRUE(canvas);
+        for (const Vector& moved : {Vector(), Vector(1, -2, 30)}) {
+            DISP_plane_set_origin(canvas->plane, middle + moved);
+            expectAt(*canvas, 0, 0, middle + moved - 10 * x - 5 * up);
+            expectAt(*canvas, 200, 0, middle + moved + 10 * x - 5 * up);
+            expectAt(*canvas, 0, 150, middle + moved - 10 * x + 5 * up);
+        }
+        DISP_plane_set_size(canvas->plane, 1, 2);
+        expectAt(*canvas, 200, 150, middle + Vector(1, -2, 30) + x + 2 * up);
+        EXPECT_TRUE(canvas->isFacing(cross(x, y)) && canvas->isFacing(-3 * cross(x, y)));
+        EXPECT_FALSE(canvas->isFacing(x) || canvas->isFacing({}));
+    }
+}
+
+TEST_F(Canvases, AreNotMadeOfNonsense) {
+    const double nan = std::nan("");
+    const SID_Place places[] = {{{}, {1, 0, 0}, {2, 0, 0}},          {{}, {0, 0, 0}, {0, 1, 0}},
+                                {{nan, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{}, {nan, 0, 0}, {0, 1, 0}},
+                                {{}, {1, 0, 0}, {0, 1, 0}, {0, 1}},  {{}, {1, 0, 0}, {0, 1, 0}, {1, nan}}};
+    for (const SID_Place& place : places) EXPECT_FALSE(show(place)) << &place - places;
+    EXPECT_FALSE(SID_create("", PaintPicture(), {{}, {1, 0, 0}, {0, 1, 0}}));
+    EXPECT_TRUE(!VO_getDisplayableList() || VO_getDisplayableList()->all.empty());
+}
+
+TEST_F(Canvases, AreWalkedAndPicked) {
+    qxSid::Canvas* const near = show({{0, 0, 5}, {1, 0, 0}, {0, 1, 0}, {1, 1}});
+    qxSid::Canvas* const far = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
+    EXPECT_EQ(SID_first(), near);
+    EXPECT_EQ(SID_next(near), far);
+    EXPECT_FALSE(SID_next(far) || SID_next(nullptr));
+    const Line through({0.5, 0.5, 10}, Normal(0, 0, -1)), beside({3, 0, 10}, Normal(0, 0, -1));
+    EXPECT_EQ(SID_pick(through), near);
+    EXPECT_EQ(SID_pick(beside), far);
+    const auto hit = SID_intersect(*near, through);
+    ASSERT_TRUE(hit);
+    EXPECT_NEAR(hit->pixel[0], 150, 1e-9);
+    EXPECT_NEAR(hit->pixel[1], 112.5, 1e-9);
+    EXPECT_NEAR(hit->depth, 5, 1e-9);
+    DISP_hide(near->plane);
+    EXPECT_EQ(SID_pick(through), far);
+    DISP_delete(near->plane);
+    EXPECT_EQ(SID_first(), far);
+}
+
+TEST_F(Canvases, ComeBackFromFiles) {
+    qxSid::Canvas* const canvas = show({{1, 2, 3}, {0, 1, 1}, {0, -1, 1}, {4, 3}}, 500, 300);
+    PNT_add_layer(canvas->painting, "paper", PaintPicture(500, 300, kHalfBlue));
+    canvas->painting.layers[1].opacity = 0.25F;
+    canvas->painting.layers[1].offset[0] = -7;
+    const std::vector<PaintPixel> pixels = pixelsOf(PNT_composite(canvas->painting));
+
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), scene, false);  // into a scene that has one
+    ASSERT_TRUE(in.isOk());
+    const qxSid::Canvas* read = SID_next(canvas);
+    ASSERT_TRUE(read && !SID_next(read));
+    EXPECT_EQ(pixelsOf(PNT_composite(read->painting)), pixels);
+    EXPECT_TRUE(equivalent(read->toWorld(), canvas->toWorld(), 1e-12));
+    EXPECT_EQ(read->painting.layers[1].name, "paper");
+    EXPECT_EQ(read->painting.layers[0].handle, canvas->painting.layers[0].handle);
+}
+
+}  // namespace

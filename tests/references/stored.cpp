@@ -1,0 +1,292 @@
+#include "references/stored.h"
+
+#include "../scene/scene.h"
+#include "display/views/bookmarks.h"
+#include "files/native/retrieve.h"
+#include "fixture.h"
+#include "references/edits.h"
+#include "references/packing.h"
+#include "system/nesting.h"
+
+namespace {
+
+using namespace qxDMD;
+
+std::string describe(const VO_Universe* universe) {
+    return qx::printFields(REF_collect(*RefUniverse::find(universe)));
+}
+
+class StoredReferences : public DataFiles {
+ protected:
+    /// A car with an axle, which has a wheel; the user has changed all of them, and shows another car at night.
+    void showCar() {
+        std::array<uint32_t, 4> wheel, axle;
+        makeData("wheel.wref", {}, &wheel);
+        makeData("axle.wref", {nested("wheel", wheel)}, &axle);
+        car = REF_import(makeData("car.wref", {nested("axle", axle), nested("wheel", wheel, 0)}));
+        ASSERT_TRUE(car && car->firstChild && car->firstChild->firstChild);
+        change(car, &RefPlacement::transform, {{.translation = {10, 0, 0}, .scale = {-2, 1, 1}}});
+        change(car->firstChild, &RefPlacement::colour, {true, {1, 2, 3, 4}});
+        RefFile* shown = car->firstChild->firstChild;
+        RefLayerSettings layer = shown->layerOfNumber(3)->settings();
+        layer.name = "mine";
+        layer.isVisible = false;
+        REF_change_layer(*shown->layerOfNumber(3), layer);
+        REF_remove_object(*car->object(0));
+        RefFileset* night = REF_new_alternative("Night");
+        change(REF_put_instance(*car, *night)->firstChild, &RefPlacement::isVisible, false);
+        RefUniverse::current()->isVisible = false;
+    }
+    void store() const {
+        hearthPacketFile out;
+        ASSERT_TRUE(out.storeAllModel(path, true)) << out.getStatus();
+    }
+    /// Into a scene of its own, which is current from then on.
+    void reopen() {
+        const nesting::Silence silence;
+        VO_freeUniverse(&scene, false);
+        VO_createUniverse_nostage();
+        scene = VO_getUniverse();
+        retrieve();
+    }
+    void retrieve() const {
+        hearthPacketFile in;
+        retrieveAndMerge(in, path.c_str(), scene, true);
+        ASSERT_EQ(in.getStatus(), hpfGood);
+        car = RefUniverse::current()->original().first;
+    }
+    std::string path = References::path;
+    mutable RefFile* car = nullptr;
+};
+
+TEST_F(StoredReferences, ComeBackAsTheyWere) {
+    showCar();
+    const std::string before = describe(scene);
+    store();
+    const std::string bytes = load(path);
+    store();
+    EXPECT_EQ(load(path), bytes);
+    reopen();
+    EXPECT_EQ(describe(scene), before);
+    RefFileset& night = *RefUniverse::current()->filesets.at(1);
+    EXPECT_EQ(night.first->original, car);
+    EXPECT_EQ(night.first->firstChild->source, car->firstChild->source);
+    REF_remove_file(*car);
+    EXPECT_FALSE(night.first);
+}
+
+TEST_F(StoredReferences, JoinThoseThatAreThere) {
+    showCar();
+    const auto bookmark = VB_create_bookmark("night");
+    bookmark->fileSets.visible = {"Night"};
+    store();
+    bookmark->eye = {1, 2, 3};  // else both recall the same view
+    change(car->fileset, &RefFilesetSettings::transform, {{.translation = {0, 0, 1}}});
+    const qxLinear::AffineMatrix own = car->worldMatrix();
+    retrieve();
+    RefFile* const other = car->next;
+    ASSERT_TRUE(other && !other->next);
+    EXPECT_EQ(other->source, car->source);
+    EXPECT_EQ(car->worldMatrix(), own);
+    EXPECT_NEAR(other->worldMatrix().translation()[2], 0,
+                1e-9);  // not the fileset's of the scene that it joins
+    const auto& all = RefUniverse::current()->filesets;
+    ASSERT_EQ(all.size(), 3);
+    EXPECT_EQ(all[1]->name, "Night");
+    EXPECT_NE(all[2]->name, "Night");
+    EXPECT_EQ(all[2]->first->original, other);
+    ASSERT_EQ(scene->bookmarks.size(), 2);
+    EXPECT_EQ(scene->bookmarks[0]->fileSets.visible, std::vector<std::string>{"Night"});
+    EXPECT_EQ(scene->bookmarks[1]->fileSets.visible, std::vector{all[2]->name});
+    REF_remove_file(*other);
+    EXPECT_FALSE(all[2]->first);
+    EXPECT_TRUE(all[1]->first);
+}
+
+TEST_F(StoredReferences, KeepWhatWasSetWhileTheirDataAreGone) {
+    showCar();
+    const std::string before = describe(scene);
+    store();
+    for (const char* name : {"car", "axle", "wheel"})
+        std::filesystem::rename(folder + "/" + name + ".wref", folder + "/" + name + ".away");
+    reopen();
+    EXPECT_FALSE(car->contents() || car->firstChild->contents());
+    EXPECT_EQ(describe(scene), before);
+    store();
+    for (const char* name : {"car", "axle", "wheel"})
+        std::filesystem::rename(folder + "/" + name + ".away", folder + "/" + name + ".wref");
+    reopen();
+    EXPECT_TRUE(car->contents() && car->isObjectGone(0));
+    EXPECT_EQ(describe(scene), before);
+}
+
+/// As many objects and layers as there are names, each object on the layer of the same place.
+auto named(std::vector<std::string> layers, std::vector<std::string> objects) {
+    return [=](RefContents& contents) {
+        contents.layers.assign(layers.size(), {});
+        for (size_t i = 0; i < layers.size(); ++i) {
+            contents.layers[i].name = layers[i];
+            contents.layers[i].number = static_cast<int32_t>(i + 1);
+        }
+        const size_t count = objects.size();
+        contents.kinds.assign(count, 3);
+        contents.layerOf.assign(count, 0);
+        contents.groupOf.assign(count, -1);
+        contents.lookOf.assign(count, -1);
+        contents.boxes.assign(count, {0, 0, 0, 1, 1, 0});
+        contents.nameEnds.clear();
+        contents.names.clear();
+        for (const std::string& name : objects) {
+            contents.names.insert(contents.names.end(), name.c_str(), name.c_str() + name.size() + 1);
+            contents.nameEnds.push_back(static_cast<uint32_t>(contents.names.size()));
+        }
+    };
+}
+
+TEST_F(StoredReferences, FindLayersAndObjectsOfDataThatWereMadeAnew) {
+    std::array<uint32_t, 4> uuid;
+    const std::string file =
+        makeData("a.wref", {}, &uuid, named({"paint", "glass"}, {"door", "wheel", "wheel"}));
+    car = REF_import(file);
+    for (const int number : {1, 2}) {
+        RefLayerSettings layer = car->layerOfNumber(number)->settings();
+        layer.name = "mine " + std::to_string(number);
+        REF_change_layer(*car->layerOfNumber(number), layer);
+    }
+    REF_remove_object(*car->object(2));
+    const auto bookmark = VB_create_bookmark("view");
+    bookmark->files.visible = {{"Reference Files", uuid}};
+    bookmark->fileLayers.visible = {{{"Reference Files", uuid}, 1}, {{"Reference Files", uuid}, 2}};
+    store();
+    makeData("a.wref", {}, &uuid, named({"new", "more", "paint"}, {"wheel", "roof", "wheel", "door"}));
+    reopen();
+    EXPECT_EQ(car->source->uuid, uuid);
+    ASSERT_EQ(car->layers.size(), 1);
+    EXPECT_EQ(car->layerOfNumber(3)->name(), "mine 1");
+    EXPECT_EQ(car->goneObjects, std::vector<uint64_t>{4});
+    const auto& now = VO_getUniverse()->bookmarks.at(0);
+    EXPECT_EQ(now->files.visible.at(0).second, uuid);
+    EXPECT_EQ(now->fileLayers.visible,
+              (std::vector<ViewBookMark::FileLayer>{{{"Reference Files", uuid}, 3}}));
+}
+
+TEST_F(StoredReferences, FollowWhatTheirScenesShowNow) {
+    std::array<uint32_t, 4> a, b, c;
+    makeData("a.wref", {}, &a), makeData("b.wref", {}, &b), makeData("c.wref", {}, &c);
+    car = REF_import(makeData("car.wref", {nested("a", a), nested("b", b), nested("b", b)}));
+    RefFile* own = REF_import(makeData("own.wref", {}));
+    REF_put_file(*own, *car->fileset, car);
+    RefFile* const second = car->firstChild->next->next;
+    change(second, &RefPlacement::transform, {{.translation = {7, 0, 0}}});
+    change(second->prev, &RefPlacement::isVisible, false);
+    RefFileset* night = REF_new_alternative("Night");
+    REF_put_instance(*car, *night);
+    change(night->first->firstChild->next, &RefPlacement::transform, {{.translation = {0, 7, 0}}});
+    store();
+
+    // One has gone, one is new, and all that stay have moved.
+    std::vector<RefNested> shown = {nested("c", c), nested("b", b), nested("b", b)};
+    for (RefNested& each : shown) each.transform.translation[2] = 5;
+    makeData("car.wref", shown);
+    reopen();
+    const auto places = [](const RefFile* file) {
+        std::string text;
+        for (file = file->firstChild; file; file = file->next) {
+            const auto& at = file->transform.translation;
+            text += std::filesystem::path(file->source->dataPath).stem().string();
+            for (int k = 0; k < 3; ++k) text += ' ' + std::to_string(int(at[k]));
+            text += file->isVisible ? "; " : " hidden; ";
+        }
+        return text;
+    };
+    EXPECT_EQ(places(car), "c 0 0 5; b 0 0 5 hidden; b 7 0 0; own 0 0 0; ");
+    night = RefUniverse::current()->filesets.at(1);
+    EXPECT_EQ(places(night->first), "b 0 7 0 hidden; b 7 0 0; own 0 0 0; c 0 0 5; ");
+    EXPECT_EQ(night->first->lastChild->original, car->firstChild);
+
+    // It shows itself.
+    makeData("car.wref", {nested("car", {1})});
+    reopen();
+    EXPECT_EQ(places(car), "car 0 0 0; own 0 0 0; ");
+    EXPECT_FALSE(car->firstChild->firstChild);
+}
+
+TEST_F(StoredReferences, DamagedRecordsBringNothing) {
+    showCar();
+    const RefStored whole = REF_collect(*RefUniverse::current());
+    void (*const spoils[])(RefStored&) = {
+        [](RefStored& s) { s.filesets[0].isAlternative = true; },
+        [](RefStored& s) { s.filesets[1].isAlternative = false; },
+        [](RefStored& s) { s.files[0].source = 99; },
+        [](RefStored& s) { s.files[0].fileset = -1; },
+        [](RefStored& s) { s.files[0].parent = 0; },
+        [](RefStored& s) { s.files[1].parent = 2; },
+        [](RefStored& s) { s.files[1].fileset = 1; },
+        [](RefStored& s) { s.files[1].original = 0; },
+        [](RefStored& s) { s.files.back().original = 3; },
+    };
+    for (const auto& spoil : spoils) {
+        VO_Universe* other = VO_createUniverse_nostage();
+        RefStored stored = whole;
+        spoil(stored);
+        REF_bring_back(stored, "");
+        EXPECT_TRUE(RefUniverse::current()->filesets.empty()) << "number " << &spoil - spoils;
+        EXPECT_EQ(RefUniverse::current()->problems.size(), 1);
+        VO_freeUniverse(&other, false);
+        VO_setUniverse(scene);
+    }
+}
+
+TEST_F(StoredReferences, ArePackedAndOpenElsewhere) {
+    showCar();
+    std::filesystem::create_directory(folder + "/other");
+    ASSERT_TRUE(REF_import(makeData("other/car.wref", {})));
+    const std::string pack = folder + "/pack.v1";
+    {
+        const FullDisk disk(2000);
+        EXPECT_TRUE(REF_pack(pack));
+    }
+    EXPECT_FALSE(std::filesystem::exists(pack));
+    const std::string before = describe(scene);
+    ASSERT_FALSE(REF_pack(pack + "/"));
+    EXPECT_EQ(describe(scene), before);
+    ASSERT_FALSE(REF_pack(pack));  // in place of the former
+
+    const std::string moved = folder + "/moved";
+    std::filesystem::rename(pack, moved);
+    for (const char* name : {"car.wref", "axle.wref", "wheel.wref", "other"})
+        std::filesystem::remove_all(folder + "/" + name);
+    path = moved + "/pack.wire";
+    reopen();
+    EXPECT_EQ(countObjects(*car), 2);
+    EXPECT_EQ(car->source->dataPath, moved + "/car.wref");
+    EXPECT_EQ(car->next->source->dataPath, moved + "/car-1.wref");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(moved), {}), 5);
+
+    // Packed again where its files lie, but for one that is gone.
+    const std::string bytes = load(path);
+    std::filesystem::remove(moved + "/axle.wref");
+    EXPECT_TRUE(REF_pack(moved));
+    EXPECT_EQ(load(path), bytes);
+}
+
+TEST_F(StoredReferences, AreStoredWithOtherPaths) {
+    EXPECT_EQ(REF_paths(), "");
+    std::array<uint32_t, 4> a, b;
+    REF_import(makeData("a.wref", {}, &a));
+    REF_import(makeData("b.wref", {}, &b));
+    const std::string first = qxOS::Uuid(a).asString(), second = qxOS::Uuid(b).asString();
+    const std::string before = first + ',' + folder + "/a.wref," + second + ',' + folder + "/b.wref";
+    EXPECT_EQ(REF_paths(), before);
+    std::filesystem::create_directory(folder + "/data");
+    std::filesystem::copy_file(folder + "/b.wref", folder + "/data/b.wref");
+    std::string changed;
+    ASSERT_FALSE(REF_store_with_paths(path, {{second, "data/b.wref"}, {"none", "c"}}, changed));
+    EXPECT_EQ(changed, second + ",data/b.wref");
+    EXPECT_EQ(REF_paths(), before);
+    reopen();
+    EXPECT_EQ(REF_paths(), first + ',' + folder + "/a.wref," + second + ',' + folder + "/data/b.wref");
+    EXPECT_TRUE(REF_store_with_paths(folder + "/none/a.wire", {}, changed));
+}
+
+}  // namespace
