@@ -16,6 +16,10 @@ namespace {
 
 class CloudWrappers : public Wrappers {
  protected:
+    CloudWrappers() {
+        VoUniverse::initialize();
+        VO_setUniverse(universe);
+    }
     static std::vector<float> pointsOf(VoCloud& cloud) {
         std::vector<float> xyz(3 * static_cast<size_t>(cloud.numberOfPoints()));
         EXPECT_EQ(cloud.points(cloud.numberOfPoints(), xyz.data()),
