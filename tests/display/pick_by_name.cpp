@@ -2,7 +2,9 @@
 
 #include "../scene/scene.h"
 #include "picking/pick_lists.h"
+#include "scene/edits.h"
 #include "scene/sets/sets.h"
+#include "universe/universe.h"
 
 namespace {
 
@@ -60,7 +62,7 @@ TEST_F(PickedByName, AreSetsWhereNothingElseIsMet) {
     EXPECT_EQ(PK_active_nodes().size(), 2U);
     EXPECT_TRUE(PK_pick_by_name("doors*"));
     EXPECT_TRUE(PK_lists_empty());
-    make("doors");
+    DAG_insert_beside(VO_getWorld(), DAG_new_node("doors"));
     EXPECT_TRUE(PK_pick_by_name("doors*"));
     EXPECT_EQ(PK_active_nodes().size(), 1U) << "a node goes before sets";
     EXPECT_FALSE(PK_pick_by_name("windows*") || PK_pick_by_name("") || PK_pick_by_name(nullptr));
