@@ -61,7 +61,7 @@ TEST_F(PickedByName, AreSetsWhereNothingElseIsMet) {
     EXPECT_TRUE(PK_pick_by_name("doors*")) << "one of them wasn't picked";
     EXPECT_EQ(PK_active_nodes().size(), 2U);
     EXPECT_TRUE(PK_pick_by_name("doors*"));
-    EXPECT_TRUE(PK_lists_empty());
+    EXPECT_TRUE(PK_active_nodes().empty());
     DAG_insert_beside(VO_getWorld(), DAG_new_node("doors"));
     EXPECT_TRUE(PK_pick_by_name("doors*"));
     EXPECT_EQ(PK_active_nodes().size(), 1U) << "a node goes before sets";
