@@ -269,8 +269,9 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
     const double scale[] = {1, 1}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
     using Canvas = VoCanvas;
     check("VoCanvas", new Canvas,
-          VoFriend::constructCanvas(VoSidCanvasExt::createSidCanvas("", y, scale, x, y, x, size, size)), &Canvas::name,
-          &Canvas::setName, &Canvas::copyWrapper, &Canvas::plane, &Canvas::pick, &Canvas::isPicked, &Canvas::deleteObject);
+          VoFriend::constructCanvas(VoSidCanvasExt::createSidCanvas("", y, scale, x, y, x, size, size)),
+          &Canvas::name, &Canvas::setName, &Canvas::copyWrapper, &Canvas::plane, &Canvas::pick,
+          &Canvas::isPicked, &Canvas::deleteObject);
     using C = VoCategory;
     check("VoCategory", new C, newCategory(), &C::name, &C::setName, &C::copyWrapper, &C::description,
           &C::setDescription, &C::addMember, &C::removeMember, &C::numberOfMembers, &C::members, &C::isPicked,
@@ -280,12 +281,13 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
         cloud->create();
         return cloud;
     };
-    using P = VoCloud;
-    check("VoCloud", new P, newCloud(), &P::name, &P::setName, &P::copyWrapper, &P::nextCloud, &P::nextCloudD,
-          &P::numberOfPoints, &P::addPoints, &P::points, &P::boundingBox, &P::translation, &P::setTranslation,
-          &P::rotation, &P::setRotation, &P::scale, &P::setScale, &P::visible, &P::setVisibility,
-          &P::isPicked, &P::pick, &P::unpick, &P::subset, &P::merge, &P::tesselate, &P::tessellate,
-          &P::deleteObject);
+    using Cloud = VoCloud;
+    check("VoCloud", new Cloud, newCloud(), &Cloud::name, &Cloud::setName, &Cloud::copyWrapper,
+          &Cloud::nextCloud, &Cloud::nextCloudD, &Cloud::numberOfPoints, &Cloud::addPoints, &Cloud::points,
+          &Cloud::boundingBox, &Cloud::translation, &Cloud::setTranslation, &Cloud::rotation,
+          &Cloud::setRotation, &Cloud::scale, &Cloud::setScale, &Cloud::visible, &Cloud::setVisibility,
+          &Cloud::isPicked, &Cloud::pick, &Cloud::unpick, &Cloud::subset, &Cloud::merge, &Cloud::tesselate,
+          &Cloud::tessellate, &Cloud::deleteObject);
     check("VoLayer", new VoLayer, VoFriend::constructLayer(LY_create(false)), &VoLayer::number,
           &VoLayer::name, &VoLayer::setName, &VoLayer::copyWrapper, &VoLayer::isFolder, &VoLayer::nextLayer,
           &VoLayer::prevLayer, &VoLayer::childLayer, &VoLayer::parentLayer, &VoLayer::assignChild,
