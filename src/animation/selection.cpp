@@ -25,6 +25,9 @@ AN_Selected::AN_Selected(const AN_Selection& selection) : m_which(selection.whic
 void AN_Selected::add(const AI_Item& item) {
     if (!item) return;
     m_items.insert(item.record);
+    if (item.kind == ITEM_SHADER_ENTRY)
+        for (AI_Item above = AI_walk(item, AI_Way::Up); above; above = AI_walk(above, AI_Way::Up))
+            m_above.insert(above.record);
     Dag_node* const node = AI_node_of(item);
     if (!node) return;
     for (Dag_node* each = DAG_get_first_instance(node); each; each = DAG_get_next_instance(each)) {
@@ -51,9 +54,15 @@ bool AN_Selected::isBelow(Dag_node* node) {
 
 bool AN_Selected::contains(const AI_Item& item) {
     if (m_which == AN_Selection::All || m_items.contains(item.record)) return true;
-    Dag_node* const node = AI_node_of(item);
-    if (!node) return false;
     const bool reachesUp = m_reach == AN_Selection::Above || m_reach == AN_Selection::Both;
     const bool reachesDown = m_reach == AN_Selection::Below || m_reach == AN_Selection::Both;
+    if (item.kind == ITEM_SHADER_ENTRY) {  // textures lie below what they are on
+        if (reachesUp && m_above.contains(item.record)) return true;
+        for (AI_Item above = reachesDown ? AI_walk(item, AI_Way::Up) : AI_Item(); above;
+             above = AI_walk(above, AI_Way::Up))
+            if (m_items.contains(above.record)) return true;
+    }
+    Dag_node* const node = AI_node_of(item);
+    if (!node) return false;
     return (reachesUp && item.kind == ITEM_NODE && m_above.contains(node)) || (reachesDown && isBelow(node));
 }

@@ -34,6 +34,6 @@ class AN_Selected {
     const AN_Selection::Which m_which;
     const AN_Selection::Reach m_reach;
     std::unordered_set<const void*> m_items;
-    std::unordered_set<const Dag_node*> m_above;
+    std::unordered_set<const void*> m_above;
     std::unordered_map<const Dag_node*, bool> m_isBelow;  ///< of the nodes that were asked for
 };

@@ -2,6 +2,7 @@
 #include "application/change.h"
 #include "commands/construction/bridge_fillet.h"
 #include "geometry/world_copies.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/look/display_modes.h"
@@ -43,6 +44,34 @@ TEST_F(BridgeFillets, CutWallsThatAreWiderBelow) {
     install(std::move(made));
     MSG_send_update();
     for (Dag_node* node : walls) EXPECT_TRUE(isThere(node, -11) && !isThere(node, -9));
+}
+
+/// Its middle is where the wheel stands, on the other side of the lip.
+TEST_F(BridgeFillets, RunRoundAWheelArch) {
+    const auto band = [](double r, double z, double otherR, double otherZ) {
+        const auto arch = [](double radius, double height) {
+            const double from[] = {radius, 0, height}, top[] = {0, radius, height},
+                         to[] = {-radius, 0, height};
+            return ZqOwned<zq_spline>(zq_bs_carc_3pt(from, top, to));
+        };
+        Dag_node* node =
+            DAG_new_surface_node(zq_srf_rule(arch(r, z).get(), arch(otherR, otherZ).get(), 0, 1), "band");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    auto made = std::make_unique<BridgeFillet>();
+    made->first = {band(50, 0, 75, 0)}, made->second = {band(50, 10, 75, 10)},
+    made->bridge = {band(50, 0, 50, 10)};
+    BridgeFillet& fillet = install(std::move(made));
+    MSG_send_update();
+    ASSERT_EQ(fillet.command()->status, 0);
+    const auto s = MO_copy_world_surface(fillet.fillet);
+    for (int i = 0; i <= 20; ++i)
+        for (int j = 0; j <= 20; ++j) {
+            const auto P = at(*s, std::lerp(s->u.start(), s->u.end(), i / 20.),
+                              std::lerp(s->v.start(), s->v.end(), j / 20.));
+            EXPECT_NEAR(std::hypot(std::hypot(P[0], P[1]) - 55, P[2] - 5), 5, 1e-2);
+        }
 }
 
 TEST_F(BridgeFillets, ReplaceTheTopOfARib) {

@@ -1,5 +1,5 @@
 // Pictures on planes, and what files keep of them.
-#include "display/canvases/canvas.h"
+#include "display/canvases/sight.h"
 
 #include <random>
 
@@ -7,6 +7,8 @@
 #include "application/undo.h"
 #include "display/entities/planes.h"
 #include "display/entities/shown.h"
+#include "display/views/camera_view.h"
+#include "display/views/views.h"
 #include "files/native/interfaces.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
@@ -123,18 +125,47 @@ TEST_F(Canvases, AreWalkedAndPicked) {
     EXPECT_EQ(SID_first(), near);
     EXPECT_EQ(SID_next(near), far);
     EXPECT_FALSE(SID_next(far) || SID_next(nullptr));
+    DISP_delete(near->plane);
+    EXPECT_EQ(SID_first(), far);
+}
+
+TEST_F(Canvases, ArePaintedOnWhereWindowsLookStraightAtThem) {
+    VO_assignWindowUniverse(scene);
+    qxSid::Canvas* const far = show({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {9, 9}});
+    qxSid::Canvas* const near = show({{0, 0, 5}, {1, 0, 0}, {0, 1, 0}, {1, 1}});
+    Winlayer *const layer = WIN_create_standard_layers(scene), *const main =
+                                                                   WIN_find_layer(scene, WIN_MAIN_LAYER);
+    EXPECT_TRUE(layer || main);
+    VO_Window* const top = WIN_create(main, 4, 0, 0, 100, 100);
+    VO_Window* const front = WIN_create(main, WIN_FRONT, 0, 0, 100, 100);
     const Line through({0.5, 0.5, 10}, Normal(0, 0, -1)), beside({3, 0, 10}, Normal(0, 0, -1));
-    EXPECT_EQ(SID_pick(through), near);
-    EXPECT_EQ(SID_pick(beside), far);
+    using All = std::vector<qxSid::Canvas*>;
+    EXPECT_EQ(SID_along(through, top), (All{near, far}));
+    EXPECT_EQ(SID_along(beside, top), All{far});
+    EXPECT_EQ(SID_along(through, front), All());
     const auto hit = SID_intersect(*near, through);
     ASSERT_TRUE(hit);
     EXPECT_NEAR(hit->pixel[0], 150, 1e-9);
     EXPECT_NEAR(hit->pixel[1], 112.5, 1e-9);
     EXPECT_NEAR(hit->depth, 5, 1e-9);
+    EXPECT_FALSE(SID_intersect(*near, Line({0, 0, 4}, Normal(0, 0, -1)))) << "behind its start";
+    EXPECT_FALSE(SID_intersect(*near, Line({1, 0, 9}, Normal(0, 0, -1)))->isInside) << "on the border";
+
+    near->isOverlay = true;
+    EXPECT_FALSE(SID_is_usable(*near, top));
+    near->viewPoint = CameraView(top).eyePoint();
+    EXPECT_TRUE(SID_is_usable(*near, top));
     DISP_hide(near->plane);
-    EXPECT_EQ(SID_pick(through), far);
-    DISP_delete(near->plane);
-    EXPECT_EQ(SID_first(), far);
+    EXPECT_FALSE(SID_is_usable(*near, top));
+    EXPECT_TRUE(SID_is_usable(*near, top, true));
+
+    near->isPerspective = true;
+    near->viewPoint = {0.3, -0.2, 25};
+    const Point onCanvas(0.25, -0.5, 5), before = near->viewPoint + 0.4 * (onCanvas - near->viewPoint);
+    const Point seen = before * SID_projection(*near), pixel = onCanvas * *near->toWorld().inverse();
+    EXPECT_NEAR(seen[0], pixel[0], 1e-9);
+    EXPECT_NEAR(seen[1], pixel[1], 1e-9);
+    VO_assignWindowUniverse(nullptr);
 }
 
 TEST_F(Canvases, ComeBackFromFiles) {

@@ -176,6 +176,8 @@ std::vector<Body> bodies() {
         .add(plane({0, 0, 0}, {20, 0, 0}, {0, 10, 0}))
         .add(plane({0, 0, 0}, {10, 0, 0}, {0, 0, 8}))
         .add(plane({10, 0, 0}, {20, 0, 0}, {10, 0, 8}));
+    all.push_back({"two panels whose ends slant", 1, {}, {}});
+    all.back().add(plane({0, 0, 0}, {20, 0, 0}, {2, 10, 0})).add(plane({0, 0, 0}, {20, 0, 0}, {-3, -6, 8}));
     all.push_back({"a hole across two plates at an angle", 1, {}, {}});
     for (const int side : {0, 1}) {
         Surface half =

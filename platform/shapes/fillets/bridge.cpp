@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "nurbs/evaluate/evaluate.h"
@@ -161,11 +162,24 @@ bool MS_faces_towards(const FaceSide& side, const Point& place) {
     return nearest && side.footAt(nearest->face, nearest->uv, foot) && dot(place - foot.at, foot.normal) >= 0;
 }
 
-Point MS_middle_of(const FaceSide& side) {
-    Vector sum;
-    for (int face = 0; face < side.count(); ++face) {
-        const zq_mmbox& box = side.box(face);
-        sum += (Vector(box.min) + Vector(box.max)) / (2. * side.count());
+std::array<Point, 2> MS_opposite_places(const FaceSide& first, const FaceSide& second) {
+    std::vector<Point> places;
+    Vector middle;
+    for (int face = 0; face < first.count(); ++face) {
+        const double *start = first.domainStart(face), *end = first.domainEnd(face);
+        const double uv[] = {std::midpoint(start[0], end[0]), std::midpoint(start[1], end[1])};
+        Foot foot;
+        if (first.footAt(face, uv, foot)) places.push_back(foot.at), middle += Vector(foot.at);
     }
-    return Point(sum);
+    const auto onSide = [](const FaceSide& side, const Point& point) {
+        Foot foot;
+        const auto nearest = side.nearest(point, HUGE_VAL);
+        return nearest && side.footAt(nearest->face, nearest->uv, foot) ? foot.at : point;
+    };
+    if (places.empty()) return {};
+    const Point mean(middle / double(places.size()));
+    const Point start = onSide(first, *std::ranges::min_element(places, {}, [&](const Point& place) {
+                                   return distance(place, mean);
+                               }));
+    return {start, onSide(second, start)};
 }

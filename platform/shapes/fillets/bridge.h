@@ -1,5 +1,6 @@
 // Fillets from one side to another that touch a third one on their way: round all over, with whatever radius that takes.
 #pragma once
+#include <array>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -27,5 +28,5 @@ TouchingFillet MS_bridge_fillet(const FaceSide& first, const FaceSide& second, c
 
 /// Whether the side's normals, next to a place, point to it.
 bool MS_faces_towards(const FaceSide& side, const qxLinear::Point& place);
-/// A place in the middle of a side.
-qxLinear::Point MS_middle_of(const FaceSide& side);
+/// A place well inside the first side, and what lies opposite of it on the second one. The middle of a bent side may be far off it.
+std::array<qxLinear::Point, 2> MS_opposite_places(const FaceSide& first, const FaceSide& second);

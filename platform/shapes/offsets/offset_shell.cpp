@@ -13,6 +13,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -237,6 +238,7 @@ class Shell {
 
     void makeWalls(OffsetShell& made, const std::vector<std::vector<EdgeReach>> (&reaches)[2],
                    int count) const {
+        std::vector<WallEnd> ends;
         std::vector<OffsetEdges> edges;
         for (int side = 0; side < count; ++side)
             edges.push_back(m_layout.edgesAt(side ? -m_offset.distance : m_offset.distance));
@@ -255,8 +257,47 @@ class Shell {
                 };
                 if (ZqOwned<zq_surface> wall = wallAlong(stretch, pointOn))
                     made.walls.push_back(std::move(wall));
+                const size_t all = m_loops[i].stretches.size();
+                for (const bool isLast : {false, true}) {
+                    const EdgeStretch& beside = m_loops[i].stretches[(k + (isLast ? 1 : all - 1)) % all];
+                    if (beside.kind != EdgeStretch::Sharp) continue;
+                    Uv uv;
+                    Point corner, from, to;
+                    if (stretch.curve.at(isLast ? stretch.to : stretch.from, uv.data(), corner.data()) &&
+                        pointOn(1, isLast, from.data()) && pointOn(0, isLast, to.data()))
+                        ends.push_back({corner, from, to, isLast});
+                }
             }
         made.walls = MS_join_continuing(std::move(made.walls), m_offset.tolerance);
+        closeSlits(ends, made.walls);
+    }
+
+    /// Where a free edge runs into a crease.
+    struct WallEnd {
+        Point corner, from, to;
+        bool isLast;  ///< of its edge
+    };
+    /// Free edges that run into a crease at different angles leave it in different places: a narrow wall lies between theirs.
+    void closeSlits(const std::vector<WallEnd>& ends, std::vector<ZqOwned<zq_surface>>& walls) const {
+        const auto areTogether = [&](const WallEnd& a, const WallEnd& b) {
+            return distance(a.corner, b.corner) <= m_offset.gap;
+        };
+        for (size_t i = 0; i < ends.size(); ++i)
+            for (size_t j = 0; j < i; ++j) {
+                if (!areTogether(ends[i], ends[j])) continue;
+                // Of several sheets it can't be told which ones go together.
+                if (std::ranges::count_if(ends,
+                                          [&](const WallEnd& its) { return areTogether(ends[i], its); }) != 2)
+                    continue;
+                const WallEnd &a = ends[ends[i].isLast ? i : j], &b = ends[ends[i].isLast ? j : i];
+                const double apart = std::max(distance(a.from, b.from), distance(a.to, b.to));
+                if (apart <= 2 * m_offset.tolerance) continue;  // as each may be off
+                const ZqOwned<zq_spline> one(zq_bs_line_2pt(a.from.data(), a.to.data())),
+                    other(zq_bs_line_2pt(b.from.data(), b.to.data()));
+                for (const auto& line : {one.get(), other.get()}) zq_bs_chv_ln01(line);
+                if (ZqOwned<zq_surface> wall{zq_srf_rule(one.get(), other.get(), 0, 1)})
+                    walls.push_back(std::move(wall));
+            }
     }
 
     template <class PointOn>

@@ -34,7 +34,19 @@ class Twins {
         qx::copyFields(*cluster, *twin);
         DAG_copy_transform(cluster->node, twin->node);
         DAG_insert_beside(cluster->node, twin->node);
+        m_made.emplace_back(cluster, twin);
         return twin;
+    }
+    /// What moves a cluster's node has a twin that moves the twin's, and so on.
+    std::vector<Cl_Cluster_node> outerMembers() {
+        std::vector<Cl_Cluster_node> members;
+        for (size_t i = 0; i < m_made.size(); ++i) {  // it grows
+            const auto [cluster, twin] = m_made[i];
+            for (Cl_Cluster* outer : CL_clusters_of_item(ITEM_NODE, cluster->node))
+                if (Cl_Cluster* its = of(outer))
+                    members.push_back({.cluster = its, .kind = ITEM_NODE, .item = twin->node});
+        }
+        return members;
     }
     /// Null where there is none.
     Cl_Cluster* find(Cl_Cluster* cluster) const {
@@ -44,6 +56,7 @@ class Twins {
 
  private:
     std::unordered_map<Cl_Cluster*, Cl_Cluster*> m_twins;
+    std::vector<std::pair<Cl_Cluster*, Cl_Cluster*>> m_made;
     bool m_areNew;
 };
 
@@ -117,6 +130,7 @@ void finishRun() {
         if (DAG_get_state_0040(to)) continue;  // a message handler was quicker
         cl::addMembers(membersFor(from, to, twins));
     }
+    cl::addMembers(twins.outerMembers());
     for (const auto& [from, to] : done.nodes)
         if (!DAG_get_state_0040(to)) copyFramesAndPercentages(from, to, twins);
 }

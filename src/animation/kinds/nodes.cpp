@@ -1,6 +1,7 @@
 // Nodes of the scene graph: where they stand, and whether they are shown.
 #include "animation/channels.h"
 #include "animation/kinds/kinds.h"
+#include "commands/history.h"
 #include "events/events.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -87,6 +88,14 @@ AI_Shown shown(const AI_Item& item) {
     return AI_Shown::Yes;
 }
 
+/// A curve network puts its surface back where its curves are.
+bool canBeAnimated(const AI_Item& item) {
+    constexpr int kCurveNetwork = 51;
+    return !MO_cmd_find_by_type(kCurveNetwork) ||
+           !MO_cmd_user_below(nodeOf(item), NodeUse::Made,
+                              [](const MO_Command& command) { return command.row.number == kCurveNetwork; });
+}
+
 AI_Item walk(const AI_Item& item, AI_Way way) {
     Dag_node* node = nodeOf(item);
     Dag_node* found = nullptr;
@@ -124,6 +133,7 @@ constinit const AI_Kind AI_nodes = {
     .nodeOf = nodeOf,
     .nameOf = nameOf,
     .setName = setName,
+    .canBeAnimated = canBeAnimated,
     .shown = shown,
     .walk = walk,
 };

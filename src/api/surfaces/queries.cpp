@@ -128,6 +128,11 @@ VoStatusCode getCVs(const zq_surface* surface, const VoTM* matrix, double (*CVs)
 
 // ---- Points
 
+VoTM trueWorldMatrix(const Dag_node* node) {
+    VoTM matrix;
+    MO_true_global_affine(node, true).get(VoFriend::getMatrix(matrix));
+    return matrix;
+}
 VoTM worldMatrix(const Dag_node* node) {
     VoTM matrix;
     MO_get_global_matrix(node, VoFriend::getMatrix(matrix), true);

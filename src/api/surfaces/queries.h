@@ -43,6 +43,8 @@ VoStatusCode getCVs(const zq_surface* surface, const VoTM* matrix, double (*CVs)
 
 /// From the node's own space to the world; the identity without a node.
 VoTM worldMatrix(const Dag_node* node);
+/// The same, whatever construction plane is active: for shapes that become objects of the scene.
+VoTM trueWorldMatrix(const Dag_node* node);
 
 VoStatusCode evaluate(const zq_surface* surface, double u, double v, const Dag_node* world, double* P,
                       double* Pu, double* Pv, double* N, bool sideU, bool sideV);

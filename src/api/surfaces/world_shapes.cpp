@@ -10,7 +10,7 @@ ZqOwned<zq_curve> api::worldCurve(const VoCurve* curve) {
     const zq_spline* spline = VoFriend::getSplinePtr(curve);
     const Dag_node* node = VoFriend::getCurveDagNode(curve);
     ZqOwned<zq_curve> copy(spline ? zq_crv_bs(zq_bs_copy(spline)) : nullptr);
-    if (copy && node) zq_transform(copy.get(), VoFriend::getMatrix(api::worldMatrix(node)));
+    if (copy && node) zq_transform(copy.get(), VoFriend::getMatrix(api::trueWorldMatrix(node)));
     return copy;
 }
 ZqOwned<zq_surface> api::worldSurface(const VoSurface* surface) {

@@ -51,10 +51,10 @@ int BridgeFillet::build() {
     for (const int i : {0, 1, 2})
         if (!sides[i].isUsable()) return kFaults[i];
     // Each side faces what lies between them.
-    const qxLinear::Point middles[] = {MS_middle_of(sides[0].faces()), MS_middle_of(sides[1].faces())};
-    const qxLinear::Point between = middles[0] + (middles[1] - middles[0]) * 0.5;
-    if (!MS_faces_towards(sides[0].faces(), middles[1])) sides[0] = PickedSide(first, onFirst, true);
-    if (!MS_faces_towards(sides[1].faces(), middles[0])) sides[1] = PickedSide(second, onSecond, true);
+    const auto places = MS_opposite_places(sides[0].faces(), sides[1].faces());
+    const qxLinear::Point between = places[0] + (places[1] - places[0]) * 0.5;
+    if (!MS_faces_towards(sides[0].faces(), places[1])) sides[0] = PickedSide(first, onFirst, true);
+    if (!MS_faces_towards(sides[1].faces(), places[0])) sides[1] = PickedSide(second, onSecond, true);
     if (MS_faces_towards(sides[2].faces(), between) == isFlipped) sides[2] = PickedSide(bridge, {}, true);
 
     BridgeOptions options;

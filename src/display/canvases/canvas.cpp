@@ -82,28 +82,3 @@ qxSid::Canvas* SID_next(const qxSid::Canvas* canvas) {
     if (!canvas || !canvas->plane || !canvas->plane->list) return nullptr;
     return firstFrom(std::next(canvas->plane->place), canvas->plane->list->all.end());
 }
-
-std::optional<SID_Hit> SID_intersect(const qxSid::Canvas& canvas, const qxLinear::Line& line) {
-    const auto toPixels = canvas.toWorld().inverse();
-    if (!toPixels) return {};
-    const Point from = line.point() * *toPixels;
-    const Vector way = static_cast<const Vector&>(line.direction()) * *toPixels;
-    if (std::abs(way[2]) < qxLinear::epsilonTol) return {};
-    const double depth = -from[2] / way[2];
-    const Point hit = from + way * depth;
-    const auto isWithin = [](double at, int size) { return at >= 0 && at <= size; };
-    return SID_Hit{{hit[0], hit[1]},
-                   depth,
-                   isWithin(hit[0], canvas.painting.width) && isWithin(hit[1], canvas.painting.height)};
-}
-
-qxSid::Canvas* SID_pick(const qxLinear::Line& line) {
-    qxSid::Canvas* nearest = nullptr;
-    double depth = 0;
-    for (qxSid::Canvas* canvas = SID_first(); canvas; canvas = SID_next(canvas)) {
-        const auto hit = SID_intersect(*canvas, line);
-        if (!hit || !hit->isInside || hit->depth < 0 || DISP_is_hidden(canvas->plane)) continue;
-        if (!nearest || hit->depth < depth) nearest = canvas, depth = hit->depth;
-    }
-    return nearest;
-}

@@ -2,7 +2,6 @@
 // wherever the plane goes. It belongs to the plane, and leaves and returns with it.
 #pragma once
 #include <memory>
-#include <optional>
 
 #include "base/linear/shapes.h"
 #include "paint/layers.h"
@@ -51,13 +50,3 @@ qxSid::Canvas* SID_first();
 qxSid::Canvas* SID_next(const qxSid::Canvas* canvas);
 /// Of a plane. Null for anything else.
 qxSid::Canvas* SID_canvas_of(const VO_Displayable* displayable);
-
-/// Where a line meets the plane of a canvas, in pixels. Nothing for lines along it.
-struct SID_Hit {
-    qxLinear::Point2 pixel;
-    double depth;  ///< along the line
-    bool isInside;
-};
-std::optional<SID_Hit> SID_intersect(const qxSid::Canvas& canvas, const qxLinear::Line& line);
-/// The nearest one that the line meets from its start on, of those that are shown. Null when there is none.
-qxSid::Canvas* SID_pick(const qxLinear::Line& line);

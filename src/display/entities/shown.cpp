@@ -66,11 +66,13 @@ void DISP_hide(VO_Displayable* displayable) {
     if (!displayable || (displayable->flags & DISP_INVISIBLE)) return;
     displayable->flags |= DISP_INVISIBLE;
     MSG_send_displayable_flag_modified(displayable, DISP_INVISIBLE);
+    MSG_send_displayable_modified(displayable);
 }
 void DISP_show(VO_Displayable* displayable) {
     if (!displayable || !(displayable->flags & DISP_INVISIBLE)) return;
     displayable->flags &= ~DISP_INVISIBLE;
     MSG_send_displayable_flag_modified(displayable, DISP_INVISIBLE);
+    MSG_send_displayable_modified(displayable);
 }
 bool DISP_is_hidden(const VO_Displayable* displayable) {
     if (!displayable) return false;

@@ -103,6 +103,11 @@ VO_Window* WIN_create(Winlayer* layer, int32_t kind, int x, int y, int width, in
     made->size[0] = static_cast<int16_t>(width), made->size[1] = static_cast<int16_t>(height);
     made->aspect = static_cast<double>(width) / height;
     for (const int side : {0, 3}) made->box[side + 1] = made->box[side] / made->aspect;
+    if (kind == WIN_SUBDIV) {  // which shows small things, by the pixel
+        constexpr double kPerPixel = 0.010016695 / 8;
+        made->box[3] = width * kPerPixel / 2, made->box[4] = height * kPerPixel / 2;
+        made->box[0] = -made->box[3], made->box[1] = -made->box[4];
+    }
     VO_Window* const window = made.get();
     layer->windows.insert(layer->windows.begin(), std::move(made));
     // Windows can be those of another scene than the current one: the camera belongs to theirs

@@ -33,5 +33,6 @@ struct AR_Bodies {
 /// by maps of heights and by lights; polygons as they are.
 AR_Bodies AR_bodies(Dag_node* top = nullptr);
 
-/// Where the bodies stand now is where they are when the picture's time ends. Call it with the scene at that frame.
+/// Where the bodies stand now is where they are when the picture's time ends. Call it with the scene at that frame. Their nodes have
+/// to be there still; `AR_see` needs none.
 void AR_note_motion(std::span<AR_Body> bodies);

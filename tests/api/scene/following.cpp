@@ -14,7 +14,11 @@
 #include "vorel/VoCurveExt.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoGroupNode.h"
+#include "vorel/VoList.h"
 #include "vorel/VoMotionAction.h"
+#include "vorel/VoShader.h"
+#include "vorel/VoShadingFieldItem.h"
+#include "vorel/VoTexture.h"
 #include "vorel/VoUniverse.h"
 #include "vorel/VoViewFrame.h"
 
@@ -72,6 +76,39 @@ TEST_F(Following, OuterClustersActByTheirShare) {
     ASSERT_EQ(node.addToCluster(&alone, 1), kSuccess);
     in->addToCluster(&alone, 1);
     EXPECT_FALSE(in->isClusterMember(&alone)) << "they share the line";
+}
+
+TEST_F(Following, CopiesComeWithClustersThatMoveTheirOwn) {
+    VoCluster inner, outer;
+    inner.create(), outer.create();
+    ASSERT_EQ(node.addToCluster(&inner, 1), kSuccess);
+    const std::unique_ptr<VoClusterNode> in(inner.clusterNode()), out(outer.clusterNode());
+    ASSERT_EQ(in->addToCluster(&outer, 1), kSuccess);
+    out->setTranslation(0, 0, 10);
+    const std::unique_ptr<VoDagNode> copy(node.copyObject());
+    ASSERT_TRUE(copy && copy->asCurveNodePtr());
+    const std::unique_ptr<VoCurve> curve(copy->asCurveNodePtr()->curve());
+    const std::unique_ptr<VoCurveCV> first(curve->firstCV());
+    double x, y, z, w;
+    first->worldPosition(x, y, z, w);
+    EXPECT_NEAR(z, 10, 1e-9);
+}
+
+TEST_F(Following, TexturesArePlayedWithTheirShader) {
+    VoShader shader;
+    ASSERT_EQ(shader.create(), kSuccess);
+    VoTexture* made = nullptr;
+    ASSERT_EQ(shader.addTexture("color", "file", &made), kSuccess);
+    const std::unique_ptr<VoTexture> texture(made);
+    const std::unique_ptr<VoList> fields(texture->fields());
+    const int field = static_cast<VoShadingFieldItem*>(fields->first())->field();
+    ASSERT_EQ(VoChannel().create(texture.get(), field, "frame / 100"), kSuccess);
+    double before = 0, after = 0;
+    VoViewFrame::viewFrame(&shader, 10, VoViewFrame::kBelow);
+    texture->parameter(VoShadingFields(field), before);
+    VoViewFrame::viewFrame(&shader, 60, VoViewFrame::kBelow);
+    texture->parameter(VoShadingFields(field), after);
+    EXPECT_NE(after, before) << "a switch, on from the middle";
 }
 
 TEST_F(Following, PathsLeadOnWhenTheirCurveIsShared) {

@@ -92,7 +92,7 @@ VoSurface* VoFaceNode::convertToTrimmedSurface(bool worldSpace) const {
     if (!dagNode()) return nullptr;
     std::vector<ZqOwned<zq_spline>> copies;
     std::vector<const zq_spline*> outlines;
-    const VoTM world = api::worldMatrix(dagNode());
+    const VoTM world = api::trueWorldMatrix(dagNode());
     for (const Spline_surface* face = DAG_get_spline_surface(dagNode()); face; face = face->next) {
         if (!DAG_ss_get_zq_spline(face)) continue;
         copies.emplace_back(zq_copy(DAG_ss_get_zq_spline(face)));

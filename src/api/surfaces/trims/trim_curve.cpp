@@ -189,5 +189,5 @@ VoCurve* VoTrimCurve::affected3DCopy(const VoTM& tm, double tolerance) const {
 }
 VoCurve* VoTrimCurve::worldSpace3DCopy(double tolerance) const {
     if (!isValid()) return nullptr;
-    return affected3DCopy(api::worldMatrix(DAG_ss_get_dag_node(m_parent)), tolerance);
+    return affected3DCopy(api::trueWorldMatrix(DAG_ss_get_dag_node(m_parent)), tolerance);
 }
