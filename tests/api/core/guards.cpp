@@ -17,6 +17,7 @@
 #include "vorel/VoCanvas.h"
 #include "vorel/VoCategory.h"
 #include "vorel/VoChannel.h"
+#include "vorel/VoCloud.h"
 #include "vorel/VoCluster.h"
 #include "vorel/VoClusterMember.h"
 #include "vorel/VoClusterNode.h"
@@ -274,6 +275,17 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
     check("VoCategory", new C, newCategory(), &C::name, &C::setName, &C::copyWrapper, &C::description,
           &C::setDescription, &C::addMember, &C::removeMember, &C::numberOfMembers, &C::members, &C::isPicked,
           &C::pick, &C::deleteObject);
+    const auto newCloud = [] {
+        auto* cloud = new VoCloud;
+        cloud->create();
+        return cloud;
+    };
+    using P = VoCloud;
+    check("VoCloud", new P, newCloud(), &P::name, &P::setName, &P::copyWrapper, &P::nextCloud, &P::nextCloudD,
+          &P::numberOfPoints, &P::addPoints, &P::points, &P::boundingBox, &P::translation, &P::setTranslation,
+          &P::rotation, &P::setRotation, &P::scale, &P::setScale, &P::visible, &P::setVisibility,
+          &P::isPicked, &P::pick, &P::unpick, &P::subset, &P::merge, &P::tesselate, &P::tessellate,
+          &P::deleteObject);
     check("VoLayer", new VoLayer, VoFriend::constructLayer(LY_create(false)), &VoLayer::number,
           &VoLayer::name, &VoLayer::setName, &VoLayer::copyWrapper, &VoLayer::isFolder, &VoLayer::nextLayer,
           &VoLayer::prevLayer, &VoLayer::childLayer, &VoLayer::parentLayer, &VoLayer::assignChild,
