@@ -9,6 +9,7 @@
 
 void AN_joints_listen();
 void AN_listen();
+void CD_listen();
 void CL_listen();
 void CN_listen();
 void DAG_pick_flags_listen();
@@ -69,6 +70,6 @@ static constinit const Question<void()> listeners[] = {
     PK_listen,
     DAG_pick_flags_listen,
     REF_listen,
-    notBuilt,  // point clouds
+    CD_listen,
 };
 constinit const std::span<const Question<void()>> MSG_listeners = listeners;

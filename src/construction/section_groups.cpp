@@ -10,6 +10,7 @@
 #include "nurbs/curves/knots.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/look/display_modes.h"
 #include "scene/places/box_manager.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/instance.h"
@@ -129,6 +130,7 @@ Dag_node* xsec_make_group(const DagNodeInstance& node, std::span<const NamedPlan
         for (size_t i = 0; i < each.planes.size(); ++i, ++section)
             for (ZqOwned<zq_spline>& curve : section->curves) {
                 Dag_node* made = DAG_new_spline_node(curve.release(), each.name);
+                DU_hide_control_points(made);  // there are too many
                 last ? DAG_insert_beside(last, made) : DAG_insert_below(group, made);
                 last = made;
             }

@@ -87,21 +87,23 @@ std::shared_ptr<const RefShape> RefData::shape(size_t object) const {
     return shape && shape->geometry ? shape : nullptr;
 }
 
+std::unique_ptr<SR_OwnScene> RefData::copyShaders() const {
+    std::vector<uint8_t> bytes;
+    if (!contents.shadersAt || readLooks(path, contents, bytes) != hpfGood) return nullptr;
+    qxOS::MemoryIOStream memory(bytes.size() + 1);
+    size_t done = 0;
+    memory.write(bytes.data(), bytes.size(), done);
+    memory.seek(0);
+    hearthPacketFile file;
+    auto looks = std::make_unique<SR_OwnScene>(file, [&]() -> VO_Universe* {
+        ioBufferedStreamInput stream;
+        return stream.openIOStream(memory) ? file.readOpenStream(stream) : nullptr;
+    });
+    return looks->universe ? std::move(looks) : nullptr;
+}
+
 IR_ShaderEntry* RefData::shaders() const {
-    if (!m_looks && contents.shadersAt) {
-        std::vector<uint8_t> bytes;
-        if (readLooks(path, contents, bytes) != hpfGood) return nullptr;
-        qxOS::MemoryIOStream memory(bytes.size() + 1);
-        size_t done = 0;
-        memory.write(bytes.data(), bytes.size(), done);
-        memory.seek(0);
-        hearthPacketFile file;
-        m_looks = std::make_unique<SR_OwnScene>(file, [&]() -> VO_Universe* {
-            ioBufferedStreamInput stream;
-            return stream.openIOStream(memory) ? file.readOpenStream(stream) : nullptr;
-        });
-        if (!m_looks->universe) m_looks = nullptr;
-    }
+    if (!m_looks) m_looks = copyShaders();
     return m_looks ? m_looks->universe->shaders.get() : nullptr;
 }
 

@@ -30,6 +30,8 @@ class RefData {
 
     /// The shaders and environments of the scene, in a universe of their own. Null for a file without any.
     IR_ShaderEntry* shaders() const;
+    /// The same, read anew, for who takes them into his scene. Null as well where they can't be read.
+    std::unique_ptr<SR_OwnScene> copyShaders() const;
     /// Computed once.
     const RefBoxes& boxes() const;
     /// Lets go of what can be read again.

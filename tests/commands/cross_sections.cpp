@@ -8,6 +8,7 @@
 #include "nurbs/curves/measure.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/flags.h"
 #include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
 
@@ -51,6 +52,7 @@ TEST_F(Sections, StayWithTheirPlanes) {
     for (const auto& [z, curve] : before)
         EXPECT_NEAR(length(curve), 2 * M_PI * std::sqrt(25. - z * z), 1e-2) << z;
     EXPECT_TRUE(sections.group.value);
+    for (const Dag_node* curve : sections.curves) EXPECT_FALSE(DAG_get_disp_draw_cvs(curve));
 
     change(&sections, &CrossSections::rows, std::vector<SectionRow>{{2, 0, 4, 1}});
     MSG_send_update();

@@ -9,7 +9,16 @@ using namespace scene_test;
 
 namespace {
 
-class MappedCurves : public WithCommands {};
+class MappedCurves : public WithCommands {
+ protected:
+    static void moveAside(Dag_node* node, double x) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[0] = x;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+};
 
 TEST_F(MappedCurves, LieWhereTheBoxSaysAndFollow) {
     const double from[] = {0, 0, 0}, to[] = {0, 0, 5};
@@ -28,6 +37,12 @@ TEST_F(MappedCurves, LieWhereTheBoxSaysAndFollow) {
 
     change(&map, &MapCurves::maxV, 2.);
     MSG_send_update();
+    EXPECT_NEAR(end().z(), 1.25, 1e-6);
+    edit([&] { moveAside(slope, 30); });
+    EXPECT_EQ(map.command()->status, 0) << "beside the box there is nothing to draw";
+    EXPECT_TRUE(map.results.empty());
+    edit([&] { moveAside(slope, 0); });
+    ASSERT_EQ(map.results.size(), 1u);
     EXPECT_NEAR(end().z(), 1.25, 1e-6);
     change(&map, &MapCurves::maxU, 0.);
     MSG_send_update();

@@ -594,6 +594,7 @@ TEST_F(SurfaceCommands, ProjectionsCanBeCurvesInSpace) {
     thrown->isInSpace = true;
     ProjectNormal& project = install(std::move(thrown));
     ASSERT_EQ(project.curvesInSpace.size(), 1U);
+    EXPECT_EQ(project.curvesInSpace[0]->name, "projected_curve");
     EXPECT_TRUE(project.results.empty());
     const auto offSurface = [&] {
         double worst = 0, place[3];

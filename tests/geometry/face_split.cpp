@@ -99,9 +99,7 @@ TEST(FaceSplit, WhatRunsOverTheSeamComesBackIntoTheDomain) {
     // u goes round a cylinder of radius 2, in quarters.
     const Surface tube = revolve({{{2, 0, 1}, {2, 3, 1}, {2, 6, 1}}, ZQ_FORM_OPEN});
     const Face face = makeFace(tube.get(), {makeLoop({{3, 0.2}, {5, 0.2}, {5, 0.7}, {3, 0.7}})});
-    zq_for_ring_edges(face.get(), [](const zq_tedge* edge) { zq_box(edge); });  // kept on them from now on
     ASSERT_EQ(MO_face_detach_periodic(face.get()), 2);
-    zq_for_ring_edges(face.get(), [](const zq_tedge* edge) { EXPECT_LE(zq_box(edge)->max[0], 4 + 1e-9); });
     double whole = 0;
     for (const double area : areasOf(face)) {
         EXPECT_NEAR(area, pi * 3, 1e-3);
@@ -114,6 +112,14 @@ TEST(FaceSplit, WhatRunsOverTheSeamComesBackIntoTheDomain) {
         EXPECT_LE(region.max()[0], 4);
     });
     EXPECT_EQ(MO_face_detach_periodic(face.get()), 1) << "once is enough";
+}
+
+TEST(FaceSplit, EdgesBehindTheSeamComeBackWithTheirBoxes) {
+    const Surface tube = revolve({{{2, 0, 1}, {2, 3, 1}, {2, 6, 1}}, ZQ_FORM_OPEN});
+    const Face face = makeFace(tube.get(), {makeLoop({{5, 0.2}, {6, 0.2}, {6, 0.7}, {5, 0.7}})});
+    zq_for_ring_edges(face.get(), [](const zq_tedge* edge) { zq_box(edge); });  // kept from now on
+    ASSERT_EQ(MO_face_detach_periodic(face.get()), 1);
+    zq_for_ring_edges(face.get(), [](const zq_tedge* edge) { EXPECT_LE(zq_box(edge)->max[0], 2 + 1e-9); });
 }
 
 TEST(FaceSplit, HolesOverTheSeamNeedNoStraightOutline) {

@@ -10,18 +10,6 @@ namespace {
 using namespace qxDMD;
 using testing::ElementsAre;
 
-/// How the scene itself shows the node there.
-qxGeom::CompactMesh shownMesh(const DagNodeInstance& object) {
-    Dag_node* const node = object.node();
-    qxGeom::CompactMesh mesh;
-    if (object.hasMesh())
-        mesh = DAG_get_mesh(node)->mesh;
-    else if (auto made = std::move(MO_tessellate_nodes({&node, 1}, {}).front()))
-        mesh = std::move(*made);
-    meshTransform(mesh, object.worldMatrixFlt());
-    return mesh;
-}
-
 TEST_F(References, ShapesLieWhereTheScenesOwnDo) {
     showShapes();
     const auto data = storeAndOpen();

@@ -36,6 +36,18 @@ inline void expectSame(const qxLinear::Vector& a, const qxLinear::Vector& b, dou
         << a[0] << ' ' << a[1] << ' ' << a[2] << " and " << b[0] << ' ' << b[1] << ' ' << b[2];
 }
 
+/// How the scene itself shows the node there.
+inline qxGeom::CompactMesh shownMesh(const DagNodeInstance& object) {
+    Dag_node* const node = object.node();
+    qxGeom::CompactMesh mesh;
+    if (object.hasMesh())
+        mesh = DAG_get_mesh(node)->mesh;
+    else if (auto made = std::move(MO_tessellate_nodes({&node, 1}, {}).front()))
+        mesh = std::move(*made);
+    meshTransform(mesh, object.worldMatrixFlt());
+    return mesh;
+}
+
 class References : public SceneFiles {
  protected:
     static Dag_node* put(Dag_node* group, Dag_node* node) {

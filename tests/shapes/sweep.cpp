@@ -486,6 +486,38 @@ TEST(Sweep, RingsAlongABendBeginOnTheSameSide) {
     }
 }
 
+/// Joined from pieces: they turn a little where these meet, or have real corners.
+TEST(Sweep, RailsWithCornersLeadASurfaceToo) {
+    const auto bent = [](double y, double corner, double degrees) {
+        const double rise = std::tan(degrees * kPi / 180) * (100 - corner);
+        Spline rail(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 2, 0, ZQ_FORM_OPEN, 1));
+        const Point points[] = {{0, y, 0}, {corner, y, 0}, {100, y + rise, 0}};
+        for (int i = 0; i < 3; ++i) std::copy_n(points[i].data(), 3, rail->cv(i));
+        return rail;
+    };
+    const Spline profile = arc({0, 0, 0}, {0, 10, 5}, {0, 20, 0});
+    for (const double degrees : {1e-3, 1., 3., 45.})
+        for (const double other : {50., 60.}) {
+            const Spline first = bent(0, 50, degrees), second = bent(20, other, degrees);
+            for (const bool isRebuilt : {false, true}) {
+                SCOPED_TRACE(std::to_string(degrees) + " " + std::to_string(other) +
+                             (isRebuilt ? " rebuilt" : ""));
+                const Swept made = MO_sweep({.profiles = {{profile.get()}},
+                                             .rails = {first.get(), second.get()},
+                                             .rebuildsRail = {isRebuilt, isRebuilt}},
+                                            {});
+                if (isRebuilt && degrees > 4) {
+                    EXPECT_EQ(made.message.number, 19U);
+                    continue;
+                }
+                ASSERT_TRUE(made.surface);
+                EXPECT_EQ(made.message.number, 0U);
+                EXPECT_LT(farFrom(*first, *made.surface), 2e-3);
+                EXPECT_LT(farFrom(*second, *made.surface), 2e-3);
+            }
+        }
+}
+
 TEST(Sweep, TwoRailsThatMeetInPoints) {
     // Two halves of a circle, and half a circle across: a dome.
     const Spline halves[] = {arc({-5, 0, 0}, {0, 5, 0}, {5, 0, 0}), arc({-5, 0, 0}, {0, -5, 0}, {5, 0, 0})};

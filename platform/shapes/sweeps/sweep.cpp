@@ -77,6 +77,11 @@ void SweepSteps::check() const {
 Curve SweepSteps::rail(size_t number) const {
     const zq_spline& given = *m_curves.rails[number];
     Curve rail(zq_bs_copy(&given));
+    // A rebuilt rail is smooth: slight angles, as between joined curves, go, but corners can't. Kept ones crease the surface.
+    constexpr double kCorner = 4;  // degrees
+    if (m_curves.rails.size() == 2 && (m_options.isExplicit || m_curves.rebuildsRail[number]) &&
+        !nurbs::kinks(&given, std::cos(qxLinear::toRadians(kCorner))).empty())
+        refuse(number ? SecondHasCorner : RailHasCorner);
     if (m_options.isExplicit) {
         const zq_spline* const one[] = {&given};
         CurvesOnKnots made = MC_on_common_knots(one, {.degree = std::clamp(m_options.railDegree, 1, 9),
@@ -91,8 +96,6 @@ Curve SweepSteps::rail(size_t number) const {
         if (status == REBUILD_NEEDS_SPANS) refuse(RailNeedsSpans);
         if (status != REBUILT) refuse(RailNotRebuilt);
     }
-    if (m_curves.rails.size() == 2 && !nurbs::kinks(rail.get(), ZQ_tol_parall).empty())
-        refuse(number ? SecondHasCorner : RailHasCorner);
     zq_bs_chv_ln01(rail.get());
     return rail;
 }

@@ -175,10 +175,31 @@ class AlongTwo final : SweepSteps {
     void takeStretch(const RailPairs& partners) {
         const auto stretch = partners.stretch();
         if (!stretch) refuse(RailsNotAligned);
-        if (stretch->from <= 0 && stretch->to >= 1) return;
-        zq_spline* part = zq_bs_trim(stretch->from, stretch->to, m_rails[0].get());
-        if (!part) refuse(RailsNotAligned);
-        zq_bs_transfer(&part, m_rails[0].get());
+        if (stretch->from > 0 || stretch->to < 1) {
+            zq_spline* part = zq_bs_trim(stretch->from, stretch->to, m_rails[0].get());
+            if (!part) refuse(RailsNotAligned);
+            zq_bs_transfer(&part, m_rails[0].get());
+        }
+        takeCorners(partners);
+    }
+
+    /// The surface has the knots of the first rail: it can only follow a corner of the second one where that has a knot as well.
+    void takeCorners(const RailPairs& partners) {
+        zq_spline& rail = *m_rails[0];
+        for (const double corner : nurbs::kinks(m_rails[1].get(), ZQ_tol_parall)) {
+            double low = rail.start(), high = rail.end();
+            if (!((partners.secondAt(low) < corner) != (partners.secondAt(high) < corner))) continue;
+            const bool ascends = partners.secondAt(low) < corner;
+            constexpr int kHalvings = 50;
+            for (int i = 0; i < kHalvings; ++i) {
+                const double middle = std::midpoint(low, high);
+                ((partners.secondAt(middle) < corner) == ascends ? low : high) = middle;
+            }
+            constexpr double kSame = 1e-7;
+            const double at = nurbs::snapToKnot(rail.knots, high, kSame);
+            const int there = static_cast<int>(std::ranges::count(rail.knots, at));
+            if (there < rail.degree) zq_bs_add_kn(at, rail.degree - there, &rail);
+        }
     }
 
     struct Axes {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 #include "application/undo.h"
 #include "base/rounding.h"
@@ -10,6 +11,7 @@
 #include "construction/section_cutting.h"
 #include "display/entities/displayables.h"
 #include "scene/flags.h"
+#include "scene/look/display_modes.h"
 #include "scene/walks/walkers.h"
 #include "shapes/drawn/polylines.h"
 
@@ -120,6 +122,7 @@ int CrossSections::run() {
     }
     if (!isAnyCut) return 1;
 
+    const std::unordered_set<const Dag_node*> known(curves.begin(), curves.end());
     curvesOf.resize(curves.size(), -1);
     follow(places);
     command_fields::showFor(-1, curves, curvesOf, [&](auto& its) { return keepFirst(0, its), true; });
@@ -130,8 +133,10 @@ int CrossSections::run() {
             return true;
         });
     }
-    for (Dag_node* curve : curves)
+    for (Dag_node* curve : curves) {
         if (DAG_get_scan_data(curve) != makesPolylines) DAG_set_scan_data(curve, makesPolylines);
+        if (curve && !known.contains(curve)) DU_hide_control_points(curve);  // there are too many
+    }
     gather(group, {curves.begin(), curves.end()}, "xsec_group");
     return areAllWhole ? 0 : 1;
 }

@@ -29,5 +29,9 @@ int MapCurves::run() {
         }
         std::move(mapped->begin(), mapped->end(), std::back_inserter(all));
     }
+    if (all.empty()) {  // they lie beside the box
+        keepFirst(0, results);
+        return 0;
+    }
     return showOn(surface, results, std::move(all)) ? 0 : 1;
 }

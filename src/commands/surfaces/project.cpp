@@ -39,7 +39,7 @@ int ProjectionOf<Kind>::run() {
                         inSpace.push_back(std::move(made));
                 });
     }
-    if (!(isInSpace ? this->showAll(curvesInSpace, std::move(inSpace))
+    if (!(isInSpace ? this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
                     : this->showOn(surface, results, std::move(onSurface))))
         return 1;
     isInSpace ? this->keepFirst(0, results) : this->keepFirst(0, curvesInSpace);
