@@ -213,7 +213,7 @@ const std::vector<Operation>& operations() {
         {"section across z", On::Surface, section<Point{0, 0, 1}>},
         {"slanted section", On::Surface, section<Point{1, 1, 0}>},
         {"rebuild with spans", On::Surface, changeSurface<[](Task& t) {
-             return VoSurfaceExt::rebuildNonRational(t.a.surface.get(), 3, 3, t.tolerance, 8, 8);
+             return VoSurfaceExt::rebuildNonRational(t.a.surface.get(), 3, 3, 1e9, 8, 8);
          }>,
          0.2},
         {"rebuild as needed", On::Surface, changeSurface<[](Task& t) {
