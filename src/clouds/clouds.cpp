@@ -123,7 +123,11 @@ CD_Cloud* CD_merge(std::span<CD_Cloud* const> clouds) {
     merged->points = std::move(points);
     merged->flags = clouds[0]->flags;
     merged->transform = clouds[0]->transform;
-    merged->basis = *DAG_transform_to_matrix(merged->transform).inverse();
+    const auto back = DAG_transform_to_matrix(merged->transform).inverse();
+    if (back)
+        merged->basis = *back;
+    else
+        merged->transform = {};  // a damaged file can press a cloud flat
     merged->box = box.isEmpty() ? CD_box(*clouds[0]) : box;
     CD_set_pivots(*merged, {0, 0, 0});
     for (CD_Cloud* each : clouds) CD_delete_cloud(each);
