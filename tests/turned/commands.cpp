@@ -86,14 +86,14 @@ void walls(Task& task) {
 void flanges(Task& task) {
     auto made = std::make_unique<Draft>();
     made->curves = {lineOf(task, true, 1)}, made->standsOnSurface = true;
-    made->angle = law(30, 30), made->height = lengths(task, 1, 1);  // nothing is lower than 0.001
+    made->angle = law(30, 30), made->height = lengths(task, 0.3, 0.3);
     run(task, std::move(made), [](const Draft& draft) { return draft.walls; });
 }
 
 void rolls(Task& task) {
     auto made = std::make_unique<TubeFlange>();
     made->edges = {lineOf(task, true, 1)};
-    made->radius = lengths(task, 1, 1), made->length = lengths(task, 1, 1), made->angle = law(70, 70);
+    made->radius = lengths(task, 0.5, 0.5), made->length = lengths(task, 1, 1), made->angle = law(70, 70);
     made->form.section = FilletSettings::Curvature;
     run(task, std::move(made), [](const TubeFlange& flange) {
         return std::array{flange.roll, flange.sheet};
