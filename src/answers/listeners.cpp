@@ -46,7 +46,6 @@ static constinit const Question<void()> listeners[] = {
     IK_listen,
     CN_listen,
     Ir_listen,
-    notBuilt,                    // curve networks
     MO_blend_listen_to_replays,  // while they know who was built from what came back
     Dependent::listen,
     MO_cmd_listen,
