@@ -43,8 +43,8 @@ class VOREL_API VoPickList {
 
     static VoStatusCode clearPickList();
     /// Picks the nodes and cameras with a name like the pattern and unpicks those of them that were picked; where there are
-    /// none, it does so with construction entities. "*" stands for any text, "?" for any character, "[a-z]" for one of these
-    /// and "[!a-z]" for another one. kFailure when nothing has such a name.
+    /// none, it does so with construction entities, and then with sets as a whole. "*" stands for any text, "?" for any
+    /// character, "[a-z]" for one of these and "[!a-z]" for another one. kFailure when nothing has such a name.
     static VoStatusCode pickByName(const char* pattern);
     /// Puts a list on top, for a tool to work on: a copy, or an empty one. kFailure when there are too many.
     static VoStatusCode pushPickList(bool copy);

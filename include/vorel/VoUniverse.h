@@ -222,6 +222,9 @@ class VOREL_API VoUniverse {
     /// nothing to show; a message says why. The option "mo_importsubdiv_source_obj_unit" tells the unit: 0 millimetres, 1 centimetres,
     /// 2 metres, 3 kilometres, 4 inches, 5 feet.
     static VoStatusCode importSubdiv(const char* fileName);
+    /// Adds clouds of scanned points: range images, IGES files, files of scanners, or texts with three numbers to a line. Of each `step`
+    /// points, 1 to 100, the first is read: 1 keeps all. kFailure for a file without points.
+    static VoStatusCode importCloudFile(const char* fileName, int step);
     /// Writes the scene, or one node with what lies below it, to a native file. The file that was there stays unless the
     /// new one is complete.
     static VoStatusCode store(const char* fileName, VoDagNode* node = nullptr);

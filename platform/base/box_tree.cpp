@@ -1,6 +1,8 @@
 #include "base/box_tree.h"
 
 #include <array>
+#include <numeric>
+#include <utility>
 
 #include "base/finite.h"
 #include "base/os/tasks.h"
@@ -136,6 +138,12 @@ BoxTree::BoxTree(std::span<const Box> boxes, int few)
 
 BoxTree::BoxTree(size_t count, const std::function<Box(int32_t)>& boxOf, int few) {
     Builder(*this, count, boxOf, few).build();
+}
+
+std::vector<int32_t> BoxTree::renumber() {
+    std::vector<int32_t> places(m_order.size());
+    std::iota(places.begin(), places.end(), 0);
+    return std::exchange(m_order, std::move(places));
 }
 
 size_t BoxTree::sizeInBytes() const {

@@ -33,6 +33,9 @@ class BoxTree {
     const std::vector<Cell>& cells() const { return m_cells; }
     /// The numbers of the things, cell by cell.
     const std::vector<int32_t>& order() const { return m_order; }
+    /// For those who lay the things out in this order, so that neighbours lie side by side: from here on a thing's number is its place
+    /// there. Answers the order.
+    std::vector<int32_t> renumber();
     size_t sizeInBytes() const;
 
     /// Calls `visit(number)` for all in cells whose boxes `reaches(box)` lets pass, until it answers true.

@@ -9,6 +9,7 @@
 #include "api/core/kinds.h"
 #include "api/core/records/scene_records.h"
 #include "api/scene/clusters.h"
+#include "clouds/clouds.h"
 #include "construction/blends/blend_curves.h"
 #include "display/canvases/canvas.h"
 #include "display/entities/displayables.h"
@@ -66,7 +67,7 @@ constinit const SceneRecords sceneRecords = {
     .channels = {[] { return fromThereOn(Aa_first_channel()); },
                  [](const Aa_Channel* channel) { return fromThereOn(Aa_next_channel(channel)); }},
     .cameras = {[] { return CAM_next_listed(nullptr); }, CAM_next_listed},
-    .clouds = {notBuilt, notBuilt},  // clouds/
+    .clouds = {CD_first_cloud, CD_next_cloud},
     .clusters = {CL_first_cluster, CL_next_cluster},
     .shaderEntries = {[]() -> IR_ShaderEntry* {
                           Ir_get_default_shader();  // makes what every scene has

@@ -9,6 +9,7 @@
 
 void AN_joints_listen();
 void AN_listen();
+void CD_listen();
 void CL_listen();
 void CN_listen();
 void DAG_pick_flags_listen();
@@ -45,7 +46,6 @@ static constinit const Question<void()> listeners[] = {
     IK_listen,
     CN_listen,
     Ir_listen,
-    notBuilt,                    // curve networks
     MO_blend_listen_to_replays,  // while they know who was built from what came back
     Dependent::listen,
     MO_cmd_listen,
@@ -69,6 +69,6 @@ static constinit const Question<void()> listeners[] = {
     PK_listen,
     DAG_pick_flags_listen,
     REF_listen,
-    notBuilt,  // point clouds
+    CD_listen,
 };
 constinit const std::span<const Question<void()>> MSG_listeners = listeners;

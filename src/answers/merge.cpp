@@ -20,6 +20,7 @@ void VO_mergeCrossSections(VO_Merge& merge);
 void VO_mergeHardwareShading(VO_Merge& merge);
 void VO_mergeDisplayables(VO_Merge& merge);
 void VO_mergeCategories(VO_Merge& merge);
+void VO_mergeClouds(VO_Merge& merge);
 void VO_mergeEmbeddedFiles(VO_Merge& merge);
 void VO_mergeReferences(VO_Merge& merge);
 void VO_mergeBookmarks(VO_Merge& merge);
@@ -50,7 +51,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     notBuilt,  // image planes
     VO_mergeDisplayables,
     VO_mergeCategories,
-    notBuilt,  // clouds
+    VO_mergeClouds,
     VO_mergeEmbeddedFiles,
     VO_mergeReferences,  // bookmarks name them
     VO_mergeBookmarks,

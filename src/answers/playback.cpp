@@ -11,7 +11,6 @@
 constinit const PlaybackAsks playbackAsks = {
     .constraints = [](bool on) { CN_set_enabled(on); },
     .ik = [](bool on) { IK_set_enabled(on); },
-    .curveNetworks = notBuilt,  // geometry/networks/
     .blendCurves = MO_blend_set_enabled,
     .trimBoundaries = MO_draw_trim_edges,
     .clusters = CL_set_apply_clusters,

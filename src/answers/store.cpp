@@ -7,6 +7,7 @@ void hpfStoreControlHangers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreEnvironmentSettings(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreUnits(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLayers(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreClouds(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCategories(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreActiveLooks(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreRenderOptions(hpfWriteInterface& out, VO_Universe& universe);
@@ -35,6 +36,7 @@ void hpfStoreAttachments(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLightHandles(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreReferences(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreMetadata(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStorePrintPreviews(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStorePluginData(hpfWriteInterface& out, VO_Universe& universe);
 
 static constinit const hpfStoreRow rows[] = {
@@ -60,9 +62,9 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::BlendNetwork, hpfStoreBlendCurves},
     {hpfStep::ViewBookmarkGroups, hpfStoreBookmarkGroups},
     {hpfStep::ViewBookmarks, hpfStoreBookmarks},
-    {hpfStep::PrintPreviewBookmarks, notBuilt},
+    {hpfStep::PrintPreviewBookmarks, hpfStorePrintPreviews},
     {hpfStep::HardwareRendering, hpfStoreHardwareShading},
-    {hpfStep::Clouds, notBuilt},
+    {hpfStep::Clouds, hpfStoreClouds},
     {hpfStep::Sets, hpfStoreSets},
     {hpfStep::Animation, hpfStoreAnimation},
     {hpfStep::PlaybackParameters, hpfStorePlayback},

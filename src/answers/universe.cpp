@@ -4,6 +4,7 @@
 #include "animation/channels.h"
 #include "animation/clusters/attachments.h"
 #include "animation/item_life.h"
+#include "clouds/clouds.h"
 #include "commands/commands.h"
 #include "construction/blends/blend_curves.h"
 #include "construction/dependence.h"
@@ -44,7 +45,7 @@ constinit const NewMembers newMembers = {
     .displayables = [] { return std::make_shared<DisplayableList>(); },
     .cameras = madeByItsRoom,
     .attachments = [] { return std::make_shared<AttachmentList>(); },
-    .clouds = notBuilt,  // clouds/
+    .clouds = CD_new_list,
     .categories = [] { return std::make_shared<CategoryList>(); },
     .embeddedFiles = madeByItsRoom,
     .environmentSettings = madeByItsRoom,

@@ -40,7 +40,8 @@ class Report {
         const VO_Stage* stage = VO_Stage::activeStage();
         const char* scene = stage ? stage->wireFile() : nullptr;
         char date[32] = "\n";
-        ctime_r(&checkTime, date);
+        const time_t time = checkTime ? checkTime : std::time(nullptr);
+        ctime_r(&time, date);
         add("Vorel Check Model Results\n\n");
         add("SOFTWARE-SYSTEM  |  %s\n", product_name);
         add("SOFTWARE-VERSION |  %s\n", version_no);

@@ -15,7 +15,6 @@ void start(const PerformanceOptions& options) {
     if (!options.constraints.duringPlayback) playbackAsks.constraints(false);
     if (!options.ik.duringPlayback) playbackAsks.ik(false);
     if (!history && !options.blendDuringPlayback) MO_cmd_set_updates_disabled(true);
-    if (!history) playbackAsks.curveNetworks(false);
     if (!history || !options.blendCurveUpdates) playbackAsks.blendCurves(false);
     playbackAsks.trimBoundaries(options.trimBoundariesDuringPlayback && options.drawTrimBoundaries);
     if (!options.clusters.duringPlayback) playbackAsks.clusters(false);
@@ -29,10 +28,7 @@ void end(const PerformanceOptions& options) {
     if (options.expressions.afterModification) AX_set_expressions_enabled(true);
     if (options.constraints.afterModification) playbackAsks.constraints(true);
     if (options.ik.afterModification) playbackAsks.ik(true);
-    if (options.constructionHistory.afterModification) {
-        MO_cmd_set_updates_disabled(false);
-        playbackAsks.curveNetworks(true);
-    }
+    if (options.constructionHistory.afterModification) MO_cmd_set_updates_disabled(false);
     if (options.blendCurveUpdates) playbackAsks.blendCurves(true);
     playbackAsks.trimBoundaries(options.drawTrimBoundaries);
     if (options.clusters.afterModification) playbackAsks.clusters(true);

@@ -29,7 +29,6 @@ inline constinit PerformanceOptions MO_performance;
 
 /// What playback switches on and off beside expressions and commands.
 struct PlaybackAsks {
-    Question<void(bool on)> constraints, ik, curveNetworks, blendCurves, trimBoundaries, clusters,
-        displayables;
+    Question<void(bool on)> constraints, ik, blendCurves, trimBoundaries, clusters, displayables;
 };
 extern const PlaybackAsks playbackAsks;

@@ -7,6 +7,7 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/new_parameters.h"
+#include "commands/playback.h"
 #include "commands/trace.h"
 #include "display/entities/displayables.h"
 #include "events/events.h"
@@ -397,6 +398,9 @@ void onDisplayableDeleted(int, VO_Displayable* displayable) {
     else
         endWithout("displayable deleted", displayable, goesOn);
 }
+void onCloudModified(int, CD_Cloud* cloud) {
+    if (MO_performance.cloudUpdates) touchAll(cloud);
+}
 void onCloudDeleted(int, CD_Cloud* cloud) {
     endUnrecorded(cloud, kNobodyKeeps);
 }
@@ -498,6 +502,7 @@ void MO_cmd_listen() {
     MSG_connect_cos_deleted(onCurveDeleted);
     MSG_connect_cos_destroyed(onCurveDestroyed);
     MSG_connect_displayable_deleted(onDisplayableDeleted);
+    MSG_connect_cloud_modified(onCloudModified);
     MSG_connect_cloud_deleted(onCloudDeleted);
     MSG_connect_dag_visible(onNodeVisible);
     MSG_connect_dag_disp_modified(onFlagsChanged);

@@ -1,9 +1,11 @@
 // How commands run: in the update cycle, or because somebody says so.
+#include <exception>
 #include <optional>
 #include <utility>
 #include <vector>
 
 #include "application/redraw.h"
+#include "base/report.h"
 #include "commands/commands.h"
 #include "commands/recording.h"
 #include "commands/trace.h"
@@ -98,15 +100,24 @@ void leaveFormer(MO_Command& command) {
     atWork = outer;
 }
 
+constexpr int kGaveUp = -9;
+
+/// What a run throws, as for want of memory for the shape that it was told to make, is a failure of its own.
+int outcome(BaseCommand& object, int (BaseCommand::*call)()) try {
+    return (object.*call)();
+} catch (const std::exception& problem) {
+    rptError("A command has given up: %s\n", problem.what());
+    return kGaveUp;
+}
+
 /// Calls the object as the command at work.
-template <class Call>
-void work(MO_Command& command, const char* event, Call call) {
+void work(MO_Command& command, const char* event, int (BaseCommand::*call)()) {
     MO_cmd_trace(command, event);
     const CommandRecorder recorder(command);
     const PastCommandRun pastRun(command);
     MO_Command* const outer = std::exchange(atWork, &command);
     MO_nest_count_enter();
-    MO_cmd_set_status(command, (command.object.get()->*call)());
+    MO_cmd_set_status(command, outcome(*command.object, call));
     MO_nest_count_leave();
     atWork = outer;
     if (command.isFreed) return;

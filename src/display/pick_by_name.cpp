@@ -1,6 +1,9 @@
 #include "display/pick_by_name.h"
 
+#include <algorithm>
 #include <cctype>
+#include <cstring>
+#include <string>
 #include <vector>
 
 #include "application/undo.h"
@@ -9,11 +12,14 @@
 #include "display/views/drawable.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
+#include "picking/picked_sets.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
+#include "scene/sets/sets.h"
 #include "scene/viewing/cameras.h"
 #include "scene/walks/walkers.h"
+#include "system/user_messages.h"
 #include "universe/universe.h"
 
 // ---- Patterns
@@ -140,4 +146,29 @@ bool DISP_pick_by_name(const char* pattern) {
         if (DISP_is_construction(each->kind()) && PK_match_wildcard(each->name.c_str(), pattern) == 1)
             met.push_back({ITEM_DISPLAYABLE, each, each->node});
     return toggle(met);
+}
+
+bool PK_pick_sets_by_name(const char* pattern) {
+    std::vector<Set*> met;
+    if (!pattern || !*pattern) return false;
+    for (Set* set = ST_firstSet(); set; set = ST_nextSet(set))
+        if (PK_match_wildcard(set->name.c_str(), pattern) == 1) met.push_back(set);
+    const bool pick = !std::ranges::all_of(met, ST_allMembersPicked);
+    bool changed = false;
+    for (Set* set : met)
+        changed |= ST_isSet(set) && ST_setActive(set, pick);  // who hears of one may delete others
+    return changed;
+}
+
+bool PK_pick_by_name(const char* pattern) {
+    constexpr size_t kLongest = 50;
+    if (!pattern || !*pattern) return false;
+    const std::string told = std::strlen(pattern) <= kLongest ? " '" + std::string(pattern) + "'" : "";
+    api_status_printf("Picking%s ...", told.c_str());
+    if (PK_pick_nodes_by_name(pattern) || DISP_pick_by_name(pattern) || PK_pick_sets_by_name(pattern)) {
+        api_prompt_printf("%s", "");
+        return true;
+    }
+    api_error_printf("Nothing matches%s, nothing picked / unpicked.", told.c_str());
+    return false;
 }

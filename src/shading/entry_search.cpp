@@ -39,9 +39,6 @@ void IR_seed_reserved_names(NameSpace* names) {
             for (const AR_Parameter& parameter : Ir_parameters(&standIn, true))
                 found.emplace(parameter.about.name);
         }
-        for (const bool ofLights : {false, true})
-            for (const AR_Parameter& parameter : Ir_all_parameters(ofLights))
-                found.emplace(parameter.about.name);
         return found;
     }();
     for (const std::string& word : words) Ar_Seed_Name_Space(names, word.c_str());

@@ -44,6 +44,7 @@ enum class PerUniverseSlot {
     PluginData = 13,
     CrossSections = 14,
     References = 15,
+    PrintPreviews = 16,
 };
 
 /// The managers of one universe; the universe owns it.

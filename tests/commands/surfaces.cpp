@@ -148,6 +148,40 @@ TEST_F(SurfaceCommands, RevolvedBodiesHaveTheirAreas) {
                 1e-2);
 }
 
+TEST_F(SurfaceCommands, AxesGoAlongWithTheGroupsOfTheirProfiles) {
+    Dag_node *const car = make("car"), *const wheel = make("wheel", car);
+    Dag_node* const profile = DAG_new_spline_node(
+        zq_bs_line_2pt(std::array{2., 0., 0.}.data(), std::array{2., 0., 5.}.data()), "profile");
+    DAG_insert_below(wheel, profile);
+    auto made = std::make_unique<Revolve>();
+    made->profiles = {on(profile)};
+    Revolve& revolve = install(std::move(made));
+    const auto place = [](Dag_node* node, double x, double turn) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[0] = x, transform.rotation[1] = turn;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    };
+    const auto radius = [&] {
+        return zq_area_srf(DAG_get_zq_surface(revolve.surfaces[0]), 1e-6) / (2 * M_PI * 5);
+    };
+
+    const std::string before = dumpScene();
+    edit([&] { place(car, 100, 0.5); });
+    EXPECT_NEAR(radius(), 2, 1e-4);
+    EXPECT_NEAR(revolve.point[0], 100, 1e-9);
+    undo();
+    EXPECT_EQ(dumpScene(), before);
+    EXPECT_EQ(revolve.point[0], 0);
+    for (int step = 1; step <= 36; ++step) place(step % 2 ? car : wheel, step, step * M_PI / 18);
+    EXPECT_NEAR(radius(), 2, 1e-4);
+
+    place(car, 0, 0), place(wheel, 0, 0);
+    place(profile, 1, 0);
+    EXPECT_NEAR(radius(), 3, 1e-4) << "a profile that moves in its group changes the body";
+}
+
 TEST_F(SurfaceCommands, SeveralResultsLieInAGroup) {
     const MoContact inner = on(line({{{2, 0, 0}}, {{2, 0, 5}}}));
     auto made = std::make_unique<Revolve>();

@@ -1,6 +1,10 @@
 #include "display/pick_by_name.h"
 
-#include <gtest/gtest.h>
+#include "../scene/scene.h"
+#include "picking/pick_lists.h"
+#include "scene/edits.h"
+#include "scene/sets/sets.h"
+#include "universe/universe.h"
 
 namespace {
 
@@ -38,6 +42,30 @@ TEST(Wildcards, StandForWhatTheySay) {
     };
     for (const auto& [text, pattern, result, exact] : kCases)
         EXPECT_EQ(PK_match_wildcard(text, pattern, exact), result) << text << " and " << pattern;
+}
+
+class PickedByName : public scene_test::Scene {
+ protected:
+    void TearDown() override {
+        PK_clear_picks();
+        Scene::TearDown();
+    }
+};
+
+TEST_F(PickedByName, AreSetsWhereNothingElseIsMet) {
+    Dag_node *const a = make("a"), *const b = make("b");
+    for (const auto& [name, node] : {std::pair("doors left", a), std::pair("doors right", b)})
+        ST_addItem(ST_findOrCreateSet(name, true), ST_NODE, node, nullptr);
+    EXPECT_TRUE(PK_pick_by_name("*left"));
+    EXPECT_EQ(PK_active_nodes(), std::vector{a});
+    EXPECT_TRUE(PK_pick_by_name("doors*")) << "one of them wasn't picked";
+    EXPECT_EQ(PK_active_nodes().size(), 2U);
+    EXPECT_TRUE(PK_pick_by_name("doors*"));
+    EXPECT_TRUE(PK_active_nodes().empty());
+    DAG_insert_beside(VO_getWorld(), DAG_new_node("doors"));
+    EXPECT_TRUE(PK_pick_by_name("doors*"));
+    EXPECT_EQ(PK_active_nodes().size(), 1U) << "a node goes before sets";
+    EXPECT_FALSE(PK_pick_by_name("windows*") || PK_pick_by_name("") || PK_pick_by_name(nullptr));
 }
 
 }  // namespace

@@ -92,7 +92,9 @@ TEST(ShapeSurfaces, RebuiltOnesHaveEvenSpans) {
     EXPECT_EQ(MS_rebuild_surface(near.get(), 1e-2, 3, 3, 0, 0, 3), 0);
     EXPECT_LT(deviation(*s, *near), 1e-2);
     EXPECT_EQ(near->rational, 0);
-    EXPECT_EQ(MS_rebuild_surface(given.get(), 1e-2, 4, 0, 6, 0, 1), 0);
+    EXPECT_EQ(MS_rebuild_surface(given.get(), 1e-2, 4, 0, 6, 0, 1), -1) << "so few come nowhere near";
+    EXPECT_EQ(given->u.knots, s->u.knots);
+    EXPECT_EQ(MS_rebuild_surface(given.get(), 10, 4, 0, 6, 0, 1), 0);
     EXPECT_EQ(given->u.degree, 4);
     EXPECT_EQ(given->u.spans, 6);
     EXPECT_EQ(given->v.knots, s->v.knots);

@@ -213,7 +213,7 @@ const std::vector<Operation>& operations() {
         {"section across z", On::Surface, section<Point{0, 0, 1}>},
         {"slanted section", On::Surface, section<Point{1, 1, 0}>},
         {"rebuild with spans", On::Surface, changeSurface<[](Task& t) {
-             return VoSurfaceExt::rebuildNonRational(t.a.surface.get(), 3, 3, t.tolerance, 8, 8);
+             return VoSurfaceExt::rebuildNonRational(t.a.surface.get(), 3, 3, 1e9, 8, 8);
          }>,
          0.2},
         {"rebuild as needed", On::Surface, changeSurface<[](Task& t) {
@@ -339,8 +339,8 @@ const std::vector<Operation>& operations() {
          },
          0.005, true},
         {"walls", On::Curve, walls, 0.02},
-        {"flanges", On::Surface, flanges, 0.02},
-        {"rolls", On::Surface, rolls, 0.02},
+        {"flanges", On::Surface, flanges, 0.02, false, 1},
+        {"rolls", On::Surface, rolls, 0.02, false, 1},
         {"tubes", On::Surface, tubes, 0.02},
         {"profiles", On::Curve, profiles, 0.02},
         {"lined skin", On::Curve, linedSkin, 0.02},

@@ -58,6 +58,7 @@ struct Operation {
     void (*run)(Task&);
     double accuracy = 0.005;  ///< in drawings of some 10 cm
     bool isSymmetric = false;
+    double leastScale = 0;  ///< radii and heights are never below 0.001
 
     friend std::ostream& operator<<(std::ostream& out, const Operation& operation) {
         return out << operation.name;

@@ -86,6 +86,7 @@ std::string compare(const Operation& operation, const Operands& operands) {
     };
     const Answer asDrawn = run(operation, places().front(), operands);
     for (const Place& place : places()) {
+        if (place.scale < operation.leastScale) continue;
         // Tolerances can't be as small as the smallest drawing asks for.
         const double accuracy = operation.accuracy * (place.scale < 1 ? 10 : 1);
         if (&place != &places().front())

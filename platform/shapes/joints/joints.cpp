@@ -247,7 +247,24 @@ JointAlignment settle(zq_surface& surface, std::span<const JointTask> tasks, con
 
 JointAlignment alignEdges(zq_surface& surface, std::span<const JointTask> tasks,
                           const JointDeviation& tolerances, int maxSpans) {
-    return settle(surface, tasks, tolerances, maxSpans, false, false);
+    const Surface start(isUsable(surface, tasks) ? zq_srf_copy(&surface) : nullptr);
+    const JointAlignment result = settle(surface, tasks, tolerances, maxSpans, false, false);
+    const bool asksForTangents =
+        std::ranges::any_of(tasks, [](const JointTask& task) { return task.order > JointOrder::Position; });
+    if (!start || result.reached || !asksForTangents || maxSpans == 0 ||
+        !(result.left.gap <= tolerances.gap) || !(result.left.angle > tolerances.angle))
+        return result;
+
+    // Knots come where a joint is off. An edge that may lie anywhere within a wide gap gets few of them, and then swings about its joint.
+    constexpr double kTighter = 0.1;
+    JointDeviation tight = tolerances;
+    tight.gap *= kTighter;
+    Surface closer(zq_srf_copy(start.get()));
+    const JointAlignment next = settle(*closer, tasks, tight, maxSpans, false, false);
+    if (!next.reached) return result;
+    zq_surface* better = closer.release();
+    zq_srf_transfer(&better, &surface);
+    return next;
 }
 
 JointAlignment closeJoints(zq_surface& surface, std::span<const JointTask> tasks,

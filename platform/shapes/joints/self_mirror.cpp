@@ -108,6 +108,13 @@ int SelfMirror::half(int i) const {
     return place == 0 || place == count ? 0 : place < count ? 1 : -1;
 }
 
+bool SelfMirror::fits(const zq_surface& shape) const {
+    const auto& d = nurbs::directionOf(shape, alongV);
+    if (degree != d.degree || isRing != (d.form == ZQ_FORM_PERIODIC)) return false;
+    if (isRing) return count == d.spans && sum >= 0 && sum < count;
+    return count == d.cvCount() && sum == count - 1;
+}
+
 std::optional<SelfMirror> findSelfMirror(const zq_surface& s, const Plane& plane, bool isCurve) {
     if (!nurbs::isSound(&s) || s.dim != 3 || s.rational < 0) return std::nullopt;
     std::optional<SelfMirror> best;

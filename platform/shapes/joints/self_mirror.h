@@ -16,6 +16,8 @@ struct SelfMirror {
     int partner(int i) const;
     /// Which half a point lies in: 1 the one with higher numbers, -1 the other one, 0 on the plane.
     int half(int i) const;
+    /// False for another shape's, or for one that a damaged file tells of.
+    bool fits(const zq_surface& shape) const;
     bool operator==(const SelfMirror&) const = default;
 };
 

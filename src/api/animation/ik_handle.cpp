@@ -99,7 +99,7 @@ VoStatusCode VoIKHandle::createSpline(VoJoint* root, VoJoint* end, VoCurveNode* 
 }
 
 VoStatusCode VoIKHandle::deleteObject() {
-    if (!of(this)) return kInvalidWrapper;
+    if (!of(this)) return kFailure;
     DAG_delete_node(of(this)->node);
     return kSuccess;
 }
@@ -173,7 +173,6 @@ VoIKHandleRotationOrder VoIKHandle::rotationOrder() const {
     return handle ? static_cast<VoIKHandleRotationOrder>(handle->rotateOrder + 1) : kRotationOrderInvalid;
 }
 VoStatusCode VoIKHandle::setRotationOrder(VoIKHandleRotationOrder order) {
-    if (!of(this)) return fail(27008, kInvalidWrapper);
     if (!of(this, IK_SINGLE)) return fail(27008);
     if (order < kRotationOrderX || order > kRotationOrderZ) return fail(27009);
     IK_handle_set_rotation_order(of(this), order - 1);
@@ -214,7 +213,6 @@ bool VoIKHandle::worldOrientation() const {
     return of(this, IK_SINGLE) && of(this)->isWorldOriented;
 }
 VoStatusCode VoIKHandle::setWorldOrientation(bool on) {
-    if (!of(this)) return kInvalidWrapper;
     if (!of(this, IK_SINGLE)) return kFailure;
     change(of(this), &IK_handle::isWorldOriented, on);
     return updated();
@@ -227,7 +225,6 @@ VoIKHandlePositionType VoIKHandle::positionType() const {
     return handle ? positionTypeOf(handle->isPlacedByLength) : kPositionInvalid;
 }
 VoStatusCode VoIKHandle::setPositionType(VoIKHandlePositionType type) {
-    if (!of(this)) return fail(27015, kInvalidWrapper);
     if (!of(this, IK_SPLINE)) return fail(27015);
     if (type != kPositionParametric && type != kPositionArcLength) return fail(27016);
     change(of(this), &IK_handle::isPlacedByLength, type == kPositionArcLength);
@@ -239,7 +236,6 @@ VoIKHandleTwistType VoIKHandle::twistType() const {
     return handle ? static_cast<VoIKHandleTwistType>(handle->spread) : kTwistInvalid;
 }
 VoStatusCode VoIKHandle::setTwistType(VoIKHandleTwistType type) {
-    if (!of(this)) return fail(27017, kInvalidWrapper);
     if (!of(this, IK_SPLINE)) return fail(27017);
     if (type < kTwistLinear || type > kTwistLevelEnds) return fail(27018);
     change(of(this), &IK_handle::spread, static_cast<IK_Spread>(type));

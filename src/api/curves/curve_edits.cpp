@@ -200,7 +200,7 @@ VoStatusCode VoCurve::trimCurve(double t0, double t1) {
 
 VoStatusCode VoCurve::periodicToNonPeriodic() const {
     Spline_surface* record = recordOf<Spline_surface>(this);
-    if (!record) return fail(14039, kInvalidWrapper);
+    if (!record) return fail(14039);
     if (record->node) return fail(14040);
     zq_spline* spline = DAG_ss_get_zq_spline(record);
     if (!spline || zq_get_form_bs(spline) != ZQ_FORM_PERIODIC) return fail(14041);

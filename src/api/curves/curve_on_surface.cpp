@@ -240,7 +240,7 @@ VoStatusCode VoCurveOnSurface::setKnotValue(int index, double t) {
 
 VoStatusCode VoCurveOnSurface::insert(double t) {
     auto* curve = recordOf<MO_Curve_on_Surface>(this);
-    if (!curve) return fail(18048, kInvalidWrapper);
+    if (!curve) return fail(18048);
     if (!curve->surfaceNode) return fail(18049);
     const zq_spline* spline = curve->spline;
     if (!spline) return fail(18050);

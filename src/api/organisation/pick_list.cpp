@@ -151,7 +151,7 @@ VoStatusCode VoPickList::clearPickList() {
 
 VoStatusCode VoPickList::pickByName(const char* pattern) {
     if (!pattern) return kInvalidArgument;
-    if (!PK_pick_nodes_by_name(pattern) && !DISP_pick_by_name(pattern)) return kFailure;
+    if (!PK_pick_by_name(pattern)) return kFailure;
     programsPlace().lose();
     api::announcePicks();
     return kSuccess;

@@ -27,8 +27,8 @@ double shareOf(const zq_spline& section, const zq_surface& skin) {
 
 /// A pole of a surface: its curve never leaves the place but for rounding.
 bool isPoint(const zq_spline& section) {
-    const zq_mmbox& box = *zq_box(&section);
-    return distance(qxLinear::Point(box.min), qxLinear::Point(box.max)) < ZQ_tol_dist;
+    const zq_mmbox* box = zq_box(&section);
+    return box && distance(qxLinear::Point(box->min), qxLinear::Point(box->max)) < ZQ_tol_dist;
 }
 
 void gatherPoints(zq_spline& section) {

@@ -92,7 +92,7 @@ std::vector<JoinedRows> AlignOf<Kind>::joinedRows() const {
 template <class Kind>
 void AlignOf<Kind>::takeOver() {
     const ZqOwned<zq_surface> now = shapeNow();
-    if (!shapes.free) {
+    if (!shapes.original || !shapes.free || !shapes.joined) {
         shapes.original = shapes.free = shapes.joined = copyOf(*now);
         return;
     }

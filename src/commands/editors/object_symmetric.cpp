@@ -107,7 +107,7 @@ int ObjectSymmetric::run() {
     const bool isCurve = !node->isSurface();
     const bool isKnown = mirrored && now->u.degree == mirrored->u.degree &&
                          now->v.degree == mirrored->v.degree && now->cvs.size() == mirrored->cvs.size() &&
-                         now->u.spans == mirrored->u.spans;
+                         now->u.spans == mirrored->u.spans && how.fits(*now);
     if (!isKnown) {
         const auto found = findSelfMirror(*now, plane(false), isCurve);
         if (!found) return kNotSymmetric;

@@ -26,6 +26,11 @@ MeshInput::MeshInput(const Dag_node* node, int32_t& cuts)
     if (m_mesh) m_tree = qxGeom::MeshCache::instance().getOctree(*m_mesh);
 }
 
+MeshInput::MeshInput(std::shared_ptr<const qxGeom::CompactMesh> mesh, const qxLinear::AffineMatrix& toWorld)
+    : m_mesh(std::move(mesh)), m_toWorld(toWorld), m_toMesh(toWorld.inverse()) {
+    if (m_mesh) m_tree = qxGeom::MeshCache::instance().getOctree(*m_mesh);
+}
+
 const qxGeom::MeshPlaces& MeshInput::places() const {
     if (!m_places) m_places = qxGeom::MeshCache::instance().getPlaces(*m_mesh);
     return *m_places;

@@ -16,6 +16,9 @@ class MeshInput {
     /// `cuts` is how many there had been when the command first ran; below 0 it does so now.
     MeshInput(const Dag_node* node, int32_t& cuts);
 
+    /// A mesh that no node has.
+    MeshInput(std::shared_ptr<const qxGeom::CompactMesh> mesh, const qxLinear::AffineMatrix& toWorld);
+
     explicit operator bool() const { return m_mesh && m_toMesh; }
     qxGeom::SortedMesh sorted() const { return {*m_mesh, *m_tree}; }
     const qxGeom::CompactMesh& mesh() const { return *m_mesh; }

@@ -79,7 +79,17 @@ ZqOwned<zq_surface> Revolve::turn(const zq_spline& profile, const RevolveAxis& a
     return surface;
 }
 
+void Revolve::followGroups() {
+    const auto move = groupMoves.follow(profiles);
+    if (!move || axisNode) return;
+    const qxLinear::Point movedPoint = qxLinear::Point(point) * *move;
+    const qxLinear::Vector movedDirection = qxLinear::Vector(direction) * *move;
+    std::copy_n(movedPoint.data(), 3, point);
+    std::copy_n(movedDirection.data(), 3, direction);
+}
+
 int Revolve::run() {
+    followGroups();
     const RevolveAxis about = axis();
     ZqOwned<zq_spline> arc;
     std::vector<const zq_spline*> curves;

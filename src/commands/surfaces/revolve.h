@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/group_moves.h"
 #include "shapes/sweeps/revolve.h"
 
 struct Revolve final : CommandOf<Revolve>, RevolveSweep {
@@ -22,6 +23,7 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     double pieceAngle = 0;
     double tolerance = 0.001;
     Output<Dag_node*> group;  ///< of several surfaces
+    GroupMoves groupMoves;    ///< which take point and direction along
 
     template <class Io>
     void fields(Io& io) {
@@ -42,6 +44,7 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
         io("tolerance", tolerance, AtLeast(0));
         io("pieceAngle", pieceAngle, AtLeast(0), Since(2));
         io("group", group, Since(2));
+        io("groupMoves", groupMoves, NotCopied, Since(3));
     }
 
     int validate() const override;
@@ -50,6 +53,7 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     bool copySettings(const BaseCommand& from) override;
 
  private:
+    void followGroups();
     bool isArc() const { return profiles.empty() && points.size() == 5; }
     RevolveAxis axis() const;
     /// The angles where pieces begin and end.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 
+#include "display/views/print_previews.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
 #include "files/scenes/merge.h"
@@ -139,6 +140,7 @@ bool isSameView(const ViewBookMark& a, const ViewBookMark& b) {
 
 /// A file that is read twice brings its groups and views once.
 void VO_mergeBookmarks(VO_Merge& merge) {
+    VO_join_print_previews(merge.source);
     std::vector<std::shared_ptr<ViewBookMark>> coming = std::exchange(merge.source.bookmarks, {});
     std::map<std::string, const ViewBookMark*> known;
     for (const auto& each : merge.target.bookmarks) known.emplace(each->name, each.get());

@@ -17,6 +17,7 @@
 #include "vorel/VoCanvas.h"
 #include "vorel/VoCategory.h"
 #include "vorel/VoChannel.h"
+#include "vorel/VoCloud.h"
 #include "vorel/VoCluster.h"
 #include "vorel/VoClusterMember.h"
 #include "vorel/VoClusterNode.h"
@@ -268,12 +269,25 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
     const double scale[] = {1, 1}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
     using Canvas = VoCanvas;
     check("VoCanvas", new Canvas,
-          VoFriend::constructCanvas(VoSidCanvasExt::createSidCanvas("", y, scale, x, y, x, size, size)), &Canvas::name,
-          &Canvas::setName, &Canvas::copyWrapper, &Canvas::plane, &Canvas::pick, &Canvas::isPicked, &Canvas::deleteObject);
+          VoFriend::constructCanvas(VoSidCanvasExt::createSidCanvas("", y, scale, x, y, x, size, size)),
+          &Canvas::name, &Canvas::setName, &Canvas::copyWrapper, &Canvas::plane, &Canvas::pick,
+          &Canvas::isPicked, &Canvas::deleteObject);
     using C = VoCategory;
     check("VoCategory", new C, newCategory(), &C::name, &C::setName, &C::copyWrapper, &C::description,
           &C::setDescription, &C::addMember, &C::removeMember, &C::numberOfMembers, &C::members, &C::isPicked,
           &C::pick, &C::deleteObject);
+    const auto newCloud = [] {
+        auto* cloud = new VoCloud;
+        cloud->create();
+        return cloud;
+    };
+    using Cloud = VoCloud;
+    check("VoCloud", new Cloud, newCloud(), &Cloud::name, &Cloud::setName, &Cloud::copyWrapper,
+          &Cloud::nextCloud, &Cloud::nextCloudD, &Cloud::numberOfPoints, &Cloud::addPoints, &Cloud::points,
+          &Cloud::boundingBox, &Cloud::translation, &Cloud::setTranslation, &Cloud::rotation,
+          &Cloud::setRotation, &Cloud::scale, &Cloud::setScale, &Cloud::visible, &Cloud::setVisibility,
+          &Cloud::isPicked, &Cloud::pick, &Cloud::unpick, &Cloud::subset, &Cloud::merge, &Cloud::tesselate,
+          &Cloud::tessellate, &Cloud::deleteObject);
     check("VoLayer", new VoLayer, VoFriend::constructLayer(LY_create(false)), &VoLayer::number,
           &VoLayer::name, &VoLayer::setName, &VoLayer::copyWrapper, &VoLayer::isFolder, &VoLayer::nextLayer,
           &VoLayer::prevLayer, &VoLayer::childLayer, &VoLayer::parentLayer, &VoLayer::assignChild,

@@ -40,7 +40,6 @@ TEST_F(Evaluate, FindsWhatItIsAskedFor) {
     EXPECT_EQ(check.examineResults(), 0);
 
     // The gap is half a millimetre.
-    tuiSetDouble(nullptr, "mo_tol_topological_G0", 0.1);
     for (const auto& [tolerance, result] : {std::pair(0.4, 1), {0.6, 0}, {0.0, 0}}) {
         EXPECT_EQ(check.wantG0Check(true, tolerance), 0);
         EXPECT_EQ(check.runEvaluation(), 0);

@@ -149,6 +149,7 @@ void readTrims(hpfReadInterface& read) {
         if (gaps[i] > 0 && gaps[i] < 1) stages[i].gap = gaps[i];
     for (TrimStage& stage : stages)
         trims->stages.push_back(std::make_shared<const TrimStage>(std::move(stage)));
+    trims->currentStage = std::clamp(trims->currentStage, 0, static_cast<int32_t>(trims->stages.size()));
 }
 const hpfPacketKind trims("qx.ht.trimInfo", readTrims);
 

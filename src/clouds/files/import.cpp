@@ -1,0 +1,49 @@
+#include "clouds/files/import.h"
+
+#include <fstream>
+#include <iterator>
+
+#include "clouds/files/readers.h"
+#include "system/user_messages.h"
+#include "universe/universe.h"
+
+namespace {
+
+/// The text comes last: it takes all that has a line with three numbers.
+constexpr scans::Scans (*kReaders[])(const scans::ScanFile& file) = {
+    scans::readRangeImage,   scans::readIges,        scans::readFieldList, scans::readPointSets,
+    scans::readMeasurements, scans::readPointBlocks, scans::readText};
+
+void makeCloud(scans::Scan& scan) {
+    CD_Cloud& cloud = *CD_new_cloud();
+    if (!scan.name.empty()) CD_set_name(cloud, scan.name.c_str());
+    CD_set_points(cloud, std::move(scan.points));
+    cloud.numbers = std::move(scan.numbers);
+    cloud.kind = scan.kind;
+    cloud.columns = scan.columns, cloud.rows = scan.rows;
+}
+
+}  // namespace
+
+bool CD_import_cloud_file(const std::string& path, int step) {
+    if (!VO_getUniverse() || step < 1) return false;
+    std::ifstream stream(path, std::ios::binary | std::ios::ate);
+    const std::streamoff size = stream.tellg();
+    scans::ScanFile file{path, {}, step};
+    if (size > 0) {
+        file.bytes.resize(size_t(size));
+        stream.seekg(0).read(file.bytes.data(), size);
+    }
+    if (!stream) {
+        api_message_puts("Error reading file");
+        return false;
+    }
+    api_prompt_printf("Retrieving File ");
+    for (const auto read : kReaders) {
+        scans::Scans scans = read(file);
+        if (scans.empty()) continue;
+        for (scans::Scan& each : scans) makeCloud(each);
+        return true;
+    }
+    return false;
+}

@@ -1,0 +1,7 @@
+// Files of scanned points become clouds.
+#pragma once
+#include <string>
+
+/// Range images, IGES files, files of scanners, and texts with three numbers to a line. Of each `step` points the first is read. False,
+/// with nothing changed, when the file holds no points that can be read; users are told when there is none.
+bool CD_import_cloud_file(const std::string& path, int step);

@@ -1,0 +1,36 @@
+#include "commands/group_moves.h"
+
+#include <utility>
+
+#include "scene/places/instance.h"
+
+using qxLinear::AffineMatrix;
+
+/// Nothing for what is flattened: it can't tell how it was moved.
+std::optional<GroupMoves::Place> GroupMoves::placeOf(const MoContact& input) {
+    const DagNodeInstance& node = input.instance();
+    if (!node.isValid()) return {};
+    const AffineMatrix group = node.parentNode() ? node.parent().worldMatrix() : AffineMatrix();
+    const auto back = group.inverse();
+    if (!back) return {};
+    return Place{node.worldMatrix() * *back, group};
+}
+
+std::optional<AffineMatrix> GroupMoves::follow(std::span<const Input<MoContact>> inputs) {
+    constexpr double kStill = 1e-7;  // what going to the world and back leaves
+    std::vector<Place> now;
+    for (const Input<MoContact>& input : inputs) {
+        const std::optional<Place> place = placeOf(input);
+        if (!place) return {};
+        now.push_back(*place);
+    }
+    const std::vector<Place> before = std::exchange(m_places, std::move(now));
+    if (before.size() != m_places.size() || before.empty()) return {};
+    const AffineMatrix move = *before[0].group.inverse() * m_places[0].group;
+    for (size_t i = 0; i < before.size(); ++i)
+        if (!equivalent(before[i].inGroup, m_places[i].inGroup, kStill) ||
+            !equivalent(before[i].group * move, m_places[i].group, kStill))
+            return {};
+    if (equivalent(move, AffineMatrix(), 1e-12)) return {};
+    return move;
+}

@@ -1,0 +1,36 @@
+// Whoever moves, turns or stretches a group means all that is in it: an axis that a command has noted in the world goes along. Whoever moves
+// an input in its group means to change the result, and the axis stays.
+#pragma once
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "base/linear/matrix.h"
+#include "commands/command.h"
+
+/// Where the inputs of a command lay when it ran last.
+class GroupMoves {
+ public:
+    /// What has moved the groups of all inputs since the last call, while these lay still inside. Nothing else does.
+    std::optional<qxLinear::AffineMatrix> follow(std::span<const Input<MoContact>> inputs);
+
+    bool operator==(const GroupMoves&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("places", m_places);
+    }
+
+ private:
+    struct Place {
+        qxLinear::AffineMatrix inGroup, group;  ///< that of the group is to the world
+        bool operator==(const Place&) const = default;
+        template <class Io>
+        void fields(Io& io) {
+            io("inGroup", inGroup);
+            io("group", group);
+        }
+    };
+    static std::optional<Place> placeOf(const MoContact& input);
+
+    std::vector<Place> m_places;
+};

@@ -1,0 +1,55 @@
+#include "shapes/joints/joints.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "nurbs/build.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+
+namespace {
+
+class WavySheets {
+ public:
+    /// Between two places of y, 100 long. All its control points are a little off.
+    ZqOwned<zq_surface> next(double from, double to, int spans, double height) {
+        ZqOwned<zq_surface> sheet(zq_bld_srf(3, 3, 3, spans, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        zq_set_srf_sim_knu(sheet.get()), zq_set_srf_sim_knv(sheet.get());
+        zq_srf_mek(sheet.get(), 0, 0);
+        const int count = sheet->u.cvCount();
+        for (int i = 0; i < count; ++i)
+            for (int j = 0; j < 4; ++j) {
+                double* cv = sheet->cv(i, j);
+                cv[0] = 100. * i / (count - 1) + height / 4 * m_any(m_random);
+                cv[1] = std::lerp(from, to, j / 3.) + height / 4 * m_any(m_random);
+                cv[2] = height * m_any(m_random);
+            }
+        return sheet;
+    }
+
+ private:
+    std::mt19937 m_random{7};
+    std::uniform_real_distribution<double> m_any{-1, 1};
+};
+
+}  // namespace
+
+/// However far an edge may be off, its tangents are as good as was asked: along curved lines on wavy sheets.
+TEST(EdgeAlignment, LooseGapsDontCostTangents) {
+    WavySheets sheets;
+    for (int i = 0; i < 12; ++i) {
+        SCOPED_TRACE(i);
+        const auto ground = sheets.next(-100, 0, 8, 8), own = sheets.next(2, 100, 1, 4);
+        const Joint line = jointOn(*ground, [&](double share, double* uv) {
+            uv[0] = std::lerp(ground->u.start(), ground->u.end(), 0.1 + 0.77 * share);
+            uv[1] = std::lerp(ground->v.start(), ground->v.end(), 0.6 + 0.3 * std::sin(2 * share));
+        });
+        const JointTask task{{true, false}, line, JointOrder::Tangent};
+        const JointDeviation asked{1e-2, 1.7e-4, 0.01, 0.1};
+        EXPECT_TRUE(alignEdges(*own, {&task, 1}, asked).reached);
+        EXPECT_LE(measureJoint(*own, task.edge, line).angle, 1.01 * asked.angle);
+    }
+}
