@@ -62,6 +62,12 @@ class Measures : public Scene {
         return DISP_add_to_list(std::move(made)) ? added : nullptr;
     }
     static VO_Displayable* point(double x, double y, double z) { return add(DISP_create_point({x, y, z})); }
+    /// Also of one that has been freed.
+    static bool isInScene(const VO_Displayable* wanted) {
+        const VO_Displayable* each = DISP_first_shown();
+        while (each && each != wanted) each = DISP_next_shown(each);
+        return each != nullptr;
+    }
     static void move(Dag_node* node, Vector by) {
         DagTransform transform = DAG_transform_get(node);
         for (int c = 0; c < 3; ++c) transform.translation[c] += by[c];
@@ -96,7 +102,7 @@ TEST_F(Measures, BetweenPointsFollowThem) {
     EXPECT_TRUE(DISP_can_be_picked(distance));
     EXPECT_EQ(DISP_pick_all(), 4) << "measures aren't built by";
     DAG_delete_node(ground);
-    EXPECT_FALSE(DISP_is_there(distance));
+    EXPECT_FALSE(isInScene(distance));
 }
 
 TEST_F(Measures, LabelsStandSoManyPixelsAway) {
@@ -273,7 +279,7 @@ TEST_F(Measures, FindTheNearestPlaceOfShapes) {
     ASSERT_TRUE(measure->way(way));
     EXPECT_NEAR(way[2], -2, 1e-6);
     DAG_delete_node(sphere);
-    EXPECT_FALSE(DISP_is_there(measure));
+    EXPECT_FALSE(isInScene(measure));
 }
 
 TEST_F(Measures, PutPointsOntoTrimsAndCurvesOnSurfaces) {
@@ -326,7 +332,7 @@ TEST_F(Measures, ReadHowShapesBend) {
     EXPECT_FALSE(DISP_create_reading<DISP_SurfaceCurvature>({ring}));
 
     DAG_delete_node(ring);
-    EXPECT_FALSE(DISP_is_there(combs));
+    EXPECT_FALSE(isInScene(combs));
 }
 
 TEST_F(Measures, TellWhetherAToolLetsGo) {

@@ -10,6 +10,7 @@
 #include "animation/expressions/nodes.h"
 #include "animation/frame.h"
 #include "animation/motion_path.h"
+#include "base/os/memory.h"
 #include "base/report.h"
 #include "files/native/packet_file.h"
 #include "nurbs/build.h"
@@ -184,7 +185,7 @@ TEST_F(Descriptions, PositionsGoByTheModelsPlace) {
 TEST_F(Descriptions, SymbolsFindWhatIsThereNow) {
     const AR_Symbol* lamp = AR_find_symbol("d_lamp");
     EXPECT_FALSE(AR_light_of(lamp));
-    Dag_node* node = DAG_new_light_node(new AR_LightInfo, "sun");
+    Dag_node* node = DAG_new_light_node(qx::newRecord<AR_LightInfo>(), "sun");
     DAG_insert_beside(VO_getWorld(), node);
     EXPECT_TRUE(AR_light_of(lamp));
     EXPECT_EQ(AR_light_of(lamp), DAG_get_light(node));
