@@ -201,6 +201,8 @@ TEST_F(Descriptions, SymbolsFindWhatIsThereNow) {
     ASSERT_TRUE(entry);
     Ir_set_entry_name(entry, "bark");
     EXPECT_EQ(AR_texture_of(bark), shader->color.texture.get());
+    EXPECT_TRUE(Ir_delete_shader_entry(entry));
+    EXPECT_FALSE(AR_texture_of(bark));
 }
 
 class Roads : public Descriptions {
