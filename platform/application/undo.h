@@ -126,7 +126,7 @@ struct Unrecorded : Recording {
 ///
 ///     const qxHearthBase::RecordsStay stay;
 ///     MSG_send_dag_modified(node);
-///     if (DAG_get_state_0040(node)) return;
+///     if (DAG_is_deleted(node)) return;
 class RecordsStay {
  public:
     RecordsStay() { ++s_depth; }

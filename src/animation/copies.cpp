@@ -118,7 +118,7 @@ void onNodeCopied(const Dag_node* from, Dag_node* to, const MO_DupOptions* optio
 void onCopyMade(const Dag_node* top, Dag_node*, const MO_DupOptions* options) {
     constexpr int kBelow = 2;  // and 3: above as well, which copies don't have
     for (const auto& [from, to] : std::exchange(copied, {})) {
-        if (DAG_get_state_0040(to)) continue;  // a message handler was quicker
+        if (DAG_is_deleted(to)) continue;  // a message handler was quicker
         if (from != top && !(options->hierarchy & kBelow)) continue;
         AN_copy_item_animation({ITEM_NODE, const_cast<Dag_node*>(from)}, {ITEM_NODE, to}, *options,
                                from == top);

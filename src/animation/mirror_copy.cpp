@@ -123,7 +123,7 @@ class MirrorCopy {
     void reflectGroups() {
         const qxLinear::ProjMatrix matrix(m_own.matrix());
         for (auto copied = m_copied.rbegin(); copied != m_copied.rend(); ++copied)
-            if (Dag_node* node = copied->second; DAG_is_group_type(node) && !DAG_get_state_0040(node))
+            if (Dag_node* node = copied->second; DAG_is_group_type(node) && !DAG_is_deleted(node))
                 MSG_send_dag_apply_transform(node, matrix.array());
     }
 
@@ -148,7 +148,7 @@ class MirrorCopy {
         for (size_t i = before; i < m_copied.size(); ++i) {
             const auto [from, to] = m_copied[i];
             m_copyOf.emplace(from, to);
-            if (!DAG_get_state_0040(to)) reflect(from, to, to == copy);
+            if (!DAG_is_deleted(to)) reflect(from, to, to == copy);
         }
         return copy;
     }
@@ -205,7 +205,7 @@ class MirrorCopy {
         if (!original) return;
         if (!m_copyOf.contains(original)) copyBranch(original);
         const auto image = m_copyOf.find(original);
-        if (image == m_copyOf.end() || DAG_get_state_0040(image->second)) return;
+        if (image == m_copyOf.end() || DAG_is_deleted(image->second)) return;
         MO_constraint_s* led =
             CN_make_constraint(constraint.kind, constraint.source, image->second, constraint.parameters);
         if (!led) return;

@@ -12,7 +12,7 @@
 constinit const EventAsks eventAsks = {
     .firstChild = [](Dag_node* node) { return DAG_get_first_child(node); },
     .next = [](Dag_node* node) { return DAG_get_next(node); },
-    .isDeleted = [](Dag_node* node) { return DAG_get_state_0040(node); },
+    .isDeleted = [](Dag_node* node) { return DAG_is_deleted(node); },
     .type = [](Dag_node* node) { return static_cast<int>(DAG_get_type(node)); },
     .hasKernelSurface = [](Dag_node* node) { return DAG_get_zq_surface(node) != nullptr; },
     .curveOnSurface = [](Dag_node* node, void* item) { return DAG_find_picked_curve_on_surface(node, item); },

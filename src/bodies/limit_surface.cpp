@@ -104,7 +104,7 @@ bool haveSameMake(const zq_surface& a, const zq_surface& b) {
 }
 
 bool isInScene(const Dag_node* node) {
-    return node && !DAG_get_state_0040(node);
+    return node && !DAG_is_deleted(node);
 }
 
 constexpr const char* kFaceName = "SubdivFace";

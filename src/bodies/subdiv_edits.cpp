@@ -426,7 +426,7 @@ SubdivDeletion deleteSubdivParts(std::span<const SubdivParts> all) {
     int failed = 0, left = 0;
     for (const SubdivParts& parts : all) {
         Subdiv* body = Subdiv::get(parts.body);
-        if (!body || DAG_get_state_0040(parts.body)) continue;
+        if (!body || DAG_is_deleted(parts.body)) continue;
         Subdiv::Cage cage = body->getControlCage();
         failed += !deleteFrom(cage, parts);
         if (!cage.faceCount()) {

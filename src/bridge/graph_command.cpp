@@ -168,7 +168,7 @@ struct GraphCommand::Putting {
         return isShown;
     }
 
-    static bool isThere(const Dag_node* node) { return node && !DAG_get_state_0040(node); }
+    static bool isThere(const Dag_node* node) { return node && !DAG_is_deleted(node); }
 
     bool showMesh(Output<Dag_node*>& node, const MeshContainer& container, const char* name) {
         qxGeom::CompactMesh mesh = *container.getMesh();

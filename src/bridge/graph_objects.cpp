@@ -101,7 +101,7 @@ VO_Displayable* findEntity(const qxOS::Uuid& uuid) {
 }  // namespace
 
 bool GraphObject::isThere() const {
-    if (node) return node->value && !DAG_get_state_0040(node->value);
+    if (node) return node->value && !DAG_is_deleted(node->value);
     if (curve) return curve->value.hasPlace();
     return entity && entity->value && DISP_is_there(entity->value);
 }

@@ -27,7 +27,7 @@ void removeResultsWithoutInputs(BaseCommand& object, const std::vector<CommandTh
             continue;
         if (thing.curve)
             command_fields::remove(thing.curve);
-        else if (thing.node && !DAG_get_state_0040(thing.node))
+        else if (thing.node && !DAG_is_deleted(thing.node))
             command_fields::remove(thing.node);
     }
 }
@@ -86,7 +86,7 @@ Dag_node* command_fields::nodeOf(const MO_Curve_on_Surface* curve) {
     return MO_cos_get_surface_node(curve);
 }
 bool command_fields::isInScene(const Dag_node* node) {
-    return node && !DAG_get_state_0040(node);
+    return node && !DAG_is_deleted(node);
 }
 bool command_fields::names(const DagNodeInstance& place, const void* record) {
     if (!place.node()) return false;

@@ -136,7 +136,7 @@ class Strays {
             if (isNeeded(thing)) waits.emplace();  // steps that were made since may know it
             if (thing.curve)
                 DAG_delete_curve_on_surface(thing.curve);
-            else if (!DAG_get_state_0040(thing.node))
+            else if (!DAG_is_deleted(thing.node))
                 DAG_delete_node(thing.node);
         }
     }

@@ -73,7 +73,7 @@ namespace {
 
 /// It may have been deleted, by the command itself or by who heard of it.
 bool isThere(const Output<Dag_node*>& output) {
-    return output.value && !DAG_get_state_0040(output.value);
+    return output.value && !DAG_is_deleted(output.value);
 }
 
 /// Whatever it was built as.

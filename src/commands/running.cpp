@@ -63,7 +63,7 @@ bool MO_Command::mayRun() const {
     const auto& playback = environment.playback;
     if (playback && !(followsAnimation ? playback->blends : playback->others)) return false;
     for (const MO_CmdReference* input = constructors; input; input = input->next)
-        if (DAG_get_state_0040(input->node)) return false;  // an undo took it away, and may bring it back
+        if (DAG_is_deleted(input->node)) return false;  // an undo took it away, and may bring it back
     return true;
 }
 
@@ -79,13 +79,13 @@ void letGoOfDeleted(MO_Command& command) {
     }
     for (const MO_CmdReference* target : VO_ll_items(command.targets)) {
         Dag_node* node = target->node;
-        if (!DAG_get_state_0040(node)) continue;
+        if (!DAG_is_deleted(node)) continue;
         command.object->forget(node);
         MO_cmd_remove_target(&command, node);
     }
     std::vector<Dag_node*> gone;
     for (const MO_CmdReference* input = command.constructors; input; input = input->next)
-        if (DAG_get_state_0040(input->node)) gone.push_back(input->node);
+        if (DAG_is_deleted(input->node)) gone.push_back(input->node);
     for (Dag_node* node : gone)
         if (MO_cmd_is_constructor(&command, node) && !command.object->onDagDeleted(node))
             return MO_cmd_delete(&command);

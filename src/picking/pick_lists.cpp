@@ -293,7 +293,7 @@ bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* 
     }
     if (PK_is_picked(kind, object, parent)) return false;
     auto item = std::make_unique<Pick_item>(kind, object, DagNodeInstance(parent, path));
-    if (DAG_get_state_0040(item->dagNode()) || isTemplated(*item)) return false;
+    if (DAG_is_deleted(item->dagNode()) || isTemplated(*item)) return false;
 
     item->isBoundToPath = path;
     item->serial = MO_next_model_serial();

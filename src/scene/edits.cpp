@@ -195,7 +195,7 @@ void templateLike(Dag_node* parent, const DagRun& run) {
 
 /// A message handler may have deleted either meanwhile: nothing that is out of the scene gets back but by undo.
 bool areThere(const Target& target, const Dag_node* node) {
-    return target.anchor && node && !DAG_get_state_0040(target.anchor) && !DAG_get_state_0040(node);
+    return target.anchor && node && !DAG_is_deleted(target.anchor) && !DAG_is_deleted(node);
 }
 
 /// After an edit. A whole list comes with what it brings: who moves one goes on along it.

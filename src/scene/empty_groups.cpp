@@ -15,7 +15,7 @@ bool isNeeded(const Dag_node* node) {
            DAG_has_hanger_140(node) || universeAsks.isAnimated(ITEM_NODE, node);
 }
 bool mayGo(const Dag_node* node) {
-    return DAG_get_type(node) == DAG_GROUP_EMPTY && !DAG_get_state_0040(node) && !isNeeded(node);
+    return DAG_get_type(node) == DAG_GROUP_EMPTY && !DAG_is_deleted(node) && !isNeeded(node);
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ inline constexpr uint32_t DAG_STATE_DOOMED = 0x20;   ///< a deletion under way w
 inline constexpr uint32_t DAG_STATE_DELETED = 0x40;  ///< out of the scene, kept for undo
 inline constexpr uint32_t DAG_STATE_PICK_CHANGED = 0x80;
 
-inline bool DAG_get_state_0040(const Dag_node* node) {
+inline bool DAG_is_deleted(const Dag_node* node) {
     return node && (node->state & DAG_STATE_DELETED);
 }
 

@@ -13,7 +13,6 @@ struct AR_ObjectInfo;
 struct Dag_node;
 struct Hanger;
 struct MO_Curve_on_Surface;
-struct MO_tess_data;
 struct NodeMatrices;
 struct TrimStage;
 
@@ -143,7 +142,6 @@ struct Spline_surface {
     std::unique_ptr<Trim_info> trimInfo;             ///< made when first asked for
     Hanger* hangers = nullptr;
     std::unique_ptr<DAG_DrawCache> drawCache;
-    MO_tess_data* tessData = nullptr;
 };
 
 /// A curve in a surface's parameter space, listed on the node it lies on.

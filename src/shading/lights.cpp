@@ -90,5 +90,5 @@ AR_LightInfo* make_light(AR_LightType type, double x, double y, double z) {
         DAG_insert_beside(VO_getWorld(), group);
         Ir_get_shader_entry_for_light(light);
     }
-    return DAG_get_state_0040(nodes.light) ? nullptr : light;  // a message handler deleted it
+    return DAG_is_deleted(nodes.light) ? nullptr : light;  // a message handler deleted it
 }

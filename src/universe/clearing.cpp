@@ -36,7 +36,7 @@ void deleteShapes() {
         if (!node->prevInstance && !staysAlways(node)) nodes.push_back(node);
     });
     for (auto node = nodes.rbegin(); node != nodes.rend(); ++node)
-        if (!DAG_get_state_0040(*node) && !DAG_get_first_child(*node)) DAG_delete_ichain(*node);
+        if (!DAG_is_deleted(*node) && !DAG_get_first_child(*node)) DAG_delete_ichain(*node);
 }
 
 }  // namespace

@@ -117,7 +117,7 @@ TEST_F(CopiedMotion, SharesThePathOrRunsBesideIt) {
     EXPECT_NEAR(DAG_transform_get(beside).translation[1], 10, 1e-3);
     const Dag_node* const curveBeside = pathOf(beside, 0)->curve();
     scene_test::undo();
-    EXPECT_TRUE(DAG_get_state_0040(curveBeside)) << "its curve goes with it";
+    EXPECT_TRUE(DAG_is_deleted(curveBeside)) << "its curve goes with it";
 }
 
 }  // namespace

@@ -49,7 +49,7 @@ class Bodies : public Scene {
             ASSERT_NE(face, nullptr) << f;
             ASSERT_EQ(int(face->patches.size()), qxDGA::limitSurfaceCount(cage, f));
             ASSERT_EQ(DAG_get_parent(face->node), body->dagNode());
-            ASSERT_FALSE(DAG_get_state_0040(face->node));
+            ASSERT_FALSE(DAG_is_deleted(face->node));
             ++nodes;
             for (const Dag_node* patch : face->patches) {
                 ASSERT_EQ(SubdivFace::get(patch), face);

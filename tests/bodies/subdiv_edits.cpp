@@ -201,7 +201,7 @@ TEST_F(BodyEdits, RandomDeletionsComeBack) {
     for (unsigned seed = 0; seed < 6; ++seed) {
         Subdiv* body = make(cages::random(seed, 7));
         std::vector<std::string> states = {dumpScene()};
-        for (int step = 0; step < 12 && !DAG_get_state_0040(body->dagNode()); ++step) {
+        for (int step = 0; step < 12 && !DAG_is_deleted(body->dagNode()); ++step) {
             const auto& cage = body->getControlCage();
             SubdivParts parts{body->dagNode(), {}, {}, {}};
             for (int i = 0; i < 2; ++i) {
@@ -211,7 +211,7 @@ TEST_F(BodyEdits, RandomDeletionsComeBack) {
             }
             std::vector<Subdiv*> made;
             edit([&] { made = deleteSubdivParts({&parts, 1}).newBodies; });
-            if (!DAG_get_state_0040(body->dagNode())) made.push_back(body);
+            if (!DAG_is_deleted(body->dagNode())) made.push_back(body);
             for (const Subdiv* each : made) ASSERT_NO_FATAL_FAILURE(check(each)) << seed << ", step " << step;
             states.push_back(dumpScene());
         }

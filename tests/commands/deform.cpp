@@ -192,7 +192,7 @@ TEST_F(DeformRigs, EndsWithWhatTheUserWants) {
             EXPECT_FALSE(DAG_get_disp_invisible(result));
         } else if (how == 1) {
             EXPECT_THAT(DAG_get_name(result), testing::StartsWith("panel"));
-            EXPECT_TRUE(DAG_get_state_0040(panel[0]));
+            EXPECT_TRUE(DAG_is_deleted(panel[0]));
         } else {
             EXPECT_FALSE(DAG_get_disp_invisible(panel[0]) || DAG_get_templated(panel[0]));
         }
@@ -429,7 +429,7 @@ TEST_F(DeformRigs, BodiesChangeInPlaceAndComeBack) {
     EXPECT_EQ(height(), up);
     edit([&] { deform.keepTargets(); });
     EXPECT_EQ(height(), 0);
-    EXPECT_FALSE(DAG_get_state_0040(body->dagNode()));
+    EXPECT_FALSE(DAG_is_deleted(body->dagNode()));
 }
 
 TEST_F(DeformRigs, GoOnWithoutWhatIsDeleted) {

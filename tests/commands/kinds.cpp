@@ -41,7 +41,7 @@ int Push::run() {
     if (const auto act = std::exchange(atWork, nullptr)) act(*this);
     toResult = {};
     ZqOwned<zq_spline> curve = made();
-    if (result && !DAG_get_state_0040(result)) toResult = DagNodeInstance(result).inverseWorldMatrix();
+    if (result && !DAG_is_deleted(result)) toResult = DagNodeInstance(result).inverseWorldMatrix();
     return show(result, curve.release()) ? 0 : 1;
 }
 

@@ -235,7 +235,7 @@ TEST_P(RandomLiveCommands, KeepTheirStepsWhilePlaying) {
             DagTransform transform = before;
             transform.translation[below(3)] += below(9) - 4;
             for (const DagTransform& at : {transform, before}) {
-                if (DAG_get_state_0040(node)) continue;  // it was a result that isn't made there
+                if (DAG_is_deleted(node)) continue;  // it was a result that isn't made there
                 DAG_transform_set(node, at);
                 MSG_send_dag_modified(node);
                 MSG_send_update();

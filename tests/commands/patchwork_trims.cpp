@@ -540,7 +540,7 @@ TEST_F(PatchworkTrims, WhateverHappensPatchesAreAsIfTrimmedAfresh) {
         const auto live = [&] {
             std::vector<double> all;
             for (const Dag_node* square : squares)
-                all.push_back(DAG_get_state_0040(square) ? -1 : areaOf(square));
+                all.push_back(DAG_is_deleted(square) ? -1 : areaOf(square));
             return all;
         };
         for (int step = 0; step < 25; ++step) {
@@ -558,7 +558,7 @@ TEST_F(PatchworkTrims, WhateverHappensPatchesAreAsIfTrimmedAfresh) {
                     case 4: {
                         const double before = std::accumulate(
                             squares.begin(), squares.end(), 0., [](double sum, const Dag_node* s) {
-                                return sum + (DAG_get_state_0040(s) ? 0 : areaOf(s));
+                                return sum + (DAG_is_deleted(s) ? 0 : areaOf(s));
                             });
                         const PatchworkPicks picks{{place(4) + 0.1, place(3) + 0.07, 0.}};
                         MsfPaintRegions pieces{DagNodeInstance(whole)};
@@ -567,7 +567,7 @@ TEST_F(PatchworkTrims, WhateverHappensPatchesAreAsIfTrimmedAfresh) {
                         const bool isDone =
                             MO_msf_trim(whole, keeps ? TrimSide::Keep : TrimSide::Discard, picks);
                         double after = 0;
-                        for (const Dag_node* s : squares) after += DAG_get_state_0040(s) ? 0 : areaOf(s);
+                        for (const Dag_node* s : squares) after += DAG_is_deleted(s) ? 0 : areaOf(s);
                         if (isDone) {
                             EXPECT_LT(after, before - 0.01);
                             EXPECT_GT(after, 0.01);
@@ -584,14 +584,14 @@ TEST_F(PatchworkTrims, WhateverHappensPatchesAreAsIfTrimmedAfresh) {
                         break;
                     default:
                         if (Dag_node* square = squares[below(12)];
-                            below(4) == 0 && !DAG_get_state_0040(square))
+                            below(4) == 0 && !DAG_is_deleted(square))
                             DAG_delete_node(square);
                 }
             });
             states.push_back(live());
             // The same stages once more, in a copy without faces.
             for (Dag_node* square : squares) {
-                if (DAG_get_state_0040(square) || DAG_get_trim_face_count(square) == 0) continue;
+                if (DAG_is_deleted(square) || DAG_get_trim_face_count(square) == 0) continue;
                 const double shown = areaOf(square);
                 const int stage = DAG_get_trim_face_count(square);
                 TrimReplay again(square);

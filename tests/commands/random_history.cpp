@@ -114,7 +114,7 @@ constexpr Edit kEdits[] = {makeCurve, makeCommand, makeCommand,   move,         
 bool mayLag(Push& push) {
     MO_Command* command = push.command();
     for (const MO_CmdReference* input = command->constructors; input; input = input->next)
-        if (DAG_get_state_0040(input->node)) return true;
+        if (DAG_is_deleted(input->node)) return true;
     return MO_cmd_is_frozen(command) || !command->graph().isWanted(*command);
 }
 

@@ -140,7 +140,7 @@ TEST_F(Updates, GoWithTheirInputAndComeBackWithIt) {
     edit([&] { DAG_delete_node(a); });
     EXPECT_TRUE(push.command()->isDeleted);
     EXPECT_FALSE(MO_cmd_node_has_history(result));
-    EXPECT_FALSE(DAG_get_state_0040(result));
+    EXPECT_FALSE(DAG_is_deleted(result));
     undo();
     move(a, 4);
     MSG_send_update();

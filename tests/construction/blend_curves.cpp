@@ -389,10 +389,10 @@ TEST_F(Blends, EndWhenTheirShapeIsEdited) {
 
     // One of two points takes the curve with it; so does the group above.
     step([&] { MO_blend_point_delete(curve->points[0].get()); });
-    EXPECT_TRUE(DAG_get_state_0040(node));
+    EXPECT_TRUE(DAG_is_deleted(node));
     EXPECT_FALSE(MO_blend_curve_first());
     undo();
-    EXPECT_FALSE(DAG_get_state_0040(node));
+    EXPECT_FALSE(DAG_is_deleted(node));
     EXPECT_EQ(MO_blend_curve_first(), curve);
     Dag_node* const group = make("group");
     DAG_group_general(group, node, true, true);

@@ -19,7 +19,7 @@ class AlteredHistories : public SceneFiles {
         std::vector<Dag_node*> nodes;
         DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) { nodes.push_back(node); });
         for (Dag_node* node : nodes) {
-            if (DAG_get_state_0040(node)) continue;
+            if (DAG_is_deleted(node)) continue;
             DagTransform transform = DAG_transform_get(node);
             transform.translation[0] += 0.125;
             DAG_transform_set(node, transform);

@@ -507,7 +507,7 @@ TEST_F(WholeScene, JoinsAnEmptySceneAsItWas) {
     qxUndo::Manager* const history = qxUndo::getInstalledManager();
     history->openGroup("delete");
     for (const auto& [node, version] : versions)
-        if (!DAG_get_state_0040(node)) DAG_delete_node(node);  // cameras and handles go together
+        if (!DAG_is_deleted(node)) DAG_delete_node(node);  // cameras and handles go together
     history->closeGroup();
     EXPECT_TRUE(history->undo() && history->redo() && history->undo());
     MSG_send_update();

@@ -57,7 +57,7 @@ void dumpNode(std::ostream& out, const Dag_node* node, int depth) {
 }
 
 void checkNode(const Dag_node* node, std::set<std::string>& names) {
-    EXPECT_FALSE(DAG_get_state_0040(node)) << node->name;
+    EXPECT_FALSE(DAG_is_deleted(node)) << node->name;
     EXPECT_TRUE(names.insert(node->name).second) << node->name << " is there twice";
     EXPECT_TRUE(VO_lookupShaderName(node->name.c_str())) << node->name;
     if (node->nextInstance) {
@@ -82,7 +82,7 @@ void checkNode(const Dag_node* node, std::set<std::string>& names) {
 /// What is picked is there, and whoever asks the nodes learns the same as from the lists.
 void checkPicks() {
     for (const Pick_item* list : {PK_active_list(), PK_current_list()})
-        for (; list; list = list->next) EXPECT_FALSE(DAG_get_state_0040(list->dagNode()));
+        for (; list; list = list->next) EXPECT_FALSE(DAG_is_deleted(list->dagNode()));
 
     const auto marks = [] {
         std::vector<uint32_t> words;

@@ -74,7 +74,7 @@ Changes::~Changes() {
     if (moved.empty() || s_answering) return;
     const qxHearthBase::RecordsStay stay;
     for (Dag_node* node : moved) {
-        if (DAG_get_state_0040(node)) continue;
+        if (DAG_is_deleted(node)) continue;
         s_told = node;
         MSG_send_dag_modified_geometry(node);
         s_told = nullptr;

@@ -91,7 +91,7 @@ void forEachVertexOf(int kind, void* item, Visit visit) {
         const Cl_Cluster* cluster = DAG_get_cluster(node);
         if (!cluster) return;
         for (const auto& [age, shape] : cluster->shapes) {
-            if (DAG_get_state_0040(shape->node)) continue;
+            if (DAG_is_deleted(shape->node)) continue;
             CL_for_each_vertex(shape->node, [&](int vertexKind, void* vertex) {
                 const Cl_Share* share = CL_find_share(CL_get_percent(vertexKind, vertex), cluster);
                 if (share && share->acts) visitOnce(vertexKind, vertex);

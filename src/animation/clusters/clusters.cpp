@@ -81,7 +81,7 @@ Cl_Cluster* CL_new_cluster(const char* name) {
     Cl_Cluster* cluster = CL_new_record();
     Dag_node* node = DAG_new_cluster_node(cluster, name);
     DAG_insert_beside(VO_getWorld(), node);
-    if (DAG_get_state_0040(node)) return nullptr;  // a handler deleted it
+    if (DAG_is_deleted(node)) return nullptr;  // a handler deleted it
     CL_register_cluster(cluster);
     return cluster;
 }

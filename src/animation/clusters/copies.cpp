@@ -127,12 +127,12 @@ void finishRun() {
     const qxHearthBase::RecordsStay stay;
     Twins twins(done.options.copyClusters);
     for (const auto& [from, to] : done.nodes) {
-        if (DAG_get_state_0040(to)) continue;  // a message handler was quicker
+        if (DAG_is_deleted(to)) continue;  // a message handler was quicker
         cl::addMembers(membersFor(from, to, twins));
     }
     cl::addMembers(twins.outerMembers());
     for (const auto& [from, to] : done.nodes)
-        if (!DAG_get_state_0040(to)) copyFramesAndPercentages(from, to, twins);
+        if (!DAG_is_deleted(to)) copyFramesAndPercentages(from, to, twins);
 }
 
 void onNodeCopied(const Dag_node* from, Dag_node* to, const MO_DupOptions* options) {

@@ -157,7 +157,7 @@ bool holds(Dag_node* top, DagType type) {
 CL_Refusal CL_refuses(const Cl_Cluster* cluster, int kind, void* wanted) {
     void* item = cluster ? CL_canonical_item(kind, wanted) : nullptr;
     Dag_node* node = item ? nodeOf(kind, item) : nullptr;
-    if (!node || DAG_get_state_0040(node) || holds(node, DAG_CURVE_2)) return CL_Refusal::Kind;
+    if (!node || DAG_is_deleted(node) || holds(node, DAG_CURVE_2)) return CL_Refusal::Kind;
     if (sceneAsks.hasHistory(node)) return CL_Refusal::History;
 
     if (kind == ITEM_NODE && leadsTo(node, {const_cast<Cl_Cluster*>(cluster)})) return CL_Refusal::Circle;
@@ -355,7 +355,7 @@ void Cl_walk_cluster_leafs(Dag_node* clusterNode, void (*visit)(Dag_node* node, 
     if (!cluster) return;
     std::vector<Dag_node*> nodes;
     for (const auto& [number, shape] : cluster->shapes)
-        if (CL_find_frame(shape, cluster)->vertices && !DAG_get_state_0040(shape->node))
+        if (CL_find_frame(shape, cluster)->vertices && !DAG_is_deleted(shape->node))
             nodes.push_back(shape->node);
     for (Dag_node* node : nodes) visit(node, data);
 }

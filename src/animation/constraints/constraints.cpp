@@ -50,7 +50,7 @@ class Follower final : public Dependent {
     explicit Follower(Dag_node* node) : m_node(node) { all.insert(this); }
     ~Follower() override { all.erase(this); }
 
-    bool isThere() const override { return !m_constraints.empty() && !DAG_get_state_0040(m_node); }
+    bool isThere() const override { return !m_constraints.empty() && !DAG_is_deleted(m_node); }
 
     void tie(MO_constraint_s* constraint) {
         if (m_constraints.empty()) {
@@ -110,7 +110,7 @@ class Follower final : public Dependent {
         std::erase_if(m_changed, [&](MO_constraint_s* each) {
             CN_constraint_apply(*each);
             m_wishes.changed(each->number);
-            return !each->destination || !DAG_get_state_0040(each->destination);  // else it may come back
+            return !each->destination || !DAG_is_deleted(each->destination);  // else it may come back
         });
         const auto place = CN_point_goal(m_wishes.get());
         bool isMoved = place && DU_set_world_position(m_node, *place);
@@ -240,7 +240,7 @@ MO_constraint_s* tie(const MO_constraint_s& like, Dag_node* source) {
     CN_constraint_apply(*constraint);
     const qxHearthBase::RecordsStay stay;
     qxHearthBase::runCommand<TieCommand>(constraint, true);
-    const bool isThere = constraint->isTied && !DAG_get_state_0040(source);
+    const bool isThere = constraint->isTied && !DAG_is_deleted(source);
     return isThere ? constraint : nullptr;  // or a handler deleted it
 }
 
@@ -337,7 +337,7 @@ std::vector<MO_constraint_s*> CN_constraints_towards(const Dag_node* node) {
     std::vector<MO_constraint_s*> uses;
     if (!DAG_get_constraint_target(node)) return uses;
     for (const auto& [age, each] : usesOf[node].byAge)
-        if (each->isTied && !DAG_get_state_0040(each->source)) uses.push_back(each);
+        if (each->isTied && !DAG_is_deleted(each->source)) uses.push_back(each);
     return uses;
 }
 
@@ -434,7 +434,7 @@ void CN_listen() {
     });
     DAG_signal_copy_made().connect([](const Dag_node*, Dag_node*, const MO_DupOptions*) {
         for (const auto& [from, to] : std::exchange(copied, {}))
-            if (!DAG_get_state_0040(to)) CN_copy_constraints(from, to);
+            if (!DAG_is_deleted(to)) CN_copy_constraints(from, to);
     });
 }
 

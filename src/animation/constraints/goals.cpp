@@ -48,7 +48,7 @@ using qx::kNothing;
 
 void CN_constraint_apply(MO_constraint_s& constraint) {
     const Dag_node* destination = constraint.destination;
-    if (!destination || DAG_get_state_0040(destination)) return;
+    if (!destination || DAG_is_deleted(destination)) return;
     std::optional<AffineMatrix> frame;
     if (constraint.parameters == 0) {
         frame = mo_lcl_axes_compute(destination);

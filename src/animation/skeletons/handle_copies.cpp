@@ -23,7 +23,7 @@ std::vector<std::pair<const Dag_node*, Dag_node*>> copied;
 void copyHandle(const IK_handle& from, const Copies& copies, const MO_DupOptions* options) {
     const auto copyOf = [&](const Dag_node* node) {
         const auto found = copies.find(node);
-        return found == copies.end() || DAG_get_state_0040(found->second) ? nullptr : found->second;
+        return found == copies.end() || DAG_is_deleted(found->second) ? nullptr : found->second;
     };
     Dag_node *const root = copyOf(from.root), *const end = copyOf(from.end_effector);
     if (!root || !end) return;

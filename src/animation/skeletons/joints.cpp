@@ -46,7 +46,7 @@ void AN_make_joint(Dag_node* node) {
     if (!DAG_find_hanger(node, HL_JOINT)) DAG_add_hanger(node, HL_JOINT, -1, qx::newRecord<AN_Joint>());
     DAG_set_joint(node, true);
     DAG_set_disp_skeleton(node, showsBones(node));
-    if (!DAG_get_state_0040(node)) MSG_send_joint_modified(node);  // else a handler deleted it
+    if (!DAG_is_deleted(node)) MSG_send_joint_modified(node);  // else a handler deleted it
 }
 
 void AN_remove_joint(Dag_node* node) {
@@ -55,7 +55,7 @@ void AN_remove_joint(Dag_node* node) {
     api_notify_joint_deleted(node);
     DAG_set_disp_skeleton(node, false);
     DAG_set_joint(node, false);
-    if (!DAG_get_state_0040(node)) MSG_send_joint_modified(node);
+    if (!DAG_is_deleted(node)) MSG_send_joint_modified(node);
 }
 
 namespace {

@@ -305,7 +305,7 @@ class Solver final : public Dependent {
     }
 
     bool isThere() const override {
-        const auto isHere = [](const Dag_node* node) { return node && !DAG_get_state_0040(node); };
+        const auto isHere = [](const Dag_node* node) { return node && !DAG_is_deleted(node); };
         return isHere(m_handle->node) && DAG_get_ik_handle(m_handle->node) == m_handle &&
                isHere(m_handle->root) && isHere(m_handle->end_effector) && !IK_is_one_joint(m_handle) &&
                (m_handle->kind != IK_SPLINE || isHere(m_handle->curve));

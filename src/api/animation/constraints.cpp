@@ -147,7 +147,7 @@ VoDagNode* VoConstraint::sourceNode() const {
 }
 VoDagNode* VoConstraint::destinationNode() const {
     Dag_node* node = of(this) ? of(this)->destination : nullptr;
-    return DAG_get_state_0040(node) ? nullptr : VoFriend::constructDagNode(node);
+    return DAG_is_deleted(node) ? nullptr : VoFriend::constructDagNode(node);
 }
 VoConstraint* VoConstraint::next() const {
     return VoFriend::constructConstraint(CN_next(of(this)));

@@ -28,7 +28,7 @@ IK_handle* of(const VoIKHandle* handle, IK_Kind kind) {
 /// Null when it was deleted meanwhile.
 Dag_node* nodeOf(const VoIKHandle* handle, Dag_node* IK_handle::*field) {
     Dag_node* node = of(handle) ? of(handle)->*field : nullptr;
-    return DAG_get_state_0040(node) ? nullptr : node;
+    return DAG_is_deleted(node) ? nullptr : node;
 }
 
 bool isGoal(VoIKHandleGoalType goal) {

@@ -30,7 +30,7 @@ enum Need { Optional, Needed };
 
 /// A message handler may have deleted the node that an operation is about to answer.
 bool isThere(const Dag_node* node) {
-    return node && !DAG_get_state_0040(node);
+    return node && !DAG_is_deleted(node);
 }
 template <class Record>
 bool isThere(const Record* record) {

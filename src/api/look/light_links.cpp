@@ -42,7 +42,7 @@ VoObject* objectOn(Dag_node* node) {
 }
 /// Those that an undo may bring back keep their links meanwhile.
 bool isShown(const AR_ObjectLink& link) {
-    return link.object->node && !DAG_get_state_0040(link.object->node);
+    return link.object->node && !DAG_is_deleted(link.object->node);
 }
 VoObject* firstFrom(const AR_LightLook* look, size_t place) {
     for (; place < look->objects.size(); ++place)
@@ -111,7 +111,7 @@ VoStatusCode VoLight::applyIteratorToLinkedObjects(VoIterator* iterator, int& re
         if (isShown(link)) nodes.push_back(link.object->node);
     for (Dag_node* node : nodes) {
         if (!isValid()) break;
-        if (DAG_get_state_0040(node) || !linkBetween(node, look->light)) continue;
+        if (DAG_is_deleted(node) || !linkBetween(node, look->light)) continue;
         const std::unique_ptr<VoObject> object(objectOn(node));
         if (object && (result = iterator->func(object.get()))) break;
     }

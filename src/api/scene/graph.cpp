@@ -30,7 +30,7 @@ VoDagNode* seenFrom(Dag_node* node) {
 Dag_node* showNew(Dag_node* node) {
     const qxHearthBase::RecordsStay stay;
     DAG_insert_beside(VO_getWorld(), node);
-    return DAG_get_state_0040(node) ? nullptr : node;
+    return DAG_is_deleted(node) ? nullptr : node;
 }
 
 Dag_node* holderOf(Dag_node* node) {
@@ -88,7 +88,7 @@ bool move(Dag_node* anchor, Dag_node* node, void (*insert)(Dag_node*, Dag_node*)
     if (CL_first_cluster() && holdsPath(moved) && !CL_clusters_over(parent).empty()) return false;
     const qxHearthBase::RecordsStay stay;
     insert(anchor, moved);
-    if (DAG_get_state_0040(node) || MO_symm_parent(node) != parent) return false;
+    if (DAG_is_deleted(node) || MO_symm_parent(node) != parent) return false;
     if (const Dag_node* left = MO_symm_wrapper(node)) MO_symm_mirror_transform(left->nextInstance);
     performUpdate();
     return true;

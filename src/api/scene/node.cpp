@@ -67,7 +67,7 @@ VoStatusCode VoDagNode::setName(const char* name) {
     const std::string request = name;  // it may be the node's own
     const qxHearthBase::RecordsStay stay;
     DAG_set_name(node, request.c_str());
-    if (DAG_get_state_0040(node)) return kInvalidWrapper;  // a handler deleted it
+    if (DAG_is_deleted(node)) return kInvalidWrapper;  // a handler deleted it
     if (node->name.empty()) return kFailure;
     if (node->name == request) return kSuccess;
     return node->name.starts_with(request) ? kNameMadeUnique : kFailure;

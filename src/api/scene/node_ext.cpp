@@ -164,7 +164,7 @@ bool zeroTransforms(std::span<Dag_node* const> tops) {
     const qxHearthBase::RecordsStay stay;
     bool all = true;
     for (Dag_node* top : tops) {
-        if (DAG_get_state_0040(top)) continue;
+        if (DAG_is_deleted(top)) continue;
         if (const char* need = needOfTransforms(top)) {
             api_message_puts(need);
             all = false;

@@ -115,7 +115,7 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         command_fields::remove(std::exchange(group.value, nullptr));
         return sources.empty() ? -2 : 0;
     }
-    if (!group || DAG_get_state_0040(group)) this->showNew(group, DAG_new_node(name));
+    if (!group || DAG_is_deleted(group)) this->showNew(group, DAG_new_node(name));
     const AffineMatrix toGroup = DagNodeInstance(group).inverseWorldMatrix();
     std::vector<AffineMatrix> originals, pivots;
     for (const Dag_node* source : sources) {
@@ -131,7 +131,7 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         Output<Dag_node*>& copy = copies[i];
         const AffineMatrix place =
             originals[i % sources.size()] * places[i / sources.size()] * pivots[i % sources.size()];
-        const bool isThere = copy && !DAG_get_state_0040(copy);
+        const bool isThere = copy && !DAG_is_deleted(copy);
         if (isThere && MO_copy_follow(source, copy)) {
             const Dag_node* parent = DAG_get_parent(copy);
             moveTo(copy, place * (parent == group

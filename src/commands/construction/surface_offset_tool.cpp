@@ -128,7 +128,7 @@ void SurfaceOffsetTool::showCurves(SurfaceInShell& its) {
             its.curves.push_back(curve);
     for (SurfaceInShell::Results* side : {&its.first, &its.second}) {
         std::erase_if(side->curves, [](const auto& drawn) {  // with its surface
-            return !drawn.value || DAG_get_state_0040(drawn->surfaceNode);
+            return !drawn.value || DAG_is_deleted(drawn->surfaceNode);
         });
         CurvesByNode drawn;
         for (Dag_node* node : side->nodes) {

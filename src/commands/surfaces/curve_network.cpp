@@ -111,7 +111,7 @@ void CurveNet::giveSurfaces(const std::vector<std::vector<int32_t>>& faces) {
 /// `faces`: of each surface, the number of the face that it is a part of.
 void CurveNet::gatherAll(const std::vector<int>& faces) {
     std::vector<Output<Dag_node*>> before = std::exchange(faceGroups, {});
-    std::erase_if(before, [](Dag_node* its) { return !its || DAG_get_state_0040(its); });
+    std::erase_if(before, [](Dag_node* its) { return !its || DAG_is_deleted(its); });
     if (!before.empty()) declare();  // who leaves a group that the command makes, too, would end it
     const auto groupOf = [&](const Dag_node* surface) {
         return std::ranges::find(before, MO_symm_parent(surface), &Output<Dag_node*>::value);

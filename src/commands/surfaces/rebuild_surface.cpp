@@ -81,7 +81,7 @@ bool mapOfDomains(const zq_surface& from, const zq_surface& to, qxLinear::Affine
 /// A new result stands in the surface's group, and moves and turns about the same points.
 bool RebuildSurface::placeNew(const zq_surface& rebuilt, const std::string& name) {
     showNew(result, DAG_new_surface_node(zq_srf_copy(&rebuilt), name.c_str()), MO_symm_parent(surface));
-    if (!result || DAG_get_state_0040(result)) return false;  // whoever heard of it has deleted it
+    if (!result || DAG_is_deleted(result)) return false;  // whoever heard of it has deleted it
     DAG_copy_transform(surface, result);
     return true;
 }

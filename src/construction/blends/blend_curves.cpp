@@ -229,7 +229,7 @@ void MO_blend_curve_delete(MO_Blend_Curve* curve) {
     const qxHearthBase::RecordsStay nodeStays;
     detachPointsOn(curve->node);
     MO_blend_curve_release(curve);
-    if (curve->node && !DAG_get_state_0040(curve->node)) DAG_delete_node(curve->node);
+    if (curve->node && !DAG_is_deleted(curve->node)) DAG_delete_node(curve->node);
 }
 
 // ---- Finding them

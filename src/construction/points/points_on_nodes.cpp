@@ -95,7 +95,7 @@ namespace qxDMD {
 
 GroundedPoint::GroundedPoint(const DagNodeInstance& instance, bool undoable, MO_Curve_on_Surface* curve)
     : PointBase(undoable), m_instance(instance), m_curve(curve) {
-    const auto standOnNode = [this](const Dag_node* node) { standOn(node, DAG_get_state_0040(node)); };
+    const auto standOnNode = [this](const Dag_node* node) { standOn(node, DAG_is_deleted(node)); };
     if (instance.isValid()) standOnNode(instance.node());
     if (instance.path()) std::ranges::for_each(instance.path()->nodes, standOnNode);
     if (curve) standOn(curve, !curve->surfaceNode);
@@ -154,7 +154,7 @@ void GroundedPoint::groundPassed(const Dag_node* from, Dag_node* to) {
     GroundEvents::followers().remove(from, this);
     std::erase_if(m_grounds, [=](const Ground& ground) { return ground.record == from; });
     m_instance = DagNodeInstance(to, m_instance.path());
-    standOn(to, DAG_get_state_0040(to));
+    standOn(to, DAG_is_deleted(to));
     notifyClients();
 }
 

@@ -141,7 +141,7 @@ void changed(std::vector<VO_Displayable*> all) {
 // ---- What happens to what they rest on
 
 bool isThere(const DISP_Ground& ground) {
-    return !DAG_get_state_0040(ground.node) && (!ground.curve || ground.curve->surfaceNode);
+    return !DAG_is_deleted(ground.node) && (!ground.curve || ground.curve->surfaceNode);
 }
 bool canBeThere(const VO_Displayable& displayable) {
     return !displayable.isDeleted && !displayable.hasNoPlace &&

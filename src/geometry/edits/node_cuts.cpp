@@ -358,7 +358,7 @@ bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, st
     const qxHearthBase::RecordsStay stay;
     const SurfaceLegacy passOn = MO_legacy_of_surface(surface);
     passContents(std::exchange(pieces[0].node, surface), surface);
-    if (DAG_get_state_0040(surface)) {  // by a program that has heard of that
+    if (DAG_is_deleted(surface)) {  // by a program that has heard of that
         discard(std::span(pieces).subspan(1));
         return false;
     }

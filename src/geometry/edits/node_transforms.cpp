@@ -479,10 +479,10 @@ Dag_node* MO_symm_create_geometry(Dag_node* leaf) {
         const SymmetryPaused paused;  // its own reflection would cover the leaf
         DAG_insert_beside(VO_getWorld(), copy);
     }
-    if (!DAG_get_state_0040(copy)) MO_bake_matrix(reflection, copy);
-    if (DAG_get_state_0040(copy)) return nullptr;
+    if (!DAG_is_deleted(copy)) MO_bake_matrix(reflection, copy);
+    if (DAG_is_deleted(copy)) return nullptr;
     // A reflected surface shows its outer side by a mark. As an object of its own it has it by its parameters.
     if (DAG_get_surface_orientation(copy) != isTurned && mo_srf_node_reverse_dir(copy, UvChange::Swap))
         DAG_flip_surface_orientation(copy);
-    return DAG_get_state_0040(copy) ? nullptr : copy;
+    return DAG_is_deleted(copy) ? nullptr : copy;
 }

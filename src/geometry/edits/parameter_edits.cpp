@@ -234,7 +234,7 @@ bool mo_srf_node_reverse_dir(Dag_node* node, UvChange change) {
                             [](zq_surface&) { return true; });
     runCommand<ParametersCommand>(
         node, [=](Dag_node* each, bool) { turnSurface(DAG_get_spline_surface(each), change); });
-    if (DAG_get_state_0040(node)) return true;  // by a program that has heard of it
+    if (DAG_is_deleted(node)) return true;  // by a program that has heard of it
     MO_cmd_record_node_direction(node, change);
     if (change == UvChange::Swap) {
         MO_cmd_follow_exchange(node);
@@ -257,6 +257,6 @@ bool MO_reparam_surface_node(Dag_node* node, bool inU, double a, double b) {
     runCommand<ParametersCommand>(node, [=](Dag_node* each, bool back) {
         setRange(DAG_get_spline_surface(each), back ? before : after);
     });
-    if (!DAG_get_state_0040(node)) MO_cmd_follow_range(node, before);
+    if (!DAG_is_deleted(node)) MO_cmd_follow_range(node, before);
     return true;
 }

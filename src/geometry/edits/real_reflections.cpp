@@ -38,7 +38,7 @@ void endSymmetry() {
         if (isMeant(walk.current())) numbers.push_back(LY_layer_number(walk.current()));
     for (const int number : numbers) LY_set_symmetric_of(number, false);
     for (Dag_node* leaf : reflected)  // programs hear of the layers, and may have deleted it
-        if (!DAG_get_state_0040(leaf)) MO_symm_assign_layer(leaf);
+        if (!DAG_is_deleted(leaf)) MO_symm_assign_layer(leaf);
 }
 
 /// Commands make their groups anew, and what others have put there would go.

@@ -91,7 +91,7 @@ std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, c
     }
     if (!options.keepInputs)
         for (Dag_node* node : taken)
-            if (!DAG_get_state_0040(node)) DAG_delete_node(node);
-    std::erase_if(made, DAG_get_state_0040);
+            if (!DAG_is_deleted(node)) DAG_delete_node(node);
+    std::erase_if(made, DAG_is_deleted);
     return made;
 }

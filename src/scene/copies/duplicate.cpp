@@ -139,7 +139,7 @@ std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> asked, bool
 }
 
 Dag_node* MO_duplicate_into_group(Dag_node* node, MO_DupOptions* options) {
-    if (!node || DAG_get_state_0040(node)) return nullptr;
+    if (!node || DAG_is_deleted(node)) return nullptr;
     const std::vector<Dag_node*> copies = MO_duplicate_nodes({&node, 1}, false, options);
     if (copies.empty()) return nullptr;
     Dag_node* group = DAG_new_node((node->name + " Duplicate").c_str());

@@ -46,7 +46,7 @@ bool pivotsAreAt(const Dag_node* node, const double* place) {
            distance(MO_get_world_scale_pivot(node), inWorld) <= kNothing;
 }
 void movePivots(Dag_node* node, const double* place) {
-    if (DAG_get_state_0040(node)) return;  // a handler that heard of the new shape deleted it
+    if (DAG_is_deleted(node)) return;  // a handler that heard of the new shape deleted it
     const Point inWorld = Point(place) * MO_global_affine(node, true);
     for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale}) pivot_set_position(node, pivot, inWorld);
 }

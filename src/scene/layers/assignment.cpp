@@ -115,7 +115,7 @@ std::vector<Dag_node*> layer_nodes_on(int number) {
     std::vector<Dag_node*> nodes;
     std::ranges::copy_if(
         NodesByLayer::instance().with(number), std::back_inserter(nodes),
-        [=](const Dag_node* node) { return node->layer == number && !DAG_get_state_0040(node); });
+        [=](const Dag_node* node) { return node->layer == number && !DAG_is_deleted(node); });
     return nodes;
 }
 

@@ -132,7 +132,7 @@ class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
         const qxHearthBase::RecordsStay stay;
         if (m_contents) MSG_send_dag_replace_geometry_pre(m_node, 0);
         // A listener deleted it, or made a group of it.
-        m_isVoid = DAG_get_state_0040(m_node) || DAG_get_first_child(m_node);
+        m_isVoid = DAG_is_deleted(m_node) || DAG_get_first_child(m_node);
     }
     bool exchange() {
         if (hasBeenDone() && !m_isVoid) tellBefore();

@@ -55,7 +55,7 @@ class ReplaceGeometryCommand final : public ModelCommand<ReplaceGeometryCommand>
         const qxHearthBase::RecordsStay stay;
         const bool sameRange = m_change.lends() || haveSameRange(m_record->geometry, m_change.geometry());
         MSG_send_dag_replace_geometry_pre(m_record->node, sameRange);
-        m_isVoid = DAG_get_state_0040(m_record->node);
+        m_isVoid = DAG_is_deleted(m_record->node);
     }
     bool exchange() {
         if (hasBeenDone() && !m_isVoid) tellBefore();

@@ -123,7 +123,7 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
             MSG_send_dag_trim_surface(node, stage);
         else
             MSG_send_dag_untrim_surface(node, stage);
-        if (DAG_get_state_0040(node)) return true;  // a listener deleted it
+        if (DAG_is_deleted(node)) return true;  // a listener deleted it
         DAG_show_geometry_anew(node);
         return true;
     }

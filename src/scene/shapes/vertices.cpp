@@ -51,7 +51,7 @@ const void* shapeOf(int kind, const void* item) {
 Dag_node* knownOwner(const void* shape) {
     if (owners.freedCount != DAG_get_freed_count()) return nullptr;
     const auto found = owners.of.find(shape);
-    if (found == owners.of.end() || DAG_get_state_0040(found->second)) return nullptr;
+    if (found == owners.of.end() || DAG_is_deleted(found->second)) return nullptr;
     bool isThere = false;
     forEachShape(found->second, [&](const void* each) { isThere |= each == shape; });
     return isThere ? DAG_get_first_instance(found->second) : nullptr;

@@ -177,7 +177,7 @@ void MO_symm_follow_layer(const MO_Layer* layer) {
 }
 
 void MO_symm_node_came(Dag_node* node) {
-    if (refusedComers || SymmetryPaused::now() || DAG_get_state_0040(node)) return;
+    if (refusedComers || SymmetryPaused::now() || DAG_is_deleted(node)) return;
     const int layer = LY_node_layer_number(MO_symm_parent(node));
     if (layer && layer != LY_node_layer_number(node)) {
         layer_assign_branch(node, layer);
@@ -271,12 +271,12 @@ void LiftedPairs::lift(Dag_node* node) {
 LiftedPairs::~LiftedPairs() {
     // They needn't lie in the branches any more: instances may have shared them with others.
     std::erase_if(m_leaves,
-                  [](const Dag_node* leaf) { return DAG_get_state_0040(leaf) || !needsPair(leaf); });
+                  [](const Dag_node* leaf) { return DAG_is_deleted(leaf) || !needsPair(leaf); });
     MO_symm_set_creation_allowed(true);
     makePairs(m_leaves);
     MO_symm_set_creation_allowed(m_before);
     for (Dag_node* branch : m_branches)
-        if (!DAG_get_state_0040(branch)) MO_symm_allow_subtree(branch);
+        if (!DAG_is_deleted(branch)) MO_symm_allow_subtree(branch);
 }
 
 // ---- For commands

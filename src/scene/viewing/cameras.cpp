@@ -58,7 +58,7 @@ AR_camera_info* DAG_new_camera_record() {
 }
 
 bool CAM_is_in_scene(const AR_camera_info* camera) {
-    return camera->eyeNode && !DAG_get_state_0040(camera->eyeNode);
+    return camera->eyeNode && !DAG_is_deleted(camera->eyeNode);
 }
 
 AR_camera_info* DAG_get_camera(const Dag_node* node) {
@@ -113,7 +113,7 @@ void CAM_delete(AR_camera_info* camera) {
     if (!camera) return;
     const qxHearthBase::RecordsStay stay;
     for (Dag_node* node : {camera->eyeNode, camera->viewNode, camera->upNode})
-        if (node && !DAG_get_state_0040(node)) DAG_delete_node(withGroups(node));
+        if (node && !DAG_is_deleted(node)) DAG_delete_node(withGroups(node));
 }
 
 void DAG_replace_camera(AR_camera_info* old, AR_camera_info* replacement) {

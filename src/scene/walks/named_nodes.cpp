@@ -42,7 +42,7 @@ bool isMetFrom(const Dag_node* first, const Dag_node* node) {
 Dag_node* DAG_find_named(Dag_node* first, const std::string& name) {
     if (!first || !VO_getWorld()) return nullptr;
     for (Dag_node* node : NodesByName::instance().with(Ir_sdl_clean_name(name)))
-        if (node->name == name && !DAG_get_state_0040(node) && isMetFrom(first, node)) return node;
+        if (node->name == name && !DAG_is_deleted(node) && isMetFrom(first, node)) return node;
     return nullptr;
 }
 
@@ -50,7 +50,7 @@ Dag_node* DAG_find_spelt(const std::string& name) {
     if (!VO_getWorld()) return nullptr;
     Dag_node* spelt = nullptr;
     for (Dag_node* node : NodesByName::instance().with(name)) {
-        if (DAG_get_state_0040(node)) continue;
+        if (DAG_is_deleted(node)) continue;
         if (node->name == name) return node;
         if (!spelt) spelt = node;
     }
