@@ -51,6 +51,10 @@ void moveTo(Dag_node* node, const AffineMatrix& place) {
 
 }  // namespace
 
+template class CommandOf<GridArray>;
+template class CommandOf<PathArray>;
+template class CommandOf<SurfaceArray>;
+
 // ---- Copies
 
 template <class Kind>

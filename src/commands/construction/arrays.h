@@ -78,6 +78,7 @@ struct GridArray final : ArrayOf<GridArray>, GridPlaces {
     }
     int run() override;
 };
+extern template class CommandOf<GridArray>;
 
 /// Curves that join are one path.
 struct PathArray final : ArrayOf<PathArray>, PathStretch, PathPlaces {
@@ -106,6 +107,7 @@ struct PathArray final : ArrayOf<PathArray>, PathStretch, PathPlaces {
     void sortEntityCopies(size_t count);
     void putEntities(const std::vector<qxLinear::AffineMatrix>& places);
 };
+extern template class CommandOf<PathArray>;
 
 /// The path lies on surfaces, and copies stand on these beside it.
 struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
@@ -128,6 +130,7 @@ struct SurfaceArray final : ArrayOf<SurfaceArray>, PathPlaces {
     int validate() const override;
     int run() override;
 };
+extern template class CommandOf<SurfaceArray>;
 
 void readFormerList(ioReadContext& io, GridArray& array);
 void readFormerList(ioReadContext& io, PathArray& array);

@@ -36,6 +36,8 @@ ZqOwned<zq_surface> stitchAt(const zq_surface& seam, bool atEnd, const Point& mi
 
 }  // namespace
 
+template class CommandOf<AutoStitch>;
+
 int AutoStitch::run() {
     const MoMultiContact chain(rail);
     const auto isTrimEdge = [](const MoContact& contact) {

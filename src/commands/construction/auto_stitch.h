@@ -44,3 +44,4 @@ struct AutoStitch final : CommandOf<AutoStitch> {
     int validate() const override { return rail.empty() || last.empty() ? -1 : CommandOf::validate(); }
     int run() override;
 };
+extern template class CommandOf<AutoStitch>;

@@ -24,6 +24,8 @@ SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, double 
 
 }  // namespace
 
+template class CommandOf<BridgeFillet>;
+
 /// Who has hidden it otherwise keeps it so.
 void BridgeFillet::drawBridge(Bridge how) {
     std::vector<Dag_node*> now;

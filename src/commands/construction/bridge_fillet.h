@@ -54,3 +54,4 @@ struct BridgeFillet final : CommandOf<BridgeFillet> {
     int build();
     void drawBridge(Bridge how);
 };
+extern template class CommandOf<BridgeFillet>;

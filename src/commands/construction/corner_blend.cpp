@@ -14,6 +14,8 @@ const CommandRow row(CornerBlend::kNumber, kMakesSurfaces | kDrawsOnSurfaces, ma
 
 }  // namespace
 
+template class CommandOf<CornerBlend>;
+
 void endAt(SurfaceEnd& end, CornerCut cut) {
     end.curves.push_back({std::move(cut.line)});
     end.behind.emplace_back(cut.behind[0], cut.behind[1]);

@@ -52,4 +52,5 @@ struct CornerBlend final : CommandOf<CornerBlend> {
  private:
     bool shortens(size_t blend) const;
 };
+extern template class CommandOf<CornerBlend>;
 void readFormerList(ioReadContext& io, CornerBlend& blend);

@@ -59,6 +59,8 @@ std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const Blend
 
 }  // namespace
 
+template class CommandOf<CurveBlend>;
+
 int CurveBlend::run() {
     ends.resize(2);  // damaged files may have others
     const auto start = pointOf(*first, ends[0], false), end = pointOf(*second, ends[1], true);

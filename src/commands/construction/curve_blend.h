@@ -54,3 +54,4 @@ struct CurveBlend final : CommandOf<CurveBlend> {
     /// An end on a curve in space can't leave over a surface.
     bool copySettings(const BaseCommand& from) override;
 };
+extern template class CommandOf<CurveBlend>;

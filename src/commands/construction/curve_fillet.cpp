@@ -27,6 +27,8 @@ using Spline = ZqOwned<zq_spline>;
 
 }  // namespace
 
+template class CommandOf<CurveFillet>;
+
 int CurveFillet::run() {
     const MoContact* const inputs[] = {&*first, &*second};
     ShortenedCurve* const its[] = {&shortened.of(*first, 0), &shortened.of(*second, 1)};

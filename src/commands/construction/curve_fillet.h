@@ -48,4 +48,5 @@ struct CurveFillet final : CommandOf<CurveFillet> {
     }
     int run() override;
 };
+extern template class CommandOf<CurveFillet>;
 void readFormerList(ioReadContext& io, CurveFillet& fillet);

@@ -19,6 +19,8 @@ std::vector<ZqOwned<zq_spline>> piecesOf(const zq_curve* curve) {
 
 }  // namespace
 
+template class CommandOf<CurveOffsetTool>;
+
 std::vector<Dag_node*> CurveOffsetTool::resultsOn(int side) const {
     std::vector<Dag_node*> all;
     for (const ChainToOffset& its : chains) {

@@ -79,4 +79,5 @@ struct CurveOffsetTool final : OffsetCommand<CurveOffsetTool> {
  private:
     bool offset(ChainToOffset& its, const MoMultiContact& chain, bool isSecond);
 };
+extern template class CommandOf<CurveOffsetTool>;
 void readFormerList(ioReadContext& io, CurveOffsetTool& tool);

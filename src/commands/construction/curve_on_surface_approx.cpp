@@ -12,6 +12,8 @@ const CommandRow row(CurveOnSurfaceApprox::kNumber, kPlainCommand, makeCommand<C
 
 }  // namespace
 
+template class CommandOf<CurveOnSurfaceApprox>;
+
 int CurveOnSurfaceApprox::run() {
     const MoMultiContact contacts(chain);
     if (!contacts.isValid() || !contacts[0].isOnSurface()) return NoChain;

@@ -23,3 +23,4 @@ struct CurveOnSurfaceApprox final : CommandOf<CurveOnSurfaceApprox> {
     }
     int run() override;
 };
+extern template class CommandOf<CurveOnSurfaceApprox>;

@@ -7,3 +7,5 @@ namespace {
 const CommandRow row(DynamicSection::kNumber, kPlainCommand, makeCommand<DynamicSection>);
 
 }  // namespace
+
+template class CommandOf<DynamicSection>;

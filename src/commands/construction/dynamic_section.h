@@ -26,3 +26,4 @@ struct DynamicSection final : CommandOf<DynamicSection> {
     }
     int run() override { return 0; }
 };
+extern template class CommandOf<DynamicSection>;

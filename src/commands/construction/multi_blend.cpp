@@ -24,6 +24,8 @@ bool reaches(const zq_surface& surface, const Point& place, double tolerance, qx
 
 }  // namespace
 
+template class CommandOf<MultiBlend>;
+
 /// The corner that all have in common.
 void MultiBlend::findStar(const std::vector<const zq_surface*>& around) {
     hasStar = false;

@@ -36,3 +36,4 @@ struct MultiBlend final : CommandOf<MultiBlend> {
  private:
     void findStar(const std::vector<const zq_surface*>& around);
 };
+extern template class CommandOf<MultiBlend>;

@@ -39,6 +39,8 @@ std::vector<ZqOwned<zq_surface>> inWorld(const std::vector<Input<Dag_node*>>& no
 
 }  // namespace
 
+template class CommandOf<Profile>;
+
 int Profile::validate() const {
     return profiles.empty() || rail.empty() ? -2 : CommandOf::validate();
 }

@@ -89,3 +89,4 @@ struct Profile final : CommandOf<Profile> {
     ZqOwned<zq_spline> railTo(const zq_spline& profile, ZqOwned<zq_spline> part,
                               std::array<double, 2>& share) const;
 };
+extern template class CommandOf<Profile>;

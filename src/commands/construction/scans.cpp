@@ -62,6 +62,10 @@ void addPoints(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& pl
 
 }  // namespace
 
+template class CommandOf<SurfaceFromMesh>;
+template class CommandOf<RefitSurfaces>;
+template class CommandOf<FitScan>;
+
 int SurfaceFromMesh::run() {
     const MeshInput input(mesh, cuts);
     if (!input) return NoSurface;

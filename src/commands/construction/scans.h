@@ -38,6 +38,7 @@ struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
     }
     int run() override;
 };
+extern template class CommandOf<SurfaceFromMesh>;
 
 /// Surfaces may go to a scan along a direction only: seen from there, they stay as they are.
 struct ScanWay {
@@ -85,6 +86,7 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
     void showSurfaces(bool areShown);
     bool takeResult(size_t i);
 };
+extern template class CommandOf<RefitSurfaces>;
 
 /// Surfaces near points of any kind: the vertices of meshes, the control points of curves. They begin as other surfaces, or as one
 /// between four corners.
@@ -116,3 +118,4 @@ struct FitScan final : CommandOf<FitScan> {
     int validate() const override;
     int run() override;
 };
+extern template class CommandOf<FitScan>;

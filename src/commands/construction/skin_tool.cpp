@@ -39,6 +39,8 @@ void gatherPoints(zq_spline& section) {
 
 }  // namespace
 
+template class CommandOf<SkinTool>;
+
 int SkinTool::run() {
     const std::vector<MoMultiContact> chains = chainsOf(sections, sectionCounts);
     if (chains.size() < 2) return TooFewSections;

@@ -46,3 +46,4 @@ struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
     void meetEnds(zq_surface& made, const std::vector<MoMultiContact>& chains,
                   const std::vector<zq_spline*>& curves);
 };
+extern template class CommandOf<SkinTool>;

@@ -44,6 +44,8 @@ bool followsFrom(MO_Command* command, const MO_Curve_on_Surface* curve) {
 
 }  // namespace
 
+template class CommandOf<SurfaceOffsetTool>;
+
 std::vector<Dag_node*> SurfaceOffsetTool::resultsOn(int side) const {
     std::vector<Dag_node*> all;
     for (const SurfaceInShell& its : surfaces) {

@@ -76,4 +76,5 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
     bool showSide(int side, std::vector<ShellPiece>& pieces);
     void showCurves(SurfaceInShell& its);
 };
+extern template class CommandOf<SurfaceOffsetTool>;
 void readFormerList(ioReadContext& io, SurfaceOffsetTool& tool);

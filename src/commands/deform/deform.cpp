@@ -43,6 +43,8 @@ const CommandRow row(Deform::kNumber, kMakesSurfaces | kRunsWhenTrimmed | kRunsW
 
 }  // namespace
 
+template class CommandOf<Deform>;
+
 /// A target as it stands in the world, or a result: one of these.
 struct DeformShape {
     ZqOwned<zq_surface> surface;

@@ -252,3 +252,4 @@ struct Deform final : CommandOf<Deform> {
     bool moveBodies(const DeformMove& move);
     void restBodiesAgain();
 };
+extern template class CommandOf<Deform>;

@@ -21,6 +21,8 @@ const CommandRow row(SoftModification::kNumber, kPlainCommand, makeCommand<SoftM
 
 }  // namespace
 
+template class CommandOf<SoftModification>;
+
 SoftModification::SoftModification(std::shared_ptr<SoftMod::Description> given)
     : description(std::move(given)) {
     if (description)

@@ -74,3 +74,4 @@ struct SoftModification final : CommandOf<SoftModification> {
  private:
     qxRTB::SignalClient m_client;
 };
+extern template class CommandOf<SoftModification>;

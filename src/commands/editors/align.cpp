@@ -41,6 +41,9 @@ OwnShape<zq_surface> copyOf(const zq_surface& surface) {
 
 }  // namespace
 
+template class CommandOf<Align>;
+template class CommandOf<SurfaceAlign>;
+
 // ---- The slave
 
 template <class Kind>

@@ -208,9 +208,11 @@ struct Align final : AlignOf<Align> {
     static constexpr int kNumber = 60, kSides = 2;
     static constexpr bool kGoesWithDirection = true;  ///< with the vector or plane that leads it
 };
+extern template class CommandOf<Align>;
 
 /// All four edges of a surface at once.
 struct SurfaceAlign final : AlignOf<SurfaceAlign> {
     static constexpr int kNumber = 78, kSides = 4;
     static constexpr bool kGoesWithDirection = false;
 };
+extern template class CommandOf<SurfaceAlign>;

@@ -59,6 +59,8 @@ double placeOf(const zq_spline& curve, const AlignPartner& partner) {
 
 }  // namespace
 
+template class CommandOf<AlignPair>;
+
 bool AlignPair::moves(int partner) const {
     const auto isMeant = [=](int option) {
         if (option >= ALIGN_NEIGHBOURS) return true;

@@ -90,3 +90,4 @@ struct AlignPair final : CommandOf<AlignPair> {
     void findDirection();
     void rebuildFirst();
 };
+extern template class CommandOf<AlignPair>;

@@ -39,6 +39,9 @@ std::optional<CompactMesh> meshAround(const DagNodeInstance& node, const qxLinea
 
 }  // namespace
 
+template class CommandOf<DeviationMap>;
+template class CommandOf<ContactAnalysis>;
+
 template <class Kind>
 void AnalysisOf<Kind>::declare() {
     std::vector<CommandThing> things;

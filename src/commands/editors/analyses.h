@@ -37,6 +37,7 @@ struct DeviationMap final : AnalysisOf<DeviationMap> {
     /// The largest of these numbers, whatever its sign. Nothing where there are none.
     std::optional<double> largest() const;
 };
+extern template class CommandOf<DeviationMap>;
 
 /// What a ball touches that rolls over all objects together: `kTouchesEdge` and its neighbours in meshes/contact.h.
 struct ContactAnalysis final : AnalysisOf<ContactAnalysis> {
@@ -58,6 +59,7 @@ struct ContactAnalysis final : AnalysisOf<ContactAnalysis> {
     int validate() const override { return nodes.empty() ? -1 : CommandOf::validate(); }
     int run() override;
 };
+extern template class CommandOf<ContactAnalysis>;
 
 /// Asks all analyses of a kind for a run: when the display wants their numbers again.
 void MO_renew_analyses(int number);

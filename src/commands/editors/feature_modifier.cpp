@@ -73,6 +73,8 @@ Entity warped(const DagNodeInstance& node, const nurbs::Warp& warp, nurbs::WarpK
 
 }  // namespace
 
+template class CommandOf<FeatureModifier>;
+
 int FeatureModifier::validate() const {
     if (entities.empty() || references.empty() || replacements.empty()) return -1;
     return replacements.size() % references.size() == 0 ? CommandOf::validate() : -2;

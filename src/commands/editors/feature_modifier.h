@@ -32,3 +32,4 @@ struct FeatureModifier final : CommandOf<FeatureModifier> {
     int validate() const override;
     int run() override;
 };
+extern template class CommandOf<FeatureModifier>;

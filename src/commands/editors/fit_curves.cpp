@@ -41,6 +41,8 @@ bool hasSameEnds(const zq_spline& a, const zq_spline& b) {
 
 }  // namespace
 
+template class CommandOf<FitCurves>;
+
 int FitCurves::locate(double share, bool fills) {
     double end = 0;  // of what is covered so far
     for (size_t i = 0; i <= segments.size(); ++i) {

@@ -47,3 +47,4 @@ struct FitCurves final : CommandOf<FitCurves> {
     int run() override;
     bool onDagDeleted(Dag_node* node) override;
 };
+extern template class CommandOf<FitCurves>;

@@ -61,6 +61,8 @@ std::vector<ZqOwned<zq_spline>> joined(const std::vector<std::optional<Point>>& 
 
 }  // namespace
 
+template class CommandOf<ImpactLines>;
+
 int ImpactLines::validate() const {
     if (nodes.empty() || lengths.empty()) return -1;
     return cross(up, rearwards).length2() > 0 ? CommandOf::validate() : -2;

@@ -34,3 +34,4 @@ struct ImpactLines final : CommandOf<ImpactLines> {
     int validate() const override;
     int run() override;
 };
+extern template class CommandOf<ImpactLines>;

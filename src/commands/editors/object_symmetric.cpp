@@ -44,6 +44,8 @@ int editedHalf(int count, HasMoved hasMoved, Half half) {
 
 }  // namespace
 
+template class CommandOf<ObjectSymmetric>;
+
 void ObjectSymmetric::setNode(const DagNodeInstance& instance) {
     node = instance;
     Plane plane;

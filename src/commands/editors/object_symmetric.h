@@ -49,3 +49,4 @@ struct ObjectSymmetric final : CommandOf<ObjectSymmetric> {
     void setShape(const zq_surface& shape);
     int runOnBlend();
 };
+extern template class CommandOf<ObjectSymmetric>;

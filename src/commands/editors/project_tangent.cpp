@@ -32,6 +32,8 @@ std::optional<Vector> partAlong(const Vector& tangent, const Vector& direction) 
 
 }  // namespace
 
+template class CommandOf<ProjectTangent>;
+
 /// It changes the curve that it reads.
 void ProjectTangent::declare() {
     command_fields::Things things;

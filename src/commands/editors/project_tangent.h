@@ -53,3 +53,4 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
     std::optional<qxLinear::Vector> tangentOf(const qxLinear::Vector& now, const zq_surface& inWorld,
                                               const qxLinear::Vector& normal) const;
 };
+extern template class CommandOf<ProjectTangent>;

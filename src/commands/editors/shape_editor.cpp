@@ -40,6 +40,8 @@ SurfacePlace placeAt(const zq_surface& surface, const PullPlace& place) {
 
 }  // namespace
 
+template class CommandOf<ShapeEditor>;
+
 struct ShapeEditor::Solved {
     struct Question {
         OwnShape<zq_spline> curve;

@@ -102,4 +102,5 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
     int editSurface();
     ShapePull* solve(OwnShape<zq_spline> fromCurve, OwnShape<zq_surface> fromSurface);
 };
+extern template class CommandOf<ShapeEditor>;
 void readFormerList(ioReadContext& io, ShapeEditor& editor);

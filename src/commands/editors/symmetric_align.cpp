@@ -29,6 +29,8 @@ bool isSame(const Point& a, const Point& b) {
 
 }  // namespace
 
+template class CommandOf<SymmetricAlign>;
+
 int SymmetricAlign::validate() const {
     if (node.has_value() == cage.has_value()) return -2;
     return CommandOf::validate();

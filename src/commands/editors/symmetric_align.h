@@ -48,3 +48,4 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
     int runOnShape();
     int runOnCage();
 };
+extern template class CommandOf<SymmetricAlign>;

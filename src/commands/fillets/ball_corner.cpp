@@ -54,6 +54,8 @@ ZqOwned<zq_spline> edgeAt(const zq_surface& corner, const zq_surface& beside, co
 
 }  // namespace
 
+template class CommandOf<BallCorner>;
+
 int BallCorner::run() {
     Dag_node* const nodes[] = {first, middle, second, base};
     ZqOwned<zq_surface> shapes[4];

@@ -44,3 +44,4 @@ struct BallCorner final : CommandOf<BallCorner> {
     }
     int run() override;
 };
+extern template class CommandOf<BallCorner>;

@@ -72,6 +72,8 @@ Joint passed(Joint joint, std::function<double(double)> shareAt, const std::func
 
 }  // namespace
 
+template class CommandOf<BlendSurface>;
+
 int BlendSurface::validate() const {
     return first.empty() || second.empty() ? HasNoChain : CommandOf::validate();
 }

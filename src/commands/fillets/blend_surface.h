@@ -43,3 +43,4 @@ struct BlendSurface final : CommandOf<BlendSurface> {
     int run() override;
     void onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*), void* data) override;
 };
+extern template class CommandOf<BlendSurface>;

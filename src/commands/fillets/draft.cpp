@@ -25,6 +25,8 @@ DirectionLaw towards(const FaceSide& targets, const Joint& line) {
 
 }  // namespace
 
+template class CommandOf<Draft>;
+
 int Draft::validate() const {
     return curves.empty() || ((reachesTargets || standsOnTargets) && targets.empty()) ? -5
                                                                                       : CommandOf::validate();

@@ -72,3 +72,4 @@ struct Draft final : DirectedCommand<Draft> {
     bool build(const std::vector<Input<MoContact>>& chain, const FaceSide* target,
                std::vector<ZqOwned<zq_surface>> (&made)[2]);
 };
+extern template class CommandOf<Draft>;

@@ -43,6 +43,8 @@ Vector planeOf(const MO_FilletSide (&sides)[2], const Vector& otherwise) {
 
 }  // namespace
 
+template class CommandOf<Fillet>;
+
 Fillet::Fillet() : isRational(MO_allow_rational_fillets_rounds() != 0) {}
 
 int Fillet::validate() const {

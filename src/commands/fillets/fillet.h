@@ -51,6 +51,7 @@ struct Fillet final : CommandOf<Fillet> {
     int validate() const override;
     int run() override;
 };
+extern template class CommandOf<Fillet>;
 void readFormerList(ioReadContext& io, Fillet& fillet);
 
 /// The fillet of that kind which made the node.

@@ -45,6 +45,10 @@ FlangeLaw atLeast(FlangeLaw radii) {
 
 }  // namespace
 
+template class CommandOf<TubeFlange>;
+template class CommandOf<FilletFlange>;
+template class CommandOf<TubularOffset>;
+
 // ---- Rolled edges
 
 int TubeFlange::validate() const {

@@ -47,6 +47,7 @@ struct TubeFlange final : DirectedCommand<TubeFlange> {
     int validate() const override;
     int run() override;
 };
+extern template class CommandOf<TubeFlange>;
 
 /// A wall along the edge with a fillet at its foot.
 struct FilletFlange final : DirectedCommand<FilletFlange> {
@@ -96,6 +97,7 @@ struct FilletFlange final : DirectedCommand<FilletFlange> {
     int validate() const override;
     int run() override;
 };
+extern template class CommandOf<FilletFlange>;
 
 /// Tubes beside an edge, as for seals and beading. Surfaces can end where they meet them.
 struct TubularOffset final : CommandOf<TubularOffset> {
@@ -145,3 +147,4 @@ struct TubularOffset final : CommandOf<TubularOffset> {
     struct Made;
     bool build(const std::vector<Input<MoContact>>& chain, Made& made) const;
 };
+extern template class CommandOf<TubularOffset>;

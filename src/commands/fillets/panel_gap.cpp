@@ -168,6 +168,8 @@ void addEnds(SurfaceEnds& ends, SurfaceEnds more) {
 
 }  // namespace
 
+template class CommandOf<PanelGap>;
+
 struct PanelGap::FirstStages {
     Recipe recipe;
     ZqOwned<zq_surface> wall;

@@ -92,3 +92,4 @@ struct PanelGap final : DirectedCommand<PanelGap> {
     /// The wall and the first panel's edge, which a change of the second one leaves as they are.
     std::shared_ptr<const FirstStages> m_first;
 };
+extern template class CommandOf<PanelGap>;

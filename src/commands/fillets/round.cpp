@@ -191,6 +191,9 @@ void tellOfFailures(const Rounds& rounds, const std::vector<RoundEdge>& tasks, c
 
 }  // namespace
 
+template class CommandOf<Round>;
+template class CommandOf<Round90>;
+
 template <class Kind>
 int RoundOf<Kind>::validate() const {
     return edges.empty() || surfaces.empty() || radii.empty() ? -2 : CommandOf<Kind>::validate();

@@ -54,7 +54,9 @@ struct Round final : RoundOf<Round> {
     static constexpr int kNumber = 57;
     static constexpr RoundNames kNames{"round", "fillet", "corner"};
 };
+extern template class CommandOf<Round>;
 struct Round90 final : RoundOf<Round90> {
     static constexpr int kNumber = 7;
     static constexpr RoundNames kNames{"round_group", "round_fillet", "round_blend"};
 };
+extern template class CommandOf<Round90>;

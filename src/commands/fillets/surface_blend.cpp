@@ -34,6 +34,9 @@ void turnLike(const MoMultiContact& first, MoMultiContact& second) {
 
 }  // namespace
 
+template class CommandOf<FreeformBlend>;
+template class CommandOf<ProfileBlend>;
+
 template <class Kind>
 int BlendOf<Kind>::validate() const {
     if (first.empty()) return -5;

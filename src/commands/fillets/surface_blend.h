@@ -56,6 +56,7 @@ struct FreeformBlend final : BlendOf<FreeformBlend> {
     }
     int run() override;
 };
+extern template class CommandOf<FreeformBlend>;
 
 struct ProfileBlend final : BlendOf<ProfileBlend> {
     static constexpr int kNumber = 54;
@@ -72,3 +73,4 @@ struct ProfileBlend final : BlendOf<ProfileBlend> {
     int validate() const override;
     int run() override;
 };
+extern template class CommandOf<ProfileBlend>;

@@ -57,6 +57,9 @@ SurfaceEnds endsOn(const PickedSide& side, std::vector<SurfaceFillet>& fillets, 
 
 }  // namespace
 
+template class CommandOf<FilletSrf>;
+template class CommandOf<SymmetricFillet>;
+
 const char* FilletSrf::message(int status) {
     switch (status) {
         case 0:

@@ -55,6 +55,7 @@ struct FilletSrf final : CommandOf<FilletSrf> {
  private:
     std::vector<SurfaceFillet> build(const PickedSide& a, const PickedSide& b, bool isClosed);
 };
+extern template class CommandOf<FilletSrf>;
 
 /// All that were made together with this one take over what it was told, or turn to the other side with it.
 void MO_share_fillet_settings(const FilletSrf& from);
@@ -101,3 +102,4 @@ struct SymmetricFillet final : CommandOf<SymmetricFillet> {
     int validate() const override;
     int run() override;
 };
+extern template class CommandOf<SymmetricFillet>;

@@ -29,6 +29,9 @@ double wayBefore(const qxLinear::Range3d& box, const std::vector<Point>& line) {
 
 }  // namespace
 
+template class CommandOf<CloudCurve>;
+template class CommandOf<CloudSurface>;
+
 int CloudCurve::run() {
     const MeshInput mesh(CD_skin(**cloud), CD_matrix(**cloud));
     const zq_spline* const spline = curve->xyzCurve(true);

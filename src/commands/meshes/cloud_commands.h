@@ -27,6 +27,7 @@ struct CloudCurve final : CommandOf<CloudCurve> {
     int validate() const override { return cloud.value ? CommandOf::validate() : -2; }
     int run() override;
 };
+extern template class CommandOf<CloudCurve>;
 
 /// A surface between four curves, as the cloud is there.
 struct CloudSurface final : CommandOf<CloudSurface> {
@@ -50,3 +51,4 @@ struct CloudSurface final : CommandOf<CloudSurface> {
     int validate() const override;
     int run() override;
 };
+extern template class CommandOf<CloudSurface>;

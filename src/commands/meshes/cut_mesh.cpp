@@ -98,6 +98,8 @@ CutMesh* cutOf(const Dag_node* mesh) {
 
 }  // namespace
 
+template class CommandOf<CutMesh>;
+
 void MO_match_mesh_pieces(std::span<const MeshPiece> from, std::span<MeshPiece> to) {
     struct Pair {
         float apart;

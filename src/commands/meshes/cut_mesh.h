@@ -72,6 +72,7 @@ struct CutMesh final : CommandOf<CutMesh> {
     /// What the first steps leave. Null where that is the uncut mesh.
     std::shared_ptr<const qxGeom::CompactMesh> after(size_t stepCount, bool* areWhole = nullptr) const;
 };
+extern template class CommandOf<CutMesh>;
 
 /// Cuts a mesh along curves that lie on it, or groups of them. The pieces nearest to the points, which are in the world, go, or
 /// they alone stay. False, and nothing changes, where the curves cut nothing off, or nothing would be left.

@@ -103,6 +103,8 @@ class RadiusAlong {
 
 }  // namespace
 
+template class CommandOf<FindSharpEdge>;
+
 void FindSharpEdge::showOrRemove(Output<Dag_node*>& output, ZqOwned<zq_spline> curve, const char* name,
                                  bool isHidden) {
     if (!curve) {

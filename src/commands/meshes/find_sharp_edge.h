@@ -65,3 +65,4 @@ struct FindSharpEdge final : CommandOf<FindSharpEdge>, SharpEdgeOptions {
  private:
     void showOrRemove(Output<Dag_node*>& output, ZqOwned<zq_spline> curve, const char* name, bool isHidden);
 };
+extern template class CommandOf<FindSharpEdge>;

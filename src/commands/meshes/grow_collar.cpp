@@ -78,6 +78,8 @@ Line partOf(const Line& line, size_t from, size_t to) {
 
 }  // namespace
 
+template class CommandOf<GrowCollar>;
+
 int GrowCollar::validate() const {
     // Along a curve somebody has to say how far.
     if (curve && !takesWholeLine && ends.size() < 2) return -2;

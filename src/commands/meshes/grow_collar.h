@@ -36,3 +36,4 @@ struct GrowCollar final : CommandOf<GrowCollar>, CollarOptions {
     int validate() const override;
     int run() override;
 };
+extern template class CommandOf<GrowCollar>;

@@ -20,6 +20,9 @@ constexpr char kGroupName[] = "isect", kCurveName[] = "meshCrv";
 
 }  // namespace
 
+template class CommandOf<IntersectMeshes>;
+template class CommandOf<IntersectMeshSurface>;
+
 int IntersectMeshes::run() {
     const MeshInput a(meshes[0], cuts[0]), b(meshes[1], cuts[1]);
     if (!a || !b) return 1;

@@ -24,6 +24,7 @@ struct IntersectMeshes final : CommandOf<IntersectMeshes> {
     int validate() const override { return meshes[0].value == meshes[1].value ? -2 : CommandOf::validate(); }
     int run() override;
 };
+extern template class CommandOf<IntersectMeshes>;
 
 /// Curves on the mesh, and on the surface, which can be trimmed along them.
 struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
@@ -47,3 +48,4 @@ struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
     }
     int run() override;
 };
+extern template class CommandOf<IntersectMeshSurface>;

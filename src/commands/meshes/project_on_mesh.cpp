@@ -24,6 +24,9 @@ std::vector<qxGeom::MeshLine> laid(ProjectOnMeshNormal&, const MeshInput& mesh, 
 
 }  // namespace
 
+template class CommandOf<ProjectOnMesh>;
+template class CommandOf<ProjectOnMeshNormal>;
+
 /// A curve that no longer meets the mesh leaves an empty group.
 template <class Kind>
 int MeshProjectionOf<Kind>::run() {

@@ -40,9 +40,11 @@ struct ProjectOnMesh final : MeshProjectionOf<ProjectOnMesh> {
     }
     int validate() const override;
 };
+extern template class CommandOf<ProjectOnMesh>;
 
 /// Along the mesh's normals.
 struct ProjectOnMeshNormal final : MeshProjectionOf<ProjectOnMeshNormal> {
     static constexpr int kNumber = 47;
     static constexpr const char* kGroupName = "meshProjNormGrp";
 };
+extern template class CommandOf<ProjectOnMeshNormal>;

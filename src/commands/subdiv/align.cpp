@@ -30,6 +30,9 @@ std::vector<Point> through(std::vector<Point> points, const AffineMatrix& matrix
 
 }  // namespace
 
+template class CommandOf<AlignCageToCurve>;
+template class CommandOf<AlignCageToSurface>;
+
 // ---- Curves
 
 int AlignCageToCurve::validate() const {

@@ -38,6 +38,7 @@ struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CagePartsUser {
  private:
     std::vector<qxLinear::Point> spread(const zq_spline& spline, const std::vector<qxLinear::Point>& starts);
 };
+extern template class CommandOf<AlignCageToCurve>;
 
 /// On a surface: at the closest place, or along an axis of the world. A vertex that misses it stays.
 struct AlignCageToSurface final : CommandOf<AlignCageToSurface>, CagePartsUser {
@@ -64,3 +65,4 @@ struct AlignCageToSurface final : CommandOf<AlignCageToSurface>, CagePartsUser {
         moves.move(parts.value, matrix);
     }
 };
+extern template class CommandOf<AlignCageToSurface>;

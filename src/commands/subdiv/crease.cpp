@@ -99,6 +99,8 @@ void clearShapes(Subdiv* body, const std::vector<int32_t>& shaped) {
 
 }  // namespace
 
+template class CommandOf<ModifyCrease>;
+
 CreaseLine creaseThrough(const Cage& cage, int32_t edge) {
     CreaseLine line;
     if (!cage.hasEdge(edge) || cage.twin(edge) == kNone || !(cage.edge(edge) > 0)) return line;

@@ -49,6 +49,7 @@ struct ModifyCrease final : CommandOf<ModifyCrease>, CagePartsUser {
  private:
     std::array<int32_t, 2> tapersOf(const qxDMD::Subdiv::Cage& cage, const struct CreaseLine& line);
 };
+extern template class CommandOf<ModifyCrease>;
 
 /// The half-edges of the crease that an edge belongs to, one behind the other, as far as it runs straight on between faces with four
 /// corners. None where it can't have another shape: crossed by other creases, or ending in the middle of three faces.

@@ -22,6 +22,8 @@ std::vector<Reform::ToolPoint> pointsOf(const MO_Blend_Curve& curve) {
 
 }  // namespace
 
+template class CommandOf<Reform>;
+
 /// Lists that belong together are equally long.
 int Reform::validate() const {
     return guides.size() == guideSettings.size() && followed.size() <= toolCurves.size() ? 0 : -1;

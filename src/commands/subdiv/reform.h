@@ -56,6 +56,7 @@ struct Reform final : CommandOf<Reform> {
  private:
     bool drop(const Dag_node* node);
 };
+extern template class CommandOf<Reform>;
 template <class Io>
 void fields(Io& io, Reform::ToolPoint& point) {
     io("position", point.position);

@@ -104,6 +104,8 @@ const CommandRow row(Retopology::kNumber, kPlainCommand, makeCommand<Retopology>
 
 }  // namespace
 
+template class CommandOf<Retopology>;
+
 // ---- What it works on
 
 bool Retopology::isBody(const Dag_node* node) const {

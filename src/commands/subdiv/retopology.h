@@ -65,3 +65,4 @@ struct Retopology final : CommandOf<Retopology>, CageUser {
         m_seen;  ///< the bodies as the last run left them
     std::shared_ptr<const RetopologyGround> m_ground;
 };
+extern template class CommandOf<Retopology>;

@@ -21,6 +21,8 @@ void putVertices(Subdiv::Cage& cage, const Subdiv::Cage& from) {
 
 }  // namespace
 
+template class CommandOf<SurfaceToSubdiv>;
+
 int SurfaceToSubdiv::run() {
     std::vector<zq_face*> faces;
     for (const DagNodeInstance& surface : surfaces) MO_copy_world_faces(surface, faces);

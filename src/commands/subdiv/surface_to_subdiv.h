@@ -36,3 +36,4 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv> {
         kNoCage = -4  ///< no outline, corners that make no sense, or only such cages as fold
     };
 };
+extern template class CommandOf<SurfaceToSubdiv>;

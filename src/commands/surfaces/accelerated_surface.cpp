@@ -142,6 +142,8 @@ Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
 
 }  // namespace
 
+template class CommandOf<AcceleratedSurface>;
+
 int AcceleratedSurface::run() {
     leaveTrimEdges();
     const auto isTrimmed = [this] {

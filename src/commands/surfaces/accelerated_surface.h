@@ -42,3 +42,4 @@ struct AcceleratedSurface final : CommandOf<AcceleratedSurface> {
     int validate() const override { return contacts.empty() ? -1 : CommandOf::validate(); }
     int run() override;
 };
+extern template class CommandOf<AcceleratedSurface>;

@@ -10,6 +10,8 @@ const CommandRow row(Boundary::kNumber, kMakesSurfaces, makeCommand<Boundary>);
 
 }  // namespace
 
+template class CommandOf<Boundary>;
+
 int Boundary::validate() const {
     return curves.size() < 3 || curves.size() > 4 ? -2 : CommandOf::validate();
 }

@@ -11,6 +11,8 @@ const CommandRow row(CombineCurves::kNumber, kPlainCommand, makeCommand<CombineC
 
 }  // namespace
 
+template class CommandOf<CombineCurves>;
+
 int CombineCurves::run() {
     const zq_spline *a = first->xyzCurve(true), *b = second->xyzCurve(true);
     if (!a || !b ||

@@ -27,3 +27,4 @@ struct CombineCurves final : CommandOf<CombineCurves> {
     int validate() const override { return firstAxis == secondAxis ? -3 : CommandOf::validate(); }
     int run() override;
 };
+extern template class CommandOf<CombineCurves>;

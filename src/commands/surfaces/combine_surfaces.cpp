@@ -31,6 +31,8 @@ int statusOf(WholeStatus status) {
 
 }  // namespace
 
+template class CommandOf<CombineSurfaces>;
+
 WholeSurface MO_combine_surfaces(const std::vector<Input<Dag_node*>>& surfaces, const WholeTask& task) {
     WholeSurface none;
     none.status = WholeStatus::NoOutline;

@@ -47,3 +47,4 @@ struct CombineSurfaces final : CommandOf<CombineSurfaces> {
     /// For users; empty for a success.
     static const char* message(int status);
 };
+extern template class CommandOf<CombineSurfaces>;

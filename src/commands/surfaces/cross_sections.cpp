@@ -34,6 +34,8 @@ DagNodeInstance placedBelow(const DagNodeInstance& node, const DagNodeInstance& 
 
 }  // namespace
 
+template class CommandOf<CrossSections>;
+
 int CrossSections::validate() const {
     if (nodes.empty()) return -2;
     if (planes.empty() && rows.empty() && fans.empty()) return -3;

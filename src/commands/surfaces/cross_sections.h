@@ -88,3 +88,4 @@ struct CrossSections final : CommandOf<CrossSections> {
     SectionPlanes planesToCut(std::vector<Place>& places) const;
     void follow(const std::vector<Place>& places);
 };
+extern template class CommandOf<CrossSections>;

@@ -69,6 +69,8 @@ int32_t nameOf(const MoContact& contact) {
 
 }  // namespace
 
+template class CommandOf<CurveNet>;
+
 int CurveNet::validate() const {
     return curves.empty() ? -1 : CommandOf::validate();
 }

@@ -71,3 +71,4 @@ struct CurveNet final : CommandOf<CurveNet> {
     void giveSurfaces(const std::vector<std::vector<int32_t>>& faces);
     void gatherAll(const std::vector<int>& faces);
 };
+extern template class CommandOf<CurveNet>;

@@ -37,6 +37,8 @@ double distanceAt(const zq_spline& path, double t, const zq_spline& shape) {
 
 }  // namespace
 
+template class CommandOf<Extrude>;
+
 /// The curves that are extruded, in the world. Empty where one can't be drawn.
 std::vector<const zq_spline*> Extrude::profiles(std::vector<MoContact>& drawn) const {
     const int count = takesAllCurves ? DAG_count_splines(shape->node()) : 0;

@@ -51,3 +51,4 @@ struct Extrude final : CommandOf<Extrude> {
     void showCap(Output<Dag_node*>& cap, const zq_spline* outline, const qxLinear::AffineMatrix& place,
                  const char* name);
 };
+extern template class CommandOf<Extrude>;

@@ -14,6 +14,8 @@ const CommandRow row(Intersect::kNumber, kDrawsOnSurfaces, makeCommand<Intersect
 
 }  // namespace
 
+template class CommandOf<Intersect>;
+
 int Intersect::validate() const {
     return first.value == target.value ? -2 : CommandOf::validate();
 }

@@ -26,3 +26,4 @@ struct Intersect final : CommandOf<Intersect> {
     int validate() const override;
     int run() override;
 };
+extern template class CommandOf<Intersect>;

@@ -12,6 +12,8 @@ const CommandRow row(MapCurves::kNumber, kDrawsOnSurfaces, makeCommand<MapCurves
 
 }  // namespace
 
+template class CommandOf<MapCurves>;
+
 int MapCurves::run() {
     if (!isUsable()) {
         api_error_printf("Geometry mapping: U or V range is too small.");

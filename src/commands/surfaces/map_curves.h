@@ -31,3 +31,4 @@ struct MapCurves final : CommandOf<MapCurves>, MappedBox {
     int validate() const override { return curves.empty() ? -2 : CommandOf::validate(); }
     int run() override;
 };
+extern template class CommandOf<MapCurves>;

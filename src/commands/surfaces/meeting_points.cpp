@@ -24,6 +24,8 @@ ZqOwned<zq_spline> inWorld(const Dag_node* node, const zq_spline* own) {
 
 }  // namespace
 
+template class CommandOf<MeetingPoints>;
+
 ZqOwned<zq_spline> AddedKnots::takeOver() const {
     const zq_spline* now = DAG_get_zq_spline(whose);
     if (!now) return nullptr;

@@ -44,4 +44,5 @@ struct MeetingPoints final : CommandOf<MeetingPoints> {
     }
     int run() override;
 };
+extern template class CommandOf<MeetingPoints>;
 void readFormerList(ioReadContext& io, MeetingPoints& points);

@@ -86,6 +86,8 @@ bool pickNew(const OffsetOf& its) {
 
 }  // namespace
 
+template class CommandOf<Offset>;
+
 int Offset::validate() const {
     return curves.empty() && surfaces.empty() ? -3 : CommandOf::validate();
 }

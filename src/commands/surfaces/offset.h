@@ -106,4 +106,5 @@ struct Offset final : CommandOf<Offset> {
     bool offsetSurface(SurfaceToOffset& its);
     double distanceOf(const OffsetOf& its) const { return its.distance != 0 ? its.distance : distance; }
 };
+extern template class CommandOf<Offset>;
 void readFormerList(ioReadContext& io, Offset& offset);

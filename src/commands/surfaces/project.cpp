@@ -19,6 +19,9 @@ const CommandRow normal(ProjectNormal::kNumber, kDrawsOnSurfaces, makeCommand<Pr
 
 }  // namespace
 
+template class CommandOf<Project>;
+template class CommandOf<ProjectNormal>;
+
 template <class Kind>
 int ProjectionOf<Kind>::run() {
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);

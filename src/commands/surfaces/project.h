@@ -55,6 +55,7 @@ struct Project final : ProjectionOf<Project> {
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
     UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
 };
+extern template class CommandOf<Project>;
 
 /// Along the surface's normals.
 struct ProjectNormal final : ProjectionOf<ProjectNormal> {
@@ -62,6 +63,7 @@ struct ProjectNormal final : ProjectionOf<ProjectNormal> {
 
     UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
 };
+extern template class CommandOf<ProjectNormal>;
 
 /// Whether tools may tell of their projections on the status line; at first they may. Answers what was set before.
 bool mo_set_project_status_info(bool show);

@@ -51,6 +51,8 @@ std::optional<SurfaceEdge> edgeAlong(const zq_surface& surface, const zq_spline&
 
 }  // namespace
 
+template class CommandOf<Rail>;
+
 int Rail::validate() const {
     if (profiles.empty() || rails.empty() || rails.size() > 2) return -2;
     if (mode == SweepMode::Spine && !spine) return -2;

@@ -90,3 +90,4 @@ struct Rail final : CommandOf<Rail>, SweepOptions {
  private:
     void meetNeighbours(zq_surface& made);
 };
+extern template class CommandOf<Rail>;

@@ -72,6 +72,8 @@ void putPivot(Dag_node* node, Pivot pivot, const qxLinear::Point& place, const q
 
 }  // namespace
 
+template class CommandOf<RebuildCurve>;
+
 int RebuildCurve::validate() const {
     if (way == CurveRebuildWay::Match && !pattern) return -5;
     return CommandOf::validate();

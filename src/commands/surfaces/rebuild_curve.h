@@ -40,3 +40,4 @@ struct RebuildCurve final : CommandOf<RebuildCurve>, CurveRebuild {
     void report(int spansBefore, int spansNow, const zq_spline* before, const zq_spline* now) const;
     int fail() const;
 };
+extern template class CommandOf<RebuildCurve>;

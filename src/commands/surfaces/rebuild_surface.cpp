@@ -78,6 +78,8 @@ bool mapOfDomains(const zq_surface& from, const zq_surface& to, qxLinear::Affine
 
 }  // namespace
 
+template class CommandOf<RebuildSurface>;
+
 /// A new result stands in the surface's group, and moves and turns about the same points.
 bool RebuildSurface::placeNew(const zq_surface& rebuilt, const std::string& name) {
     showNew(result, DAG_new_surface_node(zq_srf_copy(&rebuilt), name.c_str()), MO_symm_parent(surface));

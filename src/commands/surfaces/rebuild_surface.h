@@ -42,3 +42,4 @@ struct RebuildSurface final : CommandOf<RebuildSurface>, SurfaceRebuild {
     std::string whatFor() const;
     void report(const zq_surface& before, const zq_surface& after) const;
 };
+extern template class CommandOf<RebuildSurface>;

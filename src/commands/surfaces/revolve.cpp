@@ -34,6 +34,8 @@ Dag_node* holderOf(const Revolve& revolve) {
 
 }  // namespace
 
+template class CommandOf<Revolve>;
+
 int Revolve::validate() const {
     const bool isProfileTurned = !profiles.empty() && (points.empty() || points.size() == 2);
     if (!isProfileTurned && !isArc()) return -3;

@@ -62,3 +62,4 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     ZqOwned<zq_surface> turn(const zq_spline& profile, const RevolveAxis& about, double start,
                              double end) const;
 };
+extern template class CommandOf<Revolve>;

@@ -10,6 +10,8 @@ const CommandRow row(SetFace::kNumber, kMakesSurfaces, makeCommand<SetFace>);
 
 }  // namespace
 
+template class CommandOf<SetFace>;
+
 int SetFace::run() {
     const std::vector<MoMultiContact> chains = MO_contact_chains(curves);
     std::vector<const zq_spline*> outlines;  // the chains'

@@ -18,3 +18,4 @@ struct SetFace final : CommandOf<SetFace> {
     int validate() const override { return curves.empty() ? -2 : CommandOf::validate(); }
     int run() override;
 };
+extern template class CommandOf<SetFace>;

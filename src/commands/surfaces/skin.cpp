@@ -10,6 +10,8 @@ const CommandRow betweenTwo(Skin::kBetweenTwo, kMakesSurfaces, makeCommand<Skin>
 
 }  // namespace
 
+template class CommandOf<Skin>;
+
 int Skin::validate() const {
     const bool isBetweenTwo = command() && command()->row.number == kBetweenTwo;
     if (sections.size() < 2 || (isBetweenTwo && sections.size() > 2)) return -2;

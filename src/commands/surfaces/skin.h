@@ -32,3 +32,4 @@ struct Skin final : CommandOf<Skin>, SkinOptions {
     /// Has every section run as the first one does, so that the surface isn't twisted.
     void align();
 };
+extern template class CommandOf<Skin>;

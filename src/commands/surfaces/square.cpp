@@ -250,6 +250,8 @@ class Outline {
 
 }  // namespace
 
+template class CommandOf<Square>;
+
 int Square::validate() const {
     constexpr size_t kCorners[] = {4, 2, 1, 2, 0};
     return sides.size() > 4 || corners.size() != kCorners[sides.size()] ? SidesDontMeet

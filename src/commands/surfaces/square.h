@@ -55,3 +55,4 @@ struct Square final : CommandOf<Square>, SquareShape {
     /// By the last run: how far it is on each side from what lies there, or from the free curve.
     std::array<JointDeviation, 4> left;
 };
+extern template class CommandOf<Square>;

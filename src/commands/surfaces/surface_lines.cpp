@@ -16,6 +16,8 @@ const CommandRow row(SurfaceLines::kNumber, kDrawsOnSurfaces | kFollowsOpposite,
 
 }  // namespace
 
+template class CommandOf<SurfaceLines>;
+
 int SurfaceLines::validate() const {
     if (surfaces.empty()) return -2;
     if (guide && guide->value && !canFollow(***guide)) return -4;

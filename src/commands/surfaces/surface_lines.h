@@ -82,4 +82,5 @@ struct SurfaceLines final : CommandOf<SurfaceLines> {
  private:
     ZqOwned<zq_curve> linesOn(const zq_surface& surface, bool isFlipped) const;
 };
+extern template class CommandOf<SurfaceLines>;
 void readFormerList(ioReadContext& io, SurfaceLines& lines);

@@ -14,6 +14,8 @@ const CommandRow row(TubeSurface::kNumber, kMakesSurfaces, makeCommand<TubeSurfa
 
 }  // namespace
 
+template class CommandOf<TubeSurface>;
+
 int TubeSurface::run() {
     const MoMultiContact chain(rail);
     const ZqOwned<zq_spline> along = chain.spaceCurve();

@@ -25,3 +25,4 @@ struct TubeSurface final : CommandOf<TubeSurface> {
     int validate() const override { return rail.empty() ? -1 : CommandOf::validate(); }
     int run() override;
 };
+extern template class CommandOf<TubeSurface>;

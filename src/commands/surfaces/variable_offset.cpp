@@ -14,6 +14,8 @@ const CommandRow row(VariableSurfaceOffset::kNumber, kMakesSurfaces, makeCommand
 
 }  // namespace
 
+template class CommandOf<VariableSurfaceOffset>;
+
 int VariableSurfaceOffset::run() {
     ZqOwned<zq_surface> ground;
     if (surfaces.size() == 1)

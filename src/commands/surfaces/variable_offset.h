@@ -31,3 +31,4 @@ struct VariableSurfaceOffset final : CommandOf<VariableSurfaceOffset> {
     int run() override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };
+extern template class CommandOf<VariableSurfaceOffset>;

@@ -47,6 +47,8 @@ struct Cutters {
 
 }  // namespace
 
+template class CommandOf<CurveTrim>;
+
 /// A piece that is to be shown. Where a curve can't be cut any more, its pieces stay as they are, without a shape.
 struct CurveTrim::Cut {
     PieceOfCurve piece;

@@ -83,3 +83,4 @@ struct CurveTrim final : CommandOf<CurveTrim> {
     void dropCutter(int cutter);
     bool drop(const Dag_node* node);
 };
+extern template class CommandOf<CurveTrim>;

@@ -32,6 +32,8 @@ bool areNear(const zq_surface& a, const zq_surface& b) {
 
 }  // namespace
 
+template class CommandOf<DividedPiece>;
+
 /// What a command draws on the source may meet it in more places than before: it trims the piece there as well.
 bool DividedPiece::followNewCurves() {
     std::vector<std::pair<MO_Curve_on_Surface*, const MO_Curve_on_Surface*>>

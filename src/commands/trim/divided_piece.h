@@ -31,6 +31,7 @@ struct DividedPiece final : CommandOf<DividedPiece> {
  private:
     bool followNewCurves();
 };
+extern template class CommandOf<DividedPiece>;
 
 /// Where the source is being cut down for good: its pieces keep their shapes, and go on by themselves.
 void MO_leave_pieces(const Dag_node* source);

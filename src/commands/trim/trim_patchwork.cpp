@@ -25,6 +25,8 @@ const CommandRow row(TrimPatchwork::kNumber, kIsNoHistory, makeCommand<TrimPatch
 
 }  // namespace
 
+template class CommandOf<TrimPatchwork>;
+
 int TrimPatchwork::validate() const {
     return side != TrimSide::AllClosed && !picks.empty() && MultiSurface::isMultiSurface(whole) ? 0 : -1;
 }

@@ -87,6 +87,7 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
     std::vector<MO_Curve_on_Surface*> curvesOn(const Dag_node* piece) const;
     void dropLostPairs();
 };
+extern template class CommandOf<TrimPatchwork>;
 
 /// Trims the patchwork, and sees to it from then on. With `Divided`, the pieces under the points go to copies beside it, named after it;
 /// where that would leave nothing, it keeps the first one. Null, with nothing changed, where it can't be trimmed so.

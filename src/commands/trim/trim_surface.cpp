@@ -37,6 +37,8 @@ const CommandRow row(TrimSurface::kNumber, kEndsWhenResultIsTrimmed | kIsNoHisto
 
 }  // namespace
 
+template class CommandOf<TrimSurface>;
+
 // ---- The command
 
 int TrimSurface::validate() const {

@@ -34,6 +34,7 @@ struct TrimSurface final : CommandOf<TrimSurface> {
     /// The curve has gone, and the trims stay as they are while they follow the others. False, with nothing changed, where they can't.
     bool keepCutOf(MO_Curve_on_Surface* curve) const;
 };
+extern template class CommandOf<TrimSurface>;
 
 /// The surface has been trimmed, and follows the curves of all that can be made again. One of them may be drawn in what earlier stages
 /// have left: with a further stage, the command comes behind all that there is.
