@@ -2,21 +2,22 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/registry.h"
+#include "commands/surfaces/shapes_below.h"
 #include "display/entities/displayables.h"
 #include "geometry/on_surfaces/cos_shapes.h"
-#include "geometry/world_copies.h"
 #include "nurbs/rings.h"
 #include "shapes/regions/uv_clip.h"
 
 namespace {
 
-const CommandRow along(Project::kNumber, kDrawsOnSurfaces, makeCommand<Project>);
-const CommandRow normal(ProjectNormal::kNumber, kDrawsOnSurfaces, makeCommand<ProjectNormal>);
+const CommandRow along(Project::kNumber, kDrawsOnSurfaces | kReadsBranches, makeCommand<Project>);
+const CommandRow normal(ProjectNormal::kNumber, kDrawsOnSurfaces | kReadsBranches, makeCommand<ProjectNormal>);
 
 }  // namespace
 
@@ -25,26 +26,40 @@ template class CommandOf<ProjectNormal>;
 
 template <class Kind>
 int ProjectionOf<Kind>::run() {
-    const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
-    if (!inWorld) return 1;
-    UvCurves onSurface;
+    std::vector<const zq_spline*> splines;
     for (const Input<MoContact>& curve : curves)
-        if (const zq_spline* spline = curve->xyzCurve(true))
-            for (UvCurve& part : this->self().thrown(*spline, *inWorld)) onSurface.push_back(std::move(part));
+        if (const zq_spline* spline = curve->xyzCurve(true)) splines.push_back(spline);
+    std::vector<ZqOwned<zq_spline>> inGroups;
+    for (Dag_node* group : groups) std::ranges::move(MO_curves_below(group), std::back_inserter(inGroups));
+    for (const auto& spline : inGroups) splines.push_back(spline.get());
 
+    CurvesByNode onSurfaces;
     std::vector<ZqOwned<zq_spline>> inSpace;
-    if (isInSpace) {
-        const zq_spline* first = matchesInput ? curves.front()->xyzCurve(true) : nullptr;
-        const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
-        for (const UvCurve& curve : std::exchange(onSurface, {}))
-            if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(surface, curve.spline.get()))
-                zq_for_ring(shown->first, [&](const zq_spline* part) {
-                    if (auto made = MO_uv_curve_in_space(*part, *inWorld, tolerance, wanted))
+    const zq_spline* const first = matchesInput && !splines.empty() ? splines[0] : nullptr;
+    const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
+    for (const auto& [node, inWorld] : MO_surfaces_below(surface, results)) {
+        UvCurves its;
+        for (const zq_spline* spline : splines)
+            std::ranges::move(this->self().thrown(*spline, *inWorld), std::back_inserter(its));
+        if (its.empty()) continue;
+        if (!isInSpace) {
+            onSurfaces.emplace_back(node, std::move(its));
+            continue;
+        }
+        for (const UvCurve& curve : its)
+            if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(node, curve.spline.get()))
+                zq_for_ring(shown->first, [&, &world = *inWorld](const zq_spline* part) {
+                    if (auto made = MO_uv_curve_in_space(*part, world, tolerance, wanted))
                         inSpace.push_back(std::move(made));
                 });
     }
-    if (!(isInSpace ? this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
-                    : this->showOn(surface, results, std::move(onSurface))))
+    const DrawingOfCommand drawing{
+        [this](Dag_node* node, auto& outputs, UvCurves its) {
+            return this->showOn(node, outputs, std::move(its));
+        },
+        [this](size_t count, auto& outputs) { this->keepFirst(count, outputs); }};
+    if (isInSpace ? !this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
+                  : !MO_draw_on_each(results, std::move(onSurfaces), drawing))
         return 1;
     isInSpace ? this->keepFirst(0, results) : this->keepFirst(0, curvesInSpace);
     return 0;
@@ -56,6 +71,7 @@ int Project::validate() const {
 void Project::followMoves() {
     std::vector<DagNodeInstance> all{DagNodeInstance(surface)};
     for (const Input<MoContact>& curve : curves) all.push_back(curve->instance());
+    for (Dag_node* group : groups) all.emplace_back(group);
     const auto move = moves.followAll(all);
     if (!move || vector) return;
     const qxLinear::Vector before(direction);
@@ -80,7 +96,8 @@ bool Project::onDisplayableDeleted(VO_Displayable* displayable) {
     });
 }
 UvCurves Project::thrown(const zq_spline& curve, const zq_surface& onto) const {
-    return MO_project_along(curve, onto, qxLinear::Vector(direction), tolerance);
+    const qxLinear::Vector way(direction);
+    return MO_within_reach(MO_project_along(curve, onto, way, tolerance), curve, onto, way, reach);
 }
 UvCurves ProjectNormal::thrown(const zq_spline& curve, const zq_surface& onto) const {
     return MO_project_normal(curve, onto, tolerance);
