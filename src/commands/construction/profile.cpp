@@ -68,7 +68,7 @@ SweepOptions Profile::options() const {
 
 std::vector<ZqOwned<zq_spline>> Profile::drawnProfiles(const zq_spline& along) const {
     std::vector<ZqOwned<zq_spline>> drawn;
-    for (const MoMultiContact& chain : chainsOf(profiles, profileCounts)) {
+    for (const MoMultiContact& chain : chainsOf(profiles)) {
         drawn.push_back(chain.spaceCurve());
         if (!drawn.back()) return {};
     }

@@ -28,8 +28,7 @@ struct Profile final : CommandOf<Profile> {
     static constexpr int kNumber = 68;
     enum Status : int { NotMade = 1 };
 
-    std::vector<Input<MoContact>> profiles;  ///< see `chainsOf`
-    std::vector<int32_t> profileCounts;
+    std::vector<CurveChain> profiles;
     std::vector<Input<MoContact>> rail,
         second;  ///< each one chain; the second rail, or the curve that is to be touched
     std::vector<Input<Dag_node*>> ground, targets;
@@ -53,8 +52,7 @@ struct Profile final : CommandOf<Profile> {
 
     template <class Io>
     void fields(Io& io) {
-        io("profiles", profiles);
-        io("profileCounts", profileCounts, NotCopied);
+        io("profiles", profiles, MayGo);
         io("rail", rail);
         io("second", second);
         io("ground", ground);
@@ -76,7 +74,7 @@ struct Profile final : CommandOf<Profile> {
         io("group", group);
         io("deviation", deviation, NotCopied);
         io("message", message, NotCopied);
-        io("tolerances", tolerances, Since(2));
+        io("tolerances", tolerances);
     }
     int validate() const override;
     int run() override;
@@ -90,3 +88,4 @@ struct Profile final : CommandOf<Profile> {
                               std::array<double, 2>& share) const;
 };
 extern template class CommandOf<Profile>;
+void readFormerList(ioReadContext& io, Profile& profile);
