@@ -327,6 +327,7 @@ int main(int argc, char** argv) {
         Picture picture{kFiner * 1600, kFiner * 900, view};
         std::optional<Frame> frame;
         drawWithout(unpainted, 1, frame, picture);
+        picture.view.reflects = false;
         drawWithout(painted, 0.4, frame, picture);
         std::printf("%s: %d curves\n", name, curves);
         return save(smaller(picture, kFiner), (folder + name).c_str());
