@@ -120,17 +120,8 @@ Range3d REF_object_range(const RefObject& object, bool world) {
         if (world) range = withReflection(range, *object.layer());
         return inWorld(range, *object.file, world);
     }
-    // What a group holds stands behind it.
-    std::vector<bool> isInside(contents.numObjects() - object.index);
-    isInside[0] = true;
-    for (size_t i = 1; i < isInside.size(); ++i) {
-        const size_t index = object.index + i;
-        const int32_t group = contents.groupOf[index];
-        isInside[i] = group >= static_cast<int32_t>(object.index) &&
-                      isInside[static_cast<size_t>(group) - object.index];
-        if (isInside[i] && contents.kind(index) != RefKind::Group && !object.file->isObjectGone(index))
-            add(range, REF_object_range(*object.file->object(index), world));
-    }
+    eachObject(*object.file->object(object.index),
+               [&](const RefObject& inside) { add(range, REF_object_range(inside, world)); });
     return range;
 }
 

@@ -6,93 +6,27 @@
 #include <string>
 #include <utility>
 
-#include "files/native/retrieve.h"
-#include "files/scenes/merge.h"
 #include "geometry/meshes/meshes.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
-#include "picking/pick_lists.h"
 #include "references/data.h"
-#include "references/placements.h"
+#include "references/looks.h"
+#include "references/picked.h"
 #include "references/world_shapes.h"
 #include "scene/edits.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/layers.h"
 #include "scene/look/render_info.h"
-#include "scene/reference_kinds.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
-#include "shading/records.h"
 #include "shading/render_info.h"
-#include "shading/shader_entries.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
 
 namespace qxDMD {
 
 namespace {
-
-// ---- Shaders
-
-/// What objects of one data file wear, with shaders of the current scene.
-class Looks {
- public:
-    Looks(const RefData& data, const std::vector<int32_t>& wanted) {
-        const std::unique_ptr<SR_OwnScene> scene = data.copyShaders();
-        if (!scene) return;
-        VO_Universe* const current = VO_getUniverse();
-        const nesting::Silence silence;
-        VO_setUniverse(scene->universe);
-        Ir_drop_shader_entries({IR_RenderInfoType::Environment, IR_RenderInfoType::Light});
-        for (const int32_t look : wanted) wear(look, data.contents.looks[static_cast<size_t>(look)]);
-        dropUnworn();
-        VO_setUniverse(current);
-        // Whoever wears a shader wears the one that takes its place.
-        mergeUniverseInto(scene->universe, current);
-    }
-    const AR_ObjectInfo* find(int32_t look) const {
-        const auto found = m_worn.find(look);
-        return found == m_worn.end() ? nullptr : found->second.get();
-    }
-
- private:
-    void wear(int32_t number, const RefLook& look) {
-        AR_LayeredShaderInfo* layered = nullptr;
-        AR_SwitchShaderInfo* switched = nullptr;
-        for (TiteratorShaderList each(false); each.notAtEnd() && !look.combined.empty(); each.next()) {
-            if (look.combined != Ir_get_entry_name(each.current())) continue;
-            if (each.layeredShader()) layered = each.layeredShader();
-            if (each.switchShader()) switched = each.switchShader();
-        }
-        auto worn = std::make_unique<AR_ObjectInfo>();
-        for (const std::string& name : look.shaders)
-            if (AR_ShaderInfo* shader = Ir_find_shader_by_name(name))
-                worn->shaders.emplace_back(worn.get(), shader, layered, switched);
-        if (!worn->shaders.empty()) m_worn.emplace(number, std::move(worn));
-    }
-
-    /// Layered and switch shaders first: what is a member of one that stays has to stay, too.
-    void dropUnworn() {
-        std::vector<IR_ShaderEntry*> combined, single;
-        for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
-            (each.shader() ? single : combined).push_back(each.current());
-        for (IR_ShaderEntry* entry : combined)
-            if (!isWornThrough(entry->record)) Ir_delete_shader_entry(entry);
-        for (IR_ShaderEntry* entry : single) {
-            const auto* shader = static_cast<AR_ShaderInfo*>(entry->record);
-            if (!shader->wearers && !shader->memberships) Ir_delete_shader_entry(entry);
-        }
-    }
-    bool isWornThrough(const void* combined) const {
-        return std::ranges::any_of(m_worn, [&](const auto& each) {
-            const AR_ShaderSlot& slot = each.second->shaders.front();
-            return slot.layered == combined || slot.switched == combined;
-        });
-    }
-
-    std::map<int32_t, std::unique_ptr<AR_ObjectInfo>> m_worn;
-};
 
 // ---- Layers
 
@@ -180,22 +114,15 @@ class Duplicates {
 
     std::vector<Dag_node*> of(const Pick_item* picked) {
         for (; picked; picked = picked->next) collect(*picked);
-        std::map<const RefData*, std::vector<int32_t>> wanted;
+        std::vector<const RefObject*> dressed;
         for (const Found& found : m_found)
-            if (const int32_t look = lookOf(*found.object); look >= 0)
-                wanted[found.object->file->source->data.get()].push_back(look);
-        std::map<const RefData*, Looks> looks;
-        for (auto& [data, all] : wanted) {
-            std::ranges::sort(all);
-            all.erase(std::ranges::unique(all).begin(), all.end());
-            looks.try_emplace(data, *data, all);
-        }
+            if (found.object->kind() != RefKind::Curve) dressed.push_back(found.object);
+        const RefLooksHere looks(dressed);
 
         for (const Found& found : m_found) {
             Dag_node* const node = newShapeNode(*found.object);
             if (!node) continue;
-            const auto worn = looks.find(found.object->file->source->data.get());
-            if (worn != looks.end()) wear(node, worn->second.find(lookOf(*found.object)));
+            if (found.object->kind() != RefKind::Curve) wear(node, looks.find(*found.object));
             insert(node, m_options.keepHierarchy ? groupOf(found) : nullptr);
             DAG_assign_layer(
                 node, m_options.keepLayers ? m_layers.of(*found.object->layer()) : LY_current_layer_number());
@@ -210,31 +137,15 @@ class Duplicates {
         const RefLayer* layer = nullptr;  ///< the same, when it is one
     };
 
+    /// A picked object counts even where it is hidden.
     void collect(const Pick_item& item) {
         void* const thing = item.object();
-        const auto addShown = [&](RefObject& object) {
-            if (object.isShown())
-                m_found.push_back({&object, thing,
-                                   item.kind() == ITEM_REF_LAYER ? static_cast<RefLayer*>(thing) : nullptr});
-        };
-        if (item.kind() == ITEM_REF_FILE) eachObject(*static_cast<RefFile*>(thing), false, addShown);
-        if (item.kind() == ITEM_REF_FILESET) eachObject(*static_cast<RefFileset*>(thing), false, addShown);
-        if (item.kind() == ITEM_REF_LAYER) eachObject(*static_cast<RefLayer*>(thing), false, addShown);
-        if (item.kind() != ITEM_REF_OBJECT) return;
-        auto& object = *static_cast<RefObject*>(thing);
-        if (object.kind() != RefKind::Group) return m_found.push_back({&object, thing});
-        const RefContents& contents = *object.file->contents();
-        std::vector<bool> isInside(contents.numObjects());
-        isInside[object.index] = true;
-        for (size_t i = object.index + 1; i < isInside.size(); ++i) {
-            isInside[i] = contents.groupOf[i] >= 0 && isInside[static_cast<size_t>(contents.groupOf[i])];
-            if (isInside[i] && contents.kind(i) != RefKind::Group) addShown(*object.file->object(i));
-        }
+        const auto* const layer = item.kind() == ITEM_REF_LAYER ? static_cast<RefLayer*>(thing) : nullptr;
+        eachObject(item, [&](RefObject& object) {
+            if (&object == thing || object.isShown()) m_found.push_back({&object, thing, layer});
+        });
     }
 
-    static int32_t lookOf(const RefObject& object) {
-        return object.kind() == RefKind::Curve ? -1 : object.file->contents()->lookOf[object.index];
-    }
     static void wear(Dag_node* node, const AR_ObjectInfo* worn) {
         if (!worn) return;
         const bool isTurned = DAG_get_surface_orientation(node);

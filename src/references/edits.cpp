@@ -7,6 +7,8 @@
 #include "application/undo.h"
 #include "application/value_commands.h"
 #include "events/events.h"
+#include "references/looks.h"
+#include "scene/places/transform.h"
 #include "universe/universe.h"
 
 using qxHearthBase::RecordsStay;
@@ -232,6 +234,7 @@ std::unique_ptr<RefFile> REF_new_instance(RefFile& file) {
         auto copy = std::make_unique<RefFile>(each->source, each->original ? each->original : each);
         qx::copyFields<RefPlacement>(*each, *copy);
         if (each->shownAs) copy->shownAs = std::make_unique<RefShownAs>(*each->shownAs);
+        REF_copy_worn(*each, *copy);
         copies.emplace(each, copy.get());
         if (!top)
             top = std::move(copy);
@@ -264,6 +267,19 @@ void REF_remove_file(RefFile& file) {
     if (!RefUniverse::current()->unplaced.erase(&file)) return;
     MSG_send_ref_file_removed(file);
     delete &file;
+}
+
+RefShownAs REF_shown_without(const RefFile& file, const RefFilesetSettings& from,
+                             const RefFilesetSettings& to) {
+    RefShownAs shown{file.isVisible && from.isVisible, from.colour.isSet ? from.colour : file.colour,
+                     file.transform, file.layers, file.goneObjects, {}};
+    if (from.transform == to.transform) return shown;
+    const auto back = DAG_transform_to_matrix(to.transform).inverse();
+    if (back)
+        DAG_transform_from_matrix(shown.transform,
+                                  file.localMatrix() * DAG_transform_to_matrix(from.transform) * *back,
+                                  false);
+    return shown;
 }
 
 // ---- Filesets

@@ -21,7 +21,9 @@
 #include "geometry/world_copies.h"
 #include "packets/streams.h"
 #include "references/data_file.h"
-#include "references/placements.h"
+#include "references/edits.h"
+#include "references/landmarks.h"
+#include "references/looks.h"
 #include "scene/flags.h"
 #include "scene/look/colour.h"
 #include "scene/look/render_info.h"
@@ -72,12 +74,7 @@ class Looks {
 
     int32_t placeOf(Dag_node* node) {
         RefLook look;
-        if (const AR_ObjectInfo* info = DAG_get_render_info(node, false)) {
-            for (const AR_ShaderSlot& slot : info->shaders)
-                if (slot.shader()) look.shaders.emplace_back(Ir_get_entry_name(slot.shader()->entry));
-            const AR_ShaderSlot* top = info->shaders.empty() ? nullptr : &info->shaders.front();
-            if (top && (top->layered || top->switched)) look.combined = IR_getShaderName(info);
-        }
+        if (const AR_ObjectInfo* info = DAG_get_render_info(node, false)) look = REF_describe_look(*info);
         if (DAG_has_colour(node)) {
             float* const d = look.diagnosis.data();
             DAG_get_colour_rgba(node, d, d + 1, d + 2, d + 3);
@@ -113,6 +110,18 @@ void collectLayers(RefContents& contents, std::unordered_map<int, int32_t>& plac
     }
 }
 
+/// As the scene shows it. What its own scene has isn't told again.
+RefShownAs shownAs(const RefFile& file, const RefFileset& fileset) {
+    static const RefFilesetSettings none;
+    RefShownAs shown = REF_shown_without(file, file.parent ? none : fileset);
+    shown.worn = REF_describe_worn(file);
+    if (!file.shownAs) return shown;
+    const auto isOwn = [&](const RefWorn& each) { return file.worn.contains(each.object); };
+    std::ranges::remove_copy_if(file.shownAs->worn, std::back_inserter(shown.worn), isOwn);
+    std::ranges::sort(shown.worn, {}, &RefWorn::object);
+    return shown;
+}
+
 /// What the scene itself shows of others. Paths beside the data file stay true when both are moved.
 void collectNested(RefContents& contents, const std::string& target) {
     const RefUniverse* universe = RefUniverse::find(VO_getUniverse());
@@ -127,10 +136,11 @@ void collectNested(RefContents& contents, const std::string& target) {
         nested.source = file->source->scene;
         nested.uuid = file->source->uuid;
         nested.parent = file->parent ? places.at(file->parent) : -1;
-        nested.isVisible = file->isVisible;
-        nested.hasColour = file->colour.isSet;
-        nested.colour = file->colour.rgba;
-        nested.transform = file->transform;
+        nested.shown = shownAs(*file, *file->fileset);
+        std::vector<uint32_t> changed;
+        REF_add_changed_objects(*file, changed);
+        REF_sort_objects(changed);
+        if (!changed.empty() || !file->layers.empty()) nested.landmarks = REF_landmarks(*file->source, changed);
     }
 }
 

@@ -10,6 +10,7 @@
 #include "references/data.h"
 #include "references/edits.h"
 #include "scene/places/transform.h"
+#include "shading/render_info.h"
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;

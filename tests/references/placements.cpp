@@ -149,7 +149,7 @@ TEST_F(Placements, ShowWhatTheirScenesShow) {
     makeData("wheel.wref", {}, &wheel);
     makeData("axle.wref", {nested("wheel", wheel), nested("wheel", wheel)}, &axle);
     RefNested first = nested("axle", axle), second = nested("wheel", wheel, 0);
-    second.isVisible = false;
+    second.shown.isVisible = false;
     const std::string car = makeData("car.wref", {first, second, nested("gone", {1, 2, 3, 4})});
     RefFile* file = REF_import(car);
     ASSERT_TRUE(file);

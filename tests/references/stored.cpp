@@ -186,7 +186,7 @@ TEST_F(StoredReferences, FollowWhatTheirScenesShowNow) {
 
     // One has gone, one is new, and all that stay have moved.
     std::vector<RefNested> shown = {nested("c", c), nested("b", b), nested("b", b)};
-    for (RefNested& each : shown) each.transform.translation[2] = 5;
+    for (RefNested& each : shown) each.shown.transform.translation[2] = 5;
     makeData("car.wref", shown);
     reopen();
     const auto places = [](const RefFile* file) {
