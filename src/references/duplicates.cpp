@@ -4,9 +4,14 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
+#include "bodies/subdiv.h"
 #include "geometry/meshes/meshes.h"
+#include "modelling/cage_files.h"
+#include "modelling/cage_shapes.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
 #include "references/data.h"
@@ -63,14 +68,14 @@ class Layers {
 
 // ---- Nodes
 
-Dag_node* newCurveNode(const zq_curve& curve, const std::string& name) {
+Dag_node* newCurveNode(const zq_curve& curve, bool isFace, const std::string& name) {
     Dag_node* node = nullptr;
     int left = curve.pieces;
     for (const zq_spline* piece = curve.first; piece && left > 0; piece = piece->next, --left) {
         ZqOwned<zq_spline> copy(zq_bs_copy(piece));
         if (!node)
-            node = curve.pieces == 1 ? DAG_new_spline_node(copy.release(), name.c_str())
-                                     : DAG_new_face_node(copy.release(), name.c_str());
+            node = isFace ? DAG_new_face_node(copy.release(), name.c_str())
+                          : DAG_new_spline_node(copy.release(), name.c_str());
         else if (DAG_add_zq_spline(node, copy.get()))
             (void)copy.release();
     }
@@ -95,7 +100,7 @@ Dag_node* newShapeNode(const RefObject& object) {
     zq_ob* const geometry = shape.geometry.get();
     if (!geometry) return nullptr;
     if (geometry->kind == ZqKind::Curve)
-        return newCurveNode(*static_cast<zq_curve*>(geometry), name + "_refCrv");
+        return newCurveNode(*static_cast<zq_curve*>(geometry), shape.isFace, name + "_refCrv");
     (void)shape.geometry.release();
     Dag_node* node = nullptr;
     if (geometry->kind == ZqKind::Surface)
@@ -119,8 +124,9 @@ class Duplicates {
             if (found.object->kind() != RefKind::Curve) dressed.push_back(found.object);
         const RefLooksHere looks(dressed);
 
+        makeBodies(looks);
         for (const Found& found : m_found) {
-            Dag_node* const node = newShapeNode(*found.object);
+            Dag_node* const node = m_isInBody.contains(found.object) ? nullptr : newShapeNode(*found.object);
             if (!node) continue;
             if (found.object->kind() != RefKind::Curve) wear(node, looks.find(*found.object));
             insert(node, m_options.keepHierarchy ? groupOf(found) : nullptr);
@@ -154,6 +160,55 @@ class Duplicates {
         IR_set_render_owner(copy, node);
         DAG_set_render_info(node, copy);
         DAG_set_surface_orientation(node, isTurned);
+    }
+
+    /// The subdivision body that the object is a surface of. Null for others.
+    RefObject* bodyOf(const RefObject& object) {
+        const RefData& data = *object.file->source->data;
+        for (RefObject* group = object.group(); group; group = group->group()) {
+            const auto [cage, isNew] = m_cages.try_emplace(group);
+            if (isNew) cage->second = data.cage(group->index);
+            if (!cage->second.empty()) return group;
+        }
+        return nullptr;
+    }
+    static size_t countSurfaces(const RefObject& body) {
+        const RefContents& contents = *body.file->contents();
+        size_t count = 0;
+        for (size_t i = body.index + 1; i < contents.numObjects(); ++i) {
+            if (contents.groupOf[i] < static_cast<int32_t>(body.index)) break;
+            count += contents.kind(i) != RefKind::Group;
+        }
+        return count;
+    }
+
+    /// Where all surfaces of a subdivision body are wanted, and look alike, it stays one.
+    void makeBodies(const RefLooksHere& looks) {
+        std::map<std::pair<RefObject*, const void*>, std::vector<Found>> bodies;
+        for (const Found& found : m_found)
+            if (RefObject* body = bodyOf(*found.object)) bodies[{body, found.top}].push_back(found);
+        for (const auto& [which, surfaces] : bodies) {
+            RefObject* const body = which.first;
+            const AR_ObjectInfo* const look = looks.find(*surfaces.front().object);
+            const auto isLikeFirst = [&](const Found& each) { return looks.find(*each.object) == look; };
+            if (surfaces.size() != countSurfaces(*body) || !std::ranges::all_of(surfaces, isLikeFirst))
+                continue;
+            std::vector<Subdiv::Cage> cages;
+            if (!qxDGD::readCages(m_cages.at(body), cages) || cages.size() != 1) continue;
+            qxDGD::placeCage(cages[0], body->worldMatrix());
+            const Subdiv* made = createSubdiv(cages[0]);
+            if (!made) continue;
+            Dag_node* const node = made->dagNode();
+            DAG_set_name(node, (std::string(body->name()) + "_refGroup").c_str());
+            const int layer = m_options.keepLayers ? m_layers.of(*surfaces.front().object->layer())
+                                                   : LY_current_layer_number();
+            DAG_assign_layer(node, layer);
+            made->eachFace([&](const SubdivFace& face) {
+                for (Dag_node* patch : face.patches) wear(patch, look), DAG_assign_layer(patch, layer);
+            });
+            insert(node, m_options.keepHierarchy ? groupOf({body, which.second, surfaces.front().layer}) : nullptr);
+            for (const Found& surface : surfaces) m_isInBody.insert(surface.object);
+        }
     }
 
     void insert(Dag_node* node, Dag_node* group) {
@@ -196,6 +251,8 @@ class Duplicates {
     const RefDuplicateOptions m_options;
     Layers m_layers;
     std::vector<Found> m_found;
+    std::unordered_map<const RefObject*, std::string> m_cages;  ///< empty for groups that are no bodies
+    std::unordered_set<const RefObject*> m_isInBody;
     std::vector<Dag_node*> m_tops;
     std::map<std::pair<const void*, const void*>, Dag_node*>
         m_groups;  ///< by what was picked, and what they stand for

@@ -26,6 +26,21 @@ void REF_announce(RefFile& file, int changes) {
     redraw_all();
 }
 
+void REF_announce_return(const RefSource& source) {
+    RefUniverse& universe = *RefUniverse::current();
+    const RecordsStay stay;
+    std::vector<RefFile*> files;
+    for (const RefFileset* fileset : universe.filesets)
+        for (RefFile* file = fileset->first; file; file = nextFile(file))
+            if (file->source.get() == &source) files.push_back(file);
+    if (files.empty()) return;
+    ++universe.changes;
+    for (RefFile* file : files) {
+        file->status();
+        REF_announce(*file, RefFileModification::Loaded | RefFileModification::Box);
+    }
+}
+
 namespace {
 
 void noteChange() {

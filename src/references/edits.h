@@ -51,5 +51,7 @@ RefShownAs REF_shown_without(const RefFile& file, const RefFilesetSettings& from
 
 /// Tells of changes of a file, and of those that concern them, at the files that it shows.
 void REF_announce(RefFile& file, int changes);
+/// Data that were missing are there: so are the objects of all files that show them.
+void REF_announce_return(const RefSource& source);
 
 }  // namespace qxDMD

@@ -17,12 +17,14 @@ std::shared_ptr<RefSource> REF_source_of(std::shared_ptr<RefData> data) {
     RefUniverse& universe = *RefUniverse::current();
     auto source = universe.knownSource(data->contents.uuid);
     if (source && source->data) return source;
+    const bool wasMissing = source != nullptr;
     if (!source) source = std::make_shared<RefSource>();
     source->dataPath = data->path;
     source->scene = data->contents.source;
     source->uuid = data->contents.uuid;
     source->data = std::move(data);
     universe.remember(source);
+    if (wasMissing) REF_announce_return(*source);
     return source;
 }
 

@@ -68,6 +68,24 @@ std::vector<IR_ShaderEntry*> REF_worn_shaders(const RefObject& object) {
     return found;
 }
 
+std::vector<const AR_ObjectInfo*> REF_all_worn() {
+    std::vector<const AR_ObjectInfo*> found;
+    const RefUniverse* universe = RefUniverse::find(VO_getUniverse());
+    if (!universe) return found;
+    for (const RefFileset* fileset : universe->filesets)
+        for (const RefFile* file = fileset->first; file; file = nextFile(file))
+            for (const auto& each : file->worn) found.push_back(each.second.get());
+    return found;
+}
+std::vector<const AR_ObjectInfo*> REF_picked_worn(const Pick_item* picked) {
+    std::vector<const AR_ObjectInfo*> found;
+    for (; picked; picked = picked->next)
+        eachObject(*picked, [&](const RefObject& object) {
+            if (const AR_ObjectInfo* own = ownOf(object)) found.push_back(own);
+        });
+    return found;
+}
+
 // ---- By names
 
 RefLook REF_describe_look(const AR_ObjectInfo& worn) {

@@ -23,6 +23,10 @@ enum class RefLookEdit : bool { Anew, OnTop };
 void REF_edit_looks(const Pick_item* picked, RefLookEdit how,
                     const std::function<bool(AR_ObjectInfo&)>& edit);
 
+// What objects wear that have shaders of this scene: all that are shown, or those that are picked.
+std::vector<const AR_ObjectInfo*> REF_all_worn();
+std::vector<const AR_ObjectInfo*> REF_picked_worn(const Pick_item* picked);
+
 // ---- By names, as files have it
 
 RefLook REF_describe_look(const AR_ObjectInfo& worn);

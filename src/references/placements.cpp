@@ -127,7 +127,7 @@ AffineMatrix RefObject::worldMatrix() const {
 }
 
 std::shared_ptr<const RefPicture> RefObject::picture() const {
-    return file->contents() ? file->source->data->picture(index) : nullptr;
+    return file->picture(index);
 }
 
 void RefObject::addMark(std::unique_ptr<RefMark> mark) {
@@ -166,6 +166,39 @@ RefFile::~RefFile() {
 
 const RefContents* RefFile::contents() const {
     return source->data ? &source->data->contents : nullptr;
+}
+
+RefStatus RefFile::status() {
+    const auto find = [&] {
+        qxOS::FileStatus data, scene;
+        if (qxOS::File(source->dataPath).query(data)) return RefStatus::Unknown;
+        if (!data.exists) return RefStatus::DataMissing;
+        if (qxOS::File(source->scene).query(scene) || !scene.exists) return RefStatus::SceneMissing;
+        const RefContents* its = contents();
+        const bool isSame =
+            its && its->sourceTime == scene.modificationTime && its->sourceSize == scene.size;
+        return isSame ? RefStatus::UpToDate : RefStatus::SceneModified;
+    };
+    const RefStatus now = find();
+    if (std::exchange(m_status, now) != now) MSG_send_ref_file_status_changed(*this);
+    return now;
+}
+
+void RefFile::tellNews() {
+    const qxHearthBase::RecordsStay stay;
+    if (source->data->hasNews()) MSG_send_ref_file_modified(*this, {RefFileModification::Loaded});
+}
+std::shared_ptr<const RefPicture> RefFile::picture(size_t index) {
+    if (!contents()) return nullptr;
+    auto found = source->data->picture(index);
+    tellNews();
+    return found;
+}
+IR_ShaderEntry* RefFile::shaders() {
+    if (!contents()) return nullptr;
+    IR_ShaderEntry* const found = source->data->shaders();
+    tellNews();
+    return found;
 }
 
 std::string RefFile::name() const {
@@ -232,8 +265,10 @@ RefObject* RefFile::object(size_t index) {
 const RefPicture* RefFile::lend(size_t index) {
     if (!parts()) return nullptr;
     auto& lent = m_parts->lent[index];
-    if (!lent) lent = source->data->picture(index);
-    return lent.get();
+    if (lent) return lent.get();
+    const auto found = lent = source->data->picture(index);
+    tellNews();
+    return found.get();
 }
 
 size_t countObjects(const RefFile& root) {
@@ -335,6 +370,7 @@ std::shared_ptr<RefSource> RefUniverse::adopt(const std::shared_ptr<RefSource>& 
     if (!known->data && source->data) {
         known->dataPath = source->dataPath;
         known->data = source->data;
+        REF_announce_return(*known);
     }
     return known;
 }

@@ -20,6 +20,7 @@
 #include "universe/managers.h"
 
 struct AR_ObjectInfo;
+struct IR_ShaderEntry;
 
 namespace qxDMD {
 
@@ -58,6 +59,9 @@ struct RefFilesetModification {
     enum : int { Visibility = 1, Colour = 2, Picked = 4, Box = 8, Name = 16, Files = 32, Order = 64 };
     int changes = 0;
 };
+
+/// How a data file and its scene are. Programs know these numbers.
+enum class RefStatus : int { DataMissing, SceneModified, UpToDate, SceneMissing, Unknown };
 
 // ---- What the user sets. These are stored with the scene.
 
@@ -214,6 +218,11 @@ class RefFile : public RefPlacement {
 
     /// Null while its data isn't there.
     const RefContents* contents() const;
+    /// Looks at its files. Who listens hears of a change since it was last asked.
+    RefStatus status();
+    // Its first reader makes it tell that more of it is there. Null for groups, and when the data can't be read any more.
+    std::shared_ptr<const RefPicture> picture(size_t object);
+    IR_ShaderEntry* shaders();
     std::string name() const;
     bool isShown() const;
     std::optional<LayerColour> shownColour() const;
@@ -245,7 +254,9 @@ class RefFile : public RefPlacement {
         std::unordered_map<size_t, std::shared_ptr<const RefPicture>> lent;
     };
     Parts* parts();
+    void tellNews();
     std::unique_ptr<Parts> m_parts;
+    RefStatus m_status = RefStatus::Unknown;
 };
 
 /// The file behind it in a walk through the tree, parents first; null at the end. With a root, what lies below that.
