@@ -43,7 +43,7 @@ Range3d reflected(const Range3d& box, const LayerPlane& plane) {
 Range3d uniteLayers(const RefContents& contents, const std::vector<Range3d>& boxes,
                     const std::vector<RefLayerSettings>& settings, bool shownOnly) {
     struct State {
-        bool isShown, maySymmetry;
+        bool isShown, maySymmetry, isThere;
     };
     std::vector<State> states(contents.layers.size());
     Range3d all;
@@ -52,10 +52,11 @@ Range3d uniteLayers(const RefContents& contents, const std::vector<Range3d>& box
         const auto own = std::ranges::lower_bound(settings, layer.number, {}, &RefLayerSettings::number);
         const bool isSet = own != settings.end() && own->number == layer.number;
         const RefSymmetry symmetry = isSet ? own->symmetry : layer.symmetry;
-        const State above = layer.folder < 0 ? State{true, true} : states[static_cast<size_t>(layer.folder)];
+        const State above = layer.folder < 0 ? State{true, true, true} : states[static_cast<size_t>(layer.folder)];
         const bool isVisible = isSet ? own->isVisible : layer.isVisible;
-        states[i] = {above.isShown && isVisible, above.maySymmetry && symmetry != RefSymmetry::None};
-        if ((isSet && own->isGone) || (shownOnly && !states[i].isShown)) continue;
+        states[i] = {above.isShown && isVisible, above.maySymmetry && symmetry != RefSymmetry::None,
+                     above.isThere && !(isSet && own->isGone)};
+        if (!states[i].isThere || (shownOnly && !states[i].isShown)) continue;
         if (!states[i].maySymmetry || symmetry == RefSymmetry::Both) add(all, boxes[i]);
         if (states[i].maySymmetry) add(all, reflected(boxes[i], layer.plane));
     }

@@ -28,8 +28,7 @@ bool RefLayer::isPicked() const {
 }
 
 const RefLayerSettings* RefLayer::ownSettings() const {
-    const auto found = std::ranges::lower_bound(file->layers, data().number, {}, &RefLayerSettings::number);
-    return found != file->layers.end() && found->number == data().number ? &*found : nullptr;
+    return file->settingsOf(data().number);
 }
 
 RefLayerSettings RefLayer::sceneSettings() const {
@@ -48,8 +47,7 @@ RefLayer* RefLayer::folder() const {
 }
 
 bool RefLayer::isGone() const {
-    const RefLayerSettings* own = ownSettings();
-    return own && own->isGone;
+    return file->isLayerGone(place);
 }
 bool RefLayer::isVisible() const {
     const RefLayerSettings* own = ownSettings();
@@ -260,6 +258,26 @@ RefLayer* RefFile::layerOfNumber(int32_t number) {
 RefObject* RefFile::object(size_t index) {
     Parts* const all = parts();
     return all && index < all->objects.size() ? &all->objects[index] : nullptr;
+}
+
+const RefLayerSettings* RefFile::settingsOf(int32_t layer) const {
+    const auto found = std::ranges::lower_bound(layers, layer, {}, &RefLayerSettings::number);
+    return found != layers.end() && found->number == layer ? &*found : nullptr;
+}
+bool RefFile::isLayerGone(size_t place) const {
+    if (layers.empty() || !contents()) return false;
+    for (auto at = static_cast<int32_t>(place); at >= 0;) {
+        const RefLayerData& layer = contents()->layers[static_cast<size_t>(at)];
+        const RefLayerSettings* own = settingsOf(layer.number);
+        if (own && own->isGone) return true;
+        at = layer.folder;
+    }
+    return false;
+}
+bool RefFile::isObjectGone(size_t index) const {
+    if (index / 64 < goneObjects.size() && (goneObjects[index / 64] >> index % 64 & 1)) return true;
+    return contents() && index < contents()->numObjects() &&
+           isLayerGone(static_cast<size_t>(contents()->layerOf[index]));
 }
 
 const RefPicture* RefFile::lend(size_t index) {

@@ -243,9 +243,11 @@ class RefFile : public RefPlacement {
     bool hasParts() const { return m_parts != nullptr; }
     /// An object's picture, for who may use it as long as the file is there.
     const RefPicture* lend(size_t index);
-    bool isObjectGone(size_t index) const {
-        return index / 64 < goneObjects.size() && (goneObjects[index / 64] >> index % 64 & 1);
-    }
+    /// By itself or with the layer that it lies on.
+    bool isObjectGone(size_t index) const;
+    bool isLayerGone(size_t place) const;  ///< the same, with the folder that it lies in
+    /// What the user has set; null where the layer is as in its scene.
+    const RefLayerSettings* settingsOf(int32_t layer) const;
 
  private:
     struct Parts {

@@ -161,9 +161,9 @@ int VoReferenceFile::numComponents() const {
 int VoReferenceFile::numLayers() const {
     const qxDMD::RefContents* contents = contentsOf(this);
     if (!contents) return 0;
-    const auto isGone = [](const qxDMD::RefLayerSettings& layer) { return layer.isGone; };
-    return static_cast<int>(contents->layers.size()) -
-           static_cast<int>(std::ranges::count_if(of(this)->layers, isGone));
+    int count = 0;
+    for (size_t i = 0; i < contents->layers.size(); ++i) count += !of(this)->isLayerGone(i);
+    return count;
 }
 VoReferenceLayer* VoReferenceFile::getLayer(int number) const {
     return isValid() ? api::wrapped<VoFriend::constructReferenceLayer>(of(this)->layerOfNumber(number))
