@@ -52,7 +52,8 @@ Range3d uniteLayers(const RefContents& contents, const std::vector<Range3d>& box
         const auto own = std::ranges::lower_bound(settings, layer.number, {}, &RefLayerSettings::number);
         const bool isSet = own != settings.end() && own->number == layer.number;
         const RefSymmetry symmetry = isSet ? own->symmetry : layer.symmetry;
-        const State above = layer.folder < 0 ? State{true, true, true} : states[static_cast<size_t>(layer.folder)];
+        const State above =
+            layer.folder < 0 ? State{true, true, true} : states[static_cast<size_t>(layer.folder)];
         const bool isVisible = isSet ? own->isVisible : layer.isVisible;
         states[i] = {above.isShown && isVisible, above.maySymmetry && symmetry != RefSymmetry::None,
                      above.isThere && !(isSet && own->isGone)};

@@ -206,7 +206,8 @@ class Duplicates {
             made->eachFace([&](const SubdivFace& face) {
                 for (Dag_node* patch : face.patches) wear(patch, look), DAG_assign_layer(patch, layer);
             });
-            insert(node, m_options.keepHierarchy ? groupOf({body, which.second, surfaces.front().layer}) : nullptr);
+            insert(node,
+                   m_options.keepHierarchy ? groupOf({body, which.second, surfaces.front().layer}) : nullptr);
             for (const Found& surface : surfaces) m_isInBody.insert(surface.object);
         }
     }

@@ -286,14 +286,17 @@ void REF_remove_file(RefFile& file) {
 
 RefShownAs REF_shown_without(const RefFile& file, const RefFilesetSettings& from,
                              const RefFilesetSettings& to) {
-    RefShownAs shown{file.isVisible && from.isVisible, from.colour.isSet ? from.colour : file.colour,
-                     file.transform, file.layers, file.goneObjects, {}};
+    RefShownAs shown{file.isVisible && from.isVisible,
+                     from.colour.isSet ? from.colour : file.colour,
+                     file.transform,
+                     file.layers,
+                     file.goneObjects,
+                     {}};
     if (from.transform == to.transform) return shown;
     const auto back = DAG_transform_to_matrix(to.transform).inverse();
     if (back)
-        DAG_transform_from_matrix(shown.transform,
-                                  file.localMatrix() * DAG_transform_to_matrix(from.transform) * *back,
-                                  false);
+        DAG_transform_from_matrix(
+            shown.transform, file.localMatrix() * DAG_transform_to_matrix(from.transform) * *back, false);
     return shown;
 }
 

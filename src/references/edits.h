@@ -47,7 +47,8 @@ void REF_remove_object(RefObject& object);
 void REF_link_file(std::unique_ptr<RefFile> file, RefFileset* fileset, RefFile* parent);
 
 /// How a file looks in its fileset, for who shows it in another one.
-RefShownAs REF_shown_without(const RefFile& file, const RefFilesetSettings& from, const RefFilesetSettings& to = {});
+RefShownAs REF_shown_without(const RefFile& file, const RefFilesetSettings& from,
+                             const RefFilesetSettings& to = {});
 
 /// Tells of changes of a file, and of those that concern them, at the files that it shows.
 void REF_announce(RefFile& file, int changes);

@@ -29,9 +29,7 @@ class RefRenumbering {
     void apply(std::vector<uint64_t>& goneObjects) const;
     void apply(std::vector<RefWorn>& worn) const;
     void apply(RefPlacement& placement) const { apply(placement.layers), apply(placement.goneObjects); }
-    void apply(RefShownAs& shown) const {
-        apply(shown.layers), apply(shown.goneObjects), apply(shown.worn);
-    }
+    void apply(RefShownAs& shown) const { apply(shown.layers), apply(shown.goneObjects), apply(shown.worn); }
 
  private:
     std::unordered_map<int32_t, int32_t> m_layers;

@@ -146,8 +146,7 @@ void REF_edit_looks(const Pick_item* picked, RefLookEdit how,
         const RefLooksHere looks(objects);
         for (const RefObject* object : objects)
             if (const AR_ObjectInfo* worn = looks.find(*object))
-                wear(*object->file, object->index,
-                     std::unique_ptr<AR_ObjectInfo>(IR_copyRenderInfo(worn)));
+                wear(*object->file, object->index, std::unique_ptr<AR_ObjectInfo>(IR_copyRenderInfo(worn)));
     }
     std::set<RefFile*> changed;
     for (const RefObject* object : objects) {
@@ -188,7 +187,8 @@ void dropUnworn(const auto& worn) {
 RefLooksHere::RefLooksHere(const std::vector<const RefObject*>& objects) {
     std::map<std::shared_ptr<const RefData>, std::vector<const RefLook*>> wanted;
     for (const RefObject* object : objects)
-        if (const RefDataLook worn = REF_data_look(*object); worn.look) wanted[worn.data].push_back(worn.look);
+        if (const RefDataLook worn = REF_data_look(*object); worn.look)
+            wanted[worn.data].push_back(worn.look);
     for (auto& [data, looks] : wanted) {
         std::ranges::sort(looks);
         looks.erase(std::ranges::unique(looks).begin(), looks.end());

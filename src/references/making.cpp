@@ -144,7 +144,8 @@ void collectNested(RefContents& contents, const std::string& target) {
         std::vector<uint32_t> changed;
         REF_add_changed_objects(*file, changed);
         REF_sort_objects(changed);
-        if (!changed.empty() || !file->layers.empty()) nested.landmarks = REF_landmarks(*file->source, changed);
+        if (!changed.empty() || !file->layers.empty())
+            nested.landmarks = REF_landmarks(*file->source, changed);
     }
 }
 
@@ -381,8 +382,8 @@ int32_t makeDataFile(const std::string& scene, const std::string& target) {
         return out.status();
     });
     if (status == hpfGood && withoutMesh > 0)
-        api_warning_printf("%d surfaces of \"%s\" couldn't be meshed: only their lines can be shown.", withoutMesh,
-                           scene.c_str());
+        api_warning_printf("%d surfaces of \"%s\" couldn't be meshed: only their lines can be shown.",
+                           withoutMesh, scene.c_str());
     return status;
 }
 

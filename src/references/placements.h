@@ -366,8 +366,8 @@ void eachObject(RefObject& top, Visit visit) {
     for (size_t i = 1; i < isInside.size(); ++i) {  // what a group holds stands behind it
         const size_t index = top.index + i;
         const int32_t group = contents.groupOf[index];
-        isInside[i] = group >= static_cast<int32_t>(top.index) &&
-                      isInside[static_cast<size_t>(group) - top.index];
+        isInside[i] =
+            group >= static_cast<int32_t>(top.index) && isInside[static_cast<size_t>(group) - top.index];
         if (isInside[i] && contents.kind(index) != RefKind::Group && !top.file->isObjectGone(index))
             visit(*top.file->object(index));
     }

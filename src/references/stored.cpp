@@ -103,11 +103,14 @@ void follow(RefPlacement& own, const RefShownAs& before, const RefShownAs& now) 
         return areSame(&layer, find(before.layers, layer.number));
     });
     for (const RefLayerSettings& layer : now.layers)
-        if (areSame(find(own.layers, layer.number), find(before.layers, layer.number))) layers.push_back(layer);
+        if (areSame(find(own.layers, layer.number), find(before.layers, layer.number)))
+            layers.push_back(layer);
     std::ranges::sort(layers, {}, &RefLayerSettings::number);
     own.layers = std::move(layers);
 
-    const auto bits = [](const std::vector<uint64_t>& words, size_t i) { return i < words.size() ? words[i] : 0; };
+    const auto bits = [](const std::vector<uint64_t>& words, size_t i) {
+        return i < words.size() ? words[i] : 0;
+    };
     std::vector<uint64_t>& gone = own.goneObjects;
     gone.resize(std::max({gone.size(), before.goneObjects.size(), now.goneObjects.size()}));
     for (size_t i = 0; i < gone.size(); ++i) {

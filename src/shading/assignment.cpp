@@ -123,20 +123,17 @@ void wearOnReferences(auto* look) {
 
 void Ir_assign_shader_to_node(Dag_node* node, AR_ShaderInfo* shader) {
     if (!canBeWorn(shader)) return;
-    editLooks("Ir_assign_shader_to_node", node,
-              [&](AR_ObjectInfo& object) { return wear(object, shader); });
+    editLooks("Ir_assign_shader_to_node", node, [&](AR_ObjectInfo& object) { return wear(object, shader); });
 }
 
 void Ir_assign_layered_shader(Dag_node* node, AR_LayeredShaderInfo* layered) {
     if (!layered || layered->members.empty()) return;
-    editLooks("Ir_assign_layered_shader", node,
-              [&](AR_ObjectInfo& object) { return wear(object, layered); });
+    editLooks("Ir_assign_layered_shader", node, [&](AR_ObjectInfo& object) { return wear(object, layered); });
 }
 
 void Ir_assign_switch_shader(Dag_node* node, AR_SwitchShaderInfo* switched) {
     if (!canBeWorn(Ir_switchshader_get_active_shader(switched))) return;
-    editLooks("Ir_assign_switch_shader", node,
-              [&](AR_ObjectInfo& object) { return wear(object, switched); });
+    editLooks("Ir_assign_switch_shader", node, [&](AR_ObjectInfo& object) { return wear(object, switched); });
 }
 
 void Ir_layer_shader_on_node(Dag_node* node, AR_ShaderInfo* shader) {
@@ -343,7 +340,8 @@ static auto placeOf(AR_ObjectInfo& object, const AR_ShaderSlot* slot) {
 
 void Ir_detach_shader(AR_ShaderInfo* shader) {
     if (!shader || shader == Ir_get_default_shader()) return;
-    const Changed changed = editWearers(shader, all, [](AR_ShaderSlot* slot) { leave(slot, slot->switched); });
+    const Changed changed =
+        editWearers(shader, all, [](AR_ShaderSlot* slot) { leave(slot, slot->switched); });
     while (shader->memberships) Ir_members_with(*shader->memberships).erase(shader);
     announce(changed);
 }

@@ -80,9 +80,9 @@ struct AR_LightLink {
 };
 
 struct AR_ObjectInfo {
-    Dag_node* node = nullptr;              ///< the first that shows it
-    qxDMD::RefFile* reference = nullptr;   ///< in place of a node, the other scene that has the object
-    std::list<AR_ShaderSlot> shaders;  ///< from the layer on top down; never none
+    Dag_node* node = nullptr;             ///< the first that shows it
+    qxDMD::RefFile* reference = nullptr;  ///< in place of a node, the other scene that has the object
+    std::list<AR_ShaderSlot> shaders;     ///< from the layer on top down; never none
     /// Of polygons with a shader of their own, which have the numbers of these, counted from 1.
     std::vector<std::unique_ptr<AR_ObjectInfo>> parts;
     std::vector<AR_LightLink> lights;  ///< see IR_link_object_light
