@@ -6,9 +6,11 @@
 #include "commands/construction/curve_fillet.h"
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/profile.h"
+#include "commands/construction/scans.h"
 #include "commands/construction/skin_tool.h"
 #include "commands/construction/surface_offset_tool.h"
 #include "commands/editors/align.h"
+#include "commands/editors/feature_modifier.h"
 #include "commands/editors/fit_curves.h"
 #include "commands/editors/object_symmetric.h"
 #include "commands/editors/shape_editor.h"
@@ -49,6 +51,13 @@ std::vector<Output<Record*>> resultsOf(int32_t input, const std::vector<Output<R
     for (size_t i = 0; i < std::min(all.size(), inputs.size()); ++i)
         if (inputs[i] == input) its.push_back(all[i]);
     return its;
+}
+
+/// Nobody had said which of its appearances a node was picked in.
+std::vector<Input<DagNodeInstance>> firstOnes(const std::vector<Input<Dag_node*>>& nodes) {
+    std::vector<Input<DagNodeInstance>> all;
+    for (Dag_node* node : nodes) all.emplace_back(DagNodeInstance(node));
+    return all;
 }
 
 /// Curves of all chains stood one after the other. Those behind the last count were a chain each.
@@ -342,12 +351,14 @@ void readFormerList(ioReadContext& io, SkinTool& t) {
 void readFormerList(ioReadContext& io, Profile& p) {
     std::vector<Input<MoContact>> curves;
     std::vector<int32_t> counts;
-    io(curves, counts, p.rail, p.second, p.ground, p.targets, p.directionPicked, p.mode, p.direction);
+    std::vector<Input<Dag_node*>> ground, targets;
+    io(curves, counts, p.rail, p.second, ground, targets, p.directionPicked, p.mode, p.direction);
     io(p.startsOnRail, p.touchPlace, p.stations, p.isLimited, p.limits, p.secondLimits, p.makesTouchCurves);
     io(p.maxSpans, p.tolerances.gap, p.surfaces, p.touchCurves, p.group, p.deviation, p.message);
     io.chunk();
     io(p.tolerances);
     p.profiles = chainsOf(curves, counts);
+    p.ground = firstOnes(ground), p.targets = firstOnes(targets);
 }
 
 namespace {
@@ -393,4 +404,19 @@ void readFormerList(ioReadContext& io, SymmetricAlign& a) {
     io(a.node, a.boundary, a.cage, a.movesOntoPlane, a.boundaryLeads, its.vertices, its.was, a.moved);
     if (a.node || a.cage)
         keep(a.changed, a.node ? **a.node : DagNodeInstance(a.cage->value.body), std::move(its));
+}
+
+void readFormerList(ioReadContext& io, FitScan& f) {
+    std::vector<Input<Dag_node*>> scans, starts;
+    io(scans, starts, f.corners, f.degree, f.spans, f.tolerance, f.results);
+    io.chunk();
+    io(f.way, f.wayPicked);
+    f.scans = firstOnes(scans), f.starts = firstOnes(starts);
+}
+
+void readFormerList(ioReadContext& io, FeatureModifier& m) {
+    std::vector<Input<DagNodeInstance>> references, replacements;
+    io(m.entities, references, replacements, m.results, m.group, m.tolerance, m.addsKnots);
+    m.references.assign(references.begin(), references.end());
+    m.replacements.assign(replacements.begin(), replacements.end());
 }
