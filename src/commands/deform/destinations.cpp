@@ -10,9 +10,11 @@
 #include "construction/contacts/contact_chain.h"
 #include "display/entities/surface_points.h"
 #include "geometry/world_copies.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/stitch.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/even_speed.h"
 #include "warps/conform.h"
 
 using qxLinear::AffineMatrix, qxLinear::Normal, qxLinear::Point, qxLinear::Vector;
@@ -60,14 +62,24 @@ qxWarp::Placement Deform::placementOn(const DagNodeInstance& goal) const {
     return there;
 }
 
+/// Where the middle of the targets is to lie down.
+std::optional<Point> Deform::placeOfSpot() const {
+    DISP_SurfaceFrame frame;
+    if (spot && (*spot)->kind() == DISP_SURFACE_POINT && DISP_surface_point_frame(*spot, frame))
+        return Point(frame.position);
+    const zq_spline* curve = spotCurve ? (*spotCurve)->xyzCurve(true) : nullptr;
+    if (!curve) return std::nullopt;
+    const EvenSpeed even(*curve);
+    return nurbs::pointAt(*curve, even.parameterAt(even.length() * spotShare));
+}
+
 std::vector<DeformMove> Deform::conformed(std::string&) {
     if (onto.empty() || !findRestPlane()) return {};
     const qxWarp::FlatShape flat = flatShapeOf(onto, isFlipped);
     if (!flat.isValid()) return {};
     qxWarp::Placement there = placementOn(onto[0]);
-    DISP_SurfaceFrame frame;
-    if (spot && (*spot)->kind() == DISP_SURFACE_POINT && DISP_surface_point_frame(*spot, frame)) {
-        const auto [x, y] = flat.placeOf(Point(frame.position));
+    if (const auto place = placeOfSpot()) {
+        const auto [x, y] = flat.placeOf(*place);
         there.along += x, there.across += y;
     }
     // Parallel heights stand as they do in the middle.
