@@ -269,7 +269,8 @@ TEST_F(DeformRigs, BendsTwistsAndLatticesFollowTheirInputs) {
 
     auto boxed = rig(DeformRig::Lattice);
     boxed->lattices.resize(1);
-    boxed->lattices[0].place.setFrame(Point(0, 0, -50), Vector(400, 0, 0), Vector(0, 200, 0), Vector(0, 0, 100));
+    boxed->lattices[0].place.setFrame(Point(0, 0, -50), Vector(400, 0, 0), Vector(0, 200, 0),
+                                      Vector(0, 0, 100));
     boxed->lattices[0].moves.assign(64, Vector(0, 0, 7));
     Deform& lattice = install(std::move(boxed), panel);
     EXPECT_LT(distance(at(lattice.results()[1], 0.5, 0.5), at(panel[1], 0.5, 0.5) + Vector(0, 0, 7)), 1e-6);
@@ -384,7 +385,9 @@ TEST_F(DeformRigs, SnappedTargetsStandAsUsersSay) {
     parallel->rig = DeformRig::Snap, parallel->snapFrom = DagNodeInstance(panel[0]);
     parallel->onto = {DagNodeInstance(cylinder)}, parallel->influence = 1;
     Deform& snap = install(std::move(parallel), {panel[0], above});
-    const auto heightAt = [&](double u) { return at(snap.results()[1], u, 0.5) - at(snap.results()[0], u, 0.5); };
+    const auto heightAt = [&](double u) {
+        return at(snap.results()[1], u, 0.5) - at(snap.results()[0], u, 0.5);
+    };
     EXPECT_NEAR(heightAt(0.5).length(), 10, 1e-2);
     EXPECT_LT((heightAt(0.1) - heightAt(0.9)).length(), 1e-2);
 }

@@ -21,7 +21,8 @@ class DrivenBodies : public WithCommands {
         Subdiv* body = nullptr;
         edit([&] {
             body = qxDMD::createSubdiv(cages::sheet(8, 8, [](int, int) { return 0.0; }));
-            group ? DAG_insert_below(group, body->dagNode()) : DAG_insert_beside(VO_getWorld(), body->dagNode());
+            group ? DAG_insert_below(group, body->dagNode())
+                  : DAG_insert_beside(VO_getWorld(), body->dagNode());
         });
         return body;
     }
@@ -44,7 +45,8 @@ class DrivenBodies : public WithCommands {
     }
     static std::vector<Point> placesOf(const Subdiv* body) {
         std::vector<Point> places;
-        body->getControlCage().eachVertex([&](int32_t v) { places.push_back(body->getControlCage().vertex(v)); });
+        body->getControlCage().eachVertex(
+            [&](int32_t v) { places.push_back(body->getControlCage().vertex(v)); });
         return places;
     }
     static double farthest(const std::vector<Point>& a, const std::vector<Point>& b) {

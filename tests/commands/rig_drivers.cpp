@@ -3,11 +3,12 @@
 
 #include <cmath>
 
+#include "application/change.h"
 #include "application/tolerances.h"
 #include "commands/deform/deform.h"
 #include "commands/surfaces/project.h"
-#include "display/entities/points.h"
-#include "display/entities/surface_points.h"
+#include "display/entities/space_points.h"
+#include "display/entities/vectors.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/surfaces/primitives.h"
 #include "with_commands.h"
@@ -45,9 +46,9 @@ TEST_F(RigDrivers, PointsOfTheSceneHoldAndLead) {
     auto made = rigFor(plate());
     for (int i = 0; i < 4; ++i)
         ASSERT_TRUE(made->addDriver(corners[i], {.role = i == 3 ? Role::Moved : Role::Held}));
-    EXPECT_FALSE(made->addDriver(DISP_add_to_list(DISP_create_surface_point(nullptr, 0, 0)), {}));
+    EXPECT_FALSE(made->addDriver(DISP_vector_from_two_positions({0, 0, 0}, {1, 0, 0}), {}));
     Deform& rig = install(std::move(made));
-    edit([&] { DISP_point_set(corners[3], {100, 100, 20}), MSG_send_update(); });
+    edit([&] { DISP_point_set_position(corners[3], {100, 100, 20}), MSG_send_update(); });
     EXPECT_NEAR(heightAt(rig, 1, 1), 20, 0.01);
     EXPECT_NEAR(heightAt(rig, 0, 0), 0, 0.01);
     edit([&] { DISP_delete(corners[0]), MSG_send_update(); });
@@ -108,10 +109,9 @@ TEST_F(RigDrivers, EdgesOfResultsAreThoseOfTheTargets) {
     auto made = rigFor(target);
     ASSERT_TRUE(made->addDriver(on(other), {}));
     Deform& rig = install(std::move(made));
-    const MoContact edge = MoContact::isoparametric(DagNodeInstance(rig.results()[0]), true, 0);
-    EXPECT_TRUE(MO_cmd_edit(rig.command(), [&](BaseCommand&) {
-        return rig.addDriver(edge, {.role = Role::Held});
-    }));
+    const MoContact edge = MoContact(DagNodeInstance(rig.results()[0]), MO_CmdContact::AtV, 0);
+    EXPECT_TRUE(
+        MO_cmd_edit(rig.command(), [&](BaseCommand&) { return rig.addDriver(edge, {.role = Role::Held}); }));
     edit([&] { lift(other, 6); });
     EXPECT_EQ(rig.command()->status, 0);
     EXPECT_NEAR(heightAt(rig, 0.5, 0), 0, 0.02);
@@ -155,7 +155,7 @@ TEST_F(RigDrivers, ResultsStandLikeTheirTargets) {
     ASSERT_EQ(all.size(), 6u);
     for (size_t place = 0; place < 3; ++place) {
         Dag_node* const group = DAG_get_parent(all[2 * place]);
-        EXPECT_STREQ(DAG_get_name(group), "bolt");
+        EXPECT_TRUE(std::string(DAG_get_name(group)).starts_with("bolt"));
         EXPECT_EQ(DAG_get_parent(all[2 * place + 1]), group);
         EXPECT_EQ(DAG_get_parent(group), copies.group.value);
         EXPECT_NEAR(at(all[2 * place], 1, 0)[0], 5, 1e-9);

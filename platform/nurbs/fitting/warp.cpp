@@ -74,12 +74,10 @@ struct Division {
             if (!(errors[i] > 1) || to - from < shortest) continue;
             constexpr double kLucky =
                 0.3;  // the error of a fit falls a little faster than that of its worst case
-            const int halvings =
-                std::clamp(static_cast<int>(std::ceil(std::log2(errors[i]) / (degree + 1) - kLucky)), 1,
-                           kMostHalvings);
+            const int halvings = std::clamp(
+                static_cast<int>(std::ceil(std::log2(errors[i]) / (degree + 1) - kLucky)), 1, kMostHalvings);
             const int times = std::max(halvings - fewer, 1);
-            for (int k = 1; k < 1 << times; ++k)
-                added.push_back(std::lerp(from, to, std::ldexp(k, -times)));
+            for (int k = 1; k < 1 << times; ++k) added.push_back(std::lerp(from, to, std::ldexp(k, -times)));
         }
         return added;
     }
@@ -103,9 +101,7 @@ struct Division {
         }
         return result;
     }
-    void unite(const Division& other) {
-        insert(missing(other));
-    }
+    void unite(const Division& other) { insert(missing(other)); }
 };
 
 /// How often knots may be halved until all keep the tolerance.
@@ -295,9 +291,8 @@ WarpedEdges warpedEdges(const zq_surface& s, const Warp& warp, bool mayDivide, d
         if ((e % 2 ? s.u : s.v).form == ZQ_FORM_PERIODIC) continue;
         const ZqOwned<zq_spline> edge(zq_bs_srf_e(&s, e));
         if (edge)
-            edges[e] =
-                warpedLine(polygonOf(*edge), neededKnots(*edge, tolerance), warp, mayDivide, tolerance / 2,
-                           mostSpans);
+            edges[e] = warpedLine(polygonOf(*edge), neededKnots(*edge, tolerance), warp, mayDivide,
+                                  tolerance / 2, mostSpans);
     }
     return edges;
 }

@@ -147,15 +147,18 @@ void Deform::restBodiesAgain() {
 void Deform::follow(const qxDMD::SubdivRemapping& remapping) {
     std::vector<DeformBody> all;
     const auto recordOf = [&](Dag_node* node, int32_t rigidGroup) -> DeformBody& {
-        const auto known = std::ranges::find(all, node, [](const DeformBody& body) { return body.node.value; });
-        return known != all.end() ? *known : all.emplace_back(DeformBody{.node = node, .rigidGroup = rigidGroup});
+        const auto known =
+            std::ranges::find(all, node, [](const DeformBody& body) { return body.node.value; });
+        return known != all.end() ? *known
+                                  : all.emplace_back(DeformBody{.node = node, .rigidGroup = rigidGroup});
     };
     for (const DeformBody& body : bodies) {
         const bool hasMade = body.made.size() == body.rest.size();
         for (size_t i = 0; i < body.vertices.size(); ++i) {
             const qxDMD::SubdivRemapping::Target to =
-                body.node.value == remapping.body ? remapping.find(remapping.vertices, body.vertices[i])
-                                            : qxDMD::SubdivRemapping::Target{body.node, body.vertices[i]};
+                body.node.value == remapping.body
+                    ? remapping.find(remapping.vertices, body.vertices[i])
+                    : qxDMD::SubdivRemapping::Target{body.node, body.vertices[i]};
             DeformBody& its = recordOf(to.body, body.rigidGroup);
             its.vertices.push_back(to.number), its.rest.push_back(body.rest[i]);
             if (hasMade) its.made.push_back(body.made[i]);

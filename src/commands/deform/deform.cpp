@@ -250,8 +250,7 @@ const DeformTarget* Deform::targetOf(const Dag_node* result) const {
 }
 
 bool Deform::onDagDeleted(Dag_node* node) {
-    const bool mayHide =
-        takesPlaceOfTargets(rig) && !VO_undo_is_active() && MO_cmd_current() != command();
+    const bool mayHide = takesPlaceOfTargets(rig) && !VO_undo_is_active() && MO_cmd_current() != command();
     const DeformTarget* const target = mayHide ? targetOf(node) : nullptr;
     Dag_node* const hidden = target ? target->node->node() : nullptr;
     const bool goesOn = CommandOf::onDagDeleted(node);

@@ -95,6 +95,7 @@ struct Deform final : CommandOf<Deform>,
     std::vector<DeformGroup> groups;  ///< for those of the targets, see `groupsOfTargets`
     Output<Dag_node*> group;          ///< of several results that don't lie beside their targets
     qxWarp::Placement placement;
+    bool makesMeshes = false;  ///< of surfaces
     bool showsTargets = false;
     bool showsBoth = false;
     std::vector<ThingPlace> places;  ///< of all that it reads, and of bodies: see `goAlong`
@@ -106,15 +107,16 @@ struct Deform final : CommandOf<Deform>,
         io("bodies", bodies, MayGo);
         io("groups", groups, MayGo);
         io("group", group);
-        io("placement", placement);
-        io("showsTargets", showsTargets);
-        io("showsBoth", showsBoth);
         io("places", places, NotCopied);
-        ::fields(io, static_cast<DeformDrivers&>(*this));
         ::fields(io, static_cast<DeformAxis&>(*this));
         ::fields(io, static_cast<DeformGround&>(*this));
         ::fields(io, static_cast<DeformCopies&>(*this));
+        io("placement", placement);
         ::fields(io, static_cast<DeformFitting&>(*this));
+        ::fields(io, static_cast<DeformDrivers&>(*this));
+        io("makesMeshes", makesMeshes);
+        io("showsTargets", showsTargets);
+        io("showsBoth", showsBoth);
         io("cache", cache, ByHand);
     }
 

@@ -78,14 +78,18 @@ std::vector<DeformMove> Deform::conformed(std::string&) {
     const qxWarp::FlatShape flat = flatShapeOf(onto, isFlipped);
     if (!flat.isValid()) return {};
     qxWarp::Placement there = placementOn(onto[0]);
-    if (const auto place = placeOfSpot()) {
-        const auto [x, y] = flat.placeOf(*place);
-        there.along += x, there.across += y;
-    }
+    const qxLinear::Range3d size = reach(*restPlane.inverse());
+    double farthest = 0;  // from the middle
+    for (const double x : {size.min().x(), size.max().x()})
+        for (const double y : {size.min().y(), size.max().y()})
+            farthest = std::max(farthest, std::hypot(x, y));
+    const auto [ground, along, across] =
+        flat.spotFor(placeOfSpot(), there.along, there.across, farthest * std::abs(there.scale));
+    there.along = along, there.across = across;
     // Parallel heights stand as they do in the middle.
-    const auto middle = flat.at(there.along, there.across);
+    const auto middle = ground.at(there.along, there.across);
     if (!middle) return {};
-    return {{conformWarp(restPlane, flat, there, influence, middle->normal)}};
+    return {{conformWarp(restPlane, ground, there, influence, middle->normal)}};
 }
 
 std::vector<DeformMove> Deform::snapped(std::string&) {

@@ -349,7 +349,7 @@ std::vector<DeformMove> Deform::driven(std::string& problem) {
     }
     for (const qxWarp::Lattice& lattice : lattices) {
         std::vector<Point> kept;
-        constexpr int kEachWay = 4;
+        constexpr int kEachWay = 7;
         const auto share = [](int i) { return double(i % kEachWay) / (kEachWay - 1); };
         for (int i = 0; i < kEachWay * kEachWay * kEachWay; ++i)
             kept.push_back(Point(share(i), share(i / kEachWay), share(i / kEachWay / kEachWay)) *

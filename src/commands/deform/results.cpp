@@ -131,8 +131,8 @@ void Deform::gatherResults() {
 
     std::vector<Dag_node*> tops;
     for (Dag_node* node : results()) {
-        for (Dag_node* around = MO_symm_parent(node); around && around != group.value && around != VO_getWorld();
-             around = MO_symm_parent(around))
+        for (Dag_node* around = MO_symm_parent(node);
+             around && around != group.value && around != VO_getWorld(); around = MO_symm_parent(around))
             node = around;
         if (std::ranges::find(tops, node) == tops.end()) tops.push_back(node);
     }

@@ -18,7 +18,6 @@ struct DeformFitting {
     int32_t degree = 5;
     int32_t spans = 1;         ///< at least, each way, where none are added as needed
     bool endsAtTrims = false;  ///< trimmed surfaces go without what lies beyond the box of their trims
-    bool makesMeshes = false;  ///< of surfaces
 };
 
 template <class Io>
@@ -31,7 +30,6 @@ void fields(Io& io, DeformFitting& fitting) {
     io("degree", fitting.degree, Range(3, 9));
     io("spans", fitting.spans, Range(1, 26));
     io("endsAtTrims", fitting.endsAtTrims);
-    io("makesMeshes", fitting.makesMeshes);
 }
 
 /// How much a twist has turned at a share of the axis, in radians.
