@@ -5,21 +5,13 @@
 #include "commands/construction/corner_blend.h"
 #include "commands/construction/curve_fillet.h"
 #include "commands/construction/curve_offset_tool.h"
-#include "commands/construction/profile.h"
-#include "commands/construction/scans.h"
-#include "commands/construction/skin_tool.h"
 #include "commands/construction/surface_offset_tool.h"
-#include "commands/editors/align.h"
-#include "commands/editors/feature_modifier.h"
-#include "commands/editors/fit_curves.h"
-#include "commands/editors/object_symmetric.h"
+#include "commands/deform/deform.h"
 #include "commands/editors/shape_editor.h"
-#include "commands/editors/symmetric_align.h"
 #include "commands/fillets/fillet.h"
 #include "commands/surfaces/meeting_points.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/surface_lines.h"
-#include "construction/blends/blend_curves.h"
 
 namespace {
 
@@ -51,26 +43,6 @@ std::vector<Output<Record*>> resultsOf(int32_t input, const std::vector<Output<R
     for (size_t i = 0; i < std::min(all.size(), inputs.size()); ++i)
         if (inputs[i] == input) its.push_back(all[i]);
     return its;
-}
-
-/// Nobody had said which of its appearances a node was picked in.
-std::vector<Input<DagNodeInstance>> firstOnes(const std::vector<Input<Dag_node*>>& nodes) {
-    std::vector<Input<DagNodeInstance>> all;
-    for (Dag_node* node : nodes) all.emplace_back(DagNodeInstance(node));
-    return all;
-}
-
-/// Curves of all chains stood one after the other. Those behind the last count were a chain each.
-std::vector<CurveChain> chainsOf(const std::vector<Input<MoContact>>& curves,
-                                 const std::vector<int32_t>& counts) {
-    std::vector<CurveChain> chains;
-    for (size_t i = 0, from = 0; from < curves.size(); ++i) {
-        const size_t count = i < counts.size() ? std::max(counts[i], 1) : 1;
-        const auto first = curves.begin() + from;
-        from += std::min(count, curves.size() - from);
-        chains.emplace_back(std::vector(first, curves.begin() + from));
-    }
-    return chains;
 }
 
 }  // namespace
@@ -116,9 +88,12 @@ void readFormerList(ioReadContext& io, CurveOffsetTool& t) {
     io(sides);
     io.chunk();
     io(t.firstSide, t.secondSide, t.deviation);
-    for (CurveChain& chain : chainsOf(curves, counts)) {
-        const size_t i = t.chains.size();
-        ChainToOffset& its = t.chains.emplace_back(std::move(chain.curves));
+    for (size_t i = 0, from = 0; from < curves.size(); ++i) {
+        const size_t count = i < counts.size() ? std::max(counts[i], 1) : 1;
+        const auto first = curves.begin() + from;
+        ChainToOffset& its =
+            t.chains.emplace_back(std::vector(first, first + std::min(count, curves.size() - from)));
+        from += its.curves.size();
         its.isFlipped = i < flips.size() && flips[i];
         its.side = sides.of(i);
         for (auto* side : {&its.first, &its.second}) {
@@ -253,170 +228,56 @@ void readFormerList(ioReadContext& io, SurfaceArray& a) {
     io(a.space);
 }
 
-// Alignments had their masters, what led them and what they had drawn in lists of their own, and sides named them by their numbers.
+// Targets, bodies and drivers had what belongs to them in lists beside them.
 
 namespace {
 
-struct FormerSide {
-    AlignSide side;
-    std::vector<int32_t> masters;
-    int32_t picked = -1;
+template <class T>
+void readDrivers(ioReadContext& io, std::vector<Driving<T>>& drivers) {
+    std::vector<Input<T>> shapes;
+    std::vector<DeformDriver> how;
+    io(shapes, how);
+    for (size_t i = 0; i < std::min(shapes.size(), how.size()); ++i) drivers.emplace_back(shapes[i], how[i]);
+}
+
+struct FormerRest {
+    std::vector<int32_t> vertices;
+    std::vector<qxLinear::Point> rest;
 
     template <class Io>
     void fields(Io& io) {
-        io("boundary", side.boundary, Range(-1, 3));
-        io("order", side.order, Range(JointOrder::Position, JointOrder::Change));
-        io("masters", masters);
-        io("way", side.way, Range(AlignSide::Way::Plain, AlignSide::Way::Projected));
-        io("direction", side.direction);
-        io("picked", picked);
-        io("calmRows", side.calmRows, Range(0, 100));
-        io("drawsCurves", side.drawsCurves);
-        io("from", side.from);
-        io("to", side.to);
-        io("place", side.place, Range(0., 1.));
-        io("takesMasterLegs", side.takesMasterLegs);
-        io("legFactors", side.legFactors);
-    }
-};
-struct FormerCheckpoint {
-    std::vector<FormerSide> sides;
-    AlignShapes shapes;
-    AlignStructure structure;
-    std::vector<int32_t> drawn;
-
-    template <class Io>
-    void fields(Io& io) {
-        io("sides", sides);
-        io("shapes", shapes);
-        io("structure", structure);
-        io("drawn", drawn);
-    }
-};
-
-template <class Kind>
-void readAlignment(ioReadContext& io, Kind& a) {
-    std::vector<Input<MoContact>> masters;
-    std::vector<Input<VO_Displayable*>> picked;
-    std::vector<Output<MO_Curve_on_Surface*>> drawn;
-    std::vector<FormerSide> sides;
-    AlignShapes shapes;
-    std::vector<FormerCheckpoint> checkpoints;
-    io(a.slave, masters, picked, drawn, sides, shapes, a.structure, checkpoints, a.left);
-    const auto isAny = [](int32_t number, const auto& list) {
-        return number >= 0 && size_t(number) < list.size();
-    };
-    const auto sideOf = [&](const FormerSide& former) {
-        AlignSide side = former.side;
-        for (const int32_t number : former.masters)
-            if (isAny(number, masters)) side.masters.push_back(masters[number]);
-        if (isAny(former.picked, picked)) side.picked = picked[former.picked];
-        return side;
-    };
-    for (size_t i = 0; i < std::min(sides.size(), a.sides.size()); ++i) a.sides[i] = sideOf(sides[i]);
-    // Nobody had noted whose they are: the next run draws them where they belong.
-    const auto thrown = std::ranges::find(a.sides, AlignSide::Way::Projected, &AlignSide::way);
-    (thrown == a.sides.end() ? a.sides.front() : *thrown).drawn = std::move(drawn);
-    for (const FormerCheckpoint& former : checkpoints) {
-        AlignCheckpoint& checkpoint = a.checkpoints.emplace_back();
-        for (const FormerSide& side : former.sides) checkpoint.sides.push_back(sideOf(side));
-        checkpoint.shapes = former.shapes, checkpoint.structure = former.structure;
-        checkpoint.drawn.resize(checkpoint.sides.size());
-        for (const int32_t number : former.drawn)
-            if (isAny(number, masters) && masters[number]->contact().curve)
-                checkpoint.drawn.front().curves.emplace_back(masters[number]->contact().curve);
-    }
-    if (a.slave) static_cast<AlignShapes&>(a.changed.of(*a.slave)) = std::move(shapes);
-}
-
-}  // namespace
-
-void readFormerList(ioReadContext& io, Align& align) {
-    readAlignment(io, align);
-}
-void readFormerList(ioReadContext& io, SurfaceAlign& align) {
-    readAlignment(io, align);
-}
-
-void readFormerList(ioReadContext& io, SkinTool& t) {
-    std::vector<Input<MoContact>> curves;
-    std::vector<int32_t> counts;
-    io(curves, counts, t.atFirst, t.atLast, t.surfaces, t.group, t.isLinear, t.isClosed, t.isEven);
-    io(t.matchesFirst, t.followsLength, t.tolerance, t.subdivisions, t.gap, t.angle, t.curvature);
-    io.chunk();
-    io(t.tolerances);
-    t.sections = chainsOf(curves, counts);
-}
-
-void readFormerList(ioReadContext& io, Profile& p) {
-    std::vector<Input<MoContact>> curves;
-    std::vector<int32_t> counts;
-    std::vector<Input<Dag_node*>> ground, targets;
-    io(curves, counts, p.rail, p.second, ground, targets, p.directionPicked, p.mode, p.direction);
-    io(p.startsOnRail, p.touchPlace, p.stations, p.isLimited, p.limits, p.secondLimits, p.makesTouchCurves);
-    io(p.maxSpans, p.tolerances.gap, p.surfaces, p.touchCurves, p.group, p.deviation, p.message);
-    io.chunk();
-    io(p.tolerances);
-    p.profiles = chainsOf(curves, counts);
-    p.ground = firstOnes(ground), p.targets = firstOnes(targets);
-}
-
-namespace {
-
-struct FormerSegment {
-    FitSegment segment;
-    template <class Io>
-    void fields(Io& io) {
-        io("from", segment.from, Range(0., 1.));
-        io("to", segment.to, Range(0., 1.));
-        io("degree", segment.degree, Range(1, 31));
-        io("spans", segment.spans, Range(1, 10000));
+        io("vertices", vertices);
+        io("rest", rest);
     }
 };
 
 }  // namespace
 
-void readFormerList(ioReadContext& io, FitCurves& f) {
-    std::vector<FormerSegment> segments;
-    std::vector<Output<Dag_node*>> curves;
-    std::vector<OwnShape<zq_spline>> fits;
-    io(f.reference, segments, curves, fits);
-    f.segments.clear();
-    for (size_t i = 0; i < segments.size(); ++i) {
-        FitSegment& segment = f.segments.emplace_back(segments[i].segment);
-        if (i < curves.size()) segment.curve = curves[i];
-        if (i < fits.size()) segment.fit = fits[i];
-    }
-}
-
-void readFormerList(ioReadContext& io, ObjectSymmetric& s) {
-    Mirrored its;
-    std::vector<qxLinear::Point> points, originalPoints;
-    io(s.node, s.origin, s.normal, s.upperLeads, s.how, its.original, its.mirrored, points, originalPoints);
-    // Only the places were known.
-    for (const qxLinear::Point& place : originalPoints)
-        its.originalPoints.push_back({.place = place, .kind = MO_Blend_Curve_Pt::Through});
-    if (its.original || !originalPoints.empty()) keep(s.changed, *s.node, std::move(its));
-}
-
-void readFormerList(ioReadContext& io, SymmetricAlign& a) {
-    MovedPairs its;
-    io(a.node, a.boundary, a.cage, a.movesOntoPlane, a.boundaryLeads, its.vertices, its.was, a.moved);
-    if (a.node || a.cage)
-        keep(a.changed, a.node ? **a.node : DagNodeInstance(a.cage->value.body), std::move(its));
-}
-
-void readFormerList(ioReadContext& io, FitScan& f) {
-    std::vector<Input<Dag_node*>> scans, starts;
-    io(scans, starts, f.corners, f.degree, f.spans, f.tolerance, f.results);
+void readFormerList(ioReadContext& io, Deform& d) {
+    std::vector<Input<DagNodeInstance>> targets;
+    std::vector<int32_t> rigidGroups;
+    std::vector<Output<Dag_node*>> results, bodies;
+    std::vector<FormerRest> restBodies;
+    qxWarp::Lattice lattice;
+    std::vector<ThingPlace> places;  // in another order: the next run notes them anew
+    io(d.rig, targets, rigidGroups, results, bodies, restBodies, d.group);
+    readDrivers(io, d.curves), readDrivers(io, d.points), readDrivers(io, d.surfaces);
+    io(lattice, d.axis, d.followsSurfaces, d.restAxis, d.scalesToLength, d.twist);
+    io(d.onto, d.snapFrom, d.spot, d.restPlane, d.isFlipped, d.influence);
+    io(d.spots, d.copies, d.spacing, d.keepsOrientation, d.placement);
+    io(d.effort, d.addsKnots, d.fitsEdges, d.degree, d.density, d.mostSamples, d.makesMeshes);
+    io(d.showsTargets, d.showsBoth);
     io.chunk();
-    io(f.way, f.wayPicked);
-    f.scans = firstOnes(scans), f.starts = firstOnes(starts);
-}
+    io(places, d.driverSpace);
+    io.chunk();
+    io(d.footLine, d.spans, d.endsAtTrims);
 
-void readFormerList(ioReadContext& io, FeatureModifier& m) {
-    std::vector<Input<DagNodeInstance>> references, replacements;
-    io(m.entities, references, replacements, m.results, m.group, m.tolerance, m.addsKnots);
-    m.references.assign(references.begin(), references.end());
-    m.replacements.assign(replacements.begin(), replacements.end());
+    for (size_t i = 0; i < targets.size(); ++i) {
+        DeformTarget& target = d.targets.emplace_back(targets[i]);
+        if (i < rigidGroups.size()) target.rigidGroup = rigidGroups[i];
+        for (size_t k = i; k < results.size(); k += targets.size()) target.results.push_back(results[k]);
+    }
+    for (size_t i = 0; i < std::min(bodies.size(), restBodies.size()); ++i)
+        d.bodies.push_back({bodies[i].value, 0, restBodies[i].vertices, restBodies[i].rest});
+    if (lattice.isValid()) d.lattices = {lattice};
 }
