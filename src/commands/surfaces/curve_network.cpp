@@ -162,7 +162,7 @@ int CurveNet::run() {
     add(curves, false), add(creases, true);
     NetworkOptions options;
     options.gap = tolerances.gap, options.angle = tolerances.angle;
-    options.curvature = std::min(options.curvature, tolerances.curvature);
+    options.curvature = tolerances.curvature;
     options.mostSpans = std::clamp(tolerances.mostSpans, 1, mostSpans);
     options.sharesKnots = sharesKnots;
     double missed = 0;

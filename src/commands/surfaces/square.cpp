@@ -278,8 +278,7 @@ int Square::run() {
             if (keepsAngles[i])
                 outline.bend(i, atEnd, angles[2 * i + atEnd]);
             else if (outline.hasGround(i) && orderOf(i) > JointOrder::Position && continuity[next] > 0 &&
-                     (orderOf(i) > JointOrder::Tangent ||
-                      outline.slant(i, atEnd) > tolerances.angle))
+                     (orderOf(i) > JointOrder::Tangent || outline.slant(i, atEnd) > tolerances.angle))
                 outline.smoothen(i, atEnd, orderOf(i));
         }
     PatchTask task;
@@ -288,7 +287,7 @@ int Square::run() {
         curves[i] = outline[i];
         task.neighbours[i] = {outline.jointOf(i), outline.hasGround(i) ? orderOf(i) : JointOrder::Position};
     }
-    task.tolerances = {tolerances.gap, tolerances.angle, std::min(0.01, tolerances.curvature), 0};
+    task.tolerances = {tolerances.gap, tolerances.angle, tolerances.curvature, 0};
     task.mostSpans = std::clamp(tolerances.mostSpans, 1, mostSpans);
     CornerPatch patch = MS_square(curves, task, *this);
     if (!patch.surface) return SidesDontMeet;
