@@ -56,6 +56,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Shaders, hpfStoreShaders},
     {hpfStep::WornShaders, hpfStoreWornShaders},
     {hpfStep::CrossSections, hpfStoreCrossSections},
+    {hpfStep::Clouds, hpfStoreClouds},  // before what measures them
     {hpfStep::Displayables, hpfStoreDisplayables},
     {hpfStep::Windows, hpfStoreWindows},
     {hpfStep::Commands, hpfStoreCommands},
@@ -64,7 +65,6 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::ViewBookmarks, hpfStoreBookmarks},
     {hpfStep::PrintPreviewBookmarks, hpfStorePrintPreviews},
     {hpfStep::HardwareRendering, hpfStoreHardwareShading},
-    {hpfStep::Clouds, hpfStoreClouds},
     {hpfStep::Sets, hpfStoreSets},
     {hpfStep::Animation, hpfStoreAnimation},
     {hpfStep::PlaybackParameters, hpfStorePlayback},

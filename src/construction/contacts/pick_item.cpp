@@ -106,8 +106,10 @@ PickItem::PickItem(const MoContact& contact, bool lineAsEdge, bool curveAsEdge) 
             if (next) {
                 const double from = atU ? *before->knotu : *before->knotv,
                              to = atU ? *next->knotu : *next->knotv;
-                const int steps = DAG_get_patch_precision(node.node());
-                if (to > from) step = static_cast<int>(steps * (place.value - from) / (to - from));
+                const int steps = std::max(DAG_get_patch_precision(node.node()) - 1, 1);
+                constexpr double kRounding = 1e-9;
+                if (to > from)
+                    step = static_cast<int>(steps * (place.value - from) / (to - from) + kRounding);
             }
             *this = PickItem(node, before, atU ? AtU : AtV, step);
             return;
