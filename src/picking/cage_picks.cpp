@@ -3,8 +3,8 @@
 
 #include "bodies/subdiv_edits.h"
 #include "events/events.h"
-#include "picking/pick_lists.h"
 #include "picking/pick_flags.h"
+#include "picking/pick_lists.h"
 
 namespace {
 

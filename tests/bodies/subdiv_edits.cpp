@@ -1,9 +1,9 @@
 #include "bodies/subdiv_edits.h"
 
 #include "bodies.h"
+#include "geometry/edits/node_transforms.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/layers.h"
-#include "geometry/edits/node_transforms.h"
 #include "scene/look/render_info.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"

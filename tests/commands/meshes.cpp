@@ -491,7 +491,8 @@ TEST_F(MeshCommands, TheSharpEdgeBehindARimIsARing) {
     const ZqOwned<zq_spline> curve = MO_copy_world_spline(edge.edge);
     ASSERT_TRUE(curve);
     Point first, last;
-    zq_eval_bs_0(curve->start(), curve.get(), first.data()), zq_eval_bs_0(curve->end(), curve.get(), last.data());
+    zq_eval_bs_0(curve->start(), curve.get(), first.data()),
+        zq_eval_bs_0(curve->end(), curve.get(), last.data());
     EXPECT_LT(distance(first, last), 1e-9);
     for (int i = 0; i < 40; ++i) {
         Point at;

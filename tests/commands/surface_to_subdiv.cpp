@@ -110,7 +110,8 @@ TEST_F(SurfacesToSubdiv, PanelsMayMeetAlongALine) {
     for (const double degrees : {10., 20., 40., 70.}) {
         std::vector<Input<DagNodeInstance>> panels;
         for (const int side : {-1, 1}) {
-            const double x = side * 5 * std::cos(degrees * M_PI / 360), z = -5 * std::sin(degrees * M_PI / 360);
+            const double x = side * 5 * std::cos(degrees * M_PI / 360),
+                         z = -5 * std::sin(degrees * M_PI / 360);
             const double corner[] = {0, 0, 0}, along[] = {0, 10, 0}, across[] = {x, 0, z};
             Dag_node* node = DAG_new_surface_node(
                 side < 0 ? zq_srf_pln(corner, along, across) : zq_srf_pln(corner, across, along), "panel");

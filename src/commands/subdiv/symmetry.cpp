@@ -90,7 +90,8 @@ template <int Number>
 bool KeepSymmetry<Number>::follow(const qxDMD::SubdivRemapping& remapping) {
     if (remapping.body == parts->body && !VO_undo_is_active())
         for (const auto& [face, to] : remapping.faces)
-            if (to.body != parts->body && !std::ranges::count(m_splitOff, to.body)) m_splitOff.push_back(to.body);
+            if (to.body != parts->body && !std::ranges::count(m_splitOff, to.body))
+                m_splitOff.push_back(to.body);
     if (!m_splitOff.empty()) this->command()->touch();
     return CagePartsUser::follow(remapping);
 }

@@ -31,7 +31,7 @@ struct KeepSymmetry final : CommandOf<KeepSymmetry<Number>>, CagePartsUser {
     bool learn(qxDMD::Subdiv::Cage cage);
     void passOn();
     std::vector<Dag_node*> m_splitOff;  ///< since the last run
-    qxDMD::Subdiv::Cage m_seen;  ///< as the last run left it
+    qxDMD::Subdiv::Cage m_seen;         ///< as the last run left it
     std::shared_ptr<const qxDGA::CageSymmetry> m_symmetry;
 };
 

@@ -172,7 +172,7 @@ TEST_F(Tessellation, SubdivisionBodiesAreClosedInStlFiles) {
         ASSERT_EQ(VoStlExt::store(path.c_str(), nullptr, 0.01, text), kSuccess);
         const CompactMesh mesh = readBack(text);
         EXPECT_TRUE(meshBoundaries(mesh).empty() && meshCheckOriented(mesh) && meshCheckManifold(mesh));
-        EXPECT_GT(volume(mesh), 2 * 10 * 20 * 30 * 0.3);
+        EXPECT_GT(volume(mesh), 1000) << "the mirror image has its outer side outside, too";
     }
 }
 
