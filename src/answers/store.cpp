@@ -26,6 +26,7 @@ void hpfStoreBookmarks(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreHardwareShading(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreBlendCurves(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreImagePlanes(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCanvases(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe);
@@ -72,7 +73,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Universe, hpfStoreUniverse},
     {hpfStep::ClusterDeformations, hpfStoreAttachments},
     {hpfStep::Cameras, hpfStoreLightHandles},
-    {hpfStep::ImagePlanes, notBuilt},
+    {hpfStep::ImagePlanes, hpfStoreImagePlanes},
     {hpfStep::Canvases, hpfStoreCanvases},
     {hpfStep::References, hpfStoreReferences},
     {hpfStep::NodeObjects, hpfStoreMetadata},
